@@ -65,7 +65,8 @@ void AIBotController::ChangeState(eAIBotState state) {
 void AIBotController::OnUpdate() {
     if (IsOver(botGameMode->phase) && !gamePlayer->IsDead)
         ChangeState(eAIBotState::Dead);  // nobody fights on
-    if (_nextState != _curState) {
+    const bool waits = _nextState == eAIBotState::Attack && IsOffGround();
+    if (_nextState != _curState && !waits) {
         LeaveState();
         _curState = _nextState;
         EnterState();
@@ -75,7 +76,7 @@ void AIBotController::OnUpdate() {
         FindNextMoveTarget();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
     if (!_navAgent->Enabled()) return;
-    _navAgent->speed = climbs ? QivData::Gait::kClimbs : levelTable.RunMoveSpeed;
+    _navAgent->speed = levelTable.RunMoveSpeed;
     gamePlayer->SetGoalPos(climbs ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity);
 }
 
@@ -89,21 +90,25 @@ AIBotController::Ladder AIBotController::LadderAhead() const {
 }
 
 // His agent goes straight from one end to the other; he goes up along the rungs and then over the edge.
-glm::vec3 AIBotController::OnLadder() const {
-    constexpr float kEdge = 0.75f, kArm = 0.2f;  // of the way
+glm::vec3 AIBotController::OnLadder() {
+    constexpr float kArm = 0.2f;  // of the way
     const auto [foot, top] = LadderAhead();
     const float height = top.y - foot.y;
     if (height < 0.1f) return _navAgent->NextPosition();
     const float part = Clamp01((_navAgent->NextPosition().y - foot.y) / height);
     const glm::vec3 rungs = Lerp(foot, {top.x, foot.y, top.z}, kArm), edge(rungs.x, top.y, rungs.z);
-    return part < kEdge ? Lerp(rungs, edge, part / kEdge) : Lerp(edge, top, (part - kEdge) / (1 - kEdge));
+    const float over = glm::distance(edge, top), whole = height + over, way = part * whole;
+    _navAgent->speed = QivData::Gait::kClimbs * glm::distance(foot, top) / whole;
+    return way < height ? Lerp(rungs, edge, way / height) : Lerp(edge, top, (way - height) / over);
 }
 
 // Whom he sees from there he fights on the ground.
-void AIBotController::LetGo() {
-    if (!_navAgent->OnLink()) return;
+bool AIBotController::IsOffGround() const {
+    constexpr float kStep = 0.3f;
+    if (!_navAgent->Enabled() || !_navAgent->OnLink()) return false;
     const auto [foot, top] = LadderAhead();
-    _navAgent->Warp(_navAgent->NextPosition().y > (foot.y + top.y) / 2 ? top : foot);
+    const glm::vec3 place = _navAgent->NextPosition();
+    return glm::distance(place, foot) > kStep && glm::distance(place, top) > kStep;
 }
 
 // Before he gets on and while he climbs he looks around for those who are near. Else he faces the rungs.
@@ -119,7 +124,7 @@ void AIBotController::LookBack() {
         return;
     }
     const auto [foot, top] = LadderAhead();
-    if (foot != top) gamePlayer->SetLookRot(Looking({top.x - foot.x, 0, top.z - foot.z}), true);
+    if (foot != top) gamePlayer->SetLookRot(Looking({top.x - foot.x, 0, top.z - foot.z}), false);
 }
 
 // ---- states ----
@@ -146,7 +151,6 @@ void AIBotController::EnterState() {
             break;
         case eAIBotState::Attack:
             _lastMet = World::now->clock.game;
-            LetGo();
             _doing = StartRoutine(Fight());
             _dodging = StartRoutine(Dodge());
             break;

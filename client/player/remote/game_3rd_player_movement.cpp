@@ -149,8 +149,11 @@ void Game3rdPlayer::ClimbLadders() {
         return CastRay(knees, {0, -1, 0}, 0.8f, World::now->layers.Mask({"WorldModel"}));
     };
     const bool holds = _climbs && aside < kClimbs && !stands();
-    const bool climbs = speed < kFlies && (rises || holds) && LadderTrigger::Holds(knees);
+    const auto* const ladder = speed < kFlies && (rises || holds) ? LadderTrigger::At(knees) : nullptr;
+    const bool climbs = ladder != nullptr;
     if (climbs) PlayClimbing(rises ? m_vVel.y : 0);
+    if (climbs && gv_Viewer && gv_Viewer->gv_CharacterModel)
+        gv_Viewer->gv_CharacterModel->TurnBody(ladder->Rungs());
     if (std::exchange(_climbs, climbs) == climbs) return;
     SetAnimLayerWeight(1, climbs ? 0 : 1);
     Set_Gv_EnableLookIK(!climbs);
@@ -189,11 +192,10 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
     _curMoveSoundTime = 0;
     const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
     const double now = World::now->clock.game;
-    if (IsMine() || glm::length(m_vCurGoalDelta) < MIN_MOVE_VELOCITY * (1 - penalty) ||
-        now - _lastStepTime < kOneStep)
-        return;
+    const bool runs = glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
+    if (IsMine() || !(runs || _climbs) || now - _lastStepTime < kOneStep) return;
     _lastStepTime = now;
-    const std::string sound = FootSoundAt(GetPos(), isLeft);
+    const std::string sound = _climbs ? FootSoundOn("metal", isLeft) : FootSoundAt(GetPos(), isLeft);
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
 }
 

@@ -113,11 +113,13 @@ void DeadZone::OnTriggerEnter(Collider& other) {
 void LadderTrigger::OnSwitchedOn() { AllLadders().push_back(this); }
 void LadderTrigger::OnSwitchedOff() { std::erase(AllLadders(), this); }
 
-bool LadderTrigger::Holds(const glm::vec3& place) {
-    return std::ranges::any_of(AllLadders(), [&](const Ref<LadderTrigger>& ladder) {
+const LadderTrigger* LadderTrigger::At(const glm::vec3& place) {
+    const auto found = std::ranges::find_if(AllLadders(), [&](const Ref<LadderTrigger>& ladder) {
         return ladder && IsInBox(ladder->Owner(), place);
     });
+    return found == AllLadders().end() ? nullptr : found->Get();
 }
+glm::quat LadderTrigger::Rungs() const { return Looking(Owner().Global().rotation * glm::vec3(0, 0, -1)); }
 
 void LadderTrigger::OnTriggerEnter(Collider& other) {
     if (LocalPlayer(other)) bIsPlayerOn = true;

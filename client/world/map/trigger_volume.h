@@ -53,7 +53,8 @@ private:
 // Looks where its ladder does: who faces it climbs.
 class LadderTrigger : public engine::Component {
 public:
-    static bool Holds(const glm::vec3& place);  // one of them
+    static const LadderTrigger* At(const glm::vec3& place);
+    glm::quat Rungs() const;  // as one looks who faces them
 
     HAS_FIELDS(LadderTrigger)
 

@@ -37,7 +37,7 @@ void QivGVModelObject::OnFrame() {
     const auto seconds = static_cast<float>(World::now->clock.delta);
     _goalLookRotDelta += seconds * 5;
     _lookRot = Blend(_startLookRot, _goalLookRot, Clamp01(_goalLookRotDelta));
-    if (_turnsLowerBody) TurnLowerBody(seconds);
+    if (_turnsLowerBody) TurnLowerBody();
     if (EnableLookIK && _AimIK) _AimIK->target = GetLookPos();
 }
 
@@ -48,7 +48,7 @@ void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
     _goalLookRot = rotation;
     _goalLookRotDelta = 0;
     const float turn = TurnTo(Heading(Owner().Global().rotation), Heading(rotation));
-    if (!isMove && std::abs(turn) < kMost) return;
+    if (!EnableLookIK || (!isMove && std::abs(turn) < kMost)) return;
     _turnsLowerBody = true;
     ShowTurn(isMove ? 0 : turn);
 }
@@ -61,14 +61,22 @@ void QivGVModelObject::SetLookIKActive(bool on) {
     EnableLookIK = on;
     _turnsLowerBody &= on;  // who falls turns no further
     if (_AimIK) _AimIK->SetEnabled(on);
+    if (on) SetLookRot(_goalLookRot, false);  // he may have looked behind him
+}
+
+void QivGVModelObject::TurnBody(const glm::quat& towards) {
+    constexpr float kPace = 14;
+    const auto seconds = static_cast<float>(World::now->clock.delta);
+    const float from = Heading(Owner().Global().rotation), turn = TurnTo(from, Heading(towards));
+    Owner().SetRotation(FromAngles({0, from + turn * (1 - std::exp(-kPace * seconds)), 0}));
 }
 
 // After the look that he has by now, not the one he will have: so both go the same way round. Hands that aim
 // never rest, so the feet needn't get there exactly.
-void QivGVModelObject::TurnLowerBody(float seconds) {
-    constexpr float kPace = 14, kThere = 3;
-    const float from = Heading(Owner().Global().rotation), turn = TurnTo(from, Heading(_lookRot));
-    Owner().SetRotation(FromAngles({0, from + turn * (1 - std::exp(-kPace * seconds)), 0}));
+void QivGVModelObject::TurnLowerBody() {
+    constexpr float kThere = 3;
+    const float from = Heading(Owner().Global().rotation);
+    TurnBody(_lookRot);
     if (std::abs(TurnTo(from, Heading(_goalLookRot))) > kThere) return;
     _turnsLowerBody = false;
     ShowTurn(0);

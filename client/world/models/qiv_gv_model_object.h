@@ -29,7 +29,8 @@ public:
     glm::vec3 GetLookPos() const;  // a point ahead of its eyes
     void SetLookIKActive(bool on);
 
-    void ForceClampLowerBody();  // all of it looks there at once
+    void ForceClampLowerBody();               // all of it looks there at once
+    void TurnBody(const glm::quat& towards);  // for this frame, wherever he looks
     void SetDashAnim(bool on);
 
     void SetTeam(int team);                              // marks enemies
@@ -41,7 +42,7 @@ public:
 private:
     void OnCreated() override;
     void OnFrame() override;
-    void TurnLowerBody(float seconds);
+    void TurnLowerBody();
     void ShowTurn(float degrees);
 
     bool EnableLookIK = true;

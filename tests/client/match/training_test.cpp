@@ -219,6 +219,33 @@ TEST_F(OpenField, ABotThatHasFallenIsDoneWithItsFight) {
     EXPECT_TRUE(goesOn()) << "he is back";
 }
 
+TEST_F(OpenField, ABotFightsOnceItIsOffItsLadder) {
+    World::now->Find<NavGround>()->mesh = NavMesh::Build(
+        {{-9, 0, -30}, {-9, 0, 0}, {9, 0, 0}, {9, 0, -30}, {-9, 6, 4}, {-9, 6, 30}, {9, 6, 30}, {9, 6, 4}},
+        {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, {});
+    const auto foot = Create("foot"), top = Create("top");
+    foot->SetPosition({0, 0, -1}), top->SetPosition({0, 6, 5});
+    foot->Add<NavLink>()->end = top;
+    World::now->Find<StrategicPoint>()->Owner().SetPosition({0, 6, 25});
+    const auto bot = Bot(Ben);
+    bot->CreateModel(false);
+    Begin(Ben, {0, 0, -10});
+    const auto goOn = [&] {
+        const glm::vec3 before = bot->GetPos();
+        stage.Frames(1);
+        bot->Update(0.02f);
+        return glm::distance(bot->GetPos(), before) / 0.02f;
+    };
+    for (int frame = 0; frame < 1000 && bot->GetPos().y < 2; ++frame) goOn();
+    bot->AIController->ChangeState(eAIBotState::Attack);
+    float fastest = 0;
+    for (int frame = 0; frame < 100 && bot->AIController->Walks(); ++frame)
+        fastest = std::max(fastest, goOn());
+    EXPECT_FALSE(bot->AIController->Walks());
+    EXPECT_NEAR(bot->GetPos().y, 6, 0.3f);
+    EXPECT_LT(fastest, 9) << "nothing flings it there";
+}
+
 TEST_F(OpenField, WhoHidesIsHunted) {
     Bot(Ben)->CreateModel(false);
     Begin(Ben, {0, 0, -25});

@@ -225,6 +225,9 @@ TEST_F(OtherPlayers, PutTheirGunAwayOnALadder) {
     EXPECT_FALSE(shows());
     other.SetGoalPos({0, 2, 0}, {0, 0, 0}), Pass(0.3);
     EXPECT_FALSE(shows()) << "he rests on it";
+    other.SetLookRot(FromAngles({0, 80, 0}), false), Pass(0.4);
+    EXPECT_LT((other.Gv_Rotation() * glm::vec3(0, 0, 1)).z, -0.99f)
+        << "he faces the rungs, wherever he looks";
     other.SetGoalPos({0, 1.5f, 0}, {0, -9, 0}), Pass(0.1);
     EXPECT_TRUE(shows()) << "he has let go";
     other.SetGoalPos({0, 2, 0}, {0, 6, 0}), Pass(0.1);
