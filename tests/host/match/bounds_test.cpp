@@ -300,20 +300,21 @@ TEST_F(Bounds, NobodyFightsFromTheAirForLongerThanHeFalls) {
     const struct {
         const char* where;
         float z, high;
-        double since;
+        double since, late;  // seconds; so late is her line
         bool fights;
-    } cases[] = {{"flies", 0, 8, 3, false},
-                 {"falls", 0, 8, 1, true},
-                 {"jumps", 0, 3.5f, 3, true},
-                 {"jumps on a wall", 30, 9.5f, 3, true},
-                 {"climbs up beside it", 28.8f, 5, 3, true}};
-    for (const auto& [where, z, high, since, fights] : cases) {
+    } cases[] = {{"flies", 0, 8, 3, 0, false},
+                 {"falls", 0, 8, 1, 0, true},
+                 {"falls while her line stands still", 0, 8, 5, 5, true},
+                 {"jumps", 0, 3.5f, 3, 0, true},
+                 {"jumps on a wall", 30, 9.5f, 3, 0, true},
+                 {"climbs up beside it", 28.8f, 5, 3, 0, true}};
+    for (const auto& [where, z, high, since, late, fights] : cases) {
         anna.game.late = 5;
         Wait(8);
         Go(anna, 0, z);
         Wait(3);
         Go(anna, 0, z, high);
-        anna.game.late = 0;
+        anna.game.late = late;
         Wait(since);
         Go(anna, 0.5f, z, high);
         bruno.Heard("");
