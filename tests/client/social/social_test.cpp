@@ -642,6 +642,29 @@ TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
     stage.TakeLog();
 }
 
+TEST_F(Social, WhoComesUnderTheFingerIsNotRefused) {
+    Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", "http://buddy");
+    Buddy_Interwork::buddyHub().Connect();
+    stage.Frames(4);
+    const auto asks = [this](const std::string& name) {
+        Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"NN":")" + name + R"(","BS":4})"));
+        stage.Frames(2);
+    };
+    Add("ui_lobby/friend")->Get<BuddyMenuUi>()->ShowSubMenu(BuddyMenuUi::eBuddySubMenu::WaitingList);
+    asks("Kim");
+    stage.Advance(1);
+    const auto no = At("pages/requests/list/players/friend/no")->Get<Button>();
+    stage.Press(no);
+    asks("Ann");
+    EXPECT_EQ(TextOf("pages/requests/list/players/friend/name"), "Ann") << "she stands before her";
+    stage.Release(Stage::PixelsOf(no->Owner()));
+    stage.Frames(2);
+    const Lines sent = Sent("ANS_PROCESS_BUDDY_REQUEST");
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_NE(sent[0].find("Kim"), std::string::npos) << sent[0];
+    stage.TakeLog();
+}
+
 TEST_F(Social, TheLobbyMarksFriendsWhileSomebodyWaits) {
     const auto mark = LobbyMark("friend");
     const auto hears = [this](int state) {
