@@ -331,6 +331,7 @@ TEST_F(Match, WhatWasSaidGoesOnceItWasReadWhateverComesAfterIt) {
 
 TEST_F(Match, EnterOpensTheChatAndClosesIt) {
     Begin(ModeIndex_TeamDeath);
+    GameRoom::currentRoomInfo().RN = 12;  // it has teams
     const auto chat = Hud<NHUDMobileChatting>();
     const auto enter = [&] {  // as the program passes it on
         chat->isChattingShow ? chat->_TextInput->Submit() : stage.Key(keys::Return, true);
@@ -419,6 +420,7 @@ TEST_F(Match, AWatchersHelpGoesOnceItWasSeen) {
 TEST_F(Match, AFingerInTheChatLeavesItOpen) {
     using enum Touch::Phase;
     Begin(ModeIndex_TeamDeath);
+    GameRoom::currentRoomInfo().RN = 12;  // it has teams
     const auto chat = Hud<NHUDMobileChatting>();
     for (int line = 0; line < 20; ++line)
         MatchView::Now().said("line " + std::to_string(line), ChattingType::NormalMessage);
