@@ -293,7 +293,9 @@ void AttackZomebieState::Update(const PlayerList& playerList) {
     if (_lunges) Lunge();
     if (player) TurnTo(*player);
     if (player && _landedAt > 0) Hurt(*player);
-    if (SinceEntered() >= Row().Attack_rate) ChangeTo(eAiState::idle);
+    const bool isArmUp = _lunges && _subject->IsPlaying(NormalZombieSyncObject::kAttack);
+    const bool isUndecided = player && _landedAt > 0;
+    if (SinceEntered() >= Row().Attack_rate && !isArmUp && !isUndecided) ChangeTo(eAiState::idle);
 }
 
 void AttackZomebieState::Land() {

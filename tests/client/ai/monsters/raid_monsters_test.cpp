@@ -38,9 +38,9 @@ using QivServerCommon::GameProtocol::StageInfo;
 
 namespace {
 
-constexpr int kDrifter = 1, kProwler = 2, kHauler = 3, kTitan = 4;  // rows
-constexpr int kMonster = 1000, kOther = 1001;                       // their numbers
-constexpr int kFind = 1002;                                         // what one leaves
+constexpr int kDrifter = 1, kProwler = 2, kHauler = 3, kTitan = 4, kSlow = 5;  // rows
+constexpr int kMonster = 1000, kOther = 1001;                                  // their numbers
+constexpr int kFind = 1002;                                                    // what one leaves
 constexpr int kMe = 9;
 
 struct RaidMonsters : MatchRules {
@@ -344,6 +344,12 @@ TEST_F(RaidMonsters, StrikeFromWhereTheirVictimSeesThemAndStayThereUntilTheirArm
 }
 
 TEST_F(RaidMonsters, HurtNobodyWhoStepsBackOrBehindSomethingInTime) {
+TEST_F(RaidMonsters, LandTheirBlowHoweverLongTheirArmIsUp) {
+    auto& monster = Begin(kSlow, {{0, 0, 5}});
+    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 5));
+    EXPECT_TRUE(monster.IsPlaying(monster.kAttack));
+}
+
     const auto wall = Create("wall");
     wall->layer = stage.world.layers.Number("WorldModel");
     wall->Add<BoxCollider>()->size = {12, 12, 0.2f};
