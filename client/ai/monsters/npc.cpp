@@ -196,6 +196,7 @@ void NormalZombieSyncObject::SetStates() {
                   {eAiState::attack, std::make_shared<Attack>()},
                   {eAiState::dead, std::make_shared<DeadZomebieState>()}};
 }
+float NPC::RoomForPlayers() const { return 0.94f * _monsterData->Reach(); }
 
 NormalZombieSyncObject::NormalZombieSyncObject()
     : _zombieAniname{"Idle",
@@ -333,10 +334,6 @@ bool NormalZombieSyncObject::SpawnBloodDecal(const glm::vec3& hitPos, const glm:
 void ScoutZombieSyncObject::Init() {
     NormalZombieSyncObject::Init();
     SetStates<RamdomMoveState, MoveScoutZomebieState, AttackZomebieState, IdleScoutZombieState>();
-}
-
-float ScoutZombieSyncObject::RoomForPlayers() const {
-    return 0.85f * static_cast<float>(_monsterData->Attack_Range);
 }
 
 void ScoutZombieSyncObject::Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) {

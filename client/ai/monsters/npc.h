@@ -57,10 +57,10 @@ public:
     bool Flies() const { return _leap > 0; }
     void Push(const glm::vec3& way);  // as far as there is ground
     void Rise();
-    void OpenEyes(bool areOpen);  // they glow
-    float Size() const;           // of its figure
-    float Room() const;           // from its middle to where others may stand
-    virtual float RoomForPlayers() const { return Room() + 3; }
+    void OpenEyes(bool areOpen);       // they glow
+    float Size() const;                // of its figure
+    float Room() const;                // from its middle to where others may stand
+    float RoomForPlayers() const;      // its arm gets there, and he sees all of it
     virtual float StopsShort() const;  // of whom it goes to
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
@@ -131,7 +131,6 @@ protected:
 class ScoutZombieSyncObject : public NormalZombieSyncObject {  // turns on whoever hurt it last
 public:
     void Init() override;
-    float RoomForPlayers() const override;  // low as it is, nobody would see it at his feet
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
 };
 
@@ -167,7 +166,6 @@ public:
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
     void SyncMonsterState(std::int16_t state) override;
     void Dead() override;
-    float RoomForPlayers() const override { return 2.6f * Room(); }  // or all they see is its belly
     float StopsShort() const override { return RoomForPlayers(); }
     bool UpdateStep() override;
     bool IsMovingAttack() const;  // chance decides; what it has left of its health weighs in

@@ -97,3 +97,18 @@ bool LeadsOver(const glm::vec3& from, const glm::vec3& to, float farthest) {
 }
 
 }  // namespace PVE
+// On his nose he would see nothing but its belly; in front of him it would hold him in his corner.
+std::optional<glm::vec3> WhirlTo(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from,
+                                 float room) {
+    constexpr float kTurn = 50;  // degrees
+    const auto way = WayTo(row, player, from);
+    const glm::vec3 off(from.x - player.x, 0, from.z - player.z);
+    if (!way || glm::length(off) > room + 1) return way;
+    const auto round = [&](float turn) {
+        const glm::vec3 side = FromAngles({0, turn, 0}) * Normalised(off) * room;
+        return WalkStraight(from, glm::vec3(player.x, from.y, player.z) + side);
+    };
+    const glm::vec3 left = round(kTurn), right = round(-kTurn);
+    return glm::distance(from, right) > glm::distance(from, left) + 1 ? right : left;
+}
+

@@ -26,4 +26,8 @@ inline constexpr float kLunge = 2.3f;  // the farthest
 std::optional<glm::vec3> WayTo(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from);
 bool LeadsOver(const glm::vec3& from, const glm::vec3& to, float farthest);
 
+// The same for who strikes all around: near him it goes on round him, with so much room between them.
+std::optional<glm::vec3> WhirlTo(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from,
+                                 float room);
+
 }  // namespace PVE

@@ -60,6 +60,9 @@ std::optional<glm::vec3> BaseZombieState::WayTo(const Game3rdPlayer& player) con
     return PVE::WayTo(Row(), PlaceOf(player), Agent().NextPosition());
 }
 float BaseZombieState::Sight() const {
+std::optional<glm::vec3> BaseZombieState::WhirlTo(const Game3rdPlayer& player) const {
+    return PVE::WhirlTo(Row(), PlaceOf(player), Agent().NextPosition(), _subject->RoomForPlayers());
+}
     return static_cast<float>(Row().Serch_Range) + Manager::Instance().Scent();
 }
 
@@ -364,7 +367,7 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     const auto* player = Living(playerList, nearest);
     const auto& titan = static_cast<TitanBossAi&>(*_subject);
     const bool whirls = titan._bossState == TitanBossAi::eBossState::moveingAttack;  // but didn't get away
-    const auto way = player ? WayTo(*player) : std::nullopt;
+    const auto way = player ? WhirlTo(*player) : std::nullopt;
     if (!way || !(whirls || titan.IsMovingAttack())) return GoFor(playerList, nearest);
     _subject->targetIndex = nearest;
     if (!whirls) SendState(MonsterOrder::kWhirl);
@@ -396,7 +399,9 @@ void TitanMoveState::Update(const PlayerList& playerList) {
 }
 
 void TitanMoveState::Whirl(const PlayerList& playerList) {
-    if (_subject->IsPlaying(TitanBossAi::movingAttack)) Agent().stopped = false;
+    constexpr double kGoesOn = 1.5;  // seconds: others may hold it up
+    const bool spins = _subject->IsPlaying(TitanBossAi::movingAttack);
+    if (spins) Agent().stopped = false;
     if (!IsHost()) return;
     const auto* target = Living(playerList, _subject->targetIndex);
     if (!target || Now() - startTime > attackTime) return EndWhirl();
@@ -407,9 +412,10 @@ void TitanMoveState::Whirl(const PlayerList& playerList) {
             hitTime = Now();
             PVEMode::Now()->SendMonsterAttack(_subject->_uid, player->ukey);
         }
-    if (const auto way = WayTo(*target);
-        way && !Waits() && glm::distance(Agent().Destination(), *way) > kStray)
-        SendMove(*way);
+    const bool strays = glm::distance(PlaceOf(*target), _preyAt) > kStray;
+    if (!spins || Waits() || !(strays || HasArrived() || SinceEntered() > kGoesOn)) return;
+    _preyAt = PlaceOf(*target);
+    if (const auto way = WhirlTo(*target)) SendMove(*way);
 }
 
 void TitanMoveState::EndWhirl() {

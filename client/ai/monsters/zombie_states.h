@@ -41,6 +41,7 @@ protected:
     glm::vec3 LungeAt(const Game3rdPlayer& player) const;
     float Sight() const;                                                // how far it finds players
     std::optional<glm::vec3> WayTo(const Game3rdPlayer& player) const;  // where to go next; none if it can't
+    std::optional<glm::vec3> WhirlTo(const Game3rdPlayer& player) const;
     bool CanReach(const Game3rdPlayer& player) const { return CanStrike(player) || WayTo(player); }
     int Nearest(const PlayerList& playerList) const;  // of those it sees and can reach
 
@@ -114,10 +115,9 @@ protected:
     virtual void CatchUp(const SyncMove& move);  // with where the host's client has it
     void TakeShorterWay(const SyncMove& move, float limit);
     void Follow(const PlayerList& playerList);  // its target
-
-private:
     bool HasArrived() const;
 
+private:
     const double updateInterval;  // between two looks around, in seconds
     double delta = 0;             // the last one
 };
@@ -191,6 +191,7 @@ private:
     double startTime = 0;         // since when it whirls
     double hitTime = 0;           // when it last hit all around it
     double followTargetTime = 0;  // since when it follows somebody
+    glm::vec3 _preyAt{0};         // its target, when it chose its way
 };
 
 }  // namespace PVE

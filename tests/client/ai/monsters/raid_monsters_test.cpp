@@ -524,6 +524,27 @@ TEST_F(RaidMonsters, ComeForWhoHidesWhereTheyCanNotWalk) {
 
 TEST_F(RaidMonsters, ComeForWhoShootsThemFromFartherThanTheySee) {
     for (const int kind : {kProwler, kDrifter, kHauler}) {
+// Where it stood he would see nothing but its belly, or couldn't get out of his corner.
+TEST_F(RaidMonsters, WhirlRoundTheirPreyNotIntoIt) {
+    glm::vec3 place{0, 0, 9};
+    auto& titan = dynamic_cast<TitanBossAi&>(Begin(kTitan, {place}));
+    titan.SyncMonsterState(QivServerCommon::GameProtocol::MonsterOrder::kWhirl);
+    ASSERT_TRUE(Until([&] { return titan.IsPlaying(titan.movingAttack); }, 5));
+    place.z = 10;
+    Put(0, place);
+    float nearest = 99, farthest = 0, aside = 0;
+    EXPECT_TRUE(Until([&] {
+        const glm::vec3 off = PlaceOf(titan) - place;
+        nearest = std::min(nearest, glm::length(off));
+        if (aside > 3) farthest = std::max(farthest, glm::length(off));
+        aside = std::max(aside, std::abs(off.x));
+        return !titan.IsPlaying(titan.movingAttack);
+    }));
+    EXPECT_GT(nearest, 5);
+    EXPECT_LT(farthest, titan._monsterData->Reach());
+    EXPECT_GT(aside, 5);
+}
+
         SCOPED_TRACE(kind);
         auto& monster = Begin(kind, {{0, 0, 48}});
         Run(2);
