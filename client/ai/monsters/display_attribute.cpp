@@ -12,6 +12,7 @@
 #include "client/world/sound/sound_mgr.h"
 #include "engine/animation/animator.h"
 #include "engine/physics/collider.h"
+#include "engine/render/renderer.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -64,6 +65,21 @@ bool DisplayAttribute::IsPlayAnimationClip(const std::string& aniName) const {
     return _Animator && _Animator->Now().Is(aniName);
 }
 
+void DisplayAttribute::ShowInAir(const std::string& clip) {
+    constexpr int kAir = 1;  // a layer
+    if (clip == _inAir || !_Animator) return;
+    _inAir = clip;
+    _Animator->SetLayerWeight(kAir, clip.empty() ? 0 : 1);
+    if (!clip.empty()) _Animator->Play(clip, kAir);
+}
+
+void DisplayAttribute::SetOpacity(float part) {
+    if (std::exchange(_opacity, part) == part) return;
+    for (const auto& renderer : Owner().GetAllBelow<Renderer>())
+        for (std::size_t i = 0; i < renderer->materials.size(); ++i)
+            if (const auto material = renderer->OwnMaterial(i)) material->colour.a = part;
+}
+
 float DisplayAttribute::Played() const {
     return IsPlayAnimationClip(_currentPlayAniName)
                ? std::min(static_cast<float>(_Animator->Now().time), 1.0f)
@@ -92,7 +108,11 @@ void DummyAniEvent::AttackOff() {
     if (const auto* monster = Monster()) monster->_curState->Land();
 }
 
-void DummyAniEvent::PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, &Owner(), true); }
+// Nobody walks in the air.
+void DummyAniEvent::PlaySound(const std::string& name) {
+    const auto* monster = Monster();
+    if (!monster || !monster->Flies()) Define::SoundMgr().PlaySound(name, &Owner(), true);
+}
 void DummyAniEvent::Shout() { Define::SoundMgr().PlaySound("boss_open", nullptr, false); }
 void DummyAniEvent::SpecialAttackOn() { Define::SoundMgr().PlaySound("bossskill", &Owner(), true); }
 

@@ -20,6 +20,8 @@ public:
     void InitHitBox(int id);  // it stands against the local player, whatever his team
     void PlayAnimation(const std::string& AnimName, float speed);  // not again, if it was the last one
     bool IsPlayAnimationClip(const std::string& aniName) const;
+    void ShowInAir(const std::string& clip);  // over what it plays; "": it is on the ground
+    void SetOpacity(float part);
     float Played() const;  // the part of its last animation, up to 1
     void SetAniEvent(PVE::NPCModelEvent eventFunc) { _OnModelEvent = std::move(eventFunc); }
     void OnAniEvent(eEffectEvent eventType);
@@ -34,7 +36,8 @@ private:
 
     HitBoxManager _hitManager;
     PVE::NPCModelEvent _OnModelEvent;
-    std::string _currentPlayAniName;
+    std::string _currentPlayAniName, _inAir;
+    float _opacity = 1;
 };
 
 // Sits beside the animator; clips call these by name.

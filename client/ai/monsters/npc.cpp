@@ -101,11 +101,14 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     agent->Warp(_pos);
     _behind = {0, 0, 0};
     _leap = _hop = _up = 0;
+    _isInAir = false;
     Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
     if (!_modelObj) return;
     _modelObj->Owner().SetParent(&object, false);
     _modelObj->Owner().SetLocal({});
     _modelObj->Owner().SetActive(true);
+    _modelObj->ShowInAir("");
+    _modelObj->SetOpacity(1);
     OpenEyes(true);
     Rise();
 }
@@ -142,6 +145,7 @@ void NPC::PutAt(const glm::vec3& place) {
 void NPC::Leap(const glm::vec3& place) {
     const glm::vec3 way = place - GetPos();
     _navMeshAgent->Owner().SetRotation(Looking({way.x, 0, way.z}));
+    Define::SoundMgr().PlaySound(_monsterData->JumpSound, GetPos());
     PutAt(place);
     _leap = glm::length(_behind);
     _high = 3 + 0.4f * std::abs(_behind.y);  // over the edge, not through it
@@ -168,7 +172,15 @@ void NPC::CatchUp(float dt) {
         if (part == 0) _leap = 0;
     }
     _up = std::max({up, _up - kFalls * dt, 0.0f});
+    ShowFlight();
     _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _behind + glm::vec3(0, _up, 0));
+}
+
+void NPC::ShowFlight() {
+    constexpr float kHops = 0.4f;  // less is a stretch
+    const bool isInAir = Flies() || _up > kHops;
+    _modelObj->ShowInAir(!isInAir || _isDead ? "" : Flies() ? "Leap" : "Hop");
+    if (std::exchange(_isInAir, isInAir) && !isInAir) Define::SoundMgr().PlaySound("monster_lands", GetPos());
 }
 
 void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {
@@ -184,6 +196,7 @@ float NPC::Room() const {
     return kShoulder * Size();
 }
 
+float NPC::RoomForPlayers() const { return 0.94f * _monsterData->Reach(); }
 float NPC::StopsShort() const { return 2 * _navMeshAgent->radius; }
 
 // ---- what all kinds share ----
@@ -196,7 +209,6 @@ void NormalZombieSyncObject::SetStates() {
                   {eAiState::attack, std::make_shared<Attack>()},
                   {eAiState::dead, std::make_shared<DeadZomebieState>()}};
 }
-float NPC::RoomForPlayers() const { return 0.94f * _monsterData->Reach(); }
 
 NormalZombieSyncObject::NormalZombieSyncObject()
     : _zombieAniname{"Idle",

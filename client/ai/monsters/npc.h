@@ -77,11 +77,13 @@ public:
 
 private:
     void CatchUp(float dt);
+    void ShowFlight();
 
-    glm::vec3 _behind{0};  // from where it is to where one sees it
-    float _leap = 0;       // how far it leaps; 0 on the ground
-    float _high = 0;       // so high above the straight way
-    float _up = 0;         // so high one sees it above its way
+    glm::vec3 _behind{0};   // from where it is to where one sees it
+    float _leap = 0;        // how far it leaps; 0 on the ground
+    float _high = 0;        // so high above the straight way
+    float _up = 0;          // so high one sees it above its way
+    bool _isInAir = false;  // it leaps, or hops as it strikes
 };
 
 class NormalZombieSyncObject : public NPC {

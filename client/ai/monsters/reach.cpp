@@ -18,6 +18,14 @@ namespace {
 
 LayerMask Walls() { return World::now->layers.Mask({"WorldModel"}); }
 
+// Whether who leaps there meets him on its way, and all he sees is its belly.
+bool LeadsThrough(const glm::vec3& from, const glm::vec3& to, const glm::vec3& player) {
+    constexpr float kBodies = 2;  // as wide as both
+    const glm::vec2 way(to.x - from.x, to.z - from.z), his(player.x - from.x, player.z - from.z);
+    const float part = Clamp01(glm::dot(way, his) / std::max(glm::dot(way, way), 0.01f));
+    return glm::distance(his, way * part) < kBodies;
+}
+
 }  // namespace
 
 bool Reaches(const glm::vec3& player, float range, const glm::vec3& from) {
@@ -65,6 +73,7 @@ glm::vec3 LungeAt(const MonsterRow& row, const glm::vec3& player, const glm::vec
 // there.
 std::optional<glm::vec3> WayTo(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
     constexpr float kAside = 8, kFar = 8, kHere = 0.2f, kAround = 3.5f, kBelow = 9;
+    std::optional<glm::vec3> through;  // him, if no other leap leads there
     for (const float below : {0.0f, kBelow})
         for (const glm::vec3& aside : {glm::vec3(0, -below, 0),
                                        {kAround, -below, 0},
@@ -81,10 +90,14 @@ std::optional<glm::vec3> WayTo(const MonsterRow& row, const glm::vec3& player, c
             if (!isThere && CanStrike(row, player, end)) return end;
             const NavPath back = FindPath(*place, end);
             const glm::vec3 landing = back.reach == NavPath::None ? end : back.corners.back();
-            if (LeadsOver(from, landing, kFar)) return landing;
-            if (!isThere && LeadsOver(end, landing, kFar)) return end;
+            if (LeadsOver(from, landing, kFar)) {
+                if (!LeadsThrough(from, landing, player)) return landing;
+                if (!through) through = landing;
+            } else if (!isThere && !through && LeadsOver(end, landing, kFar)) {
+                return end;
+            }
         }
-    return std::nullopt;
+    return through;
 }
 
 // Up to another level, or down; over fences and through gates it doesn't.
@@ -96,7 +109,6 @@ bool LeadsOver(const glm::vec3& from, const glm::vec3& to, float farthest) {
            !CastRay(start, way, glm::length(way), Walls());
 }
 
-}  // namespace PVE
 // On his nose he would see nothing but its belly; in front of him it would hold him in his corner.
 std::optional<glm::vec3> WhirlTo(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from,
                                  float room) {
@@ -112,3 +124,4 @@ std::optional<glm::vec3> WhirlTo(const MonsterRow& row, const glm::vec3& player,
     return glm::distance(from, right) > glm::distance(from, left) + 1 ? right : left;
 }
 
+}  // namespace PVE

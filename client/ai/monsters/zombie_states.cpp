@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/ai/monsters/display_attribute.h"
 #include "client/ai/monsters/reach.h"
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
@@ -59,10 +60,10 @@ glm::vec3 BaseZombieState::LungeAt(const Game3rdPlayer& player) const {
 std::optional<glm::vec3> BaseZombieState::WayTo(const Game3rdPlayer& player) const {
     return PVE::WayTo(Row(), PlaceOf(player), Agent().NextPosition());
 }
-float BaseZombieState::Sight() const {
 std::optional<glm::vec3> BaseZombieState::WhirlTo(const Game3rdPlayer& player) const {
     return PVE::WhirlTo(Row(), PlaceOf(player), Agent().NextPosition(), _subject->RoomForPlayers());
 }
+float BaseZombieState::Sight() const {
     return static_cast<float>(Row().Serch_Range) + Manager::Instance().Scent();
 }
 
@@ -351,7 +352,9 @@ void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
 }
 
 void DeadZomebieState::Update(const PlayerList& /*playerList*/) {
-    constexpr double kLies = 4;  // in seconds
+    constexpr double kLies = 4, kFades = 0.8;  // in seconds
+    if (const double left = kLies - SinceEntered(); left < kFades && _subject->_modelObj)
+        _subject->_modelObj->SetOpacity(Clamp01(static_cast<float>(left / kFades)));
     if (SinceEntered() > kLies) _subject->Destroy();
 }
 

@@ -57,7 +57,8 @@ struct RaidMonsters : MatchRules {
             {"ID":1,"ScriptName":"NormalZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":4,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
             {"ID":2,"ScriptName":"ScoutZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":8,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
             {"ID":3,"ScriptName":"AssaultZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":4,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
-            {"ID":4,"ScriptName":"TitanBossAi","BundleName":"titan","HP":1000,"MoveSpeed":5,"Acceleration":20,"Attack_Range":9,"Serch_Range":60,"Attack_rate":2,"isBoss":1}])");
+            {"ID":4,"ScriptName":"TitanBossAi","BundleName":"titan","HP":1000,"MoveSpeed":5,"Acceleration":20,"Attack_Range":9,"Serch_Range":60,"Attack_rate":2,"isBoss":1},
+            {"ID":5,"ScriptName":"NormalZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":4,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":0.4}])");
         std::string map;
         for (const auto& [model, controller] :
              {std::pair("walker", "monster_controller"), std::pair("titan", "titan_controller")}) {
@@ -343,13 +344,13 @@ TEST_F(RaidMonsters, StrikeFromWhereTheirVictimSeesThemAndStayThereUntilTheirArm
     }
 }
 
-TEST_F(RaidMonsters, HurtNobodyWhoStepsBackOrBehindSomethingInTime) {
 TEST_F(RaidMonsters, LandTheirBlowHoweverLongTheirArmIsUp) {
     auto& monster = Begin(kSlow, {{0, 0, 5}});
     EXPECT_TRUE(Until([&] { return !blows.empty(); }, 5));
     EXPECT_TRUE(monster.IsPlaying(monster.kAttack));
 }
 
+TEST_F(RaidMonsters, HurtNobodyWhoStepsBackOrBehindSomethingInTime) {
     const auto wall = Create("wall");
     wall->layer = stage.world.layers.Number("WorldModel");
     wall->Add<BoxCollider>()->size = {12, 12, 0.2f};
@@ -411,7 +412,13 @@ TEST_F(RaidMonsters, LeapUpToWhoStandsHighAndDownAgain) {
         SCOPED_TRACE(kind);
         const auto& monster = Begin(kind, {{0, 5.5f, 22}});
         blows.clear();
-        EXPECT_TRUE(Until([&] { return !blows.empty(); }, 25)) << "he is safe up there";
+        bool isSeenToLeap = false;
+        const auto strikes = [&] {
+            isSeenToLeap |= monster.Flies() && monster._modelObj->_Animator->Now(1).Is("Leap");
+            return !blows.empty();
+        };
+        EXPECT_TRUE(Until(strikes, 25)) << "he is safe up there";
+        EXPECT_EQ(isSeenToLeap, kind != kTitan) << "it walks on air";
         if (kind != kTitan) EXPECT_GT(PlaceOf(monster).y, 5);
         Put(0, {0, 0, -20});
         Run(1);
@@ -517,13 +524,6 @@ TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
     EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20)) << "it stands still after its whirl";
 }
 
-TEST_F(RaidMonsters, ComeForWhoHidesWhereTheyCanNotWalk) {
-    Begin(kTitan, {{0, 0, 52}});  // beside the ground
-    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20));
-}
-
-TEST_F(RaidMonsters, ComeForWhoShootsThemFromFartherThanTheySee) {
-    for (const int kind : {kProwler, kDrifter, kHauler}) {
 // Where it stood he would see nothing but its belly, or couldn't get out of his corner.
 TEST_F(RaidMonsters, WhirlRoundTheirPreyNotIntoIt) {
     glm::vec3 place{0, 0, 9};
@@ -545,6 +545,13 @@ TEST_F(RaidMonsters, WhirlRoundTheirPreyNotIntoIt) {
     EXPECT_GT(aside, 5);
 }
 
+TEST_F(RaidMonsters, ComeForWhoHidesWhereTheyCanNotWalk) {
+    Begin(kTitan, {{0, 0, 52}});  // beside the ground
+    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20));
+}
+
+TEST_F(RaidMonsters, ComeForWhoShootsThemFromFartherThanTheySee) {
+    for (const int kind : {kProwler, kDrifter, kHauler}) {
         SCOPED_TRACE(kind);
         auto& monster = Begin(kind, {{0, 0, 48}});
         Run(2);
