@@ -27,6 +27,12 @@ void NavAgent::OnSwitchedOff() {
 }
 
 bool NavAgent::SetDestination(const glm::vec3& goal) {
+    if (!Plan(goal)) return false;
+    KeepOffEdges();
+    return true;
+}
+
+bool NavAgent::Plan(const glm::vec3& goal) {
     Follow();
     const NavMesh* const mesh = Walkers::Now().Mesh();
     path_ = PathTo(goal);
@@ -37,18 +43,36 @@ bool NavAgent::SetDestination(const glm::vec3& goal) {
 }
 
 bool NavAgent::SetDestination(const glm::vec3& goal, const glm::vec3& start) {
-    if (!SetDestination(goal)) return false;
+    if (!Plan(goal)) return false;
+    TakeSideFrom(start, goal);
+    KeepOffEdges();
+    return true;
+}
+
+void NavAgent::TakeSideFrom(const glm::vec3& start, const glm::vec3& goal) {
     const NavPath known = Walkers::Now().Mesh()->FindPath(start, goal, areas);
     const auto leadsTo = [](const NavPath& path, const NavPath& other) {
         return other.corners.size() < 2 || std::ranges::count(path.corners, other.corners[1]) > 0;
     };
-    if (leadsTo(known, path_) || leadsTo(path_, known) || !known.links.empty()) return true;
+    if (leadsTo(known, path_) || leadsTo(path_, known) || !known.links.empty()) return;
     NavPath joined = PathTo(known.corners[1]);
-    if (joined.reach != NavPath::Complete || !joined.links.empty()) return true;
+    if (joined.reach != NavPath::Complete || !joined.links.empty()) return;
     joined.reach = known.reach;
     joined.corners.insert(joined.corners.end(), known.corners.begin() + 2, known.corners.end());
     path_ = std::move(joined);
-    return true;
+}
+
+// A path leads close round corners: there it makes a wider turn, in narrow places through their middle.
+void NavAgent::KeepOffEdges() {
+    if (room <= 0) return;
+    const auto corners = path_.corners;
+    const auto flat = [](const glm::vec3& way) { return Normalised(glm::vec3(way.x, 0, way.z)); };
+    for (std::size_t i = 1; i + 1 < corners.size(); ++i) {
+        if (path_.links.contains(i) || path_.links.contains(i - 1)) continue;
+        const glm::vec3 off = flat(flat(corners[i] - corners[i - 1]) + flat(corners[i] - corners[i + 1]));
+        const glm::vec3 far = WalkStraight(corners[i], corners[i] + off * (2 * room));
+        path_.corners[i] = WalkStraight(corners[i], (corners[i] + far) / 2.0f);
+    }
 }
 
 void NavAgent::ResetPath() {

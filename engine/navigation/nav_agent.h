@@ -19,6 +19,7 @@ public:
     float stoppingDistance = 0;
     float radius = 0.5f;
     float height = 2;
+    float room = 0;        // so much wider it turns round corners than those whom the ground was made for
     bool stopped = false;  // keeps its destination, and goes on when this is false again
     bool moves = true;     // its object; else only NextPosition() goes on
     bool turns = true;
@@ -60,6 +61,9 @@ public:
 
 private:
     friend class Walkers;
+    bool Plan(const glm::vec3& goal);
+    void TakeSideFrom(const glm::vec3& start, const glm::vec3& goal);
+    void KeepOffEdges();
     void Follow();
     void Advance(float seconds);
     void GiveWay(float seconds);

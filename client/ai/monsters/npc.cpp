@@ -94,6 +94,7 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     agent->speed = static_cast<float>(_monsterData->MoveSpeed);
     agent->stoppingDistance = StopsShort();
     agent->stopped = false;
+    agent->room = std::max(Room() - agent->radius, 0.0f);
     SceneObject& object = agent->Owner();
     object.SetGlobal({_pos, FromAngles(_rot)});
     object.SetActive(true);

@@ -165,6 +165,15 @@ TEST_F(Navigation, AgentsKnowTheirWayAtOnceAndWalkIt) {
     EXPECT_FALSE(agent->SetDestination({500, 0, 0}));
 }
 
+TEST_F(Navigation, WideAgentsPassADoorInItsMiddleAndGetThere) {
+    agent->room = 3;
+    ASSERT_TRUE(agent->SetDestination({-20, 0, 10}));
+    for (int i = 0; i < 1000 && At().z < 0; ++i) stage.Frames(1);
+    EXPECT_NEAR(At().x, 13, 0.7f);
+    stage.Frames(400);
+    EXPECT_TRUE(Near(At(), {-20, 0, 10}, 0.1f));
+}
+
 TEST_F(Navigation, AgentsThatWereThrownAsideWalkOnAsBefore) {
     agent->SetDestination({20, 0, -10});
     agent->velocity = {150, 0, 0};
