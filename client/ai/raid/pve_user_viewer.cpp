@@ -4,6 +4,8 @@
 
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
+#include "client/items/shop/shop_buy_popup.h"
+#include "client/lobby/lobby_scene.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -13,7 +15,7 @@ using QivData::GameData;
 FIELDS(PVERewardPopupSlot, void, _titleText, _itemSlotRoot)
 FIELDS(PVERewardPopup, void, _exitBtn, _popupSlotRoot, _originalItemSlot, _originalPopupSlot, _scrollBar)
 FIELDS(PVEUserViewer, void, _userSlotRoot, _reviveCoinCountText, _storyText, _rewardPopupBtn, _storyScrollBar,
-       _rewardPopup)
+       _rewardPopup, _coinBtn, _buyPopup)
 REGISTER_COMPONENT(PVERewardPopupSlot)
 REGISTER_COMPONENT(PVERewardPopup)
 REGISTER_COMPONENT(PVEUserViewer)
@@ -32,13 +34,16 @@ void Fill(std::vector<Ref<T>>& slots, std::size_t count, const Ref<T>& original,
     root->LayOutLater();
 }
 
+const Shop::Row* CoinOffer() {
+    const auto* shop = GameData::getShopInfoTabel();
+    return shop ? shop->GetItemByGetItemCode(ItemManager::GetFixedItemID(eFixedItem::Revival_coin)) : nullptr;
+}
+
 }  // namespace
 
 std::string RevivalCoinsInWords(int count) {
     constexpr int kCoins = 101019, kNone = 300173;
-    const auto* shop = GameData::getShopInfoTabel();
-    const auto* offer =
-        shop ? shop->GetItemByGetItemCode(ItemManager::GetFixedItemID(eFixedItem::Revival_coin)) : nullptr;
+    const Shop::Row* const offer = CoinOffer();
     return count <= 0 && offer ? Format(UILabelEx::GetString(kNone), offer->Price)
                                : Format(UILabelEx::GetString(kCoins), std::max(count, 0));
 }
@@ -91,6 +96,7 @@ void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTab
 void PVEUserViewer::SetupUiElements() {
     _userSlots = _userSlotRoot->Owner().GetAllBelow<GameRoomUserSlot>();
     if (_rewardPopupBtn) _rewardPopupBtn->onClick.Set({this, &PVEUserViewer::OnClickRewardPopupBtn});
+    if (_coinBtn && _buyPopup) _coinBtn->onClick.Set({this, &PVEUserViewer::OnClickCoins});
 }
 
 void PVEUserViewer::OnSwitchedOn() {
@@ -100,9 +106,22 @@ void PVEUserViewer::OnSwitchedOn() {
 void PVEUserViewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
     if (std::exchange(_currentMapIndex, room.MI) != room.MI) SetupStoryText(room.MI);
     _currentDifficult = room.RO.D;
+    ShowCoins();
+}
+
+void PVEUserViewer::ShowCoins() {
     constexpr int kRevivalCoins = static_cast<int>(eFixedItem::Revival_coin);
     _reviveCoinCountText->SetText(
         RevivalCoinsInWords(ItemManager::Instance().GetFixedItemCountByIdx(kRevivalCoins)));
+}
+
+// He buys them here: his friends needn't wait while he looks for the shop.
+void PVEUserViewer::OnClickCoins() {
+    const auto closed = [this](int shortOf) {
+        ShowCoins();
+        if (const auto lobby = LobbyScene::instance(); lobby && shortOf != -1) lobby->OnClickUiBtn_store_GP();
+    };
+    if (const Shop::Row* const offer = CoinOffer()) _buyPopup->ShowItemPopup(offer->ID, {this, closed});
 }
 
 void PVEUserViewer::SetupStoryText(int mapIndex) {

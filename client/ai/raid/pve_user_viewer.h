@@ -19,6 +19,8 @@ struct Info;
 // How many revival coins he has; if none, where there are some.
 std::string RevivalCoinsInWords(int count);
 
+class ShopBuyPopup;
+
 // What one place in the result brings.
 class PVERewardPopupSlot : public engine::Component {
 public:
@@ -57,7 +59,8 @@ class PVEUserViewer : public GameRoomUserViewerBase {
 public:
     engine::Ref<engine::Grid> _userSlotRoot;
     engine::Ref<UILabelEx> _reviveCoinCountText, _storyText;
-    engine::Ref<engine::Button> _rewardPopupBtn;
+    engine::Ref<engine::Button> _rewardPopupBtn, _coinBtn;
+    engine::Ref<ShopBuyPopup> _buyPopup;
     engine::Ref<engine::ScrollBar> _storyScrollBar;
     engine::Ref<PVERewardPopup> _rewardPopup;
     HAS_FIELDS(PVEUserViewer)
@@ -71,6 +74,8 @@ public:
 private:
     void OnSwitchedOn() override;
     void SetupStoryText(int mapIndex);
+    void ShowCoins();
+    void OnClickCoins();
 
     Slots _userSlots;
     int _currentMapIndex = -1, _currentDifficult = 1;

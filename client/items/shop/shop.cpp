@@ -112,17 +112,19 @@ bool Shop::IsOwned(int itemID) {
            ItemManager::Instance().GetItemByID(itemID);
 }
 
-void Shop::AskToBuy(const Row& row) {
-    const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
-    if (!IsOwned(row.GetItemCode)) return buy();
-    const auto owned = ItemManager::Instance().GetAllItemByID(row.GetItemCode);
-    const auto isForGood = [](const auto& item) {
+bool Shop::HasForGood(int itemID) {
+    return std::ranges::any_of(ItemManager::Instance().GetAllItemByID(itemID), [](const auto& item) {
         const auto* kind = item->data();
         const bool isOneOfAKind = item->kind == ItemBase::Kind::character || (kind && kind->IsOneOfAKind());
         return isOneOfAKind && item->remainTime == -1 && item->expiredHour == -1;
-    };
-    const bool isEnough = owned.empty() || std::ranges::any_of(owned, isForGood);  // packages aren't listed
-    if (isEnough)
+    });
+}
+
+void Shop::AskToBuy(const Row& row) {
+    const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
+    if (!IsOwned(row.GetItemCode)) return buy();
+    const bool isListed = ItemManager::Instance().GetItemByID(row.GetItemCode) != nullptr;  // packages aren't
+    if (!isListed || HasForGood(row.GetItemCode))
         Open()._notifiOwned(false, {});
     else
         Open()._notifiOwned(true, {&Open(), buy});

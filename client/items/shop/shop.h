@@ -39,6 +39,7 @@ public:
     static std::string PriceOf(const Row& row);  // as players read it
     static const char* CoinOf(int priceType);    // the picture of what is paid with; "" for real money
     static bool IsOwned(int itemID);             // not what everybody has some of
+    static bool HasForGood(int itemID);          // and needs no second one
     static void AskToBuy(const Row& row);        // whoever has it already is told so first
     static int ReasonOf(int result);             // why it could not be bought: a text
     // What is said to whoever hasn't enough of what he would pay with.

@@ -60,10 +60,11 @@ void ShopItem::Show(const Shop::Row* row) {
     if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));
     _name->SetStringID(row->ItemNameID);
     const int count = row->GetItemCount + row->BonusGetItemCount;
+    const bool isHis = Shop::HasForGood(row->GetItemCode);  // then there is nothing to sell
     _remainText->SetText(row->CountType == 1 ? Format(UILabelEx::GetString(100462), count)
-                                             : Etc::GetRemainTime(Etc::HourToSecond(row->Hour)));
-    PriceText->text = Shop::PriceOf(*row);
-    PricetypeIcon->name = Shop::CoinOf(row->PriceType);
+                                             : Etc::GetRemainTime(Etc::HourToSecond(isHis ? -1 : row->Hour)));
+    PriceText->text = isHis ? "" : Shop::PriceOf(*row);
+    PricetypeIcon->name = isHis ? "" : Shop::CoinOf(row->PriceType);
     const int special = SpecialOf(*row);
     SpecialText->Owner().SetActive(special != 0);
     if (special != 0) SpecialText->SetStringID(special);

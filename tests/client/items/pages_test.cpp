@@ -131,13 +131,15 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
     stage.Advance(0.2);
     EXPECT_EQ(Shown<ShopItem>("wares", id), (Lines{"3", "1"}));
 
-    servers.answers["FUNC_ANS_BUY_ITEM"] = R"({"RS":0,"GI":1,"C":0,"PGI":-1,"ii":{"UID":5,"ID":1131000014}})";
+    servers.answers["FUNC_ANS_BUY_ITEM"] =
+        R"({"RS":0,"GI":1,"C":0,"PGI":-1,"ii":{"UID":5,"ID":1131000014,"RemainTime":-1,"EH":-1}})";
     GameData::SetPackageInfoTable("[]");
     Tap("ware1/item");
     Tap("prices/once");
     EXPECT_TRUE(At("result/text")->Get<Label>()->text.ends_with("110872")) << "it isn't on yet";
     Tap("buy/window/close");
     EXPECT_TRUE(At("ware1/item/owned")->Active()) << "however he closes it";
+    EXPECT_EQ(At("ware1/item/price")->Get<Label>()->text, "") << "he has it for good";
     stage.TakeLog();
 }
 

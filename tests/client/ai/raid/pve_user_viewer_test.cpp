@@ -48,6 +48,10 @@ TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
     viewer->OnUpdateRoomInfo(room);
     EXPECT_EQ(viewer->_reviveCoinCountText->text, "None, 100 gold each");
     stage.Frames(1);
+    GameData::SetPackageInfoTable("[]");
+    Tap("coins");
+    EXPECT_TRUE(At("buy/window")->Active()) << "here, not somewhere in the shop";
+    Tap("buy/window/close");
 
     Tap("prizes");
     EXPECT_EQ(Titles(), (std::vector<std::string>{"1.:2", "2.:1", "3.:1"}));
