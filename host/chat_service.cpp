@@ -94,13 +94,9 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& line) {
 
 // Why his line has reached nobody.
 void ChatService::Explain(Player& player, int text, const std::string& about) {
-    TellInChat(realm_, player, "#" + std::to_string(text) + " " + about);
-}
-
-void TellInChat(const Realm& realm, Player& player, const std::string& text) {
     SYNC_USER_CHAT line;
     line.CT = kSystem;
-    line._msg = realm.facts.InWords(text, player.language);
+    line._msg = realm_.facts.InWords("#" + std::to_string(text) + " " + about, player.language);
     player.Tell(Hub::Chat, line);
 }
 

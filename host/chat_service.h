@@ -24,7 +24,4 @@ private:
     Realm& realm_;
 };
 
-// From the system, for him alone; also where news don't reach him, in a match. See Facts::InWords.
-void TellInChat(const Realm& realm, Player& player, const std::string& text);
-
 }  // namespace host

@@ -12,7 +12,6 @@
 #include "client/net/protocol/zombie_raid_protocol.h"
 #include "engine/core/text.h"
 #include "host/bonus.h"
-#include "host/chat_service.h"
 #include "host/match/bomb_match.h"
 #include "host/match/raid_match.h"
 
@@ -238,7 +237,6 @@ Room* GameService::BestRoomFor(const Player& player) {
 // played with others gets a room for all of them.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kLook = 1.5, kWarmUp = 600;  // seconds
-    constexpr int kSomebodySearches = 110743;
     const double now = realm_.timers.Now();
     const auto [search, isNew] = searching_.try_emplace(&player, now + kLook);
     const bool looksOn = now < search->second;
@@ -263,9 +261,8 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
             warmingUp_[&player] = now + kWarmUp;
             throw Refusal{eRtn_Room_User_Go_To_Training};
         }
-        Make(player, {});  // the others find it
-        for (const auto& [other, until] : std::exchange(warmingUp_, {}))
-            TellInChat(realm_, *other, "#" + std::to_string(kSomebodySearches));
+        Make(player, {});  // the others find it, also from their training
+        warmingUp_.clear();
         best = player.room;
         if (!hasFriends) {
             best->info.RO = {};  // not as he played last

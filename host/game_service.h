@@ -77,7 +77,7 @@ private:
     std::map<int, Room> rooms_;  // by number
     int companies_ = 0;
     std::map<const Player*, double> searching_;  // for a quick match, until then
-    std::map<Player*, double> warmingUp_;        // found nobody; until then he hears of whoever searches next
+    std::map<Player*, double> warmingUp_;        // found nobody; until then he comes to whoever searches next
 };
 
 }  // namespace host

@@ -2,11 +2,9 @@
 
 #include <utility>
 
-#include "client/core/ui/popup_manager.h"
-
 using namespace engine;
 
-void NHUDQuestion::Ask(int textID, Handler<> yes, Handler<> no) {
+void NHUDQuestion::Ask(const PopupText& text, Handler<> yes, Handler<> no) {
     constexpr int kNotice = 620;
     const auto thenForget = [this](const Handler<>& answer) {
         return PopupManager::Action(this, [this, answer] {
@@ -15,7 +13,7 @@ void NHUDQuestion::Ask(int textID, Handler<> yes, Handler<> no) {
         });
     };
     _isAsked = true;
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, textID, thenForget(yes), thenForget(no));
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, text, thenForget(yes), thenForget(no));
 }
 
 void NHUDQuestion::Withdraw() {

@@ -1,11 +1,11 @@
 // A question that the player is asked in the middle of a match, unless time answers it.
 #pragma once
 
-#include "engine/core/signal.h"
+#include "client/core/ui/popup_manager.h"
 
 class NHUDQuestion : public engine::Object {
 public:
-    void Ask(int textID, engine::Handler<> yes, engine::Handler<> no);
+    void Ask(const PopupText& text, engine::Handler<> yes, engine::Handler<> no);
     void Withdraw();  // if he has been asked
 
 private:

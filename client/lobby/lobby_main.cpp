@@ -11,6 +11,7 @@
 #include "client/items/shop/grow_up_item_list.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room_ui.h"
+#include "client/lobby/rooms/match_finder.h"
 #include "client/lobby/rooms/room_errors.h"
 #include "client/lobby/rooms/room_list.h"
 #include "client/login/my_info.h"
@@ -85,9 +86,10 @@ void LobbyMain::Hide() {
 // Where a match was left as it ended, what it brings may be known only now.
 void LobbyMain::OnFrame() {
     const auto lobby = LobbyScene::instance();
-    if (!lobby || myTotalExp == MyInfo::Instance().CurExp) return;
     // It would be closed by a page that is on its way, and would close what he has open.
-    if ((Ui::now && Ui::now->blocked) || lobby->uiContentsLoader->IsOpenPopup()) return;
+    if (!lobby || (Ui::now && Ui::now->blocked) || lobby->uiContentsLoader->IsOpenPopup()) return;
+    if (MatchFinder::Instance().Arrives()) return OnClickUiBtn_QuickPlay();
+    if (myTotalExp == MyInfo::Instance().CurExp) return;
     UpdateUI_Profile();
     ShowGuidButton();
     OpenEventManager::Instance().OpenNext(eLobbyEvent::levelup);
@@ -151,6 +153,7 @@ void LobbyMain::OnQuickJoinRequestResult(int code) {
     if (code == eRtn_Room_User_Go_To_Training) {
         constexpr int kNobodyWaits = 110854;
         MessageManager::AddMessage(kNobodyWaits, 4);
+        MatchFinder::Instance().LookOn();
         return LobbyScene::instance()->LoadContents(eLoadContents::training, GameRoomUi::kStart);
     }
     ShowRoomError(code);

@@ -14,6 +14,7 @@
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/lobby/rooms/game_room_setting.h"
+#include "client/lobby/rooms/match_finder.h"
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
 #include "client/match/last_match.h"
@@ -305,10 +306,11 @@ void LobbyRoundResultUI::BackToLobby() {
     Show(ExitGameReasonErrorPopup, true);
 }
 
-// Either key does what the only button does.
+// Either key does what the only button does, and so does the way to somebody who waits for him.
 void LobbyRoundResultUI::OnFrame() {
     const Controls& controls = Controls::Now();
     const bool leaves = controls.Pressed(keys::Escape) || controls.Pressed(keys::Return);
+    if (MatchFinder::Instance().IsOnHisWay()) return BackToLobby();
     if (!leaves || PopupManager::IsActiveIssueToken()) return;
     if (ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->SwitchedOn())
         return OnClick_ExitGameReasonError();

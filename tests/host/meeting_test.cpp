@@ -265,11 +265,8 @@ TEST_F(StillHost, WhoWantsToFightHisFriendsAfterARaidMeetsThemInTwoTeams) {
               "SYNC_CHANGE_TEAM {\"RN\":1,\"TI\":1,\"UKey\":\"" + bruno.key + "\"}");
 }
 
-TEST_F(StillHost, WhoWarmsUpAloneHearsOfTheNextWhoWantsAMatch) {
-    Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara");
-    Line hers("lobbychathub"), claras("lobbychathub");
-    anna.Ask(hers, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
-    clara.Ask(claras, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Clara")");
+TEST_F(StillHost, WhoWarmsUpAloneIsWaitedForByTheNextWhoWantsAMatch) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno");
     const auto search = [&](Person& who) {  // he looks for a moment
         EXPECT_THROW(who.Game("ANS_QUICK_JOIN"), host::Later);
         Wait(2);
@@ -282,10 +279,8 @@ TEST_F(StillHost, WhoWarmsUpAloneHearsOfTheNextWhoWantsAMatch) {
     EXPECT_EQ(search(anna), "2052") << "who has gone wants none any more";
     Wait(30);
     EXPECT_EQ(search(bruno), "0") << "he waits where she finds him";
-    EXPECT_EQ(hers.pushes.size(), 1u);
-    EXPECT_TRUE(claras.pushes.empty());
+    EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RT"), "Bruno") << "her client looks there";
     EXPECT_EQ(SmallHost::Field(anna.Game("ANS_QUICK_JOIN"), "MC"), "2");
-    for (Line* line : {&hers, &claras}) hubs->Left(*line);
 }
 
 TEST_F(StillHost, ALineASecondIsHeard) {

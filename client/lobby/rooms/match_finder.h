@@ -1,0 +1,24 @@
+// Whoever finds nobody by "Quick match" trains meanwhile. As soon as somebody waits in a room he reads it,
+// wherever he is by then, and one press leads there.
+#pragma once
+
+#include "client/core/account_state.h"
+#include "client/hud/nhud_question.h"
+#include "engine/core/routine.h"
+
+class MatchFinder : public AccountSingleton<MatchFinder> {
+public:
+    void LookOn();  // there was no room for him
+    bool IsOnHisWay() const { return _goes; }
+    bool Arrives() { return std::exchange(_goes, false); }  // on the lobby's first page, which searches anew
+
+private:
+    engine::Routine Look();
+    void OnRooms();
+    void GoTo(int room);
+
+    int _tried = 0;  // the room that he was led to last: if he looks on, it had no place for him
+    bool _goes = false;
+    NHUDQuestion _question;
+    engine::RoutineHandle _look;
+};

@@ -1,0 +1,73 @@
+// Who found nobody to play with, and what he reads once somebody waits.
+#include "client/lobby/rooms/match_finder.h"
+
+#include "client/core/qiv_client.h"
+#include "client/data/tables/game_data.h"
+#include "client/lobby/rooms/game_room.h"
+#include "client/net/game_hub.h"
+#include "client/net/manager.h"
+#include "tests/client/screen_kit.h"
+
+using namespace QivSignalR;
+
+namespace {
+
+struct Alone : Popups {
+    engine::Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
+    MatchFinder& finder = MatchFinder::Instance();
+
+    Alone() {
+        QivData::GameData::SetStringInfoTable(R"([{"Index":110743,"Value":"{0} waits"}])");
+        Manager::Init();
+        Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
+        GameHub::Connecting({}, {});
+        client->UserSceneStays = QivClient::eResult;  // from there one goes on by himself
+        stage.Frames(1);
+        Rooms("");
+        finder.LookOn();
+    }
+    ~Alone() override { stage.TakeLog(); }
+    void Rooms(const std::string& list) {
+        servers.answers["FUNC_ANS_ROOM_LIST"] = R"({"RS":0,"RIL":[)" + list + "]}";
+    }
+    std::string Reads() {
+        stage.Advance(4);
+        return PopupManager::IsShowingPopup() ? At("dialog/content")->Get<engine::Label>()->text : "";
+    }
+};
+
+constexpr const char* kBrunos = R"({"RN":3,"RT":"Bruno","ST":1,"MC":1,"MMC":10})";
+
+TEST_F(Alone, HeReadsWhoWaitsAsLongAsHeDoes) {
+    EXPECT_EQ(Reads(), "");
+    for (const char* closed : {R"("ST":2,"MC":4)", R"("ST":1,"MC":10)", R"("ST":1,"MC":1,"HasPW":1)"}) {
+        Rooms(R"({"RN":3,"RT":"Bruno","MMC":10,)" + std::string(closed) + "}");
+        EXPECT_EQ(Reads(), "") << closed;
+    }
+    Rooms(kBrunos);
+    EXPECT_EQ(Reads(), "Bruno waits");
+    Rooms("");
+    EXPECT_EQ(Reads(), "");
+    Rooms(kBrunos);
+    EXPECT_EQ(Reads(), "Bruno waits");
+    GameRoom::currentRoomInfo().RN = 3;
+    EXPECT_EQ(Reads(), "") << "he has found him";
+}
+
+TEST_F(Alone, OnePressLeadsThereAndNotTwiceInVain) {
+    Rooms(kBrunos);
+    EXPECT_EQ(Reads(), "Bruno waits");
+    Tap("two/okay");
+    EXPECT_TRUE(finder.IsOnHisWay());
+    EXPECT_TRUE(finder.Arrives());
+    EXPECT_FALSE(finder.Arrives());
+    EXPECT_EQ(Reads(), "");
+    finder.LookOn();  // there was no place for him
+    EXPECT_EQ(Reads(), "");
+    Rooms(kBrunos + std::string(R"(,{"RN":4,"RT":"Clara","ST":1,"MC":2,"MMC":10})"));
+    EXPECT_EQ(Reads(), "Clara waits");
+    Tap("two/cancel");
+    EXPECT_EQ(Reads(), "") << "he would rather train";
+}
+
+}  // namespace
