@@ -49,16 +49,6 @@ bool Walls::Hold(int map, const glm::vec3& place) const {
            });
 }
 
-bool Walls::Carry(int map, const glm::vec3& place) const {
-    constexpr float kBeside = 1.5f;
-    constexpr glm::vec3 kJump{0, 4, 0}, kSunk{0, 1, 0};
-    const auto found = maps_.find(map);
-    return found == maps_.end() || std::ranges::any_of(found->second, [&](Body body) {
-               body.half += kBeside;
-               return body.IsBetween(place + kSunk, place - kJump);
-           });
-}
-
 bool Walls::LetPass(int map, const glm::vec3& from, const glm::vec3& to) const {
     constexpr glm::vec3 kWaist{0, 2, 0};
     const auto found = maps_.find(map);

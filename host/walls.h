@@ -34,9 +34,6 @@ public:
     // Whether somebody who stood at that place would be inside of one, where nobody can hit him.
     bool Hold(int map, const glm::vec3& place) const;
 
-    // Whether something carries somebody there, or did before he jumped, or he climbs up beside it.
-    bool Carry(int map, const glm::vec3& place) const;
-
     // Whether a blast on the ground reaches the head or chest of somebody who stands there.
     bool LetBlast(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const;
 

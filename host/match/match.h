@@ -219,7 +219,6 @@ private:
     void Pause();
 
     // ---- fighting ----
-    bool HasFooting(const Fighter& from) const;
     bool IsAtHand(const Fighter& from, const glm::vec3& start) const;
     void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
     const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, eEquipSlot slot) const;

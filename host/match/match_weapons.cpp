@@ -144,16 +144,6 @@ const Weapon* Match::Use(Fighter& from, int item) {
     return row && from.Use(item, *row) ? row : nullptr;
 }
 
-// Nobody fights from the air for longer than one can fall. Walls are only what stands still: whatever else
-// carries people lies no higher above that than they jump.
-bool Match::HasFooting(const Fighter& from) const {
-    constexpr float kJump = 4;
-    const auto* ground = realm_.facts.AreaOf(room_.info.MI, 0);
-    return !ground || std::ranges::any_of(from.SeenOver(from.Late(), Now()), [&](const glm::vec3& place) {
-        return place.y < ground->Low.y + kJump || realm_.facts.walls.Carry(room_.info.MI, place);
-    });
-}
-
 // When an attack that has just arrived comes out. Whom it hits is asked only after that: walls are dear to
 // ask, and of a flood of attacks few come out.
 std::optional<Match::Turn> Match::TurnOf(Fighter& from, int item) {
@@ -162,7 +152,7 @@ std::optional<Match::Turn> Match::TurnOf(Fighter& from, int item) {
     const double arrives = isWatched ? from.figure.Arrives() : 0;
     const auto wait =
         from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, arrives, Now());
-    if (!wait || !HasFooting(from)) return std::nullopt;
+    if (!wait) return std::nullopt;
     if (isWatched) from.figure.ShootsUntil(Now() + *wait, Now());
     return Turn{.wait = *wait, .isSeen = arrives <= Now()};
 }
@@ -246,7 +236,7 @@ bool Match::IsAtHand(const Fighter& from, const glm::vec3& start) const {
 // To the thrower as well: only his own copy says whom it hits.
 void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
     const auto* row = WeaponRow(notice.weaponIndex);
-    if (!row || row->Class != WEAPON_CLASS_THROWN || !Use(from, notice.weaponIndex) || !HasFooting(from) ||
+    if (!row || row->Class != WEAPON_CLASS_THROWN || !Use(from, notice.weaponIndex) ||
         !IsAtHand(from, notice.shotPos))
         return;
     from.Throw(notice.weaponIndex, *row, notice.shotVel, Now());

@@ -296,34 +296,6 @@ TEST_F(Bounds, WhoeverShootsIsSeenThere) {
     }
 }
 
-TEST_F(Bounds, NobodyFightsFromTheAirForLongerThanHeFalls) {
-    const struct {
-        const char* where;
-        float z, high;
-        double since, late;  // seconds; so late is her line
-        bool fights;
-    } cases[] = {{"flies", 0, 8, 3, 0, false},
-                 {"falls", 0, 8, 1, 0, true},
-                 {"falls while her line stands still", 0, 8, 5, 5, true},
-                 {"jumps", 0, 3.5f, 3, 0, true},
-                 {"jumps on a wall", 30, 9.5f, 3, 0, true},
-                 {"climbs up beside it", 28.8f, 5, 3, 0, true}};
-    for (const auto& [where, z, high, since, late, fights] : cases) {
-        anna.game.late = 5;
-        Wait(8);
-        Go(anna, 0, z);
-        Wait(3);
-        Go(anna, 0, z, high);
-        anna.game.late = late;
-        Wait(since);
-        Go(anna, 0.5f, z, high);
-        bruno.Heard("");
-        Shoot(anna, 99);
-        Wait(0.5);
-        EXPECT_EQ(bruno.Heard("SYNC_FIRE") == 1, fights) << where;
-    }
-}
-
 TEST_F(Bounds, NobodyStandsInAWallWhereNobodyHitsHim) {
     anna.game.late = 5;
     for (const auto& [z, isFree] : {std::pair(28.9f, true), {30.05f, false}, {31.1f, true}}) {
