@@ -17,6 +17,7 @@
 
 #include "engine/assets/texture.h"
 #include "engine/core/files.h"
+#include "engine/render/window.h"
 
 class WaitingWindow {
 public:
@@ -75,15 +76,18 @@ private:
             picture ? SDL_CreateRGBSurfaceWithFormatFrom(pixels.data(), size.x, size.y, 32, size.x * 4,
                                                          SDL_PIXELFORMAT_RGBA32)
                     : nullptr;
-        SDL_Window* window =
-            SDL_CreateWindow("Qiv", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, size.x, size.y, 0);
+        SDL_Window* window = engine::Window::Place("Qiv", size, 0);
+        SDL_Surface* whole = nullptr;
         while (window && !Ends(line, kFrame)) {
             SDL_Event event;
             while (SDL_PollEvent(&event))
                 if (event.type == SDL_QUIT && getppid() == game) kill(game, SIGTERM);
             if (SDL_Surface* screen = SDL_GetWindowSurface(window)) {
-                if (yard) SDL_BlitSurface(yard, nullptr, screen, nullptr);
-                DrawBar(screen);
+                if (!whole)
+                    whole = SDL_CreateRGBSurfaceWithFormat(0, size.x, size.y, 32, screen->format->format);
+                if (yard) SDL_BlitSurface(yard, nullptr, whole, nullptr);
+                DrawBar(whole);
+                SDL_SoftStretchLinear(whole, nullptr, screen, nullptr);
             }
             SDL_UpdateWindowSurface(window);
         }
