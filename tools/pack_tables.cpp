@@ -6,11 +6,13 @@
 #include <tuple>
 #include <vector>
 
+#include "client/data/tables/data_util.h"
 #include "client/data/tables/effect_table.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/data/tables/server_tables.h"
 #include "engine/core/cipher.h"
+#include "engine/core/date.h"
 #include "engine/core/fields.h"
 #include "engine/core/ref_field.h"
 #include "engine/core/text.h"
@@ -109,6 +111,21 @@ bool NoteMistakes(Workshop& shop, const std::string& file, Source& part,
     return true;
 }
 
+// What texts stand for: clients leave out what they can't make out.
+void CheckText(const std::string& column, const std::string& text) {
+    static const std::set<std::string> kMoments{"StartDate", "EndDate", "SellStartDay", "SellEndDay",
+                                                "BuyChekStartday"};
+    static const std::set<std::string> kNumbers{"MapList",    "BuffList",          "Acquisition",
+                                                "OptionGoal", "DefaultOptionGoal", "OptionPerson",
+                                                "OptionTime", "DefaultOptionTime", "DefaultOptionPerson"};
+    if (text.empty()) return;
+    if (kMoments.contains(column) && !Moment(text))
+        throw JsonError(column + ": no moment as in 2020-01-31 23:59:59");
+    if (kNumbers.contains(column) &&
+        DataUtil::SplitValueBy(text).size() != DataUtil::StringToList(text).size())
+        throw JsonError(column + ": no whole numbers as in 1,4");
+}
+
 // Clients that can't read a row take nothing of its table, and don't start without it.
 void ReadAsClientsDo(Workshop& shop, const Table& table, Row row) {
     if (table.key) row.value.Remove("like");
@@ -118,6 +135,7 @@ void ReadAsClientsDo(Workshop& shop, const Table& table, Row row) {
     NoteMistakes(shop, row.file, row.value, [&]() -> std::string {
         try {
             table.columns.read(row.value.Json());
+            for (const auto& [column, value] : row.value.members) CheckText(column, value.text);
             return {};
         } catch (const JsonError& error) {
             return std::string(table.name) + ": " + error.what();
