@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/data/tables/slang_words.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 
@@ -11,15 +12,12 @@ SlangFilter::SlangFilter() : _charactorValidateRangeDataList{{'0', '9'}, {'a', '
 
 SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Of<SlangFilter>(); }
 
-void SlangFilter::AddSlang(const std::string& slang, SlangContainer& rootNode) {
-    if (!engine::IsBlank(slang)) rootNode.Add(SearchedText(slang).letters);
-}
-
 std::string SlangFilter::ChatFiltering(const std::string& original) const {
     std::u16string shown = engine::ToUtf16(original);
     const SearchedText text(original);
+    const SlangContainer& words = SlangWords::Now()._chatRootNode;
     for (std::size_t start = 0; start < shown.size();) {
-        const std::size_t count = _chatRootNode.Match(text, start);
+        const std::size_t count = words.Match(text, start);
         std::fill_n(shown.begin() + start, count, u'*');
         start += std::max<std::size_t>(count, 1);
     }
@@ -29,9 +27,10 @@ std::string SlangFilter::ChatFiltering(const std::string& original) const {
 bool SlangFilter::IsVaildWord(const std::string& original) const {
     if (engine::IsBlank(original)) return false;
     const SearchedText text(original);
+    const SlangContainer& words = SlangWords::Now()._nameRootNode;
     for (std::size_t start = 0; start < text.letters.size(); ++start)
         if (engine::ClassOf(text.letters[start]) == engine::LetterClass::Other ||
-            _nameRootNode.Match(text, start) > 0)
+            words.Match(text, start) > 0)
             return false;
     return true;
 }

@@ -6,8 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "client/data/tables/slang_words.h"
-
 namespace TextFilter {
 
 class SlangFilter {
@@ -16,9 +14,6 @@ public:
 
     SlangFilter();
     static SlangFilter& Instance();  // the client's own
-
-    void AddSlangChat(const std::string& slang) { AddSlang(slang, _chatRootNode); }
-    void AddSlangName(const std::string& slang) { AddSlang(slang, _nameRootNode); }
 
     std::string ChatFiltering(const std::string& original) const;  // banned words become asterisks
     bool IsVaildWord(const std::string& original) const;  // letters and digits only, and no banned word
@@ -39,9 +34,6 @@ private:
         int min, max;
     };
 
-    static void AddSlang(const std::string& slang, SlangContainer& rootNode);
-
-    SlangContainer _chatRootNode, _nameRootNode;
     std::vector<CharactorValidateRangeData> _charactorValidateRangeDataList;
 };
 

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "client/data/tables/fixed_items.h"
-#include "client/data/text_filter.h"
+#include "client/data/tables/slang_words.h"
 #include "engine/core/log.h"
 #include "engine/core/process_state.h"
 
@@ -32,10 +32,10 @@ void Arrived(FixedItemTable::RootObject& table) {
     for (const auto& row : table.Infos.Info) FixedItemIds().push_back(row.ItemID);
 }
 void Arrived(SlangChatTable::RootObject& table) {
-    for (const auto& row : table.Infos.Info) TextFilter::SlangFilter::Instance().AddSlangChat(row.Text);
+    for (const auto& row : table.Infos.Info) TextFilter::SlangWords::Now().AddSlangChat(row.Text);
 }
 void Arrived(SlangNameTable::RootObject& table) {
-    for (const auto& row : table.Infos.Info) TextFilter::SlangFilter::Instance().AddSlangName(row.Text);
+    for (const auto& row : table.Infos.Info) TextFilter::SlangWords::Now().AddSlangName(row.Text);
 }
 
 template <class RootObject>

@@ -61,4 +61,8 @@ std::size_t SlangContainer::MatchFrom(const SearchedText& text, std::size_t star
     return longest;
 }
 
+void SlangWords::AddSlang(const std::string& slang, SlangContainer& rootNode) {
+    if (!engine::IsBlank(slang)) rootNode.Add(SearchedText(slang).letters);
+}
+
 }  // namespace TextFilter

@@ -9,6 +9,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engine/core/process_state.h"
+
 namespace TextFilter {
 
 // Places count in UTF-16 units.
@@ -32,6 +34,19 @@ private:
 
     std::unordered_map<char16_t, std::unique_ptr<SlangContainer>> slangDic;
     bool isStuff = false;  // a word ends here
+};
+
+// Those of the client. Their tables bring them, its filter looks for them.
+struct SlangWords {
+    static SlangWords& Now() { return engine::ProcessState::Of<SlangWords>(); }
+
+    void AddSlangChat(const std::string& slang) { AddSlang(slang, _chatRootNode); }
+    void AddSlangName(const std::string& slang) { AddSlang(slang, _nameRootNode); }
+
+    SlangContainer _chatRootNode, _nameRootNode;
+
+private:
+    static void AddSlang(const std::string& slang, SlangContainer& rootNode);
 };
 
 }  // namespace TextFilter

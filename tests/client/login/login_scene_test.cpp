@@ -4,7 +4,7 @@
 #include "client/core/ui/common_popup.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/data/text_filter.h"
+#include "client/data/tables/game_data.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/facebook_sign_in_adapter.h"
 #include "client/login/service_manager.h"
@@ -41,7 +41,7 @@ struct Login : testing::Test {
         QivSignalR::Manager::AddConnectAddress(eConnectAddressType::auth, "auth_server", "http://auth");
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         const_cast<Bundle&>(Bundle::BuiltIn()).Add("commonpopup", Popup("ui_core/commonpopup"));
-        TextFilter::SlangFilter::Instance().AddSlangName("badword");
+        QivData::GameData::SetSlangNameTable(R"([{"Text":"badword"}])");
         ServiceManager::Instance().platformConfig.Version = "1.0.3_US";
         ServiceManager::Instance().platformConfig.BuildVersion = "1.0.0";
         for (const char* key : {"PrivacyPolicy", "TermsOfService"}) Settings::Now().Set(key, 1);
