@@ -41,7 +41,7 @@ struct Host::Work {
     explicit Work(HostSettings settings)
         : files(ReadFiles(settings.packed / "files")),
           listener(settings.port),
-          address("http://127.0.0.1:" + std::to_string(listener.Port()) + "/") {
+          address("http://" + listener.Address() + "/") {
         if (!settings.log) settings.log = [](const std::string& line) { engine::PrintLine("host: " + line); };
         files["config.json"] = Configuration(files, address);
         // Strangers can make the servers complain, and a log fills the disk.

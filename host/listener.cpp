@@ -205,6 +205,7 @@ Listener::~Listener() {
 }
 
 unsigned short Listener::Port() const { return work_->port.Number(); }
+std::string Listener::Address() const { return work_->port.Address(); }
 
 void Listener::Start(const Files& files, Rules& rules, Timers& timers, const Limits& limits, Log log) {
     work_->files = &files;

@@ -25,6 +25,7 @@ public:
     explicit Listener(unsigned short port, const std::string& certificate = "");
     ~Listener();
     unsigned short Port() const;
+    std::string Address() const;            // "127.0.0.1:8400"
     std::atomic<double> calendarAhead = 0;  // seconds, of the machine's
 
     // All three outlive it.

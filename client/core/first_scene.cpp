@@ -120,6 +120,10 @@ void FirstScene::Say(const char* inEnglish, const char* inPortuguese, int number
 void FirstScene::OnWaiting(int seconds, const std::string& missing) {
     if (seconds == 0)
         Say("Connecting to the server", "Conectando ao servidor");
+    else if (BundlePatcher::Instance()->isUntimely)
+        Say("This device's date seems wrong: {1}. Next try in {0} s",
+            "A data deste aparelho parece errada: {1}. Nova tentativa em {0} s", seconds,
+            ServiceManager::Instance().localizing.ShowDay(Date::Local(), "yyyy-MM-dd"));
     else if (missing.empty())
         Say("The server doesn't answer. Next try in {0} s",
             "O servidor não responde. Nova tentativa em {0} s", seconds);

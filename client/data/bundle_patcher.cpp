@@ -242,6 +242,7 @@ engine::Routine BundlePatcher::Download(Requests requests, float progressUntil) 
             for (; !*answer; co_await engine::NextFrame()) ReportOthers();
             if (Take(file, **answer)) break;
             if ((*answer)->IsMissing() && CanBeLeftOut(file, absences + 1)) break;
+            isUntimely = (*answer)->isUntimely;
             co_await WaitForNextTry(++failures, MissingThere(file.FileName, **answer));
             AskAgain(requests, i);
         }

@@ -51,6 +51,7 @@ public:
     // Seconds until the next try, 0 while it lasts, and the file that the host has not, or only damaged; none
     // if it doesn't answer.
     engine::Signal<int, const std::string&> waiting;
+    bool isUntimely = false;  // it isn't trusted on this device's date
 
     using Files = std::vector<DownloadFileSettingInfo>;
     static Files AllFiles();  // what a start fetches besides bundles, in the chosen language

@@ -80,6 +80,7 @@ private:
             Check(job.request, done.answer);
         } catch (const std::exception& error) {
             done.answer.error = Reason(error);
+            done.answer.isUntimely = dynamic_cast<const Untimely*>(&error);
         }
         {
             const std::lock_guard lock(self->mutex_);

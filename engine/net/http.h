@@ -29,6 +29,7 @@ struct HttpAnswer {
     std::map<std::string, std::string> headers = {};  // names in lower case
     std::string body = {};
     std::string error = {};
+    bool isUntimely = false;  // the server can't be trusted on this machine's date
     bool isGood = false;  // so says the request's check
 
     bool Ok() const { return status == 200; }

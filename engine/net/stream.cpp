@@ -175,7 +175,13 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
     line_->secure.emplace(line_->tcp, *line_->context);
     line_->secure->set_verify_callback(asio::ssl::host_name_verification(url.host));
     if (noAddress) SSL_set_tlsext_host_name(line_->secure->native_handle(), url.host.c_str());
-    co_await line_->secure->async_handshake(asio::ssl::stream_base::client, asio::use_awaitable);
+    error_code error;
+    co_await line_->secure->async_handshake(asio::ssl::stream_base::client,
+                                            asio::redirect_error(asio::use_awaitable, error));
+    const long doubt = SSL_get_verify_result(line_->secure->native_handle());
+    if (error && (doubt == X509_V_ERR_CERT_NOT_YET_VALID || doubt == X509_V_ERR_CERT_HAS_EXPIRED))
+        throw Untimely(X509_verify_cert_error_string(doubt));
+    if (error) throw boost::system::system_error(error);
 }
 
 // The other machine answers for itself, however long its server thinks: only a dead line is silent. So it is
@@ -241,7 +247,7 @@ public:
         Agree(terms);
         beast::websocket::response_type response;
         error_code error;
-        co_await socket_.async_handshake(response, place.host + ":" + place.port, place.target,
+        co_await socket_.async_handshake(response, place.Server(), place.target,
                                          asio::redirect_error(asio::use_awaitable, error));
         if (error == beast::websocket::error::upgrade_declined)
             throw Refused(error.message(), static_cast<int>(response.result_int()));
@@ -392,8 +398,7 @@ Task<HttpAnswer> HttpLine::Ask(std::string method, std::string target, std::size
     auto& [server, stream, buffer, keeps, silent, answered] = *state_;
     silent = true;
     keeps = false;  // until the whole answer is in
-    std::string request =
-        method + " " + target + " HTTP/1.1\r\nHost: " + server.host + ":" + server.port + "\r\n";
+    std::string request = method + " " + target + " HTTP/1.1\r\nHost: " + server.Server() + "\r\n";
     if (part && !part->bytes.empty())
         request +=
             "Range: bytes=" + std::to_string(part->bytes.size()) + "-\r\nIf-Range: " + part->tag + "\r\n";
@@ -450,8 +455,23 @@ struct Port::State {
     std::shared_ptr<asio::ssl::context> certificate{};
 };
 
+namespace {
+
+tcp::acceptor Listen(asio::io_context& io, unsigned short number, const asio::ip::address& address) {
+    try {
+        return {io, {address, number}};
+    } catch (const boost::system::system_error& error) {
+        const bool isOnlyV6 = error.code() == asio::error::address_family_not_supported ||
+                              error.code() == boost::system::errc::address_not_available;
+        if (address.is_v4() && isOnlyV6) return Listen(io, number, asio::ip::address_v6::loopback());
+        throw std::runtime_error("No port can be opened on this machine: " + Reason(error));
+    }
+}
+
+}  // namespace
+
 Port::Port(asio::io_context& io, unsigned short number, const std::string& certificate, Milliseconds patience)
-    : state_(new State{tcp::acceptor(io, {asio::ip::address_v4::loopback(), number}), patience}) {
+    : state_(new State{Listen(io, number, asio::ip::address_v4::loopback()), patience}) {
     if (certificate.empty()) return;
     const auto context = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_server);
     context->use_certificate_chain(asio::buffer(certificate));
@@ -462,6 +482,11 @@ Port::Port(asio::io_context& io, unsigned short number, const std::string& certi
 Port::~Port() = default;
 
 unsigned short Port::Number() const { return state_->acceptor.local_endpoint().port(); }
+
+std::string Port::Address() const {
+    const tcp::endpoint place = state_->acceptor.local_endpoint();
+    return Url{.host = place.address().to_string(), .port = std::to_string(place.port())}.Server();
+}
 
 Task<std::shared_ptr<Visitor>> Port::Accept() {
     tcp::socket socket = co_await state_->acceptor.async_accept(asio::use_awaitable);

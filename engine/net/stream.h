@@ -35,6 +35,11 @@ std::string Reason(const std::exception& error);
 
 // ---- to a server ----
 
+// Its certificate doesn't hold yet, or no longer. Mostly it is this machine's date that is wrong.
+struct Untimely : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
 // What has come of a file whose connection broke: the next request asks for the rest.
 struct HttpPart {
     std::string tag;  // the server's name for these contents
@@ -128,6 +133,7 @@ public:
     Port(asio::io_context& io, unsigned short number, const std::string& certificate, Milliseconds patience);
     ~Port();
     unsigned short Number() const;
+    std::string Address() const;  // "127.0.0.1:8400"
     Task<std::shared_ptr<Visitor>> Accept();
 
 private:

@@ -73,6 +73,10 @@ Url Url::Read(std::string_view text) {
     return url;
 }
 
+std::string Url::Server() const {
+    return (host.find(':') == host.npos ? host : "[" + host + "]") + ":" + port;
+}
+
 bool Url::SameServer(const Url& other) const {
     return secure == other.secure && host == other.host && port == other.port;
 }

@@ -8,14 +8,14 @@
 
 namespace engine {
 
-std::string MakeCertificate(const std::string& address) {
+std::string MakeCertificate(const std::string& address, int begins) {
     const std::unique_ptr<EVP_PKEY, void (*)(EVP_PKEY*)> key(EVP_EC_gen("P-256"), EVP_PKEY_free);
     const std::unique_ptr<X509, void (*)(X509*)> certificate(X509_new(), X509_free);
     X509* x = certificate.get();
     X509_set_version(x, 2);
     ASN1_INTEGER_set(X509_get_serialNumber(x), 1);
-    X509_gmtime_adj(X509_getm_notBefore(x), -3600);
-    X509_gmtime_adj(X509_getm_notAfter(x), 3600);
+    X509_gmtime_adj(X509_getm_notBefore(x), begins);
+    X509_gmtime_adj(X509_getm_notAfter(x), begins + 7200);
     X509_set_pubkey(x, key.get());
     const auto* name = reinterpret_cast<const unsigned char*>("a test");
     X509_NAME_add_entry_by_txt(X509_get_subject_name(x), "CN", MBSTRING_ASC, name, -1, -1, 0);

@@ -391,15 +391,22 @@ TEST_F(Sockets, ClientsThatMisbehaveAreClosed) {
 }
 
 TEST_F(Sockets, EncryptionNeedsTheRightCertificate) {
-    const std::string ours = MakeCertificate("127.0.0.1"), elsewhere = MakeCertificate("127.0.0.2");
-    for (const auto& [certificate, trusted, works] :
-         {std::tuple(ours, ours, true), {ours, std::string(), false}, {elsewhere, elsewhere, false}}) {
+    const std::string ours = MakeCertificate("127.0.0.1"), elsewhere = MakeCertificate("127.0.0.2"),
+                      ofTomorrow = MakeCertificate("127.0.0.1", 86'400),
+                      ofYesterday = MakeCertificate("127.0.0.1", -86'400);
+    for (const auto& [certificate, trusted, works] : {std::tuple(ours, ours, true),
+                                                      {ours, std::string(), false},
+                                                      {elsewhere, elsewhere, false},
+                                                      {ofTomorrow, ofTomorrow, false},
+                                                      {ofYesterday, ofYesterday, false}}) {
         ProcessState::ResetAll();
         heard.clear();
         Serve(certificate);
         NetSettings::Now().authorities = trusted;
         NetSettings::Now().hubWait = std::chrono::milliseconds(0);
-        EXPECT_EQ(Get(Address("https") + "/big").Ok(), works);
+        const HttpAnswer answer = Get(Address("https") + "/big");
+        EXPECT_EQ(answer.Ok(), works);
+        EXPECT_EQ(answer.isUntimely, certificate == ofTomorrow || certificate == ofYesterday) << answer.error;
         const auto hub = Connect({}, "https");
         EXPECT_EQ(hub->Now(), works ? State::Connected : State::Closed);
         if (works) {
@@ -442,6 +449,7 @@ TEST(Url, BringsWhatPeopleWriteIntoOrder) {
         EXPECT_EQ(url.host + " " + url.port + " " + url.target,
                   std::string(host) + " " + port + " " + target);
     }
+    EXPECT_EQ(Url::Read("http://[::1]:9?x").Server(), "[::1]:9");
     const std::string odd = "a&b=c d+%\"ü";
     EXPECT_EQ(ReadQuery("/x?k=" + EscapeUrl(odd) + "&e&=").at("k"), odd);
 }
