@@ -83,16 +83,18 @@ void LobbyMain::Hide() {
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
 }
 
-// Where a match was left as it ended, what it brings may be known only now.
+// Where a match was left as it ended, what it brings may be known only now. And a day may begin.
 void LobbyMain::OnFrame() {
     const auto lobby = LobbyScene::instance();
     // It would be closed by a page that is on its way, and would close what he has open.
     if (!lobby || (Ui::now && Ui::now->blocked) || lobby->uiContentsLoader->IsOpenPopup()) return;
     if (MatchFinder::Instance().Arrives()) return OnClickUiBtn_QuickPlay();
+    auto& events = OpenEventManager::Instance();
+    if (events.isNewDay) return events.InitOpenEvent();
     if (myTotalExp == MyInfo::Instance().CurExp) return;
     UpdateUI_Profile();
     ShowGuidButton();
-    OpenEventManager::Instance().OpenNext(eLobbyEvent::levelup);
+    events.OpenNext(eLobbyEvent::levelup);
 }
 
 void LobbyMain::UpdateUI_Profile() {

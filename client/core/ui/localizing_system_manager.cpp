@@ -109,6 +109,10 @@ std::string LocalizingSystemManager::ShowDay(const Date& day, const char* usual)
     return day.Show(own ? own : usual);
 }
 
+std::string LocalizingSystemManager::ShowMoment(const Date& moment) const {
+    return ShowDay(moment, "yyyy-MM-dd") + moment.Show(" HH:mm");
+}
+
 std::string LocalizingSystemManager::ShowDay(const std::string& day) const {
     constexpr const char* kServers = "yyyy-MM-dd";
     const auto known = Date::Parse(day, kServers);

@@ -37,6 +37,7 @@ public:
     std::string GetStringTableSuffix() const { return SuffixOf(_localizingType); }
     std::string ShowDay(const engine::Date& day, const char* usual) const;  // usual: where nothing else is
     std::string ShowDay(const std::string& day) const;  // one that a server wrote, "2026-12-24"
+    std::string ShowMoment(const engine::Date& moment) const;
     static const std::vector<LanguageDPInfomation>& LanguageDPInfomations();  // what pickers offer
 
 private:

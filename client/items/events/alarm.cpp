@@ -1,5 +1,7 @@
 #include "client/items/events/alarm.h"
 
+#include <cmath>
+
 #include "client/net/manager.h"
 #include "client/net/protocol/lobby_protocol.h"
 #include "engine/scene/class_info.h"
@@ -19,7 +21,20 @@ Alarm& Alarm::instance() {
 void Alarm::OnCreated() { Keep(&Owner()); }
 
 void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
-    const auto answered = [onRecevieSuccess](const LobbyProtocol::ANS_SERVER_TIME&) { onRecevieSuccess(); };
+    const auto answered = [this, onRecevieSuccess](const LobbyProtocol::ANS_SERVER_TIME& answer) {
+        // Zones differ by quarters of an hour, the rest is how wrong clocks are: nobody wants to read 00:03.
+        constexpr std::int64_t kQuarter = 900 * Date::kSecond;
+        if (const auto there = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss")) {
+            const double quarters = static_cast<double>(there->ticks - Date::Local().ticks) / kQuarter;
+            _ahead = std::llround(quarters) * kQuarter;
+        }
+        onRecevieSuccess();
+    };
     QivSignalR::Manager::Request<LobbyProtocol::ANS_SERVER_TIME>(
         QivSignalR::eHubType::lobby, LobbyProtocol::REQ_SERVER_TIME(), {this, answered}, true);
+}
+
+Date Alarm::EndOfTurn(int days) const {
+    const std::int64_t turn = days * Date::kDay, there = Date::Local().ticks + _ahead;
+    return {(there / turn + 1) * turn - _ahead};
 }

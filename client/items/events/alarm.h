@@ -1,6 +1,7 @@
-// Asks the lobby for the time. It outlives all scenes.
+// Asks the lobby for the time, and knows when the servers' days end. It outlives all scenes.
 #pragma once
 
+#include "engine/core/date.h"
 #include "engine/scene/scene_object.h"
 
 class Alarm : public engine::Component {
@@ -12,6 +13,12 @@ public:
     // The handler runs whatever comes of it: the way into the lobby goes on from there.
     void Request_ServerTime(engine::Handler<> onRecevieSuccess);
 
+    // Of a turn of so many days, as the clock on the wall will show it here. The calendar begins with a
+    // Monday.
+    engine::Date EndOfTurn(int days) const;
+
 private:
     void OnCreated() override;
+
+    std::int64_t _ahead = 0;  // the servers' clock, of the one on the wall
 };

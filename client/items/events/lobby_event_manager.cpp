@@ -62,9 +62,8 @@ std::string LobbyEventManager::GetEventTitleString(const EventInfo& event) {
 
 std::string LobbyEventManager::GetEventEndDateString(const EventInfo& event) {
     constexpr int kUntil = 100956;
-    const Date end = Date{event.TE}.ToLocal();
-    const std::string day = ServiceManager::Instance().localizing.ShowDay(end, "yyyy-MM-dd");
-    return Format(UILabelEx::GetString(kUntil), day + end.Show(" HH:mm"));
+    return Format(UILabelEx::GetString(kUntil),
+                  ServiceManager::Instance().localizing.ShowMoment(Date{event.TE}.ToLocal()));
 }
 
 std::string LobbyEventManager::GetEventContentsString(const EventInfo& event) {

@@ -5,10 +5,12 @@
 #include "client/core/define.h"
 #include "client/core/ui/page_buttons.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/events/alarm.h"
 #include "client/items/events/mission_rows.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
+#include "client/login/service_manager.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/reward_protocol.h"
 #include "client/world/sound/sound_mgr.h"
@@ -74,15 +76,17 @@ void MissionUI::SyncMissionUI() {
 // ---- lists and pages ----
 
 void MissionUI::OnClickMissionType(MissionType _type) {
-    constexpr int kHours = 24;
     TurnToReward(_type);
     for (std::size_t i = 0; i < _taps.size(); ++i) _taps[i]->SetSelect(i == std::size_t(_type));
-    _tipText->text = _type == Special ? "" : Format(UILabelEx::GetString(kRenewed), kHours);
     UpdateView(_type, _pageSave.at(_type));
 }
 
 void MissionUI::UpdateView(MissionType _type, int _page) {
+    constexpr int kHours = 24;
     _currentType = _type;
+    const std::string end = ServiceManager::Instance().localizing.ShowMoment(
+        Alarm::instance().EndOfTurn(_type == Weekly ? 7 : 1));
+    _tipText->text = _type == Special ? "" : Format(UILabelEx::GetString(kRenewed), kHours, end);
     for (std::size_t i = 0; i < _typeRoot.size(); ++i) _typeRoot[i]->SetActive(i == std::size_t(_type));
     for (std::size_t i = 0; i < _tapNews.size(); ++i)
         _tapNews[i]->SetActive(IsRemainReward(static_cast<MissionType>(i)));

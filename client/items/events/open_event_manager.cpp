@@ -16,8 +16,8 @@
 #include "client/net/protocol/lobby_protocol.h"
 #include "client/net/protocol/return_type.h"
 #include "client/net/protocol/reward_protocol.h"
+#include "client/net/standing_pushes.h"
 #include "client/world/map/event_object_manager.h"
-#include "engine/core/date.h"
 #include "engine/core/json_path.h"
 
 using namespace engine;
@@ -141,10 +141,15 @@ OpenEventManager::OpenEventManager() {
     openEventInfoList.push_back({eLobbyEvent::ktReward, Make<KTRewardPlugin>()});
 }
 
+// The servers' days count, whatever the clock says here: new missions come when one begins.
+TAKES_PUSH("SYNC_NEW_MISSION_DATA", &OpenEventManager::FUNC_SYNC_NEW_MISSION_DATA, lobby)
+void OpenEventManager::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage&) {
+    Instance().isNewDay = true;
+}
+
 void OpenEventManager::InitOpenEvent() {
     while (!openEventList.empty() && openEventList.front()->isOpen) openEventList.pop_front();
-    const std::int64_t today = Date::Local().Midnight().ticks;  // a new day brings something, too
-    if (std::exchange(day, today) != today) isLobbyFirst = true;
+    if (std::exchange(isNewDay, false)) isLobbyFirst = true;
     if (isLobbyFirst) return RequestUserBlobData();
     AddEvent(eLobbyEvent::levelup);
     StartOpenEvent();

@@ -10,6 +10,7 @@
 #include "client/core/account_state.h"
 #include "client/core/ui/load_contents.h"
 #include "engine/core/ref.h"
+#include "engine/net/hub_client.h"
 
 enum class eLobbyEvent : int {
     none = -1,
@@ -45,6 +46,9 @@ public:
     void StartOpenEvent();
     void CheckIsOpenEvent();  // opens the next one if the present one is over
 
+    static void FUNC_SYNC_NEW_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
+    bool isNewDay = false;  // one has begun there since then, and brings something, too
+
 private:
     struct OpenEventInfo {
         eLobbyEvent lobbyEvent;
@@ -59,5 +63,4 @@ private:
     std::vector<OpenEventInfo> openEventInfoList;
     std::deque<ILobbyEvent*> openEventList;  // the first one is open
     bool isLobbyFirst = true;                // until the server has said what waits for the player
-    std::int64_t day = 0;                    // on which he was last in the lobby
 };

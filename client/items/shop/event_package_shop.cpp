@@ -279,6 +279,7 @@ void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& ye
 
 // ---- every day ----
 
+// The servers know whether today's has been given: their day may be another than here.
 void EventPackageShop::Request_MonthlyPackageReward() {
     const auto rewarded = [](const PackageInfo& info) {
         if (!info.LSL.empty())
@@ -286,8 +287,7 @@ void EventPackageShop::Request_MonthlyPackageReward() {
     };
     for (const PackageInfo& open : MyInfo::Instance().incompletePackageList) {
         const auto* head = Packages().GetPackageHeadByPackageGroup(open.GID);
-        if (head && head->PackType == static_cast<int>(PackageType::MonthlyPackage) &&
-            Date{open.LD}.ToLocal().Midnight() != Date::Local().Midnight())
+        if (head && head->PackType == static_cast<int>(PackageType::MonthlyPackage))
             Shop::req_package_reward(open.GID, -1, {&MyInfo::Instance(), rewarded});
     }
 }

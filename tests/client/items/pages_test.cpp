@@ -304,22 +304,22 @@ TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
     stage.TakeLog();
 }
 
-TEST_F(PackagePages, WhatIsDueTodayIsAskedForOnce) {
-    Date::Set(Date::Of(2024, 5, 1, 12));
-    const Date now = Date::Utc();
+// The server knows whether today's has been given: its day may be another than here.
+TEST_F(PackagePages, WhatAMonthBringsIsAskedForUntilItIsOver) {
     auto& open = MyInfo::Instance().incompletePackageList;
-    open = {{5, false, 0, {}}, {6, false, now.ticks - Date::kSecond, {}}};
-    servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":6,"IC":true,"LD":0,"LSL":[30]}})";
-    const auto asked = [this] {
+    open = {{5, false, 0, {}}, {6, false, Date::Utc().ticks, {29}}};
+    const auto asked = [this](const char* answer) {
+        servers.answers["FUNC_ANS_PACKAGE_REWARD"] = answer;
         EventPackageShop::Request_MonthlyPackageReward();
         stage.Frames(2);
         return std::ranges::count(servers.sent, "FUNC_ANS_PACKAGE_REWARD", &HubStandIn::Sent::method);
     };
-    EXPECT_EQ(asked(), 0);
-    open[1].LD = now.ticks - Date::kDay;
-    EXPECT_EQ(asked(), 1);
+    EXPECT_EQ(asked(R"({"RS":3405,"PI":{"GID":6,"LD":0}})"), 1);
+    EXPECT_FALSE(PopupManager::IsShowingPopup()) << "nothing new today";
+    EXPECT_EQ(asked(R"({"RS":0,"PI":{"GID":6,"IC":true,"LD":0,"LSL":[30]}})"), 2);
+    EXPECT_TRUE(PopupManager::IsShowingPopup());
     EXPECT_EQ(open.size(), 1u) << "that was the last one";
-    Date::Set({});
+    EXPECT_EQ(asked(""), 2);
     stage.TakeLog();
 }
 

@@ -256,6 +256,12 @@ TEST_F(Road, WhatAMatchBringsLateShowsInTheLobby) {
     stage.Advance(1);
     EXPECT_EQ(At("pages")->Find("exp")->Get<Label>()->text, "25%");
     EXPECT_EQ(asked(), 1);
+
+    servers.sent.clear();
+    servers.Push("LobbyHub", "SYNC_NEW_MISSION_DATA", R"({"MD":[]})");
+    stage.Advance(1);
+    EXPECT_EQ(std::ranges::count(servers.sent, "FUNC_ANS_USER_BLOB_DATA", &HubStandIn::Sent::method), 1)
+        << "midnight: the new day's gifts are asked for at once";
 }
 
 // Pages lie on each other as their arguments say.

@@ -164,11 +164,11 @@ TEST_F(DailyRewards, TheLobbyOpensWhatWaitsInOrder) {
     EXPECT_GT(servers.sent.size(), 1u) << "who signs in next has gifts of his own";
 
     servers.sent.clear();
-    Date::Set(Date::Utc().After(86'400));
+    servers.Push("LobbyHub", "SYNC_NEW_MISSION_DATA", R"({"MD":[]})");
+    stage.Frames(2);
     OpenEventManager::Instance().InitOpenEvent();
     stage.Frames(12);
     EXPECT_GT(servers.sent.size(), 1u) << "who plays past midnight gets what the new day brings";
-    Date::Set({});
     stage.TakeLog();
 }
 

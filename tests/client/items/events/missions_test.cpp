@@ -1,6 +1,7 @@
 // Missions: what is known of them, what matches against bots add, and the page that pays rewards.
 #include "client/core/ui/contents_info.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/events/alarm.h"
 #include "client/items/events/mission_rows.h"
 #include "client/items/events/mission_ui.h"
 #include "client/items/model/item_manager.h"
@@ -97,6 +98,21 @@ TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
     servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":0,"GI":1,"C":200,"MI":{"ID":6,"V":0}})";
     Tap("specialRows/row2/claim");
     EXPECT_EQ(Shown(MissionUI::Special), "13:2  11:11+ 12:12+ 14:14+ ");
+    stage.TakeLog();
+}
+
+TEST_F(MissionPage, NewOnesComeAtTheServersMidnightByTheClockHere) {
+    Date::Set(Date::Of(2024, 5, 1, 12)->ToUtc());  // a Wednesday
+    servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-01 15:01:07"})";
+    Alarm::instance().Request_ServerTime({});
+    GameData::SetStringInfoTable(R"([{"Index":200023,"Value":"{1}"}])");
+    Add("ui_lobby/mission")->Get<MissionUI>()->Enter(&info, {});
+    stage.Advance(0.5);
+    const auto tip = At("tip")->Get<UILabelEx>();
+    EXPECT_EQ(tip->text, "2024-05-01 21:00");
+    Tap("head/weekly");
+    EXPECT_EQ(tip->text, "2024-05-05 21:00") << "Monday there";
+    Date::Set({});
     stage.TakeLog();
 }
 
