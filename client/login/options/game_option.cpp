@@ -55,8 +55,9 @@ float Part(int percent) { return static_cast<float>(percent) / 100; }
 std::string TurningKey() { return "Turning " + MyInfo::Instance().UKey; }
 
 // Thumbs and the mouse have their own speeds, and the server has those of the hand that saved last. What this
-// machine remembers holds for both. Until it does, the server's hold for each hand that has played here, and
-// for one that hasn't if they can't be the other's.
+// machine remembers holds for both. Until it does, the server's hold for each hand that has played here, or
+// for both if none has. What thumbs begin with is never the mouse's. What the mouse begins with may be that
+// of thumbs that have played: older accounts have it for both.
 void TakeTurning(GameOption::KeptByServers& options, const GameOption::Turning& saved) {
     const std::vector<int> known = DataUtil::SplitValueBy(Settings::Now().Text(TurningKey()));
     if (known.size() == 4) {
@@ -66,8 +67,8 @@ void TakeTurning(GameOption::KeptByServers& options, const GameOption::Turning& 
     }
     const GameOption::KeptByServers usual;
     const bool thumbs = NHUDFirstSteps::HasPlayed(true), mouse = NHUDFirstSteps::HasPlayed(false);
-    if (thumbs || !(mouse || saved == usual.byMouse)) options.byThumb = saved;
-    if (mouse || !(thumbs || saved == usual.byThumb)) options.byMouse = saved;
+    if (thumbs || (!mouse && saved != usual.byMouse)) options.byThumb = saved;
+    if ((mouse || !thumbs) && saved != usual.byThumb) options.byMouse = saved;
 }
 
 void Remember(const GameOption::KeptByServers& options) {

@@ -57,8 +57,8 @@ TEST(GameOptions, EachHandTurnsAtItsOwnSpeed) {
         Turning saved, byThumb, byMouse;
     } kCases[] = {{false, false, kThumb, kThumb, kMouse},    {false, false, kMouse, kThumb, kMouse},
                   {false, false, kChosen, kChosen, kChosen}, {true, false, kChosen, kChosen, kMouse},
-                  {false, true, kChosen, kThumb, kChosen},   {false, true, kThumb, kThumb, kThumb},
-                  {true, true, kChosen, kChosen, kChosen}};
+                  {false, true, kChosen, kThumb, kChosen},   {false, true, kThumb, kThumb, kMouse},
+                  {true, false, kMouse, kMouse, kMouse},     {true, true, kChosen, kChosen, kChosen}};
     for (const auto& each : kCases) {
         Stage stage;
         MyInfo::Instance().UKey = "anna";
