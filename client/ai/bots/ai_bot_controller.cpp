@@ -65,22 +65,23 @@ void AIBotController::ChangeState(eAIBotState state) {
 void AIBotController::OnUpdate() {
     if (IsOver(botGameMode->phase) && !gamePlayer->IsDead)
         ChangeState(eAIBotState::Dead);  // nobody fights on
-    const bool waits = _nextState == eAIBotState::Attack && IsOffGround();
-    if (_nextState != _curState && !waits) {
+    const bool getsOffFirst = _nextState == eAIBotState::Attack && Climbs();
+    if (_nextState != _curState && !getsOffFirst) {
         LeaveState();
         _curState = _nextState;
         EnterState();
     }
-    const bool climbs = _navAgent->OnLink() && _navAgent->crossesLinks;
-    if (_curState == eAIBotState::Move && !climbs && (_navAgent->RemainingDistance() <= 3 || IsHeldUp()))
+    if (_curState == eAIBotState::Move && !Climbs() && (_navAgent->RemainingDistance() <= 3 || IsHeldUp()))
         FindNextMoveTarget();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
     if (!_navAgent->Enabled()) return;
     _navAgent->speed = levelTable.RunMoveSpeed;
-    gamePlayer->SetGoalPos(climbs ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity);
+    gamePlayer->SetGoalPos(Climbs() ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity);
 }
 
 // ---- ladders ----
+
+bool AIBotController::Climbs() const { return _navAgent->crossesLinks && _navAgent->OnLink(); }
 
 AIBotController::Ladder AIBotController::LadderAhead() const {
     const auto link = _navAgent->NextLink();
@@ -100,15 +101,6 @@ glm::vec3 AIBotController::OnLadder() {
     const float over = glm::distance(edge, top), whole = height + over, way = part * whole;
     _navAgent->speed = QivData::Gait::kClimbs * glm::distance(foot, top) / whole;
     return way < height ? Lerp(rungs, edge, way / height) : Lerp(edge, top, (way - height) / over);
-}
-
-// Whom he sees from there he fights on the ground.
-bool AIBotController::IsOffGround() const {
-    constexpr float kStep = 0.3f;
-    if (!_navAgent->Enabled() || !_navAgent->OnLink()) return false;
-    const auto [foot, top] = LadderAhead();
-    const glm::vec3 place = _navAgent->NextPosition();
-    return glm::distance(place, foot) > kStep && glm::distance(place, top) > kStep;
 }
 
 // Before he gets on and while he climbs he looks around for those who are near. Else he faces the rungs.

@@ -36,8 +36,8 @@ private:
         glm::vec3 foot, top;
     };
     Ladder LadderAhead() const;
+    bool Climbs() const;
     glm::vec3 OnLadder();
-    bool IsOffGround() const;
     void LookBack();
 
     void OnFire(bool checkTarget);

@@ -175,7 +175,7 @@ private:
     void MoveLegs(float deltaTime, const glm::vec3& velocity);
     void OnFootSound(bool isLeft);
     void FadeBeforeEyes();
-    void ClimbLadders();
+    void ClimbLadders(const glm::vec3& velocity);
     void PlayClimbing(float speed);
     void Drop(float deltaTime);
     bool HasRoomToFall(const glm::vec3& way) const;

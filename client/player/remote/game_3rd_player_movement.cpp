@@ -102,7 +102,8 @@ void Game3rdPlayer::Update(float deltaTime) {
     if (IsDead) return Drop(deltaTime);
     if (const auto place = _standsAt; place && !HasJustCome()) SetGoalPos(*place, glm::vec3(0));
     const bool isFresh = World::now->clock.real < m_nLastTime + _reach + kLate;
-    MoveLegs(deltaTime, isFresh ? m_vVel : glm::vec3(0));
+    const glm::vec3 velocity = isFresh ? m_vVel : glm::vec3(0);
+    MoveLegs(deltaTime, velocity);
     if (isFresh) {
         const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
         m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, std::clamp(deltaTime * 40, 0.05f, 0.3f));
@@ -114,11 +115,11 @@ void Game3rdPlayer::Update(float deltaTime) {
     }
     _wasUpdated = true;
 
-    const bool isMoving = isFresh && std::hypot(m_vVel.x, m_vVel.z) > 0.05f;
+    const bool isMoving = std::hypot(velocity.x, velocity.z) > 0.05f;
     if (!isMoving) m_vOldPos = m_vCurPos;
     m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > 1;
     PlaySound(deltaTime, isMoving);
-    ClimbLadders();
+    ClimbLadders(velocity);
 }
 
 // A mate who stands close hides nothing: neither his back nor the arms and the gun that he holds past one's
@@ -140,9 +141,9 @@ void Game3rdPlayer::FadeBeforeEyes() {
 }
 
 // Hands and feet on the rungs, and the gun away.
-void Game3rdPlayer::ClimbLadders() {
+void Game3rdPlayer::ClimbLadders(const glm::vec3& velocity) {
     constexpr float kClimbs = 1, kFlies = 8;  // a second; who goes aside has got off
-    const float aside = std::hypot(m_vVel.x, m_vVel.z), speed = std::abs(m_vVel.y);
+    const float aside = std::hypot(velocity.x, velocity.z), speed = std::abs(velocity.y);
     const bool rises = speed > std::max(aside, kClimbs);
     const glm::vec3 knees = m_vCurPos + glm::vec3(0, 0.5f, 0);
     const auto stands = [&] {
@@ -151,7 +152,7 @@ void Game3rdPlayer::ClimbLadders() {
     const bool holds = _climbs && aside < kClimbs && !stands();
     const auto* const ladder = speed < kFlies && (rises || holds) ? LadderTrigger::At(knees) : nullptr;
     const bool climbs = ladder != nullptr;
-    if (climbs) PlayClimbing(rises ? m_vVel.y : 0);
+    if (climbs) PlayClimbing(rises ? velocity.y : 0);
     if (climbs && gv_Viewer && gv_Viewer->gv_CharacterModel)
         gv_Viewer->gv_CharacterModel->TurnBody(ladder->Rungs());
     if (std::exchange(_climbs, climbs) == climbs) return;
@@ -186,14 +187,16 @@ void Game3rdPlayer::PlaySound(float deltaTime, bool isMoving) {
     OnFootSound(!std::exchange(_isLeftFoot, !_isLeftFoot));
 }
 
-// Both the clock above and the clips put feet down: what comes close together is one step.
+// Both the clock above and the clips put feet down: what comes close together is one step. Who ducks or aims
+// is as fast on a ladder as others, but silent there, too.
 void Game3rdPlayer::OnFootSound(bool isLeft) {
     constexpr double kOneStep = 0.15;
     _curMoveSoundTime = 0;
     const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
     const double now = World::now->clock.game;
-    const bool runs = glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
-    if (IsMine() || !(runs || _climbs) || now - _lastStepTime < kOneStep) return;
+    const bool isHeard = _climbs ? PoseState == CharPoseState::Pose_Stand
+                                 : glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
+    if (IsMine() || !isHeard || now - _lastStepTime < kOneStep) return;
     _lastStepTime = now;
     const std::string sound = _climbs ? FootSoundOn("metal", isLeft) : FootSoundAt(GetPos(), isLeft);
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);

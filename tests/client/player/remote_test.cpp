@@ -100,6 +100,13 @@ struct OtherPlayers : testing::Test {
     void Pass(double seconds) {
         for (; seconds > 0.001; seconds -= 0.02) stage.Frames(1), other.Update(0.02f);
     }
+    static void RaiseLadder() {
+        const auto ladder = Create("ladder");
+        ladder->SetPosition({0, 4, 0});
+        const auto zone = ladder->Add<BoxCollider>();
+        zone->size = {2, 8, 2}, zone->trigger = true;
+        ladder->Add<LadderTrigger>();
+    }
 };
 
 TEST_F(OtherPlayers, FollowWhatTheServerTells) {
@@ -214,11 +221,7 @@ TEST_F(OtherPlayers, ArriveHoweverSlowTheFramesAre) {
 TEST_F(OtherPlayers, PutTheirGunAwayOnALadder) {
     Appear();
     Pass(0.3);
-    const auto ladder = Create("ladder");
-    ladder->SetPosition({0, 4, 0});
-    const auto zone = ladder->Add<BoxCollider>();
-    zone->size = {2, 8, 2}, zone->trigger = true;
-    ladder->Add<LadderTrigger>();
+    RaiseLadder();
     const auto shows = [&] { return other.Viewer().gv_WeaponModel()->Renderers().at(0)->Enabled(); };
     EXPECT_TRUE(shows());
     other.SetGoalPos({0, 1, 0}, {0, 6, 0}), Pass(0.1);
@@ -374,6 +377,33 @@ TEST_F(OtherPlayers, AreHeardToReloadOnlyAsLongAsTheyDo) {
     other.OnDie({0, 0, 5}, kRifle, 0);
     Pass(0.1);
     EXPECT_FALSE(isHeard());
+}
+
+// His own rungs are silent, too, while he ducks or aims.
+TEST_F(OtherPlayers, AreHeardOnALadderWhileTheyClimbAndDontSneak) {
+    Appear();
+    Pass(0.3);
+    RaiseLadder();
+    for (const char* rung : {"left01", "left02", "left03"})
+        const_cast<Bundle&>(Bundle::BuiltIn())
+            .Add(std::string("sound_footstep_metal_run_") + rung,
+                 std::make_shared<Sound>(rung, 44100, 1, std::vector<std::int16_t>(44100)));
+    QivModelObject& figure = *other.Viewer().gv_CharacterModel;
+    using enum CharPoseState;
+    int heard = 0;
+    for (const auto& [pose, steps] : {std::pair(Pose_Sit, 0), {Pose_Walk, 0}, {Pose_Stand, 1}}) {
+        other.SetPoseState(pose);
+        other.SetGoalPos(other.GetPos() + glm::vec3(0, 0.6f, 0), {0, 6, 0}), Pass(0.1);
+        figure._OnModelKeyFunc(figure, KeyType::GV_FootL);
+        heard += steps;
+        EXPECT_EQ(std::ranges::count_if(World::now->FindAll<AudioSource>(),
+                                        [](const auto& source) { return bool(source->clip); }),
+                  heard)
+            << static_cast<int>(pose);
+    }
+    EXPECT_EQ(other.Body().speed, 1);
+    Pass(1);
+    EXPECT_EQ(other.Body().speed, 0) << "his line has broken: he hangs there, and steps no more";
 }
 
 TEST_F(OtherPlayers, AreHeardOnceByWhoLooksThroughTheirEyes) {
