@@ -13,10 +13,10 @@ namespace host {
 // than stairs, has to be climbed.
 double TimeBetween(const glm::vec3& from, const glm::vec3& to) {
     using QivData::Gait;
-    constexpr float kRuns = Gait::kFastest * 1.16f, kJumps = Gait::kJumps + 0.2f;  // and a little more
+    constexpr float kFast = Gait::kFastest * 1.16f, kHigh = Gait::kJumps + 0.2f;  // and a little more
     const glm::vec3 way = to - from;
     const float up = std::max(way.y, 0.0f), flat = std::hypot(way.x, way.z);
-    return std::hypot(flat, up / 2) / kRuns + std::max(up - flat - kJumps, 0.0f) / Gait::kClimbs;
+    return std::hypot(flat, up / 2) / kFast + std::max(up - flat - kHigh, 0.0f) / Gait::kClimbs;
 }
 
 // His client puts him there as soon as it hears of it.

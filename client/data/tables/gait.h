@@ -5,15 +5,16 @@
 
 namespace QivData {
 
+// In units, and units a second, for whoever carries no weight.
 struct Gait {
-    // What he gains of speed in a second, and how friction ends that on the ground. In a jump only a limit
-    // does.
-    static constexpr float kGains = 50, kHurries = 0.52f, kFriction = 10, kLeaps = 10.8f;
+    // In a second on the ground he gains kGains * (1 + kHurries), and loses kFriction times what he has.
+    static constexpr float kGains = 50, kHurries = 0.52f, kFriction = 10;
+    static constexpr float kRuns = kGains * (1 + kHurries) / kFriction;  // where the two are even
 
-    static constexpr float kRuns = kGains * (1 + kHurries) / kFriction;  // units a second
-    static constexpr float kFastest = std::max(kRuns, kLeaps);  // the same, without a weapon's weight
-    static constexpr float kClimbs = 6;                         // the same, on a ladder
-    static constexpr float kJumps = 3.3f;                       // units high
+    static constexpr float kLeaps = 10.8f;  // ahead, in a jump
+    static constexpr float kFastest = std::max(kRuns, kLeaps);
+    static constexpr float kClimbs = 6;    // on a ladder
+    static constexpr float kJumps = 3.3f;  // high
 };
 
 }  // namespace QivData

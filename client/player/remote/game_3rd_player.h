@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "client/data/tables/gait.h"
 #include "client/player/hit_box.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/player/weapons/weapon_info.h"
@@ -145,8 +146,8 @@ public:
     // How far round `vDir` is to the right of `vForward`, in degrees up to 360. Both lie flat.
     static float GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vDir);
 
-    // Slower feet are not heard. Who runs makes 7.6 a second, who walks half of that.
-    static constexpr float MIN_MOVE_VELOCITY = 6;
+    // Slower feet are not heard: those of who walks, half as fast as one runs.
+    static constexpr float MIN_MOVE_VELOCITY = 0.8f * QivData::Gait::kRuns;
 
 protected:
     static constexpr float _MOVESOUNDGAP = 0.25f;  // between two steps, in seconds
