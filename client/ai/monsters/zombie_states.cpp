@@ -13,6 +13,7 @@
 #include "engine/core/random.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
+#include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -349,12 +350,19 @@ void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
     Agent().stopped = true;
     _subject->SetEnalbeNaveMeshAgent(false);
     _subject->Dead();
+    constexpr glm::vec3 kUp(0, 1, 0);
+    const engine::Hit ground =
+        CastRay(_subject->GetPos() + kUp, -kUp, 3, World::now->layers.Mask({"Character_Collider"}));
+    _lies = FromTo(kUp, ground ? ground.normal : kUp) * Agent().Owner().Global().rotation;
 }
 
 void DeadZomebieState::Update(const PlayerList& /*playerList*/) {
-    constexpr double kLies = 4, kFades = 0.8;  // in seconds
-    if (const double left = kLies - SinceEntered(); left < kFades && _subject->_modelObj)
-        _subject->_modelObj->SetOpacity(Clamp01(static_cast<float>(left / kFades)));
+    constexpr double kFalls = 0.9, kLies = 4, kFades = 0.8;  // in seconds
+    if (const auto model = _subject->_modelObj) {
+        const auto part = static_cast<float>(SinceEntered() / kFalls);
+        model->Owner().SetRotation(Slerp(Agent().Owner().Global().rotation, _lies, Clamp01(part)));
+        model->SetOpacity(Clamp01(static_cast<float>((kLies - SinceEntered()) / kFades)));
+    }
     if (SinceEntered() > kLies) _subject->Destroy();
 }
 

@@ -4,6 +4,7 @@
 // decides; its decision comes back to it as a record, and until then the state waits.
 #pragma once
 
+#include <glm/gtc/quaternion.hpp>
 #include <glm/vec3.hpp>
 #include <optional>
 
@@ -163,6 +164,9 @@ class DeadZomebieState : public BaseZombieState {
 public:
     void Enter(NPC& npc, const Sync& sync) override;
     void Update(const PlayerList& playerList) override;
+
+private:
+    glm::quat _lies{1, 0, 0, 0};  // along the ground, or half of it would be inside the stairs
 };
 
 // ---- the boss ----

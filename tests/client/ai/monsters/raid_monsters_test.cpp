@@ -309,6 +309,19 @@ TEST_F(RaidMonsters, NeverLeapOnTheScreen) {
     EXPECT_EQ(PlaceOf(monster), falls);
 }
 
+TEST_F(RaidMonsters, LieOnStairsNotInsideThem) {
+    auto& monster = Begin(kDrifter, {{0, 0, 38}});
+    const auto slope = Create("stairs");
+    slope->layer = stage.world.layers.Number("Character_Collider");
+    slope->SetGlobal({monster.GetPos(), FromAngles({30, 0, 10}), glm::vec3(1)});
+    slope->Add<BoxCollider>()->size = {10, 0.2f, 10};
+    const glm::vec3 up(0, 1, 0);
+    monster.UpdateDead();
+    Run(1);
+    EXPECT_LT(AngleBetween(monster._modelObj->Owner().Global().rotation * up, slope->Global().rotation * up),
+              1);
+}
+
 TEST_F(RaidMonsters, GoRoundAWallToStrikeWhoStandsBehindIt) {
     const auto wall = Create("wall");
     wall->layer = stage.world.layers.Number("WorldModel");
