@@ -11,7 +11,9 @@ namespace engine {
 
 float Glide::Next() {
     constexpr float kSlows = 4, kStands = 20;  // a second, units a second
-    const auto frame = static_cast<float>(World::now->clock.delta);
+    const Clock& clock = World::now->clock;
+    if (std::exchange(frame_, clock.frame) + 1 < clock.frame) Stop();  // it was closed meanwhile
+    const auto frame = static_cast<float>(clock.delta);
     if (frame <= 0) return 0;
     const float way = std::exchange(dragged_, 0.0f);
     const auto isDown = [](const auto& finger) { return finger.phase != Touch::Phase::Up; };
