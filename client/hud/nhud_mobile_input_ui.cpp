@@ -42,10 +42,14 @@ REGISTER_COMPONENT(DelayFire)
 namespace {
 
 glm::vec2 Finger() { return Screen::Now().ToPlace(Cause::Now().position); }
+glm::vec2 CameDown() { return Screen::Now().ToPlace(Cause::Now().from); }
 
 void Grow(const Ref<TouchArea>& button, bool grows) {
     if (const auto tween = button ? button->Owner().Get<ScaleTween>() : nullptr) tween->Play(grows);
 }
+
+// The finger was there before what it touches, see Ui::TakeUp: it looks around, and wants no shot.
+bool CameBefore() { return Cause::Now().position != Cause::Now().from; }
 
 const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->WantedWeaponInfo() : nullptr; }
 
@@ -88,8 +92,8 @@ class FixedPositionHandler : public FireButtonHandler {  // it gives way a littl
 public:
     using FireButtonHandler::FireButtonHandler;
     bool IsMeant() const override {  // not if another button is nearer, which he has missed
-        return glm::length(Way()) <= kNear &&
-               Ui::now->At(Cause::Now().position, kNear * Screen::Now().PixelsPerUnit()) == _button;
+        return glm::distance(CameDown(), Home()) <= kNear &&
+               Ui::now->At(Cause::Now().from, kNear * Screen::Now().PixelsPerUnit()) == _button;
     }
     bool OnClickEvent() override {
         if (!IsMeant()) return false;
@@ -181,12 +185,12 @@ void NHUDMobileInputUI::OnFrame() {
         if (part) part->alpha = byFinger ? 1 : 0;
     for (const auto& part : OnlyKeys)
         if (part) part->alpha = byFinger ? 0 : 1;
+    for (const auto& area : {MoveInput, AimInput, FireBtn}) Ui::now->TakeUp(area);
 }
 
 void NHUDMobileInputUI::Show() {
     NHUDBase::Show();
     ClearAimDelta();
-    CentreStick();
     Switch(_openChatButton, false);
     Switch(_changeChatTargetButton, false);
 }
@@ -199,9 +203,8 @@ void NHUDMobileInputUI::Hide() {
 void NHUDMobileInputUI::ShowLiveUI() {
     Switch(inputRoot, true);
     Switch(commonRoot, true);
-    CentreStick();
     OnFireEnd();
-    ClearAimDelta();  // of a dead man's thumb, as the next three
+    ClearAimDelta();  // of a dead man's thumb, as the next three; the stick goes on as it is held
     _fireFinger.reset(), _buttonFinger.reset();
     ButtonKeyCode = _nextKeyCode = 0;
     ForgetShot();
@@ -223,17 +226,20 @@ void NHUDMobileInputUI::CentreStick() {
 }
 
 void NHUDMobileInputUI::OnMovePress() {
-    if (_isMoveDragging) Ui::now->EndIfStill(_currTouchID);
+    if (_isMoveDragging) Ui::now->EndIfLeft(_currTouchID);
     if (std::exchange(_isMoveDragging, true)) return;
     _currTouchID = Cause::Now().touch;
-    _startMovePos = Finger();
+    _startMovePos = CameDown();
     OnMoveDrag();
 }
 
 // A thumb that rests trembles. That is no step: it would break off what he does with the bomb.
 void NHUDMobileInputUI::OnMoveDrag() {
     constexpr float kRests = 10;  // units
-    if (Cause::Now().touch != _currTouchID) return;
+    const Cause& cause = Cause::Now();
+    const bool isAnother = _isMoveDragging && cause.touch != _currTouchID;
+    if (isAnother && glm::distance(Finger(), CameDown()) > kRests) return OnMovePress();
+    if (cause.touch != _currTouchID) return;
     const glm::vec2 way = Finger() - _startMovePos;
     const float length = glm::length(way);
     const glm::vec2 direction = length > 0 ? way / length : glm::vec2(0);
@@ -254,7 +260,8 @@ void NHUDMobileInputUI::OnMoveRelease() {
 // ---- turning the view: every thumb adds its way ----
 
 void NHUDMobileInputUI::OnAimClick() {
-    if (_buttonFinger && _fireBtnHandler->IsMeant()) Ui::now->EndIfStill(*_buttonFinger);
+    if (CameBefore()) return;
+    if (_buttonFinger && _fireBtnHandler->IsMeant()) Ui::now->EndIfLeft(*_buttonFinger);
     if (_buttonFinger || !_fireBtnHandler->OnClickEvent()) return;
     _buttonFinger = Cause::Now().touch;
     if (_fireBtnHandler->Fires()) OnFirePress();
@@ -268,6 +275,7 @@ void NHUDMobileInputUI::OnAimDragStart() {
 // The view follows half a pixel behind a finger: a thumb that rests trembles.
 void NHUDMobileInputUI::OnAimDrag() {
     constexpr float kSlack = 0.5f;
+    StayOnFire();
     const Cause& cause = Cause::Now();
     if (_buttonFinger == cause.touch) _fireBtnHandler->OnDragEvent();
     const glm::vec2 before = cause.position - cause.moved;
@@ -285,6 +293,7 @@ void NHUDMobileInputUI::OnAimDrag() {
 void NHUDMobileInputUI::OnAimDragEnd() { _followed.erase(Cause::Now().touch); }
 
 void NHUDMobileInputUI::OnAimRelease() {
+    StayOnFire();
     OnFireRelease();
     if (_buttonFinger != Cause::Now().touch) return;
     _buttonFinger.reset();
@@ -300,8 +309,19 @@ void NHUDMobileInputUI::SetFire(bool isFire) {
 
 // What a finger begins ends with it, whatever the hands hold by then. A palm may brush the button meanwhile.
 void NHUDMobileInputUI::OnFirePress() {
-    if (_fireFinger) Ui::now->EndIfStill(*_fireFinger);
-    if (_fireFinger) return;
+    if (_fireFinger) Ui::now->EndIfLeft(*_fireFinger);
+    if (!_fireFinger && !CameBefore()) BeginFire();
+}
+
+// Another finger that is still there wants to fire: a palm only brushes.
+void NHUDMobileInputUI::StayOnFire() {
+    if (!_fireFinger || _fireFinger == Cause::Now().touch) return;
+    if (Cause::Sender<TouchArea>() != FireBtn && !_fireBtnHandler->IsMeant()) return;
+    Ui::now->EndIfLeft(*_fireFinger);
+    if (!_fireFinger) BeginFire();
+}
+
+void NHUDMobileInputUI::BeginFire() {
     _fireFinger = _buttonFinger = Cause::Now().touch;
     const auto delayed = Delayed();
     if (!MyWeapon() || (delayed && delayed->OnPressFire())) return;

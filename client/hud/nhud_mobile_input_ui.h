@@ -83,6 +83,8 @@ private:
     void OnAimRelease();
     void OnFirePress();
     void OnFireRelease();
+    void StayOnFire();
+    void BeginFire();
     engine::Ref<DelayFire> Delayed() const;
     void ForgetShot();  // that would go off when the button is let go
     void OnInfoBtnPress(bool pressed);

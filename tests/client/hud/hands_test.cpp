@@ -189,12 +189,73 @@ TEST_F(Thumbs, EndWhereAnotherFingerComesThoughNobodySaysThatTheyHaveLeft) {
         stage.Touch(2, Down, fire), stage.Touch(2, Moved, left);
         stage.Advance(1);
         thumbs->IsCancelFire = false;  // the player has heard it
-        stage.Touch(3, Down, PlaceOf("base")), stage.Touch(4, Down, next);
-        EXPECT_TRUE(thumbs->IsFire && thumbs->IsCancelFire) << "a pull of its own";
+        stage.Touch(3, Down, stick), stage.Touch(4, Down, next);
+        if (left == next) EXPECT_TRUE(thumbs->IsFire && thumbs->IsCancelFire) << "a pull of its own, at once";
+        stage.Advance(0.3);  // elsewhere it may be a palm, unless it stays
+        stage.Touch(3, Moved, stick + glm::vec2(90, 0)), stage.Touch(4, Moved, next + glm::vec2(1, 0));
+        EXPECT_TRUE(thumbs->IsFire && thumbs->IsCancelFire);
+        EXPECT_EQ(thumbs->_stickDir, glm::vec2(90, 0));
         stage.Touch(3, Up, stick), stage.Touch(4, Up, next);
         EXPECT_FALSE(thumbs->IsFire || thumbs->_stickPower > 0);
         stage.Frames(3);
         EXPECT_TRUE(Controls::Now().Fingers().empty());
+    }
+}
+
+// Some screens say nothing about a finger that lies still.
+TEST_F(Thumbs, RestAsLongAsTheyLikeWhateverElseTouchesTheScreen) {
+    const glm::vec2 stick = PlaceOf("base"), fire = PlaceOf("fire"), ahead = stick + glm::vec2(0, 80),
+                    aimed = fire + glm::vec2(-200, 90);
+    stage.Touch(1, Down, stick), stage.Touch(1, Moved, ahead);
+    stage.Touch(2, Down, fire), stage.Touch(2, Moved, aimed);
+    const glm::vec2 run = thumbs->_stickDir;
+    for (const double stays : {0.06, 1.0}) {  // the ball of the hand
+        stage.Advance(1);
+        stage.Touch(3, Down, stick + glm::vec2(-60, -90)), stage.Touch(4, Down, PlaceOf("look"));
+        stage.Advance(stays);
+        stage.Touch(3, Moved, stick + glm::vec2(-57, -93));
+        stage.Touch(3, Up, stick + glm::vec2(-57, -93)), stage.Touch(4, Up, PlaceOf("look"));
+        EXPECT_EQ(thumbs->_stickDir, run) << stays;
+        EXPECT_TRUE(thumbs->IsFire) << stays;
+    }
+    stage.Advance(1);
+    stage.Touch(4, Down, fire), stage.Advance(0.06), stage.Touch(4, Up, fire);
+    EXPECT_TRUE(thumbs->IsFire);
+
+    stage.Touch(3, Down, stick + glm::vec2(-60, -90)), stage.Touch(4, Down, fire);
+    stage.Advance(0.5);
+    stage.Touch(3, Moved, stick + glm::vec2(0, -90)), stage.Touch(4, Up, fire);
+    EXPECT_FALSE(thumbs->IsFire) << "the first ones seem to have left …";
+    EXPECT_GT(thumbs->_stickDir.x, 50);
+    Turned();
+    stage.Touch(1, Moved, ahead + glm::vec2(0, 1)), stage.Touch(2, Moved, aimed + glm::vec2(2, 0));
+    EXPECT_TRUE(thumbs->IsFire) << "… and go on as soon as they move";
+    EXPECT_LT(Turned().x, 1);
+    EXPECT_EQ(thumbs->_stickDir, run + glm::vec2(0, 1));
+    stage.Touch(3, Moved, stick);
+    EXPECT_EQ(thumbs->_stickDir, run + glm::vec2(0, 1));
+    stage.Touch(1, Up, ahead), stage.Touch(2, Up, aimed);
+    EXPECT_FALSE(thumbs->IsFire || thumbs->_stickPower > 0);
+}
+
+TEST_F(Thumbs, RunOnAsSoonAsHeLivesWithoutHavingToBeLifted) {
+    const glm::vec2 stick = PlaceOf("base"), ahead = stick + glm::vec2(0, 80), fire = PlaceOf("fire");
+    for (const bool isLater : {false, true}) {  // put down while he was dead, or while the map loaded
+        if (isLater) thumbs->ShowObserverUI();
+        stage.Touch(1, Down, stick), stage.Touch(1, Moved, ahead);
+        stage.Touch(2, Down, fire), stage.Touch(2, Moved, fire + glm::vec2(-40, 0));
+        if (!isLater) thumbs->ShowObserverUI();
+        stage.Advance(1);
+        thumbs->Show(), thumbs->ShowLiveUI();
+        stage.Frames(2);
+        EXPECT_NEAR(thumbs->_stickDir.y, 80, 0.1f) << isLater;
+        EXPECT_FALSE(thumbs->IsFire) << "nobody has pressed it yet";
+        EXPECT_EQ(Turned(), glm::vec2(0));
+        stage.Touch(2, Moved, fire + glm::vec2(40, 0));
+        EXPECT_GT(Turned().x, 0) << isLater;
+        EXPECT_FALSE(thumbs->IsFire);
+        stage.Touch(1, Up, ahead), stage.Touch(2, Up, fire);
+        EXPECT_EQ(thumbs->_stickPower, 0);
     }
 }
 
