@@ -75,7 +75,8 @@ bool NHUDUtil::CheckIsAiming() {
         if (hud::Mode()->IsSameTeam(*target, *mine)) return false;
         ShowAimedName(target->playerIndex);
     }
-    if (!_fought.part || _fought.part->ParentCharacterIndex == part->ParentCharacterIndex)
+    if (!_fought.part || _fought.part->ParentCharacterIndex == part->ParentCharacterIndex ||
+        !BallOn(Cameras::Ahead(), Dist))  // whom he fired at before is no longer near
         _fought = {part, part->Owner().Global().Inside(hit.point)};
     return true;
 }
@@ -129,12 +130,11 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     const auto flat = [](const glm::vec3& v) { return glm::vec3(v.x, 0, v.z); };
     const bool isAside = AngleBetween(flat(Cameras::Ahead()), flat(way)) >
                          Cameras::Instance().GetCameraFov(Cameras::CameraType::PvCamera);
-    if (!me.CanAssist()) return true;
     if (hud::IsMode(ModeIndex_AIRaid)) {
         const auto monster = PVE::Manager::Instance().GetLiveNpc(ball->ParentCharacterIndex);
         if (!monster) return false;  // the view would sink with it
         _fought = {ball->Owner().Get<HitBox>()};
-        if (monster->_modelObj && !isAside) me.SetTargetTm(*monster->_modelObj, *ball);
+        if (monster->_modelObj && !isAside && me.CanAssist()) me.SetTargetTm(*monster->_modelObj, *ball);
         return true;
     }
     const auto target = hud::Player(ball->ParentCharacterIndex);
@@ -144,13 +144,15 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     if (hud::Mode()->IsSameTeam(*target, *mine)) return true;
     TargetPlayer = target;
     _fought = {ball->Owner().Get<HitBox>()};
-    if (!isAside) me.SetTargetTm(target, *ball);
+    if (!isAside && me.CanAssist()) me.SetTargetTm(target, *ball);
     return true;
 }
 
 void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::Me();
-    if (!_helps || !me || !_isNear || !_fought.part || !IsThumbOnFire()) return;
+    if (!_helps || !me || !IsThumbOnFire()) return;
+    if (!_isNear) _fought = {};  // he has gone, and the thumb looks for another one
+    if (!_fought.part) return;
     const bool isLeft = hud::OnScreen(_fought.part->Owner().Global().position).x < 0;
     if (delta.x != 0) _refused = isLeft ? delta.x > 0 : delta.x < 0;  // up and down is neither
     if (_refused)

@@ -9,6 +9,7 @@
 #include "client/player/assist_collider.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "engine/input/controls.h"
+#include "engine/physics/collider.h"
 #include "engine/ui/cause.h"
 #include "tests/client/match_kit.h"
 
@@ -328,6 +329,22 @@ TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
     EXPECT_FALSE(board->UiRoot->SwitchedOn() || Hud<NHUDGameMenu>()->IsShown()) << "a phone's way back";
 }
 
+// Somebody whose balls for the thumbs' help are there, as seen from the player's eyes.
+static Ref<SceneObject> Figure(int index, const glm::vec3& place) {
+    const auto figure = Create("figure");
+    figure->SetPosition(GameCameraManager::Eye() + GameCameraManager::Look() * place);
+    for (const auto part : {eHitBoxType::Head, eHitBoxType::Body}) {
+        const auto object = Create("part", figure);
+        object->Add<HitBox>()->type = part;
+        object->Add<BoxCollider>()->size = {0.1f, 0.1f, 0.1f};
+    }
+    HitBoxManager body;
+    body.Init(figure, index, index / 2, 0);
+    AssistColliderManager help;
+    help.Init(index, body);
+    return figure;
+}
+
 // Where everybody fights for himself, those of his own side of the waiting room are enemies as well.
 TEST_F(Match, AThumbThatFiresIsHelpedToFollowWhomOneFights) {
     for (const auto kind : {ModeIndex_TeamDeath, ModeIndex_DeathMatch}) {
@@ -335,15 +352,7 @@ TEST_F(Match, AThumbThatFiresIsHelpedToFollowWhomOneFights) {
         GamePlayer& me = *mode->GetGamePlayer();
         me.SetCurWeapon(Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_1, kRifle, 30, 30, 30));
         for (const int index : {Mate, Foe}) {
-            const auto figure = Create("figure");
-            figure->SetPosition(GameCameraManager::Eye() +
-                                GameCameraManager::Look() * glm::vec3(0.7f, 0, 20));
-            for (const auto part : {eHitBoxType::Head, eHitBoxType::Body})
-                Create("part", figure)->Add<HitBox>()->type = part;
-            HitBoxManager body;
-            body.Init(figure, index, index / 2, 0);
-            AssistColliderManager help;
-            help.Init(index, body);
+            const auto figure = Figure(index, {0.7f, 0, 20});
             me.ClearUnInputTime();
             Hud<NHUDMobileInputUI>()->IsFire = true;
             NHUDUtil::instance()->TargetPlayer = nullptr;
@@ -353,4 +362,22 @@ TEST_F(Match, AThumbThatFiresIsHelpedToFollowWhomOneFights) {
             DestroyNow(figure);
         }
     }
+}
+
+TEST_F(Match, AThumbThatFiresAndTurnsToAnotherOneIsHelpedWithHim) {
+    Begin(ModeIndex_TeamDeath);
+    GamePlayer& me = *mode->GetGamePlayer();
+    me.SetCurWeapon(Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_1, kRifle, 30, 30, 30));
+    const auto first = Figure(Foe, {0.7f, 0, 20}), next = Figure(Foe2, {0.7f, 0, 10});
+    next->SetActive(false);
+    me.ClearUnInputTime();
+    Hud<NHUDMobileInputUI>()->IsFire = true;
+    stage.Frames(3);
+    next->SetActive(true), stage.Frames(3);
+    EXPECT_EQ(NHUDUtil::instance()->TargetPlayer, Who(Foe)) << "not with whoever runs past";
+    first->SetPosition(GameCameraManager::Eye() + GameCameraManager::Look() * glm::vec3(0, 0, -20));
+    stage.Frames(3);
+    NHUDUtil::instance()->CheckDragAssist({5, 0});
+    stage.Frames(3);
+    EXPECT_EQ(NHUDUtil::instance()->TargetPlayer, Who(Foe2));
 }
