@@ -1,6 +1,7 @@
 #include "client/match/camera/game_camera_manager.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -97,6 +98,7 @@ void GameCameraManager::Update() {
                                     " is null Check is Created");
         mode->Update(_pvCamera, _gameCamera);
     }
+    SetNearest();
     const auto watched = currentState == CameraState::ObservePV ? PlayerOf(currentPlayer) : nullptr;
     if (!watched) return;
     const glm::vec3 way = (watched->GetPos() - pvObserveObject->Global().position) * glm::vec3(1, 0, 1);
@@ -152,6 +154,18 @@ void GameCameraManager::SetGameCameraFov(float across) {
     const glm::vec2& screen = Screen::Now().size;
     SetCameraFov(CameraType::GameCamera, glm::degrees(across / std::max(screen.x / screen.y, kNarrow)));
 }
+
+// The farther from his eyes a picture begins, the cleaner are the edges of what is far away: through a scope
+// one sees them. But whoever jumps under a roof must not see through it.
+void GameCameraManager::SetNearest() {
+    constexpr float kNear = 0.06f, kFarthest = 0.15f;
+    if (!_gameCamera) return;
+    const float up = Ahead().y, half = std::tan(glm::radians(_gameCamera->fieldOfView / 2)),
+                rises = up + half * std::sqrt(std::max(1 - up * up, 0.0f));  // the picture's edge, in a metre
+    const float most = std::min(kNear * Define::_DEFAULT_FOV / _gameFov, kFarthest);
+    _gameCamera->nearest = std::max(rises * most > kNear ? kNear / rises : most, kNear);
+}
+
 void GameCameraManager::ResetCameraFov() {
     SetGameCameraFov(Define::_DEFAULT_FOV);
     SetCameraFov(CameraType::PvCamera, Define::DefaultPVFov);

@@ -91,6 +91,7 @@ private:
     void CheckPVObserverKnifeAttack(int blow);
     engine::Routine Shake(std::vector<float> x, std::vector<float> y, float intervalTime);
     const Camera& CameraOf(CameraType type) const;
+    void SetNearest();
 
     std::array<std::unique_ptr<ICameraMode>, static_cast<int>(CameraState::Max)> cameraModes;
     Camera _pvCamera, _gameCamera;

@@ -219,16 +219,22 @@ TEST_F(Feet, TakeAStepAtOnceAndTheEyesFollow) {
 TEST_F(Feet, JumpUnderARoofAndTheEyesStayBelowIt) {
     constexpr float kRoof = 4.5f;
     Box({0, kRoof + 0.5f, 0}, {20, 1, 20});
-    Put({0, kFloor, 0});
     const auto camera = Player().Owner().Find("GameCamera")->Get<Camera>();
-    float highest = 0;  // of what is too near to be drawn
-    Jump();
-    for (int frame = 0; frame < rate; ++frame) {
-        Frame();
-        camera->Owner().SetRotation(FromAngles({-30, 0, 0}));  // he looks up
-        for (const float up : {0.0f, 1.0f})
-            highest = std::max(highest, camera->FromView({0.5f, up, camera->nearest}).y);
-    }
-    EXPECT_GT(highest, kRoof - 0.2f);
-    EXPECT_LT(highest, kRoof);
+    for (const float zoom : {1.0f, 5.0f})
+        for (const float up : {0.0f, 30.0f, 85.0f}) {
+            SCOPED_TRACE(testing::Message() << "magnified " << zoom << " times, " << up << " degrees up");
+            Cameras::Instance().SetGameCameraFov(Define::_DEFAULT_FOV / zoom);
+            Player().Face({1, 0, 0, 0});
+            Player().UpdateRotation(0, -glm::radians(up), 0);
+            Put({0, kFloor, 0});
+            float highest = 0;  // of what is too near to be drawn
+            Jump();
+            for (int frame = 0; frame < rate; ++frame) {
+                Frame();
+                for (const float edge : {0.0f, 1.0f})
+                    highest = std::max(highest, camera->FromView({0.5f, edge, camera->nearest}).y);
+            }
+            EXPECT_GT(highest, kRoof - 0.2f);
+            EXPECT_LT(highest, kRoof) << camera->nearest;
+        }
 }
