@@ -9,9 +9,11 @@
 #include "client/hud/nhud_notice.h"
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
+#include "client/player/input/match_keys.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/social/chat/chatting_manager.h"
 #include "client/social/chat/lobby_chat_hub.h"
+#include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -58,7 +60,13 @@ void NHUDChatting::ShowChatting() {
     ComeToFront();
     Switch(NormalVIewObject, true);
     Switch(_ChatArea, true);
-    if (_TextInput) _TextInput->Focus();
+    if (_TextInput) {
+        constexpr int kWrite = 110318, kWriteOrGoOn = 110682;
+        _TextInput->hint = Controls::Now().byFinger ? UILabelEx::GetString(kWrite)
+                                                    : Format(UILabelEx::GetString(kWriteOrGoOn),
+                                                             NameOfKey(keys::Return));  // on an empty line
+        _TextInput->Focus();
+    }
     openTime = World::now->clock.real;
     isChattingShow = true;
 }
