@@ -19,9 +19,11 @@ namespace engine {
 template <class T, auto kKey>
 class Aimed {
 public:
-    // From now on the row shows this, or nothing.
+    // From now on the row shows this, or nothing. What a touch brings, like a list's next page, is meant at
+    // once.
     void Set(const T* thing) {
-        if (!thing) return shown_.clear();
+        if (!thing || Cause::Now().sender) shown_.clear();
+        if (!thing) return;
         const double now = World::now->clock.real;
         if (!shown_.empty() && shown_.back().thing.*kKey == thing->*kKey) {
             shown_.back().thing = *thing;

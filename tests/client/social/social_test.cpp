@@ -350,6 +350,16 @@ TEST_F(Mail, PagesFollowTheirMails) {
     stage.TakeLog();
 }
 
+TEST_F(Mail, WhoTurnsAPageMeansWhatComesThere) {
+    Open<MailBoxUI>("ui_lobby/mail_new");
+    stage.Tap(At("numbers/2 2")->Get<Button>());
+    stage.Frames(2);
+    stage.Tap(At("itemRows/row1/item")->Get<Button>());
+    stage.Frames(2);
+    EXPECT_EQ(Sent("ANS_TAKE_MAILBOX"), Lines{R"({"UKey":"me","H":0,"UID":4,"MT":0})"});
+    stage.TakeLog();
+}
+
 TEST_F(Mail, AnItemIsTakenOnce) {
     Open<MailBoxUI>("ui_lobby/mail_new");
     Tap("itemRows/row1/item");
