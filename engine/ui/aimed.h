@@ -30,21 +30,23 @@ public:
             return;
         }
         while (shown_.size() > 1 && now - shown_[1].since > kRest) shown_.erase(shown_.begin());
-        constexpr double kAlways = -std::numeric_limits<double>::infinity();
-        shown_.push_back({*thing, shown_.empty() ? kAlways : now});
+        double since = shown_.empty() ? kLongAgo : now;
+        // Whoever deals with one after the other expects the next one there.
+        if (!shown_.empty() && now - shown_.back().touched < kRest) since = shown_.back().touched;
+        shown_.push_back({*thing, since});
     }
 
     const T* Shown() const { return shown_.empty() ? nullptr : &shown_.back().thing; }
 
     // For the handler of a touch. None if nobody can tell: the finger has rested there while another thing
-    // came, or it goes on to tap where what it meant has been dealt with.
+    // came, or has tapped twice, and the first time has dealt with it.
     std::optional<T> Meant() {
-        const double aimed = Cause::Now().aimed;
+        const double aimed = Cause::Now().aimed, now = World::now->clock.real;
         for (std::size_t i = shown_.size(); i-- > 0;) {
             if (shown_[i].since > aimed) continue;
-            const bool isDealtWith = std::exchange(shown_[i].isTouched, true);
+            const bool isDealtWith = std::exchange(shown_[i].touched, now) != kLongAgo;
             const bool isGone = i + 1 < shown_.size();
-            const bool isLate = isGone && World::now->clock.real - shown_[i + 1].since > kRest;
+            const bool isLate = isGone && now - shown_[i + 1].since > kRest;
             if (isGone && (isDealtWith || isLate)) break;
             return shown_[i].thing;
         }
@@ -53,11 +55,11 @@ public:
 
 private:
     static constexpr double kRest = 0.5;  // seconds: no tap takes so long
+    static constexpr double kLongAgo = -std::numeric_limits<double>::infinity();
 
     struct Entry {
         T thing;
-        double since;  // real time
-        bool isTouched = false;
+        double since, touched = kLongAgo;  // real time
     };
     std::vector<Entry> shown_;  // now, and shortly before
 };
