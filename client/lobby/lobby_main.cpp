@@ -89,6 +89,7 @@ void LobbyMain::OnFrame() {
     // It would be closed by a page that is on its way, and would close what he has open.
     if (!lobby || (Ui::now && Ui::now->blocked) || lobby->uiContentsLoader->IsOpenPopup()) return;
     if (MatchFinder::Instance().Arrives()) return OnClickUiBtn_QuickPlay();
+    if (PopupManager::IsShowingPopup()) return;  // he answers first
     auto& events = OpenEventManager::Instance();
     if (events.isNewDay) return events.InitOpenEvent();
     if (myTotalExp == MyInfo::Instance().CurExp) return;

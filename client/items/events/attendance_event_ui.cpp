@@ -168,6 +168,7 @@ bool AttendanceEventUI::Show() {
 }
 
 void AttendanceEventUI::ShowDays() {
+    Data().NoteLook();
     const auto weekly = Data().GetweeklyEventData();
     _tabUIList[0]->InitProduct(weekly, _checkPopup);
     _tabUIList[1]->InitProduct(Data().GetAccumulateEventData(), _checkPopup);

@@ -56,7 +56,7 @@ class AttendanceEvent : public ILobbyEvent {
     void OpenEvent() override {
         auto& attendance = AttendanceEventDataHandler::Instance();
         const auto known = [this, &attendance] {
-            if (attendance.isCollectibleEvent())
+            if (attendance.IsNews())
                 OpenPopup(eLoadContents::attendanceEventPopup);
             else
                 CloseEvent();

@@ -5,6 +5,7 @@
 #include "client/core/ui/common_popup.h"
 #include "client/core/ui/dialog_popup.h"
 #include "client/core/ui/ignore_ui_event_manager.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
@@ -258,10 +259,16 @@ TEST_F(Road, WhatAMatchBringsLateShowsInTheLobby) {
     EXPECT_EQ(asked(), 1);
 
     servers.sent.clear();
+    const auto gifts = [&] {
+        return std::ranges::count(servers.sent, "FUNC_ANS_USER_BLOB_DATA", &HubStandIn::Sent::method);
+    };
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, "", "Leave?", {}, {});
     servers.Push("LobbyHub", "SYNC_NEW_MISSION_DATA", R"({"MD":[]})");
     stage.Advance(1);
-    EXPECT_EQ(std::ranges::count(servers.sent, "FUNC_ANS_USER_BLOB_DATA", &HubStandIn::Sent::method), 1)
-        << "midnight: the new day's gifts are asked for at once";
+    EXPECT_EQ(gifts(), 0) << "they would come behind the question, or in its place";
+    PopupManager::HideCommomPopup();
+    stage.Advance(1);
+    EXPECT_EQ(gifts(), 1) << "midnight: the new day's gifts are asked for at once";
 }
 
 // Pages lie on each other as their arguments say.

@@ -85,6 +85,11 @@ TEST_F(DailyRewards, WhoClaimsYesterdaysAfterMidnightSeesTheNewDay) {
     Tap("day3/claim");
     stage.Advance(0.2);
     EXPECT_TRUE(Shows("day4/today") && Shows("day3/coin"));
+    EXPECT_FALSE(Data().IsNews()) << "the page would open again once he has closed it";
+    servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-02 00:00:01"})";
+    Data().SendEventList({});
+    stage.Frames(4);
+    EXPECT_TRUE(Data().IsNews());
     stage.TakeLog();
 }
 
