@@ -11,8 +11,8 @@
 
 namespace engine {
 
-FIELDS(NavAgent, void, speed, acceleration, turning, stoppingDistance, radius, height, stopped, moves, turns,
-       avoids, areas, crossesLinks)
+FIELDS(NavAgent, void, speed, acceleration, turning, stoppingDistance, radius, height, room, stopped, moves,
+       turns, avoids, areas, crossesLinks)
 REGISTER_COMPONENT(NavAgent)
 
 void NavAgent::OnSwitchedOn() {
@@ -62,16 +62,26 @@ void NavAgent::TakeSideFrom(const glm::vec3& start, const glm::vec3& goal) {
     path_ = std::move(joined);
 }
 
-// A path leads close round corners: there it makes a wider turn, in narrow places through their middle.
+// A path leads close round corners. Where nothing else stands in the way it makes a wider turn there, in
+// narrow places through their middle.
 void NavAgent::KeepOffEdges() {
     if (room <= 0) return;
+    const NavMesh* const mesh = Walkers::Now().Mesh();
     const auto corners = path_.corners;
-    const auto flat = [](const glm::vec3& way) { return Normalised(glm::vec3(way.x, 0, way.z)); };
+    const auto flat = [](const glm::vec3& way) { return glm::vec3(way.x, 0, way.z); };
     for (std::size_t i = 1; i + 1 < corners.size(); ++i) {
         if (path_.links.contains(i) || path_.links.contains(i - 1)) continue;
-        const glm::vec3 off = flat(flat(corners[i] - corners[i - 1]) + flat(corners[i] - corners[i + 1]));
-        const glm::vec3 far = WalkStraight(corners[i], corners[i] + off * (2 * room));
-        path_.corners[i] = WalkStraight(corners[i], (corners[i] + far) / 2.0f);
+        const glm::vec3 &corner = corners[i], &next = corners[i + 1];
+        const glm::vec3 here = flat(corner - corners[i - 1]), back = flat(corner - next);
+        const float wide = std::min({room, glm::length(here) / 2, glm::length(back) / 2});
+        const glm::vec3 off = wide * Normalised(Normalised(here) + Normalised(back));
+        const glm::vec3 middle = (corner + mesh->Walk(corner, corner + 2.0f * off)) / 2.0f;
+        for (const float part : {1.0f, 0.5f}) {
+            const glm::vec3 place = mesh->Walk(corner, corner + part * (middle - corner));
+            if (!mesh->IsOpen(path_.corners[i - 1], place) || !mesh->IsOpen(place, next)) continue;
+            path_.corners[i] = place;
+            break;
+        }
     }
 }
 

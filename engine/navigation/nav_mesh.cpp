@@ -411,6 +411,17 @@ glm::vec3 NavMesh::Walk(const glm::vec3& from, const glm::vec3& to) const {
     return end;
 }
 
+bool NavMesh::IsOpen(const glm::vec3& from, const glm::vec3& to) const {
+    const Inside& inside = Grown();
+    const auto start = inside.Find(from, {walker_.radius, walker_.height, walker_.radius});
+    float part = 0;  // of the way to the first edge
+    glm::vec3 normal;
+    if (start.piece)
+        inside.query->raycast(start.piece, &start.point.x, &to.x, &kAnywhere, &part, &normal.x, nullptr,
+                              nullptr, 0);
+    return part > 1;
+}
+
 // ---- in files ----
 
 // The ground itself, not what was made of it: Detour would believe whatever stands in a file.

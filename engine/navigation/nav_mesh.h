@@ -52,8 +52,10 @@ public:
 
     NavPath FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas = kAllAreas) const;
     std::optional<glm::vec3> Nearest(const glm::vec3& point, float radius) const;
-    // Where one arrives who walks straight from a point of the mesh and slides along its edges.
+    // Where one arrives who walks straight from a point of the mesh and slides along its edges, also round
+    // what is smaller than his way.
     glm::vec3 Walk(const glm::vec3& from, const glm::vec3& to) const;
+    bool IsOpen(const glm::vec3& from, const glm::vec3& to) const;  // no edge is between them
 
     // Nobody walks where these are. Replaces those set before.
     void SetObstacles(const std::vector<Box>& obstacles);

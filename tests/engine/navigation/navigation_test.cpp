@@ -174,6 +174,23 @@ TEST_F(Navigation, WideAgentsPassADoorInItsMiddleAndGetThere) {
     EXPECT_TRUE(Near(At(), {-20, 0, 10}, 0.1f));
 }
 
+// Round the ends of two walls, past a pillar opposite the gap between them.
+TEST_F(Navigation, WideAgentsAreNotHeldUpWhereTheyTurnWide) {
+    Ground yard;
+    yard.Add({-30, -1, -30}, {30, 0, 30});
+    yard.Add({-30, 0, -10}, {5, 5, -8});
+    yard.Add({-30, 0, 8}, {-1, 5, 10});
+    yard.Add({5.5f, 0, -2}, {15, 5, 2});
+    ground->mesh = yard.Build();
+    agent->room = 1.5f;
+    agent->speed = 4;
+    agent->acceleration = 12;
+    agent->Warp({-15, 0, -15});
+    ASSERT_TRUE(agent->SetDestination({-15, 0, 15}));
+    stage.Advance(agent->RemainingDistance() / agent->speed + 0.5f);
+    EXPECT_TRUE(Near(At(), {-15, 0, 15}, 0.1f));
+}
+
 TEST_F(Navigation, AgentsThatWereThrownAsideWalkOnAsBefore) {
     agent->SetDestination({20, 0, -10});
     agent->velocity = {150, 0, 0};
