@@ -71,7 +71,6 @@ public:
         MoveTo(Finger());
         return true;
     }
-    virtual bool Fires() const { return false; }  // at once, when a finger gets it so
     virtual void OnDragEvent() { MoveTo(Finger()); }
     virtual void OnDragEndEvent() {}
     void GoHome() {
@@ -92,15 +91,14 @@ class FixedPositionHandler : public FireButtonHandler {  // it gives way a littl
 public:
     using FireButtonHandler::FireButtonHandler;
     bool IsMeant() const override {  // not if another button is nearer, which he has missed
-        return glm::distance(CameDown(), Home()) <= kNear &&
-               Ui::now->At(Cause::Now().from, kNear * Screen::Now().PixelsPerUnit()) == _button;
+        return glm::length(Way()) <= kNear &&
+               Ui::now->At(Cause::Now().position, kNear * Screen::Now().PixelsPerUnit()) == _button;
     }
     bool OnClickEvent() override {
         if (!IsMeant()) return false;
         Grow(_button, true);
         return FireButtonHandler::OnClickEvent();
     }
-    bool Fires() const override { return true; }
     void OnDragEvent() override {
         const glm::vec2 way = Way();
         const float length = glm::length(way);
@@ -186,6 +184,8 @@ void NHUDMobileInputUI::OnFrame() {
     for (const auto& part : OnlyKeys)
         if (part) part->alpha = byFinger ? 0 : 1;
     for (const auto& area : {MoveInput, AimInput, FireBtn}) Ui::now->TakeUp(area);
+    constexpr double kLongest = 60;  // seconds that anybody fires without moving a thumb
+    if (IsFire) _trigger.Forget(kLongest), FollowTrigger();
 }
 
 void NHUDMobileInputUI::Show() {
@@ -205,7 +205,7 @@ void NHUDMobileInputUI::ShowLiveUI() {
     Switch(commonRoot, true);
     OnFireEnd();
     ClearAimDelta();  // of a dead man's thumb, as the next three; the stick goes on as it is held
-    _fireFinger.reset(), _buttonFinger.reset();
+    _trigger = {}, _fireFinger.reset(), _buttonFinger.reset();
     ButtonKeyCode = _nextKeyCode = 0;
     ForgetShot();
     if (_fireBtnHandler) _fireBtnHandler->GoHome();
@@ -225,46 +225,52 @@ void NHUDMobileInputUI::CentreStick() {
     if (StickIn) StickIn->Owner().SetLocalPosition({0, 0, 0});
 }
 
+constexpr float kRests = 10;  // units: a thumb that rests trembles
+
 void NHUDMobileInputUI::OnMovePress() {
-    if (_isMoveDragging) Ui::now->EndIfLeft(_currTouchID);
-    if (std::exchange(_isMoveDragging, true)) return;
-    _currTouchID = Cause::Now().touch;
-    _startMovePos = CameDown();
-    OnMoveDrag();
+    _stick.Come();
+    Steer();
 }
 
-// A thumb that rests trembles. That is no step: it would break off what he does with the bomb.
+// A palm may lie there before the thumb comes. It rolls a little, but pulls nothing.
 void NHUDMobileInputUI::OnMoveDrag() {
-    constexpr float kRests = 10;  // units
+    constexpr float kPulls = 30;  // units
     const Cause& cause = Cause::Now();
-    const bool isAnother = _isMoveDragging && cause.touch != _currTouchID;
-    if (isAnother && glm::distance(Finger(), CameDown()) > kRests) return OnMovePress();
-    if (cause.touch != _currTouchID) return;
-    const glm::vec2 way = Finger() - _startMovePos;
-    const float length = glm::length(way);
-    const glm::vec2 direction = length > 0 ? way / length : glm::vec2(0);
-    const float farthest = std::min(stickAreaSize, WayToEdge(_startMovePos, direction));
-    _stickDir = direction * std::min(length, stickAreaSize);
-    _stickPower = length > kRests ? std::min(length / farthest, 1.0f) : 0;
-    if (StickArea) StickArea->Owner().SetPosition({_startMovePos, 0});
-    if (StickIn) StickIn->Owner().SetLocalPosition({_stickDir, 0});
+    const float way = glm::distance(Finger(), CameDown()),
+                before = glm::distance(Screen::Now().ToPlace(cause.position - cause.moved), CameDown());
+    if (before < kPulls && way >= kPulls && glm::length(_stickDir) < kPulls)
+        _stick.Seize();
+    else if (way > kRests)
+        _stick.Stay();
+    Steer();
 }
 
 void NHUDMobileInputUI::OnMoveRelease() {
-    if (Cause::Now().touch != _currTouchID) return;
-    _isMoveDragging = false;
-    _currTouchID = -9999;
-    CentreStick();
+    _stick.Leave();
+    Steer();
+}
+
+// No step comes of a thumb's trembling: it would break off what he does with the bomb.
+void NHUDMobileInputUI::Steer() {
+    if (std::exchange(_currTouchID, _stick.Holder()) != _stick.Holder()) CentreStick();
+    if (_currTouchID != Cause::Now().touch) return;
+    const glm::vec2 from = CameDown(), way = Finger() - from;
+    const float length = glm::length(way);
+    const glm::vec2 direction = length > 0 ? way / length : glm::vec2(0);
+    const float farthest = std::min(stickAreaSize, WayToEdge(from, direction));
+    _stickDir = direction * std::min(length, stickAreaSize);
+    _stickPower = length > kRests ? std::min(length / farthest, 1.0f) : 0;
+    if (StickArea) StickArea->Owner().SetPosition({from, 0});
+    if (StickIn) StickIn->Owner().SetLocalPosition({_stickDir, 0});
 }
 
 // ---- turning the view: every thumb adds its way ----
 
 void NHUDMobileInputUI::OnAimClick() {
     if (CameBefore()) return;
-    if (_buttonFinger && _fireBtnHandler->IsMeant()) Ui::now->EndIfLeft(*_buttonFinger);
-    if (_buttonFinger || !_fireBtnHandler->OnClickEvent()) return;
-    _buttonFinger = Cause::Now().touch;
-    if (_fireBtnHandler->Fires()) OnFirePress();
+    if (_fireBtnHandler->IsMeant()) OnFirePress();
+    const int finger = Cause::Now().touch;
+    if (_buttonFinger.value_or(finger) == finger && _fireBtnHandler->OnClickEvent()) _buttonFinger = finger;
 }
 
 void NHUDMobileInputUI::OnAimDragStart() {
@@ -275,7 +281,8 @@ void NHUDMobileInputUI::OnAimDragStart() {
 // The view follows half a pixel behind a finger: a thumb that rests trembles.
 void NHUDMobileInputUI::OnAimDrag() {
     constexpr float kSlack = 0.5f;
-    StayOnFire();
+    _trigger.Stay();
+    FollowTrigger();
     const Cause& cause = Cause::Now();
     if (_buttonFinger == cause.touch) _fireBtnHandler->OnDragEvent();
     const glm::vec2 before = cause.position - cause.moved;
@@ -293,7 +300,6 @@ void NHUDMobileInputUI::OnAimDrag() {
 void NHUDMobileInputUI::OnAimDragEnd() { _followed.erase(Cause::Now().touch); }
 
 void NHUDMobileInputUI::OnAimRelease() {
-    StayOnFire();
     OnFireRelease();
     if (_buttonFinger != Cause::Now().touch) return;
     _buttonFinger.reset();
@@ -307,34 +313,33 @@ void NHUDMobileInputUI::SetFire(bool isFire) {
     IsCancelFire = IsCancelFire || !isFire;  // another finger may press as soon
 }
 
-// What a finger begins ends with it, whatever the hands hold by then. A palm may brush the button meanwhile.
 void NHUDMobileInputUI::OnFirePress() {
-    if (_fireFinger) Ui::now->EndIfLeft(*_fireFinger);
-    if (!_fireFinger && !CameBefore()) BeginFire();
+    if (CameBefore()) return;
+    _trigger.Come();
+    FollowTrigger();
 }
 
-// Another finger that is still there wants to fire: a palm only brushes.
-void NHUDMobileInputUI::StayOnFire() {
-    if (!_fireFinger || _fireFinger == Cause::Now().touch) return;
-    if (Cause::Sender<TouchArea>() != FireBtn && !_fireBtnHandler->IsMeant()) return;
-    Ui::now->EndIfLeft(*_fireFinger);
-    if (!_fireFinger) BeginFire();
+void NHUDMobileInputUI::OnFireRelease() {
+    _trigger.Stay();  // until now
+    _trigger.Leave();
+    FollowTrigger();
 }
 
-void NHUDMobileInputUI::BeginFire() {
-    _fireFinger = _buttonFinger = Cause::Now().touch;
+// What a finger begins ends with it, whatever the hands hold by then. Another one pulls anew.
+void NHUDMobileInputUI::FollowTrigger() {
+    const auto before = std::exchange(_fireFinger, _trigger.Holder());
+    if (before == _fireFinger) return;
     const auto delayed = Delayed();
+    if (before) OnFireEnd();
+    if (!_fireFinger) {
+        if (delayed) delayed->OnReleaseFire();
+        return;
+    }
+    _buttonFinger = _fireFinger;
     if (!MyWeapon() || (delayed && delayed->OnPressFire())) return;
     SetFire(true);
     Grow(FireBtn, true);
     hud::Me()->ClearUnInputTime();
-}
-
-void NHUDMobileInputUI::OnFireRelease() {
-    if (_fireFinger != Cause::Now().touch) return;
-    _fireFinger.reset();
-    OnFireEnd();
-    if (const auto delayed = Delayed()) delayed->OnReleaseFire();
 }
 
 Ref<DelayFire> NHUDMobileInputUI::Delayed() const {

@@ -9,6 +9,7 @@
 
 #include "client/hud/nhud_base.h"
 #include "client/player/input/thumb_input.h"
+#include "engine/ui/grip.h"
 
 namespace engine {
 class Sprite;
@@ -76,6 +77,7 @@ private:
     void OnMovePress();
     void OnMoveDrag();
     void OnMoveRelease();
+    void Steer();
     void OnAimClick();
     void OnAimDragStart();
     void OnAimDrag();
@@ -83,8 +85,7 @@ private:
     void OnAimRelease();
     void OnFirePress();
     void OnFireRelease();
-    void StayOnFire();
-    void BeginFire();
+    void FollowTrigger();
     engine::Ref<DelayFire> Delayed() const;
     void ForgetShot();  // that would go off when the button is let go
     void OnInfoBtnPress(bool pressed);
@@ -92,15 +93,14 @@ private:
     void ForgetAction();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
-    int _nextKeyCode = 0;                // of a button that another finger pressed at the same moment
-    std::optional<int> _fireFinger;      // on the fire button
+    int _nextKeyCode = 0;  // of a button that another finger pressed at the same moment
+    engine::Grip _trigger, _stick;
+    std::optional<int> _fireFinger;      // that has pulled the trigger
     std::optional<int> _buttonFinger;    // that the fire button goes with
     std::map<int, glm::vec2> _followed;  // where the view has followed each finger to, in pixels
-    glm::vec2 _startMovePos{0, 0};       // in units, as the next
-    float stickAreaSize = 1;
-    glm::vec3 _stickHome{0};  // where its picture waits for the next thumb
-    bool _isMoveDragging = false;
-    int _currTouchID = -9999;
+    float stickAreaSize = 1;             // in units
+    glm::vec3 _stickHome{0};             // where its picture waits for the next thumb
+    std::optional<int> _currTouchID;     // that steers
     bool showZoomBtn = true;
     double _infoTapEnds = 0;  // real time until which letting go of the scores' button leaves them open
 };

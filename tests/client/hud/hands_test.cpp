@@ -239,6 +239,46 @@ TEST_F(Thumbs, RestAsLongAsTheyLikeWhateverElseTouchesTheScreen) {
     EXPECT_FALSE(thumbs->IsFire || thumbs->_stickPower > 0);
 }
 
+TEST_F(Thumbs, SteerThoughAPalmLayThereFirst) {
+    const glm::vec2 stick = PlaceOf("base"), palm = stick + glm::vec2(-60, -90), ahead(0, 80);
+    stage.Touch(1, Down, palm);
+    for (const float rolled : {3.0f, 12.0f, 18.0f}) {
+        stage.Advance(1);
+        stage.Touch(2, Down, stick), stage.Touch(2, Moved, stick + ahead);
+        EXPECT_EQ(thumbs->_stickDir, ahead) << rolled;
+        stage.Touch(1, Moved, palm + glm::vec2(rolled, 0));
+        stage.Touch(2, Moved, stick + ahead / 2.0f);
+        EXPECT_EQ(thumbs->_stickDir, ahead / 2.0f) << rolled;
+        stage.Touch(2, Up, stick + ahead / 2.0f);
+        stage.Touch(1, Moved, palm + glm::vec2(rolled + 2, 0));
+        EXPECT_EQ(thumbs->_stickPower, 0) << rolled;
+    }
+}
+
+TEST_F(Thumbs, LookOnWhereTheFirstOneFiresAgain) {
+    const glm::vec2 fire = PlaceOf("fire"), beside = fire + glm::vec2(-60, 60);
+    stage.Touch(1, Down, fire), stage.Advance(1);
+    stage.Touch(2, Down, beside), stage.Advance(0.3);
+    stage.Touch(2, Moved, beside + glm::vec2(-5, 0)), stage.Touch(1, Moved, fire + glm::vec2(1, 0));
+    Turned();
+    stage.Touch(2, Moved, beside + glm::vec2(-25, 0));
+    EXPECT_LT(Turned().x, -1);
+    EXPECT_TRUE(thumbs->IsFire);
+    stage.Touch(1, Up, fire), stage.Touch(2, Moved, beside);
+    EXPECT_FALSE(thumbs->IsFire);
+}
+
+TEST_F(Thumbs, FireForAMinuteAtMostWithoutASign) {
+    const glm::vec2 fire = PlaceOf("fire");
+    stage.Touch(1, Down, fire);
+    stage.Frames(50, 1);
+    EXPECT_TRUE(thumbs->IsFire);
+    stage.Frames(15, 1);
+    EXPECT_FALSE(thumbs->IsFire) << "it must have left, though nobody said so";
+    stage.Touch(1, Moved, fire + glm::vec2(1, 0));
+    EXPECT_TRUE(thumbs->IsFire) << "it hadn't";
+}
+
 TEST_F(Thumbs, RunOnAsSoonAsHeLivesWithoutHavingToBeLifted) {
     const glm::vec2 stick = PlaceOf("base"), ahead = stick + glm::vec2(0, 80), fire = PlaceOf("fire");
     for (const bool isLater : {false, true}) {  // put down while he was dead, or while the map loaded
