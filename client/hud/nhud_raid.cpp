@@ -170,7 +170,7 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     if (_coinCount <= 0) return ShowNews(RevivalCoinsInWords(0), kReads);
     ComeToFront();
     _askedAt = Now();
-    _waitTime = _askedAt + waitTime;
+    _waitTime = _longest = _askedAt + waitTime;
     _isPossiableRevive = true;
     Switch(_revivePopupRoot, true);
     OnUpdate();
@@ -239,7 +239,9 @@ void NHUDZombieReviveMenu::HidePopups() {
     Switch(_revivePopupRoot, false);
 }
 
+// While nobody stood a siege may have left him less time.
 void NHUDZombieReviveMenu::ShowReviveMessage(const std::string& userName) {
+    _waitTime = _longest;
     constexpr double REVIVE_MESSAGE_WAIT_TIME = 2;
     ShowNews(Format(UILabelEx::GetString(101030), userName), REVIVE_MESSAGE_WAIT_TIME);
 }

@@ -109,7 +109,8 @@ private:
     void HideMessage();
 
     int _coinCount = 0;
-    double _askedAt = 0, _waitTime = 0;  // since and until when, on the real-time clock
+    double _askedAt = 0, _waitTime = 0;  // since and until when, on the real-time clock …
+    double _longest = 0;                 // … and until when at most
     bool _isPossiableRevive = false;     // he decides, and his time runs
     NHUDQuestion _question;              // whether he gives up
     engine::RoutineHandle _hideWaitCoroutine;

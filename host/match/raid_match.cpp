@@ -227,13 +227,6 @@ bool RaidMatch::StandsSomebody() const {
                away_, [this](const auto& his) { return IsAwaited(*his.second) && his.second->health > 0; });
 }
 
-// Nobody else stands, or can still get up.
-bool RaidMatch::IsLast(const Fighter& fallen) const {
-    return !StandsSomebody() && std::ranges::none_of(fighters_, [&](const auto& other) {
-        return other.get() != &fallen && other->decidesUntil > Now();
-    });
-}
-
 void RaidMatch::EndStage() {
     ++round_;  // its clocks stop
     const bool isLast = stage_ + 1 == stages_.size();
@@ -416,7 +409,8 @@ void RaidMatch::OfferRevival(Fighter& fallen) {
     if (hasCoin) KeepTimeToDecide(fallen);
 }
 
-// His phone may be away when he falls: then he hears late that he may decide, and counts from there.
+// His phone may be away when he falls: then he hears late that he may decide, and counts from there. While
+// nobody stands in a siege, its end is theirs.
 void RaidMatch::KeepTimeToDecide(const Fighter& fallen) {
     constexpr double kPause = 2;
     After(kPause, [this, index = fallen.index, until = fallen.decidesUntil] {
@@ -425,9 +419,9 @@ void RaidMatch::KeepTimeToDecide(const Fighter& fallen) {
         SYNC_GAME_REPLICATION_INFO time;
         time.type = eRevivalRemainTime;
         const double own = until - kHeldBack - Now(),
-                     left = IsLast(*still) ? std::min(own, SiegeLeft()) : own;
+                     left = StandsSomebody() ? own : std::min(own, SiegeLeft());
         time.value1 = std::max(static_cast<int>(std::ceil(left)), 0);
-        const bool isOver = time.value1 == 0;
+        const bool isOver = own <= 0;
         still->player->Tell(Hub::Game, time,
                             isOver ? Connection::Weight::Kept : Connection::Weight::Fleeting);
         if (!isOver) KeepTimeToDecide(*still);

@@ -89,7 +89,6 @@ private:
     double StageTime() const;
     double SiegeLeft() const;  // seconds in which somebody has to stay alive; for ever where that isn't asked
     bool StandsSomebody() const;
-    bool IsLast(const Fighter& fallen) const;
     void Recover(Fighter& fighter);
     void Rise(Fighter& fighter);
     glm::vec3 StartOf(const Fighter& fighter) const;

@@ -1068,6 +1068,12 @@ TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     EXPECT_TRUE(menu->IsRevivePopupActive());
     stage.Advance(2.2);
     EXPECT_FALSE(menu->IsRevivePopupActive()) << "the time goes on";
+
+    menu->ShowRevivePopup(60);
+    Push("SYNC_GAME_REPLICATION_INFO", R"({"type":4,"value1":10})");
+    menu->ShowReviveMessage("Kim");
+    stage.Advance(12);
+    EXPECT_TRUE(menu->IsRevivePopupActive()) << "somebody stands, and outlives the siege for both";
 }
 
 // It spends a coin: whoever still shoots, or was about to write, goes on with it.

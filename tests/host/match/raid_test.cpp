@@ -132,13 +132,15 @@ TEST_F(Raids, NobodyOutlivesASiegeLyingDown) {
         Begin({&anna, &bruno});
         Wait(kSiege - kLeft - 5);
         FallInTheFirstStage({0, 1});
-        bruno.Game("ANS_PLAYER_REVIVAL", "\"UT\":0");
         Wait(2);
-        const std::string left = anna.Last("SYNC_GAME_REPLICATION_INFO");
-        EXPECT_LE(std::stoi(SmallHost::Field(left, "value1")), kLeft) << "he may decide no longer";
+        const auto mayDecide = [](Person& who) {
+            return std::stoi(SmallHost::Field(who.Last("SYNC_GAME_REPLICATION_INFO"), "value1"));
+        };
+        for (Person* each : {&anna, &bruno}) EXPECT_LE(mayDecide(*each), kLeft) << "one of them has to";
         if (getsUp) EXPECT_EQ(SmallHost::Field(anna.Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
         Wait(kLeft);
         EXPECT_EQ(SmallHost::Field(anna.Last("SYNC_GAME_END"), "winTeam"), getsUp ? "" : "1");
+        if (getsUp) EXPECT_GT(mayDecide(bruno), 0) << "she stands, and he still may";
         EXPECT_EQ(bruno.Heard("SYNC_STAGE_END"), getsUp);
         for (Person* each : {&anna, &bruno}) each->Game("UPDATE_EXIT_WORLD");
         Wait(1);
