@@ -27,7 +27,6 @@
 #include "client/net/protocol/return_type.h"
 #include "client/net/protocol/room_protocol.h"
 #include "client/net/standing_pushes.h"
-#include "client/social/chat/chatting_manager.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
@@ -232,9 +231,7 @@ void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
     room.MI = changed.MI;
     room.RO = changed.RO;
     GameRoom::onChangeRoomInfo()();
-    if (!otherMode) return;
-    GameRoom::onChangeMode()();
-    ChattingManager::Instance().ResumeChattingType();  // he may have no team any more
+    if (otherMode) GameRoom::onChangeMode()();
 }
 
 void ShowRefusal(int code, int whilePlaying) {

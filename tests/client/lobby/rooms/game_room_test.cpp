@@ -14,6 +14,7 @@
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/room_protocol.h"
+#include "client/social/chat/chatting_manager.h"
 #include "client/world/sound/scene_sounds.h"
 #include "engine/assets/bundle.h"
 #include "tests/hub_stand_in.h"
@@ -186,6 +187,15 @@ TEST_F(Rooms, WhoseMatchHasBegunWithoutHimComesLate) {
     }
     EXPECT_EQ(GameRoom::GetUEDList().size(), 2u);
     stage.TakeLog();
+}
+
+TEST_F(Rooms, WhatIsBeingWrittenToATeamGoesToNobodyElseWhenTheModeHasNone) {
+    auto& chat = ChattingManager::Instance();
+    chat.ChangeChattingType_Command(ChattingType::GroupMessage);
+    EXPECT_EQ(Push("SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"eMI":2,"MI":64,"RO":{}})"),
+              (Lines{"room", "mode"}));
+    EXPECT_EQ(chat.CurrentChattingType(), ChattingType::GroupMessage);
+    EXPECT_FALSE(ChattingManager::HasHearers(ChattingType::GroupMessage)) << "so it isn't sent";
 }
 
 // His line stood still while he left: what he hears then is older.
