@@ -1,21 +1,20 @@
 #include "client/hud/nhud_question.h"
 
-#include <utility>
-
 using namespace engine;
 
 void NHUDQuestion::Ask(const PopupText& text, Handler<> yes, Handler<> no) {
     constexpr int kNotice = 620;
-    const auto thenForget = [this](const Handler<>& answer) {
-        return PopupManager::Action(this, [this, answer] {
-            _isAsked = false;
+    const auto shown = std::make_shared<char>();
+    const auto thenForget = [&](const Handler<>& answer) {
+        return PopupManager::Action(this, [this, shown, answer] {
+            _shown.reset();
             answer();
         });
     };
-    _isAsked = true;
+    _shown = shown;
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, text, thenForget(yes), thenForget(no));
 }
 
 void NHUDQuestion::Withdraw() {
-    if (std::exchange(_isAsked, false)) PopupManager::HideCommomPopup();
+    if (!_shown.expired()) PopupManager::HideCommomPopup();
 }

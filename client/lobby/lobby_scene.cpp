@@ -183,8 +183,7 @@ void LobbyScene::OnFrame() {
 }
 
 void LobbyScene::TakeQualityKeys() {
-    const auto selected = Ui::now ? Ui::now->Selected() : nullptr;
-    if (selected && selected->Get<Input>()) return;  // they are written there
+    if (Input::Current()) return;  // they are written there
     const Controls& controls = Controls::Now();
     if (controls.Pressed(keys::F2) && qualityPanel) qualityPanel->SetActive(!qualityPanel->SwitchedOn());
     if (!controls.Held(keys::LeftShift)) return;

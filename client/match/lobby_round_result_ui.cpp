@@ -309,8 +309,8 @@ void LobbyRoundResultUI::BackToLobby() {
 // Either key does what the only button does, and so does the way to somebody who waits for him.
 void LobbyRoundResultUI::OnFrame() {
     const Controls& controls = Controls::Now();
-    const bool leaves = controls.Pressed(keys::Escape) || controls.Pressed(keys::Return);
-    if (MatchFinder::Instance().IsOnHisWay()) return BackToLobby();
+    const bool leaves = controls.Pressed(keys::Escape) || controls.Pressed(keys::Return) ||
+                        MatchFinder::Instance().IsOnHisWay();
     if (!leaves || PopupManager::IsActiveIssueToken()) return;
     if (ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->SwitchedOn())
         return OnClick_ExitGameReasonError();

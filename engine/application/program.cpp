@@ -116,7 +116,7 @@ public:
 private:
     // On a phone the keyboard comes and goes with the field that one writes in.
     void FollowField() {
-        auto input = Writing();
+        auto input = Input::Current();
         if (input && writes_ && !SDL_IsTextInputActive()) {
             input->Focus(false);  // who closes the keyboard has written enough; the next touch brings it back
             input = nullptr;
@@ -211,14 +211,8 @@ private:
         }
     }
 
-    Ref<Input> Writing() const {
-        const auto& selected = program_.ui.Selected();
-        const auto input = selected ? selected->Get<Input>() : nullptr;
-        return input && input->Focused() ? input : nullptr;
-    }
-
     void Compose(const std::string& letters) {
-        const auto input = Writing();
+        const auto input = Input::Current();
         composes_ = !letters.empty();
         if (composes_ || (input && input->Composes())) composed_ = letters;
         if (input) input->Compose(letters);
@@ -226,7 +220,7 @@ private:
 
     // An input method may decide what its field took long ago, as it was sent or left.
     void TakeText(const std::string& letters) {
-        const auto input = Writing();
+        const auto input = Input::Current();
         composes_ = false;
         const bool isTaken = std::exchange(composed_, "") == letters && !(input && input->Composes());
         if (input && !isTaken) input->Type(letters);
@@ -237,7 +231,7 @@ private:
                   key = letter ? letter : place;
         if (!key) return;
         const bool down = event.type == SDL_KEYDOWN;
-        const auto input = down ? Writing() : nullptr;
+        const auto input = down ? Input::Current() : nullptr;
         if (down && !(input && input->Composes())) composed_.clear();
         const Input::Held held{bool(event.keysym.mod & KMOD_SHIFT), bool(event.keysym.mod & KMOD_CTRL)};
         if (input && key == keys::Tab) return input->FocusNext(held.shift);  // no key of the game meanwhile

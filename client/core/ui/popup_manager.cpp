@@ -69,9 +69,8 @@ void PopupManager::Token::Take() {
 // Or Enter would send what was written behind it as well.
 void PopupManager::Token::TakeKeys() {
     Take();
-    const auto selected = Ui::now ? Ui::now->Selected() : nullptr;
-    _writing = selected ? selected->Get<Input>() : nullptr;
-    if (selected) Ui::now->Select(nullptr);
+    _writing = Input::Current();
+    if (Ui::now) Ui::now->Select(nullptr);
 }
 
 void PopupManager::Token::Release() {

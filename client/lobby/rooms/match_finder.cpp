@@ -12,9 +12,20 @@
 #include "client/net/game_hub.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
+#include "engine/ui/input.h"
+#include "engine/ui/ui.h"
 
 using namespace engine;
 using QivSignalR::GameHub;
+
+namespace {
+
+// He reads or writes something else, or is on his way into a room.
+bool IsBusy() {
+    return PopupManager::IsActiveIssueToken() || Input::Current() || (Ui::now && Ui::now->blocked);
+}
+
+}  // namespace
 
 void MatchFinder::LookOn() {
     _look.Stop();
@@ -31,10 +42,12 @@ Routine MatchFinder::Look() {
     _question.Withdraw();
 }
 
-// A scene that changes takes the question along: then it is asked again.
+// A scene that changes takes the question along: then it is asked again. So it is when somebody has closed it
+// before he can have read it: he still shot.
 void MatchFinder::OnRooms() {
-    if (!_look.Running()) return;
     constexpr int kSomebodyWaits = 110743;
+    constexpr double kReads = 1;  // seconds
+    if (!_look.Running()) return;
     const auto isOpen = [this](const RoomList::Room& room) {
         return room.ST == eRoom_Waiting && !room.HasPW && room.MC > 0 && room.MC < room.MMC &&
                room.RN != _tried;
@@ -42,9 +55,14 @@ void MatchFinder::OnRooms() {
     if (!RoomList::Find(_tried)) _tried = 0;
     const auto found = std::ranges::find_if(RoomList::sDataList(), isOpen);
     if (found == RoomList::sDataList().end()) return _question.Withdraw();
-    if (PopupManager::IsShowingPopup()) return;
+    if (IsBusy()) return;
+    const auto onceRead = [this, since = World::now->clock.real + kReads](const auto& answer) {
+        return Handler<>(this, [since, answer] {
+            if (World::now->clock.real > since) answer();
+        });
+    };
     _question.Ask(Format(UILabelEx::GetString(kSomebodyWaits), found->RT),
-                  {this, [this, room = found->RN] { GoTo(room); }}, {this, [this] { _look.Stop(); }});
+                  onceRead([this, room = found->RN] { GoTo(room); }), onceRead([this] { _look.Stop(); }));
 }
 
 void MatchFinder::GoTo(int room) {

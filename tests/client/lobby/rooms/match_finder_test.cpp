@@ -6,6 +6,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
+#include "engine/ui/input.h"
 #include "tests/client/screen_kit.h"
 
 using namespace QivSignalR;
@@ -31,7 +32,7 @@ struct Alone : Popups {
         servers.answers["FUNC_ANS_ROOM_LIST"] = R"({"RS":0,"RIL":[)" + list + "]}";
     }
     std::string Reads() {
-        stage.Advance(4);
+        stage.Advance(5);
         return PopupManager::IsShowingPopup() ? At("dialog/content")->Get<engine::Label>()->text : "";
     }
 };
@@ -68,6 +69,35 @@ TEST_F(Alone, OnePressLeadsThereAndNotTwiceInVain) {
     EXPECT_EQ(Reads(), "Clara waits");
     Tap("two/cancel");
     EXPECT_EQ(Reads(), "") << "he would rather train";
+}
+
+TEST_F(Alone, NobodyIsAskedWhileHeIsBusy) {
+    Rooms(kBrunos);
+    Ask(ePopupType::OneButton, "You are poor");
+    EXPECT_EQ(Reads(), "You are poor");
+    Tap("one/okay");
+    const auto line = engine::Create("line", root);
+    line->Add<engine::Label>();
+    line->Add<engine::Input>()->Focus();
+    EXPECT_EQ(Reads(), "") << "his next Enter would be an answer";
+    stage.ui.Select(nullptr);
+    EXPECT_EQ(Reads(), "Bruno waits");
+
+    Ask(ePopupType::OneButton, "You are poor");  // in its place
+    Rooms("");
+    EXPECT_EQ(Reads(), "You are poor") << "that hasn't to do with it";
+}
+
+TEST_F(Alone, WhoStillShootsAsTheQuestionComesHasntAnsweredIt) {
+    for (const char* button : {"two/okay", "two/cancel"}) {
+        Rooms(kBrunos);
+        for (int i = 0; i < 40 && !PopupManager::IsShowingPopup(); ++i) stage.Advance(0.1);
+        Tap(button);
+        EXPECT_FALSE(finder.IsOnHisWay()) << button;
+        EXPECT_EQ(Reads(), "Bruno waits") << button;
+        Rooms("");
+        EXPECT_EQ(Reads(), "");
+    }
 }
 
 }  // namespace
