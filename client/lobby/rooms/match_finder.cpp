@@ -20,9 +20,12 @@ using QivSignalR::GameHub;
 
 namespace {
 
-// He reads or writes something else, or is on his way into a room.
+// He reads or writes something else, or is on his way into a room. The count before a training can be
+// stopped.
 bool IsBusy() {
-    return PopupManager::IsActiveIssueToken() || Input::Current() || (Ui::now && Ui::now->blocked);
+    const bool isCounting = Ui::now && !Ui::now->only.empty();
+    return (PopupManager::IsActiveIssueToken() && !isCounting) || Input::Current() ||
+           (Ui::now && Ui::now->blocked);
 }
 
 }  // namespace
