@@ -28,12 +28,16 @@ constexpr std::string_view kWhisper = "/w ";
 // With capitals, too: what is meant for one must not reach all.
 bool Whispers(const std::string& line) { return line.starts_with(kWhisper) || line.starts_with("/W "); }
 
+bool IsInRoom() {
+    const int room = GameRoom::currentRoomInfo().RN;
+    return room != 0 && room != -1;
+}
+
 // Where everybody fights for himself, only those who watch belong together.
 bool HasTeam() {
-    const auto& room = GameRoom::currentRoomInfo();
     const auto* const me = GameRoom::me();
-    return room.RN != 0 && room.RN != -1 &&
-           (room.eMI != ModeIndex_DeathMatch || (me && me->TI == Game3rdPlayer::OBSERVER_TEAM));
+    return IsInRoom() && (GameRoom::currentRoomInfo().eMI != ModeIndex_DeathMatch ||
+                          (me && me->TI == Game3rdPlayer::OBSERVER_TEAM));
 }
 
 }  // namespace
@@ -110,8 +114,9 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     if (!CheckChattingRule(now)) return false;
     const Chatting_Struct line = ReadLine(message);
     if (line.Message.empty()) return true;  // there was nothing to say
+    constexpr int kNoRoom = 110371, kNoTeams = 110874;
     if (line.type == ChattingType::GroupMessage && !HasHearers(line.type))
-        return ShowSystemLine(UILabelEx::GetString(110371)), false;
+        return ShowSystemLine(UILabelEx::GetString(IsInRoom() ? kNoTeams : kNoRoom)), false;
     if (line.type == ChattingType::ClanMessage && !HasHearers(line.type))
         return OnGetChattingExeption(ChattingException::NoGuild), false;
     if (line.type == ChattingType::WhisperMessage && line.toUser.empty())
