@@ -427,6 +427,11 @@ void TitanBossAi::Dead() {
     EndWhirlwind();
 }
 
+// It whirls a little nearer, or one step back saved him from all of it.
+float TitanBossAi::RoomForPlayers() const {
+    return (_bossState == eBossState::moveingAttack ? 0.9f : 1) * AssaultZombieSyncObject::RoomForPlayers();
+}
+
 void TitanBossAi::MoveStart() {
     if (_bossState != eBossState::moveingAttack) return AssaultZombieSyncObject::MoveStart();
     if (!IsPlaying(movingAttack)) Play(movingStart, 2);  // which leads on to it

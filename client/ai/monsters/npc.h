@@ -57,11 +57,11 @@ public:
     bool Flies() const { return _leap > 0; }
     void Push(const glm::vec3& way);  // as far as there is ground
     void Rise();
-    void OpenEyes(bool areOpen);       // they glow
-    float Size() const;                // of its figure
-    float Room() const;                // from its middle to where others may stand
-    float RoomForPlayers() const;      // its arm gets there, and he sees all of it
-    virtual float StopsShort() const;  // of whom it goes to
+    void OpenEyes(bool areOpen);           // they glow
+    float Size() const;                    // of its figure
+    float Room() const;                    // from its middle to where others may stand
+    virtual float RoomForPlayers() const;  // its arm gets there, and he sees all of it
+    virtual float StopsShort() const;      // of whom it goes to
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
     int _id = 0;                                  // its row
@@ -168,6 +168,7 @@ public:
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
     void SyncMonsterState(std::int16_t state) override;
     void Dead() override;
+    float RoomForPlayers() const override;
     float StopsShort() const override { return RoomForPlayers(); }
     bool UpdateStep() override;
     bool IsMovingAttack() const;  // chance decides; what it has left of its health weighs in
