@@ -292,16 +292,20 @@ void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const
         GrowOutline(*mesh, std::max(Number(*surface, "_OutlineWidth"), least), instance.rows);
         return solid.Add({mesh, nullptr, !placement.mirrored}, instance);
     }
-    if (casts && !isSheer) {
-        casting.Add({mesh, nullptr, placement.mirrored, staticBatch.Empty() ? 0 : 2}, instance);
-        Shade(from, box);
+    const auto figure = isSheer && instance.adds <= 0 ? from.Owner().GetAbove<SkinnedRenderer>() : nullptr;
+    if (casts && surface->colour.a > 0 && (!isSheer || figure)) {
+        // No shadow is paler than others: that of a figure that fades sinks into the ground.
+        const float sunk = figure ? (1 - surface->colour.a) * figure->Bounds().Size().y : 0;
+        Instance caster = instance;
+        caster.rows[1].w -= sunk;
+        casting.Add({mesh, nullptr, placement.mirrored, staticBatch.Empty() ? 0 : 2}, caster);
+        Shade(from, {box.low - glm::vec3(0, sunk, 0), box.high - glm::vec3(0, sunk, 0)});
     }
     if (!seen || surface->colour.a <= 0) return;
     const int detail = held ? 0 : Quality::Now().DetailAt(glm::distance(box.Middle(), eye) * lens_ * 2);
     const Look look{mesh, surface->texture, placement.mirrored, detail};
     if (!isSheer) return solid.Add(look, instance);
     // Of a figure with all that it wears and holds only the nearest shows: depths come before colours.
-    const auto figure = instance.adds > 0 ? nullptr : from.Owner().GetAbove<SkinnedRenderer>();
     const float distance = glm::dot((figure ? figure->Bounds() : box).Middle() - eye, forward);
     const auto wait = [&](bool unseen) {
         const Draw draw{look, waitingInstances_.size(), 1, 0, false, unseen};

@@ -283,6 +283,29 @@ TEST_F(DrawTest, TheSunShinesAndCastsShadows) {
     EXPECT_GT(At(open).r, dark + 20) << "highlighted";
 }
 
+// All at once it would be seen to go.
+TEST_F(DrawTest, AFiguresShadowShrinksAsTheFigureFades) {
+    Add(kGrey, {0, -2, 8}, {20, 1, 20}, "lit");
+    const auto skin = Create("figure")->Add<SkinnedRenderer>();
+    skin->materials = {std::make_shared<Material>()};
+    skin->parts = {{Cube(kGrey), nullptr, 0}};
+    skin->Owner().SetPosition({0, -1, 8});
+    const auto light = Create("sun")->Add<Light>();
+    light->shadows = Light::Shadows::Hard;
+    light->Owner().SetRotation(FromAngles({45, 0, 0}));
+    camera->Owner().SetPosition({3, 4, 14});
+    camera->LookAt({0, -1, 9});
+    const auto seen = [&](float opacity) {
+        skin->OwnMaterial()->colour.a = opacity;
+        Draw();
+        return glm::bvec2(At({0, -1.5f, 8.7f}).r < 100, At({0, -1.5f, 9.3f}).r < 100);
+    };
+    EXPECT_EQ(seen(1), glm::bvec2(true, true));
+    EXPECT_EQ(seen(0.95f), glm::bvec2(true, true));
+    EXPECT_EQ(seen(0.5f), glm::bvec2(true, false));
+    EXPECT_EQ(seen(0), glm::bvec2(false, false));
+}
+
 // Small things are brought into the world by the processor and drawn at once, textured ones by themselves.
 TEST_F(DrawTest, SmallThingsDrawnAtOnceLookAsIfDrawnAlone) {
     Create("sun")->Add<Light>()->Owner().SetRotation(FromAngles({40, 30, 0}));
