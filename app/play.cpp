@@ -16,6 +16,7 @@
 #include <optional>
 #include <string>
 
+#include "app/desktop.h"
 #include "app/driver_programs.h"
 #include "app/facts.h"
 #include "app/playing.h"
@@ -367,6 +368,7 @@ int Run(const Choices& choices) {
     CheckFolder(data);
     const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // else a signal would only close the window
+    if (isSeen) TellDesktop(choices.Folder("content"), data);
     std::optional<DriverPrograms> programs;  // some are still made while he signs in
     if (!Pack(choices, packed, isSeen, programs)) return 1;
     if (choices.Has("follow")) return Follow(choices, packed);
