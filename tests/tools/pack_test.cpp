@@ -220,9 +220,14 @@ TEST_F(PackedContent, WhatPlayersBuyIsWorthTheirEvenings) {
     const goods::Judge judge(Packed());
     const auto weapons = judge.Weapons();
     std::map<int, int> prices;  // of what isn't everybody's, for good
-    for (const auto& offer : judge.facts.shop.Infos.Info)
+    for (const auto& offer : judge.facts.shop.Infos.Info) {
         if (offer.Use && offer.Hour < 0 && offer.PriceType == 1200000002)
             prices[offer.GetItemCode] = offer.Price;
+        if (host::Accounts::IsStarter({.id = offer.GetItemCode}))
+            EXPECT_TRUE(offer.Hour < 0 && !judge.facts.items.GetItem(offer.GetItemCode)->IsOneOfAKind())
+                << "offer " << offer.ID
+                << ": all have one for good, and can only want another for another bag";
+    }
     int least = 1'000'000, all = 0;
     for (const auto& weapon : weapons) {
         const int price = weapon.isEverybodys ? 0 : prices[weapon.item->ID];

@@ -112,20 +112,32 @@ bool Shop::IsOwned(int itemID) {
            ItemManager::Instance().GetItemByID(itemID);
 }
 
-bool Shop::HasForGood(int itemID) {
+namespace {
+
+bool HasOneForGood(int itemID) {
     return std::ranges::any_of(ItemManager::Instance().GetAllItemByID(itemID), [](const auto& item) {
-        const auto* kind = item->data();
-        const bool isOneOfAKind = item->kind == ItemBase::Kind::character || (kind && kind->IsOneOfAKind());
-        return isOneOfAKind && item->remainTime == -1 && item->expiredHour == -1;
+        return item->remainTime == -1 && item->expiredHour == -1;
     });
+}
+
+}  // namespace
+
+bool Shop::HasForGood(int itemID) {
+    const auto* kind = QivData::GameData::ItemOf(itemID);
+    const bool isOneOfAKind =
+        QivData::Table::GetCode(itemID) == ItemBase::Kind::character || (kind && kind->IsOneOfAKind());
+    return isOneOfAKind && IsOwned(itemID) && HasOneForGood(itemID);
 }
 
 void Shop::AskToBuy(const Row& row) {
     const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
     if (!IsOwned(row.GetItemCode)) return buy();
     const bool isListed = ItemManager::Instance().GetItemByID(row.GetItemCode) != nullptr;  // packages aren't
+    constexpr int kForAnotherBag = 110865;
     if (!isListed || HasForGood(row.GetItemCode))
         Open()._notifiOwned(false, {});
+    else if (HasOneForGood(row.GetItemCode))
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kForAnotherBag, {&Open(), buy}, {});
     else
         Open()._notifiOwned(true, {&Open(), buy});
 }

@@ -52,8 +52,8 @@ bool LiesUnused(int itemID) {
     const Kind kind = QivData::Table::GetCode(itemID);
     if (kind != Kind::weapon && kind != Kind::costumeItem && kind != Kind::character) return false;
     const ItemManager& mine = ItemManager::Instance();
-    return std::ranges::none_of(mine.GetAllItemByID(itemID), [&](const auto& item) {
-        return mine.GetEquipBagIdx(item->UID) >= 0 || mine.currentCharacterUID == item->UID;
+    return std::ranges::any_of(mine.GetAllItemByID(itemID), [&](const auto& item) {
+        return mine.GetEquipBagIdx(item->UID) < 0 && mine.currentCharacterUID != item->UID;
     });
 }
 

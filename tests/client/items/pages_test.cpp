@@ -140,6 +140,30 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
     Tap("buy/window/close");
     EXPECT_TRUE(At("ware1/item/owned")->Active()) << "however he closes it";
     EXPECT_EQ(At("ware1/item/price")->Get<Label>()->text, "") << "he has it for good";
+    EXPECT_FALSE(Shop::HasForGood(1200000002)) << "one can always have more gold";
+    stage.TakeLog();
+}
+
+TEST_F(ItemPages, AnotherBagCanHaveAnotherOneOfWhatLasts) {
+    GameData::SetItemInfoTable(R"([{"ID":1110000005,"LinkID":110000005,"Type":3}])");
+    GameData::SetShopItemTable(
+        R"([{"ID":2,"ItemGroup":2,"Use":true,"PriceType":1200000002,"GetItemCode":1110000005,
+        "SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"}])");
+    GameData::SetPackageInfoTable("[]");
+    servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-01 18:30:00"})";
+    servers.answers["FUNC_ANS_USER_SHOP_INFO"] = R"({"RS":0})";
+    servers.answers["FUNC_ANS_BUY_ITEM"] =
+        R"({"RS":0,"GI":1,"C":0,"PGI":-1,"ii":{"UID":7,"ID":1110000005,"RemainTime":-1,"EH":-1}})";
+    ItemManager& mine = ItemManager::Instance();
+    ItemManager::CreateItem(5, 1110000005, -1, true, -1, 1, true, &mine);
+    mine.InitBag(0, {5});
+    Open<ShopUi>("ui_lobby/shop_new");
+    Shop::AskToBuy(*Shop::RowOf(2));
+    stage.Advance(0.3);
+    EXPECT_FALSE(At("buy/window")->Active()) << "he is asked before";
+    Tap("two/okay");
+    Tap("prices/once");
+    EXPECT_TRUE(At("result/text")->Get<Label>()->text.ends_with("110872")) << "the new one isn't on yet";
     stage.TakeLog();
 }
 
