@@ -15,6 +15,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/items/events/attendance.h"
 #include "client/items/events/notification_manager.h"
+#include "client/items/inventory/bag_preset.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_character_viewr.h"
 #include "client/lobby/lobby_scene_btn.h"
@@ -155,6 +156,7 @@ void LobbyScene::OnCreated() {
 }
 
 void LobbyScene::OnStart() {
+    ItemManager::DropExpired({this, &BagPreset::TakeAGun});
     LoadContents(startContentsKey, "");
     SetContentsIconState();
     ApplyNewEventIndicator();

@@ -5,12 +5,16 @@
 #include "client/core/ui/message_manager.h"
 #include "client/items/model/inventory.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/net/protocol/game_define.h"
 #include "client/net/protocol/item_protocol.h"
+#include "engine/assets/settings.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
+using QivServerCommon::Protocol::Define::GameDefine;
 
 FIELDS(BagPreset::InventorySlotInfo, void, BagSlot, _uiItem, _emptyUi)
 FIELDS(BagPreset, UiContents, upperBtns, slots)
@@ -19,10 +23,25 @@ REGISTER_COMPONENT(BagPreset)
 
 struct BagPreset::Last : Object {
     Ref<BagPreset> bag;
-    int without = -1;  // a bag that he had chosen although it has no gun
+    int refused = -1;  // a bag that he had chosen although it has no gun
 
     static Last& Now() { return ProcessState::Of<Last>(); }
 };
+
+namespace {
+
+bool HasGun(int bag) {
+    using enum eEquipSlot;
+    const ItemManager& mine = ItemManager::Instance();
+    return mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_1, bag) ||
+           mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_2, bag) || mine.GetItemByEquipInfo(WEAPONSLOT_PISTOL, bag);
+}
+
+// The bag that he takes along without a gun because he wants to.
+std::string KeptAs() { return "BagWithoutGun " + MyInfo::Instance().UKey; }
+int Wanted() { return Settings::Now().Whole(KeptAs(), -1); }
+
+}  // namespace
 
 void BagPreset::UpdateUI(eEquipSlot slot) {
     if (const auto& last = Last::Now().bag) last->UpdateBag(slot);
@@ -52,25 +71,30 @@ Routine BagPreset::KeepFilled() {
     }
 }
 
-// Who has looked into an empty bag doesn't go into the next match with bare hands. Who chooses it once more
-// wants to.
+// Who chooses a bag without a gun once more wants to have it.
 void BagPreset::Exit() {
     UiContents::Exit();
     _filling.Stop();
-    const ItemManager& mine = ItemManager::Instance();
-    const auto hasGun = [&mine](int bag) {
-        using enum eEquipSlot;
-        return mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_1, bag) ||
-               mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_2, bag) ||
-               mine.GetItemByEquipInfo(WEAPONSLOT_PISTOL, bag);
-    };
-    const int chosen = mine.currentBagIndex;
-    if (hasGun(chosen) || std::exchange(Last::Now().without, chosen) == chosen) return;
-    for (int bag = 0; bag < static_cast<int>(upperBtns.size()); ++bag) {
-        if (!hasGun(bag)) continue;
+    const int chosen = ItemManager::Instance().currentBagIndex;
+    const int wanted = !HasGun(chosen) && Last::Now().refused == chosen ? chosen : -1;
+    if (wanted != Wanted()) {
+        Settings::Now().Set(KeptAs(), wanted);
+        Settings::Now().Save();
+    }
+    TakeAGun();
+}
+
+void BagPreset::TakeAGun() {
+    const int chosen = ItemManager::Instance().currentBagIndex;
+    if (HasGun(chosen) || Wanted() == chosen) return;
+    Last::Now().refused = chosen;
+    for (int bag = 0; bag < GameDefine::MAX_BAGPACK_SIZE; ++bag) {
+        if (!HasGun(bag)) continue;
         Inventory::update_ChangeBag(bag);
-        constexpr int kKept = 110853;
-        MessageManager::AddMessage(MessageManager::Normal, Format(UILabelEx::GetString(kKept), bag + 1), 3);
+        if (const auto lobby = LobbyScene::instance()) lobby->LobbyCharacterTakeBack();
+        constexpr int kAnother = 110853;
+        MessageManager::AddMessage(MessageManager::Normal,
+                                   Format(UILabelEx::GetString(kAnother), chosen + 1, bag + 1), 3);
         return;
     }
 }

@@ -29,6 +29,9 @@ public:
     void OnClickUiBtn_Hide();
 
     static void UpdateUI(eEquipSlot slot);  // of the one that was shown last
+    // Who has looked into an empty bag, or whose only gun has run out, doesn't go into the next match with
+    // bare hands.
+    static void TakeAGun();
 
 private:
     void UpdateBag(eEquipSlot slot);

@@ -105,12 +105,17 @@ TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
         panel->Exit();
         EXPECT_EQ(mine.currentBagIndex, taken);
     }
+    BagPreset::TakeAGun();
+    EXPECT_EQ(mine.currentBagIndex, 1) << "he wants it";
     ItemManager::CreateItem(7, 1110000005, -1, true, -1, 1, true, &mine);
     mine.InitBag(2, {0, 7});
     panel->Enter(&info, {});
     panel->OnClickUpperBtn(2);
     panel->Exit();
     EXPECT_EQ(mine.currentBagIndex, 2) << "its gun is the second one";
+    mine.InitBag(2, {});
+    BagPreset::TakeAGun();
+    EXPECT_EQ(mine.currentBagIndex, 0) << "it has run out";
     stage.TakeLog();
 }
 

@@ -66,6 +66,7 @@ struct Road : testing::Test {
         Answer("PACKAGE_INFO", R"({"RS":0,"PC":[{"GID":3}]})");
         Answer("SERVER_TIME", R"({"RS":0,"dt":"soon"})");
         Answer("INVENTORY_NEW_ITEM", R"({"RS":0})");
+        Answer("DELETE_EXPIRE_ITEM", R"({"RS":0})");
         Answer("CHANNEL_MOVER_ENTRY", R"({"RS":0,"SKey":"s2","ChList":[{"ChNum":7,"ChName":"Yard"}]})");
     }
     ~Road() override { stage.TakeLog(); }
@@ -124,6 +125,11 @@ TEST_F(Road, LeadsThroughAChannelIntoTheLobby) {
     const ItemManager& mine = ItemManager::Instance();
     EXPECT_EQ(mine.GetFixedItemCountByIdx(1), 5000);
     EXPECT_EQ(mine.GetEquipFirstWeapon()->UID, 11);
+
+    ItemManager::Instance().currentBagIndex = 0;  // whose only gun has run out
+    DestroyNow(root);
+    Show("lobbyscene_new");
+    EXPECT_EQ(mine.currentBagIndex, 2);
 }
 
 // Beside the lobby's own line, those for chat, friends and clan end without a word.
