@@ -178,8 +178,8 @@ void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info
     packageBannerLoader->SetTextureInBundle(row->ThumbNail);
     packageNameTxt->SetStringID(row->ItemNameID);
     packageExplainTxt->SetStringID(row->Explain);
-    packagePriceTxt->text = Shop::PriceOf(*row);
-    packagePriceIcon->name = Shop::CoinOf(row->PriceType);
+    packagePriceTxt->text = isOwned ? "" : Shop::PriceOf(*row);
+    packagePriceIcon->name = isOwned ? "" : Shop::CoinOf(row->PriceType);
     packageBuyButton->SetEnabled(!isOwned);
     _ownedText->SetActive(isOwned);
 }

@@ -14,7 +14,7 @@ using Utils::Etc;
 
 FIELDS(ShopViewer, void, _pages)
 FIELDS(PremiumShopViewer, ShopViewer, _itemNameLabel, _LimitTimeLabel, _buyPriceLabel, _buyPriceIcon,
-       _itemTextureLoader, _buffDescParent, _toolTipUi, _prevBtn, _nextBtn, _buyBtn)
+       _priceRoot, _ownedText, _itemTextureLoader, _buffDescParent, _toolTipUi, _prevBtn, _nextBtn, _buyBtn)
 REGISTER_COMPONENT(NormalShopViewer)
 REGISTER_COMPONENT(PremiumWeaponShopViewer)
 REGISTER_COMPONENT(PremiumCharacterShopViewer)
@@ -71,7 +71,11 @@ void PremiumShopViewer::ShowItems(const Rows& showList) {
     const Row& row = *showList[0];
     _currentShow = row.ID;
     _itemNameLabel->SetStringID(row.ItemNameID);
-    _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(row.Hour)));
+    const bool isHis = Shop::HasForGood(row.GetItemCode);  // then there is nothing to sell
+    _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(isHis ? -1 : row.Hour)));
+    _ownedText->SetActive(Shop::IsOwned(row.GetItemCode));
+    _priceRoot->SetActive(!isHis);
+    _buyBtn->SetEnabled(!isHis);
     _buyPriceLabel->text = Shop::PriceOf(row);
     _buyPriceIcon->name = Shop::CoinOf(row.PriceType);
     _itemTextureLoader->SetTextureInBundle(row.ThumbNail);

@@ -53,6 +53,7 @@ public:
     engine::Ref<UILabelEx> _itemNameLabel, _LimitTimeLabel;
     engine::Ref<engine::Label> _buyPriceLabel;
     engine::Ref<engine::Sprite> _buyPriceIcon;
+    engine::Ref<engine::SceneObject> _priceRoot, _ownedText;
     engine::Ref<UITextureLoader> _itemTextureLoader;
     engine::Ref<engine::SceneObject> _buffDescParent;
     engine::Ref<BuffDetailToopTip> _toolTipUi;

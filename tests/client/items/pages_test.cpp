@@ -145,6 +145,12 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
     Tap("buy/window/close");
     EXPECT_TRUE(At("ware1/item/owned")->Active()) << "however he closes it";
     EXPECT_EQ(At("ware1/item/price")->Get<Label>()->text, "") << "he has it for good";
+    const auto premium = At("premiumCharacter")->Get<PremiumCharacterShopViewer>();
+    premium->SetItems({2});
+    premium->Show();
+    EXPECT_TRUE(At("premiumCharacter/shelf/owned")->Active());
+    EXPECT_FALSE(At("premiumCharacter/cost")->Active() ||
+                 At("premiumCharacter/buyIt")->Get<Button>()->Enabled());
     EXPECT_FALSE(Shop::HasForGood(1200000002)) << "one can always have more gold";
     stage.TakeLog();
 }
@@ -278,6 +284,7 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
     servers.Push("LobbyHub", "SYNC_PACKAGE_REWARD", R"({"PI":{"GID":5,"IC":false,"LD":0,"LSL":[]}})");
     Tap("one/okay");
     EXPECT_FALSE(CanTouch("offer/buyIt"));
+    EXPECT_EQ(At("offer/price")->Get<Label>()->text, "");
     EXPECT_TRUE(At("levels/news")->Active());
     servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":false,"LD":0,"LSL":[1]}})";
     Tap("growth/claim");
