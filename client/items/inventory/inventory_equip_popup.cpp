@@ -51,7 +51,7 @@ eEquipSlot SlotOf(const ItemBase& item) {
 // ---- what a weapon can do ----
 
 void InventoryUiStatus::SetOriginal(int value) const {
-    if (_value) _value->text = std::to_string(value);
+    if (_value) _value->text = value > 0 ? std::to_string(value) : "–";  // it has no such thing
     if (_slider) _slider->value = static_cast<float>(value) / 100;
 }
 

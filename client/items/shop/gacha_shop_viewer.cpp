@@ -144,9 +144,9 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
     constexpr int kYouHave = 110825;
     const int purse = ItemManager::GetFixedItemIndexByItemID(shopItemInfo.PriceType);
     const std::string question =
-        Format("{0}\n{1} {2}\n{3}: {4:N0}", UILabelEx::GetString(100554), Shop::PriceOf(shopItemInfo),
-               money ? UILabelEx::GetString(money->NameStringID) : "", UILabelEx::GetString(kYouHave),
-               ItemManager::Instance().GetFixedItemCountByIdx(purse));
+        Format(UILabelEx::GetString(100554) + "\n{1} {2}\n{3}: {4:N0}", shopItemInfo.GetItemCount,
+               Shop::PriceOf(shopItemInfo), money ? UILabelEx::GetString(money->NameStringID) : "",
+               UILabelEx::GetString(kYouHave), ItemManager::Instance().GetFixedItemCountByIdx(purse));
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, shopItemInfo.ItemNameID, question, {this, buy}, {});
 }
 
