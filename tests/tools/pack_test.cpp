@@ -249,6 +249,16 @@ TEST_F(PackedContent, WhatPlayersBuyIsWorthTheirEvenings) {
             EXPECT_LT(100.0 / offer.Price * (offer.GetItemCount + offer.BonusGetItemCount),
                       2 * judge.Evening().gold)
                 << "the cash of the first day buys more than play";
+    for (const auto& prize : judge.facts.boxes.Infos.Info) {
+        const auto* reward = judge.facts.rewards.GetItem(prize.RewardID);
+        for (const auto& crates : judge.facts.shop.Infos.Info)
+            for (const auto& alone : judge.facts.shop.Infos.Info)
+                if (judge.facts.items.GetItem(crates.GetItemCode)->LinkID == prize.BoxID &&
+                    alone.GetItemCode == reward->RewardItemID && alone.Hour == reward->RewardItemHour &&
+                    alone.PriceType == crates.PriceType && prize.FixCount > 0)
+                    EXPECT_LT(alone.Price, crates.Price * prize.FixCount / crates.GetItemCount)
+                        << judge.Name(alone.ItemNameID) << " costs more than crates that are sure to hold it";
+    }
 }
 
 // Somewhere it is the quicker one, or it needs only one shot to the head.
