@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <cmath>
 #include <map>
 #include <tuple>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/data/tables/server_tables.h"
+#include "client/net/protocol/weapon_types.h"
 #include "engine/core/cipher.h"
 #include "engine/core/date.h"
 #include "engine/core/fields.h"
@@ -230,6 +232,26 @@ void RefuseDoubles(Workshop& shop, const Table& table, const std::vector<Row>& r
                             std::to_string(other.value.line) + "; " + NextFree(id->text, known))
                 .what());
     }
+}
+
+// What a card says of a weapon, of a hundred: 0 for what it hasn't.
+void RateWeapon(Source& row) {
+    const auto first = [&](const char* column) { return std::atof(row.Text(column).c_str()); };
+    const auto rate = [&](const char* column, double value) {
+        row[column] = Source::OfNumber(std::round(std::clamp(value, 0.0, 100.0)), row.line);
+    };
+    const auto kind = static_cast<int>(row.Number("Class"));
+    const bool isGun = kind < WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
+    rate("Status_Damage", kind == WEAPON_CLASS_STRIKE
+                              ? first("KnifeBigshotAmmoDamage")
+                              : row.Number("AmmoDamage") * row.Number("ShotsPerAmmo"));
+    rate("Status_Speed", row.Number("ShotsPerMinute") / (isGun ? 10 : 1));
+    // How near to where he aims the first shot lands, and how near the next ones do. A burst climbs on.
+    const bool aims = row.Text("GunAttributeType_Zoom") != "nozoom";
+    const double spread = first(aims ? "PerturbMin2" : "PerturbMin1");
+    const int climb = row.Text("GunAttributeType_LeftClick") == "singlefire" ? 45 : 180;
+    rate("Status_Accuracy", isGun && spread > 0 ? -32 - 40 * std::log10(spread) : 0);
+    rate("Status_Recoil", isGun ? 100 - climb * first("DetailReactPitchShot1") : 0);
 }
 
 // Columns stand in the order of the client's records: it reads them fastest so.
@@ -486,6 +508,7 @@ void PackTables(Workshop& shop) {
     for (Row& sound : rows["SoundTable"])
         if (!sound.value.Find("SoundName"))
             sound.value["SoundName"] = Source::OfText(ToLower(sound.value.Text("CodeSoundName")));
+    for (Row& weapon : rows["WeaponProperties"]) RateWeapon(weapon.value);
 
     const auto serve = [&](const std::string& table, const char* file, const std::string& json) {
         if (file) shop.Serve(file, Sealed(json));

@@ -90,9 +90,6 @@ private:
               std::pair("PVWeaponModel", "pv_"), std::pair("GVWeaponModel", "gv_")})
             if (!row.Find(column)) row[column] = Named(beginning);
         NameSounds(row);
-        if (const Source* shots = row.Find("ShotsPerMinute"); shots && !row.Find("Status_Speed"))
-            row["Status_Speed"] =
-                OfWhole(std::clamp(std::atoi(shots->text.c_str()) / 10, 1, 100), shots->line);
         if (IsPair()) row["GVDualWeaponModel"] = Named("gv_");
         if (like_)
             row["like"] = OfWhole(like_->Number(), Own("like")->line);

@@ -20,8 +20,7 @@
 //         content/sounds
 //       "sounds": [ … ] }                      more of them, as in content/sounds
 //
-// A gun's sounds are called fire_NAME, reload_NAME and dry_NAME. How fast its card says that it fires follows
-// from "ShotsPerMinute"; only blades and grenades name a "Status_Speed".
+// A gun's sounds are called fire_NAME, reload_NAME and dry_NAME. What its card says of it follows from its row.
 //
 // "usual.json" beside them has what they all share. A model with a layout of its own, like "models/gv_c4",
 // keeps it.

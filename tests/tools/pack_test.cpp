@@ -406,7 +406,7 @@ TEST_F(Workbench, AWeaponIsOneFile) {
     const std::string like =
         R"({"id": 1110000007, "like": "axe", "name": "Adze", "about": "Short.", "row": {"Range": 3}})";
     const std::string axe = R"({"id": 1110000115, "name": {"en": "Axe"}, "about": "Heavy.",
-"model": {"body": {"box": [1, 1, 1]}, "gunfire": [0, 0, 1]}, "row": {"Class": 7, "Range": 8}, "offers": [{"ID": 4, "Price": 9}]})";
+"model": {"body": {"box": [1, 1, 1]}, "gunfire": [0, 0, 1]}, "row": {"Class": 7, "Range": 8, "ShotsPerMinute": 50}, "offers": [{"ID": 4, "Price": 9}]})";
     const auto report = Pack({{"weapons/axe.json", axe},
                               {"weapons/adze.json", like},
                               {"weapons/usual.json", R"({"item": {"BundleName": "models"}})"},
@@ -420,7 +420,7 @@ TEST_F(Workbench, AWeaponIsOneFile) {
     const std::string rows = engine::ReadFile(out / "host.json").value_or("");
     for (
         const char* row :
-        {R"({"ID":110000007,"Class":7,"KillLogIcon":"kill_axe","HudIcon":"hud_axe","PVWeaponModel":"pv_axe","GVWeaponModel":"gv_axe","Range":3})",
+        {R"({"ID":110000007,"Class":7,"KillLogIcon":"kill_axe","HudIcon":"hud_axe","Status_Damage":0,"Status_Speed":50,"Status_Recoil":0,"Status_Accuracy":0,"PVWeaponModel":"pv_axe","GVWeaponModel":"gv_axe","Range":3,"ShotsPerMinute":50})",
          R"("ItemNameID":320230,"ThumbNail":"lobby_axe","Explain":320231,"GetItemCode":1110000115)"})
         EXPECT_NE(rows.find(row), rows.npos) << row;
 }
