@@ -304,12 +304,12 @@ private:
         return (shots - 1) * pause;
     }
 
-    // Between the one with which the first shot leaves and the one that a long burst ends with.
+    // Over the shots that kill somebody, measured at 60 frames a second: a burst opens the sight.
     static double Spread(const QivData::WeaponInfo::Info& row) {
         const bool aims = row.Class == WEAPON_CLASS_SNIPER;
         const double low = std::atof((aims ? row.PerturbMin2 : row.PerturbMin1).c_str()),
                      high = std::atof((aims ? row.PerturbMax2 : row.PerturbMax1).c_str());
-        return (low + high) / 2;
+        return std::lerp(low, high, row.GunAttributeType_LeftClick == "singlefire" ? 0.25 : 0.75);
     }
 
     double GiftOf(const QivData::ItemInfoTable::Info& item, ItemFuncType gift) const {
