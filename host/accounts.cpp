@@ -21,13 +21,14 @@ namespace host {
 FIELDS(Attended, void, event, since, last, turns)
 FIELDS_BUT(3, Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes,
            packages, bought, missions, missionDay, rewardedLevel, greeted, coupons, trained, devices,
-           readMail)
+           readMail, latest)
 
 namespace {
 
 constexpr std::int64_t kMailKept = 30 * 86'400, kNameKept = 42 * 86'400;
-constexpr std::int64_t kNamesKept = 3;  // of one player: whoever likes to change his leaves some to others
-constexpr std::int64_t kListed = 100;   // of a box; a client that reads slowly has to get it in one piece
+constexpr std::int64_t kNamesKept = 3;   // of one player: whoever likes to change his leaves some to others
+constexpr std::int64_t kPutAside = 100;  // things that have run out
+constexpr std::int64_t kListed = 100;    // of a box; a client that reads slowly has to get it in one piece
 constexpr std::size_t kListedText = 128 * 1024;  // and so much text, which a broken line keeps
 constexpr std::int64_t kMostNotes = 100, kMostNotesOfOne = 10;
 constexpr int kPasswordRounds = 100'000;
@@ -154,8 +155,11 @@ InventoryItem Item::Shown(std::int64_t now) const {
     shown.C = count;
     shown.EH = static_cast<std::int16_t>(std::min<int>(hours, std::numeric_limits<std::int16_t>::max()));
     shown.IA = Runs();
-    if (hours >= 0)
-        shown.RemainTime = static_cast<int>(ends > 0 ? std::max<std::int64_t>(ends - now, 0) : hours * 3600);
+    if (hours >= 0) {
+        const std::int64_t whole = std::int64_t{hours} * 3600;  // a wrong date makes it no more
+        shown.RemainTime =
+            static_cast<int>(ends > 0 ? std::clamp<std::int64_t>(ends - now, 0, whole) : whole);
+    }
     return shown;
 }
 
@@ -173,7 +177,8 @@ void Accounts::KeepCopy() {
                   [&](const Database::Row& row) { players = row.Number(0); });
     std::error_code none;
     const auto last = fs::last_write_time(CopyOf(file_), none);
-    const bool isOld = none || fs::file_time_type::clock::now() - last >= std::chrono::days(1);
+    const bool isOld =  // or of a day to come, by a wrong date
+        none || std::chrono::abs(fs::file_time_type::clock::now() - last) >= std::chrono::days(1);
     if (players == 0 || (!isOld && players < 2 * copied_)) return;
     Copy();
     copied_ = players;
@@ -324,7 +329,7 @@ bool Accounts::Name(Account& account, const std::string& name) {
     if (IsTaken(name, account.id)) return false;
     const std::string plain = ToLower(name), before = ToLower(account.name);
     database_.Whole([&] {
-        database_.Run("DELETE FROM former_name WHERE until <= ? OR plain_name = ?", {Now(), plain});
+        database_.Run("DELETE FROM former_name WHERE plain_name = ?", {plain});
         if (!before.empty() && before != plain) {
             database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
                           {before, LookOf(account.name), account.id, Now() + kNameKept});
@@ -349,15 +354,17 @@ void Accounts::Save(const Account& account) {
 
 std::vector<Item> Accounts::Items(std::int64_t account) {
     std::vector<Item> items;
-    database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE account = ? ORDER BY uid", {account},
-                  [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
+    database_.Run(
+        "SELECT uid, item, count, hours, ends FROM item WHERE account = ? AND ends >= 0 ORDER BY uid",
+        {account}, [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
     return items;
 }
 
 std::optional<Item> Accounts::Find(std::int64_t account, std::int64_t uid) {
     std::optional<Item> item;
-    database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE uid = ? AND account = ?",
-                  {uid, account}, [&](const Database::Row& row) { item = ReadItem(row); });
+    database_.Run(
+        "SELECT uid, item, count, hours, ends FROM item WHERE uid = ? AND account = ? AND ends >= 0",
+        {uid, account}, [&](const Database::Row& row) { item = ReadItem(row); });
     return item;
 }
 
@@ -408,6 +415,26 @@ void Accounts::Drop(std::int64_t account, std::int64_t uid) {
     database_.Run("DELETE FROM item WHERE uid = ? AND account = ?", {uid, account});
 }
 
+// From then on its end is below 0. Only those that ended last are kept.
+void Accounts::PutAside(std::int64_t account, std::int64_t uid) {
+    Unequip(account, uid);
+    database_.Run("UPDATE item SET ends = -ends, is_new = 0 WHERE uid = ? AND account = ?", {uid, account});
+    database_.Run(
+        "DELETE FROM item WHERE account = ?1 AND ends < 0 AND uid NOT IN"
+        " (SELECT uid FROM item WHERE account = ?1 AND ends < 0 ORDER BY ends LIMIT ?2)",
+        {account, kPutAside});
+}
+
+// Those that haven't run out, nor are still to begin: such a date is wrong, too.
+std::vector<Item> Accounts::TakeBack(std::int64_t account, std::int64_t now) {
+    std::vector<Item> items;
+    database_.Run(
+        "DELETE FROM item WHERE account = ?1 AND -ends > ?2 AND -ends - 3600 * hours <= ?2"
+        " RETURNING uid, item, count, hours, -ends",
+        {account, now}, [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
+    return items;
+}
+
 Bags Accounts::InBags(std::int64_t account) {
     Bags bags(kBags);
     for (int i = 0; i < kBags; ++i) bags[i].Idx = i;
@@ -449,26 +476,21 @@ void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& ui
 
 // ---- mails ----
 
-void Accounts::DropOld(std::int64_t account, std::int64_t now) {
-    database_.Run("DELETE FROM mail WHERE account = ? AND sent < ?", {account, now - kMailKept});
-}
-
-// Players see no more than are listed: the oldest makes room for the next.
+// Players see no more than are listed: the oldest makes room for the next, unless it holds something. No date
+// deletes any: it may be wrong.
 void Accounts::MakeRoom(std::int64_t account, int box) {
     database_.Run(
-        "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND uid <="
+        "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND (item = 0 OR taken != 0) AND uid <="
         " (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 ORDER BY uid DESC LIMIT 1 OFFSET ?3)",
         {account, box, kListed - 1});
 }
 
 // What clans write is news: the same again takes the place of the older one.
 void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
-    DropOld(account, now);
-    if (mail.box == kClanMail) {
+    if (mail.box == kClanMail)
         database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
                       {account, mail.box, mail.title});
-        MakeRoom(account, mail.box);
-    }
+    MakeRoom(account, mail.box);
     database_.Run(
         "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
@@ -484,6 +506,7 @@ std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY ?3 <= 0 AND item != 0 AND taken = 0 DESC, uid DESC LIMIT ?5",
         {account, box, before, now - kMailKept, kListed}, [&](const Database::Row& row) {
+            const std::int64_t sent = std::min(row.Number(4), now);  // the clock may have been ahead
             length += row.Text(2).size() + row.Text(3).size();
             if (length > kListedText && !mails.empty()) return;
             MailBox& mail = mails.emplace_back();
@@ -491,11 +514,11 @@ std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t
             mail.SN = row.Text(1);
             mail.TT = row.Text(2);
             mail.DES = row.Text(3);
-            mail.RD = Day(row.Number(4));
+            mail.RD = Day(sent);
             mail.ID = static_cast<int>(row.Number(5));
             mail.C = static_cast<int>(row.Number(6));
             mail.IEH = static_cast<int>(row.Number(7));
-            mail.ERT = static_cast<int>(row.Number(4) + kMailKept - now);
+            mail.ERT = static_cast<int>(sent + kMailKept - now);
             mail.IT = row.Number(8) != 0 || mail.ID == 0;
         });
     std::ranges::sort(mails, std::greater(), &MailBox::UID);
@@ -526,6 +549,15 @@ void Accounts::MarkTaken(std::int64_t account, const MailBox& as) {
         {as.DES, as.ID, as.C, as.IEH, as.UID, account});
 }
 
+// It begins its time anew: he may have been away, or it came while the clock was behind.
+void Accounts::KeepWaiting(const Account& account, std::int64_t now) {
+    for (std::size_t box = 0; box < account.readMail.size(); ++box)
+        database_.Run(
+            "UPDATE mail SET sent = ?1 WHERE account = ?2 AND box = ?3 AND sent < ?4"
+            " AND (uid > ?5 OR (item != 0 AND taken = 0))",
+            {now, account.id, static_cast<std::int64_t>(box), now - kMailKept, account.readMail[box]});
+}
+
 bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                         std::int64_t now) {
     bool hasRoom = true;
@@ -537,7 +569,6 @@ bool Accounts::SendNote(const Account& receiver, const std::string& sender, cons
             hasRoom = row.Number(0) < kMostNotes && row.Number(1) < kMostNotesOfOne;
         });
     if (!hasRoom) return false;
-    DropOld(receiver.id, now);
     MakeRoom(receiver.id, kNotes);
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
                   {receiver.id, kNotes, sender, text, now});
@@ -555,7 +586,7 @@ std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t now, std
             note.UID = static_cast<int>(row.Number(0));
             note.SN = row.Text(1);
             note.DES = row.Text(2);
-            note.RD = Day(row.Number(3));
+            note.RD = Day(std::min(row.Number(3), now));
         });
     return notes;
 }

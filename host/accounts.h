@@ -65,6 +65,7 @@ struct Account {
     std::int64_t trained = 0;          // when he ended a match against bots, in seconds since 1970
     std::vector<std::string> devices;  // on which he has typed his password, the last one at the end
     std::vector<std::int64_t> readMail = std::vector<std::int64_t>(3);  // the newest that he has seen, by box
+    std::int64_t latest = 1'767'225'600;  // day on which he was here, in seconds; nobody was before 2026
     HAS_FIELDS(Account)
 
     bool HasPlayed() const { return baseLog[kMinutes] > 0; }  // against others
@@ -138,6 +139,9 @@ public:
     void Begin(Item& item, std::int64_t now);              // its time, if that doesn't run yet
     void Extend(Item& item, int hours, std::int64_t now);  // -1: for good
     void Drop(std::int64_t account, std::int64_t uid);
+    // What has run out is his no longer, unless the date was wrong.
+    void PutAside(std::int64_t account, std::int64_t uid);
+    std::vector<Item> TakeBack(std::int64_t account, std::int64_t now);
 
     Bags InBags(std::int64_t account);
     void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);  // takes it out of all others
@@ -159,8 +163,9 @@ public:
     std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box, std::int64_t now,
                                                               std::int64_t before = 0);
     void MarkTaken(std::int64_t account, const QivServerCommon::BaseProtocol::MailBox& as);
-    std::vector<int> BoxesWithNews(const Account& account);  // with something that he hasn't seen
-    bool HasNews(const Account& account);                    // that, or an item to take
+    void KeepWaiting(const Account& account, std::int64_t now);  // what he hasn't seen, or taken
+    std::vector<int> BoxesWithNews(const Account& account);      // with something that he hasn't seen
+    bool HasNews(const Account& account);                        // that, or an item to take
 
     // Answers false if too many wait to be read, of that sender's or at all.
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,
@@ -177,7 +182,6 @@ public:
 
 private:
     void Copy();
-    void DropOld(std::int64_t account, std::int64_t now);  // mails
     void MakeRoom(std::int64_t account, int box);
     void KeepStrange(const std::filesystem::path& copy);
     void ReplaceFormerItems();

@@ -46,7 +46,11 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTE
     Player& player = *known;
     realm_.players.Bind(from, Hub::Lobby, known);
     player.isInLobby = true;
-    realm_.TryChange(player, "somebody keeps what has run out", [&] { FreeExpired(player); });
+    realm_.TryChange(player, "somebody keeps what has run out", [&] {
+        TakeBack(player);
+        FreeExpired(player);
+        realm_.accounts.KeepWaiting(player.account, realm_.Now());
+    });
 
     const Account& account = player.account;
     ANS_XJ_LOBBY_ENTER answer;
@@ -140,16 +144,34 @@ std::vector<InventoryItem> LobbyService::Shown(const std::vector<Item>& items) c
     return shown;
 }
 
+// What ran out by a wrong date is his again with the right one, for as long as was left. If he got another
+// one meanwhile, that lasts longer.
+void LobbyService::TakeBack(Player& player) {
+    constexpr std::int64_t kHour = 3600;
+    const std::int64_t now = realm_.Now();
+    for (const Item& item : realm_.accounts.TakeBack(player.account.id, now)) {
+        const auto left = static_cast<int>((item.ends - now + kHour - 1) / kHour);
+        if (!realm_.HasEnoughOf(player, item.id)) realm_.GiveItem(player, {item.id, item.count, left});
+    }
+}
+
 // Answers what is gone. A player always has a character and a knife. Part of a Change.
 std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
+    constexpr std::int64_t kDay = 86'400;
     std::vector<std::int64_t> gone;
     Account& account = player.account;
+    const std::int64_t now = realm_.Now();
     const Bags before = realm_.accounts.InBags(account.id);
     std::int64_t spare = 0;
     bool hasCharacter = false;
-    for (const Item& item : realm_.accounts.Items(account.id)) {
-        if (item.HasEnded(realm_.Now())) {
-            realm_.accounts.Drop(account.id, item.uid);
+    for (Item& item : realm_.accounts.Items(account.id)) {
+        // It would have ended before he was last here: its time began while the clock was behind.
+        if (item.HasEnded(now) && item.ends < account.latest && account.latest <= now) {
+            item.ends = 0;
+            realm_.accounts.Begin(item, now);
+        }
+        if (item.HasEnded(now)) {
+            realm_.accounts.PutAside(account.id, item.uid);
             gone.push_back(item.uid);
             TellOfEnd(player, item);
         } else if (realm_.facts.KindOf(item.id) == eItemCode::character) {
@@ -157,6 +179,7 @@ std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
             hasCharacter |= item.uid == account.character;
         }
     }
+    account.latest = std::max(account.latest, now - now % kDay);
     if (!hasCharacter) account.character = spare;
     FillBags(account.id, before);
     return gone;

@@ -50,6 +50,7 @@ private:
     lobby::ANS_DELETE_MAILBOX Delete(Player& player, const lobby::REQ_DELETE_MAILBOX& asked);
     lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& asked);
 
+    void TakeBack(Player& player);
     std::vector<std::int64_t> FreeExpired(Player& player);
     void TellOfEnd(Player& player, const Item& item);
     void FillBags(std::int64_t account, const Bags& before);

@@ -167,4 +167,106 @@ TEST_F(StillHost, AClockThatWasAheadCostsNoReward) {
     Date::Set({});
 }
 
+struct WrongDate : StillHost {
+    static constexpr const char *kRent = "\"ID\":11", *kRifle = R"("ID":1110000009,)";
+
+    ~WrongDate() override { Date::Set({}); }
+    void Begin(const std::optional<Date>& evening) {
+        Date::Set(evening);
+        Start();
+    }
+    void Forget() {
+        hubs.reset();
+        std::filesystem::remove_all(folder / "data");
+    }
+    static void Wear(Person& who, int slot, const std::string& got) {
+        who.Ask(who.lobby, "ANS_BAGPACK_EVENT",
+                R"("EL":[{"bagpackIndex":0,"slotIndex":)" + std::to_string(slot) + R"(,"equip":true,"uid":)" +
+                    Field(got, "UID") + "}]");
+    }
+    static std::string Buy(Person& who, const char* offer) {
+        return who.Ask(who.lobby, "ANS_BUY_ITEM", offer);
+    }
+    static std::string Mails(Person& of) {
+        return of.Ask(of.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+    }
+    static int Count(const std::string& in, const std::string& what) {
+        int found = 0;
+        for (std::size_t at = 0; (at = in.find(what, at)) != in.npos; ++at) ++found;
+        return found;
+    }
+};
+
+// Of an empty battery, or a slip of the finger.
+TEST_F(WrongDate, CostsNobodyWhatIsHis) {
+    for (const auto& wrong : {Date::Of(2026, 4, 6, 20), Date::Of(2098, 1, 1), Date::Of(2026, 2, 1, 20),
+                              Date::Of(2000, 1, 1), Date::Of(1970, 1, 1, 1)}) {
+        SCOPED_TRACE(wrong->Show("yyyy-MM-dd"));
+        Forget();
+        Begin(Date::Of(2026, 3, 4, 20));
+        {
+            Person anna(*this, "Anna");
+            Wear(anna, 0, Buy(anna, kRent));
+        }
+        Begin(wrong);
+        {
+            Person anna(*this, "Anna"), bruno(*this, "Bruno");
+            Wear(anna, 4, anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", R"("MT":0,"UID":2)"));
+            anna.Ask(anna.lobby, "ANS_COUPON_REWARD", R"("couponNumber":"HARBOURGREETING2")");
+            Mails(anna);  // she has seen it, and leaves it there
+            bruno.Ask(bruno.lobby, "ANS_SEND_NOTE", R"("SN":"Anna","DES":"See you tomorrow")");
+        }
+        Begin(Date::Of(2026, 3, 5, 19));
+        Person anna(*this, "Anna");
+        EXPECT_EQ(Count(anna.entry, kRifle), 1) << anna.entry;
+        EXPECT_EQ(Count(anna.entry, R"("ID":1110000010,)"), 1) << "what she began to use that evening";
+        EXPECT_EQ(Count(Mails(anna), "\"IT\":0"), 2) << Mails(anna);
+        const std::string notes = anna.Ask(anna.lobby, "ANS_NOTEBOX_LIST", R"("LUID":0)");
+        EXPECT_EQ(Count(notes, "See you tomorrow"), 1) << notes;
+    }
+}
+
+// Otherwise she would have two of a kind, and one of them would end one day.
+TEST_F(WrongDate, LeavesOneOfWhatWasBoughtOnceMoreMeanwhile) {
+    const auto begin = Date::Of(2026, 3, 4, 20), later = Date::Of(2026, 3, 4, 21);
+    for (const auto& [offer, lasts] : {std::pair(kRent, "169200"), std::pair("\"ID\":12", "-1")}) {
+        Forget();
+        Begin(begin);
+        {
+            Person anna(*this, "Anna");
+            Wear(anna, 0, Buy(anna, kRent));
+        }
+        Begin(Date::Of(2026, 4, 6, 20));
+        {
+            Person anna(*this, "Anna");
+            EXPECT_EQ(Count(anna.entry, kRifle), 0) << "it has run out";
+            Buy(anna, offer);
+        }
+        Begin(later);
+        Person anna(*this, "Anna");
+        EXPECT_EQ(Count(anna.entry, kRifle), 1) << anna.entry;
+        EXPECT_EQ(Field(anna.entry.substr(anna.entry.find(kRifle)), "RemainTime"), lasts);
+    }
+}
+
+TEST_F(WrongDate, IsNoReasonToKeepEverythingForEver) {
+    Forget();
+    const host::Facts facts(SmallHost::Facts());
+    host::Accounts accounts(folder / "data", facts, log);
+    const std::int64_t anna = accounts.MakeForDevice("dev-Anna")->id, now = 10'000;
+    for (int i = 0; i < 150; ++i) {
+        host::Item item = accounts.Give(anna, {1110000009, 1, 1});
+        accounts.Begin(item, now - i);
+        accounts.PutAside(anna, item.uid);
+        accounts.Send(anna, {.title = "News"}, now);
+    }
+    const auto kept = accounts.TakeBack(anna, now);
+    EXPECT_EQ(kept.size(), 100u);
+    EXPECT_EQ(std::ranges::min(kept, {}, &host::Item::ends).ends, now - 99 + 3600) << "the last ones";
+    accounts.Store().Run("SELECT COUNT(*), SUM(item != 0) FROM mail", {}, [](const auto& row) {
+        EXPECT_EQ(row.Number(0), 102);
+        EXPECT_EQ(row.Number(1), 2) << "what she hasn't taken stays";
+    });
+}
+
 }  // namespace

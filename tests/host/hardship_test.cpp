@@ -308,10 +308,12 @@ TEST_F(StillHost, AccountsAreCopiedEveryDayAndSoonAfterTheFirstPlayersHaveCome) 
     EXPECT_TRUE(isCopied());
     const Person clara(*this, "Clara");
     EXPECT_FALSE(isCopied());
-    const auto yesterday = fs::file_time_type::clock::now() - std::chrono::hours(25);
-    fs::last_write_time(copy, yesterday);
-    Wait(601);
-    EXPECT_GT(fs::last_write_time(copy), yesterday);
+    for (const int hours : {25, -25}) {  // also one of tomorrow, by a clock that was ahead
+        const auto made = fs::file_time_type::clock::now() - std::chrono::hours(hours);
+        fs::last_write_time(copy, made);
+        Wait(601);
+        EXPECT_NE(fs::last_write_time(copy), made) << hours;
+    }
 }
 
 // Who comes back after a month has old mails, missions and rented things, and a friend to find: all that

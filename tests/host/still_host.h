@@ -34,8 +34,8 @@ struct StillHost : testing::Test {
             key = field(in, "UKey");
             const std::string hash = field(Ask(auth, "ANS_XJ_AUTH_ENTER"), "HashKey");
             Ask(auth, "ANS_XJ_SET_NICKNAME", "\"NN\":\"" + name + "\"");
-            Ask(lobby, "ANS_XJ_LOBBY_ENTER",
-                "\"XjToken\":\"" + field(in, "Token") + "\",\"HashKey\":\"" + hash + "\"");
+            entry = Ask(lobby, "ANS_XJ_LOBBY_ENTER",
+                        "\"XjToken\":\"" + field(in, "Token") + "\",\"HashKey\":\"" + hash + "\"");
             game.query = {{"ukey", key}, {"nick", name}};
             host.hubs->Came(game);
         }
@@ -62,7 +62,7 @@ struct StillHost : testing::Test {
 
         StillHost& host;
         const std::string name;
-        std::string key;
+        std::string key, entry;  // what the lobby answered
         Line auth{"authhub"}, lobby{"lobbyhub"}, game{"gamehub"};
     };
 
