@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "engine/application/application.h"
+#include "engine/application/keyboard.h"
 #include "engine/audio/audio_output.h"
 #include "engine/core/alarm.h"
 #include "engine/core/text.h"
@@ -95,6 +96,7 @@ public:
         Controls& controls = Controls::Now();
         turned_.clear();
         answered_ = false;
+        FollowDesktop();
         for (const auto& touch : std::exchange(waiting_, {})) Pass(touch);
         if (const auto typed = std::exchange(typed_, {})) TakeTyped(*typed);
         SDL_Event event;
@@ -344,6 +346,17 @@ private:
         Controls::Now().LetGo();
     }
 
+    // After the first look, news of a key may still be under way.
+    void FollowDesktop() {
+        constexpr Uint64 kPause = 100;  // ms
+        if (SDL_GetTicks64() < looked_ + kPause) return;
+        looked_ = SDL_GetTicks64();
+        const bool isTaken = IsKeyboardTaken(program_.window.Handle());
+        if (!std::exchange(isTaken_, isTaken) || !isTaken) return;
+        SDL_ResetKeyboard();  // else the next press would count as one that goes on
+        LetGo();
+    }
+
     void FollowCursor(bool locked) {
         if (std::exchange(locked_, locked) == locked) return;
         constexpr Uint64 kMoves = 200;  // ms, in which a cursor that comes back takes its place
@@ -370,7 +383,8 @@ private:
     std::string composed_;   // by it, and not decided yet
     glm::vec2 mouse_{0, 0};
     float wheel_ = 0;
-    Uint64 movedByItself_ = 0;
+    Uint64 movedByItself_ = 0, looked_ = 0;
+    bool isTaken_ = false;  // the keyboard, at the last look
     std::optional<Uint64> cameBack_;
     bool moved_ = false, mouseDown_ = false, locked_ = false, writes_ = false;
 };
