@@ -224,8 +224,20 @@ private:
     void TakeText(const std::string& letters) {
         const auto input = Input::Current();
         composes_ = false;
-        const bool isTaken = std::exchange(composed_, "") == letters && !(input && input->Composes());
+        const bool isTaken = composed_ == letters && !(input && input->Composes());
+        if (!IsDecided()) composed_.clear();
         if (input && !isTaken) input->Type(letters);
+    }
+
+    // By events that still wait: some input methods tell of the key that ends a syllable before they tell of
+    // the syllable.
+    bool IsDecided() const {
+        std::array<SDL_Event, 32> texts;
+        const int count =
+            SDL_PeepEvents(texts.data(), texts.size(), SDL_PEEKEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT);
+        return SDL_HasEvent(SDL_TEXTEDITING) &&
+               std::any_of(texts.begin(), texts.begin() + std::max(count, 0),
+                           [&](const SDL_Event& event) { return composed_ == event.text.text; });
     }
 
     void TakeKey(const SDL_KeyboardEvent& event) {
@@ -234,7 +246,9 @@ private:
         if (!key) return;
         const bool down = event.type == SDL_KEYDOWN;
         const auto input = down ? Input::Current() : nullptr;
-        if (down && !(input && input->Composes())) composed_.clear();
+        const bool composes = input && input->Composes(), isDecided = down && IsDecided();
+        if (composes && isDecided) input->Type(composed_);
+        if (down && !composes && !isDecided) composed_.clear();
         const Input::Held held{bool(event.keysym.mod & KMOD_SHIFT), bool(event.keysym.mod & KMOD_CTRL)};
         if (input && key == keys::Tab) return input->FocusNext(held.shift);  // no key of the game meanwhile
         if (!event.repeat && (!input || ReachesBeyondFields(key))) Controls::Now().TakeKey(place, down);

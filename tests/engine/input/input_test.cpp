@@ -230,6 +230,14 @@ TEST_F(ProgramTest, AWordThatIsStillComposedCounts) {
     compose("새"), compose(""), decide("새");
     run();
     EXPECT_EQ(about->text, "새");
+    for (const auto& [key, letter] : {std::pair(SDLK_SPACE, " "), {SDLK_LEFT, ""}, {SDLK_PERIOD, "."}}) {
+        compose("둘");
+        run();
+        Key(true, key), *letter ? decide(letter) : void(), Key(false, key);
+        compose(""), decide("둘"), compose("");
+        run();
+    }
+    EXPECT_EQ(about->text, "새둘 둘.둘") << "the key that ends a syllable is told before it";
 }
 
 // Return opens its field, and sends what was written there.
