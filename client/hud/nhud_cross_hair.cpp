@@ -154,6 +154,7 @@ void NHUDCrossHair::Open(const GamePlayer& me, const WEAPONINFO& weapon) {
     const float low = weapon.fMinPerturb[row][column], high = weapon.fMaxPerturb[row][column];
     const float size = Lerp(low, high, m_fCircleRealSize) * kUnits;
 
+    constexpr float kSettles = 1 / 60.0f;  // by each update, however many frames this machine draws
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     const float least = 1 - weapon.fDetailPerturbShotRatio[isSniper ? row : 0][column];
     m_fCircleRealSize = std::max(m_fCircleRealSize, least);
@@ -162,7 +163,7 @@ void NHUDCrossHair::Open(const GamePlayer& me, const WEAPONINFO& weapon) {
     if (isShot)
         m_fCircleRealSize = 2 * m_fCircleRealSize + weapon.fChangeMovingRealSizeIncrease[0];
     else if (m_fCircleRealSize != least)
-        m_fCircleRealSize -= hud::FrameTime() * weapon.fChangeMovingRealSizeDecrease;
+        m_fCircleRealSize -= kSettles * weapon.fChangeMovingRealSizeDecrease;
     m_nTempShotCount = shots;
     m_fCircleRealSize = std::max(m_fCircleRealSize, 0.0f);
     if (m_fCircleRealSize > weapon.fChangeMovingRealSizeMin)

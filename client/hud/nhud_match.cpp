@@ -62,7 +62,6 @@ double Now() { return World::now->clock.real; }
 Wait RealTime(double when) {
     return Until([when] { return Now() >= when; });
 }
-float FrameTime() { return static_cast<float>(World::now->clock.delta); }
 void PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, Ref<SceneObject>(), false); }
 
 void ShowTime(const Ref<Label>& label, double seconds) {

@@ -41,7 +41,6 @@ bool Meet(engine::Widget& one, engine::Widget& other);  // on the screen
 double Now();  // on the real-time clock, which runs on in a pause
 // The server doesn't wait for slow machines: what stands between rounds goes by the real time.
 engine::Wait RealTime(double when);
-float FrameTime();
 void PlaySound(const std::string& name);  // to the player, from nowhere
 void ShowTime(const Ref<engine::Label>& label,
               double seconds);  // "3 : 05"; the last minute is red and blinks

@@ -5,6 +5,7 @@
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/login/service_manager.h"
 #include "client/match/bomb_game_mode.h"
+#include "client/match/match_view.h"
 #include "client/net/game_hub.h"
 #include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/drop_item.h"
@@ -12,6 +13,7 @@
 #include "client/player/bomb_game_player.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
+#include "client/player/weapons/sight.h"
 #include "client/world/map/breakables.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/trigger_volume.h"
@@ -117,6 +119,7 @@ TEST_F(Triggers, ShootAsOftenOnASlowPhone) {
         SCOPED_TRACE(framesASecond);
         frame = 1 / framesASecond;
         EXPECT_NEAR(Shots("rifle", 2, false), 20, 1);
+        EXPECT_NEAR(MatchView::Now().sight->m_fCircleRealSize, 0.77f, 0.1f) << "it is as steady again";
         constexpr int kTaps = 20;
         constexpr double kQuick = 0.15;  // a little slower than the gun
         const auto marten = Hold("marten");
