@@ -223,9 +223,9 @@ private:
     // An input method may decide what its field took long ago, as it was sent or left.
     void TakeText(const std::string& letters) {
         const auto input = Input::Current();
+        const bool composes = input && input->Composes(), isTaken = !composes && composed_ == letters;
         composes_ = false;
-        const bool isTaken = composed_ == letters && !(input && input->Composes());
-        if (!IsDecided()) composed_.clear();
+        if (composes || !IsDecided()) composed_.clear();
         if (input && !isTaken) input->Type(letters);
     }
 
