@@ -76,7 +76,8 @@ void BagPreset::Exit() {
     UiContents::Exit();
     _filling.Stop();
     const int chosen = ItemManager::Instance().currentBagIndex;
-    const int wanted = !HasGun(chosen) && Last::Now().refused == chosen ? chosen : -1;
+    const bool isMeant = Last::Now().refused == chosen || Wanted() == chosen;
+    const int wanted = !HasGun(chosen) && isMeant ? chosen : -1;
     if (wanted != Wanted()) {
         Settings::Now().Set(KeptAs(), wanted);
         Settings::Now().Save();

@@ -107,6 +107,12 @@ TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
     }
     BagPreset::TakeAGun();
     EXPECT_EQ(mine.currentBagIndex, 1) << "he wants it";
+    mine.currentBagIndex = 3;
+    BagPreset::TakeAGun();
+    mine.currentBagIndex = 1;
+    panel->Enter(&info, {});
+    panel->Exit();
+    EXPECT_EQ(mine.currentBagIndex, 1) << "also after other news, or another start";
     ItemManager::CreateItem(7, 1110000005, -1, true, -1, 1, true, &mine);
     mine.InitBag(2, {0, 7});
     panel->Enter(&info, {});
