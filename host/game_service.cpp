@@ -6,6 +6,7 @@
 #include "client/data/tables/data_util.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
+#include "client/net/protocol/match_start.h"
 #include "client/net/protocol/room_mark.h"
 #include "client/net/protocol/room_protocol.h"
 #include "client/net/protocol/round_protocol.h"
@@ -439,8 +440,8 @@ void GameService::ShowDress(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
 void GameService::StartCount(Player& player, const UPDATE_GAME_START_COUNT& notice) {
     Room& room = OwnRoom(player, notice.RN);
     if (room.phase == Room::Phase::Counting) return;
-    const bool isFull = room.In(0) > 0 && (room.In(1) > 0 || room.info.eMI == ModeIndex_AIRaid);
-    if (room.master != &player || room.phase != Room::Phase::Waiting || !isFull) {
+    if (room.master != &player || room.phase != Room::Phase::Waiting ||
+        !AreEnough(room.info.eMI, room.In(0), room.In(1))) {
         SYNC_GAME_START_CANCEL cancel;
         cancel.Reason = kTooFew;
         return player.Tell(Hub::Game, cancel);

@@ -9,6 +9,7 @@
 #include "client/items/events/notification.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/net/game_hub.h"
+#include "client/net/protocol/match_start.h"
 #include "client/net/protocol/return_type.h"
 #include "client/net/protocol/room_protocol.h"
 #include "client/world/sound/scene_sounds.h"
@@ -250,9 +251,9 @@ void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
 
 void GameRoomUi::UiBtn_ClickStartBtn() {
     constexpr int kTooFew = 1210, kNotTheMaster = 731;
-    const auto isEmpty = [](int team) { return GameRoom::GetTeamToList(team).empty(); };
+    const auto in = [](int team) { return static_cast<int>(GameRoom::GetTeamToList(team).size()); };
     if (Room().S == eRoom_Playing) return GameRoom::req_intrusion_start();  // others may yet come back
-    if (Room().eMI != ModeIndex_AIRaid && (isEmpty(0) || isEmpty(1))) return RefuseStart(kTooFew);
+    if (!AreEnough(Room().eMI, in(0), in(1))) return RefuseStart(kTooFew);
     if (GameRoom::IsMaster()) {
         if (std::exchange(_isGameCountDownStarted, true)) return;
         // The server may think otherwise, and says nothing then.

@@ -94,6 +94,27 @@ TEST_F(Endings, WhoFallsSoonAfterAKillWaitsLonger) {
     EXPECT_EQ(waits(5), usual * 8) << "her fourth fall in a row";
 }
 
+TEST_F(Endings, WhereEachFightsForHimselfTwoAreEnoughWhereverTheyStand) {
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    const auto begins = [&](int mode) {
+        anna.Game("ANS_CHANGE_WAITING_ROOM_INFO",
+                  "\"eMI\":" + std::to_string(mode) + R"(,"RN":1,"MI":63,"RO":{"GK":1,"GT":60,"GRW":1})");
+        anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        return anna.Heard("SYNC_GAME_START_GAME_COUNT") == 1;
+    };
+    EXPECT_FALSE(begins(2)) << "she is alone";
+    bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    bruno.Game("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":0)");
+    for (const int mode : {0, 8, 13}) EXPECT_FALSE(begins(mode)) << mode;
+    ASSERT_TRUE(begins(2));
+    for (const char* step : {"UPDATE_GAME_START", "UPDATE_ENTER_WORLD", "UPDATE_LOADING_END"})
+        for (Person* each : {&anna, &bruno}) each->Game(step, "\"RN\":1");
+    Wait(10);
+    Kill(bruno, 0);
+    EXPECT_EQ(Winner(bruno), 0);
+    EXPECT_EQ(Winner(anna), 1);
+}
+
 TEST_F(Endings, WhoSharesTheFirstPlaceOfADeathMatchHasNotWon) {
     for (const auto& all : {std::vector{&anna, &bruno}, {&anna, &bruno, &clara}}) {
         Play(all, R"("eMI":2,"RO":{"GK":5,"GT":60,"GRW":1})");

@@ -358,6 +358,16 @@ TEST_F(WaitingRoom, WhoBecameTheMasterOfARunningMatchCanStillJoinIt) {
     EXPECT_EQ(Sent(), Lines{"FUNC_ANS_INTRUSION_START"});
 }
 
+TEST_F(WaitingRoom, OnlyWhereThereAreTeamsBothNeedSomebody) {
+    GameRoom::sData().Find("other")->TI = 0;
+    for (const auto& [mode, sent] : {std::pair(0, Lines{}), {2, Lines{"FUNC_UPDATE_GAME_START_COUNT"}}}) {
+        GameRoom::currentRoomInfo().eMI = mode;
+        page->UiBtn_ClickStartBtn();
+        EXPECT_EQ(Sent(), sent) << mode;
+    }
+    stage.TakeLog();
+}
+
 TEST_F(WaitingRoom, ARunningMatchHasItsLockAlsoAfterATraining) {
     info.openEvent = eLoadContents::training;
     page->Enter(&info, {});
