@@ -249,7 +249,7 @@ void Match::EndRound(int winner, int how) {
 
 double Match::Lasted() const { return round_ > 0 ? Now() - began_ : 0; }
 
-MatchEnd Match::Ending() const {
+MatchEnd Match::Ending() {
     const auto hasScored = [](const auto& one) { return one->Score() > 0; };  // or had, and has left
     return {realm_,
             {.mode = room_.info.eMI,
@@ -260,7 +260,8 @@ MatchEnd Match::Ending() const {
              .losersPart = LosersPart(),
              .scoreForGain = ScoreForGain(),
              .winsAt = WinsAt(),
-             .prizes = [this](const Fighter& fighter, bool hasWon) { return RewardOf(fighter, hasWon); }}};
+             .prizes = [this](const Fighter& fighter, bool hasWon) { return RewardOf(fighter, hasWon); },
+             .recorded = recorded_}};
 }
 
 void Match::End(int winner) {

@@ -208,7 +208,7 @@ private:
     void KeepTime();
     std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
                                std::size_t& next) const;
-    MatchEnd Ending() const;  // as it would be now
+    MatchEnd Ending();  // as it would be now
     bool IsOnMap(const glm::vec3& place) const;
 
     // ---- coming and going ----
@@ -232,6 +232,7 @@ private:
     bool isFirstKill_ = true;
     bool wasFought_ = false;   // by somebody who has left
     bool isForsaken_ = false;  // nobody is left to fight
+    std::set<std::int64_t> recorded_;
     std::size_t nextStart_[5] = {};
 };
 

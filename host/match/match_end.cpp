@@ -136,6 +136,9 @@ void MatchEnd::Record(Player& player, const Fighter& fighter, Outcome outcome) c
     log[kMinutes] = MinutesOf(fighter);
     if (outcome != Outcome::Even)
         for (const int place : terms_.winsAt) ++log[outcome == Outcome::Won ? place : place + 1];
+    // Who had given up and has come again has played one match, and its end counts.
+    if (!terms_.recorded.insert(player.account.id).second)
+        for (const int place : terms_.winsAt) --log[place + 1];
     Account& account = player.account;
     std::ranges::transform(account.baseLog, log, account.baseLog.begin(), std::plus());
     std::ranges::transform(account.weaponLog, fighter.weaponLog, account.weaponLog.begin(), std::plus());

@@ -24,6 +24,7 @@ public:
         int scoreForGain = kScoreForGain;
         std::vector<int> winsAt;  // see Match::WinsAt()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizes;
+        std::set<std::int64_t>& recorded;  // accounts in whose records it stands
     };
 
     MatchEnd(Realm& realm, Terms terms) : realm_(realm), terms_(std::move(terms)), bonus_(realm.Local()) {}

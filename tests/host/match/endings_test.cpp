@@ -365,6 +365,24 @@ TEST_F(Endings, WhoIsntThereAtTheEndHasPlayedAllTheSame) {
     EXPECT_GT(closed[0], 0);
 }
 
+TEST_F(Endings, WhoLeavesAndComesAgainHasPlayedOneMatch) {
+    for (const bool wins : {true, false}) {
+        const auto before = Record(clara);
+        Play({&anna, &bruno, &clara}, R"("eMI":2,"RO":{"GK":9,"GT":300,"GRW":1})");
+        for (int visit = 0; visit < 2; ++visit) {
+            clara.Game("UPDATE_EXIT_WORLD");
+            clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+            clara.Game("ANS_INTRUSION_START");
+            clara.Game("ANS_INTRUSION_LOADING_END");
+            Wait(10);
+        }
+        Kill(wins ? clara : anna, 8);
+        Wait(300);
+        const auto after = Record(clara);
+        EXPECT_EQ((std::vector{after[1] - before[1], after[2] - before[2]}), (std::vector<int>{wins, !wins}));
+    }
+}
+
 TEST_F(Endings, WhoGivesUpInTheMomentInWhichItEndsIsPaidOnce) {
     Play({&anna, &bruno, &clara}, R"("eMI":2,"RO":{"GK":1,"GT":300,"GRW":1})");
     hubs->Left(bruno.game);
