@@ -32,6 +32,7 @@ constexpr double kLongestCount = 30;
 constexpr double kStaysOut = 60;  // who has left during a count, if the match hasn't begun by then
 // One machine can make any number of new players: once several have left so, all others of it stay out, too.
 constexpr Allowance kLeaveCounts{.atOnce = 2, .pause = kStaysOut};
+constexpr double kLooks = 30;    // who trains until somebody comes, since he asked for the rooms last
 constexpr double kDecides = 20;  // whether he joins the running match, or another team
 constexpr double kLoads = GameDefine::WaitOtherUserTime / 1000.0;
 
@@ -77,6 +78,8 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 // ---- finding, making and leaving rooms ----
 
 ANS_ROOM_LIST GameService::List(Player& player, const REQ_ROOM_LIST&) {
+    if (const auto search = warmingUp_.find(&player); search != warmingUp_.end())
+        search->second = realm_.timers.Now() + kLooks;
     ANS_ROOM_LIST answer;
     const Room* const his = RoomToReturnTo(player);
     for (auto& [number, room] : rooms_) {
@@ -86,6 +89,7 @@ ANS_ROOM_LIST GameService::List(Player& player, const REQ_ROOM_LIST&) {
         shown.Set(info);
         const auto* mode = realm_.facts.Mode(info.eMI);
         shown.AI = info.AI && mode && mode->CanInstrusion;  // others would be refused
+        if (IsOpenTo(player, room)) shown.GST = TakesHim;
         if (&room != his) continue;
         room.match->WaitFor(player);  // he has the way back before his eyes
         shown.GST = KeepsHisPlace;
@@ -153,8 +157,10 @@ Room* GameService::RoomToReturnTo(const Player& player) {
     return nullptr;
 }
 
-// Whoever sits down elsewhere gives up his place, also in one that has none for him now.
+// Whoever sits down elsewhere looks for nobody any more, and gives up his place, also in one that has none
+// for him now.
 void GameService::ForgetMatches(Player& player, const Room* except) {
+    warmingUp_.erase(&player);
     for (auto& [number, room] : rooms_)
         if (room.match && &room != except) room.match->Forget(player);
 }
@@ -210,6 +216,17 @@ bool GameService::IsWith(const Player& player, const Player& other) const {
            realm_.timers.Now() < player.togetherUntil;
 }
 
+// For a quick match. Nobody is led again and again to an owner who doesn't start, unless that is his friend.
+bool GameService::IsOpenTo(const Player& player, const Room& room) const {
+    constexpr int kTries = 2;
+    if (room.phase != Room::Phase::Waiting || room.info.HasPW || room.info.MC >= room.info.MMC ||
+        &room == player.room || StaysOut(player, room))
+        return false;
+    const auto left = room.leavers.find(player.account.id);
+    return left == room.leavers.end() || left->second < kTries ||
+           realm_.friends.Of(player.account.id, room.master->account.id) == Friends::State::Friend;
+}
+
 // His own, else an open one: rather one that he hasn't left and whose owner can start, with friends, then
 // with many.
 Room* GameService::BestRoomFor(const Player& player) {
@@ -223,9 +240,7 @@ Room* GameService::BestRoomFor(const Player& player) {
     Room* best = nullptr;
     std::tuple<bool, bool, bool, int> most;
     for (auto& [number, room] : rooms_) {
-        const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
-                            room.info.MC < room.info.MMC && &room != player.room && !StaysOut(player, room);
-        if (!isOpen) continue;
+        if (!IsOpenTo(player, room)) continue;
         const std::tuple worth{!room.leavers.contains(player.account.id),
                                !room.master->IsAway(realm_.timers.Now()),
                                std::ranges::any_of(room.seats, isFriend), room.info.MC};
@@ -237,7 +252,7 @@ Room* GameService::BestRoomFor(const Player& player) {
 // Friends press it at the same time: whoever finds no room looks out for others for a moment. Who has just
 // played with others gets a room for all of them.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
-    constexpr double kLook = 1.5, kWarmUp = 600;  // seconds
+    constexpr double kLook = 1.5;  // seconds
     const double now = realm_.timers.Now();
     const auto [search, isNew] = searching_.try_emplace(&player, now + kLook);
     const bool looksOn = now < search->second;
@@ -257,13 +272,13 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     if (best) {
         if (best != player.room) Enter(player, *best);  // he may be in that match's room already
     } else {
-        std::erase_if(warmingUp_, [&](const auto& other) { return other.second < now || other.first->room; });
-        if (isAlone && !hasFriends && warmingUp_.empty()) {
-            warmingUp_[&player] = now + kWarmUp;
+        const bool isAwaited =
+            std::ranges::any_of(warmingUp_, [now](const auto& other) { return now < other.second; });
+        if (isAlone && !hasFriends && !isAwaited) {
+            warmingUp_[&player] = now + kLooks;
             throw Refusal{eRtn_Room_User_Go_To_Training};
         }
         Make(player, {});  // the others find it, also from their training
-        warmingUp_.clear();
         best = player.room;
         if (!hasFriends) {
             best->info.RO = {};  // not as he played last
@@ -280,7 +295,6 @@ Room& GameService::Enter(Player& player, Room& room) {
     ForgetMatches(player, &room);
     const auto his = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
     room.Add(player, his ? *his : room.FreeTeam().value()).invitedUntil = realm_.timers.Now() + kDecides;
-    room.leavers.erase(player.account.id);
     room.Introduce(player, &player);
     return room;
 }
@@ -300,7 +314,7 @@ void GameService::Remove(Player& player, bool mayReturn) {
     }
     const bool wasMaster = room.master == &player;
     room.Remove(player);
-    if (!mayReturn) room.leavers.insert(player.account.id);
+    if (!mayReturn) ++room.leavers[player.account.id];
     if (room.seats.empty() && room.match && room.match->IsSomebodyAwaited()) return;  // its end ends the room
     if (room.seats.empty()) {
         if (room.timer) realm_.timers.Cancel(*room.timer);

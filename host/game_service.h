@@ -56,6 +56,7 @@ private:
     void AddToMatch(Methods& methods, Answer (Kind::*handler)(Fighter&, const Message&));
 
     bool StaysOut(const Player& player, const Room& room) const;
+    bool IsOpenTo(const Player& player, const Room& room) const;
     void CheckPassword(const Player& player, const Room& room, const std::string& password);
     Room& Enter(Player& player, Room& room);
     void Remove(Player& player, bool mayReturn = false);

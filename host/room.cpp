@@ -81,6 +81,7 @@ void Room::Remove(Player& player) {
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
     if (master == &player) {
         master = nullptr;
+        leavers.clear();
         if (!seats.empty()) SetMaster(*seats.front().player);
     }
     Count();

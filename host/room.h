@@ -3,7 +3,6 @@
 
 #include <map>
 #include <optional>
-#include <set>
 #include <vector>
 
 #include "client/net/protocol/mode_index.h"
@@ -42,8 +41,8 @@ public:
     std::vector<Seat> seats;  // by number
     std::optional<Timers::Id> timer;
     std::unique_ptr<Match> match;
-    int company = 0;                 // of those who play it
-    std::set<std::int64_t> leavers;  // accounts: they didn't want to stay
+    int company = 0;                      // of those who play it
+    std::map<std::int64_t, int> leavers;  // accounts, and how often they didn't want to stay with its master
     // Of a count, by their keys or by Player::Payer(): how long they stay out.
     std::map<std::string, double> spoilers;
 

@@ -280,6 +280,7 @@ TEST_F(StillHost, NobodyKeepsARoomFromStarting) {
         mallory.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
         EXPECT_NE(anna.Last("SYNC_GAME_START_CANCEL"), "");
         EXPECT_EQ(joins(mallory), "8");
+        EXPECT_EQ(SmallHost::Field(mallory.Game("ANS_ROOM_LIST"), "GST"), "0") << "nor is he asked to come";
         EXPECT_THROW(mallory.Game("ANS_QUICK_JOIN"), host::Later) << "he looks out for another room";
     }
     Person sister(*this, "Molly", "mallory's"), again(*this, "Mallory2", "mallory's");

@@ -46,8 +46,7 @@ TEST_F(Meeting, ANewPlayerComesAsFarAsTheLobby) {
     const std::string hubs = host->Address() + "hub";
     EXPECT_EQ(auth.Ask("ANS_GAME_CHANNEL_LIST", me + "}"),
               R"({"RS":0,"ChList":[{"SvrGroup":1,"ChNum":1,"ChName":"Harbour","LobbyURL":")" + hubs +
-                  R"(","GameURL":")" + hubs + R"(","ChatURL":")" + hubs +
-                  R"(","MU":0,"CCU":0,"State":0}]})");
+                  R"(","GameURL":")" + hubs + R"(","ChatURL":")" + hubs + R"(","MU":0,"CCU":0,"State":0}]})");
     const std::string entry =
         lobby.Ask("ANS_XJ_LOBBY_ENTER", me + ",\"XjToken\":\"" + token + "\",\"HashKey\":\"" + hash + "\"}");
     EXPECT_EQ(
@@ -100,7 +99,7 @@ TEST_F(Meeting, TwoPlayersMeetInARoomAndStart) {
               R"({"RS":0,"RI":)" + room(1) + ",\"RUI\":" + user("a1", 0, "Anna") + "}");
     EXPECT_EQ(
         bruno.Game("ANS_ROOM_LIST"),
-        R"({"RS":0,"RC":1,"RIL":[{"RN":1,"RT":"Anna","Mode":0,"ST":1,"MC":1,"MMC":10,"OC":0,"MOC":4,"Map":63,"HasPW":0,"SPW":false,"SPWT":0,"GST":0,"AO":0,"AI":1,"PV":0}]})");
+        R"({"RS":0,"RC":1,"RIL":[{"RN":1,"RT":"Anna","Mode":0,"ST":1,"MC":1,"MMC":10,"OC":0,"MOC":4,"Map":63,"HasPW":0,"SPW":false,"SPWT":0,"GST":2,"AO":0,"AI":1,"PV":0}]})");
     EXPECT_EQ(Plain(bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")),
               R"({"RS":0,"RI":)" + room(2) + ",\"UL\":[" + user("p1", 0, "Anna") + "," +
                   user("b2", 1, "Bruno") + "]}");
@@ -265,22 +264,62 @@ TEST_F(StillHost, WhoWantsToFightHisFriendsAfterARaidMeetsThemInTwoTeams) {
               "SYNC_CHANGE_TEAM {\"RN\":1,\"TI\":1,\"UKey\":\"" + bruno.key + "\"}");
 }
 
-TEST_F(StillHost, WhoWarmsUpAloneIsWaitedForByTheNextWhoWantsAMatch) {
-    Person anna(*this, "Anna"), bruno(*this, "Bruno");
-    const auto search = [&](Person& who) {  // he looks for a moment
+struct Searches : StillHost {
+    static std::string Search(Person& who, const char* field) {  // he looks for a moment
         EXPECT_THROW(who.Game("ANS_QUICK_JOIN"), host::Later);
-        Wait(2);
-        return SmallHost::Field(who.Game("ANS_QUICK_JOIN"), "RS");
-    };
+        who.host.Wait(2);
+        return SmallHost::Field(who.Game("ANS_QUICK_JOIN"), field);
+    }
+};
+
+TEST_F(Searches, WhoWarmsUpAloneIsWaitedForByTheNextWhoWantsAMatch) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara");
+    const auto search = [&](Person& who) { return Search(who, "RS"); };
     {
         Person dora(*this, "Dora");
         EXPECT_EQ(search(dora), "2052");
     }
     EXPECT_EQ(search(anna), "2052") << "who has gone wants none any more";
-    Wait(30);
+    const auto looks = [&] { return SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RT"); };
+    for (const double pause : {3, 20, 3}) Wait(pause), looks();  // her line was dead for a while
     EXPECT_EQ(search(bruno), "0") << "he waits where she finds him";
-    EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RT"), "Bruno") << "her client looks there";
+    EXPECT_EQ(looks(), "Bruno") << "her client looks there";
+    bruno.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    Wait(100);  // her phone rings
+    EXPECT_EQ(looks(), "");
+    EXPECT_EQ(search(clara), "0") << "she still looks";
     EXPECT_EQ(SmallHost::Field(anna.Game("ANS_QUICK_JOIN"), "MC"), "2");
+
+    for (Person* each : {&anna, &clara}) each->Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    looks();
+    EXPECT_EQ(search(bruno), "2052") << "she only looks at the list";
+}
+
+TEST_F(Searches, NobodyIsLedAgainAndAgainToAnOwnerWhoDoesntStart) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara"), dora(*this, "Dora");
+    const auto mark = [](Person& who) { return SmallHost::Field(who.Game("ANS_ROOM_LIST"), "GST"); };
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    for (Person* each : {&bruno, &clara})
+        for (int visit = 0; visit < 2; ++visit) {
+            EXPECT_EQ(mark(*each), "2");
+            EXPECT_EQ(SmallHost::Field(each->Game("ANS_QUICK_JOIN"), "RT"), "Anna") << "it is the only room";
+            each->Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+        }
+    EXPECT_EQ(Search(bruno, "RS"), "2052");
+    EXPECT_EQ(mark(bruno), "0") << "nor is he asked to go there";
+    EXPECT_EQ(Search(clara, "RT"), "Clara") << "he will find her";
+    clara.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":2");
+    Line annas("buddyhub"), claras("buddyhub");
+    anna.Ask(annas, "ANS_LOGIN", R"("NN":"Anna")");
+    clara.Ask(claras, "ANS_LOGIN", R"("NN":"Clara")");
+    anna.Ask(annas, "ANS_REQUEST_BUDDY", R"("NN":"Clara")");
+    clara.Ask(claras, "ANS_PROCESS_BUDDY_REQUEST", R"("NN":"Anna","R":1)");
+    EXPECT_EQ(mark(clara), "2") << "a friend waits for her";
+    for (Line* line : {&annas, &claras}) hubs->Left(*line);
+
+    dora.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    anna.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    EXPECT_EQ(mark(bruno) + mark(anna), "22") << "Dora may start";
 }
 
 TEST_F(StillHost, ALineASecondIsHeard) {

@@ -10,6 +10,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/lobby/rooms/room_list.h"
 #include "client/net/game_hub.h"
+#include "client/net/protocol/room_mark.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
 #include "engine/ui/input.h"
@@ -51,12 +52,8 @@ void MatchFinder::OnRooms() {
     constexpr int kSomebodyWaits = 110743;
     constexpr double kReads = 1;  // seconds
     if (!_look.Running()) return;
-    const auto isOpen = [this](const RoomList::Room& room) {
-        return room.ST == eRoom_Waiting && !room.HasPW && room.MC > 0 && room.MC < room.MMC &&
-               room.RN != _tried;
-    };
-    if (!RoomList::Find(_tried)) _tried = 0;
-    const auto found = std::ranges::find_if(RoomList::sDataList(), isOpen);
+    const auto found =
+        std::ranges::find(RoomList::sDataList(), static_cast<int>(TakesHim), &RoomList::Room::GST);
     if (found == RoomList::sDataList().end()) return _question.Withdraw();
     if (IsBusy()) return;
     const auto onceRead = [this, since = World::now->clock.real + kReads](const auto& answer) {
@@ -64,13 +61,12 @@ void MatchFinder::OnRooms() {
             if (World::now->clock.real > since) answer();
         });
     };
-    _question.Ask(Format(UILabelEx::GetString(kSomebodyWaits), found->RT),
-                  onceRead([this, room = found->RN] { GoTo(room); }), onceRead([this] { _look.Stop(); }));
+    _question.Ask(Format(UILabelEx::GetString(kSomebodyWaits), found->RT), onceRead([this] { Go(); }),
+                  onceRead([this] { _look.Stop(); }));
 }
 
-void MatchFinder::GoTo(int room) {
+void MatchFinder::Go() {
     _look.Stop();
-    _tried = room;
     _goes = true;
     const auto client = Define::QivClient();
     if (const auto lobby = LobbyScene::instance())

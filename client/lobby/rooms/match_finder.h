@@ -15,9 +15,8 @@ public:
 private:
     engine::Routine Look();
     void OnRooms();
-    void GoTo(int room);
+    void Go();
 
-    int _tried = 0;  // the room that he was led to last: if he looks on, it had no place for him
     bool _goes = false;
     NHUDQuestion _question;
     engine::RoutineHandle _look;

@@ -37,12 +37,12 @@ struct Alone : Popups {
     }
 };
 
-constexpr const char* kBrunos = R"({"RN":3,"RT":"Bruno","ST":1,"MC":1,"MMC":10})";
+constexpr const char* kBrunos = R"({"RN":3,"RT":"Bruno","GST":2})";
 
 TEST_F(Alone, HeReadsWhoWaitsAsLongAsHeDoes) {
     EXPECT_EQ(Reads(), "");
-    for (const char* closed : {R"("ST":2,"MC":4)", R"("ST":1,"MC":10)", R"("ST":1,"MC":1,"HasPW":1)"}) {
-        Rooms(R"({"RN":3,"RT":"Bruno","MMC":10,)" + std::string(closed) + "}");
+    for (const char* closed : {"0", "1"}) {
+        Rooms(R"({"RN":3,"RT":"Bruno","ST":1,"MC":1,"MMC":10,"GST":)" + std::string(closed) + "}");
         EXPECT_EQ(Reads(), "") << closed;
     }
     Rooms(kBrunos);
@@ -63,9 +63,11 @@ TEST_F(Alone, OnePressLeadsThereAndNotTwiceInVain) {
     EXPECT_TRUE(finder.Arrives());
     EXPECT_FALSE(finder.Arrives());
     EXPECT_EQ(Reads(), "");
+    constexpr const char* kClosed = R"({"RN":3,"RT":"Bruno","ST":1,"MC":1,"MMC":10})";
+    Rooms(kClosed);
     finder.LookOn();  // there was no place for him
     EXPECT_EQ(Reads(), "");
-    Rooms(kBrunos + std::string(R"(,{"RN":4,"RT":"Clara","ST":1,"MC":2,"MMC":10})"));
+    Rooms(kClosed + std::string(R"(,{"RN":4,"RT":"Clara","GST":2})"));
     EXPECT_EQ(Reads(), "Clara waits");
     Tap("two/cancel");
     EXPECT_EQ(Reads(), "") << "he would rather train";
