@@ -28,7 +28,7 @@ REGISTER_COMPONENT(NHUDChatting)
 
 void NHUDChatting::OnInit() {
     constexpr int MAX_CHARACTER_LENGTH = 50;
-    ChattingManager::Instance()._TypeChangeCall = {this, &NHUDChatting::OnChattingTypeChange};
+    ChattingManager::Instance()._TypeChangeCall = {this, [this](ChattingType) { ShowWhoHears(); }};
     GameChatHub::Connect();
     if (_ChatArea) _ChatArea->Clear();
     if (_TextInput) {
@@ -73,6 +73,7 @@ void NHUDChatting::ShowChatting() {
 
 void NHUDChatting::HideChatting() {
     if (_TextInput) _TextInput->Focus(false);
+    ForgetAddress();  // the next line may be for all
     Switch(NormalVIewObject, false);
     Switch(_ChatArea, false);
     if (_ChatArea) _ChatArea->scroll = 1;  // however far back he has read
@@ -123,7 +124,7 @@ void NHUDChatting::OnFrame() {
     const Controls& controls = Controls::Now();
     const bool up = controls.Pressed(keys::Up);
     if (!up && !controls.Pressed(keys::Down)) return;
-    _TextInput->text = ChattingManager::WithoutAddress(_TextInput->text);
+    ForgetAddress();
     ChattingManager::Instance().ChangeChattingType_Scroll(up);
 }
 
@@ -131,14 +132,24 @@ void NHUDChatting::OnUpdate() {
     constexpr double Max_OpenTime = 15;  // seconds without a letter
     const double now = World::now->clock.real;
     if (!isChattingShow || !_TextInput) return;
+    ShowWhoHears();
     if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
     if (now - openTime > Max_OpenTime || IsLeft()) HideChatting();
 }
 
 bool NHUDChatting::IsLeft() const { return isChattingShow && _TextInput && !_TextInput->Focused(); }
 
-void NHUDChatting::OnChattingTypeChange(ChattingType type) {
-    const auto& whispered = ChattingManager::Instance().GetWhisperTarget();
+void NHUDChatting::ForgetAddress() {
+    if (_TextInput) _TextInput->text = ChattingManager::WithoutAddress(_TextInput->text);
+    ShowWhoHears();
+}
+
+// Whom the line itself names, before all others.
+void NHUDChatting::ShowWhoHears() {
+    const auto& chat = ChattingManager::Instance();
+    const std::string named = _TextInput ? ChattingManager::Addressee(_TextInput->text) : "";
+    const std::string& whispered = named.empty() ? chat.GetWhisperTarget() : named;
+    const ChattingType type = named.empty() ? chat.CurrentChattingType() : ChattingType::WhisperMessage;
     const auto name = [&]() -> std::string {
         switch (type) {
             case ChattingType::NormalMessage:

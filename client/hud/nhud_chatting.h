@@ -44,10 +44,13 @@ public:
 
     bool isChattingShow = false;
 
+protected:
+    void ForgetAddress();  // unless there is more than that
+
 private:
     void OnFrame() override;
     void OnEnterClick();
-    void OnChattingTypeChange(ChattingType type);
+    void ShowWhoHears();
 
     void ShowNews();
 

@@ -32,6 +32,7 @@ REGISTER_COMPONENT(NHUDMobileRadioMessage)
 
 void NHUDMobileChatting::SwitchChatType() {
     using enum ChattingType;
+    ForgetAddress();
     auto& chat = ChattingManager::Instance();
     const bool toTeam =
         chat.CurrentChattingType() != GroupMessage && ChattingManager::HasHearers(GroupMessage);

@@ -73,10 +73,14 @@ ChattingManager::Chatting_Struct ChattingManager::ReadLine(const std::string& me
     if (!Whispers(message))
         return {_currentChattingType == ChattingType::WhisperMessage ? whisperTargetUser : "", message,
                 _currentChattingType};
-    const std::string rest = message.substr(kWhisper.size());
-    const std::size_t end = std::min(rest.find(' '), rest.size());
-    whisperTargetUser = rest.substr(0, end);
-    return {whisperTargetUser, rest.substr(std::min(end + 1, rest.size())), ChattingType::WhisperMessage};
+    whisperTargetUser = Addressee(message);
+    const std::size_t text = kWhisper.size() + whisperTargetUser.size() + 1;
+    return {whisperTargetUser, message.substr(std::min(text, message.size())), ChattingType::WhisperMessage};
+}
+
+std::string ChattingManager::Addressee(const std::string& message) {
+    if (!Whispers(message)) return "";
+    return message.substr(kWhisper.size(), message.find(' ', kWhisper.size()) - kWhisper.size());
 }
 
 bool ChattingManager::SaysAnything(const std::string& message) {

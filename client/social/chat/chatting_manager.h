@@ -50,14 +50,13 @@ public:
     void ChangeChattingType_Scroll(bool up);  // through those that a player can choose
     void ResumeChattingType();                // the last one, unless nobody hears it any more
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
-    static bool HasHearers(ChattingType type);             // where he is now
-    static bool SaysAnything(const std::string& message);  // besides to whom
+    static bool HasHearers(ChattingType type);                 // where he is now
+    static bool SaysAnything(const std::string& message);      // besides to whom
+    static std::string Addressee(const std::string& message);  // "" if it names nobody
     // What the input begins with after this line: whoever whispers goes on doing so until he deletes it.
     static std::string NextLine(const std::string& message);
     // What stays of it when the player chooses who hears him, or comes back later.
-    static std::string WithoutAddress(const std::string& text) {
-        return NextLine(text + "x") == text ? "" : text;
-    }
+    static std::string WithoutAddress(const std::string& text) { return SaysAnything(text) ? text : ""; }
 
     // ---- lines to show ----
 

@@ -351,12 +351,15 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
         enter();
         EXPECT_TRUE(chat->isChattingShow) << "for the next one";
     }
+    EXPECT_EQ(TextOf("writing/to"), "Mira") << "she hears that one, too";
     for (const char* line : {"", "/w Mira ", "/w Mira"}) {
         chat->_TextInput->text = line;
         enter();
         EXPECT_FALSE(chat->isChattingShow) << line;
         enter();
         EXPECT_TRUE(chat->isChattingShow);
+        EXPECT_EQ(chat->_TextInput->text, "") << "it may be for all";
+        EXPECT_NE(TextOf("writing/to"), "Mira");
     }
     stage.Advance(15.2);
     EXPECT_FALSE(chat->isChattingShow);
