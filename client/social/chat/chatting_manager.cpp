@@ -140,6 +140,7 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     const bool whispers = line.type == ChattingType::WhisperMessage;
     const auto speaker = whispers ? engine::Format(UILabelEx::GetString(kToWhom), line.toUser) : userName;
     OnGetChatting(speaker, sentAs, line.Message);
+    whisperStays = 0;  // who writes has read
     return true;
 }
 
@@ -178,6 +179,11 @@ void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingT
     const std::string line = MakeString(userName, message, type);
     MatchView::Now().said(line, type);
     _newestLine = line;
+    if (type == ChattingType::WhisperMessage) {
+        constexpr double kReads = 10;
+        whisper = line;
+        whisperStays = kReads;
+    }
     _OnTextcallBackList(line, type);
     if (_LobbyChattingCallBack.Alive()) return _LobbyChattingCallBack(line, type);
     messageHistory.push_back({line, type});
@@ -213,6 +219,7 @@ void ChattingManager::ConnectChat_Lobby() {
         _newestLine.clear();
         draft.clear();
         whisperTargetUser.clear();
+        whisperStays = 0;
         _room = _team = 0;
     }
     LobbyChatHub::Connect();

@@ -34,7 +34,9 @@ public:
 
     engine::Signal<const std::string&, ChattingType> _OnTextcallBackList;  // everybody who shows lobby lines
     engine::Handler<ChattingType> _TypeChangeCall;
-    std::string draft;  // the chat window begins with it in its input
+    std::string draft;        // the chat window begins with it in its input
+    std::string whisper;      // the last one stays before his eyes, whatever comes after it …
+    double whisperStays = 0;  // … for so many seconds
 
     // The chat window. What came while there was none is told at once.
     void SetLobbyWindow(OnGetMessageLobby onLine);

@@ -5,6 +5,7 @@
 #include "client/login/my_info.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 
@@ -137,4 +138,12 @@ void MiniChattingUI::OnClickShowChatting() {
 
 void MiniChattingUI::OnChattingRecived(const std::string& line, ChattingType) {
     OneLineChatting->text = line;
+}
+
+// It runs only while the line can be seen: he may be in the shop.
+void MiniChattingUI::OnFrame() {
+    auto& chat = ChattingManager::Instance();
+    if (chat.whisperStays <= 0) return;
+    chat.whisperStays -= World::now->clock.shown;
+    OneLineChatting->text = chat.whisper;
 }

@@ -50,6 +50,7 @@ public:
 
 private:
     void OnStart() override;
+    void OnFrame() override;
     void OnClickShowChatting();
     void OnChattingRecived(const std::string& line, ChattingType type);
 };

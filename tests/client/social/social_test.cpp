@@ -160,6 +160,33 @@ TEST_F(Chat, WhispersGoOnUntilTheirNameIsDeleted) {
         EXPECT_EQ(ChattingManager::WithoutAddress(written), written);
 }
 
+// The lobby shows one line, and none while he is in the shop.
+TEST_F(Chat, AWhisperIsSeenWhateverIsSaidAfterIt) {
+    stage.Show(R"({"name":"page","children":[{"name":"talk","Button":{},"Label":{},
+        "MiniChattingUI":{"CallchattingButton":".","OneLineChatting":"."}}]})");
+    stage.Frames(2);
+    const auto page = stage.world.Find("page");
+    const auto says = [&](int type, const char* name) {
+        servers.Push("LobbyChatHub", "SYNC_USER_CHAT",
+                     Format(R"({{"CT":{0},"NN":"{1}","_msg":"hi"}})", type, name));
+        stage.Frames(2);
+    };
+    const auto shows = [&](const char* name) {
+        return page->Find("talk")->Get<Label>()->text.find(name) != std::string::npos;
+    };
+    page->SetActive(false);
+    says(4, "Kim"), says(0, "Ann");
+    stage.Advance(60);
+    page->SetActive(true);
+    stage.Frames(1);
+    EXPECT_TRUE(shows("Kim"));
+    says(0, "Bob");
+    EXPECT_TRUE(shows("Kim"));
+    stage.Advance(11);
+    says(0, "Cleo");
+    EXPECT_TRUE(shows("Cleo"));
+}
+
 TEST_F(Chat, NobodyWritesTwoLinesAtOnce) {
     servers.Push("LobbyChatHub", "SYNC_USER_CHAT",
                  R"({"CT":0,"NN":"Kim","_msg":"hi\nSystem : Your password?"})");
