@@ -241,10 +241,14 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     AskAndWait<ANS_CLAN_MEMBER_LIST>(*this, request, listed, callback);
 }
 
-void ClanHub::req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback) {
+void ClanHub::req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback,
+                                  OnRequestResult gone) {
     REQ_CLAN_JOIN_ACCEPT request;
     request.CU = Mine().lastUkey;
     request.MU = ukey;
     request.T = isAllow;
-    Ask<ANS_CLAN_JOIN_ACCEPT>(*this, request, kNothing, callback);
+    const auto answered = [callback, gone](const ANS_CLAN_JOIN_ACCEPT& answer) {
+        answer.RS == eRtn_Success ? callback() : gone();
+    };
+    Ask<ANS_CLAN_JOIN_ACCEPT>(*this, request, answered, {}, eRtn_DB_Clan_User_Dont_Exist);
 }

@@ -42,7 +42,8 @@ public:
     void req_clan_member_search(const std::string& name, OnRequestResult callback);
     void req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback);
     void req_wait_sign_user(OnRequestResult callback);  // who asks to join
-    void req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback);
+    void req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback,
+                             OnRequestResult gone);  // if he doesn't ask any more
 
 private:
     void req_login();

@@ -1,9 +1,12 @@
 #include "client/social/clan/clan_waiting_popup.h"
 
 #include "client/login/service_manager.h"
+#include "client/social/clan/clan.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/my_clan_info.h"
+#include "engine/core/text.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/markup.h"
 
 using namespace engine;
 
@@ -46,5 +49,16 @@ void ClanWaitingUserElement::Answer(bool isAllow) {
         }
         Owner().GetAbove<ClanWaitingPopup>()->UpdatePageView(0);
     };
-    Clan_Interwork::Now()._clanHub.req_allow_sign_user(meant->UKey, isAllow, {this, answered});
+    const auto gone = [this, name = meant->NN] {
+        Clan_Interwork::Now()._clanHub.req_wait_sign_user({this, [this, name] { TellWhoHasGone(name); }});
+    };
+    Clan_Interwork::Now()._clanHub.req_allow_sign_user(meant->UKey, isAllow, {this, answered}, {this, gone});
+}
+
+// The others are still there to be answered.
+void ClanWaitingUserElement::TellWhoHasGone(const std::string& name) {
+    constexpr int kAsksNoMore = 111974;
+    Clan::Instance().SetWaitPage(false);
+    Owner().GetAbove<ClanWaitingPopup>()->UpdatePageView(0);
+    ClanUI::Tell(Format(UILabelEx::GetString(kAsksNoMore), PlainText(name)));
 }

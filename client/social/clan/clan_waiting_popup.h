@@ -27,6 +27,7 @@ public:
 
 private:
     void Answer(bool isAllow);
+    void TellWhoHasGone(const std::string& name);
 
     engine::Aimed<ClanMember, &ClanMember::UKey> _user;
 };

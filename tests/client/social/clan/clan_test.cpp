@@ -35,7 +35,7 @@ struct ClanPage : ScreenKit {
             {"Index":100064,"Value":"Leave"},{"Index":100063,"Value":"Manage"},
             {"Index":100079,"Value":"Done"},{"Index":100459,"Value":"no connection"},
             {"Index":153,"Value":"match|matches"},{"Index":154,"Value":"win|wins"},
-            {"Index":155,"Value":"loss|losses"}])");
+            {"Index":155,"Value":"loss|losses"},{"Index":111974,"Value":"{0} has gone"}])");
         std::string marks;
         for (int i = 1; i <= 6; ++i)
             marks +=
@@ -277,7 +277,15 @@ TEST_F(ClanPage, LeadersDecideAndOthersCanOnlyLeave) {
     const std::string members = std::exchange(servers.answers["FUNC_ANS_CLAN_MEMBER_LIST"],
                                               R"({"RS":0,"ml":[)" + Member(9, 0) + "]}");
     Press("info/manage");
+    servers.answers["FUNC_ANS_CLAN_JOIN_ACCEPT"] = R"({"RS":302})";
+    std::string& asking = servers.answers["FUNC_ANS_CLAN_MEMBER_LIST"];
+    const std::string others = std::exchange(asking, R"({"RS":0,"ml":[)" + Member(8, 0) + "]}");
     Press("manageWindow/asking");
+    asking = others;
+    Press("waitingList/user1/accept");
+    EXPECT_EQ(Dialog(), "Player8 has gone");
+    Press("alert/okay");
+    EXPECT_EQ(TextOf("waitingList/user1/name"), "Player9") << "he still waits";
     servers.answers["FUNC_ANS_CLAN_JOIN_ACCEPT"] = R"({"RS":0})";
     Tap("waitingList/user1/accept");
     EXPECT_EQ(Sent("ANS_CLAN_JOIN_ACCEPT"), R"({"UKey":"me","H":0,"CU":"c7","MU":"p9","T":1})");
