@@ -85,7 +85,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Pass<NHUDScoreBoard>(hud, match.goesOn, &NHUDScoreBoard::GoOn);
     Pass<NHUDKillMarkShower>(hud, match.goesOn, &NHUDKillMarkShower::GoOn);
     Pass<NHUDObserveMenu>(hud, match.goesOn, canWatch);
-    Hides<NHUDRoundStart>(hud, match.goesOn);
+    Pass<NHUDRoundStart>(hud, match.goesOn, &NHUDRoundStart::GoOn);
 
     // ---- the local player ----
 

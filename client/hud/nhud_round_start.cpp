@@ -47,12 +47,27 @@ void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
     const bool isLoading = !hud::Mode() || hud::Mode()->phase == GameMode::Phase::Loading;
     const int lost = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM ? kPlayerLost : kOpponentLost;
     _coRoundStart.Stop();
-    Show();
     Switch(CountDownText, false);
     Switch(ModeGoalPanel, false);
-    Switch(WaitMessage, true);
-    Write(WaitMessage, UILabelEx::GetString(isLoading ? kLoading : lost));
+    SayWhyHeWaits(isLoading ? kLoading : lost);
     Switch(Filter, true);
+}
+
+void NHUDRoundStart::SayWhyHeWaits(int text) {
+    Show();
+    Switch(WaitMessage, true);
+    Write(WaitMessage, UILabelEx::GetString(text));
+}
+
+// Where nobody is brought back, who comes late can only look on till the next round.
+void NHUDRoundStart::GoOn() {
+    using enum GameMode::Phase;
+    constexpr int kNextRound = 110685;
+    Hide();
+    const GameMode* mode = hud::Mode();
+    if (mode && !mode->BringsBack() && (mode->phase == Playing || mode->phase == Between) &&
+        hud::MyTeam() != Game3rdPlayer::OBSERVER_TEAM)
+        SayWhyHeWaits(kNextRound);
 }
 
 void NHUDRoundStart::OnRoundStartReady(float waitTime) {

@@ -24,9 +24,11 @@ public:
     void OnInit() override;
     void AddPacketListner() override;
     void OnRoundStartReady(float waitTime);
+    void GoOn();  // in a match that runs
 
 private:
     void OnMsgSCWaitOtherPlayer();
+    void SayWhyHeWaits(int text);
     void OnRoundStart();
     void ShowGoal();
     engine::Routine RoundStart(float waitTime);

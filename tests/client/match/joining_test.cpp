@@ -259,6 +259,27 @@ TEST_F(Joining, SeesTheBombOnlyWhereThereIsOne) {
     }
 }
 
+TEST_F(Joining, ReadsThatHeHasToWaitForTheNextRound) {
+    struct Case {
+        eModeIndex kind;
+        MatchPhase phase;
+        std::uint8_t team;
+        bool waits;
+    };
+    for (const auto& [kind, phase, team, waits] : {Case{ModeIndex_BombMatch, MatchPhase::Playing, 0, true},
+                                                   {ModeIndex_BombMatch, MatchPhase::Playing, 2, false},
+                                                   {ModeIndex_BombMatch, MatchPhase::Ready, 0, false},
+                                                   {ModeIndex_Eliminate, MatchPhase::Between, 1, true},
+                                                   {ModeIndex_TeamDeath, MatchPhase::Playing, 0, false}}) {
+        SCOPED_TRACE(testing::Message() << kind << " " << static_cast<int>(phase) << " " << int{team});
+        Come(kind, phase, team);
+        EXPECT_EQ(At("start/waiting")->Active(), waits);
+        Push("SYNC_ROUND_START_READY", R"({"waitingTime":5,"HBCI":-1})");
+        EXPECT_FALSE(At("start/waiting")->Active());
+        TearDown();
+    }
+}
+
 TEST_F(Joining, HasNoBombThatAnotherOneCarries) {
     Come(ModeIndex_BombMatch, MatchPhase::Ready);
     ItemManager::fixedItemIds().assign(16, items.at("pistol"));  // it looks like one
