@@ -185,8 +185,11 @@ std::optional<int> RaidMatch::WinnerIfAlone() const {
 }
 
 void RaidMatch::CheckSides() {
-    const auto winner = phase_ == Phase::Playing ? WinnerIfAlone() : std::nullopt;
-    if (winner) End(*winner);
+    if (phase_ != Phase::Playing) return;
+    if (const auto winner = WinnerIfAlone()) return End(*winner);
+    if (StandsSomebody()) return;
+    for (const auto& fallen : fighters_)  // in a siege all have less time now
+        if (fallen->decidesUntil > Now()) TellTimeToDecide(*fallen);
 }
 
 void RaidMatch::BeginStage() {
@@ -201,22 +204,27 @@ double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : 
 
 // Nobody outlives a siege lying down. A coin that he has paid in time may still be on its way.
 void RaidMatch::CheckClock() {
-    constexpr double kMoment = 0.01, kOnItsWay = 1.5;
+    constexpr double kMoment = 0.01, kOnItsWay = 1.5, kLook = 0.5;
     if (fighters_.empty()) return;
     for (const auto& goal : stages_[stage_].data->_stageClearCondList) {
         const bool isSiege = goal._scc == eStageClearCondition::outTime;
         if (!isSiege && goal._scc != eStageClearCondition::limitTime) continue;
         const double left = goal._vbscc - StageTime();
-        if (left < kMoment && isSiege && StandsSomebody()) return EndStage();
-        if (left < (isSiege ? kMoment - kOnItsWay : kMoment)) return End(1);
-        if (left < kMoment) return InThisRound(left + kOnItsWay, [this] { CheckClock(); });
-        EndIn(left, [this] { CheckClock(); });
+        if (left >= kMoment) {
+            EndIn(left, [this] { CheckClock(); });
+            continue;
+        }
+        if (isSiege && StandsSomebody()) return EndStage();
+        if (!isSiege || TimeToGetUp() < -kOnItsWay) return End(1);
+        return InThisRound(kLook, [this] { CheckClock(); });
     }
 }
 
-double RaidMatch::SiegeLeft() const {
+// Who falls as a siege ends reads it first.
+double RaidMatch::TimeToGetUp() const {
+    constexpr double kReads = 5;
     for (const auto& goal : stages_[stage_].data->_stageClearCondList)
-        if (goal._scc == eStageClearCondition::outTime) return goal._vbscc - StageTime();
+        if (goal._scc == eStageClearCondition::outTime) return goal._vbscc + kReads - StageTime();
     return std::numeric_limits<double>::infinity();
 }
 
@@ -409,23 +417,24 @@ void RaidMatch::OfferRevival(Fighter& fallen) {
     if (hasCoin) KeepTimeToDecide(fallen);
 }
 
-// His phone may be away when he falls: then he hears late that he may decide, and counts from there. While
-// nobody stands in a siege, its end is theirs.
+// His phone may be away when he falls: then he hears late that he may decide, and counts from there.
 void RaidMatch::KeepTimeToDecide(const Fighter& fallen) {
     constexpr double kPause = 2;
     After(kPause, [this, index = fallen.index, until = fallen.decidesUntil] {
         const Fighter* still = At(index);
-        if (!still || still->decidesUntil != until) return;
-        SYNC_GAME_REPLICATION_INFO time;
-        time.type = eRevivalRemainTime;
-        const double own = until - kHeldBack - Now(),
-                     left = StandsSomebody() ? own : std::min(own, SiegeLeft());
-        time.value1 = std::max(static_cast<int>(std::ceil(left)), 0);
-        const bool isOver = own <= 0;
-        still->player->Tell(Hub::Game, time,
-                            isOver ? Connection::Weight::Kept : Connection::Weight::Fleeting);
-        if (!isOver) KeepTimeToDecide(*still);
+        if (still && still->decidesUntil == until && TellTimeToDecide(*still) > 0) KeepTimeToDecide(*still);
     });
+}
+
+// While nobody stands in a siege, its end is theirs.
+double RaidMatch::TellTimeToDecide(const Fighter& fallen) const {
+    const double own = fallen.decidesUntil - kHeldBack - Now(),
+                 left = StandsSomebody() ? own : std::min(own, TimeToGetUp());
+    SYNC_GAME_REPLICATION_INFO time;
+    time.type = eRevivalRemainTime;
+    time.value1 = std::max(static_cast<int>(std::ceil(left)), 0);
+    fallen.player->Tell(Hub::Game, time, own > 0 ? Connection::Weight::Fleeting : Connection::Weight::Kept);
+    return own;
 }
 
 SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {

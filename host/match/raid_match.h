@@ -80,6 +80,7 @@ private:
     static game::SYNC_DIE FallOf(const Fighter& fighter);
     void OfferRevival(Fighter& fallen);
     void KeepTimeToDecide(const Fighter& fallen);
+    double TellTimeToDecide(const Fighter& fallen) const;  // answers it, also what no siege cuts short
     void ComeBack(Fighter& fighter);
     void GetUp(Fighter& fighter, const Player* knows = nullptr);
     void Lead(const Fighter& fighter);
@@ -87,7 +88,7 @@ private:
     void CheckClock();
     void EndStage();
     double StageTime() const;
-    double SiegeLeft() const;  // seconds in which somebody has to stay alive; for ever where that isn't asked
+    double TimeToGetUp() const;  // while nobody stands in a siege; for ever where there is none
     bool StandsSomebody() const;
     void Recover(Fighter& fighter);
     void Rise(Fighter& fighter);

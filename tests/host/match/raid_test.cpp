@@ -127,18 +127,22 @@ TEST_F(Raids, WhoFallsWhileHisPhoneIsAwayHearsHowLongHeMayStillDecide) {
 }
 
 TEST_F(Raids, NobodyOutlivesASiegeLyingDown) {
-    constexpr double kSiege = 900, kLeft = 25;  // seconds, the second as they fall
-    for (const bool getsUp : {true, false}) {
+    constexpr double kSiege = 900, kReads = 5;  // seconds
+    for (const auto& [left, getsUp] : {std::pair(25.0, true), {25.0, false}, {3.5, true}, {3.5, false}}) {
+        SCOPED_TRACE(left);
         Begin({&anna, &bruno});
-        Wait(kSiege - kLeft - 5);
+        Wait(kSiege - left - 5);
         FallInTheFirstStage({0, 1});
-        Wait(2);
         const auto mayDecide = [](Person& who) {
             return std::stoi(SmallHost::Field(who.Last("SYNC_GAME_REPLICATION_INFO"), "value1"));
         };
-        for (Person* each : {&anna, &bruno}) EXPECT_LE(mayDecide(*each), kLeft) << "one of them has to";
+        for (Person* each : {&anna, &bruno}) {
+            EXPECT_LE(mayDecide(*each), left + kReads) << "one of them has to";
+            EXPECT_GT(mayDecide(*each), kReads);
+        }
+        Wait(2);
         if (getsUp) EXPECT_EQ(SmallHost::Field(anna.Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
-        Wait(kLeft);
+        Wait(left + kReads);
         EXPECT_EQ(SmallHost::Field(anna.Last("SYNC_GAME_END"), "winTeam"), getsUp ? "" : "1");
         if (getsUp) EXPECT_GT(mayDecide(bruno), 0) << "she stands, and he still may";
         EXPECT_EQ(bruno.Heard("SYNC_STAGE_END"), getsUp);
