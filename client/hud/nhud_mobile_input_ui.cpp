@@ -227,25 +227,30 @@ void NHUDMobileInputUI::CentreStick() {
 
 constexpr float kRests = 10;  // units: a thumb that rests trembles
 
+// A palm rolls a little, wherever it lies.
+static bool Pulls(const glm::vec2& finger) {
+    constexpr float kPulls = 30;  // units
+    return glm::distance(Screen::Now().ToPlace(finger), CameDown()) >= kPulls;
+}
+
 void NHUDMobileInputUI::OnMovePress() {
     _stick.Come();
-    Steer();
+    OnMoveDrag();
 }
 
-// A palm may lie there before the thumb comes. It rolls a little, but pulls nothing.
+// Where a palm lay first, the thumb takes the stick by pulling. One that runs and seems to have left is let
+// go as soon as another one pulls: he would run for ever.
 void NHUDMobileInputUI::OnMoveDrag() {
-    constexpr float kPulls = 30;  // units
     const Cause& cause = Cause::Now();
-    const float way = glm::distance(Finger(), CameDown()),
-                before = glm::distance(Screen::Now().ToPlace(cause.position - cause.moved), CameDown());
-    if (before < kPulls && way >= kPulls && glm::length(_stickDir) < kPulls)
-        _stick.Seize();
-    else if (way > kRests)
-        _stick.Stay();
+    const bool pulls = Pulls(cause.position);
+    if (pulls && !Pulls(cause.position - cause.moved)) _stick.Seize();
+    if (pulls && _stickPower > 0) _stick.Stay();
     Steer();
 }
 
+// One that rests in the middle may be over the bomb: it is let go only after another one has pulled in vain.
 void NHUDMobileInputUI::OnMoveRelease() {
+    if (_stickPower == 0 && Pulls(Cause::Now().position)) _stick.Stay();
     _stick.Leave();
     Steer();
 }

@@ -46,7 +46,12 @@ void Grip::Stay() {
 }
 
 void Grip::Seize() {
-    for (Claim& claim : claims_) claim.counts = claim.finger == Cause::Now().touch;
+    const auto isHeld = [&](const Claim& claim) { return claim.seized && claim.finger == holder_; };
+    if (std::ranges::any_of(claims_, isHeld)) return;
+    for (Claim& claim : claims_) {
+        if (claim.finger == Cause::Now().touch) claim.counts = claim.seized = true;
+        claim.counts = claim.counts && claim.seized;
+    }
     Choose();
 }
 

@@ -18,7 +18,7 @@ public:
 
     void Come();
     void Stay();
-    void Seize();  // whoever else is there
+    void Seize();  // from whom hasn't done so: it only lies there
     void Leave();
     void Forget(double silent);  // the holder, if it has been so for as many seconds
 
@@ -26,6 +26,7 @@ private:
     struct Claim {
         int finger;
         bool counts;  // it has held it; the others came while somebody did
+        bool seized = false;
     };
     void Choose();
 

@@ -255,6 +255,31 @@ TEST_F(Thumbs, SteerThoughAPalmLayThereFirst) {
     }
 }
 
+// As they do in cover, or over the bomb.
+TEST_F(Thumbs, KeepTheStickWhileTheyRestInItsMiddle) {
+    const glm::vec2 stick = PlaceOf("base"), other = stick + glm::vec2(60, -90), ahead(0, 80), aside(60, 0);
+    const auto slide = [&](int finger) {
+        stage.Touch(finger, Down, other), stage.Advance(0.3);
+        for (const float part : {0.4f, 0.9f, 1.0f}) stage.Touch(finger, Moved, other + aside * part);
+    };
+    for (const double silent : {0.0, 2.0}) {
+        SCOPED_TRACE(silent);
+        stage.Touch(1, Down, stick), stage.Touch(1, Moved, stick + ahead), stage.Touch(1, Moved, stick);
+        stage.Advance(silent);
+        slide(2);
+        EXPECT_EQ(thumbs->_stickPower, 0);
+        stage.Touch(1, Moved, stick + ahead);
+        EXPECT_EQ(thumbs->_stickDir, ahead);
+        stage.Touch(1, Moved, stick), stage.Touch(2, Up, other + aside), stage.Touch(1, Up, stick);
+    }
+    stage.Touch(1, Down, stick), stage.Touch(1, Moved, stick + ahead), stage.Touch(1, Moved, stick);
+    stage.Advance(2);
+    slide(2), stage.Touch(2, Up, other + aside), slide(3);
+    EXPECT_EQ(thumbs->_stickDir, aside) << "the first one must have left, though nobody said so …";
+    stage.Touch(1, Moved, stick + ahead);
+    EXPECT_EQ(thumbs->_stickDir, ahead) << "… or it hadn't";
+}
+
 TEST_F(Thumbs, LookOnWhereTheFirstOneFiresAgain) {
     const glm::vec2 fire = PlaceOf("fire"), beside = fire + glm::vec2(-60, 60);
     stage.Touch(1, Down, fire), stage.Advance(1);
@@ -295,6 +320,10 @@ TEST_F(Thumbs, RunOnAsSoonAsHeLivesWithoutHavingToBeLifted) {
         stage.Touch(2, Moved, fire + glm::vec2(40, 0));
         EXPECT_GT(Turned().x, 0) << isLater;
         EXPECT_FALSE(thumbs->IsFire);
+        stage.Touch(1, Moved, stick + glm::vec2(1, 0));
+        stage.Touch(3, Down, stick), stage.Touch(3, Moved, ahead);
+        EXPECT_EQ(thumbs->_stickPower, 0) << "it is the first one's, also in its middle";
+        stage.Touch(3, Up, ahead);
         stage.Touch(1, Up, ahead), stage.Touch(2, Up, fire);
         EXPECT_EQ(thumbs->_stickPower, 0);
     }
@@ -338,6 +367,20 @@ TEST_F(Thumbs, OpenTheChatAndCloseIt) {
         stage.Touch(1, Up, button), stage.Advance(0.3);
         EXPECT_EQ(Hud<NHUDMobileChatting>()->isChattingShow, opens);
     }
+}
+
+TEST_F(Thumbs, DontRunOffWhereTheChatClosesUnderThem) {
+    const auto chat = Hud<NHUDMobileChatting>();
+    chat->ShowChatting();
+    const glm::vec2 lines = Stage::PixelsOf(*At("writing/back"));
+    stage.Touch(1, Down, lines), stage.Touch(1, Moved, lines + glm::vec2(0, 60));
+    chat->HideChatting();
+    stage.Frames(2);
+    stage.Touch(1, Moved, lines + glm::vec2(0, 90));
+    EXPECT_EQ(thumbs->_stickPower, 0);
+    stage.Touch(1, Up, lines);
+    stage.Touch(1, Down, lines), stage.Touch(1, Moved, lines + glm::vec2(0, 60));
+    EXPECT_GT(thumbs->_stickPower, 0);
 }
 
 // Which closes it, but only a moment later.
