@@ -235,7 +235,9 @@ private:
         std::array<SDL_Event, 32> texts;
         const int count =
             SDL_PeepEvents(texts.data(), texts.size(), SDL_PEEKEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT);
-        return SDL_HasEvent(SDL_TEXTEDITING) &&
+        SDL_Event next;  // what he composes then: nothing, unless the key only belongs to it, as Shift does
+        return SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_TEXTEDITING, SDL_TEXTEDITING) > 0 &&
+               !*next.edit.text &&
                std::any_of(texts.begin(), texts.begin() + std::max(count, 0),
                            [&](const SDL_Event& event) { return composed_ == event.text.text; });
     }

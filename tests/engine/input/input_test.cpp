@@ -238,6 +238,9 @@ TEST_F(ProgramTest, AWordThatIsStillComposedCounts) {
         run();
     }
     EXPECT_EQ(about->text, "새둘 둘.둘") << "the key that ends a syllable is told before it";
+    compose("바"), Key(true, SDLK_LSHIFT), compose("밖"), Key(false, SDLK_LSHIFT), decide("바"), compose("꾸");
+    run();
+    EXPECT_EQ(about->text, "새둘 둘.바둘") << "Shift only belongs to what is composed";
 }
 
 // Return opens its field, and sends what was written there.
