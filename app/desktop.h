@@ -20,6 +20,7 @@ Type=Application
 Name=Qiv
 StartupWMClass=Qiv
 NoDisplay=true
+SingleMainWindow=true
 Icon={0}
 TryExec={1}/play
 Path={1}
