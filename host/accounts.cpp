@@ -21,7 +21,7 @@ namespace host {
 FIELDS(Attended, void, event, since, last, turns)
 FIELDS_BUT(3, Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes,
            packages, bought, missions, missionDay, rewardedLevel, greeted, coupons, trained, devices,
-           readMail, latest)
+           readMail, latest, newestMail)
 
 namespace {
 
@@ -463,10 +463,11 @@ std::vector<std::int64_t> Accounts::NewMarks(std::int64_t account) {
 void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& uids) {
     const std::set<std::int64_t> marked(uids.begin(), uids.end());
     std::vector<std::pair<std::int64_t, bool>> changed;
-    database_.Run("SELECT uid, is_new FROM item WHERE account = ?", {account}, [&](const Database::Row& row) {
-        const bool isNew = marked.contains(row.Number(0));
-        if (isNew != (row.Number(1) != 0)) changed.emplace_back(row.Number(0), isNew);
-    });
+    database_.Run("SELECT uid, is_new FROM item WHERE account = ? AND ends >= 0", {account},
+                  [&](const Database::Row& row) {
+                      const bool isNew = marked.contains(row.Number(0));
+                      if (isNew != (row.Number(1) != 0)) changed.emplace_back(row.Number(0), isNew);
+                  });
     if (changed.empty()) return;
     database_.Whole([&] {
         for (const auto& [uid, isNew] : changed)
@@ -549,13 +550,17 @@ void Accounts::MarkTaken(std::int64_t account, const MailBox& as) {
         {as.DES, as.ID, as.C, as.IEH, as.UID, account});
 }
 
-// It begins its time anew: he may have been away, or it came while the clock was behind.
-void Accounts::KeepWaiting(const Account& account, std::int64_t now) {
-    for (std::size_t box = 0; box < account.readMail.size(); ++box)
-        database_.Run(
-            "UPDATE mail SET sent = ?1 WHERE account = ?2 AND box = ?3 AND sent < ?4"
-            " AND (uid > ?5 OR (item != 0 AND taken = 0))",
-            {now, account.id, static_cast<std::int64_t>(box), now - kMailKept, account.readMail[box]});
+// An item waits until he takes it. What came after his last visit, but is dated before it, begins its time
+// now: the clock was behind.
+void Accounts::KeepWaiting(Account& account, std::int64_t now) {
+    if (now < account.latest) return;  // it is behind, or was ahead
+    database_.Run(
+        "UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3"
+        " AND ((item != 0 AND taken = 0) OR (uid > ?4 AND sent < ?5))",
+        {now, account.id, now - kMailKept, account.newestMail, account.latest});
+    account.latest = now - now % 86'400;
+    database_.Run("SELECT MAX(uid) FROM mail WHERE account = ?", {account.id},
+                  [&](const Database::Row& row) { account.newestMail = row.Number(0); });
 }
 
 bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,

@@ -66,6 +66,7 @@ struct Account {
     std::vector<std::string> devices;  // on which he has typed his password, the last one at the end
     std::vector<std::int64_t> readMail = std::vector<std::int64_t>(3);  // the newest that he has seen, by box
     std::int64_t latest = 1'767'225'600;  // day on which he was here, in seconds; nobody was before 2026
+    std::int64_t newestMail = 0;          // that he had then, in any box
     HAS_FIELDS(Account)
 
     bool HasPlayed() const { return baseLog[kMinutes] > 0; }  // against others
@@ -163,9 +164,10 @@ public:
     std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box, std::int64_t now,
                                                               std::int64_t before = 0);
     void MarkTaken(std::int64_t account, const QivServerCommon::BaseProtocol::MailBox& as);
-    void KeepWaiting(const Account& account, std::int64_t now);  // what he hasn't seen, or taken
-    std::vector<int> BoxesWithNews(const Account& account);      // with something that he hasn't seen
-    bool HasNews(const Account& account);                        // that, or an item to take
+    // As he comes: what he hasn't taken, and what would end by a wrong date.
+    void KeepWaiting(Account& account, std::int64_t now);
+    std::vector<int> BoxesWithNews(const Account& account);  // with something that he hasn't seen
+    bool HasNews(const Account& account);                    // that, or an item to take
 
     // Answers false if too many wait to be read, of that sender's or at all.
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,

@@ -157,7 +157,6 @@ void LobbyService::TakeBack(Player& player) {
 
 // Answers what is gone. A player always has a character and a knife. Part of a Change.
 std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
-    constexpr std::int64_t kDay = 86'400;
     std::vector<std::int64_t> gone;
     Account& account = player.account;
     const std::int64_t now = realm_.Now();
@@ -179,7 +178,6 @@ std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
             hasCharacter |= item.uid == account.character;
         }
     }
-    account.latest = std::max(account.latest, now - now % kDay);
     if (!hasCharacter) account.character = spare;
     FillBags(account.id, before);
     return gone;

@@ -226,6 +226,32 @@ TEST_F(WrongDate, CostsNobodyWhatIsHis) {
     }
 }
 
+TEST_F(WrongDate, IsNotThatOfWhoComesBackAfterAHoliday) {
+    std::string rented;
+    Forget();
+    Begin(Date::Of(2026, 3, 4, 20));
+    {
+        Person anna(*this, "Anna"), bruno(*this, "Bruno");
+        const std::string got = Buy(anna, kRent);
+        rented = Field(got, "UID");
+        Wear(anna, 0, got);
+        bruno.Ask(bruno.lobby, "ANS_SEND_NOTE", R"("SN":"Anna","DES":"See you tomorrow")");
+    }
+    for (const auto& [day, has] : {std::pair(Date::Of(2026, 3, 5, 19), 1),
+                                   {Date::Of(2026, 4, 14, 20), 0},
+                                   {Date::Of(2026, 4, 15, 20), 0}}) {
+        SCOPED_TRACE(day->Show("yyyy-MM-dd"));
+        Begin(day);
+        Person anna(*this, "Anna");
+        EXPECT_EQ(Count(anna.entry, kRifle), has);
+        anna.Ask(anna.lobby, "UPDATE_INVENTORY_NEW_ITEM", "\"NewItemList\":[" + rented + "]");
+        EXPECT_EQ(Count(anna.Ask(anna.lobby, "ANS_INVENTORY_NEW_ITEM"), rented), has) << "nothing to look at";
+        if (day->Show("MM") == "03") continue;  // she leaves it unread
+        const std::string notes = anna.Ask(anna.lobby, "ANS_NOTEBOX_LIST", R"("LUID":0)");
+        EXPECT_EQ(Count(notes, "See you tomorrow"), 0) << notes;
+    }
+}
+
 // Otherwise she would have two of a kind, and one of them would end one day.
 TEST_F(WrongDate, LeavesOneOfWhatWasBoughtOnceMoreMeanwhile) {
     const auto begin = Date::Of(2026, 3, 4, 20), later = Date::Of(2026, 3, 4, 21);
