@@ -67,7 +67,8 @@ struct Social : Popups {
 
     // At the only button of a lobby.
     Ref<SceneObject> LobbyMark(const std::string& page) {
-        servers.answers["FUNC_ANS_INVENTORY_NEW_ITEM"] = R"({"RS":0})";
+        for (const char* asked : {"INVENTORY_NEW_ITEM", "DELETE_EXPIRE_ITEM"})
+            servers.answers[std::string("FUNC_ANS_") + asked] = R"({"RS":0})";
         stage.Show(R"({"name":"lobby","LobbyScene":{"contentsBtns":["button"]},"children":[
             {"name":"button","LobbySceneBtn":{"indicator":"news"},"children":[
                 {"name":"news","active":false,"Sprite":{}}]}]})");
