@@ -145,5 +145,5 @@ void MiniChattingUI::OnFrame() {
     auto& chat = ChattingManager::Instance();
     if (chat.whisperStays <= 0) return;
     chat.whisperStays -= World::now->clock.shown;
-    OneLineChatting->text = chat.whisper;
+    OneLineChatting->text = chat.whisperStays > 0 ? chat.whisper : chat.NewestLine();
 }

@@ -184,6 +184,7 @@ TEST_F(Chat, AWhisperIsSeenWhateverIsSaidAfterIt) {
     says(0, "Bob");
     EXPECT_TRUE(shows("Kim"));
     stage.Advance(11);
+    EXPECT_TRUE(shows("Bob")) << "he may have asked whether all are ready";
     says(0, "Cleo");
     EXPECT_TRUE(shows("Cleo"));
 }
