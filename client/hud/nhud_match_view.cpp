@@ -76,6 +76,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Pass<NHUDObserveMenu>(hud, match.roundReady, canWatch);
     Pass<NHUDRoundStart>(hud, match.roundReady, &NHUDRoundStart::OnRoundStartReady);
     Hides<NHUDRoundStart>(hud, match.roundRuns);
+    Hides<NHUDRoundStart>(hud, match.roundOver);  // who waited for it reads its end
     Pass<NHUDMatchInfo>(hud, match.roundOver, &NHUDMatchInfo::OnRecRoundStartReady);
 
     Pass<NHUDTabBoard>(hud, match.playerIn, &NHUDTabBoard::OnMsgSCPlayerIn);

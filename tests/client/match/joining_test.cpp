@@ -274,6 +274,8 @@ TEST_F(Joining, ReadsThatHeHasToWaitForTheNextRound) {
         SCOPED_TRACE(testing::Message() << kind << " " << static_cast<int>(phase) << " " << int{team});
         Come(kind, phase, team);
         EXPECT_EQ(At("start/waiting")->Active(), waits);
+        MatchView::Now().roundOver(0, true);
+        EXPECT_FALSE(At("start/waiting")->Active()) << "it says who won, and who attacks now";
         Push("SYNC_ROUND_START_READY", R"({"waitingTime":5,"HBCI":-1})");
         EXPECT_FALSE(At("start/waiting")->Active());
         TearDown();
