@@ -227,9 +227,9 @@ void NHUDMobileInputUI::CentreStick() {
 
 constexpr float kRests = 10;  // units: a thumb that rests trembles
 
-// A palm rolls a little, wherever it lies.
+// A palm rolls some millimetres, wherever it lies.
 static bool Pulls(const glm::vec2& finger) {
-    constexpr float kPulls = 30;  // units
+    constexpr float kPulls = 50;  // units
     return glm::distance(Screen::Now().ToPlace(finger), CameDown()) >= kPulls;
 }
 

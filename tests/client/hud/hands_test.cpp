@@ -241,7 +241,7 @@ TEST_F(Thumbs, RestAsLongAsTheyLikeWhateverElseTouchesTheScreen) {
 
 TEST_F(Thumbs, SteerThoughAPalmLayThereFirst) {
     const glm::vec2 stick = PlaceOf("base"), palm = stick + glm::vec2(-60, -90), ahead(0, 80);
-    stage.Touch(1, Down, palm);
+    stage.Touch(1, Down, palm), stage.Touch(1, Moved, palm + glm::vec2(40, 0));
     for (const float rolled : {3.0f, 12.0f, 18.0f}) {
         stage.Advance(1);
         stage.Touch(2, Down, stick), stage.Touch(2, Moved, stick + ahead);
