@@ -405,7 +405,7 @@ void Player::GoToMatch() {
                (waited_ - begin > kAlone && !Room().empty() && GameRoom::sData().ToArrayValue().size() < 2);
     };
     const std::vector<Way> ways{{"start"}, {"one/okay"}, {"two/cancel"}, {"BtnQp"},
-                                {"close"}, {"again"},    {"rows/row1"}};
+                                {"close"}, {"again"},    {"rows/row1"},  {"okay"}};
     const auto mishap = random_() % 4;
     if (mishap == 0) {  // his game dies in the count
         const auto counts = [] { return !!tools::Reach("gameroom_new/cancel"); };

@@ -21,11 +21,12 @@ using QivSignalR::GameHub;
 
 namespace {
 
+bool IsCounting() { return Ui::now && !Ui::now->only.empty(); }
+
 // He reads or writes something else, or is on his way into a room. The count before a training can be
 // stopped.
 bool IsBusy() {
-    const bool isCounting = Ui::now && !Ui::now->only.empty();
-    return (PopupManager::IsActiveIssueToken() && !isCounting) || Input::Current() ||
+    return (PopupManager::IsActiveIssueToken() && !IsCounting()) || Input::Current() ||
            (Ui::now && Ui::now->blocked);
 }
 
@@ -47,10 +48,10 @@ Routine MatchFinder::Look() {
 }
 
 // A scene that changes takes the question along: then it is asked again. So it is when somebody has closed it
-// before he can have read it: he still shot.
+// before he can have read it: he still shot. Not in a count, which it stops: he would never get to train.
 void MatchFinder::OnRooms() {
     constexpr int kSomebodyWaits = 110743;
-    constexpr double kReads = 1;  // seconds
+    const double kReads = IsCounting() ? 0 : 1;  // seconds
     if (!_look.Running()) return;
     const auto found =
         std::ranges::find(RoomList::sDataList(), static_cast<int>(TakesHim), &RoomList::Room::GST);
@@ -58,7 +59,7 @@ void MatchFinder::OnRooms() {
     if (IsBusy()) return;
     const auto onceRead = [this, since = World::now->clock.real + kReads](const auto& answer) {
         return Handler<>(this, [since, answer] {
-            if (World::now->clock.real > since) answer();
+            if (World::now->clock.real >= since) answer();
         });
     };
     _question.Ask(Format(UILabelEx::GetString(kSomebodyWaits), found->RT), onceRead([this] { Go(); }),

@@ -102,4 +102,13 @@ TEST_F(Alone, WhoStillShootsAsTheQuestionComesHasntAnsweredIt) {
     }
 }
 
+TEST_F(Alone, WhoWouldRatherTrainSaysItOnceDuringTheCount) {
+    stage.ui.only = {root};
+    Rooms(kBrunos);
+    for (int i = 0; i < 40 && !PopupManager::IsShowingPopup(); ++i) stage.Advance(0.1);
+    stage.ui.only.clear();
+    Tap("two/cancel");
+    EXPECT_EQ(Reads(), "");
+}
+
 }  // namespace
