@@ -216,7 +216,8 @@ bool GameService::IsWith(const Player& player, const Player& other) const {
            realm_.timers.Now() < player.togetherUntil;
 }
 
-// For a quick match. Nobody is led again and again to an owner who doesn't start, unless that is his friend.
+// For a quick match. Nobody is led again and again to an owner who doesn't start, unless that is his friend,
+// or there is nobody else.
 bool GameService::IsOpenTo(const Player& player, const Room& room) const {
     constexpr int kTries = 2;
     if (room.phase != Room::Phase::Waiting || room.info.HasPW || room.info.MC >= room.info.MMC ||
@@ -224,6 +225,7 @@ bool GameService::IsOpenTo(const Player& player, const Room& room) const {
         return false;
     const auto left = room.leavers.find(player.account.id);
     return left == room.leavers.end() || left->second < kTries ||
+           realm_.players.InLobby() <= static_cast<int>(room.seats.size()) + 1 ||
            realm_.friends.Of(player.account.id, room.master->account.id) == Friends::State::Friend;
 }
 
