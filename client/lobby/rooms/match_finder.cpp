@@ -38,8 +38,9 @@ void MatchFinder::LookOn() {
 }
 
 Routine MatchFinder::Look() {
-    constexpr double kPause = 3, kLongest = 600;  // seconds
-    for (const double end = World::now->clock.real + kLongest; World::now->clock.real < end;) {
+    constexpr double kPause = 3, kLongest = 600;  // seconds, unless he still trains
+    const double end = World::now->clock.real + kLongest;
+    while (World::now->clock.real < end || GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo) {
         if (auto* const rooms = GameHub::Now()) rooms->RenewRoomList({this, &MatchFinder::OnRooms});
         co_await Seconds(kPause);
         if (GameRoom::IsOnServer()) break;  // he has gone there himself

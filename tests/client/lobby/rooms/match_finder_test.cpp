@@ -40,6 +40,8 @@ struct Alone : Popups {
 constexpr const char* kBrunos = R"({"RN":3,"RT":"Bruno","GST":2})";
 
 TEST_F(Alone, HeReadsWhoWaitsAsLongAsHeDoes) {
+    GameRoom::currentRoomInfo().RN = GameRoom::sAIRoomNo;
+    stage.Frames(5, 200);  // he trains once more
     EXPECT_EQ(Reads(), "");
     for (const char* closed : {"0", "1"}) {
         Rooms(R"({"RN":3,"RT":"Bruno","ST":1,"MC":1,"MMC":10,"GST":)" + std::string(closed) + "}");
