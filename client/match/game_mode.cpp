@@ -163,11 +163,11 @@ bool GameMode::IsTeamMatch() const {
     return std::ranges::count(kTeams, gameModeIndex) > 0;
 }
 
-// Marks are for the eyes of whoever is being watched.
+// Marks are for the eyes of whoever is being watched, and only over those who have come.
 void GameMode::SetTeam(Game3rdPlayer& player) {
     const Player watched = Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
-    const bool enemy =
-        watched && player.team != Game3rdPlayer::OBSERVER_TEAM && !IsSameTeam(*watched, player);
+    const bool enemy = watched && player.isParticipate && player.team != Game3rdPlayer::OBSERVER_TEAM &&
+                       !IsSameTeam(*watched, player);
     player.SetTeam(enemy ? 0 : -1);
 }
 
