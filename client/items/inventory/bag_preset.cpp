@@ -41,6 +41,8 @@ bool HasGun(int bag) {
 std::string KeptAs() { return "BagWithoutGun " + MyInfo::Instance().UKey; }
 int Wanted() { return Settings::Now().Whole(KeptAs(), -1); }
 
+void Say(const std::string& text) { MessageManager::AddMessage(MessageManager::Normal, text, 3); }
+
 }  // namespace
 
 void BagPreset::UpdateUI(eEquipSlot slot) {
@@ -71,16 +73,18 @@ Routine BagPreset::KeepFilled() {
     }
 }
 
-// Who chooses a bag without a gun once more wants to have it.
+// Who chooses a bag without a gun once more, the next time he is here, wants to have it.
 void BagPreset::Exit() {
     UiContents::Exit();
     _filling.Stop();
     const int chosen = ItemManager::Instance().currentBagIndex;
-    const bool isMeant = Last::Now().refused == chosen || Wanted() == chosen;
+    const bool isMeant = std::exchange(Last::Now().refused, -1) == chosen || Wanted() == chosen;
     const int wanted = !HasGun(chosen) && isMeant ? chosen : -1;
     if (wanted != Wanted()) {
         Settings::Now().Set(KeptAs(), wanted);
         Settings::Now().Save();
+        constexpr int kAllTheSame = 110875;
+        if (wanted >= 0) Say(Format(UILabelEx::GetString(kAllTheSame), wanted + 1));
     }
     TakeAGun();
 }
@@ -94,9 +98,7 @@ void BagPreset::TakeAGun() {
         Inventory::update_ChangeBag(bag);
         if (const auto lobby = LobbyScene::instance()) lobby->LobbyCharacterTakeBack();
         constexpr int kAnother = 110853;
-        MessageManager::AddMessage(MessageManager::Normal,
-                                   Format(UILabelEx::GetString(kAnother), chosen + 1, bag + 1), 3);
-        return;
+        return Say(Format(UILabelEx::GetString(kAnother), chosen + 1, bag + 1));
     }
 }
 

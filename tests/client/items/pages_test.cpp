@@ -99,9 +99,9 @@ TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
     mine.InitBag(0, {5});
     mine.InitBag(1, {});
     const auto panel = Add("ui_lobby/bagpreset_new")->Get<BagPreset>();
-    for (const int taken : {0, 1, 1}) {
+    for (const auto& [looksInto, taken] : {std::pair(1, 0), {0, 0}, {1, 0}, {1, 1}, {1, 1}}) {
         panel->Enter(&info, {});
-        panel->OnClickUpperBtn(1);
+        panel->OnClickUpperBtn(looksInto);
         panel->Exit();
         EXPECT_EQ(mine.currentBagIndex, taken);
     }
