@@ -250,10 +250,10 @@ void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
 // ---- the buttons ----
 
 void GameRoomUi::UiBtn_ClickStartBtn() {
-    constexpr int kTooFew = 1210, kNotTheMaster = 731;
+    constexpr int kAlone = 110876, kOneSide = 1210, kNotTheMaster = 731;
     const auto in = [](int team) { return static_cast<int>(GameRoom::GetTeamToList(team).size()); };
     if (Room().S == eRoom_Playing) return GameRoom::req_intrusion_start();  // others may yet come back
-    if (!AreEnough(Room().eMI, in(0), in(1))) return RefuseStart(kTooFew);
+    if (!AreEnough(Room().eMI, in(0), in(1))) return RefuseStart(in(0) + in(1) > 1 ? kOneSide : kAlone);
     if (GameRoom::IsMaster()) {
         if (std::exchange(_isGameCountDownStarted, true)) return;
         // The server may think otherwise, and says nothing then.
