@@ -331,7 +331,9 @@ Task<> HubServer::Take(LinePtr line, std::string_view text) {
             continue;
         }
         while (!worker_.expired()) co_await Pause(kGlance);
-        if (line->over || (line->socket && line->socket->HasGone())) co_return line->Forget(call.number);
+        const bool hasGone = line->socket && line->socket->HasGone();
+        if (hasGone) line->Drop();  // or what he called after this would be done before it
+        if (hasGone || line->over) co_return line->Forget(call.number);
         const auto worker = std::make_shared<char>();
         worker_ = worker;
         line->workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);

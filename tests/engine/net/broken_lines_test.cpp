@@ -28,8 +28,15 @@ struct Clerk : host::Rules {
     std::optional<std::string> Call(host::Connection& from, std::string_view hub, std::string_view method,
                                     std::string_view text) override {
         const int number = std::stoi(std::string(text));
-        if (number % 20 == 0)
-            from.WorkOut([] { return std::this_thread::sleep_for(std::chrono::milliseconds(20)), ""; });
+        if (number % 20 < 2)
+            from.WorkOut([this, breaksNow = breaks && number % 100 == 0] {
+                constexpr std::chrono::milliseconds kLong{20}, kMoment{5};
+                std::this_thread::sleep_for(kLong);
+                if (!breaksNow) return "";
+                relay->Cut();  // the next call, which takes as long, has come already, and so have others
+                std::this_thread::sleep_for(kMoment);
+                return "";
+            });
         const std::lock_guard wait(mutex);
         callers.insert(&from);
         (method == "Glance" ? glances : done).push_back(number);
