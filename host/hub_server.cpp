@@ -301,10 +301,6 @@ Task<> HubServer::Listen(LinePtr line, std::shared_ptr<WebSocket> socket) {
 
 Task<> HubServer::Take(LinePtr line, std::string_view text) {
     const ClientLine::Turn turn(*line);
-    if (const double wait = line->Hold(timers_.Now()); wait > 0) {
-        if (!std::exchange(line->hasErred, true)) log_("a client sends too many messages, they have to wait");
-        co_await Pause(Milliseconds(int(wait * 1000 / limits_.hurry)));
-    }
     HubCall call;
     try {
         call = HubCall::Read(text);
@@ -312,7 +308,12 @@ Task<> HubServer::Take(LinePtr line, std::string_view text) {
         log_("a client sent what is no call, its connection is closed: " + std::string(wrong.what()));
         co_return line->Close("not a call");
     }
-    if (line->HasHad(call.number)) co_return;
+    const bool hasHad = line->HasHad(call.number);  // its client may send it again while it waits
+    if (const double wait = line->Hold(timers_.Now()); wait > 0) {
+        if (!std::exchange(line->hasErred, true)) log_("a client sends too many messages, they have to wait");
+        co_await Pause(Milliseconds(int(wait * 1000 / limits_.hurry)));
+    }
+    if (hasHad) co_return;
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     while (!line->over) {
         std::function<std::string()> work;

@@ -102,8 +102,11 @@ struct BrokenLines : testing::TestWithParam<int>, Object {
 
 TEST_P(BrokenLines, EveryCallIsDoneOnceAndInOrder) {
     constexpr int kCalls = 500;
-    server.Start(files, clerk, timers, {.keepAlive = 0.1, .silence = 0.3, .callsPerSecond = 1000},
-                 [](const std::string& line) { ADD_FAILURE() << "the server says: " << line; });
+    const double rate = GetParam() == 1 ? 100 : 1000;  // the first one calls too often, and has to wait
+    server.Start(files, clerk, timers, {.keepAlive = 0.1, .silence = 0.3, .callsPerSecond = rate},
+                 [](const std::string& line) {
+                     if (!line.ends_with("they have to wait")) ADD_FAILURE() << "the server says: " << line;
+                 });
     NetSettings::Now().readWait = std::chrono::milliseconds(300);
     relay.emplace(server.Port());
     relay->Delay(std::chrono::milliseconds(0), std::chrono::milliseconds(10));
