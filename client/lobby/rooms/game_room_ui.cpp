@@ -252,7 +252,11 @@ void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
 void GameRoomUi::UiBtn_ClickStartBtn() {
     constexpr int kAlone = 110876, kOneSide = 1210, kNotTheMaster = 731;
     const auto in = [](int team) { return static_cast<int>(GameRoom::GetTeamToList(team).size()); };
-    if (Room().S == eRoom_Playing) return GameRoom::req_intrusion_start();  // others may yet come back
+    if (Room().S == eRoom_Playing) {  // others may yet come back
+        const auto lobby = LobbyScene::instance();
+        if (lobby) lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);  // so he takes a gun along
+        return GameRoom::req_intrusion_start();
+    }
     if (!AreEnough(Room().eMI, in(0), in(1))) return RefuseStart(in(0) + in(1) > 1 ? kOneSide : kAlone);
     if (GameRoom::IsMaster()) {
         if (std::exchange(_isGameCountDownStarted, true)) return;

@@ -14,12 +14,14 @@
 #include "client/lobby/channel_list_ui.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/lobby_scene_btn.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/login/service_manager.h"
 #include "client/net/auth_hub.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/room_info.h"
 #include "engine/assets/bundle.h"
 #include "engine/input/controls.h"
 #include "engine/render/screen.h"
@@ -322,6 +324,32 @@ TEST_F(Road, BackClosesWhatLiesOnTop) {
         EXPECT_EQ(open(), left);
     }
     EXPECT_FALSE(At("back")->Active());
+}
+
+TEST_F(Road, NobodyJoinsAMatchWithTheEmptyBagThatHeLooksInto) {
+    const auto pages = std::make_shared<Bundle>("pages");
+    for (const auto& [name, file] :
+         {std::pair("gameroom_new", "rooms/gameroom_new"), {"bagpreset_new", "ui_lobby/bagpreset_new"}}) {
+        const auto page = std::make_shared<Template>();
+        page->root = tools::ReadSourceLayout("content", file);
+        pages->Add(name, page);
+    }
+    QivData::GameData::SetDataInfoTable(
+        R"([{"Name":"gameroom_new","QivABData":"pages"},{"Name":"bagpreset_new","QivABData":"pages"}])");
+    AssetBundles::AssetBundleManager::AddLoadedAssetBundle("pages", 1, pages);
+    ItemManager& mine = ItemManager::Instance();
+    ItemManager::CreateItem(5, 1110000005, -1, true, -1, 1, true, &mine);
+    mine.InitBag(0, {5});
+    mine.InitBag(1, {});
+    Show("lobbyscene_new");
+    GameRoom::currentRoomInfo().S = eRoom_Playing;
+    LobbyScene::instance()->LoadContents(joinroom, "");
+    LobbyScene::instance()->LoadContents_addon(bagpreset);
+    stage.Advance(0.5);
+    Tap("bag2");
+    EXPECT_EQ(mine.currentBagIndex, 1);
+    Tap("start");
+    EXPECT_EQ(mine.currentBagIndex, 0);
 }
 
 TEST_F(Road, APageThatNeverCameBlocksNobody) {
