@@ -553,11 +553,11 @@ void Accounts::MarkTaken(std::int64_t account, const MailBox& as) {
 // An item waits until he takes it. What came after his last visit, but is dated before it, begins its time
 // now: the clock was behind.
 void Accounts::KeepWaiting(Account& account, std::int64_t now) {
-    if (now < account.latest) return;  // it is behind, or was ahead
     database_.Run(
         "UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3"
-        " AND ((item != 0 AND taken = 0) OR (uid > ?4 AND sent < ?5))",
+        " AND ((item != 0 AND taken = 0) OR (uid > ?4 AND sent < ?5 AND ?5 <= ?1))",
         {now, account.id, now - kMailKept, account.newestMail, account.latest});
+    if (now < account.latest) return;  // it is behind, or was ahead
     account.latest = now - now % 86'400;
     database_.Run("SELECT MAX(uid) FROM mail WHERE account = ?", {account.id},
                   [&](const Database::Row& row) { account.newestMail = row.Number(0); });

@@ -252,6 +252,16 @@ TEST_F(WrongDate, IsNotThatOfWhoComesBackAfterAHoliday) {
     }
 }
 
+TEST_F(WrongDate, EndsNoGiftThatCameLater) {
+    for (const auto& [day, gifts] :
+         {std::pair(Date::Of(2098, 1, 1), 2), {Date::Of(2026, 3, 5, 19), 3}, {Date::Of(2026, 4, 14, 20), 3}}) {
+        Begin(day);
+        Person anna(*this, "Anna");
+        if (gifts > 2) anna.Ask(anna.lobby, "ANS_COUPON_REWARD", R"("couponNumber":"HARBOURGREETING2")");
+        EXPECT_EQ(Count(Mails(anna), "\"IT\":0"), gifts) << day->Show("yyyy-MM-dd");
+    }
+}
+
 // Otherwise she would have two of a kind, and one of them would end one day.
 TEST_F(WrongDate, LeavesOneOfWhatWasBoughtOnceMoreMeanwhile) {
     const auto begin = Date::Of(2026, 3, 4, 20), later = Date::Of(2026, 3, 4, 21);
