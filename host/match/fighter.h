@@ -67,6 +67,7 @@ struct Fighter : Walker {
     QivServerCommon::BaseProtocol::float4 look;  // as his client said last
     int pose = 0;                                // the same
     bool moves = false;                          // the same
+    int steps = 0;                               // how often his client has said where he is
     double safeUntil = 0;                        // after he came back
     std::map<int, int> rounds;                   // left, by weapon …
     std::map<int, int> loaded;                   // … and how many of them are in its magazine

@@ -301,13 +301,19 @@ bool Match::IsOnMap(const glm::vec3& place) const {
 }
 
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
+    if (!IsOnMap(notice.vPos)) return;
     const glm::vec3 before = from.place;
     const auto isFree = [&](const glm::vec3& a, const glm::vec3& b) {
         return realm_.facts.walls.LetPass(room_.info.MI, a, b);
     };
-    const auto wait =
-        IsOnMap(notice.vPos) ? from.Walk(notice.vPos, from.Late(), Now(), isFree) : std::nullopt;
-    if (!wait) return;
+    const int step = ++from.steps;
+    const auto wait = from.Walk(notice.vPos, from.Late(), Now(), isFree);
+    if (!wait) {  // if he stands there, his client says nothing more
+        constexpr double kAgain = 1;  // seconds
+        return InThisLife(kAgain, from, [this, notice, step](Fighter& still) {
+            if (still.steps == step) Move(still, notice);
+        });
+    }
     from.look = notice.rot;
     const bool moves = glm::vec3(notice.vVel) != glm::vec3(0);
     const bool hasMoved = std::exchange(from.moves, moves) || from.place != before;

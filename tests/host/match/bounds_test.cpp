@@ -88,6 +88,11 @@ TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
     EXPECT_FALSE(moves(95)) << "she has stood there for seconds";
     for (int i = 0; i < 90; ++i, Wait(0.1)) moves(95);
     EXPECT_TRUE(moves(95)) << "nobody is lost for ever";
+    EXPECT_FALSE(moves(-5)) << "she says it once, and stands still";
+    for (const int seen : {0, 1, 0}) {
+        Wait(5);
+        EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), seen);
+    }
 }
 
 // In one packet she comes to him, stabs, and is back where nobody sees her.
