@@ -253,8 +253,9 @@ TEST_F(WrongDate, IsNotThatOfWhoComesBackAfterAHoliday) {
 }
 
 TEST_F(WrongDate, EndsNoGiftThatCameLater) {
-    for (const auto& [day, gifts] :
-         {std::pair(Date::Of(2098, 1, 1), 2), {Date::Of(2026, 3, 5, 19), 3}, {Date::Of(2026, 4, 14, 20), 3}}) {
+    for (const auto& [day, gifts] : {std::pair(Date::Of(2098, 1, 1), 2),
+                                     {Date::Of(2026, 3, 5, 19), 3},
+                                     {Date::Of(2026, 4, 14, 20), 3}}) {
         Begin(day);
         Person anna(*this, "Anna");
         if (gifts > 2) anna.Ask(anna.lobby, "ANS_COUPON_REWARD", R"("couponNumber":"HARBOURGREETING2")");

@@ -38,9 +38,9 @@ void MatchFinder::LookOn() {
 }
 
 Routine MatchFinder::Look() {
-    constexpr double kPause = 3, kLongest = 600;  // seconds, unless he still trains
-    const double end = World::now->clock.real + kLongest;
-    while (World::now->clock.real < end || GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo) {
+    constexpr double kPause = 3, kLongest = 600;  // seconds since he trained: he may have gone away
+    for (double end = World::now->clock.real + kLongest; World::now->clock.real < end;) {
+        if (Define::QivClient()->UserSceneStays == QivClient::eGame) end = World::now->clock.real + kLongest;
         if (auto* const rooms = GameHub::Now()) rooms->RenewRoomList({this, &MatchFinder::OnRooms});
         co_await Seconds(kPause);
         if (GameRoom::IsOnServer()) break;  // he has gone there himself

@@ -40,8 +40,9 @@ struct Alone : Popups {
 constexpr const char* kBrunos = R"({"RN":3,"RT":"Bruno","GST":2})";
 
 TEST_F(Alone, HeReadsWhoWaitsAsLongAsHeDoes) {
-    GameRoom::currentRoomInfo().RN = GameRoom::sAIRoomNo;
-    stage.Frames(5, 200);  // he trains once more
+    client->UserSceneStays = QivClient::eGame;
+    stage.Frames(3500, 0.2);  // he trains once more
+    client->UserSceneStays = QivClient::eResult;
     EXPECT_EQ(Reads(), "");
     for (const char* closed : {"0", "1"}) {
         Rooms(R"({"RN":3,"RT":"Bruno","ST":1,"MC":1,"MMC":10,"GST":)" + std::string(closed) + "}");
@@ -55,6 +56,14 @@ TEST_F(Alone, HeReadsWhoWaitsAsLongAsHeDoes) {
     EXPECT_EQ(Reads(), "Bruno waits");
     GameRoom::currentRoomInfo().RN = 3;
     EXPECT_EQ(Reads(), "") << "he has found him";
+}
+
+TEST_F(Alone, NobodyIsSentToWhoHasGoneAwayAfterHisTraining) {
+    GameRoom::currentRoomInfo().RN = GameRoom::sAIRoomNo;
+    stage.Frames(3500, 0.2);  // he still sees its result
+    servers.sent.clear();
+    stage.Advance(10);
+    EXPECT_TRUE(servers.sent.empty()) << "whoever asks for rooms counts as one who looks for others";
 }
 
 TEST_F(Alone, OnePressLeadsThereAndNotTwiceInVain) {
