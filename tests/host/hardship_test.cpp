@@ -371,7 +371,10 @@ TEST_F(Hardship, WhoOnlyLooksNeedsNoDisk) {
 TEST_F(Hardship, AKilledHostLosesAndDoublesNothing) {
     host.reset();
     int known = 0;
-    for (int round = 0; round < 6; ++round) {
+    const auto goesOn = [&known](int round) {  // a busy machine dies more often before it has sold anything
+        return round < 6 || (known == 0 && round < 60);
+    };
+    for (int round = 0; goesOn(round); ++round) {
         Mortal mortal(folder);
         ASSERT_GT(mortal.port, 0);
         Guest anna(mortal.port, "Anna"), bruno(mortal.port, "Bruno");
