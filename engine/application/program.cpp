@@ -111,7 +111,8 @@ public:
             moved_ = false;
         }
         controls.BeginFrame();
-        FollowCursor(controls.locked);
+        // While the mouse is locked, X tells twice of fingers, and no more of those that were there before.
+        FollowCursor(controls.locked && !controls.byFinger);
         FollowField();
     }
 
@@ -283,17 +284,27 @@ private:
         return !watched || (cameBack_ && SDL_GetTicks64() < *cameBack_ + kLater);
     }
 
+    // What the first finger does that came while the mouse was locked, X tells as the mouse's, too.
+    bool FollowsFinger(const SDL_Event& event) const {
+        constexpr Uint32 kAtOnce = 50;  // ms
+        return touched_ && event.common.timestamp - touched_->timestamp < kAtOnce;
+    }
+
     // The left button is a finger, unless the cursor is locked and has no place.
     void TakeMouse(const SDL_Event& event) {
         Controls& controls = Controls::Now();
         const bool isFinger = event.type == SDL_MOUSEMOTION  ? event.motion.which == SDL_TOUCH_MOUSEID
                               : event.type == SDL_MOUSEWHEEL ? event.wheel.which == SDL_TOUCH_MOUSEID
                                                              : event.button.which == SDL_TOUCH_MOUSEID;
-        if (isFinger) return;  // it is told as one, too
+        const bool follows = FollowsFinger(event);
+        if (isFinger || (follows && touched_->type == SDL_FINGERDOWN && event.type == SDL_MOUSEBUTTONDOWN))
+            return;  // it is told as one, too
         if (event.type == SDL_MOUSEMOTION && controls.locked && !watched)
             return;  // it moves in another window
-        if (event.type != SDL_MOUSEMOTION || SDL_GetTicks64() > movedByItself_) controls.byFinger = false;
+        if (!follows && (event.type != SDL_MOUSEMOTION || SDL_GetTicks64() > movedByItself_))
+            controls.byFinger = false;
         if (event.type == SDL_MOUSEMOTION) {
+            if (controls.locked && !locked_) return;  // it was free until now, and comes from anywhere
             controls.TakeMouse({event.motion.xrel, -event.motion.yrel}, 0);
             if (controls.locked) return;
             mouse_ = ToPixels(static_cast<float>(event.motion.x), static_cast<float>(event.motion.y));
@@ -328,6 +339,7 @@ private:
     void TakeFinger(const SDL_TouchFingerEvent& event) {
         if (event.touchId == SDL_MOUSE_TOUCHID) return;
         const bool comes = event.type == SDL_FINGERDOWN;
+        touched_ = event;
         auto finger = std::ranges::find(fingers_, event.fingerId, &Finger::id);
         if (finger == fingers_.end() && !comes) return;
         if (finger == fingers_.end()) finger = std::ranges::min_element(fingers_, {}, &Finger::heard);
@@ -402,6 +414,7 @@ private:
     Uint64 movedByItself_ = 0, looked_ = 0;
     bool isTaken_ = false;  // the keyboard, at the last look
     std::optional<Uint64> cameBack_;
+    std::optional<SDL_TouchFingerEvent> touched_;  // what a finger did last
     bool moved_ = false, mouseDown_ = false, locked_ = false, writes_ = false;
 };
 

@@ -383,8 +383,8 @@ TEST_F(ProgramTest, ATapInABusyMachineFindsWhatTheOneBeforeItHasOpened) {
 
 TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     const auto pad = AddPad("pad", {0, 0, 0});
-    const Controls& controls = Controls::Now();
-    Controls::Now().locked = true;
+    Controls& controls = Controls::Now();
+    controls.locked = true, controls.byFinger = false;
     program->Frame();
     for (int i = 0; i < 5; ++i) Move(320, 180, 7, -3);
     Button(true, 320, 180);
@@ -395,10 +395,17 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     Button(false, 320, 180);
     SDL_TouchFingerEvent finger{};
     finger.x = finger.y = 0.5f;
-    Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger);
+    Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger), Button(true, 320, 180);  // as X tells of the first one
     program->Frame();
     EXPECT_EQ(pad->heard, "down ");
     EXPECT_FALSE(controls.Held(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
+    EXPECT_TRUE(controls.byFinger);
+    SDL_Delay(250);
+    for (const int turned : {0, 7}) {
+        Move(320, 180, turned ? turned : -900, 0);
+        program->Frame();
+        EXPECT_EQ(controls.Axis("Mouse X"), turned) << "it was free, and came from where the finger had been";
+    }
 }
 
 TEST_F(ProgramTest, WhatTheWheelDidInAMatchScrollsNoListAfterIt) {
@@ -425,7 +432,8 @@ TEST_F(ProgramTest, WhatTheWheelDidInAMatchScrollsNoListAfterIt) {
 }
 
 TEST_F(ProgramTest, AMouseThatMovesInAnotherWindowTurnsNothing) {
-    Controls::Now().locked = true;
+    Controls::Now().locked = true, Controls::Now().byFinger = false;
+    program->Frame();
     for (const bool isWatched : {false, true}) {
         SDL_WindowEvent focus{};
         focus.event = isWatched ? SDL_WINDOWEVENT_FOCUS_GAINED : SDL_WINDOWEVENT_FOCUS_LOST;
