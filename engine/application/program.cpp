@@ -113,6 +113,7 @@ public:
         controls.BeginFrame();
         // While the mouse is locked, X tells twice of fingers, and no more of those that were there before.
         FollowCursor(controls.locked && !controls.byFinger);
+        SDL_ShowCursor(controls.locked ? SDL_DISABLE : SDL_ENABLE);
         FollowField();
     }
 

@@ -400,6 +400,7 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     EXPECT_EQ(pad->heard, "down ");
     EXPECT_FALSE(controls.Held(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
     EXPECT_TRUE(controls.byFinger);
+    EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_DISABLE) << "an arrow would lie under his thumb";
     SDL_Delay(250);
     for (const int turned : {0, 7}) {
         Move(320, 180, turned ? turned : -900, 0);
