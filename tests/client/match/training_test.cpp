@@ -229,6 +229,7 @@ TEST_F(OpenField, ABotFightsOnceItIsOffItsLadder) {
     World::now->Find<StrategicPoint>()->Owner().SetPosition({0, 6, 25});
     const auto bot = Bot(Ben);
     bot->CreateModel(false);
+    bot->enemyPlayerList.clear();  // or it may fight before it gets there
     Begin(Ben, {0, 0, -10});
     const auto goOn = [&] {
         const glm::vec3 before = bot->GetPos();
