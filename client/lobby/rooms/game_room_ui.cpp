@@ -110,14 +110,22 @@ void GameRoomUi::Exit() {
 }
 
 void GameRoomUi::OnFrame() {
-    if (Controls::Now().Pressed(keys::Mouse0)) {
+    const bool isAsked = PopupManager::IsShowingPopup();
+    if (Controls::Now().Pressed(keys::Mouse0) && !isAsked) {
         _start.Stop();  // he wants to change something, or starts himself
         StopTrainingCount();
     }
     if (_coroutineCountDown.Running() && _gameStartIssueToken.TakesBackKey()) UiBtn_ClickCancleBtn();
     // A popup that comes up meanwhile, such as one about a lost connection, has to be answered.
     const bool isCounting = Ui::now && !Ui::now->only.empty();
-    if (isCounting && _isGameCountDownStarted && PopupManager::IsShowingPopup()) CountDown(false);
+    if (!isCounting || !_isGameCountDownStarted || !isAsked) return;
+    CountDown(false);
+    if (Room().RN == GameRoom::sAIRoomNo) _start = StartRoutine(StartOnceAnswered());
+}
+
+Routine GameRoomUi::StartOnceAnswered() {
+    co_await Until([] { return !PopupManager::IsShowingPopup(); });
+    UiBtn_ClickStartBtn();
 }
 
 // Nobody else waits for a training: whoever reaches for its rules during the count may change them.

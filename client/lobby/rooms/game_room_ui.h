@@ -72,6 +72,7 @@ private:
     void OnGameStartCancel() { CountDown(false); }
     void CountDown(bool start);
     void StopTrainingCount();
+    engine::Routine StartOnceAnswered();  // a training, which waits for nobody else
     void SetUiInteract(bool on);
     engine::Routine CountDowner();
     engine::Routine FadeInBgm();

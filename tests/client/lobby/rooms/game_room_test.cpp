@@ -487,6 +487,21 @@ TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
     stage.Frames(2);
     EXPECT_TRUE(PopupManager::IsShowingPopup());
     EXPECT_TRUE(stage.ui.only.empty());
+    PopupManager::HideCommomPopup();
+    stage.Frames(2);
+    EXPECT_TRUE(stage.ui.only.empty()) << "the others have heard that it stopped";
+
+    ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
+    info.openEvent = eLoadContents::training;
+    page->Enter(&info, {});
+    page->UiBtn_ClickStartBtn();
+    stage.Advance(1);
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, "Somebody waits", {}, {});
+    stage.Advance(9);
+    EXPECT_TRUE(stage.ui.only.empty());
+    PopupManager::HideCommomPopup();
+    stage.Frames(2);
+    EXPECT_FALSE(stage.ui.only.empty()) << "he has gone, and the training begins";
     stage.TakeLog();
 }
 
