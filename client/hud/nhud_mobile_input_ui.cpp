@@ -244,7 +244,7 @@ void NHUDMobileInputUI::OnMoveDrag() {
     const Cause& cause = Cause::Now();
     const bool pulls = Pulls(cause.position);
     if (pulls && !Pulls(cause.position - cause.moved)) _stick.Seize();
-    if (pulls && _stickPower > 0) _stick.Stay();
+    if (pulls && (_stickPower > 0 || !_stick.Holder())) _stick.Stay();
     Steer();
 }
 

@@ -235,6 +235,12 @@ TEST_F(Thumbs, RestAsLongAsTheyLikeWhateverElseTouchesTheScreen) {
     EXPECT_EQ(thumbs->_stickDir, run + glm::vec2(0, 1));
     stage.Touch(3, Moved, stick);
     EXPECT_EQ(thumbs->_stickDir, run + glm::vec2(0, 1));
+    stage.Touch(3, Up, stick);
+    stage.Advance(1);
+    stage.Touch(3, Down, stick), stage.Advance(0.5), stage.Touch(3, Moved, stick + glm::vec2(60, 0));
+    stage.Touch(3, Up, stick);
+    stage.Touch(1, Moved, ahead);
+    EXPECT_EQ(thumbs->_stickDir, run) << "also if the other one has gone meanwhile";
     stage.Touch(1, Up, ahead), stage.Touch(2, Up, aimed);
     EXPECT_FALSE(thumbs->IsFire || thumbs->_stickPower > 0);
 }
