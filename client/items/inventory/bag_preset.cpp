@@ -78,7 +78,8 @@ void BagPreset::Exit() {
     UiContents::Exit();
     _filling.Stop();
     const int chosen = ItemManager::Instance().currentBagIndex;
-    const bool isMeant = std::exchange(Last::Now().refused, -1) == chosen || Wanted() == chosen;
+    const bool isMeant =
+        std::exchange(Last::Now().refused, HasGun(chosen) ? -1 : chosen) == chosen || Wanted() == chosen;
     const int wanted = !HasGun(chosen) && isMeant ? chosen : -1;
     if (wanted != Wanted()) {
         Settings::Now().Set(KeptAs(), wanted);
@@ -92,7 +93,6 @@ void BagPreset::Exit() {
 void BagPreset::TakeAGun() {
     const int chosen = ItemManager::Instance().currentBagIndex;
     if (HasGun(chosen) || Wanted() == chosen) return;
-    Last::Now().refused = chosen;
     for (int bag = 0; bag < GameDefine::MAX_BAGPACK_SIZE; ++bag) {
         if (!HasGun(bag)) continue;
         Inventory::update_ChangeBag(bag);

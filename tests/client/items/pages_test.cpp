@@ -122,6 +122,10 @@ TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
     mine.InitBag(2, {});
     BagPreset::TakeAGun();
     EXPECT_EQ(mine.currentBagIndex, 0) << "it has run out";
+    panel->Enter(&info, {});
+    panel->OnClickUpperBtn(2);
+    panel->Exit();
+    EXPECT_EQ(mine.currentBagIndex, 0) << "he only wanted to fill it";
     stage.TakeLog();
 }
 
