@@ -125,7 +125,7 @@ ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     if (player.lastGame) SetGame(info, *player.lastGame);
     const auto* mode = realm_.facts.Mode(info.eMI);
     info.AO = room.letsWatch && mode && mode->CanObserver;
-    room.Add(player, 0);
+    room.Add(player, 0, realm_.timers.Now());
 
     ANS_MAKE_ROOM answer;
     answer.RI = info;
@@ -296,7 +296,8 @@ Room& GameService::Enter(Player& player, Room& room) {
     Remove(player);
     ForgetMatches(player, &room);
     const auto his = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
-    room.Add(player, his ? *his : room.FreeTeam().value()).invitedUntil = realm_.timers.Now() + kDecides;
+    const double now = realm_.timers.Now();
+    room.Add(player, his ? *his : room.FreeTeam().value(), now).invitedUntil = now + kDecides;
     room.Introduce(player, &player);
     return room;
 }
@@ -314,9 +315,11 @@ void GameService::Remove(Player& player, bool mayReturn) {
         Remember(player, room);
         room.match->Leave(player, mayReturn);
     }
+    constexpr double kPatience = 8;  // seconds; who leaves sooner may only want to change something
+    const bool hasWaited = realm_.timers.Now() - room.SeatOf(player)->since > kPatience;
     const bool wasMaster = room.master == &player;
     room.Remove(player);
-    if (!mayReturn) ++room.leavers[player.account.id];
+    if (!mayReturn) room.leavers[player.account.id] += hasWaited;
     if (room.seats.empty() && room.match && room.match->IsSomebodyAwaited()) return;  // its end ends the room
     if (room.seats.empty()) {
         if (room.timer) realm_.timers.Cancel(*room.timer);

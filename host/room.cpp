@@ -65,11 +65,12 @@ void Room::Introduce(const Player& player, const Player* sender) {
         sender);
 }
 
-Seat& Room::Add(Player& player, int team) {
+Seat& Room::Add(Player& player, int team, double now) {
     int number = 0;
     while (number < static_cast<int>(seats.size()) && seats[number].number == number) ++number;
-    Seat& seat = *seats.insert(seats.begin() + number,
-                               {.player = player.shared_from_this(), .number = number, .team = team});
+    Seat& seat =
+        *seats.insert(seats.begin() + number,
+                      {.player = player.shared_from_this(), .number = number, .team = team, .since = now});
     player.room = this;
     if (!master) SetMaster(player);
     Count();

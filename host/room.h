@@ -22,6 +22,7 @@ struct Seat {
     int number = 0;  // unique in the room; the master's successor has the lowest
     int team = 0;
     bool isReady = false;     // his count is over
+    double since = 0;         // when he came
     double invitedUntil = 0;  // into the running match, even if it is about to end by now
 };
 
@@ -42,7 +43,7 @@ public:
     std::optional<Timers::Id> timer;
     std::unique_ptr<Match> match;
     int company = 0;                      // of those who play it
-    std::map<std::int64_t, int> leavers;  // accounts, and how often they didn't want to stay with its master
+    std::map<std::int64_t, int> leavers;  // accounts, and how often they had waited for its master in vain
     // Of a count, by their keys or by Player::Payer(): how long they stay out.
     std::map<std::string, double> spoilers;
 
@@ -63,7 +64,7 @@ public:
     void SetMaster(Player& player);                                        // the room bears his name
     void Introduce(const Player& player, const Player* sender = nullptr);  // as TellEach()
 
-    Seat& Add(Player& player, int team);
+    Seat& Add(Player& player, int team, double now);
     void Remove(Player& player);
     void Move(Seat& seat, int team);  // all hear of it
 

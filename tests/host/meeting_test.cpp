@@ -299,16 +299,18 @@ TEST_F(Searches, NobodyIsLedAgainAndAgainToAnOwnerWhoDoesntStart) {
     Person anna(*this, "Anna"), bruno(*this, "Bruno");
     const auto mark = [](Person& who) { return SmallHost::Field(who.Game("ANS_ROOM_LIST"), "GST"); };
     anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    const auto visit = [&](Person& who, int times) {
+    const auto visit = [&](Person& who, int times, double stays) {
         for (int time = 0; time < times; ++time) {
             EXPECT_EQ(mark(who), "2");
             EXPECT_EQ(SmallHost::Field(who.Game("ANS_QUICK_JOIN"), "RT"), "Anna") << "it is the only room";
+            Wait(stays);
             who.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
         }
     };
-    visit(bruno, 4);  // nobody else is here
+    visit(bruno, 4, 10);  // nobody else is here
     Person clara(*this, "Clara"), dora(*this, "Dora");
-    visit(clara, 2);
+    visit(clara, 4, 5);  // she only changes her settings
+    visit(clara, 2, 10);
     EXPECT_EQ(Search(bruno, "RS"), "2052");
     EXPECT_EQ(mark(bruno), "0") << "nor is he asked to go there";
     EXPECT_EQ(Search(clara, "RT"), "Clara") << "he will find her";
