@@ -2,6 +2,7 @@
 # Compiles through one cache for all build folders:  compile.sh SOURCES COMPILER ARGUMENTS
 set -eo pipefail
 export CCACHE_BASEDIR=$1 CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1
+export CCACHE_DEPEND=1  # what it reads says the compiler, not a preprocessor before it
 sources=$1
 shift
 for ((i = 1; i <= $#; i++)); do
