@@ -41,7 +41,8 @@ int main(int count, char** words) {
     try {
         const auto packed = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
         const auto report = tools::Pack(words[1], packed);
-        for (const auto& mistake : report.mistakes) std::fprintf(stderr, "%s\n", mistake.c_str());
+        for (const auto* lines : {&report.missing, &report.mistakes})
+            for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
         if (!report.mistakes.empty()) return 1;
         for (int i = 3; i < count; ++i) {
             const auto judgement = maps::JudgeMap(packed, words[i]);

@@ -2,7 +2,10 @@
 // gets lost or out of order, and shows what the host's process needs for it.
 //
 //     load_host [PLAYERS] [SECONDS]
+//
+// Ten share a room, and nobody may be alone in his.
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -218,6 +221,9 @@ void Run(const std::string& address, pid_t process, int players, double seconds)
 int main(int count, char** words) {
     const int players = count > 1 ? std::atoi(words[1]) : 200;
     const double seconds = count > 2 ? std::atof(words[2]) : 60;
+    if (players < 2 || players % kRoomHolds == 1 || seconds <= 0)
+        return std::fprintf(stderr, "load_host [PLAYERS] [SECONDS]: nobody may be alone in a room of %d\n",
+                            kRoomHolds), 2;
     const fs::path folder = fs::temp_directory_path() / ("load_host" + std::to_string(getpid()));
     fs::create_directories(folder / "files");
     std::ofstream(folder / "host.json")
@@ -226,6 +232,7 @@ int main(int count, char** words) {
     if (pipe(ends) != 0) return 1;
     const pid_t process = fork();
     if (process == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
         const host::Host host({.packed = folder, .data = folder / "data"});
         char address[64] = {};
         host.Address().copy(address, sizeof address - 1);

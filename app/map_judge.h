@@ -56,7 +56,8 @@ public:
         : ground_(bundle.Find<engine::NavMesh>(map + "_ground")) {
         NameLayers(world_.layers);
         const auto scene = bundle.Find<engine::Scene>(map);
-        if (!scene || !ground_) throw std::runtime_error("no map is called " + map);
+        if (!scene) throw std::runtime_error("no map is called " + map);
+        if (!ground_) throw std::runtime_error(map + " has no NavGround");
         for (const auto& object : scene->root->Children()) engine::Copy(object);
         walls_ = world_.layers.Mask({"WorldModel"});
         points_ = world_.Find<QivWorld>();
@@ -189,7 +190,9 @@ private:
             for (const bool defends : {false, true}) {
                 if (!foot) break;
                 MapJudgement::Way way{name, defends, 1e9f, 0};
-                for (const auto& start : defends ? points_->DefenceStartPos : points_->AttackStartPos) {
+                const auto& own = defends ? points_->DefenceStartPos : points_->AttackStartPos;
+                const auto& side = defends ? points_->StartPointTeamB : points_->StartPointTeamA;
+                for (const auto& start : own.empty() ? side : own) {
                     const float time = ground_->FindPath(start->Global().position, *foot).Length() / kRuns;
                     way.least = std::min(way.least, time);
                     way.most = std::max(way.most, time);

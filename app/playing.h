@@ -26,7 +26,7 @@ inline void FindGame(const std::filesystem::path& packed, const std::filesystem:
     engine::Application::Now().programFolder = packed;
     engine::Application::Now().dataFolder = profile;
     engine::Application::Now().DeviceId();  // a second window may open right now, and is the same player's
-    ServiceManager::ConfigHost() = servers;
+    ServiceManager::ConfigHost() = servers.ends_with('/') ? servers : servers + '/';  // few type the last one
 }
 
 // Its first scene begins with the world's next frame.

@@ -13,8 +13,10 @@ int main(int count, char** arguments) {
     std::filesystem::create_directories(folder);
     tools::Workshop shop("content", folder);
     shop.ReadWeapons();
+    bool isAny = false;
     for (const auto& recipe : tools::ReadSounds(shop)) {
         if (!recipe.name.text.starts_with(named)) continue;
+        isAny = true;
         shop.Try(recipe.file, [&] {
             const auto sound = engine::Sound::Read(tools::MakeSounds(recipe.text).at(0)->Write());
             std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
@@ -22,5 +24,6 @@ int main(int count, char** arguments) {
         });
     }
     for (const auto& line : shop.report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
-    return shop.report.mistakes.empty() ? 0 : 1;
+    if (!isAny) std::fprintf(stderr, "no sound in ./content begins with \"%s\"\n", named.c_str());
+    return isAny && shop.report.mistakes.empty() ? 0 : 1;
 }

@@ -302,8 +302,13 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
     };
     for (const auto& file : shop.Files("texts", ".json"))
         shop.Try(file.name, [&] {
-            for (const auto& [id, text] : file.Read().members)
+            const Source texts = file.part ? *file.part : ParseSource(file.name, ReadFile(file.path), true);
+            for (const auto& [id, text] : texts.members) {
                 shop.Try(file.name, [&] { add(file.name, id, text); });
+                for (const Language& language : kLanguages)  // a weapon's are said with its name
+                    if (!file.part && text.kind == Source::Kind::Object && !text.Find(language.code))
+                        shop.Miss(file.name, text.line, "text " + id + " has no \"" + language.code + '"');
+            }
         });
     for (const auto& [file, line, id] : doubles)
         shop.report.mistakes.push_back(
@@ -323,8 +328,10 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
 
 // ---- what rows name ----
 
-void CheckNames(Workshop& shop, const std::string& table, const Row& row,
-                const std::set<std::string>& texts) {
+void CheckNames(Workshop& shop, const std::string& table, const Row& row, const std::set<std::string>& texts,
+                const std::set<std::string>& items) {
+    static const std::set<std::string> kItems{"GetItemCode", "PriceType", "RewardItem", "RewardItemID",
+                                              "ItemPieceID"};
     static const std::set<std::string> kBundles{"BundleName", "ThumbnailBundleName", "HudBundleName",
                                                 "KillLogBundleName", "SoundBundleName"};
     static const std::set<std::string> kAssets{"LobbyIcon",
@@ -350,6 +357,8 @@ void CheckNames(Workshop& shop, const std::string& table, const Row& row,
         if (value.text.empty()) continue;
         if (column.ends_with("StringID") && value.text != "0" && !texts.contains(value.text))
             shop.Miss(row.file, value.line, "no text " + value.text);
+        if (kItems.contains(column) && value.text != "0" && !items.contains(value.text))
+            shop.Miss(row.file, value.line, "no item " + value.text);
         const bool isAsset = table == "ZombieInfo" && column == "BundleName";
         if (kBundles.contains(column) && !isAsset && table != "ShopTable" && !shop.HasBundle(value.text))
             shop.Miss(row.file, value.line, "no bundle " + value.text);
@@ -426,14 +435,38 @@ std::vector<std::string> Areas(Workshop& shop, int map, const std::string& scene
     return rows;
 }
 
+bool IsPlayedOn(const Row& mode, int map) {
+    const std::string number = "," + std::to_string(map) + ",";
+    return ("," + mode.value.Text("MapList") + ",").find(number) != std::string::npos;
+}
+
+// Without these a match begins all the same, and goes wrong.
+void MissOfMap(Workshop& shop, const std::vector<Row>& modes, int map, const Workshop::File& file,
+               const Source& tree) {
+    constexpr int kBotMode = 12;
+    const auto need = [&](const Source* in, const std::string& what, const char* otherwise) {
+        if (!in || !in->Find(what)) shop.Miss(file.name, 1, file.stem + " has no " + what + ": " + otherwise);
+    };
+    const Source* world = FindWith(tree, "QivWorld");
+    const Source* points = world ? world->Find("QivWorld") : nullptr;
+    for (const char* starts : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
+        need(points, starts, "all begin in its middle");
+    for (const Row& mode : modes)
+        if (mode.value.Number("ID") == kBotMode && IsPlayedOn(mode, map))
+            for (const char* targets : {"RedMoveStartTarget", "BlueMoveStartTarget"})
+                need(points ? points->Find("aiBot") : nullptr, targets, "bots wait where they begin");
+    need(FindWith(tree, "NavGround"), "NavGround", "bots can't walk");
+    need(FindWith(tree, "MinimapPlane"), "MinimapPlane", "players see no map of it");
+    if (!FindNamed(tree, "DeadZone"))
+        shop.Miss(file.name, 1, file.stem + " has no DeadZone: who falls off it falls for ever");
+}
+
 // Where one plays for a bomb there has to be somewhere to plant it.
 void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& scene, const Source& tree) {
     constexpr int kBombMode = 8;
-    const std::string number = "," + std::to_string(map) + ",";
     for (const Row& mode : modes)
         for (const char* site : {"BombSite1", "BombSite2"})
-            if (mode.value.Number("ID") == kBombMode && !FindNamed(tree, site) &&
-                ("," + mode.value.Text("MapList") + ",").find(number) != std::string::npos)
+            if (mode.value.Number("ID") == kBombMode && !FindNamed(tree, site) && IsPlayedOn(mode, map))
                 throw SourceError(mode.file, mode.value.line,
                                   Format("mode {0} plants bombs, and {1} has no {2}: add it, or give that "
                                          "mode a MapList without {3}",
@@ -462,6 +495,7 @@ std::string MapFacts(Workshop& shop, const std::vector<Row>& maps, const std::ve
                 if (file.stem != scene) return;
                 const Source tree = file.Read();
                 CheckBombSites(modes, number, scene, tree);
+                MissOfMap(shop, modes, number, file, tree);
                 const Source* world = FindWith(tree, "QivWorld");
                 std::optional<glm::vec3> start;
                 for (int team = 0; world && team < kWeapons; ++team) {
@@ -510,6 +544,22 @@ void PackTables(Workshop& shop) {
             sound.value["SoundName"] = Source::OfText(ToLower(sound.value.Text("CodeSoundName")));
     for (Row& weapon : rows["WeaponProperties"]) RateWeapon(weapon.value);
 
+    const auto idsOf = [&](const char* table) {
+        std::set<std::string> ids;
+        for (const Row& row : rows[table])
+            if (const Source* id = row.value.Find("ID")) ids.insert(id->text);
+        return ids;
+    };
+    const auto items = idsOf("ItemInfoTable");
+    for (const auto& [beginning, table] : {std::pair("12", "CostumeTable"), {"13", "CharacaterInfoTable"}}) {
+        const auto known = idsOf(table);
+        for (const Row& item : rows["ItemInfoTable"])
+            if (const Source* link = item.value.Find("LinkID"); link && link->text.size() == 9 &&
+                                                                link->text.starts_with(beginning) &&
+                                                                !known.contains(link->text))
+                shop.Miss(item.file, link->line, std::string(table) + " has no " + link->text);
+    }
+
     const auto serve = [&](const std::string& table, const char* file, const std::string& json) {
         if (file) shop.Serve(file, Sealed(json));
         plain += ",\n\"" + table + "\":" + json;
@@ -525,7 +575,7 @@ void PackTables(Workshop& shop) {
         }
         std::string json = "[";
         for (Row& row : all) {
-            CheckNames(shop, table.name, row, texts);
+            CheckNames(shop, table.name, row, texts, items);
             SortColumns(table, row);
             json += (json.size() > 1 ? ",\n" : "") + row.value.Json();
         }

@@ -12,10 +12,12 @@ namespace tools {
 
 namespace {
 
-glm::vec3 Vector(const Source* source, const glm::vec3& usual) {
-    const auto numbers = source ? source->Numbers() : std::vector<double>();
+glm::vec3 Vector(const std::string& file, const Source* source, const glm::vec3& usual) {
+    if (!source) return usual;
+    const auto numbers = source->Numbers();
     if (numbers.size() == 1) return glm::vec3(static_cast<float>(numbers[0]));
-    return numbers.size() == 3 ? glm::vec3(numbers[0], numbers[1], numbers[2]) : usual;
+    if (numbers.size() != 3) throw SourceError(file, source->line, "here should be three numbers, or one");
+    return {numbers[0], numbers[1], numbers[2]};
 }
 
 constexpr int kDeepest = 20;
@@ -69,6 +71,9 @@ void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Ar
         for (const Source& shape : shapes.items) Expand(file, shape, around, meets, out);
         return;
     }
+    shapes.RefuseOthersThan({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
+                             "colours", "times", "step", "bevel", "taper", "sides"},
+                            file);
     const auto fail = [&](const std::string& text) { throw SourceError(file, shapes.line, text); };
     if (around.depth > kDeepest) fail("shapes within shapes without end");
     Around inner = around;
@@ -87,8 +92,8 @@ void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Ar
         inner.colour = *read;
     }
     Pose pose;
-    pose.rotation = FromAngles(Vector(shapes.Find("turn"), {0, 0, 0}));
-    pose.scale = Vector(shapes.Find("size"), {1, 1, 1});
+    pose.rotation = FromAngles(Vector(file, shapes.Find("turn"), {0, 0, 0}));
+    pose.scale = Vector(file, shapes.Find("size"), {1, 1, 1});
 
     Shape shape;
     shape.colour = inner.colour;
@@ -97,13 +102,13 @@ void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Ar
     shape.sides = static_cast<int>(std::clamp(shapes.Number("sides", 10), 3.0, 64.0));
     const Group* group = nullptr;
     if (const Source* box = shapes.Find("box")) {
-        shape.size = Vector(box, {1, 1, 1});
+        shape.size = Vector(file, box, {1, 1, 1});
     } else if (const Source* tube = shapes.Find("tube")) {
         shape.kind = Shape::Kind::Tube;
-        shape.size = Vector(tube, {1, 1, 1});
+        shape.size = Vector(file, tube, {1, 1, 1});
     } else if (const Source* ball = shapes.Find("ball")) {
         shape.kind = Shape::Kind::Ball;
-        shape.size = Vector(ball, {1, 1, 1});
+        shape.size = Vector(file, ball, {1, 1, 1});
     } else if (const Source* limb = shapes.Find("limb")) {
         const auto numbers = limb->Numbers();
         if (numbers.size() != 8) fail("a limb is [from, to, width, depth]");
@@ -119,8 +124,8 @@ void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Ar
         group = &found->second;
     }
 
-    const glm::vec3 start = pose.position + Vector(shapes.Find("at"), {0, 0, 0});
-    const glm::vec3 step = Vector(shapes.Find("step"), {0, 0, 0});
+    const glm::vec3 start = pose.position + Vector(file, shapes.Find("at"), {0, 0, 0});
+    const glm::vec3 step = Vector(file, shapes.Find("step"), {0, 0, 0});
     const int times = static_cast<int>(std::clamp(shapes.Number("times", 1), 0.0, 1000.0));
     for (int i = 0; i < times; ++i) {
         pose.position = start + step * static_cast<float>(i);

@@ -18,6 +18,7 @@ subprocess.run(["perf", "record", "-k", "CLOCK_MONOTONIC", "-F", "999", "--call-
 frames = [line.split(maxsplit=4) for line in (folder / "frames.txt").read_text().splitlines()]
 script = subprocess.run(["perf", "script", "-i", data, "--no-inline", "-F", "tid,time,ip,sym"], text=True,
                         stdout=subprocess.PIPE, stderr=subprocess.DEVNULL).stdout
+data.unlink()  # it takes some 30 MB a second
 
 samples = []  # thread, time, functions from the outermost on
 for block in script.split("\n\n"):

@@ -15,7 +15,8 @@ namespace {
 
 class Parser {
 public:
-    Parser(const std::string& file, std::string_view text) : file_(file), text_(text) {}
+    Parser(const std::string& file, std::string_view text, bool keepsDoubles)
+        : file_(file), text_(text), keepsDoubles_(keepsDoubles) {}
 
     Source ParseAll() {
         Source all = Value(0);
@@ -52,7 +53,8 @@ private:
             value.kind = Source::Kind::Object;
             All('}', [&] {
                 std::string key = Text();
-                if (value.Find(key)) Fail("\"" + key + "\" stands here twice");
+                if (value.Find(key) && !(keepsDoubles_ && depth == 0))
+                    Fail("\"" + key + "\" stands here twice");
                 Expect(':');
                 Source member = Value(depth + 1);
                 value.members.push_back({std::move(key), std::move(member)});
@@ -140,6 +142,7 @@ private:
     std::size_t at_ = 0;
     int line_ = 1;
     simdjson::dom::parser parser_;
+    const bool keepsDoubles_;  // of the outermost object
 };
 
 void Write(const Source& value, std::string& out) {
@@ -223,6 +226,12 @@ void Source::Remove(std::string_view key) {
     std::erase_if(members, [&](const auto& member) { return member.key == key; });
 }
 
+void Source::RefuseOthersThan(std::initializer_list<std::string_view> known, const std::string& file) const {
+    for (const auto& [key, value] : members)
+        if (std::ranges::find(known, key) == known.end())
+            throw SourceError(file, value.line, "nothing reads \"" + key + '"');
+}
+
 std::string Source::Text(std::string_view key, std::string_view usual) const {
     const Source* value = Find(key);
     return std::string(value && value->kind == Kind::Text ? std::string_view(value->text) : usual);
@@ -247,7 +256,9 @@ std::string Source::Json() const {
     return out;
 }
 
-Source ParseSource(const std::string& file, std::string_view text) { return Parser(file, text).ParseAll(); }
+Source ParseSource(const std::string& file, std::string_view text, bool keepsDoubles) {
+    return Parser(file, text, keepsDoubles).ParseAll();
+}
 
 std::string ReadFile(const std::filesystem::path& file) {
     auto bytes = engine::ReadFile(file);

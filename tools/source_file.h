@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <initializer_list>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -28,6 +29,8 @@ public:
     const Source* Find(std::string_view key) const;  // none if it is no object or has no such key
     Source& operator[](std::string_view key);        // made at the end if it is missing
     void Remove(std::string_view key);
+    // What nobody reads is a slip of the pen.
+    void RefuseOthersThan(std::initializer_list<std::string_view> known, const std::string& file) const;
 
     // What is missing or of another kind reads as `usual`.
     std::string Text(std::string_view key, std::string_view usual = "") const;
@@ -48,7 +51,8 @@ struct SourceError : std::runtime_error {
         : std::runtime_error(file + ":" + std::to_string(line) + ": " + text) {}
 };
 
-Source ParseSource(const std::string& file, std::string_view text);  // `file` is for messages
-std::string ReadFile(const std::filesystem::path& file);             // throws if there is none
+// `file` is for messages. Whoever has a better word for a key that stands there twice keeps both.
+Source ParseSource(const std::string& file, std::string_view text, bool keepsDoubles = false);
+std::string ReadFile(const std::filesystem::path& file);  // throws if there is none
 
 }  // namespace tools

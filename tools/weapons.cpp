@@ -342,6 +342,12 @@ std::vector<SourcePart> ReadWeapons(const fs::path& content, const WeaponReport&
         const Weapon& weapon = done.back();
         const auto like = std::ranges::find(done, weapon.source.Text("like"), &Weapon::name);
         attempt(weapon.file, [&] {
+            weapon.source.RefuseOthersThan(
+                {"id", "like", "name", "about", "model", "row", "item", "offers", "sound", "sounds"},
+                weapon.file);
+            if (const Source* model = weapon.source.Find("model"))
+                model->RefuseOthersThan(
+                    {"body", "magazine", "bolt", "bullet", "glow", "moves", "gunfire", "shell"}, weapon.file);
             SayWhatIsMissing(weapon, report);
             Workbench bench(content, weapon, usual, like == done.end() ? nullptr : &*like);
             for (SourcePart& part : bench.TakeApart()) parts.push_back(std::move(part));

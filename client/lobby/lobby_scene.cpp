@@ -5,6 +5,7 @@
 #include "client/core/account_state.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/contents_info.h"
 #include "client/core/ui/dialog_popup.h"
@@ -31,6 +32,7 @@
 #include "client/social/buddy/buddy_interwork.h"
 #include "client/social/chat/chatting_manager.h"
 #include "client/social/clan/clan_interwork.h"
+#include "engine/core/enum_names.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -100,6 +102,8 @@ constexpr Page kPages[] = {
     {firstLoginrewardPopup, "startgiftpopup_new"},
     {preResisterRewardPopup, "preregistpopup"},
 };
+static_assert(EnumName<eLoadContents{std::size(kPages) + 1}>().empty(),
+              "a page without a row would never open");
 
 constexpr int kNotOpenYet = 107;
 
@@ -238,6 +242,7 @@ void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, 
     if (dialogs ? dialogs->ContentsClose(openEvent) : DialogPopup::IsCloseContents(openEvent)) return;
     const ContentsInfo* const page = GetContentStaticInfo(openEvent);
     if (page && !HasPage(page->contentsKey)) {  // the page that is open stays
+        QivLog::LogWarning("no page " + page->contentsKey);
         MessageManager::Refuse(kNotOpenYet, 2);
         return;
     }

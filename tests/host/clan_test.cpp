@@ -53,6 +53,7 @@ TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
 
     EXPECT_EQ(anna.Code("ANS_CLAN_JOIN_CANCEL"), "2700") << "she is in";
     EXPECT_EQ(clara.Code("ANS_CLAN_JOIN", R"("CU":"c1")"), "0");
+    EXPECT_EQ(anna.Code("ANS_CLAN_JOIN_ACCEPT", R"("MU":"p3","T":1)"), "301") << "she leads no longer";
     EXPECT_EQ(bruno.Code("ANS_CLAN_JOIN_ACCEPT", R"("MU":"p3","T":0)"), "0");
     EXPECT_EQ(clara.Code("ANS_CLAN_JOIN_CANCEL"), "0") << "there is nothing left to cancel";
     Start();

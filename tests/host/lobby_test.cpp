@@ -221,6 +221,7 @@ TEST_F(Lobby, TheShopTakesWhatItCostsAndGivesWhatItSays) {
     const std::string longer =
         anna.Lobby("ANS_ITEM_PERIOD_EXTENTION", "\"IUID\":" + Field(rifle, "UID") + ",\"SIID\":1");
     EXPECT_EQ(Field(longer, "RemainTime"), "172800") << longer;
+    EXPECT_TRUE(longer.ends_with(R"("GI":1,"C":3400})")) << longer;
     const std::string once = buy(11), again = buy(11);
     EXPECT_EQ(Field(again, "UID") + " " + Field(again, "RemainTime"), Field(once, "UID") + " 172800")
         << "what one can have only once lasts longer";

@@ -118,6 +118,8 @@ TEST_F(Meeting, TwoPlayersMeetInARoomAndStart) {
     // A first count is called off, a second one runs out.
     anna.Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
     for (Visitor* each : {&anna, &bruno}) EXPECT_EQ(each->game->Push(), "SYNC_GAME_START_GAME_COUNT {}");
+    bruno.Tell("UPDATE_GAME_START_CANCEL", "\"RN\":1");  // it isn't his
+    EXPECT_TRUE(bruno.game->HearsNothing());
     anna.Tell("UPDATE_GAME_START_CANCEL", "\"RN\":1");
     for (Visitor* each : {&anna, &bruno})
         EXPECT_EQ(each->game->Push(), R"(SYNC_GAME_START_CANCEL {"Reason":0})");

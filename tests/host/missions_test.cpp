@@ -66,6 +66,25 @@ TEST_F(StillHost, AtMidnightTheDaysMissionsAreNew) {
               std::vector<std::string>{R"(SYNC_NEW_MISSION_DATA {"MD":[{"ID":1,"V":0,"IC":false}]})"});
 }
 
+TEST_F(StillHost, AWeeksMissionsLastUntilItsEnd) {
+    std::string facts = SmallHost::Facts();
+    const std::string missions = "\"MissionInfoTable\":[";
+    std::ofstream(folder / "host.json")
+        << facts.insert(facts.find(missions) + missions.size(), R"({"ID":9,"Class":1,"Value":5},)");
+    Date::Set(*Date::Of(2026, 3, 2, 12));  // a Monday
+    Start();
+    Date::Set({});
+    Person anna(*this, "Anna");
+    const auto areNewAfter = [&](int days) {
+        anna.lobby.pushes.clear();
+        timers->ahead = days * 86'400;
+        Wait(6);
+        return anna.lobby.pushes.at(0).find("\"ID\":9,") != std::string::npos;
+    };
+    for (int day = 1; day < 7; ++day) EXPECT_FALSE(areNewAfter(day)) << day;
+    EXPECT_TRUE(areNewAfter(7));
+}
+
 // Clients hear today what comes tomorrow; matches pay what runs now.
 TEST(Bonus, IsPaidWhileItRuns) {
     for (int day = 0; day < 14; ++day) {
@@ -120,6 +139,20 @@ TEST_F(StillHost, TrainingPaysByItsOwnLengthNotByTheTimeSinceTheLastOne) {
     const std::string hers = gain(anna);
     Wait(3600);
     EXPECT_EQ(gain(bruno), hers);
+}
+
+TEST_F(StillHost, EachLevelIsRewardedOnce) {
+    std::string facts = SmallHost::Facts();
+    std::ofstream(folder / "host.json")
+        << facts.insert(1, R"("ExpInfoTable":[{"Level":1,"Value":5,"Max_Value":5},{"Level":2}],)");
+    Start();
+    Person anna(*this, "Anna");
+    const auto rewards = [&] { return Field(anna.Ask(anna.lobby, "ANS_REFERRAL_REWARD"), "Level"); };
+    EXPECT_EQ(rewards(), "");
+    Wait(300);
+    anna.Game("ANS_TRAINING_GAME_END", R"("Kill":5,"Death":0)");
+    EXPECT_EQ(rewards(), "2");
+    EXPECT_EQ(rewards(), "");
 }
 
 // He hears of it when he comes back; meanwhile others can bring him further.

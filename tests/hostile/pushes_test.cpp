@@ -47,6 +47,18 @@ struct HostilePushes : Match {
         return twisted;
     }
 
+    int seen = 0;
+    void LookAtFigures() {
+        for (const auto& [index, player] : mode->Get3rdPlayerDictionary())
+            if (const auto figure = player ? player->GetTrans() : nullptr) {
+                const auto& pose = figure->Global();
+                ++seen;
+                EXPECT_FALSE(std::isnan(glm::dot(pose.position, pose.position)) ||
+                             std::isnan(pose.rotation.w))
+                    << "figure " << index << " is nowhere";
+            }
+    }
+
     template <class... Pushes>
     void Send(int times) {
         const std::pair<std::string, std::string> all[] = {
@@ -54,7 +66,7 @@ struct HostilePushes : Match {
         for (int i = 0; i < times; ++i) {
             const auto& [name, json] = all[random.Whole(0, static_cast<int>(std::size(all)))];
             Push(name, Twisted(json));
-            if (i % 4 == 0) stage.Frames(1);
+            if (i % 4 == 0) stage.Frames(1), LookAtFigures();
         }
         stage.Advance(1);
         stage.TakeErrors();  // what can't be read is an error, and nothing more
@@ -79,12 +91,7 @@ TEST_F(HostilePushes, EndNoMatch) {
          SYNC_FIRE_LAUNCHER, SYNC_EXPLOSION_LAUNCHER, SYNC_DAMAGE, SYNC_RESPAWN, SYNC_RELOAD,
          SYNC_RELOAD_FINISH, SYNC_USER_ZOOM_STEP, SYNC_RADIO_MESSAGE, SYNC_DIE, SYNC_DROP_ITEM,
          SYNC_REMOVE_DROP_ITEM, SYNC_INTRUSION_START_PLAYER_INFO>(3000);
-    for (const auto& [index, player] : mode->Get3rdPlayerDictionary())
-        if (const auto figure = player ? player->GetTrans() : nullptr) {
-            const auto& pose = figure->Global();
-            EXPECT_FALSE(std::isnan(glm::dot(pose.position, pose.position)) || std::isnan(pose.rotation.w))
-                << "figure " << index << " is nowhere";
-        }
+    EXPECT_GT(seen, 0) << "nobody has been left to look at";
 }
 
 }  // namespace

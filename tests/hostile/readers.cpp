@@ -173,7 +173,8 @@ const std::vector<Reader>& Readers() {
              return Samples{manifest.Write()};
          }},
         {"template", [](auto bytes) { Template::Read(bytes); }, [] { return Samples{LayoutBytes()}; }},
-        {"texture", &ReadAs<Texture>, [] { return Samples{Texture({5, 3}).ToPng()}; }},
+        {"texture", [](auto bytes) { Texture::Read(bytes)->Pixels(); },
+         [] { return Samples{Texture({5, 3}).ToPng()}; }},
         {"mesh", &ReadAs<Mesh>, [] { return Samples{Triangle()->Write()}; }},
         {"material", &ReadAs<Material>,
          [] {

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/application/application.h"
+#include "engine/application/program.h"
+#include "engine/core/process_state.h"
+
 TEST(Tour, AnotherPlayerGetsAStepAsItIsWritten) {
     tools::TourStep step;
     step.drag = {-40, 7.5f}, step.mouse = {300, 0}, step.turns = {0, 90};
@@ -31,4 +35,30 @@ TEST(Tour, NewsAndBrokenLinesAreNoFaults) {
         {true, "host: something that was due failed: http://127.0.0.1:8400 didn't answer: it"},
     };
     for (const auto& [isFault, line] : cases) EXPECT_EQ(tools::Tour::TellsOfFault(line), isFault) << line;
+}
+
+TEST(Tour, AStepFailsThatIsNotReachedOrTellsOfAFault) {
+    const auto folder = std::filesystem::path(testing::TempDir()) / "tour";  // pictures of what failed
+    std::filesystem::create_directories(folder);
+    engine::Application::Now().frameRate = 1000;
+    {
+        engine::Program program(
+            {.size = {640, 360}, .kind = engine::Window::Hidden, .log = [](const std::string&) {}});
+        tools::Tour tour(folder);
+        tour.program = [&]() -> engine::Program& { return program; };
+        tour.print = [](const std::string&) {};
+        tools::TourStep reached;
+        reached.within = 0.05f, reached.rest = 0, reached.picture = false;
+        EXPECT_TRUE(tour.Play(reached));
+        for (const auto wish : {&tools::TourStep::until, &tools::TourStep::says, &tools::TourStep::hears,
+                                &tools::TourStep::tap, &tools::TourStep::deed, &tools::TourStep::sees}) {
+            tools::TourStep step = reached;
+            step.*wish = "what nobody has";
+            EXPECT_FALSE(tour.Play(step)) << engine::ToJson(step);
+        }
+        tour.Log("NHUDMinimap on ingamehud/map: threw: why?");
+        EXPECT_FALSE(tour.Play(reached));
+    }
+    engine::ProcessState::ResetAll();
+    std::filesystem::remove_all(folder);
 }

@@ -1,4 +1,4 @@
-// The lobby's pages by number.
+// The lobby's pages by number. A new one goes to the end: the servers' configuration closes others by theirs.
 #pragma once
 
 enum class eLoadContents : int {

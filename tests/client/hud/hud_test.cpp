@@ -23,6 +23,7 @@
 #include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_remain_player.h"
 #include "client/hud/nhud_round_start.h"
+#include "client/hud/nhud_tab_board.h"
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_weapon_change.h"
 #include "client/items/model/item_manager.h"
@@ -954,6 +955,36 @@ TEST_F(Match, TheMapShowsWhatTheWatchedPlayerKnows) {
         EXPECT_EQ(Marks(), found);
         DestroyNow(&NHUDManager::instance()->Owner());
     }
+}
+
+TEST_F(Match, EachTeamHasItsSideOfTheScores) {
+    Begin(ModeIndex_TeamDeath);
+    const auto board = Hud<NHUDTabBoard>();
+    board->Show();
+    const auto names = [](Grid& side) {
+        std::string all;
+        for (const auto& slot : side.Owner().GetAllBelow<NHUDTabPlayerSlot>(Among::Active))
+            all += slot->UserName->text + " ";
+        return all;
+    };
+    EXPECT_EQ(names(*board->RedslotRoot), "Heron_7 Rail_Rat ");
+    EXPECT_EQ(names(*board->BlueslotRoot), "Mira Sidekick ");
+}
+
+TEST_F(Match, AnEnemyIsNamedOnlyToWhoAimsAtHim) {
+    Begin(ModeIndex_TeamDeath);
+    const auto names = Hud<NHUDPlayerHpBar>();
+    Who(Me)->CreateGvViewer();
+    for (const int who : {Mate, Foe}) {
+        Who(who)->CreateGvViewer();
+        Who(who)->GetTrans()->SetPosition({who, 0, 20});
+        names->OnPlayerIn(who);
+    }
+    stage.Advance(0.3);
+    std::string read;
+    for (const auto& plate : names->UiRoot->GetAllBelow<NHUDHpBarProp>())
+        if (plate->Owner().Active()) read += plate->PlayerName->text;
+    EXPECT_EQ(read, "Rail_Rat");
 }
 
 TEST_F(Match, TheDeadReadNoNameOfTheMateWhoseEyesTheyUse) {

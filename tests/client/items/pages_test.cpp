@@ -6,6 +6,7 @@
 #include "client/items/inventory/inventory_equip_popup.h"
 #include "client/items/inventory/inventory_ui.h"
 #include "client/items/shop/event_package_shop.h"
+#include "client/items/shop/shop_buy_popup.h"
 #include "client/items/shop/shop_item.h"
 #include "client/items/shop/shop_ui.h"
 #include "client/login/my_info.h"
@@ -132,7 +133,9 @@ TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
 TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
     const std::string always = R"("SellStartDay":"2020-01-01,00:00:00","SellEndDay":"2099-01-01 00:00:00")";
     const std::string over = R"("SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2024-05-01 18:30:00")";
-    const std::string gold = R"("Use":true,"PriceType":1200000002,"GetItemCode":1131000014,)";
+    const std::string gold =
+        R"("Use":true,"PriceType":1200000002,"Price":70,"SalePrice":100,"GetItemCode":1131000014,)";
+    ItemManager::Instance().SetFixedItemCountByIdx(1, 1000);
     GameData::SetShopItemTable("[{\"ID\":1,\"ItemGroup\":1,\"Hour\":24," + gold + always +
                                "},{\"ID\":2,\"ItemGroup\":1,\"Hour\":-1," + gold + always +
                                "},{\"ID\":3,\"ItemGroup\":3,\"IsNew\":1," + gold + always +
@@ -150,6 +153,8 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
         R"({"RS":0,"GI":1,"C":0,"PGI":-1,"ii":{"UID":5,"ID":1131000014,"RemainTime":-1,"EH":-1}})";
     GameData::SetPackageInfoTable("[]");
     Tap("ware1/item");
+    EXPECT_EQ(At("options")->GetBelow<ShopPriceInfomation>()->Price->text, "70");
+    EXPECT_EQ(At("prices/balance")->GetBelow<Label>()->text, "930");
     Tap("prices/once");
     EXPECT_TRUE(At("result/text")->Get<Label>()->text.ends_with("110872")) << "it isn't on yet";
     Tap("buy/window/close");

@@ -56,6 +56,26 @@ TEST_F(ResultScreen, RanksTeamsAndMarksTheBest) {
     EXPECT_FALSE(At("blueTeamWinRoot")->SwitchedOn());
 }
 
+TEST_F(ResultScreen, SaysWhoHasWonAndByHowMuch) {
+    QivData::GameData::SetStringInfoTable(
+        R"([{"Index":110607,"Value":"Even"},{"Index":110608,"Value":"Won"},{"Index":110609,"Value":"Lost"}])");
+    MyInfo::Instance().UKey = "me";
+    auto& end = GameMode::sync_game_end();
+    end = std::make_unique<QivServerCommon::GameProtocol::SYNC_GAME_END>();
+    end->teamAScore = 12, end->teamBScore = 30;
+    const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
+    const auto teams = screen->GetBelow<TDResultViewer>();
+    teams->Setup();
+    At("board")->SetActive(true);
+    const auto read = [](const auto& label) { return label->template Get<engine::Label>()->text; };
+    for (const auto& [winner, title] : {std::pair(-1, "Even"), {0, "Lost"}, {1, "Won"}}) {
+        teams->Show({Player("other", 0, 0, 0, 0), Player("me", 1, 0, 0, 0)}, winner);
+        EXPECT_EQ(read(teams->Owner().Parent()->Child("title")), title);
+    }
+    EXPECT_EQ(read(At("redScore")) + " " + read(At("blueScore")), "12 30");
+    end = nullptr;
+}
+
 TEST_F(ResultScreen, MarksNobodyWhoSharesTheFirstPlaceOrIsAlone) {
     const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
     const auto all = screen->GetBelow<DMResultViewer>();

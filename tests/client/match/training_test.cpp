@@ -164,6 +164,11 @@ struct OpenField : Training {
         Create("ground")->Add<NavGround>()->mesh =
             NavMesh::Build({{-kHalf, 0, -kHalf}, {-kHalf, 0, kHalf}, {kHalf, 0, kHalf}, {kHalf, 0, -kHalf}},
                            {0, 1, 2, 0, 2, 3}, {});
+        const auto floor = Create("floor");  // who comes back where there is none stays where he was
+        floor->layer = stage.world.layers.Number("WorldModel");
+        floor->SetPosition({0, -0.5f, 0});
+        floor->Add<BoxCollider>()->size = {2 * kHalf, 1, 2 * kHalf};
+        stage.Frames(1);
         const auto world = Create("world")->Add<QivWorld>();
         const auto middle = Create("middle")->Add<StrategicPoint>();
         world->aiBot.RedMoveStartTarget = world->aiBot.BlueMoveStartTarget = {middle};
@@ -252,6 +257,18 @@ TEST_F(OpenField, WhoHidesIsHunted) {
     Begin(Ben, {0, 0, -25});
     Begin(Red1, {27, 0, 27});  // out of sight of the only way point; he has no mind and stays there
     EXPECT_LT(LeastDistance(60), 25);
+}
+
+TEST_F(OpenField, ABotSeesNobodyThroughAWall) {
+    Bot(Ben)->CreateModel(false);
+    Begin(Ben, {0, 0, -10}), Begin(Red1, {0, 0, 10});
+    const auto sees = [this] { return Bot(Ben)->AIController->CanAttackTaget(Bot(Red1)); };
+    EXPECT_TRUE(sees());
+    const auto wall = Create("wall");
+    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->Add<BoxCollider>()->size = {10, 20, 1};
+    stage.Frames(1);
+    EXPECT_FALSE(sees());
 }
 
 TEST_F(OpenField, WhoAppearsBesideAWallHasItNotOverHalfOfHisView) {

@@ -23,6 +23,26 @@ struct Bounds : StillHost {
     }
 };
 
+TEST_F(StillHost, HarmFadesOnItsWayAndSparesMates) {
+    std::string facts = SmallHost::Facts();
+    const std::string rifle = R"("WeaponProperties":[{)";
+    std::ofstream(folder / "host.json")
+        << facts.insert(facts.find(rifle) + rifle.size(), R"("DamageFactorByDistance":0.04,)");
+    Start();
+    Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara");
+    Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":100,"GT":1000,"GRW":2})");
+    const auto taken = [&] { return SmallHost::Field(anna.Last("SYNC_DAMAGE"), "damage"); };
+    anna.Game("UPDATE_FIRE", R"("weaponIndex":1110000005,"bulletList":[{"hitNodeType":1,"hitCharIndex":8}])");
+    EXPECT_EQ(taken(), "14") << "of 24, ten units away";
+    anna.Game("UPDATE_THROW_GRENADE", R"("weaponIndex":1110000008,"shotPos":{"x":-5,"y":3,"z":0})");
+    Wait(3);
+    for (const auto& [victim, damage] : {std::pair("8", "18"), {"1", "3"}}) {  // it lies between the two
+        anna.Game("UPDATE_HIT_GRENADE", std::string(R"("weaponIndex":1110000008,"hitCharIndex":)") + victim +
+                                            R"(,"boomPos":{"x":2.5,"y":0,"z":0})");
+        EXPECT_EQ(taken(), damage) << victim;
+    }
+}
+
 TEST_F(Bounds, NobodyFiresOnWithoutLoading) {
     const auto fire = [&](int shots) {
         for (int i = 0; i < shots; ++i, Wait(0.1)) Shoot(anna, 99);

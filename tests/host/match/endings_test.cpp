@@ -58,6 +58,53 @@ TEST_F(Endings, WhoIsAheadWhenTimeIsUpHasWon) {
         << "against a team, with a bomb, until one is left";
 }
 
+TEST_F(Endings, WhoHasWonEnoughRoundsPlaysNoMoreOfThem) {
+    Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":1,"GT":60,"GRW":3})");
+    Wait(600);  // no bomb is planted
+    EXPECT_EQ(Winner(anna), 1);
+    EXPECT_EQ(anna.Heard("SYNC_ROUND_END"), 3);
+}
+
+TEST_F(Endings, WhoComesBackIsSafeForAsLongAsHeIsTold) {
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":40,"GT":300,"GRW":1})");
+    anna.Heard("");
+    anna.Game("UPDATE_SUICIDE");
+    while (anna.Last("SYNC_RESPAWN").empty()) Wait(0.1);
+    Wait(std::stod(SmallHost::Field(anna.Last("SYNC_RESPAWN"), "superModeTime")) - 0.6);
+    for (const bool isSafe : {true, false}) {
+        Kill(bruno, 0);  // half a second
+        EXPECT_EQ(anna.Heard("SYNC_DAMAGE") == 0, isSafe);
+        Wait(0.2);
+    }
+}
+
+TEST_F(Endings, AVictoryIsWorthMoreThanADefeat) {
+    Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":1,"GT":300,"GRW":1})");
+    Wait(100);
+    Kill(anna, 8);
+    const std::string end = anna.Last("SYNC_GAME_END");
+    const auto gain = [&](const char* name) {
+        return std::stoi(SmallHost::Field(end.substr(end.find(std::string("\"nn\":\"") + name)), "GE"));
+    };
+    EXPECT_GT(gain("Clara"), gain("Bruno")) << "neither of them has hit anybody";
+}
+
+TEST_F(Endings, ABombTakesAsLongAsEverybodyIsTold) {
+    Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":1})");
+    const auto until = [&](const char* push) {
+        double waited = 0;
+        for (; bruno.Last(push).empty() && waited < 100; waited += 0.1) Wait(0.1);
+        return waited;
+    };
+    const auto told = [&](const char* push, const char* time) {
+        return std::stod(SmallHost::Field(bruno.Last(push), time));
+    };
+    anna.Game("UPDATE_START_SETUP_C4", "\"SI\":1");
+    anna.Game("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
+    EXPECT_NEAR(until("SYNC_FINISH_SETUP_C4"), told("SYNC_START_SETUP_C4", "ST"), 0.2);
+    EXPECT_NEAR(until("SYNC_ROUND_END"), told("SYNC_FINISH_SETUP_C4", "bombTime"), 0.2);
+}
+
 TEST_F(Endings, NobodyLosesAMatchForHisMatesByFalling) {
     Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":40,"GT":300,"GRW":2})");
     const auto fallsFor = [&](double seconds) {
@@ -65,7 +112,8 @@ TEST_F(Endings, NobodyLosesAMatchForHisMatesByFalling) {
         for (double i = 0; i < seconds; i += 0.5, Wait(0.5)) anna.Game("UPDATE_SUICIDE");
         return bruno.Last("SYNC_GAME_REPLICATION_INFO");
     };
-    EXPECT_EQ(SmallHost::Field(fallsFor(1), "value1"), "1") << "it may happen to anybody";
+    const std::string point = fallsFor(1);
+    EXPECT_EQ(SmallHost::Field(point, "type") + SmallHost::Field(point, "value1"), "11") << "for the others";
     EXPECT_EQ(SmallHost::Field(fallsFor(200), "value1"), "5");
     EXPECT_LT(bruno.Heard("SYNC_RESPAWN"), 15) << "she waits longer each time";
     Wait(35);

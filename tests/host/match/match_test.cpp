@@ -94,15 +94,16 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
         std::this_thread::sleep_for(std::chrono::milliseconds(3000 / 20 + 50));  // nobody is hurt at first
         for (int shot = 1; shot <= 5; ++shot) {
             std::this_thread::sleep_for(std::chrono::milliseconds(25));  // no faster than the weapon
-            Shoot(*anna, 8);
+            Shoot(*anna, 8, 0);
             EXPECT_TRUE(Until(*bruno, "SYNC_FIRE")
                             .starts_with(R"(SYNC_FIRE {"charIndex":0,"weaponIndex":1110000005,)"));
             EXPECT_EQ(Until(*anna, "SYNC_DAMAGE"),
                       "SYNC_DAMAGE {\"victimCharIndex\":8,\"attackerIndex\":0,\"damage\":" +
-                          std::to_string(shot < 5 ? 24 : 4) + ",\"hitNodeType\":1,\"health\":" +
+                          std::to_string(shot < 5 ? 24 : 4) + ",\"hitNodeType\":0,\"health\":" +
                           std::to_string(shot < 5 ? 100 - 24 * shot : 0) + ",\"WID\":1110000005,\"AC\":0}");
         }
-        EXPECT_EQ(Field(Next(*anna), "killerIndex"), "0");
+        const std::string died = Next(*anna);
+        EXPECT_EQ(Field(died, "killerIndex") + Field(died, "hitNode"), "00") << "by her, and into the head";
         EXPECT_EQ(Next(*anna), "SYNC_USER_REPLICATION_INFO {\"charIndex\":0,\"type\":1,\"value\":" +
                                    std::to_string(kill) + "}");
         Until(*anna, "SYNC_GAME_REPLICATION_INFO {\"type\":0,\"value1\":" + std::to_string(kill));
@@ -118,7 +119,7 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
     while (Field(anna->Game("ANS_ROOM_LIST"), "RC") != "0") {
     }
     const std::string profile = anna->Lobby("ANS_USER_PROFILE");
-    EXPECT_NE(profile.find("\"userbaselog\":[" + std::to_string(gained) + ",1,0,2,0,0,0,"), profile.npos)
+    EXPECT_NE(profile.find("\"userbaselog\":[" + std::to_string(gained) + ",1,0,2,0,0,2,"), profile.npos)
         << profile;
     EXPECT_NE(profile.find("\"userweaponlog\":[10,10,0,"), profile.npos) << profile;
     EXPECT_EQ(TakeLog(), std::vector<std::string>());

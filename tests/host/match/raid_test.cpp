@@ -63,6 +63,33 @@ TEST_F(Raids, OfThoseWhoCloseTheirGamesBeforeItsEndOneIsTheFirst) {
     EXPECT_TRUE(record.starts_with(",0,0,0,0,")) << "monsters are no players: " << record;
 }
 
+TEST_F(Raids, BringNoPrizeToWhoLosesThem) {
+    Begin({&anna});
+    Wait(60);
+    FallInTheFirstStage({0});
+    anna.Game("ANS_PLAYER_REVIVAL", "\"UT\":0");
+    const std::string end = anna.Last("SYNC_GAME_END");
+    EXPECT_EQ(SmallHost::Field(end, "winTeam"), "1");
+    EXPECT_NE(end.find("\"nrl\":[]"), end.npos) << end;
+}
+
+TEST_F(Raids, AreHarderWhereTheirOwnerWantsIt) {
+    const auto toughness = [&](const char* difficulty) {
+        anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        anna.Game(
+            "ANS_CHANGE_WAITING_ROOM_INFO",
+            std::string(R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1,"D":)") + difficulty + "}");
+        anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        anna.Game("UPDATE_GAME_START", "\"RN\":1");
+        const std::string stages = anna.Last("SYNC_STAGE_LIST_INFO");
+        anna.Game("UPDATE_EXIT_WORLD");
+        return std::stoi(SmallHost::Field(stages, "HP"));
+    };
+    const int usual = toughness("0"), harder = toughness("1");
+    EXPECT_LT(usual, harder);
+    EXPECT_LT(harder, toughness("2"));
+}
+
 // Who closes his game is neither healed nor armed by it.
 TEST_F(Raids, WhoComesBackIsAsHeWasWhenHeLeft) {
     Begin({&anna, &bruno});
