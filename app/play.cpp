@@ -320,6 +320,7 @@ volatile std::sig_atomic_t isAskedToEnd = 0;
 void HeedSignals() {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
         if (std::signal(signal, [](int) { isAskedToEnd = 1; }) == SIG_IGN) std::signal(signal, SIG_IGN);
+    std::signal(SIGPIPE, SIG_IGN);  // others may still play when nobody reads what it says
 }
 
 // He has left, and others may still play on his servers.

@@ -41,9 +41,6 @@ constexpr Allowance kOfPlayer{.atOnce = 10, .pause = 10}, kForRoom{.atOnce = 50,
 
 enum CancelReason : int { kCancelled = 0, kSomebodyLeft = 1, kTooFew = 3 };
 
-constexpr int kRoomModes[] = {ModeIndex_TeamDeath, ModeIndex_DeathMatch, ModeIndex_BombMatch,
-                              ModeIndex_Eliminate, ModeIndex_AIRaid};
-
 int FirstOr(const std::string& list, int usual) {
     const auto numbers = DataUtil::SplitValueBy(list);
     return numbers.empty() ? usual : numbers.front();

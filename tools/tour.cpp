@@ -153,7 +153,7 @@ bool Tour::Heard(const std::string& sound) const {
 
 std::string Tour::WhatBegan() const {
     std::string list;
-    for (const std::string& name : begun_) list += " " + name;
+    for (const std::string& name : std::set(begun_.begin(), begun_.end())) list += " " + name;
     return list;
 }
 

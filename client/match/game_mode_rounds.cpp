@@ -276,8 +276,8 @@ bool GameMode::GetNextObserverPlayer(int& next) const {
     next = -1;
     if (!_gamePlayer || !_gamePlayer->GetDeadState()) return false;
     const int current = Cameras::Instance().currentPlayer;
-    const Player found = IsTeamMatch() ? GetSurvivalNext3rdPlayer(_gamePlayer->team, current)
-                                       : GetSurvivalNext3rdPlayer(current);
+    const Player found =
+        HasTeams() ? GetSurvivalNext3rdPlayer(_gamePlayer->team, current) : GetSurvivalNext3rdPlayer(current);
     if (!found || found->playerIndex == current) return false;
     next = found->playerIndex;
     return true;

@@ -30,7 +30,7 @@ private:
     std::vector<Player> _UserRank;
 };
 
-// Only heads count. No room offers them yet.
+// Where only heads count. No room offers them yet, and no server judges so.
 class HeadShotTDGameMode : public GameMode {
 public:
     void AddGamePlayerComponent(engine::SceneObject& object) override;

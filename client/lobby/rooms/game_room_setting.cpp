@@ -283,9 +283,8 @@ void GameRoomSetting::SetupModeDropDown() {
     using enum eModeIndex;
     const bool isTraining = Room().RN == GameRoom::sAIRoomNo;
     const auto offered = [isTraining](int mode) {
-        constexpr int kWithOthers[] = {ModeIndex_TeamDeath,      ModeIndex_DeathMatch, ModeIndex_BombMatch,
-                                       ModeIndex_SpecialWarfare, ModeIndex_Eliminate,  ModeIndex_AIRaid};
-        return isTraining ? mode == ModeIndex_BotMode_TD : std::ranges::count(kWithOthers, mode) > 0;
+        return isTraining ? mode == ModeIndex_BotMode_TD
+                          : mode == ModeIndex_SpecialWarfare || std::ranges::count(kRoomModes, mode) > 0;
     };
     std::vector<Line> lines;
     if (const auto* modes = GameData::getModeInfoTable())

@@ -23,3 +23,7 @@ enum eModeIndex : std::int16_t {
     ModeIndex_Training,
     ModeIndex_Max
 };
+
+// Those that rooms offer, and servers accept.
+inline constexpr int kRoomModes[] = {ModeIndex_TeamDeath, ModeIndex_DeathMatch, ModeIndex_BombMatch,
+                                     ModeIndex_Eliminate, ModeIndex_AIRaid};

@@ -40,6 +40,13 @@ TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
     EXPECT_FLOAT_EQ(QivInputManager::MouseSensitivity(), 0.33f);
     EXPECT_EQ(ToJson(GameOption::ToOptionData()), ToJson(data));
 
+    std::string all;  // also what is new in it
+    for (const Field& field : OptionData::Fields().fields)
+        all += (all.empty() ? "{\"" : ",\"") + std::string(field.name) + "\":2";
+    all += '}';
+    GameOption::UpdateOptionData(FromJson<OptionData>(all));
+    EXPECT_EQ(ToJson(GameOption::ToOptionData()), all) << "an option that is forgotten with the next start";
+
     data.BM = 255;
     GameOption::UpdateOptionData(data);
     EXPECT_EQ(now.GraphicQuality, eGraphicQuality::Medium);
