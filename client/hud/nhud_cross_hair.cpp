@@ -145,7 +145,7 @@ std::size_t NHUDCrossHair::MoveColumn(const GamePlayer& me, const WEAPONINFO& we
 }
 
 void NHUDCrossHair::Open(const GamePlayer& me, const WEAPONINFO& weapon) {
-    const std::size_t row = weapon.ZoomRow(me.GetZoomStep()), column = MoveColumn(me, weapon);
+    const std::size_t row = weapon.ZoomTableRow(me.GetZoomStep()), column = MoveColumn(me, weapon);
     m_nCurDetailMoveIndex = column;
 
     // The sizes of the last update count for the next shot and are drawn.

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "client/hud/nhud_base.h"
-#include "client/player/weapons/sight.h"
+#include "client/player/weapons/cross_hair_state.h"
 #include "engine/core/colour.h"
 
 namespace engine {
@@ -32,7 +32,7 @@ public:
     void ShowFor(int weaponID);
 };
 
-class NHUDCrossHair : public NHUDBase, public Sight {
+class NHUDCrossHair : public NHUDBase, public CrossHairState {
 public:
     engine::Ref<CrossHair_TypeA> _TypeA;
     engine::Ref<CrossHair_TypeB> _TypeB;

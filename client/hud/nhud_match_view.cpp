@@ -57,7 +57,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
     NHUDManager& hud = *this;
     match.hud = this;
     match.thumbs = GetHUD<NHUDMobileInputUI>();
-    match.sight = GetHUD<NHUDCrossHair>();
+    match.crossHair = GetHUD<NHUDCrossHair>();
     match.needsPointer = [hud = match.hud] { return hud && hud->NeedsPointer(); };
     match.isChatLeft = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->IsLeft(); };
 

@@ -51,7 +51,7 @@ void Grow(const Ref<TouchArea>& button, bool grows) {
 // The finger was there before what it touches, see Ui::TakeUp: it looks around, and wants no shot.
 bool CameBefore() { return Cause::Now().position != Cause::Now().from; }
 
-const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->WantedWeaponInfo() : nullptr; }
+const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->RequestedWeaponInfo() : nullptr; }
 
 }  // namespace
 
@@ -357,7 +357,7 @@ void NHUDMobileInputUI::ForgetShot() {
 
 void NHUDMobileInputUI::Clear() {
     const bool isPressed = std::exchange(IsFire, false) || IsCancelFire;  // for all that the player has heard
-    if (isPressed && hud::Me()) hud::Me()->DropPress();
+    if (isPressed && hud::Me()) hud::Me()->CancelFireInput();
     for (int* const key : {&ButtonKeyCode, &_nextKeyCode})
         if (*key != ' ') *key = 0;  // he jumps whatever he holds
     ForgetShot();

@@ -31,7 +31,7 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
     const auto watched = hud::Watched();
     const GameWeaponSlotMgr* slots = watched ? watched->weaponSlotMgr.get() : nullptr;
     const bool isMe = watched && hud::IsMe(watched->playerIndex);
-    const eEquipSlot selected = isMe ? hud::Me()->WantedSlot() : slots ? slots->curSlot : eEquipSlot::None;
+    const eEquipSlot selected = isMe ? hud::Me()->RequestedSlot() : slots ? slots->curSlot : eEquipSlot::None;
     for (const auto& slot : _slotList) {
         if (!slot) continue;
         const auto weapon = slots ? slots->GetPlayerWeapon(slot->_slotType) : nullptr;
@@ -45,7 +45,7 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
 void NHUDMobileWeaponInfo::OnClickWeaponSlot(eEquipSlot slotType) {
     if (!QivClient::CanInputPlayer()) return;
     if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->Clear();
-    if (hud::Me()) hud::Me()->WantWeapon(slotType);
+    if (hud::Me()) hud::Me()->RequestWeapon(slotType);
 }
 
 void MobileWeaponSlot::SetInfo(const PlayerWeapon& weapon, bool isSelected) {

@@ -195,7 +195,7 @@ void GameMode_AI_TD::SendKnifeAttack(Game3rdPlayer& sender, int attackType, int 
 void GameMode_AI_TD::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                                   const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int,
                                   int) {
-    if (_gamePlayer) _gamePlayer->TakeUp(_nextEquipSlot);
+    if (_gamePlayer) _gamePlayer->EquipWeapon(_nextEquipSlot);
     if (_aiLocalServer) _aiLocalServer->SendDropItem(sender, _nextEquipSlot, _dropSlot, _pos, _vel, _rot);
 }
 bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot, bool _change, int) {

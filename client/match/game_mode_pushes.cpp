@@ -606,5 +606,5 @@ void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponI
     const auto where = static_cast<eEquipSlot>(slot);
     mine->weaponSlotMgr->Replace(where, weaponItemID, maxAmmo, currAmmo, magazine);
     OnRecevieSetWeaponInfo(mine->playerIndex, weaponItemID, slot, change);
-    if (change) _gamePlayer->TakeUp(where);
+    if (change) _gamePlayer->EquipWeapon(where);
 }

@@ -44,7 +44,7 @@ void GameMode::SendUserZoomStep(Game3rdPlayer& sender, int step) {
 void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                             const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
                             int curAmmo) {
-    if (_gamePlayer) _gamePlayer->TakeUp(_nextEquipSlot);
+    if (_gamePlayer) _gamePlayer->EquipWeapon(_nextEquipSlot);
     Game_Interwork::update_DROP_ITEM(static_cast<int>(_nextEquipSlot), static_cast<int>(_dropSlot), _pos,
                                      _vel, _rot, maxAmmo, curAmmo);
 }
@@ -53,13 +53,13 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slo
     if (_find) return false;
     const Ref<GameMode> mode = this;
     const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
-    _find = {.uid = _guid, .points = points, .slot = _slot, .changes = slots->changes};
-    const auto take = [mode, _guid, slots, changes = slots->changes](int result, int guid, int item, int slot,
-                                                                     int maxAmmo, int ammo, int magazine,
-                                                                     bool change) {
+    _find = {.uid = _guid, .points = points, .slot = _slot, .changes = slots->selectionCount};
+    const auto take = [mode, _guid, slots, changes = slots->selectionCount](int result, int guid, int item,
+                                                                            int slot, int maxAmmo, int ammo,
+                                                                            int magazine, bool change) {
         if (mode) mode->EndFind(_guid, result == 0);
         if (!mode || !slots) return;
-        change = (change && slots->changes == changes) ||          // else he has taken up another one since
+        change = (change && slots->selectionCount == changes) ||   // else he has taken up another one since
                  slots->curSlot == static_cast<eEquipSlot>(slot);  // which this one replaces
         mode->OnRecevieSetGetDropItem(result, guid, item, slot, maxAmmo, ammo, magazine, change);
     };
@@ -73,7 +73,7 @@ void GameMode::EndFind(int uid, bool hasIt) {
     const Find find = *std::exchange(_find, std::nullopt);
     if (hasIt) return Pay(find.points);
     if (const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr; mine && find.laidDown != 0)
-        SendGetDropItem(*mine, find.laidDown, find.slot, mine->weaponSlotMgr->changes == find.changes);
+        SendGetDropItem(*mine, find.laidDown, find.slot, mine->weaponSlotMgr->selectionCount == find.changes);
     DropItemElement::OfferAgain(uid);
     InteractItemElement::OfferAgain(uid);
 }

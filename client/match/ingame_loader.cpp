@@ -105,7 +105,7 @@ void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
 void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     const WEAPONINFO* weapon = weaponItemID > 0 ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
     if (!weapon || !_weapons.insert(weaponItemID).second) return;
-    WeaponButeManager::InitPassive(weaponItemID);
+    WeaponButeManager::InitBuffs(weaponItemID);
     const auto* row = GameData::WeaponOf(weaponItemID);
     if (!row) return QivLog::LogError("WeaponData is Null!");
     Define::TextureMgr().DownloadBundle(row->HudBundleName, weapon->szHudIcon, {});

@@ -13,7 +13,7 @@ namespace engine {
 class SceneObject;
 }
 class NHUDManager;
-struct Sight;
+struct CrossHairState;
 struct ThumbInput;
 enum class ChattingType : int;
 enum class ObjectMarkType : int;
@@ -28,7 +28,7 @@ public:
     // None outside a match.
     engine::Ref<NHUDManager> hud;    // what shows it
     engine::Ref<ThumbInput> thumbs;  // and what it tells back
-    engine::Ref<Sight> sight;
+    engine::Ref<CrossHairState> crossHair;
     std::function<bool()> needsPointer = [] { return false; };  // a menu or a table is open
     std::function<bool()> isChatLeft = [] { return false; };  // for something beside it: it is about to close
 

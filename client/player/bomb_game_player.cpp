@@ -30,7 +30,7 @@ void BombGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     GamePlayer::OnRespawn(pos, rot);
     playerBombState = PLAYER_BOMB_NONE;
     _CanInterectC4 = false;
-    _action = {};
+    _actionButton = {};
 }
 
 void BombGamePlayer::ChangeWeapon(const Weapon& weapon) {
@@ -68,9 +68,9 @@ void BombGamePlayer::UpdateCheckInput() {
     if (_bDead) return SetToCancleState();
     const auto thumbs = MatchView::Now().thumbs;
     if ((_isActing || (thumbs && thumbs->IsAction)) && Define::QivClient()->CanInputPlayer())
-        _action.Pull();
+        _actionButton.Press();
     else
-        _action.Release();
+        _actionButton.Release();
     UpdateAction();
     MatchView::Now().canPlant(CanPlant());
     MatchView::Now().canDefuse(playerBombState == PLAYER_BOMB_DEFUSE || CheckCanDefuseBomb());
@@ -79,13 +79,13 @@ void BombGamePlayer::UpdateCheckInput() {
 void BombGamePlayer::UpdateAction() {
     const bool moves = feet.GetIsMoved() || feet.GetInAirState() == PLAYER_JUMP_STATE;
     if (playerBombState != PLAYER_BOMB_NONE) {
-        if (moves || !_action.Works() || !HasFloor()) SetToCancleState();
+        if (moves || !_actionButton.IsActive() || !HasFloor()) SetToCancleState();
         return;
     }
     const WEAPON_HANDACT act = GetHandAct();
     const bool isNextWeaponNear =  // it would break it off
         act == HANDACT_SELECT || act == HANDACT_READYACT_END || Mode().IsTakingSomething();
-    if (moves || !_action.Begins() || feet.IsInAir() || isNextWeaponNear) return;
+    if (moves || !_actionButton.IsPending() || feet.IsInAir() || isNextWeaponNear) return;
     if (CheckCanDefuseBomb())
         StartDefuseBomb();
     else if (CanPlant())
@@ -112,7 +112,7 @@ void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot)
     if (!mode || mode->CurrentBombSite() != BOBMSITE_NONE) return;
     if (weaponSlotMgr()->curSlot != kC4Slot) SendChangeWeaponSlot(kC4Slot);
     playerBombState = PLAYER_BOMB_SETUP;
-    _action.Use();
+    _actionButton.Consume();
     PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, Pos, Rot);
@@ -130,7 +130,7 @@ void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
 void BombGamePlayer::PutAwayC4() {
     const auto slots = _bDead || !_my3rdPlayer ? nullptr : weaponSlotMgr();
     if (!slots || slots->curSlot != kC4Slot) return;
-    if (WantedSlot() != kC4Slot) return SendChangeWeaponSlot(WantedSlot());
+    if (RequestedSlot() != kC4Slot) return SendChangeWeaponSlot(RequestedSlot());
     if (!ChangePreWeapon()) SendChangeWeaponSlot(slots->GetFirstEquipSlot());
 }
 
@@ -139,7 +139,7 @@ void BombGamePlayer::PutAwayC4() {
 void BombGamePlayer::StartDefuseBomb() {
     if (playerBombState != PLAYER_BOMB_NONE) return;
     playerBombState = PLAYER_BOMB_DEFUSE;
-    _action.Use();
+    _actionButton.Consume();
     Game_Interwork::update_START_DEFUSE_C4(PlayerInBombsite);
     MatchView::Now().works(kDefusingText, kDefusing, {this, &BombGamePlayer::DoneDefuse});
 }
@@ -154,8 +154,8 @@ void BombGamePlayer::DoneDefuse() {
 
 void BombGamePlayer::EndAction() {
     playerBombState = PLAYER_BOMB_NONE;
-    _action.Cancel();
-    _trigger.Cancel();  // or the next weapon would go on with it
+    _actionButton.Cancel();
+    _fireButton.Cancel();  // or the next weapon would go on with it
     MatchView::Now().worksNoMore();
 }
 

@@ -39,5 +39,5 @@ private:
 
     bool _CanInterectC4 = false;
     bool _isActing = false;  // in this frame
-    Trigger _action;
+    ButtonPress _actionButton;
 };

@@ -63,8 +63,8 @@ void GamePlayer::Initialize() {
 void GamePlayer::InitVars() {
     multikillCount = 0;
     m_nShotRepeatCount = 0;
-    m_dwPreheated = 0;
-    _trigger = {};
+    _barrelsReadyTime = 0;
+    _fireButton = {};
     weaponSlotTargetByKey = {{'1', eEquipSlot::WEAPONSLOT_MAIN_1},
                              {'2', eEquipSlot::WEAPONSLOT_PISTOL},
                              {'3', eEquipSlot::WEAPONSLOT_MELEE},

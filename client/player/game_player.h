@@ -18,7 +18,7 @@
 #include "client/net/protocol/weapon_types.h"
 #include "client/player/player_feet.h"
 #include "client/player/pv_anim.h"
-#include "client/player/weapons/trigger.h"
+#include "client/player/weapons/button_press.h"
 #include "engine/scene/component.h"
 
 namespace QivServerCommon::GameProtocol {
@@ -136,8 +136,8 @@ public:
     const engine::Ref<GamePlayerObject>& GetPlayerObject() const { return _PlayerObj; }
     const Weapon& GetCurWeapon() const { return _curWeapon; }
     const WEAPONINFO* CurWeaponInfo() const;
-    eEquipSlot WantedSlot() const;               // of the weapon that he asked for last, if it isn't up yet
-    const WEAPONINFO* WantedWeaponInfo() const;  // the same
+    eEquipSlot RequestedSlot() const;  // of the weapon that he asked for last, if it isn't up yet
+    const WEAPONINFO* RequestedWeaponInfo() const;  // the same
 
     PlayerFeet feet{*this};
     int team = 0;                    // 2 watches
@@ -166,10 +166,10 @@ public:
     virtual void UpdateCheckInput();
     void OnCommandOn_Shoot();
     void OnCommandBtnUpOn_Shoot();
-    void DropPress();  // it was meant for another weapon
+    void CancelFireInput();  // it was meant for another weapon
     void OnCommandOn_WeaponSpecial();
-    void OnKnifeChargeCheck() { _isBlowLetGo = true; }  // the finger leaves the second button
-    virtual void OnCommandOn_Action() {}                // in every frame with a finger on it
+    void OnKnifeChargeCheck() { _isChargeReleased = true; }  // the finger leaves the second button
+    virtual void OnCommandOn_Action() {}                     // in every frame with a finger on it
     void OnCommandOn_WeaponReaload();
     void OnCommandOn_Suicide();
     void SwitchZoom();  // to the scope's next magnification
@@ -186,11 +186,11 @@ public:
     virtual void ChangeWeapon(const Weapon& weapon);
     eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // None if he can't
     void UpdateInputWeaponSlot(int key);
-    void WantWeapon(eEquipSlot slot);  // it comes up once his hands are free
+    void RequestWeapon(eEquipSlot slot);  // it comes up once his hands are free
     bool ChangePreWeapon();
     void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);
-    void TakeUp(eEquipSlot slot);  // the server knows of it
+    void EquipWeapon(eEquipSlot slot);  // the server knows of it
     virtual bool DropItem(eEquipSlot targetSlot);
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);
     void ClearDropWeaponList();
@@ -229,25 +229,25 @@ protected:
     // hands
     void UpdateCheckInputPC(bool isAllowed);
     void UpdateCheckInputMobile(bool isAllowed);
-    bool CanTakeUp(eEquipSlot slot) const;
-    void FulfilWish();
-    bool ChangesWeapon() const;
-    bool IsAlmostReady() const;
+    bool CanEquip(eEquipSlot slot) const;
+    void RunQueuedInput();
+    bool IsChangingWeapon() const;
+    bool CanQueueShot() const;
     void OnAttackKeyDown(bool special);
-    void PullEmpty();
-    void BreakOffReload(const WEAPONINFO& weapon);
+    void OnFireWithoutAmmo();
+    void InterruptReload(const WEAPONINFO& weapon);
     void OnAttackKeyDownShot();
-    bool HasSpunUp(const WEAPONINFO& weapon);
+    bool SpinUpBarrels(const WEAPONINFO& weapon);
     double ShotInterval(const WEAPONINFO& weapon) const;
     void OnCancelAttackKeyDown(bool keyUp);
     void ProcessClientShooting();
     void ProcessShooting();
-    virtual void OnPellet(const AttackRayResult&, const glm::vec3& /*from*/,
-                          QivServerCommon::GameProtocol::FIREBULLETINFO&) {}  // before the server hears
+    virtual void OnPelletTraced(const AttackRayResult&, const glm::vec3& /*from*/,
+                                QivServerCommon::GameProtocol::FIREBULLETINFO&) {}  // before the server hears
     void ShootLauncher();
     void ThrowGrenade();
     void OnShotAck();
-    int CountShot();
+    int NextShotRepeatCount();
     void OnWeaponShotReact();
     float SideOf(float yaw);
     void PlayStateFire();
@@ -255,7 +255,7 @@ protected:
     glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun) const;
     virtual void ActionByModeItem() {}
     void OnAttackKeyDownKnife(bool special);
-    void LetBlowGo();
+    void ReleaseChargedAttack();
     void ProcessClientShootingKnife();
     engine::Routine SwingKnife();
     bool KnifeBlow();  // whether the blade has met something
@@ -267,7 +267,7 @@ protected:
     void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
     void QivOnModelKey(QivModelObject& model, KeyType type);
-    void MoveBullets();
+    void LoadMagazine();
     void CheckGrenadeAmmo();
     void PlayPVGunFireSound();
     void UpdateDisplayDropItem();
@@ -303,10 +303,10 @@ protected:
     float unInputTime = 0;
 
     // hands
-    Trigger _trigger;
-    bool isFire = false, _isBlowLetGo = false;
+    ButtonPress _fireButton;
+    bool isFire = false, _isChargeReleased = false;
     double m_dwPreviousShotTime = 0;  // ms, as the next
-    double m_dwPreheated = 0;         // when heavy barrels turn fast enough; 0: they rest
+    double _barrelsReadyTime = 0;     // when heavy barrels turn fast enough; 0: they rest
     int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0;  // shots of this pull, and of the one before
     GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
     bool m_bLeftOrRight = true;
@@ -314,13 +314,13 @@ protected:
     int m_uCurZoomStep = 0;
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
     std::map<int, eEquipSlot> weaponSlotTargetByKey;
-    // What he asked for while his hands were busy. Whatever they take up next ends it.
-    struct Wish {
-        enum class Deed { None, Shot, Scope };
-        eEquipSlot weapon = eEquipSlot::None;  // None is the one that he holds
-        Deed then = Deed::None;                // with it, once it is up
+    // What the player has asked for while his hands were busy. It is dropped when he gets another weapon.
+    struct QueuedInput {
+        enum class Action { None, Shoot, Zoom };
+        eEquipSlot weaponSlot = eEquipSlot::None;  // None: he keeps the weapon that he holds
+        Action action = Action::None;              // what to do with the weapon once it has been raised
     };
-    Wish _wish;
+    QueuedInput _queuedInput;
     std::set<int> _keysDown;
     std::vector<engine::Ref<DropItemElement>> _dropItemElements;  // in reach
     engine::Ref<DropItemElement> _offered;                        // one of them

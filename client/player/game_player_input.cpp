@@ -16,11 +16,12 @@ void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
     UpdateCheckInputPC(isAllowed);
     UpdateCheckInputMobile(isAllowed);
-    if (std::exchange(_isBlowLetGo, false)) LetBlowGo();  // after the press that it may have come with
+    if (std::exchange(_isChargeReleased, false))
+        ReleaseChargedAttack();  // after the press that it may have come with
     if (isAllowed)
-        FulfilWish();
+        RunQueuedInput();
     else
-        _wish = {};
+        _queuedInput = {};
 }
 
 // In the order in which they went down, however many did in one frame. A key that may not speak any more,

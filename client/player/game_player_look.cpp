@@ -15,7 +15,7 @@
 #include "client/player/input/thumb_input.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
-#include "client/player/weapons/sight.h"
+#include "client/player/weapons/cross_hair_state.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/core/maths.h"
 #include "engine/input/controls.h"
@@ -194,10 +194,10 @@ const SHOTREACT& ReactTo(int shot, const std::array<SHOTREACT, 13>& rows, float 
 
 void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    const auto cross = MatchView::Now().sight;
+    const auto cross = MatchView::Now().crossHair;
     if (!weapon) return;
     constexpr float kRate = 100, kRollBack = 0.7853982f;
-    const float share = weapon->_zoomReactRate[weapon->ZoomRow(m_uCurZoomStep)];
+    const float share = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
     const float speed = 2 - share;
     const std::size_t column = cross ? cross->m_nCurDetailMoveIndex : 0;
     const double now = World::now->clock.real;

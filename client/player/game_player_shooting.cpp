@@ -12,7 +12,7 @@
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
-#include "client/player/weapons/sight.h"
+#include "client/player/weapons/cross_hair_state.h"
 #include "client/player/weapons/weapon_info.h"
 #include "client/world/models/ak47_controller.h"
 #include "client/world/sound/sound_mgr.h"
@@ -107,29 +107,30 @@ WEAPON_HANDACT GamePlayer::GetHandAct() const {
 // ---- the fire key ----
 
 void GamePlayer::OnCommandOn_Shoot() {
-    if (_wish.then == Wish::Deed::Shot) _wish.then = Wish::Deed::None;  // this pull is for it
+    if (_queuedInput.action == QueuedInput::Action::Shoot)
+        _queuedInput.action = QueuedInput::Action::None;  // this pull is for it
     if (!CanAct()) return;
-    _trigger.Pull();
-    if (_trigger.Works()) OnAttackKeyDown(false);
+    _fireButton.Press();
+    if (_fireButton.IsActive()) OnAttackKeyDown(false);
 }
 void GamePlayer::OnCommandBtnUpOn_Shoot() {
-    if (_trigger.Begins() && CanAct()) OnAttackKeyDown(false);  // if his hands have just become free
-    if (_trigger.Begins() && IsAlmostReady()) _wish.then = Wish::Deed::Shot;
-    _trigger.Release();
+    if (_fireButton.IsPending() && CanAct()) OnAttackKeyDown(false);  // if his hands have just become free
+    if (_fireButton.IsPending() && CanQueueShot()) _queuedInput.action = QueuedInput::Action::Shoot;
+    _fireButton.Release();
     OnCancelAttackKeyDown(CanAct());  // nothing is thrown in a cut scene
 }
 
 // A short tap counts, too, while the hand still takes a grenade up, or ends the loading of a shotgun.
-bool GamePlayer::IsAlmostReady() const {
-    const WEAPONINFO* weapon = WantedWeaponInfo();
-    if (ChangesWeapon()) return weapon && weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
+bool GamePlayer::CanQueueShot() const {
+    const WEAPONINFO* weapon = RequestedWeaponInfo();
+    if (IsChangingWeapon()) return weapon && weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
     return Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState() ==
            PV_ANIM_STATE::ReloadToIdle;
 }
 
-void GamePlayer::DropPress() {
-    _wish.then = Wish::Deed::None;
-    _trigger.Cancel();
+void GamePlayer::CancelFireInput() {
+    _queuedInput.action = QueuedInput::Action::None;
+    _fireButton.Cancel();
     OnCancelAttackKeyDown(false);
 }
 
@@ -137,11 +138,11 @@ void GamePlayer::OnAttackKeyDown(bool special) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
     const WEAPON_HANDACT act = GetHandAct();
-    if (ChangesWeapon()) return OnCancelAttackKeyDown(false);
+    if (IsChangingWeapon()) return OnCancelAttackKeyDown(false);
     if (act == HANDACT_READYACT_END) return;  // the throw goes on
-    if (!_curWeapon->IsExistAmmo()) return PullEmpty();
-    if (act == HANDACT_RELOAD) return BreakOffReload(*weapon);
-    if (!special && !_trigger.Begins() && !FiresOn(*weapon)) return;  // it wants another pull
+    if (!_curWeapon->IsExistAmmo()) return OnFireWithoutAmmo();
+    if (act == HANDACT_RELOAD) return InterruptReload(*weapon);
+    if (!special && !_fireButton.IsPending() && !FiresOn(*weapon)) return;  // it wants another pull
     switch (weapon->equipSlot) {
         case eEquipSlot::WEAPONSLOT_THROWN:
             if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE) return;
@@ -159,22 +160,23 @@ void GamePlayer::OnAttackKeyDown(bool special) {
 
 // Whoever still holds on when it is loaded shoots. Where nothing is left another weapon comes, and goes on by
 // the same pull if it fires on.
-void GamePlayer::PullEmpty() {
+void GamePlayer::OnFireWithoutAmmo() {
     OnCancelAttackKeyDown(false);
     if (GetHandAct() == HANDACT_RELOAD) return;
     const auto& click =
         CurWeaponInfo()->soundNameByEvent[static_cast<std::size_t>(eAnimationSoundEvent::Fire1)];
-    if (_trigger.Begins() && !click.empty()) Define::SoundMgr().PlaySound(click, nullptr, false);
+    if (_fireButton.IsPending() && !click.empty()) Define::SoundMgr().PlaySound(click, nullptr, false);
     if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();
-    _trigger.Use();
+    _fireButton.Consume();
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
 
 // A finger that has fired already lets it go on.
-void GamePlayer::BreakOffReload(const WEAPONINFO& weapon) {
+void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
     OnCancelAttackKeyDown(false);
     const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
-    if (!_trigger.Begins() || !weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload) ||
+    if (!_fireButton.IsPending() ||
+        !weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload) ||
         state == PV_ANIM_STATE::ReloadToIdle)
         return;
     SendReloadFinish();
@@ -183,29 +185,29 @@ void GamePlayer::BreakOffReload(const WEAPONINFO& weapon) {
 
 void GamePlayer::OnAttackKeyDownShot() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
-    if (!HasSpunUp(weapon)) return;
-    const bool isFirst = _trigger.Begins();
-    if (FiresOnce(weapon)) _trigger.Use();  // too early, it comes to nothing
+    if (!SpinUpBarrels(weapon)) return;
+    const bool isFirst = _fireButton.IsPending();
+    if (FiresOnce(weapon)) _fireButton.Consume();  // too early, it comes to nothing
     // In the frame nearest to its time, from which the next one counts: a gun is as fast on a slow phone.
     const double now = Milliseconds(), half = World::now->clock.delta * 1000 / 2;
     double& due = _curWeapon->m_dwShootTime;
     if (due > now + half) return;
     due = std::max(due, now - half) + ShotInterval(weapon);
-    _trigger.Use();
+    _fireButton.Consume();
     if (isFirst && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
     ProcessClientShooting();
 }
 
 // Heavy barrels have to turn before they shoot, and do so until the finger leaves.
-bool GamePlayer::HasSpunUp(const WEAPONINFO& weapon) {
+bool GamePlayer::SpinUpBarrels(const WEAPONINFO& weapon) {
     constexpr double kSpinsUp = 300;
     if (!HasHeavyBarrels(weapon)) return true;
-    if (m_dwPreheated == 0) {
+    if (_barrelsReadyTime == 0) {
         PlayPVAnimation(PV_ANIM_IDX_PREFIRE);
-        m_dwPreheated = Milliseconds() + kSpinsUp;
+        _barrelsReadyTime = Milliseconds() + kSpinsUp;
         Define::SoundMgr().PlaySound("barrels_spin", nullptr, false);
     }
-    return Milliseconds() >= m_dwPreheated;
+    return Milliseconds() >= _barrelsReadyTime;
 }
 
 // From one shot to the next, in whole milliseconds.
@@ -220,7 +222,7 @@ void GamePlayer::OnCancelAttackKeyDown(bool keyUp) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = std::exchange(m_nShotRepeatCount, 0);
-    m_dwPreheated = 0;  // also if a grenade has taken the gun's place
+    _barrelsReadyTime = 0;  // also if a grenade has taken the gun's place
     SetFireState(false);
     if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE);
     const WEAPON_HANDACT act = GetHandAct();
@@ -244,12 +246,12 @@ void GamePlayer::OnShotAck() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     if (CountsShots(Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState()))
-        m_nShotRepeatCount = CountShot();
+        m_nShotRepeatCount = NextShotRepeatCount();
     OnWeaponShotReact();
 }
 
 // What is more than a magazine holds becomes any number.
-int GamePlayer::CountShot() {
+int GamePlayer::NextShotRepeatCount() {
     const int count = ShotsInBurst() + 1;
     m_dwPreviousShotTime = Milliseconds();
     const auto magazine =
@@ -268,12 +270,12 @@ int GamePlayer::ShotsInBurst() const {
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
-    const auto cross = MatchView::Now().sight;
+    const auto cross = MatchView::Now().crossHair;
     const std::size_t column = cross ? cross->m_nCurDetailMoveIndex : 0;
     float yaw = weapon->fDetailReactYawShotRatio[0][column],
           pitch = weapon->fDetailReactPitchShotRatio[0][column];
     if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) {
-        const float share = weapon->_zoomReactRate[weapon->ZoomRow(m_uCurZoomStep)];
+        const float share = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
         yaw *= -share;
         pitch *= -share;
     } else {
@@ -295,7 +297,7 @@ float GamePlayer::SideOf(float yaw) {
         m_byGunRotLeftCenterRight = Define::rand() % 2 == 0 ? GUN_ROTATION_RIGHT : GUN_ROTATION_LEFT;
         return yaw * static_cast<float>(Define::rand() % 2 * 2 - 1);
     }
-    const auto cross = MatchView::Now().sight;
+    const auto cross = MatchView::Now().crossHair;
     const int state = cross ? cross->m_nCurSideDirectState : 0;
     if (m_nShotRepeatCount == 1) {
         m_bLeftOrRight = Define::rand() % 100 < chances[0][1];
@@ -345,7 +347,7 @@ void GamePlayer::ProcessShooting() {
         bullet.shotDir = way;
         bullet.hitCharIndex = hit.hitCharIndex;
         bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);
-        OnPellet(hit, eye, bullet);
+        OnPelletTraced(hit, eye, bullet);
         viewer.PlayTracerEffect(weapon, hit, way, isLeft);
     }
     SendFire(_curWeapon->weaponItemID, bullets);
@@ -353,8 +355,9 @@ void GamePlayer::ProcessShooting() {
 
 glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun) const {
     const glm::vec3 ahead = gun * glm::vec3(0, 0, 1);
-    const auto cross = MatchView::Now().sight;
-    const std::size_t row = weapon.ZoomRow(m_uCurZoomStep), column = cross ? cross->m_nCurDetailMoveIndex : 0;
+    const auto cross = MatchView::Now().crossHair;
+    const std::size_t row = weapon.ZoomTableRow(m_uCurZoomStep),
+                      column = cross ? cross->m_nCurDetailMoveIndex : 0;
     const float low = weapon.fMinPerturb[row][column], high = weapon.fMaxPerturb[row][column];
     if (low > high || high <= 0) return ahead;
     Random& random = Random::Now();

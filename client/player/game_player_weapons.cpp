@@ -84,7 +84,7 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
             CheckGrenadeAmmo();
             break;
         case KeyType::Reload:
-            MoveBullets();
+            LoadMagazine();
             break;
         case KeyType::GunFireSound:
             PlayPVGunFireSound();
@@ -118,7 +118,7 @@ void GamePlayer::OnCommandOn_WeaponReaload() {
 }
 
 // The arms have the bullets in their hands.
-void GamePlayer::MoveBullets() {
+void GamePlayer::LoadMagazine() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     _curWeapon->ProcReload();
@@ -139,7 +139,7 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 // ---- zoom, and the weapon's second action ----
 
 void GamePlayer::OnCommandOn_WeaponSpecial() {
-    const WEAPONINFO* weapon = WantedWeaponInfo();
+    const WEAPONINFO* weapon = RequestedWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     if (Is(*weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode)) return OnZoomKeyDown();
     constexpr int kSpecial = KNIFE_RIGHTCLICK::eKnifeSpecialAttack | KNIFE_RIGHTCLICK::eKnifeCriticalMode |
@@ -151,13 +151,13 @@ void GamePlayer::OnCommandOn_WeaponSpecial() {
 }
 
 void GamePlayer::OnZoomKeyDown() {
-    const WEAPONINFO& weapon = *WantedWeaponInfo();
+    const WEAPONINFO& weapon = *RequestedWeaponInfo();
     const WEAPON_HANDACT act = GetHandAct();
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (act == HANDACT_IDLE_TO_ZOOM) return;
     const bool waits =  // until the weapon is up and its bolt is worked
-        ChangesWeapon() || (isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0);
-    _wish.then = waits ? Wish::Deed::Scope : Wish::Deed::None;
+        IsChangingWeapon() || (isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0);
+    _queuedInput.action = waits ? QueuedInput::Action::Zoom : QueuedInput::Action::None;
     if (waits) return;
     const int step = NextZoomStep();
     if (weapon.isZoomAnimationAction && step == 1 && m_uCurZoomStep != 2) {
@@ -229,7 +229,7 @@ void GamePlayer::OnAttackKeyDownKnife(bool special) {
 
 // The finger leaves the second button: a charged blow comes down, or nothing does if it was too early. The
 // arms may not have begun yet.
-void GamePlayer::LetBlowGo() {
+void GamePlayer::ReleaseChargedAttack() {
     const bool ready = GetHandAct() == HANDACT_CHARGE_READY;
     if (_bDead || (!ready && _curAnimIndex != PV_ANIM_IDX_IDLE_TO_CHARGE)) return;
     PlayPVAnimation(ready ? PV_ANIM_IDX_BIGSHOT : PV_ANIM_IDX_CHARGE_CANCEL);
@@ -366,14 +366,14 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     SetZoom(*info, 0, true);
 }
 
-bool GamePlayer::CanTakeUp(eEquipSlot slot) const {
+bool GamePlayer::CanEquip(eEquipSlot slot) const {
     const auto slots = weaponSlotMgr();
     const Weapon weapon = slots ? slots->GetPlayerWeapon(slot) : nullptr;
     return weapon && weapon->enable && (slot != eEquipSlot::WEAPONSLOT_THROWN || weapon->IsExistAmmo());
 }
 
 eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
-    if (_bDead || GetHandAct() == HANDACT_SELECT || !CanTakeUp(slot) || slot == weaponSlotMgr()->curSlot)
+    if (_bDead || GetHandAct() == HANDACT_SELECT || !CanEquip(slot) || slot == weaponSlotMgr()->curSlot)
         return eEquipSlot::None;
     SendChangeWeaponSlot(slot);
     return slot;
@@ -381,12 +381,12 @@ eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
 
 void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
     Mode().SendChangeWeaponSlot(*_my3rdPlayer, slot);
-    TakeUp(slot);
+    EquipWeapon(slot);
 }
 
 // Whatever he gets into his hands comes this way.
-void GamePlayer::TakeUp(eEquipSlot slot) {
-    _wish = {};
+void GamePlayer::EquipWeapon(eEquipSlot slot) {
+    _queuedInput = {};
     const auto slots = weaponSlotMgr();
     slots->SelectSlot(slot);
     ChangeWeapon(slots->GetPlayerWeapon(slot));
@@ -398,46 +398,47 @@ void GamePlayer::UpdateInputWeaponSlot(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
     if (_bDead || entry == weaponSlotTargetByKey.end() || !weaponSlotMgr()) return;
     const eEquipSlot slot = entry->second, other = IsMain(slot) ? OtherMain(slot) : slot;
-    const bool isMeant = slot != WantedSlot() && CanTakeUp(slot);
-    WantWeapon(isMeant || !CanTakeUp(other) ? slot : other);
+    const bool isMeant = slot != RequestedSlot() && CanEquip(slot);
+    RequestWeapon(isMeant || !CanEquip(other) ? slot : other);
 }
 
-void GamePlayer::WantWeapon(eEquipSlot slot) {
-    if (!CanTakeUp(slot)) return;
+void GamePlayer::RequestWeapon(eEquipSlot slot) {
+    if (!CanEquip(slot)) return;
     const auto slots = weaponSlotMgr();
-    ++slots->changes;
-    _wish = {slot == slots->curSlot ? eEquipSlot::None : slot};
+    ++slots->selectionCount;
+    _queuedInput = {slot == slots->curSlot ? eEquipSlot::None : slot};
     if (IsMain(slot)) weaponSlotTargetByKey['1'] = slot;
-    FulfilWish();
+    RunQueuedInput();
     MatchView::Now().slotsChanged();  // they show which one comes
 }
 
 // Once his hands are free: the weapon first, and what was asked of it when that is up.
-void GamePlayer::FulfilWish() {
+void GamePlayer::RunQueuedInput() {
     if (GetHandAct() == HANDACT_SELECT) return;
-    const Wish wish = std::exchange(_wish, {});
-    if (wish.weapon != eEquipSlot::None) {
-        if (ChangeWeaponSlot(wish.weapon) == eEquipSlot::None) return;
-        _wish.then = wish.then;
-    } else if (wish.then == Wish::Deed::Scope) {
+    const QueuedInput input = std::exchange(_queuedInput, {});
+    if (input.weaponSlot != eEquipSlot::None) {
+        if (ChangeWeaponSlot(input.weaponSlot) == eEquipSlot::None) return;
+        _queuedInput.action = input.action;
+    } else if (input.action == QueuedInput::Action::Zoom) {
         OnCommandOn_WeaponSpecial();
-    } else if (wish.then == Wish::Deed::Shot) {
+    } else if (input.action == QueuedInput::Action::Shoot) {
         OnCommandOn_Shoot();
         OnCommandBtnUpOn_Shoot();
     }
 }
 
 // He does so, or will as soon as he can.
-bool GamePlayer::ChangesWeapon() const {
-    return _wish.weapon != eEquipSlot::None || GetHandAct() == HANDACT_SELECT;
+bool GamePlayer::IsChangingWeapon() const {
+    return _queuedInput.weaponSlot != eEquipSlot::None || GetHandAct() == HANDACT_SELECT;
 }
 
-eEquipSlot GamePlayer::WantedSlot() const {
-    return _wish.weapon != eEquipSlot::None ? _wish.weapon : weaponSlotMgr()->curSlot;
+eEquipSlot GamePlayer::RequestedSlot() const {
+    return _queuedInput.weaponSlot != eEquipSlot::None ? _queuedInput.weaponSlot : weaponSlotMgr()->curSlot;
 }
-const WEAPONINFO* GamePlayer::WantedWeaponInfo() const {
-    const Weapon next =
-        _wish.weapon != eEquipSlot::None ? weaponSlotMgr()->GetPlayerWeapon(_wish.weapon) : nullptr;
+const WEAPONINFO* GamePlayer::RequestedWeaponInfo() const {
+    const Weapon next = _queuedInput.weaponSlot != eEquipSlot::None
+                            ? weaponSlotMgr()->GetPlayerWeapon(_queuedInput.weaponSlot)
+                            : nullptr;
     return next ? next->weaponInfo : CurWeaponInfo();
 }
 
@@ -458,10 +459,10 @@ void GamePlayer::WheelSlotChange(float scroll) {
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     if (!weaponSlotMgr()) return;
     constexpr int kSlots = 6;
-    const int from = static_cast<int>(WantedSlot());
+    const int from = static_cast<int>(RequestedSlot());
     for (int step = 1; step < kSlots; ++step) {
         const auto slot = static_cast<eEquipSlot>((from + direction * step + 2 * kSlots) % kSlots);
-        if (CanTakeUp(slot)) return WantWeapon(slot);
+        if (CanEquip(slot)) return RequestWeapon(slot);
     }
 }
 

@@ -243,7 +243,7 @@ void PVEMode::AmmoPackEffect(int playerIndex) {
         if (const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(slot); weapon && weapon->weaponInfo)
             PlayerWeapon::SetAmmoByLocalData(
                 *weapon->weaponInfo, [&](int maxAmmo, int curAmmo, int magazine) {
-                    const int atFirst = player->weaponSlotMgr->MaxAmmoAtFirst(slot);
+                    const int atFirst = player->weaponSlotMgr->InitialReserveAmmo(slot);
                     weapon->SetAmmo(std::max({maxAmmo, atFirst, weapon->CurMaxAmmo}), curAmmo, magazine);
                 });
     if (IsLocal(playerIndex)) _pvPlayerViewer->PlayHealEffect();
@@ -275,7 +275,7 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
         }
         if (square > wi.fRange + 5) continue;  // the square is meant: monsters suffer only near a blast
         const Hit hit = CastRay(Expos + kUp, aim, glm::length(aim), inTheWay);
-        if (!KeepsBlastOff(hit) && BlastHurts(wi, std::sqrt(square)))
+        if (!BlocksBlast(hit) && DealsBlastDamage(wi, std::sqrt(square)))
             hurt.push_back(static_cast<std::int16_t>(monster->_uid));
     }
     if (!hurt.empty()) TellOfHits(0, hurt);

@@ -17,7 +17,8 @@ using namespace QivServerCommon::GameProtocol;
 // ---- the local player ----
 
 // The server looks for the monster, not for a player.
-void PVEGamePlayer::OnPellet(const AttackRayResult& hit, const glm::vec3& from, FIREBULLETINFO& bullet) {
+void PVEGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
+                                   FIREBULLETINFO& bullet) {
     constexpr std::int16_t kNoPlayer = 99;
     bullet.hitCharIndex = kNoPlayer;
     uidList.push_back(hit.hitCharIndex);

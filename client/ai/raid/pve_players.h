@@ -13,8 +13,8 @@ public:
     void SendFire(int weaponIndex, const Bullets& bulletList) override;
 
 private:
-    void OnPellet(const AttackRayResult& hit, const glm::vec3& from,
-                  QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
+    void OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
+                        QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
 
     std::vector<std::int16_t> uidList;  // of this shot: what each pellet has met
 };

@@ -260,7 +260,7 @@ std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINF
         const float distance = glm::length(way);
         if (distance > wi.fRange) continue;
         const Hit wall = CastRay(Expos, way, distance, World::now->layers.Mask({"WorldModel"}));
-        if (KeepsBlastOff(wall) || !BlastHurts(wi, distance)) continue;
+        if (BlocksBlast(wall) || !DealsBlastDamage(wi, distance)) continue;
         hurt.push_back(static_cast<std::int16_t>(uid));
         zombie->OnHit(wi.weaponItemID, attacker, eHitBoxType::Body, 0, -1);
     }

@@ -49,8 +49,8 @@ void ABRGamePlayer::SetDeadState(bool dead) {
 
 // ---- shots ----
 
-void ABRGamePlayer::OnPellet(const AttackRayResult& hit, const glm::vec3& from,
-                             QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) {
+void ABRGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
+                                   QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) {
     bullet.hitCharIndex = AttackRayResult::NOBODY;  // it is no player
     if (HitZombie(hit, from)) _hits.push_back(hit.hitCharIndex);
 }
@@ -101,7 +101,7 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
 void ABRGamePlayer::OnSupplyEnd() { std::exchange(SupplyEndCallback, {})(); }
 
 void ABRGamePlayer::OnLifeChange(bool usedUp) {
-    _trigger.Release();
+    _fireButton.Release();
     if (usedUp) ChangePreWeapon();
 }
 

@@ -27,8 +27,8 @@ public:
     int hitType = -1;                                  // -1 while he strikes nobody
 
 private:
-    void OnPellet(const AttackRayResult& hit, const glm::vec3& from,
-                  QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
+    void OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
+                        QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
     engine::Routine WaitForModel();
     void OnSupplyEnd();
 

@@ -42,7 +42,7 @@ void GameWeaponSlotMgr::Clear() {
     curSlot = prevSlot = eEquipSlot::None;
 }
 
-int GameWeaponSlotMgr::MaxAmmoAtFirst(eEquipSlot slot) const {
+int GameWeaponSlotMgr::InitialReserveAmmo(eEquipSlot slot) const {
     const auto first = _originalEquipWeapons.find(slot);
     const Weapon now = GetPlayerWeapon(slot);
     const bool isSame =
@@ -86,7 +86,7 @@ bool GameWeaponSlotMgr::IsEnableTargetSlot(eEquipSlot slot) const {
 }
 
 void GameWeaponSlotMgr::SelectSlot(eEquipSlot slot) {
-    ++changes;
+    ++selectionCount;
     if (slot != curSlot) prevSlot = std::exchange(curSlot, slot);
     OnSelectSlot(slot);
 }

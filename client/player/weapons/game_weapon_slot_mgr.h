@@ -20,7 +20,7 @@ public:
 
     Weapon GetPlayerWeapon(eEquipSlot slot) const;  // none for an empty slot
     Weapon GetCurPlayerWeapon() const { return GetPlayerWeapon(curSlot); }
-    int MaxAmmoAtFirst(eEquipSlot slot) const;  // of the weapon that is still there; otherwise 0
+    int InitialReserveAmmo(eEquipSlot slot) const;  // of the weapon that is still there; otherwise 0
     eEquipSlot GetFirstEquipSlot() const;
     eEquipSlot GetFirstEquipSlot_Bullet() const;
     std::vector<eEquipSlot> GetEmptySlotList() const;
@@ -32,7 +32,7 @@ public:
     void Remove(eEquipSlot slot);
 
     eEquipSlot curSlot = eEquipSlot::None, prevSlot = eEquipSlot::None;
-    int changes = 0;  // how often one was asked for or selected
+    int selectionCount = 0;  // how often one was asked for or selected
 
     engine::Signal<eEquipSlot> OnSelectSlot, OnRemoveSlot, OnSlotDataChange;
     engine::Signal<bool, eEquipSlot> OnChangeEnable;

@@ -132,7 +132,7 @@ void Grenade::CheckBoom(const glm::vec3& place) {
     for (const auto& [index, player] : players) {
         if (!player || player->IsDead || !player->isParticipate) continue;
         const float distance = glm::distance(place, player->GetEyePos());
-        if (distance > _WeaponInfo->fRange || !BlastHurts(*_WeaponInfo, distance) ||
+        if (distance > _WeaponInfo->fRange || !DealsBlastDamage(*_WeaponInfo, distance) ||
             !CanHitGrenade(place, *player))
             continue;
         MatchView::Now().hits(false);
@@ -145,7 +145,7 @@ bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player)
     const bool ducks = player.PoseState == CharPoseState::Pose_Sit;
     return std::ranges::any_of(QivData::Harm::HeadAndChest(ducks), [&](float high) {
         const glm::vec3 way = player.GetPos() + glm::vec3(0, high, 0) - place;
-        return !KeepsBlastOff(CastRay(place, way, glm::length(way), inTheWay));
+        return !BlocksBlast(CastRay(place, way, glm::length(way), inTheWay));
     });
 }
 
@@ -170,7 +170,7 @@ Routine Grenade::SmokeThrow() {
     End();
 }
 
-float Grenade::BlindTime(float squaredDistance, float range, bool isSeen) {
+float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) {
     static constexpr struct {
         float share, seconds;
     } kRows[] = {{1, 0}, {0.8f, 1}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}, {0, 8.5f}};
@@ -189,7 +189,7 @@ Routine Grenade::FlashBang() {
     float blind = 0;
     if (mine && !mine->IsDead && CanHitGrenade(place, *mine)) {
         const glm::vec3 way = (mine->GetPos() - place) * glm::vec3(1, 0, 1);
-        blind = BlindTime(glm::dot(way, way), _WeaponInfo->fRange, _ModelObj->IsVisible());
+        blind = GetBlindSeconds(glm::dot(way, way), _WeaponInfo->fRange, _ModelObj->IsVisible());
     }
     Define::EffectManager().Spawn(eEventName::FlashBangExplosion, place, {1, 0, 0, 0}, 3);
     Define::SoundMgr().PlaySound("sound_exp_drum", place);

@@ -19,7 +19,7 @@ public:
     void Create(int throwIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& vel, float fuse);
 
     // In seconds, by the squared distance on the ground and the weapon's reach.
-    static float BlindTime(float squaredDistance, float range, bool isSeen);
+    static float GetBlindSeconds(float squaredDistance, float range, bool isSeen);
     static bool CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player);  // nothing hides him
 
 private:

@@ -249,7 +249,7 @@ const WEAPONINFO* WeaponButeManager::GetWeaponInfo(int itemID) {
     return found == weaponInfoMap().end() ? nullptr : &found->second;
 }
 
-void WeaponButeManager::InitPassive(int itemID) {
+void WeaponButeManager::InitBuffs(int itemID) {
     if (const WEAPONINFO* weapon = GetWeaponInfo(itemID))
         engine::ProcessState::Of<Weapons>().byID.at(weapon->weaponItemID).InitWeaponPassive(itemID);
 }

@@ -11,7 +11,7 @@ public:
     static void Initialize();  // anew from the weapon table
 
     static const WEAPONINFO* GetWeaponInfo(int itemID);  // by the item; none if it is no weapon
-    static void InitPassive(int itemID);                 // what the item does beside being a weapon
+    static void InitBuffs(int itemID);                   // what the item does beside being a weapon
     static const std::unordered_map<int, WEAPONINFO>& weaponInfoMap();  // by the weapon's own number
 
     // A missing item counts as having every attribute.

@@ -28,7 +28,7 @@ float WEAPONINFO::GetWeaponWeightPenalty(int zoomStep) const {
     return zoomStep < 1 ? fMoveSpeedPenalty : fZoomInMoveSpeedPenalty;
 }
 
-std::size_t WEAPONINFO::ZoomRow(int zoomStep) const {
+std::size_t WEAPONINFO::ZoomTableRow(int zoomStep) const {
     return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom)
                ? 0
                : static_cast<std::size_t>(std::clamp(zoomStep, 0, 2));

@@ -129,6 +129,6 @@ struct WEAPONINFO {
     int GetGunAttribute(GunAttributeType type) const;  // -1 if there is no such type
     int GetKnifeAttribute(KnifeAttributeType type) const;
     float GetWeaponWeightPenalty(int zoomStep) const;
-    std::size_t ZoomRow(int zoomStep) const;  // of the tables that go by it
+    std::size_t ZoomTableRow(int zoomStep) const;  // of the tables that go by it
     void InitWeaponPassive(int itemID);
 };

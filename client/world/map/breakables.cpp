@@ -100,9 +100,9 @@ void QivBreakableObject::BlowAt(const WEAPONINFO& weapon, const glm::vec3& place
         if (!thing || !thing->Owner().Active()) continue;
         const glm::vec3 way = thing->Owner().Global().position + kOverFloor - place;
         const float distance = glm::length(way);
-        if (!BlastHurts(weapon, distance)) continue;
+        if (!DealsBlastDamage(weapon, distance)) continue;
         const Hit wall = CastRay(place, way, distance, inTheWay);
-        if (KeepsBlastOff(wall) && wall.Object().GetAbove<QivBreakableObject>() != thing) continue;
+        if (BlocksBlast(wall) && wall.Object().GetAbove<QivBreakableObject>() != thing) continue;
         thing->GetHit(weapon, weapon.nWeaponClass == WEAPON_CLASS_THROWN ? place : way);
     }
 }
@@ -169,7 +169,7 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
         if (distance > weaponinfo.fRange) continue;
         const Hit wall =
             CastRay(vPos, way + kOverFloor, distance, World::now->layers.Mask({"Default", "WorldModel"}));
-        if (!KeepsBlastOff(wall) && BlastHurts(weaponinfo, distance))
+        if (!BlocksBlast(wall) && DealsBlastDamage(weaponinfo, distance))
             hurt.push_back(static_cast<std::int16_t>(index));
     }
     return hurt;

@@ -12,8 +12,8 @@
 #include "client/player/assist_collider.h"
 #include "client/player/bomb_game_player.h"
 #include "client/player/game_player_object.h"
+#include "client/player/weapons/cross_hair_state.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
-#include "client/player/weapons/sight.h"
 #include "client/world/map/breakables.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/trigger_volume.h"
@@ -46,7 +46,7 @@ struct Triggers : Armed {
         const eEquipSlot slot = WeaponButeManager::GetWeaponInfo(item)->equipSlot;
         const auto held = Who(Me)->weaponSlotMgr->Replace(slot, item, 90, 30, 30);
         Who(Me)->weaponSlotMgr->SelectSlot(slot);
-        WeaponButeManager::InitPassive(item);
+        WeaponButeManager::InitBuffs(item);
         Who(Me)->curWeaponInfo = WeaponButeManager::GetWeaponInfo(item);
         Player().SetCurWeapon(held);
         Frames(1);
@@ -119,7 +119,7 @@ TEST_F(Triggers, ShootAsOftenOnASlowPhone) {
         SCOPED_TRACE(framesASecond);
         frame = 1 / framesASecond;
         EXPECT_NEAR(Shots("rifle", 2, false), 20, 1);
-        EXPECT_NEAR(MatchView::Now().sight->m_fCircleRealSize, 0.77f, 0.1f) << "it is as steady again";
+        EXPECT_NEAR(MatchView::Now().crossHair->m_fCircleRealSize, 0.77f, 0.1f) << "it is as steady again";
         constexpr int kTaps = 20;
         constexpr double kQuick = 0.15;  // a little slower than the gun
         const auto marten = Hold("marten");
@@ -257,7 +257,7 @@ TEST_F(Triggers, FulfilTheLastWish) {
         long thrown = 0;
         for (auto presses = 1 + random() / 8 % 5; presses > 0; --presses) {
             const auto slot = random() / 8 % 6;
-            const auto wanted = Player().WantedSlot();
+            const auto wanted = Player().RequestedSlot();
             if (slot == 5 || slot == static_cast<unsigned>(wanted)) {
                 press('q', "live/swap");
                 asked = slots.curSlot;
@@ -784,7 +784,8 @@ TEST_F(Triggers, WhoJumpsAtALadderClimbsIt) {
     ladder->Add<LadderTrigger>();
     const auto body = Player().GetPlayerObject();
     body->Owner().SetPosition({0, 0.5f, 0.2f});
-    Player().feet.SetLadderState(PLAYER_LADDER_ESCAPE);  // he came to it in the air, and it wasn't in reach yet
+    Player().feet.SetLadderState(
+        PLAYER_LADDER_ESCAPE);  // he came to it in the air, and it wasn't in reach yet
     stage.Key('w', true);
     Play(2.5);
     EXPECT_GT(body->Position().y, 5.5f) << body->Position().z;

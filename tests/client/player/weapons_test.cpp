@@ -78,8 +78,8 @@ TEST(Grenades, BlindWhoIsNearAndSeesThem) {
                                                      {7, 5.1f, 2.55f},
                                                      {5, 6.8f, 3.4f},
                                                      {1, 8.5f, 4.25f}}) {
-        EXPECT_FLOAT_EQ(Grenade::BlindTime(distance * distance, kRange, true), seen) << distance;
-        EXPECT_FLOAT_EQ(Grenade::BlindTime(distance * distance, kRange, false), unseen) << distance;
+        EXPECT_FLOAT_EQ(Grenade::GetBlindSeconds(distance * distance, kRange, true), seen) << distance;
+        EXPECT_FLOAT_EQ(Grenade::GetBlindSeconds(distance * distance, kRange, false), unseen) << distance;
     }
 }
 
