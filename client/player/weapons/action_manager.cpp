@@ -13,11 +13,14 @@ using QivData::GameData;
 
 namespace {
 
-struct Target {
-    int index = -1;
+struct RevivalTarget {
+    int characterIndex = -1;
 };
 
-int LocalIndex() {
+// What a message of the match says has been used.
+enum SupplyType : int { kHeal = 1, kRevival = 2 };
+
+int LocalPlayerIndex() {
     const auto client = Define::QivClient();
     const auto* player = client ? client->GetGamePlayer() : nullptr;
     return player ? player->GetPlayerIndex() : -1;
@@ -25,14 +28,14 @@ int LocalIndex() {
 
 }  // namespace
 
-int& ActionManager::revivalTarget() { return engine::ProcessState::Of<Target>().index; }
+int& ActionManager::revivalTarget() { return engine::ProcessState::Of<RevivalTarget>().characterIndex; }
 
 void ActionManager::Passive::InitValue(int itemID) {
-    const auto* skills = GameData::getBuffSkillTable();
+    const auto* buffs = GameData::getBuffSkillTable();
     const auto* item = GameData::ItemOf(itemID);
-    if (!item || !skills) return;
+    if (!item || !buffs) return;
     for (std::size_t type = 0; type < buffValue.size(); ++type)
-        buffValue[type] = skills->ValueOf(item->BuffList, static_cast<ItemFuncType>(type));
+        buffValue[type] = buffs->ValueOf(item->BuffList, static_cast<ItemFuncType>(type));
 }
 
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
@@ -47,14 +50,14 @@ float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& w
         case ItemFuncType::AdditionalMaxAmmo_Absolute: {
             const auto reserve = static_cast<float>(weapon.u16MaxAmmo);
             if (buff == 0 || magazine == 0) return reserve;
-            return (reserve / magazine + buff) *
+            return (reserve / magazine + buff) *  // the buff adds whole magazines
                    GetBuffedWeaponValue(ItemFuncType::AdditionalAmmo_Absolute, weapon, passives);
         }
         case ItemFuncType::AddReloadSpeed_Percent:
             return (1 + buff / 100) * weapon.ReloadRate;
         case ItemFuncType::AddFirerate_Percent:
             if (buff == 0 || weapon.fShootPerMin_Save == 0) return weapon.fShootPerMilliseconds;
-            return 60 / ((buff / 100 + 1) * weapon.fShootPerMin_Save) * 1000;
+            return 60 / ((buff / 100 + 1) * weapon.fShootPerMin_Save) * 1000;  // milliseconds
         default:
             return -1;
     }
@@ -70,25 +73,29 @@ bool ActionManager::IsPossible(WeaponActionType type, int value) {
 
 bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& /*done*/) {
     if (type != WeaponActionType::UseItem || !IsPossible(type, value)) return false;
-    const auto owned = ItemManager::Instance().GetItemByID(value);
-    const auto* use = GameData::ConsumableOf(value);
-    if (!owned || !use) return false;
-    if (use->FuncType == static_cast<int>(ItemFuncType::RevivalPlayer)) return Func_RevivalPlayer(owned->UID);
-    if (use->FuncType == static_cast<int>(ItemFuncType::HealPlayer_Absolute))
-        return Func_Heal_Absolute(owned->UID);
-    return false;
+    const auto item = ItemManager::Instance().GetItemByID(value);
+    const auto* consumable = GameData::ConsumableOf(value);
+    if (!item || !consumable) return false;
+    switch (static_cast<ItemFuncType>(consumable->FuncType)) {
+        case ItemFuncType::RevivalPlayer:
+            return Func_RevivalPlayer(item->UID);
+        case ItemFuncType::HealPlayer_Absolute:
+            return Func_Heal_Absolute(item->UID);
+        default:
+            return false;
+    }
 }
 
 bool ActionManager::Func_Heal_Absolute(std::int64_t uid) {
-    const int index = LocalIndex();
+    const int index = LocalPlayerIndex();
     if (index < 0) return false;
-    Game_Interwork::req_use_supply_item(1, uid, index);
+    Game_Interwork::req_use_supply_item(kHeal, uid, index);
     return true;
 }
 
 bool ActionManager::Func_RevivalPlayer(std::int64_t uid) {
-    if (revivalTarget() == -1) revivalTarget() = LocalIndex();
+    if (revivalTarget() == -1) revivalTarget() = LocalPlayerIndex();
     if (revivalTarget() == -1) return false;
-    Game_Interwork::req_use_supply_item(2, uid, revivalTarget());
+    Game_Interwork::req_use_supply_item(kRevival, uid, revivalTarget());
     return true;
 }

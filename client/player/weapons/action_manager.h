@@ -1,4 +1,4 @@
-// What items do when they are used or worn.
+// What items do: the buffs of worn items and weapons, and the supplies that a player uses in a match.
 #pragma once
 
 #include <array>
@@ -14,18 +14,23 @@ class ActionManager {
 public:
     enum class WeaponActionType : int { None, UseItem };
 
-    // The buffs of one character or weapon.
+    // The buffs that a character or a weapon always has.
     struct Passive {
         explicit Passive(int itemID) { InitValue(itemID); }
         void InitValue(int itemID);
 
-        std::array<int, static_cast<int>(ItemFuncType::Max)> buffValue{};
+        std::array<int, static_cast<int>(ItemFuncType::Max)> buffValue{};  // by ItemFuncType
     };
 
-    static int& revivalTarget();  // the character index that revival requests name
+    // Character index of the player that the next revival item is used on. -1: the local player.
+    static int& revivalTarget();
 
+    // A value of the weapon with all buffs added: magazine size, reserve ammunition, reload speed as a
+    // factor, or milliseconds between two shots. -1 for any other type.
     static float GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                       std::initializer_list<const Passive*> passives);
+
+    // `value` is the item's id.
     static bool IsPossible(WeaponActionType type, int value);
     static bool DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& done);
     static bool Func_Heal_Absolute(std::int64_t uid);

@@ -1,18 +1,18 @@
-// Whom an explosion hurts.
+// Whom and what an explosion damages.
 #pragma once
 
 #include "client/data/tables/harm.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/physics/casts.h"
 
-// Whether what a ray to somebody met keeps it off him: solid things do, bodies and fences don't.
+// Whether a ray from the explosion to its victim has hit solid cover. Bodies and fences give none.
 inline bool BlocksBlast(const engine::Hit& hit) {
     if (!hit) return false;
-    const std::string& tag = hit.Object().tag;
-    return tag == "Metal" || tag == "Stone" || tag == "Wood";
+    const std::string& material = hit.Object().tag;
+    return material == "Metal" || material == "Stone" || material == "Wood";
 }
 
-// Whether any of its damage is left so far away.
+// Damage falls with the distance. Less than one point is none.
 inline bool DealsBlastDamage(const WEAPONINFO& weapon, float distance) {
     return QivData::Harm::BlastAt(weapon.fAmmoDamage, weapon.fRange, distance) >= 1;
 }

@@ -7,23 +7,25 @@ using namespace engine;
 
 namespace {
 
-constexpr int kGuns[] = {0, 1, 2}, kWeapons[] = {0, 1, 2, 3, 4};
+using enum eEquipSlot;
 
-eEquipSlot SlotOf(int number) { return static_cast<eEquipSlot>(number); }
+constexpr eEquipSlot kGunSlots[] = {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL};
+constexpr eEquipSlot kWeaponSlots[] = {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL,
+                                       WEAPONSLOT_MELEE, WEAPONSLOT_THROWN};
 
 }  // namespace
-
-// ---- the slots ----
 
 void GameWeaponSlotMgr::InitByServerData(
     const std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>& list) {
     _originalEquipWeapons.clear();
     for (const auto& entry : list) {
+        const auto slot = static_cast<eEquipSlot>(entry.ES);
+        const int reserveAmmo = entry.CMA, magazineSize = entry.MG;
         Owned<PlayerWeapon> weapon(new PlayerWeapon);
         weapon->Initialize(entry.WID);
-        weapon->CurrentEquipedSlot = SlotOf(entry.ES);
-        weapon->SetAmmo(entry.CMA, entry.MG, entry.MG);
-        _originalEquipWeapons[SlotOf(entry.ES)] = std::move(weapon);
+        weapon->CurrentEquipedSlot = slot;
+        weapon->SetAmmo(reserveAmmo, magazineSize, magazineSize);
+        _originalEquipWeapons[slot] = std::move(weapon);
     }
 }
 
@@ -43,11 +45,11 @@ void GameWeaponSlotMgr::Clear() {
 }
 
 int GameWeaponSlotMgr::InitialReserveAmmo(eEquipSlot slot) const {
-    const auto first = _originalEquipWeapons.find(slot);
-    const Weapon now = GetPlayerWeapon(slot);
-    const bool isSame =
-        now && first != _originalEquipWeapons.end() && first->second->weaponItemID == now->weaponItemID;
-    return isSame ? first->second->CurMaxAmmo : 0;
+    const auto original = _originalEquipWeapons.find(slot);
+    const Weapon current = GetPlayerWeapon(slot);
+    if (!current || original == _originalEquipWeapons.end()) return 0;
+    const bool isSameWeapon = original->second->weaponItemID == current->weaponItemID;
+    return isSameWeapon ? original->second->CurMaxAmmo : 0;
 }
 
 GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::GetPlayerWeapon(eEquipSlot slot) const {
@@ -56,27 +58,29 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::GetPlayerWeapon(eEquipSlot slot) co
 }
 
 eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot() const {
-    for (const int slot : kWeapons)
-        if (const auto weapon = GetPlayerWeapon(SlotOf(slot)); weapon && weapon->enable && weapon->weaponInfo)
-            return SlotOf(slot);
-    return eEquipSlot::WEAPONSLOT_MELEE;
+    for (const eEquipSlot slot : kWeaponSlots) {
+        const Weapon weapon = GetPlayerWeapon(slot);
+        if (weapon && weapon->enable && weapon->weaponInfo) return slot;
+    }
+    return WEAPONSLOT_MELEE;
 }
 
 eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot_Bullet() const {
-    for (const int slot : kGuns) {
-        const auto weapon = GetPlayerWeapon(SlotOf(slot));
+    for (const eEquipSlot slot : kGunSlots) {
+        const Weapon weapon = GetPlayerWeapon(slot);
         if (!weapon) continue;
-        if ((weapon->enable && weapon->weaponInfo && weapon->CurMaxAmmo > 0) || weapon->CurAmmo > 0)
-            return SlotOf(slot);
+        const bool canReload = weapon->enable && weapon->weaponInfo && weapon->CurMaxAmmo > 0;
+        if (canReload || weapon->CurAmmo > 0) return slot;
     }
-    return eEquipSlot::WEAPONSLOT_MELEE;
+    return WEAPONSLOT_MELEE;
 }
 
 std::vector<eEquipSlot> GameWeaponSlotMgr::GetEmptySlotList() const {
     std::vector<eEquipSlot> empty;
-    for (const int slot : kWeapons)
-        if (const auto weapon = GetPlayerWeapon(SlotOf(slot)); !weapon || !weapon->enable)
-            empty.push_back(SlotOf(slot));
+    for (const eEquipSlot slot : kWeaponSlots) {
+        const Weapon weapon = GetPlayerWeapon(slot);
+        if (!weapon || !weapon->enable) empty.push_back(slot);
+    }
     return empty;
 }
 
@@ -87,14 +91,17 @@ bool GameWeaponSlotMgr::IsEnableTargetSlot(eEquipSlot slot) const {
 
 void GameWeaponSlotMgr::SelectSlot(eEquipSlot slot) {
     ++selectionCount;
-    if (slot != curSlot) prevSlot = std::exchange(curSlot, slot);
+    if (slot != curSlot) {
+        prevSlot = curSlot;
+        curSlot = slot;
+    }
     OnSelectSlot(slot);
 }
 
 GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot slot) {
     if (slot == eEquipSlot::None) slot = curSlot;
     const auto weapon = GetPlayerWeapon(slot);
-    if (!weapon) return {};
+    if (!weapon) return nullptr;
     weapon->enable = value;
     OnChangeEnable(value, slot);
     return weapon;
@@ -102,18 +109,19 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot sl
 
 GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int maxAmmo,
                                                      int curAmmo, int magazine) {
-    auto& weapon = _currentEquipWeapons[slot];
-    if (!weapon) {
-        weapon = Owned<PlayerWeapon>(new PlayerWeapon);
-        weapon->OnAmmoChange.Add(
-            {this, [this](eEquipSlot at, int current, int reserve) { OnAmmoChange(at, current, reserve); }});
+    auto& content = _currentEquipWeapons[slot];
+    if (!content) {
+        content = Owned<PlayerWeapon>(new PlayerWeapon);
+        content->OnAmmoChange.Add({this, [this](eEquipSlot changedSlot, int current, int reserve) {
+                                       OnAmmoChange(changedSlot, current, reserve);
+                                   }});
     }
-    const Weapon replaced = weapon.get();
-    replaced->Initialize(weaponItemID);
-    replaced->CurrentEquipedSlot = slot;
-    replaced->SetAmmo(maxAmmo, curAmmo, magazine);
+    const Weapon weapon = content.get();  // stays valid if a listener empties the slot
+    weapon->Initialize(weaponItemID);
+    weapon->CurrentEquipedSlot = slot;
+    weapon->SetAmmo(maxAmmo, curAmmo, magazine);
     OnSlotDataChange(slot);
-    return replaced;
+    return weapon;
 }
 
 void GameWeaponSlotMgr::Remove(eEquipSlot slot) {

@@ -1,4 +1,4 @@
-// The nine weapon slots of a player: what the server gave, and what is in them now.
+// A player's weapon slots: what they hold now, and what the server put in them for the start of each round.
 #pragma once
 
 #include <map>
@@ -18,25 +18,30 @@ public:
     void RestoreToOriginal();
     void Clear();
 
-    Weapon GetPlayerWeapon(eEquipSlot slot) const;  // none for an empty slot
+    Weapon GetPlayerWeapon(eEquipSlot slot) const;  // null for an empty slot
     Weapon GetCurPlayerWeapon() const { return GetPlayerWeapon(curSlot); }
-    int InitialReserveAmmo(eEquipSlot slot) const;  // of the weapon that is still there; otherwise 0
+    // What the slot's weapon had at the start of the round. 0 if that was another weapon.
+    int InitialReserveAmmo(eEquipSlot slot) const;
     eEquipSlot GetFirstEquipSlot() const;
-    eEquipSlot GetFirstEquipSlot_Bullet() const;
-    std::vector<eEquipSlot> GetEmptySlotList() const;
-    bool IsEnableTargetSlot(eEquipSlot slot) const;
+    eEquipSlot GetFirstEquipSlot_Bullet() const;       // the first gun with ammunition, otherwise the knife
+    std::vector<eEquipSlot> GetEmptySlotList() const;  // with those whose weapon is disabled
+    bool IsEnableTargetSlot(eEquipSlot slot) const;    // whether the player can change to it
 
     void SelectSlot(eEquipSlot slot);
-    Weapon SetEnable(bool value, eEquipSlot slot = eEquipSlot::None);  // None: the current slot
+    // Disabled weapons can't be selected, like a grenade that was thrown. Without a slot it is the current
+    // one.
+    Weapon SetEnable(bool value, eEquipSlot slot = eEquipSlot::None);
     Weapon Replace(eEquipSlot slot, int weaponItemID, int maxAmmo, int curAmmo, int magazine);
     void Remove(eEquipSlot slot);
 
     eEquipSlot curSlot = eEquipSlot::None, prevSlot = eEquipSlot::None;
-    int selectionCount = 0;  // how often one was asked for or selected
+    // Counts every weapon change, also those that wait until the player's hands are free. Who remembers the
+    // number can tell later whether the player has chosen another weapon since.
+    int selectionCount = 0;
 
     engine::Signal<eEquipSlot> OnSelectSlot, OnRemoveSlot, OnSlotDataChange;
     engine::Signal<bool, eEquipSlot> OnChangeEnable;
-    engine::Signal<eEquipSlot, int, int> OnAmmoChange;
+    engine::Signal<eEquipSlot, int /*current*/, int /*reserve*/> OnAmmoChange;
 
 private:
     std::map<eEquipSlot, engine::Owned<PlayerWeapon>> _originalEquipWeapons, _currentEquipWeapons;

@@ -32,8 +32,8 @@ constexpr glm::vec3 kDown{0, -1, 0};
 
 GameMode& Mode() { return *Define::QivClient()->GetGameMode(); }
 
-// The game may be slowed down; a fuse is not.
-Routine RealSeconds(double seconds) {
+// In real time, because a fuse burns on when the game runs in slow motion.
+Routine WaitRealSeconds(double seconds) {
     const double end = World::now->clock.real + seconds;
     while (World::now->clock.real < end) co_await NextFrame();
 }
@@ -41,7 +41,7 @@ Routine RealSeconds(double seconds) {
 }  // namespace
 
 void Grenade::Throw(int throwIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) {
-    constexpr float kFuse = 3;
+    constexpr float kFuse = 3;  // seconds
     if (WeaponButeManager::GetWeaponInfo(weaponItemID))
         engine::Create("grenade")->Add<Grenade>()->Create(throwIndex, weaponItemID, pos, vel, kFuse);
 }
@@ -76,6 +76,8 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     }
 }
 
+glm::vec3 Grenade::GetPosition() const { return _ModelObj->Owner().Global().position; }
+
 void Grenade::End() { Destroy(&Owner()); }
 
 void Grenade::OnDestroyed() {
@@ -87,113 +89,127 @@ void Grenade::OnDestroyed() {
 // ---- explosion ----
 
 Routine Grenade::Boom(float fuse) {
-    StartRoutine(WarnOfIt());
-    co_await RealSeconds(fuse);
-    const glm::vec3 place = _ModelObj->Owner().Global().position;
-    Define::EffectManager().Spawn(eEventName::GrenadeExplosion, place, {1, 0, 0, 0}, 1);
-    Define::SoundMgr().PlaySound("sound_exp_drum", place);
+    StartRoutine(WarnLocalPlayer());
+    co_await WaitRealSeconds(fuse);
+    const glm::vec3 position = GetPosition();
+    Define::EffectManager().Spawn(eEventName::GrenadeExplosion, position, {1, 0, 0, 0}, 1);
+    Define::SoundMgr().PlaySound("sound_exp_drum", position);
     const auto player = Mode().GetGamePlayer();
-    if (player && player->IsPlayer(m_nThrowIndex)) CheckBoom(place);
-
-    constexpr float kFelt = 1000;  // the square of the distance
-    const auto mine = player ? player->GetMy3rdPlayer() : nullptr;
-    const glm::vec3 way = mine ? mine->GetPos() - place : glm::vec3(kFelt);
-    if (glm::dot(way, way) < kFelt)
-        GameCameraManager::Instance().ShakeGameCamera(
-            {0.1f, -0.1f, 0.05f, 0, -0.05f, -0.1f, 0.05f, 0, -0.05f, 0.1f},
-            {-0.1f, 0.05f, 0, -0.05f, 0.1f, -0.05f, 0.1f, -0.1f, 0.05f, 0}, 0.05f);
+    if (player && player->IsPlayer(m_nThrowIndex)) CheckBoom(position);
+    ShakeCamera(position);
     End();
 }
 
-// Mates call out what they throw. Whoever has an enemy's grenade beside him sees it himself.
-Routine Grenade::WarnOfIt() {
-    constexpr double kLooks = 0.2;  // seconds apart
+void Grenade::ShakeCamera(const glm::vec3& position) const {
+    constexpr float kSquaredReach = 1000;
+    const auto player = Mode().GetGamePlayer();
+    const auto local = player ? player->GetMy3rdPlayer() : nullptr;
+    if (!local) return;
+    const glm::vec3 offset = local->GetPos() - position;
+    if (glm::dot(offset, offset) >= kSquaredReach) return;
+    GameCameraManager::Instance().ShakeGameCamera(
+        {0.1f, -0.1f, 0.05f, 0, -0.05f, -0.1f, 0.05f, 0, -0.05f, 0.1f},
+        {-0.1f, 0.05f, 0, -0.05f, 0.1f, -0.05f, 0.1f, -0.1f, 0.05f, 0}, 0.05f);
+}
+
+// The local player's character calls out a warning as soon as an enemy's grenade could hit him. There is none
+// for the grenades of his own team, because the thrower announces those.
+Routine Grenade::WarnLocalPlayer() {
+    constexpr double kCheckInterval = 0.2;  // seconds
     for (;;) {
-        co_await Seconds(kLooks);
+        co_await Seconds(kCheckInterval);
         const auto player = Mode().GetGamePlayer();
-        const auto mine = player ? player->GetMy3rdPlayer() : nullptr,
-                   thrower = Mode().Get3rdPlayer(m_nThrowIndex);
-        if (!mine || !thrower || thrower == mine || Mode().IsSameTeam(*mine, *thrower)) co_return;
-        const glm::vec3 place = _ModelObj->Owner().Global().position;
-        if (mine->IsDead || glm::distance(place, mine->GetEyePos()) > _WeaponInfo->fRange ||
-            !CanHitGrenade(place, *mine))
-            continue;
-        co_return mine->WarnOfGrenade();
+        const auto local = player ? player->GetMy3rdPlayer() : nullptr;
+        const auto thrower = Mode().Get3rdPlayer(m_nThrowIndex);
+        if (!local || !thrower || thrower == local || Mode().IsSameTeam(*local, *thrower)) co_return;
+        const glm::vec3 position = GetPosition();
+        const bool isInRange = glm::distance(position, local->GetEyePos()) <= _WeaponInfo->fRange;
+        if (!local->IsDead && isInRange && CanHitGrenade(position, *local)) co_return local->WarnOfGrenade();
     }
 }
 
-void Grenade::CheckBoom(const glm::vec3& place) {
-    QivBreakableObject::BlowAt(*_WeaponInfo, place);
+// Tells the server whom the explosion has hit.
+void Grenade::CheckBoom(const glm::vec3& position) {
+    QivBreakableObject::BlowAt(*_WeaponInfo, position);
     if (Mode().HasMonsters()) {
-        if (!Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place).empty()) MatchView::Now().hits(false);
+        const bool hasHit = !Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, position).empty();
+        if (hasHit) MatchView::Now().hits(false);
         return;
     }
     const auto players = Mode().Get3rdPlayerDictionary();
     for (const auto& [index, player] : players) {
         if (!player || player->IsDead || !player->isParticipate) continue;
-        const float distance = glm::distance(place, player->GetEyePos());
-        if (distance > _WeaponInfo->fRange || !DealsBlastDamage(*_WeaponInfo, distance) ||
-            !CanHitGrenade(place, *player))
-            continue;
+        const float distance = glm::distance(position, player->GetEyePos());
+        const bool isInRange = distance <= _WeaponInfo->fRange && DealsBlastDamage(*_WeaponInfo, distance);
+        if (!isInRange || !CanHitGrenade(position, *player)) continue;
         MatchView::Now().hits(false);
-        Mode().SendHitGrenade(m_nThrowIndex, place, weaponItemID, index);
+        Mode().SendHitGrenade(m_nThrowIndex, position, weaponItemID, index);
     }
 }
 
-bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player) {
-    const LayerMask inTheWay = World::now->layers.Mask({"WorldModel", "Default"});
-    const bool ducks = player.PoseState == CharPoseState::Pose_Sit;
-    return std::ranges::any_of(QivData::Harm::HeadAndChest(ducks), [&](float high) {
-        const glm::vec3 way = player.GetPos() + glm::vec3(0, high, 0) - place;
-        return !BlocksBlast(CastRay(place, way, glm::length(way), inTheWay));
+// The explosion has to reach his head or his chest.
+bool Grenade::CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player) {
+    const LayerMask obstacles = World::now->layers.Mask({"WorldModel", "Default"});
+    const bool isCrouching = player.PoseState == CharPoseState::Pose_Sit;
+    return std::ranges::any_of(QivData::Harm::HeadAndChest(isCrouching), [&](float height) {
+        const glm::vec3 direction = player.GetPos() + glm::vec3(0, height, 0) - position;
+        return !BlocksBlast(CastRay(position, direction, glm::length(direction), obstacles));
     });
 }
 
 // ---- smoke and flash ----
 
-// It goes off where it has come to the ground, but not in the thrower's hand.
-Routine Grenade::UntilItLies() {
-    constexpr float kNear = 0.5f, kDeepest = -50;
+// Waits until the grenade is close above the ground, but for the shortest flight at least, so that it doesn't
+// go off in the thrower's hand.
+Routine Grenade::WaitUntilLanded() {
+    constexpr double kShortestFlight = 1.8;  // seconds
+    constexpr float kHeightAboveGround = 0.5f, kLowestPoint = -50;
     const LayerMask ground = World::now->layers.Mask({"WorldModel", "Character_Collider"});
-    co_await RealSeconds(1.8);
-    while (!CastRay(_ModelObj->Owner().Global().position, kDown, kNear, ground)) {
-        if (_ModelObj->Owner().Global().position.y < kDeepest) End();  // it has left the map
+    co_await WaitRealSeconds(kShortestFlight);
+    while (!CastRay(GetPosition(), kDown, kHeightAboveGround, ground)) {
+        if (GetPosition().y < kLowestPoint) End();  // it has fallen off the map
         co_await NextFrame();
     }
 }
 
 Routine Grenade::SmokeThrow() {
-    co_await UntilItLies();
-    const glm::vec3 place = _ModelObj->Owner().Global().position;
-    Define::EffectManager().Spawn(eEventName::Smoke, place, {1, 0, 0, 0}, 27);
-    Define::SoundMgr().PlaySound("grenade_smokes", place);
+    constexpr float kDuration = 27;  // seconds
+    co_await WaitUntilLanded();
+    const glm::vec3 position = GetPosition();
+    Define::EffectManager().Spawn(eEventName::Smoke, position, {1, 0, 0, 0}, kDuration);
+    Define::SoundMgr().PlaySound("grenade_smokes", position);
     End();
 }
 
 float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) {
+    // Each row is for squared distances of more than that fraction of the squared range.
     static constexpr struct {
-        float share, seconds;
+        float rangeFraction, seconds;
     } kRows[] = {{1, 0}, {0.8f, 1}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}, {0, 8.5f}};
-    const float reach = range * range;
+    const float squaredRange = range * range;
+    float seconds = kRows[std::size(kRows) - 1].seconds;
     for (const auto& row : kRows)
-        if (squaredDistance > row.share * reach || row.share == 0)
-            return isSeen || row.seconds <= 1 ? row.seconds : row.seconds / 2;
-    return 0;
+        if (squaredDistance > row.rangeFraction * squaredRange) {
+            seconds = row.seconds;
+            break;
+        }
+    const bool isHalved = !isSeen && seconds > 1;
+    return isHalved ? seconds / 2 : seconds;
 }
 
 Routine Grenade::FlashBang() {
-    co_await UntilItLies();
-    const glm::vec3 place = _ModelObj->Owner().Global().position;
+    co_await WaitUntilLanded();
+    const glm::vec3 position = GetPosition();
     const auto player = Mode().GetGamePlayer();
-    const auto mine = player ? player->GetMy3rdPlayer() : nullptr;
-    float blind = 0;
-    if (mine && !mine->IsDead && CanHitGrenade(place, *mine)) {
-        const glm::vec3 way = (mine->GetPos() - place) * glm::vec3(1, 0, 1);
-        blind = GetBlindSeconds(glm::dot(way, way), _WeaponInfo->fRange, _ModelObj->IsVisible());
+    const auto local = player ? player->GetMy3rdPlayer() : nullptr;
+    float blindSeconds = 0;
+    if (local && !local->IsDead && CanHitGrenade(position, *local)) {
+        const glm::vec3 offset = (local->GetPos() - position) * glm::vec3(1, 0, 1);  // on the ground
+        blindSeconds = GetBlindSeconds(glm::dot(offset, offset), _WeaponInfo->fRange, _ModelObj->IsVisible());
     }
-    Define::EffectManager().Spawn(eEventName::FlashBangExplosion, place, {1, 0, 0, 0}, 3);
-    Define::SoundMgr().PlaySound("sound_exp_drum", place);
+    Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, {1, 0, 0, 0}, 3);
+    Define::SoundMgr().PlaySound("sound_exp_drum", position);
     co_await Seconds(0.02);
-    if (blind > 0) MatchView::Now().blinded(blind);
+    if (blindSeconds > 0) MatchView::Now().blinded(blindSeconds);
     End();
 }

@@ -1,4 +1,5 @@
-// A thrown grenade until it has gone off. Everybody sees it fly; its thrower alone says whom it hits.
+// A thrown grenade, from the hand to the explosion. Every client shows it, but only the thrower's client
+// tells the server whom it has hit.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -18,23 +19,27 @@ public:
 
     void Create(int throwIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& vel, float fuse);
 
-    // In seconds, by the squared distance on the ground and the weapon's reach.
+    // How long a flash bang blinds a player. `isSeen`: the grenade was on his screen.
     static float GetBlindSeconds(float squaredDistance, float range, bool isSeen);
-    static bool CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player);  // nothing hides him
+    // Whether no cover protects the player from an explosion at this position.
+    static bool CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player);
 
 private:
     engine::Routine Boom(float fuse);
-    engine::Routine WarnOfIt();
     engine::Routine SmokeThrow();
     engine::Routine FlashBang();
-    engine::Routine UntilItLies();
+    engine::Routine WarnLocalPlayer();
+    engine::Routine WaitUntilLanded();
 
-    void CheckBoom(const glm::vec3& place);
+    glm::vec3 GetPosition() const;
+    void ShakeCamera(const glm::vec3& position) const;
+    void CheckBoom(const glm::vec3& position);
     void End();
     void OnDestroyed() override;
 
     engine::Ref<QivModelObject> _ModelObj;
     engine::Ref<QivGVGrenadeObject> _flight;
     const WEAPONINFO* _WeaponInfo = nullptr;
-    int m_nThrowIndex = -1, weaponItemID = 0;
+    int m_nThrowIndex = -1;  // character index of the thrower
+    int weaponItemID = 0;
 };

@@ -33,12 +33,13 @@ void PlayerWeapon::ProcFire() {
 
 bool PlayerWeapon::ProcReload() {
     if (!CanReload()) return false;
-    constexpr int kOneByOne = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
-    const bool oneByOne =
-        weaponInfo && (weaponInfo->GetGunAttribute(eGunTypeReload) & kOneByOne) == kOneByOne;
-    const int moved = oneByOne ? 1 : std::min(CurMaxAmmo, Magazine - CurAmmo);
-    CurMaxAmmo -= moved;
-    CurAmmo += moved;
+    // Weapons with a motion before and after reloading take shell by shell in between.
+    constexpr int kShellByShell = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
+    const bool isShellByShell =
+        weaponInfo && (weaponInfo->GetGunAttribute(eGunTypeReload) & kShellByShell) == kShellByShell;
+    const int loaded = isShellByShell ? 1 : std::min(CurMaxAmmo, Magazine - CurAmmo);
+    CurMaxAmmo -= loaded;
+    CurAmmo += loaded;
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
     if (mode && mode->HasEndlessAmmo() && weaponInfo)
@@ -49,11 +50,11 @@ bool PlayerWeapon::ProcReload() {
 
 void PlayerWeapon::SetAmmoByLocalData(
     const WEAPONINFO& weapon, const std::function<void(int maxAmmo, int curAmmo, int magazine)>& OnSetAmmo) {
-    const auto buffed = [&](ItemFuncType type) {
+    const auto buffedValue = [&](ItemFuncType type) {
         return static_cast<int>(
             ActionManager::GetBuffedWeaponValue(type, weapon, {weapon.weaponPassive.get()}));
     };
-    const QivData::WeaponInfo::Rounds rounds(buffed(ItemFuncType::AdditionalMaxAmmo_Absolute),
-                                             buffed(ItemFuncType::AdditionalAmmo_Absolute));
+    const QivData::WeaponInfo::Rounds rounds(buffedValue(ItemFuncType::AdditionalMaxAmmo_Absolute),
+                                             buffedValue(ItemFuncType::AdditionalAmmo_Absolute));
     OnSetAmmo(rounds.spare, rounds.magazine, rounds.magazine);
 }

@@ -1,4 +1,4 @@
-// A weapon as a player carries it: its record and what it holds.
+// One weapon that a player carries, with its ammunition.
 #pragma once
 
 #include <functional>
@@ -14,26 +14,26 @@ public:
     void SetAmmo(int maxAmmo, int curAmmo, int magazine);
     void SyncAmmoHud();
 
-    bool IsExistAmmo() const { return CurAmmo > 0; }
-    bool IsExistFullAmmo() const { return CurMaxAmmo > 0; }
+    bool IsExistAmmo() const { return CurAmmo > 0; }         // in the magazine
+    bool IsExistFullAmmo() const { return CurMaxAmmo > 0; }  // in reserve
     bool CanReload() const { return CurAmmo < Magazine && CurMaxAmmo > 0; }
     bool CanChangePreWeapon() const { return CurAmmo > 0 || CurMaxAmmo > 0; }
     bool GetIsDualLeftAttack() const { return CurAmmo % 2 == 0; }
-    void ProcFire();
-    bool ProcReload();
+    void ProcFire();    // uses up one round
+    bool ProcReload();  // fills the magazine, or adds one shell; false if it is full or nothing is in reserve
 
-    // What the weapon holds at the start of a match.
+    // Works out the ammunition that a weapon has at the start of a match.
     static void SetAmmoByLocalData(
         const WEAPONINFO& weapon,
         const std::function<void(int maxAmmo, int curAmmo, int magazine)>& OnSetAmmo);
 
     int weaponItemID = 0;
     const WEAPONINFO* weaponInfo = nullptr;
-    bool enable = true;
-    int CurMaxAmmo = 0;        // beside the magazine
-    int CurAmmo = 0;           // in it
-    int Magazine = 0;          // its size
-    double m_dwShootTime = 0;  // when its next shot is due, in ms
+    bool enable = true;        // whether the player can select it
+    int CurMaxAmmo = 0;        // rounds in reserve, without the magazine
+    int CurAmmo = 0;           // rounds in the magazine
+    int Magazine = 0;          // size of the magazine
+    double m_dwShootTime = 0;  // when the next shot may be fired, in milliseconds
     eEquipSlot CurrentEquipedSlot = eEquipSlot::None;
     engine::Signal<eEquipSlot, int /*current*/, int /*reserve*/> OnAmmoChange;
 };

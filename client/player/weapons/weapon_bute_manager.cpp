@@ -17,63 +17,71 @@ using Column = std::string Row::*;
 
 namespace {
 
-struct Weapons {
-    std::unordered_map<int, WEAPONINFO> byID;
+struct WeaponRegistry {
+    std::unordered_map<int, WEAPONINFO> weapons;  // by weapon id
 };
 
-float Milliseconds(float perMinute) { return perMinute > 0 ? 60 / perMinute * 1000 : 0; }
+float MillisecondsPerShot(float shotsPerMinute) {
+    return shotsPerMinute > 0 ? 60 / shotsPerMinute * 1000 : 0;
+}
 
-glm::vec3 Vector(const std::string& list) {
+glm::vec3 ParseVector(const std::string& list) {
     std::array<float, 3> numbers{};
     JsonLoader::SetArrData(list, numbers);
     return {numbers[0], numbers[1], numbers[2]};
 }
 
-// Several columns, one a row of the table.
+// Fills a table from columns of the weapon's row. Each column holds one row of that table as a list.
 template <class Table>
 void ReadRows(const Row& row, std::initializer_list<Column> columns, Table& table) {
-    std::size_t at = 0;
-    for (const Column column : columns) JsonLoader::SetArrData(row.*column, table[at++]);
+    std::size_t index = 0;
+    for (const Column column : columns) JsonLoader::SetArrData(row.*column, table[index++]);
 }
 
-// One row of a recoil table, from columns of three numbers.
+// The last shot that a recoil entry applies to. 255 is as good as all further ones.
+std::uint8_t ParseShotNumber(float number) {
+    return static_cast<std::uint8_t>(std::clamp(number, 0.0f, 255.0f));
+}
+
+// Fills the recoil of one zoom step. Each column holds an entry: its last shot, then the speeds at which
+// recoil fades and builds up.
 void ReadShotReact(const Row& row, std::initializer_list<Column> columns,
                    std::array<SHOTREACT, 13>& entries) {
-    std::size_t at = 0;
+    std::size_t index = 0;
     for (const Column column : columns) {
         std::array<float, 3> numbers{};
         JsonLoader::SetArrData(row.*column, numbers);
-        entries[at++] = {static_cast<std::uint8_t>(std::clamp(numbers[0], 0.0f, 255.0f)), numbers[1],
-                         numbers[2]};
+        entries[index++] = {ParseShotNumber(numbers[0]), numbers[1], numbers[2]};
     }
 }
 
-void ReadCameraKick(const Row& row, WEAPONINFO& weapon) {
+void ReadCameraRecoil(const Row& row, WEAPONINFO& weapon) {
     constexpr Column kColumns[] = {&Row::CameraYawAndPitch1, &Row::CameraYawAndPitch2,
                                    &Row::CameraYawAndPitch3, &Row::CameraYawAndPitch4,
                                    &Row::CameraYawAndPitch5};
-    weapon.CameraYawPitch.fill({255, 1, 1});
+    weapon.CameraYawPitch.fill({255, 1, 1});  // without an entry the camera follows all of the recoil
     for (std::size_t i = 0; i < std::size(kColumns); ++i) {
         std::array<float, 3> numbers{};
         if (JsonLoader::SetArrData(row.*kColumns[i], numbers))
-            weapon.CameraYawPitch[i] = {static_cast<std::uint8_t>(std::clamp(numbers[0], 0.0f, 255.0f)),
-                                        numbers[1], numbers[2]};
+            weapon.CameraYawPitch[i] = {ParseShotNumber(numbers[0]), numbers[1], numbers[2]};
     }
 }
 
-// How many steps, two speeds, then a factor for each step; the first is always the normal view.
+// The column holds the number of zoom steps, the speeds of zooming in and out, and the magnification of each
+// step. That of step 0 is ignored, because it is always the normal view.
 void ReadZoom(const Row& row, WEAPONINFO& weapon) {
     std::array<float, 13> numbers{};
     if (!JsonLoader::SetArrData(row.ZoomAction, numbers)) return;
-    const std::size_t steps = static_cast<std::size_t>(std::clamp(numbers[0], 0.0f, 10.0f));
-    weapon.uZoomFOVFullStep = static_cast<std::uint16_t>(steps);
+    const std::size_t stepCount = static_cast<std::size_t>(std::clamp(numbers[0], 0.0f, 10.0f));
+    weapon.uZoomFOVFullStep = static_cast<std::uint16_t>(stepCount);
     weapon.fZoomInSpeedFOV = numbers[1];
     weapon.fZoomOutSpeedFOV = numbers[2];
     weapon.fZoomFOV[0] = 1;
-    for (std::size_t step = 1; step < steps; ++step) weapon.fZoomFOV[step] = numbers[step + 3];
+    for (std::size_t step = 1; step < stepCount; ++step) weapon.fZoomFOV[step] = numbers[step + 3];
 }
 
-void ReadSounds(const Row& row, WEAPONINFO& weapon) {
+// The sounds that animation clips play. Each column lists those of one action.
+void ReadAnimationSounds(const Row& row, WEAPONINFO& weapon) {
     using enum eAnimationSoundEvent;
     constexpr struct {
         Column column;
@@ -93,102 +101,23 @@ void ReadSounds(const Row& row, WEAPONINFO& weapon) {
             weapon.soundNameByEvent[static_cast<std::size_t>(event++)] = std::move(name);
         }
     }
-    const auto fire = [](const std::string& list, std::array<std::string, 4>& names) {
-        std::size_t at = 0;
-        for (std::string& name : DataUtil::StringToList(list))
-            if (!name.empty() && at < names.size()) names[at++] = std::move(name);
-        return static_cast<int>(at);
-    };
-    const int own = fire(row.PvGunFireSound, weapon._PVGunSoundName);
-    const int others = fire(row.GvGunFireSound, weapon._GVGunSoundName);
-    weapon._soundCount = own == 0 || others == 0 ? 0 : others - 1;
 }
 
-WEAPONINFO Read(const Row& row) {
-    WEAPONINFO weapon;
-    JsonLoader::SetGunAttributeType(weapon.tGunAttributes, row.GunAttributeType_LeftClick,
-                                    row.GunAttributeType_RightClick, row.GunAttributeType_Zoom,
-                                    row.GunAttributeType_Reload);
-    JsonLoader::SetKnifeAttributeType(weapon.tKnifeAttributes, row.KnifeAttributeType_LeftClick,
-                                      row.KnifeAttributeType_RightClick);
-    weapon._isUseWeapon = row.Use;
-    weapon.weaponItemID = row.ID;
-    weapon.nWeaponClass = static_cast<eWeaponClass>(row.Class);
-    weapon.equipSlot = static_cast<eEquipSlot>(row.TargetSlot);
-    weapon.grenadeType = static_cast<GRENADE_TYPE_e>(row.grenadeType);
-    weapon.bPairWeapon = row.PairWeapon;
-    weapon.szKillLogIcon = row.KillLogIcon;
-    weapon.szHudIcon = row.HudIcon;
-    weapon.WeaponStatus_Damage = row.Status_Damage;
-    weapon.WeaponStatus_RapidSpeed = row.Status_Speed;
-    weapon.WeaponStatus_RecoilControl = row.Status_Recoil;
-    weapon.WeaponStatus_Accuracy = row.Status_Accuracy;
-    weapon._GVModelScale = row.GvModelSacle;
-    weapon._PVManAnimController = row.PVManAnimController;
-    weapon._PVWomanAnimController = row.PVWomanAnimController;
-    weapon._PVWeaponModel = row.PVWeaponModel;
-    weapon._GVManAnimController = row.GVManAnimController;
-    weapon._GVWomanAnimController = row.GVWomanAnimController;
-    weapon._GVWeaponModel = row.GVWeaponModel;
-    weapon._GVDualWeaponModel = row.GVDualWeaponModel;
-    weapon.Projectile = row.Projectile;
-    weapon.ActionType = row.ActionType;
-    weapon.ActionValue = row.ActionValue;
-    weapon.ReloadRate = row.ReloadSpeed;
-    weapon.isZoomAnimationAction = row.IsZoomAnimationAction;
+// Answers how many names the list had.
+int ParseFireSounds(const std::string& list, std::array<std::string, 4>& names) {
+    std::size_t count = 0;
+    for (std::string& name : DataUtil::StringToList(list))
+        if (!name.empty() && count < names.size()) names[count++] = std::move(name);
+    return static_cast<int>(count);
+}
 
-    weapon.fRange = static_cast<float>(row.Range);
-    weapon.u16MaxAmmo = row.MaxAmmo;
-    weapon.u16AmmoPerMagazine = row.AmmoPerMagazine;
-    weapon.fAmmoDamage = static_cast<float>(row.AmmoDamage);
-    weapon.shotsPerAmmo = static_cast<std::uint8_t>(std::clamp(row.ShotsPerAmmo, 0, 255));
-    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
-    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
-    weapon.fDamageFactorByDistance = row.DamageFactorByDistance;
-    weapon.fDamageVariantionFactor = row.DamageVariantionFactor;
-    weapon.fDamageCameraPenalty = row.DamageCameraPenalty;
-    weapon.fShootPerMin_Save = static_cast<float>(row.ShotsPerMinute);
-    weapon.fShootPerMilliseconds = Milliseconds(weapon.fShootPerMin_Save);
-    weapon.fZoomInFireAnimMultiplier = static_cast<float>(row.ZoomInFireAnimMultiplier);
-    weapon.fZoomShootPerMilliseconds = Milliseconds(weapon.fZoomInFireAnimMultiplier);
+void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
+    const int firstPersonCount = ParseFireSounds(row.PvGunFireSound, weapon._PVGunSoundName);
+    const int thirdPersonCount = ParseFireSounds(row.GvGunFireSound, weapon._GVGunSoundName);
+    weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
+}
 
-    std::array<std::uint32_t, 3> delay{};
-    JsonLoader::SetArrData(row.DelayOneShootTime, delay);
-    weapon.dwDelayOneShootTimeMin = delay[0];
-    weapon.dwDelayOneShootTimeMax = delay[1];
-    weapon.dwDelayOneShootNum = delay[2];
-
-    std::array<float, 5> cross{}, thrown{};
-    JsonLoader::SetArrData(row.ChangeMovingRealSize, cross);
-    weapon.fChangeMovingRealSizeDecrease = cross[0];
-    weapon.fChangeMovingRealSizeIncrease = {cross[1], cross[2], cross[3]};
-    weapon.fChangeMovingRealSizeMin = cross[4];
-    JsonLoader::SetArrData(row.ThrowVelAngleGravityAirResTime, thrown);
-    weapon.fThrowVelocity = thrown[0];
-    weapon.fThrowAngle = thrown[1];
-    weapon.fGravity = thrown[2];
-    weapon.fAirResistance = thrown[3];
-    weapon.fBoomTime = thrown[4];
-
-    JsonLoader::SetArrData(row.CrossHairRatioPerRealSize, weapon.fCrossHairSizeRatioPerRealSize);
-    JsonLoader::SetArrData(row.Knockback, weapon.fKnockback);
-    JsonLoader::SetArrData(row.SimpleDamageRatioPerNode, weapon.fDamageRatioPerNode);
-    JsonLoader::SetArrData(row.KnifeNormalRange, weapon.fKnifeNormalRange);
-    JsonLoader::SetArrData(row.KnifeNormalAngle, weapon.fKnifeNormalAngle);
-    JsonLoader::SetArrData(row.KnifeBigshotAngle, weapon.fKnifeBigshotAngle);
-    JsonLoader::SetArrData(row.KnifeNormalAmmoDamage, weapon.fKnifeNormalAmmoDamage);
-    JsonLoader::SetArrData(row.KnifeBigshotAmmoDamage, weapon.fKnifeBigshotAmmoDamage);
-    JsonLoader::SetArrData(row.KnifeMarkAngle, weapon.fKnifeMarkAngle);
-    weapon.fKnifeBigshotRange = {Vector(row.KnifeBigshotRange).x, 0, 0};
-    JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);
-    JsonLoader::SetArrData(row.ZoomReactRate, weapon._zoomReactRate);
-    for (float& rate : weapon._zoomReactRate) rate *= 0.01f;
-    weapon.vModelPos = Vector(row.ModelPos);
-    weapon.ZoomPos = Vector(row.ZoomPos);
-    weapon.vModelScale = Vector(row.PVModelScale);
-    weapon.qModelRot = engine::FromAngles(Vector(row.ModelRot));
-    weapon.ZoomRot = engine::FromAngles(Vector(row.ZoomRot));
-
+void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
     ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);
     ReadRows(row, {&Row::FullReactPitch1, &Row::FullReactPitch2, &Row::FullReactPitch3},
@@ -217,30 +146,138 @@ WEAPONINFO Read(const Row& row) {
     ReadShotReact(row, {&Row::ShotReactPitch2_1, &Row::ShotReactPitch2_2, &Row::ShotReactPitch2_3},
                   weapon.ShotReactPitch[1]);
     ReadShotReact(row, {&Row::ShotReactPitch3_1}, weapon.ShotReactPitch[2]);
-    ReadCameraKick(row, weapon);
+    ReadCameraRecoil(row, weapon);
+}
+
+// Models, animations and icons of the weapon.
+void ReadModels(const Row& row, WEAPONINFO& weapon) {
+    weapon.szKillLogIcon = row.KillLogIcon;
+    weapon.szHudIcon = row.HudIcon;
+    weapon._GVModelScale = row.GvModelSacle;
+    weapon._PVManAnimController = row.PVManAnimController;
+    weapon._PVWomanAnimController = row.PVWomanAnimController;
+    weapon._PVWeaponModel = row.PVWeaponModel;
+    weapon._GVManAnimController = row.GVManAnimController;
+    weapon._GVWomanAnimController = row.GVWomanAnimController;
+    weapon._GVWeaponModel = row.GVWeaponModel;
+    weapon._GVDualWeaponModel = row.GVDualWeaponModel;
+    weapon.Projectile = row.Projectile;
+    weapon.vModelPos = ParseVector(row.ModelPos);
+    weapon.ZoomPos = ParseVector(row.ZoomPos);
+    weapon.vModelScale = ParseVector(row.PVModelScale);
+    weapon.qModelRot = engine::FromAngles(ParseVector(row.ModelRot));
+    weapon.ZoomRot = engine::FromAngles(ParseVector(row.ZoomRot));
+}
+
+void ReadRateOfFire(const Row& row, WEAPONINFO& weapon) {
+    weapon.fShootPerMin_Save = static_cast<float>(row.ShotsPerMinute);
+    weapon.fShootPerMilliseconds = MillisecondsPerShot(weapon.fShootPerMin_Save);
+    // In spite of its name this column holds shots per minute, too: those through the scope.
+    weapon.fZoomInFireAnimMultiplier = static_cast<float>(row.ZoomInFireAnimMultiplier);
+    weapon.fZoomShootPerMilliseconds = MillisecondsPerShot(weapon.fZoomInFireAnimMultiplier);
+    std::array<std::uint32_t, 3> delay{};
+    JsonLoader::SetArrData(row.DelayOneShootTime, delay);
+    weapon.dwDelayOneShootTimeMin = delay[0];
+    weapon.dwDelayOneShootTimeMax = delay[1];
+    weapon.dwDelayOneShootNum = delay[2];
+}
+
+void ReadCrossHair(const Row& row, WEAPONINFO& weapon) {
+    std::array<float, 5> crossHair{};
+    JsonLoader::SetArrData(row.ChangeMovingRealSize, crossHair);
+    weapon.fChangeMovingRealSizeDecrease = crossHair[0];
+    weapon.fChangeMovingRealSizeIncrease = {crossHair[1], crossHair[2], crossHair[3]};
+    weapon.fChangeMovingRealSizeMin = crossHair[4];
+    JsonLoader::SetArrData(row.CrossHairRatioPerRealSize, weapon.fCrossHairSizeRatioPerRealSize);
+}
+
+void ReadGrenade(const Row& row, WEAPONINFO& weapon) {
+    std::array<float, 5> flight{};
+    JsonLoader::SetArrData(row.ThrowVelAngleGravityAirResTime, flight);
+    weapon.fThrowVelocity = flight[0];
+    weapon.fThrowAngle = flight[1];
+    weapon.fGravity = flight[2];
+    weapon.fAirResistance = flight[3];
+    weapon.fBoomTime = flight[4];
+}
+
+void ReadKnife(const Row& row, WEAPONINFO& weapon) {
+    JsonLoader::SetArrData(row.KnifeNormalRange, weapon.fKnifeNormalRange);
+    JsonLoader::SetArrData(row.KnifeNormalAngle, weapon.fKnifeNormalAngle);
+    JsonLoader::SetArrData(row.KnifeBigshotAngle, weapon.fKnifeBigshotAngle);
+    JsonLoader::SetArrData(row.KnifeNormalAmmoDamage, weapon.fKnifeNormalAmmoDamage);
+    JsonLoader::SetArrData(row.KnifeBigshotAmmoDamage, weapon.fKnifeBigshotAmmoDamage);
+    JsonLoader::SetArrData(row.KnifeMarkAngle, weapon.fKnifeMarkAngle);
+    weapon.fKnifeBigshotRange = {ParseVector(row.KnifeBigshotRange).x, 0, 0};
+}
+
+WEAPONINFO ReadWeapon(const Row& row) {
+    WEAPONINFO weapon;
+    JsonLoader::SetGunAttributeType(weapon.tGunAttributes, row.GunAttributeType_LeftClick,
+                                    row.GunAttributeType_RightClick, row.GunAttributeType_Zoom,
+                                    row.GunAttributeType_Reload);
+    JsonLoader::SetKnifeAttributeType(weapon.tKnifeAttributes, row.KnifeAttributeType_LeftClick,
+                                      row.KnifeAttributeType_RightClick);
+    weapon._isUseWeapon = row.Use;
+    weapon.weaponItemID = row.ID;
+    weapon.nWeaponClass = static_cast<eWeaponClass>(row.Class);
+    weapon.equipSlot = static_cast<eEquipSlot>(row.TargetSlot);
+    weapon.grenadeType = static_cast<GRENADE_TYPE_e>(row.grenadeType);
+    weapon.bPairWeapon = row.PairWeapon;
+    weapon.WeaponStatus_Damage = row.Status_Damage;
+    weapon.WeaponStatus_RapidSpeed = row.Status_Speed;
+    weapon.WeaponStatus_RecoilControl = row.Status_Recoil;
+    weapon.WeaponStatus_Accuracy = row.Status_Accuracy;
+    weapon.ActionType = row.ActionType;
+    weapon.ActionValue = row.ActionValue;
+    weapon.ReloadRate = row.ReloadSpeed;
+    weapon.isZoomAnimationAction = row.IsZoomAnimationAction;
+
+    weapon.fRange = static_cast<float>(row.Range);
+    weapon.u16MaxAmmo = row.MaxAmmo;
+    weapon.u16AmmoPerMagazine = row.AmmoPerMagazine;
+    weapon.fAmmoDamage = static_cast<float>(row.AmmoDamage);
+    weapon.shotsPerAmmo = static_cast<std::uint8_t>(std::clamp(row.ShotsPerAmmo, 0, 255));
+    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
+    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
+    weapon.fDamageFactorByDistance = row.DamageFactorByDistance;
+    weapon.fDamageVariantionFactor = row.DamageVariantionFactor;
+    weapon.fDamageCameraPenalty = row.DamageCameraPenalty;
+
+    JsonLoader::SetArrData(row.Knockback, weapon.fKnockback);
+    JsonLoader::SetArrData(row.SimpleDamageRatioPerNode, weapon.fDamageRatioPerNode);
+    JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);
+    JsonLoader::SetArrData(row.ZoomReactRate, weapon._zoomReactRate);
+    for (float& rate : weapon._zoomReactRate) rate *= 0.01f;
+
+    ReadModels(row, weapon);
+    ReadRateOfFire(row, weapon);
+    ReadSpreadAndRecoil(row, weapon);
+    ReadCrossHair(row, weapon);
+    ReadGrenade(row, weapon);
+    ReadKnife(row, weapon);
     ReadZoom(row, weapon);
-    ReadSounds(row, weapon);
+    ReadAnimationSounds(row, weapon);
+    ReadFireSounds(row, weapon);
     return weapon;
 }
 
-const Row* RowOf(const WEAPONINFO& weapon) {
+const Row* FindRow(const WEAPONINFO& weapon) {
     const auto* table = GameData::getWeaponInfoTable();
     return table ? table->GetItem(weapon.weaponItemID) : nullptr;
 }
 
 }  // namespace
 
-// ---- the registry ----
-
 void WeaponButeManager::Initialize() {
-    auto& weapons = engine::ProcessState::Of<Weapons>().byID;
+    auto& weapons = engine::ProcessState::Of<WeaponRegistry>().weapons;
     weapons.clear();
     if (const auto* table = GameData::getWeaponInfoTable())
-        for (const Row& row : table->Infos.Info) weapons.insert_or_assign(row.ID, Read(row));
+        for (const Row& row : table->Infos.Info) weapons.insert_or_assign(row.ID, ReadWeapon(row));
 }
 
 const std::unordered_map<int, WEAPONINFO>& WeaponButeManager::weaponInfoMap() {
-    return engine::ProcessState::Of<Weapons>().byID;
+    return engine::ProcessState::Of<WeaponRegistry>().weapons;
 }
 
 const WEAPONINFO* WeaponButeManager::GetWeaponInfo(int itemID) {
@@ -251,7 +288,7 @@ const WEAPONINFO* WeaponButeManager::GetWeaponInfo(int itemID) {
 
 void WeaponButeManager::InitBuffs(int itemID) {
     if (const WEAPONINFO* weapon = GetWeaponInfo(itemID))
-        engine::ProcessState::Of<Weapons>().byID.at(weapon->weaponItemID).InitWeaponPassive(itemID);
+        engine::ProcessState::Of<WeaponRegistry>().weapons.at(weapon->weaponItemID).InitWeaponPassive(itemID);
 }
 
 int WeaponButeManager::GetGunAttribute(GunAttributeType type, int itemID) {
@@ -269,13 +306,13 @@ bool WeaponButeManager::CheckKnifeAttribute(KnifeAttributeType type, int itemID,
 }
 
 float WeaponButeManager::GetDamage(const WEAPONINFO& weapon, float distance, int hitNode) {
-    const Row* row = RowOf(weapon);
+    const Row* row = FindRow(weapon);
     if (!row) return 0;
     const bool isBlast = QivData::Harm::KindOf(weapon.nWeaponClass) == QivData::Harm::Kind::Blast;
     return static_cast<float>(isBlast ? row->BlastAt(distance) : row->DamageAt(distance, hitNode));
 }
 
 float WeaponButeManager::GetKnifeDamage(const WEAPONINFO& weapon, int attackType, int hitNode) {
-    const Row* row = RowOf(weapon);
+    const Row* row = FindRow(weapon);
     return row ? static_cast<float>(row->StabAt(attackType, hitNode)) : 0;
 }

@@ -1,4 +1,4 @@
-// The weapons' records by number.
+// All kinds of weapons, parsed from the weapon table.
 #pragma once
 
 #include <unordered_map>
@@ -8,17 +8,19 @@
 
 class WeaponButeManager {
 public:
-    static void Initialize();  // anew from the weapon table
+    static void Initialize();  // reads the weapon table, and forgets what was read before
 
-    static const WEAPONINFO* GetWeaponInfo(int itemID);  // by the item; none if it is no weapon
-    static void InitBuffs(int itemID);                   // what the item does beside being a weapon
-    static const std::unordered_map<int, WEAPONINFO>& weaponInfoMap();  // by the weapon's own number
+    static const WEAPONINFO* GetWeaponInfo(int itemID);                 // null if the item isn't a weapon
+    static const std::unordered_map<int, WEAPONINFO>& weaponInfoMap();  // by weapon id, not by item id
+    static void InitBuffs(int itemID);  // reads the buffs that the item gives to its weapon
 
-    // A missing item counts as having every attribute.
+    // Attributes are flags, see json_loader.h. The checks ask for any of those in `bits`. An item that isn't
+    // a weapon counts as having all of them.
     static bool CheckGunAttribute(GunAttributeType type, int itemID, int bits);
     static int GetGunAttribute(GunAttributeType type, int itemID);
     static bool CheckKnifeAttribute(KnifeAttributeType type, int itemID, int bits);
 
+    // `hitNode` is the part of the body that was hit, an eHitBoxType.
     static float GetDamage(const WEAPONINFO& weapon, float distance, int hitNode);
     static float GetKnifeDamage(const WEAPONINFO& weapon, int attackType, int hitNode);
 };

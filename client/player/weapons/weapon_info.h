@@ -1,4 +1,5 @@
-// All that a match knows of one weapon, built from the weapon table.
+// Everything that a match needs to know about a kind of weapon, parsed from its row in the weapon table.
+// In names, PV stands for the player's own first-person view and GV for how others see him, in third person.
 #pragma once
 
 #include <array>
@@ -13,7 +14,7 @@
 enum GunAttributeType : int { eGunTypeLeftClick, eGunTypeRightClick, eGunTypeZoom, eGunTypeReload };
 enum KnifeAttributeType : int { eKnifeTypeLeftClick, eKnifeTypeRightClick };
 
-// Which of a weapon's sounds a clip asks for. The numbers stand in the clips.
+// The sounds that a weapon's animation clips play. The clips store these numbers.
 enum class eAnimationSoundEvent : int {
     None = -1,
     Fire0,
@@ -42,12 +43,14 @@ struct tGunAttributeChunk {
 struct tKnifeAttributeChunk {
     int iLeftClickAttr = 0, iRightClickAttr = 0;
 };
+// How fast recoil builds up and fades during one part of a burst.
 struct SHOTREACT {
-    std::uint8_t nShotRepeatNum = 0;  // the shot from which it holds
+    std::uint8_t nShotRepeatNum = 0;  // the last shot of the burst that this applies to
     float fDecrease = 0, fIncrease = 0;
 };
+// How much of the recoil moves the camera during one part of a burst.
 struct CAMERAYAWPITCH {
-    std::uint8_t nShotRepeatNum = 0;
+    std::uint8_t nShotRepeatNum = 0;  // the last shot of the burst that this applies to
     float fCameraYaw = 0, fCameraPitch = 0;
 };
 
@@ -62,7 +65,7 @@ struct WEAPONINFO {
     eEquipSlot equipSlot = eEquipSlot::WEAPONSLOT_MAIN_1;
     GRENADE_TYPE_e grenadeType = GRENADE_TYPE_EXPLOSION;
     bool _isUseWeapon = false;
-    bool bPairWeapon = false;
+    bool bPairWeapon = false;  // one in each hand, fired in turns
 
     std::string szKillLogIcon, szHudIcon;
     std::string _PVManAnimController, _PVWomanAnimController, _PVWeaponModel, _PVDualWeaponModel;
@@ -72,46 +75,61 @@ struct WEAPONINFO {
     glm::vec3 vModelPos{0}, ZoomPos{0}, vModelScale{0};
     glm::quat qModelRot{1, 0, 0, 0}, ZoomRot{1, 0, 0, 0};
 
-    int _soundCount = -1;  // the last one of the third-person fire sounds
+    int _soundCount = -1;  // index of the last third-person fire sound
     std::array<std::string, 4> _PVGunSoundName, _GVGunSoundName;
     std::array<std::string, 14> soundNameByEvent;  // by eAnimationSoundEvent
 
-    float fRange = 0;  // of a bullet; the radius of a grenade's damage
-    int u16MaxAmmo = 0, u16AmmoPerMagazine = 0;
+    float fRange = 0;    // how far a bullet flies, or the radius in which a grenade does damage
+    int u16MaxAmmo = 0;  // at the start of a match, magazine included
+    int u16AmmoPerMagazine = 0;
     float fAmmoDamage = 0;
-    std::uint8_t shotsPerAmmo = 0;
+    std::uint8_t shotsPerAmmo = 0;               // pellets of one shot
     std::array<float, 7> fDamageRatioPerNode{};  // by eHitBoxType
     float fDamageFactorByDistance = 0, fDamageVariantionFactor = 0, fDamageCameraPenalty = 0;
     std::array<float, 3> fKnockback{};
     float fMoveSpeedPenalty = 0, fZoomInMoveSpeedPenalty = 0;
     float ReloadRate = 1;
 
-    // ---- zoom, by step ----
+    // ---- zoom; step 0 is the normal view ----
 
-    std::uint16_t uZoomFOVFullStep = 0;  // how many steps, 0 included
-    std::array<float, 10> fZoomFOV{};
+    std::uint16_t uZoomFOVFullStep = 0;  // number of zoom steps, with step 0
+    std::array<float, 10> fZoomFOV{};    // magnification of each step
     float fZoomInSpeedFOV = 0, fZoomOutSpeedFOV = 0, fZoomInFireAnimMultiplier = 0;
-    std::array<float, 3> _zoomReactRate{}, _pvModelFov{};
-    bool isZoomAnimationAction = false;
+    std::array<float, 3> _zoomReactRate{};  // how much recoil is left at each step, 1 is all of it
+    std::array<float, 3> _pvModelFov{};     // field of view for the arms at each step, in degrees
+    bool isZoomAnimationAction = false;  // the arms raise the weapon to the eye; otherwise it zooms at once
 
-    // ---- rate of fire, in milliseconds ----
+    // ---- rate of fire ----
 
-    float fShootPerMin_Save = 0, fShootPerMilliseconds = 0, fZoomShootPerMilliseconds = 0;
-    std::uint32_t dwDelayOneShootTimeMin = 0, dwDelayOneShootTimeMax = 0, dwDelayOneShootNum = 0;
+    float fShootPerMin_Save = 0;          // shots per minute
+    float fShootPerMilliseconds = 0;      // milliseconds between two shots
+    float fZoomShootPerMilliseconds = 0;  // the same through the scope, for weapons whose rate differs there
+    std::uint32_t dwDelayOneShootTimeMin = 0, dwDelayOneShootNum = 0;
+    std::uint32_t dwDelayOneShootTimeMax = 0;  // within so many milliseconds, a new press continues the burst
     std::uint32_t dwContinuousShotKeyInterval = 0, dwContinuousShotInterval = 0;
 
-    // ---- spread and recoil: by zoom step, then by movement or shot ----
+    // ---- spread and recoil ----
 
-    Grid<float, 3, 5> fMinPerturb{}, fMaxPerturb{}, fFullReactPitch{}, fFullReactYaw{};
-    Grid<float, 3, 5> fDetailPerturbShotRatio{}, fDetailReactPitchShotRatio{}, fDetailReactYawShotRatio{};
+    // A row for each zoom step (see ZoomTableRow), a column for each CrossHairState::m_nCurDetailMoveIndex.
+    Grid<float, 3, 5> fMinPerturb{}, fMaxPerturb{};  // smallest and largest spread, per unit of distance
+    Grid<float, 3, 5> fDetailPerturbShotRatio{};     // 1 minus the least that the cross-hair is open
+    // Recoil of one shot, and the limit that the recoil of many reaches, in radians.
+    Grid<float, 3, 5> fDetailReactPitchShotRatio{}, fDetailReactYawShotRatio{};
+    Grid<float, 3, 5> fFullReactPitch{}, fFullReactYaw{};
+
+    // These go by the number of shots in the burst.
     Grid<SHOTREACT, 3, 13> ShotReactYaw{}, ShotReactPitch{};
     std::array<CAMERAYAWPITCH, 13> CameraYawPitch{};
+    // To which side the recoil goes. Each row holds the last shot that it applies to, then the chances in
+    // percent for left, centre and right. Of row 0 only the second number counts: the chance that a burst
+    // keeps to this order; otherwise left and right are swapped.
     Grid<std::uint8_t, 13, 4> uSideReactDirect{};
 
     // ---- the cross-hair ----
 
-    std::array<float, 3> fChangeMovingRealSizeIncrease{};
-    float fChangeMovingRealSizeDecrease = 0, fChangeMovingRealSizeMin = 0;
+    std::array<float, 3> fChangeMovingRealSizeIncrease{};  // the first: how much a shot opens it
+    float fChangeMovingRealSizeDecrease = 0;               // how much it closes per second
+    float fChangeMovingRealSizeMin = 0;                    // the widest that it opens, in spite of the name
     std::array<float, 5> fCrossHairSizeRatioPerRealSize{};
 
     // ---- grenades, and knives by combo step ----
@@ -121,14 +139,14 @@ struct WEAPONINFO {
         fKnifeNormalAmmoDamage{}, fKnifeBigshotAmmoDamage{}, fKnifeMarkAngle{};
 
     int WeaponStatus_Damage = 0, WeaponStatus_RapidSpeed = 0, WeaponStatus_RecoilControl = 0,
-        WeaponStatus_Accuracy = 0;  // for show
-    int ActionType = 0, ActionValue = 0;
-    std::shared_ptr<ActionManager::Passive> weaponPassive;
+        WeaponStatus_Accuracy = 0;                          // only shown in the inventory
+    int ActionType = 0, ActionValue = 0;                    // see ActionManager::DoWeaponAction
+    std::shared_ptr<ActionManager::Passive> weaponPassive;  // null until a match loads the weapon
 
     bool CheckGunAttribute(GunAttributeType type, int bits) const;
-    int GetGunAttribute(GunAttributeType type) const;  // -1 if there is no such type
+    int GetGunAttribute(GunAttributeType type) const;  // flags, see client/data/json_loader.h
     int GetKnifeAttribute(KnifeAttributeType type) const;
-    float GetWeaponWeightPenalty(int zoomStep) const;
-    std::size_t ZoomTableRow(int zoomStep) const;  // of the tables that go by it
+    float GetWeaponWeightPenalty(int zoomStep) const;  // by how much the weapon slows its owner down
+    std::size_t ZoomTableRow(int zoomStep) const;      // the row in the spread and recoil tables
     void InitWeaponPassive(int itemID);
 };
