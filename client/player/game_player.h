@@ -24,6 +24,9 @@
 namespace QivServerCommon::GameProtocol {
 struct FIREBULLETINFO;
 }
+namespace engine {
+struct Hit;
+}
 class AssistCollider;
 class DisplayAttribute;
 class DropItemElement;
@@ -136,8 +139,9 @@ public:
     const engine::Ref<GamePlayerObject>& GetPlayerObject() const { return _PlayerObj; }
     const Weapon& GetCurWeapon() const { return _curWeapon; }
     const WEAPONINFO* CurWeaponInfo() const;
-    eEquipSlot RequestedSlot() const;  // of the weapon that he asked for last, if it isn't up yet
-    const WEAPONINFO* RequestedWeaponInfo() const;  // the same
+    // The weapon that the player asked for last. He may not hold it yet, because his hands were busy.
+    eEquipSlot RequestedSlot() const;
+    const WEAPONINFO* RequestedWeaponInfo() const;
 
     PlayerFeet feet{*this};
     int team = 0;                    // 2 watches
@@ -166,31 +170,32 @@ public:
     virtual void UpdateCheckInput();
     void OnCommandOn_Shoot();
     void OnCommandBtnUpOn_Shoot();
-    void CancelFireInput();  // it was meant for another weapon
+    void CancelFireInput();  // for when the player presses the button of another weapon while he fires
     void OnCommandOn_WeaponSpecial();
-    void OnKnifeChargeCheck() { _isChargeReleased = true; }  // the finger leaves the second button
-    virtual void OnCommandOn_Action() {}                     // in every frame with a finger on it
+    void OnKnifeChargeCheck() { _isChargeReleased = true; }  // the button of the second attack is released
+    virtual void OnCommandOn_Action() {}                     // in every frame while the action button is down
     void OnCommandOn_WeaponReaload();
     void OnCommandOn_Suicide();
     void SwitchZoom();  // to the scope's next magnification
     void ExitZoom();
-    // The view swings out and back: the direction in degrees, the distance in radians.
+    // Swings the camera out and back. `direction` is in degrees, `distance` in radians, `time` in seconds.
     void KnifeAttactCameraWave(float direction, float distance, float time);
     int GetShotRepeatCount() const { return m_nShotRepeatCount; }
     WEAPON_HANDACT GetHandAct() const;
-    int ShotsInBurst() const;  // with those of the one before, while a quick pull would go on with it
+    // A gun that fires again soon after a burst continues it. Until then the shots of the last burst count.
+    int ShotsInBurst() const;
     float GetAddYaw() const { return m_fAddYaw; }
     float GetAddPitch() const { return m_fAddPitch; }
 
     void SetCurWeapon(const Weapon& weapon) { _curWeapon = weapon; }
     virtual void ChangeWeapon(const Weapon& weapon);
-    eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // None if he can't
+    eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // answers None if that isn't possible now
     void UpdateInputWeaponSlot(int key);
-    void RequestWeapon(eEquipSlot slot);  // it comes up once his hands are free
-    bool ChangePreWeapon();
+    void RequestWeapon(eEquipSlot slot);  // changes to the weapon as soon as the player's hands are free
+    bool ChangePreWeapon();               // to the previous weapon; answers whether that is possible
     void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);
-    void EquipWeapon(eEquipSlot slot);  // the server knows of it
+    void EquipWeapon(eEquipSlot slot);  // without telling the server, because it knows already
     virtual bool DropItem(eEquipSlot targetSlot);
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);
     void ClearDropWeaponList();
@@ -237,38 +242,43 @@ protected:
     void OnFireWithoutAmmo();
     void InterruptReload(const WEAPONINFO& weapon);
     void OnAttackKeyDownShot();
+    bool TryStartShot(const WEAPONINFO& weapon);
     bool SpinUpBarrels(const WEAPONINFO& weapon);
     double ShotInterval(const WEAPONINFO& weapon) const;
-    void OnCancelAttackKeyDown(bool keyUp);
+    void OnCancelAttackKeyDown(bool throwGrenade);
     void ProcessClientShooting();
     void ProcessShooting();
+    // Raids change what the server is told about a pellet, because it has hit a monster instead of a player.
     virtual void OnPelletTraced(const AttackRayResult&, const glm::vec3& /*from*/,
-                                QivServerCommon::GameProtocol::FIREBULLETINFO&) {}  // before the server hears
+                                QivServerCommon::GameProtocol::FIREBULLETINFO&) {}
     void ShootLauncher();
     void ThrowGrenade();
     void OnShotAck();
-    int NextShotRepeatCount();
+    int CountShotInBurst();
     void OnWeaponShotReact();
-    float SideOf(float yaw);
+    float ChooseRecoilSide(float yaw);
     void PlayStateFire();
     void SetFireState(bool on);
-    glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun) const;
+    glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gunRotation) const;
     virtual void ActionByModeItem() {}
     void OnAttackKeyDownKnife(bool special);
     void ReleaseChargedAttack();
     void ProcessClientShootingKnife();
     engine::Routine SwingKnife();
-    bool KnifeBlow();  // whether the blade has met something
+    bool TryHitWithKnife();
+    void HitWallWithKnife(const engine::Hit& wall, const glm::vec3& aim);
     engine::Routine StartKnifeAttactCameraWave(float direction, float distance, float time);
     int KnifeAttackType() const;
-    glm::quat AimRotation(float recoil = 1) const;  // with so much of it
+    glm::quat AimRotation(float recoilFraction = 1) const;
     void OnZoomKeyDown();
+    void PlayZoomAnimation(int nextStep);
     int NextZoomStep() const;
     void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
     void QivOnModelKey(QivModelObject& model, KeyType type);
     void LoadMagazine();
     void CheckGrenadeAmmo();
+    void CheckLauncherAmmo();
     void PlayPVGunFireSound();
     void UpdateDisplayDropItem();
     std::optional<eEquipSlot> PlaceFor(int weaponItemID) const;
@@ -292,9 +302,11 @@ protected:
     std::deque<float> _frameTimes;  // the last ten
     float m_fMousePitch = 0, m_fMouseYaw = 0, m_fMouseRoll = 0;
     bool _liftsSight = false;
-    static constexpr float GunRate = 0.2f, GunRate2 = 0.5f;            // of it reach zoomed eyes, and shots
+    // Aiming steadies a gun, except for sniper rifles: only a fraction of the recoil is left.
+    static constexpr float GunRate = 0.2f;                             // of the camera
+    static constexpr float GunRate2 = 0.5f;                            // of the shots
     float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;              // recoil
-    float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // and where it goes; 0 is nowhere
+    float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // where recoil moves to; 0: it fades
     glm::vec2 _AddRotCamera{0};                                        // of a blow's wave: pitch and yaw
     glm::vec2 _steadied{0};  // by the help with aiming, until the recoil has gone: pitch and yaw
     double m_dwUpdateAnglesYawTime = 0;
@@ -305,15 +317,19 @@ protected:
     // hands
     ButtonPress _fireButton;
     bool isFire = false, _isChargeReleased = false;
-    double m_dwPreviousShotTime = 0;  // ms, as the next
-    double _barrelsReadyTime = 0;     // when heavy barrels turn fast enough; 0: they rest
-    int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0;  // shots of this pull, and of the one before
-    GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
-    bool m_bLeftOrRight = true;
-    int m_nPreSideDirectState = 0, m_iProbability = 0;
-    int m_uCurZoomStep = 0;
+    double m_dwPreviousShotTime = 0;  // milliseconds
+    double _barrelsReadyTime = 0;     // when spinning barrels can fire, in milliseconds; 0: they don't spin
+    int m_nShotRepeatCount = 0;       // shots in the current burst; 0 while the button is up
+    int m_nOneShotRepeatCount = 0;    // shots in the previous burst
+    GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;  // side of the last recoil
+    // See WEAPONINFO::uSideReactDirect, by which the side is chosen.
+    bool m_bLeftOrRight = true;     // false: left and right are swapped during this burst
+    int m_nPreSideDirectState = 0;  // the row for the previous shot
+    int m_iProbability = 0;         // the random number, 0 to 99
+    int m_uCurZoomStep = 0;         // 0: the normal view
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
-    std::map<int, eEquipSlot> weaponSlotTargetByKey;
+    std::map<int, eEquipSlot> weaponSlotTargetByKey;  // what the number keys select
+
     // What the player has asked for while his hands were busy. It is dropped when he gets another weapon.
     struct QueuedInput {
         enum class Action { None, Shoot, Zoom };

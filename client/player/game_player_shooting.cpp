@@ -1,5 +1,5 @@
-// The local player's guns: the fire key, the rate of fire, spread, and the kick of each shot. He decides what
-// his shots hit; the server what they do.
+// The local player's guns: the fire button, the rate of fire, spread and recoil. This client decides what a
+// shot hits, the server how much damage that does.
 #include <cmath>
 
 #include "client/core/define.h"
@@ -27,25 +27,27 @@ using Cameras = GameCameraManager;
 
 namespace {
 
-double Milliseconds() { return World::now->clock.real * 1000; }
+double NowInMilliseconds() { return World::now->clock.real * 1000; }
 
-bool FiresOnce(const WEAPONINFO& weapon) {
+// Needs a press of the button for each shot.
+bool IsSemiAutomatic(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire);
 }
-bool FiresOn(const WEAPONINFO& weapon) {  // for as long as the finger stays
+bool IsAutomatic(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eRepeatFire) ||
            weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom);
 }
-bool HasHeavyBarrels(const WEAPONINFO& weapon) {
+// Heavy machine guns have to spin up their barrels before they fire.
+bool HasSpinningBarrels(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire);
 }
 
-// What the arms' state means to the hands. Others mean that they are idle.
-struct HandRow {
+// What the hands are doing in each animation state of the arms. In all other states they are idle.
+struct HandActOfState {
     PV_ANIM_STATE state;
     WEAPON_HANDACT act;
 };
-constexpr HandRow kHands[] = {
+constexpr HandActOfState kHandActs[] = {
     {PV_ANIM_STATE::Attack_Semi, HANDACT_ATTACK},
     {PV_ANIM_STATE::Attack_Burst, HANDACT_ATTACK},
     {PV_ANIM_STATE::Reload, HANDACT_RELOAD},
@@ -71,8 +73,8 @@ constexpr HandRow kHands[] = {
     {PV_ANIM_STATE::ReloadToIdle, HANDACT_RELOAD},
 };
 
-// Shots in other states don't lengthen the burst.
-bool CountsShots(PV_ANIM_STATE state) {
+// Whether a shot that is fired in this animation state adds to the burst, and so to the recoil.
+bool IsCountedInBurst(PV_ANIM_STATE state) {
     switch (state) {
         case PV_ANIM_STATE::Idle:
         case PV_ANIM_STATE::run:
@@ -95,32 +97,33 @@ bool CountsShots(PV_ANIM_STATE state) {
 
 }  // namespace
 
-// ---- the hands ----
-
 WEAPON_HANDACT GamePlayer::GetHandAct() const {
     const PV_ANIM_STATE state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
-    for (const HandRow& row : kHands)
+    for (const HandActOfState& row : kHandActs)
         if (row.state == state) return row.act;
     return HANDACT_IDLE;
 }
 
-// ---- the fire key ----
+// ---- the fire button ----
 
+// Runs in every frame while the button is down.
 void GamePlayer::OnCommandOn_Shoot() {
-    if (_queuedInput.action == QueuedInput::Action::Shoot)
-        _queuedInput.action = QueuedInput::Action::None;  // this pull is for it
+    const bool isShotQueued = _queuedInput.action == QueuedInput::Action::Shoot;
+    if (isShotQueued) _queuedInput.action = QueuedInput::Action::None;  // this press fires it
     if (!CanAct()) return;
     _fireButton.Press();
     if (_fireButton.IsActive()) OnAttackKeyDown(false);
 }
+
+// Runs when the button is released. A press that hasn't fired yet gets a last chance, or is queued.
 void GamePlayer::OnCommandBtnUpOn_Shoot() {
-    if (_fireButton.IsPending() && CanAct()) OnAttackKeyDown(false);  // if his hands have just become free
+    if (_fireButton.IsPending() && CanAct()) OnAttackKeyDown(false);
     if (_fireButton.IsPending() && CanQueueShot()) _queuedInput.action = QueuedInput::Action::Shoot;
     _fireButton.Release();
-    OnCancelAttackKeyDown(CanAct());  // nothing is thrown in a cut scene
+    OnCancelAttackKeyDown(CanAct());  // a grenade isn't thrown during a cut scene
 }
 
-// A short tap counts, too, while the hand still takes a grenade up, or ends the loading of a shotgun.
+// A short press also counts while the player takes a grenade into his hand, or finishes reloading a shotgun.
 bool GamePlayer::CanQueueShot() const {
     const WEAPONINFO* weapon = RequestedWeaponInfo();
     if (IsChangingWeapon()) return weapon && weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
@@ -134,15 +137,18 @@ void GamePlayer::CancelFireInput() {
     OnCancelAttackKeyDown(false);
 }
 
+// Attacks with the weapon in the player's hands, or does what has to come before that. `special` is the
+// knife's second attack, which has a button of its own.
 void GamePlayer::OnAttackKeyDown(bool special) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
     const WEAPON_HANDACT act = GetHandAct();
     if (IsChangingWeapon()) return OnCancelAttackKeyDown(false);
-    if (act == HANDACT_READYACT_END) return;  // the throw goes on
+    if (act == HANDACT_READYACT_END) return;  // a grenade is being thrown
     if (!_curWeapon->IsExistAmmo()) return OnFireWithoutAmmo();
     if (act == HANDACT_RELOAD) return InterruptReload(*weapon);
-    if (!special && !_fireButton.IsPending() && !FiresOn(*weapon)) return;  // it wants another pull
+    const bool canAttack = special || _fireButton.IsPending() || IsAutomatic(*weapon);
+    if (!canAttack) return;
     switch (weapon->equipSlot) {
         case eEquipSlot::WEAPONSLOT_THROWN:
             if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE) return;
@@ -158,27 +164,27 @@ void GamePlayer::OnAttackKeyDown(bool special) {
     }
 }
 
-// Whoever still holds on when it is loaded shoots. Where nothing is left another weapon comes, and goes on by
-// the same pull if it fires on.
+// Reloads, or takes another gun if no ammunition is left. If the player keeps the button down, a reloaded gun
+// fires at once, but another gun only if it is automatic.
 void GamePlayer::OnFireWithoutAmmo() {
     OnCancelAttackKeyDown(false);
     if (GetHandAct() == HANDACT_RELOAD) return;
-    const auto& click =
-        CurWeaponInfo()->soundNameByEvent[static_cast<std::size_t>(eAnimationSoundEvent::Fire1)];
-    if (_fireButton.IsPending() && !click.empty()) Define::SoundMgr().PlaySound(click, nullptr, false);
+    const auto emptyClick = static_cast<std::size_t>(eAnimationSoundEvent::Fire1);
+    const std::string& sound = CurWeaponInfo()->soundNameByEvent[emptyClick];
+    if (_fireButton.IsPending() && !sound.empty()) Define::SoundMgr().PlaySound(sound, nullptr, false);
     if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();
     _fireButton.Consume();
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
 
-// A finger that has fired already lets it go on.
+// Shotguns stop reloading when the player wants to fire. That takes a new press, so that holding the button
+// after a shot doesn't stop it.
 void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
     OnCancelAttackKeyDown(false);
+    const bool canInterrupt = weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload);
+    if (!canInterrupt || !_fireButton.IsPending()) return;
     const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
-    if (!_fireButton.IsPending() ||
-        !weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload) ||
-        state == PV_ANIM_STATE::ReloadToIdle)
-        return;
+    if (state == PV_ANIM_STATE::ReloadToIdle) return;  // it is ending already
     SendReloadFinish();
     PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE);
 }
@@ -186,48 +192,65 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
 void GamePlayer::OnAttackKeyDownShot() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     if (!SpinUpBarrels(weapon)) return;
-    const bool isFirst = _fireButton.IsPending();
-    if (FiresOnce(weapon)) _fireButton.Consume();  // too early, it comes to nothing
-    // In the frame nearest to its time, from which the next one counts: a gun is as fast on a slow phone.
-    const double now = Milliseconds(), half = World::now->clock.delta * 1000 / 2;
-    double& due = _curWeapon->m_dwShootTime;
-    if (due > now + half) return;
-    due = std::max(due, now - half) + ShotInterval(weapon);
+    const bool isNewPress = _fireButton.IsPending();
+    if (IsSemiAutomatic(weapon)) _fireButton.Consume();  // also if it is too early for the next shot
+    if (!TryStartShot(weapon)) return;
     _fireButton.Consume();
-    if (isFirst && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
+    if (isNewPress && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
     ProcessClientShooting();
 }
 
-// Heavy barrels have to turn before they shoot, and do so until the finger leaves.
+// Whether the gun's rate of fire allows a shot in this frame. A shot belongs to the frame that is nearest to
+// its due time, and the next one is counted from that time, so that a low frame rate doesn't slow the gun
+// down.
+bool GamePlayer::TryStartShot(const WEAPONINFO& weapon) {
+    const double now = NowInMilliseconds();
+    const double halfFrame = World::now->clock.delta * 1000 / 2;
+    double& dueTime = _curWeapon->m_dwShootTime;
+    if (dueTime > now + halfFrame) return false;
+    dueTime = std::max(dueTime, now - halfFrame) + ShotInterval(weapon);
+    return true;
+}
+
+// Answers whether the gun can fire. The barrels of a heavy machine gun have to turn for a moment before, and
+// do so until the button is released.
 bool GamePlayer::SpinUpBarrels(const WEAPONINFO& weapon) {
-    constexpr double kSpinsUp = 300;
-    if (!HasHeavyBarrels(weapon)) return true;
+    constexpr double kSpinUpTime = 300;  // milliseconds
+    if (!HasSpinningBarrels(weapon)) return true;
     if (_barrelsReadyTime == 0) {
         PlayPVAnimation(PV_ANIM_IDX_PREFIRE);
-        _barrelsReadyTime = Milliseconds() + kSpinsUp;
+        _barrelsReadyTime = NowInMilliseconds() + kSpinUpTime;
         Define::SoundMgr().PlaySound("barrels_spin", nullptr, false);
     }
-    return Milliseconds() >= _barrelsReadyTime;
+    return NowInMilliseconds() >= _barrelsReadyTime;
 }
 
-// From one shot to the next, in whole milliseconds.
+// Whole milliseconds between two shots.
 double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
-    const bool byScope = weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom) ||
-                         (FiresOnce(weapon) && weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom));
-    return std::trunc(byScope ? weapon.fZoomShootPerMilliseconds
-                              : _my3rdPlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent));
+    const bool isBoltAction =
+        IsSemiAutomatic(weapon) && weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
+    const bool hasScopeRate =
+        isBoltAction || weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom);
+    return std::trunc(hasScopeRate ? weapon.fZoomShootPerMilliseconds
+                                   : _my3rdPlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent));
 }
 
-void GamePlayer::OnCancelAttackKeyDown(bool keyUp) {
-    const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon) return;
-    if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = std::exchange(m_nShotRepeatCount, 0);
-    _barrelsReadyTime = 0;  // also if a grenade has taken the gun's place
+// Ends what the fire button has started: the burst, and the spinning of barrels. With `throwGrenade` a
+// grenade that the player holds ready is thrown.
+void GamePlayer::OnCancelAttackKeyDown(bool throwGrenade) {
+    if (!CurWeaponInfo()) return;
+    if (m_nShotRepeatCount > 0) {
+        m_nOneShotRepeatCount = m_nShotRepeatCount;
+        m_nShotRepeatCount = 0;
+    }
+    _barrelsReadyTime = 0;
     SetFireState(false);
     if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE);
+
     const WEAPON_HANDACT act = GetHandAct();
-    if (!keyUp || _bDead || (act != HANDACT_READYACT_BEGIN && act != HANDACT_READYACT_PAUSE)) return;
-    PlayPVAnimation(PV_ANIM_IDX_GRENADEEND);  // the throw comes with it
+    const bool holdsGrenadeReady = act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE;
+    if (!throwGrenade || !holdsGrenadeReady || _bDead) return;
+    PlayPVAnimation(PV_ANIM_IDX_GRENADEEND);  // an event in this clip calls ThrowGrenade
     OnShotAck();
 }
 
@@ -237,146 +260,161 @@ void GamePlayer::ProcessClientShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     OnShotAck();
     PlayStateFire();
-    weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER ? ShootLauncher() : ProcessShooting();
+    if (weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER)
+        ShootLauncher();
+    else
+        ProcessShooting();
     _curWeapon->ProcFire();
     ZoomFireStepAction(weapon);
 }
 
+// Adds the shot to the burst, and its recoil to the view.
 void GamePlayer::OnShotAck() {
-    const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon) return;
-    if (CountsShots(Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState()))
-        m_nShotRepeatCount = NextShotRepeatCount();
+    if (!CurWeaponInfo()) return;
+    if (IsCountedInBurst(Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState()))
+        m_nShotRepeatCount = CountShotInBurst();
     OnWeaponShotReact();
 }
 
-// What is more than a magazine holds becomes any number.
-int GamePlayer::NextShotRepeatCount() {
+// Answers the number of this shot in its burst. Beyond the size of the magazine that is a random one.
+int GamePlayer::CountShotInBurst() {
     const int count = ShotsInBurst() + 1;
-    m_dwPreviousShotTime = Milliseconds();
-    const auto magazine =
+    m_dwPreviousShotTime = NowInMilliseconds();
+    const auto magazineSize =
         static_cast<int>(_my3rdPlayer->GetBuffedValue(ItemFuncType::AdditionalAmmo_Absolute));
-    return magazine >= 2 && count > magazine ? Define::rand() % (magazine - 1) : count;
+    return magazineSize >= 2 && count > magazineSize ? Define::rand() % (magazineSize - 1) : count;
 }
 
 int GamePlayer::ShotsInBurst() const {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (m_nShotRepeatCount > 0 || !weapon) return m_nShotRepeatCount;
-    const bool goesOn = !FiresOnce(*weapon) && !HasHeavyBarrels(*weapon) &&
-                        Milliseconds() - m_dwPreviousShotTime < weapon->dwDelayOneShootTimeMax;
-    return goesOn ? m_nOneShotRepeatCount : 0;
+    const bool canContinueBurst = !IsSemiAutomatic(*weapon) && !HasSpinningBarrels(*weapon);
+    const double sinceLastShot = NowInMilliseconds() - m_dwPreviousShotTime;
+    return canContinueBurst && sinceLastShot < weapon->dwDelayOneShootTimeMax ? m_nOneShotRepeatCount : 0;
 }
 
+// Sets how far the recoil of this shot lifts and turns the view. UpdateAddAngles moves it there.
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
-    const auto cross = MatchView::Now().crossHair;
-    const std::size_t column = cross ? cross->m_nCurDetailMoveIndex : 0;
-    float yaw = weapon->fDetailReactYawShotRatio[0][column],
-          pitch = weapon->fDetailReactPitchShotRatio[0][column];
+    const auto crossHair = MatchView::Now().crossHair;
+    const std::size_t column = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
+    float strength = 0;
     if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) {
-        const float share = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
-        yaw *= -share;
-        pitch *= -share;
+        strength = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
     } else {
-        const float open = cross ? cross->m_fCircleRealSize : 0;
-        const float size = (open > 0 ? open : 1 - weapon->fDetailPerturbShotRatio[0][column]) + 0.15f;
-        const float sign = feet.IsInAir() ? -1.5f : -1;
-        yaw *= size * sign;
-        pitch *= size * sign;
+        const float opening = crossHair ? crossHair->m_fCircleRealSize : 0;
+        const float leastOpening = 1 - weapon->fDetailPerturbShotRatio[0][column];
+        strength = (opening > 0 ? opening : leastOpening) + 0.15f;
+        if (feet.IsInAir()) strength *= 1.5f;
     }
-    m_fAddGoalYaw = (SideOf(yaw) + m_fAddYaw) * 0.3f;
-    m_fAddGoalPitch = (pitch + m_fAddPitch) * 0.3f;
-    m_fAddGoalRoll = m_fAddRoll * 0.3f;
+    const float yaw = weapon->fDetailReactYawShotRatio[0][column] * -strength;
+    const float pitch = weapon->fDetailReactPitchShotRatio[0][column] * -strength;
+    constexpr float kGoalFraction = 0.3f;
+    m_fAddGoalYaw = (ChooseRecoilSide(yaw) + m_fAddYaw) * kGoalFraction;
+    m_fAddGoalPitch = (pitch + m_fAddPitch) * kGoalFraction;
+    m_fAddGoalRoll = m_fAddRoll * kGoalFraction;
 }
 
-// To which side the weapon kicks: by the weapon's table of chances, or by chance alone.
-float GamePlayer::SideOf(float yaw) {
+// Chooses at random whether the gun kicks to the left, to the right or to neither side, and answers `yaw`
+// with the sign for that. The chances are in the weapon's table.
+float GamePlayer::ChooseRecoilSide(float yaw) {
     const auto& chances = CurWeaponInfo()->uSideReactDirect;
-    if (chances[1][2] == 0) {
+    const bool hasChances = chances[1][2] != 0;
+    if (!hasChances) {
         m_byGunRotLeftCenterRight = Define::rand() % 2 == 0 ? GUN_ROTATION_RIGHT : GUN_ROTATION_LEFT;
         return yaw * static_cast<float>(Define::rand() % 2 * 2 - 1);
     }
-    const auto cross = MatchView::Now().crossHair;
-    const int state = cross ? cross->m_nCurSideDirectState : 0;
-    if (m_nShotRepeatCount == 1) {
-        m_bLeftOrRight = Define::rand() % 100 < chances[0][1];
-        m_iProbability = Define::rand() % 100;
-    } else if (state != m_nPreSideDirectState) {
-        m_iProbability = Define::rand() % 100;
-    }
+    const auto crossHair = MatchView::Now().crossHair;
+    const int state = crossHair ? crossHair->m_nCurSideDirectState : 0;
+    const bool isFirstShot = m_nShotRepeatCount == 1;
+    if (isFirstShot) m_bLeftOrRight = Define::rand() % 100 < chances[0][1];
+    if (isFirstShot || state != m_nPreSideDirectState) m_iProbability = Define::rand() % 100;
     m_nPreSideDirectState = state;
+
     const auto& row = chances.at(static_cast<std::size_t>(state));
-    const int left = m_bLeftOrRight ? row[1] : row[3];
-    m_byGunRotLeftCenterRight = m_iProbability < left             ? GUN_ROTATION_LEFT
-                                : m_iProbability <= left + row[2] ? GUN_ROTATION_CENTER
-                                                                  : GUN_ROTATION_RIGHT;
-    return m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT     ? yaw
-           : m_byGunRotLeftCenterRight == GUN_ROTATION_CENTER ? 0
-                                                              : -yaw;
+    const int leftChance = m_bLeftOrRight ? row[1] : row[3], centreChance = row[2];
+    if (m_iProbability < leftChance) {
+        m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
+        return yaw;
+    }
+    if (m_iProbability <= leftChance + centreChance) {
+        m_byGunRotLeftCenterRight = GUN_ROTATION_CENTER;
+        return 0;
+    }
+    m_byGunRotLeftCenterRight = GUN_ROTATION_RIGHT;
+    return -yaw;
 }
 
 void GamePlayer::SetFireState(bool on) {
-    if (std::exchange(isFire, on) != on) Mode().GetPvPlayerViewer().getAnimStateController().SetFireState(on);
+    if (isFire == on) return;
+    isFire = on;
+    Mode().GetPvPlayerViewer().getAnimStateController().SetFireState(on);
 }
 
 void GamePlayer::PlayStateFire() {
     const WEAPON_HANDACT act = GetHandAct();
-    const bool blends = Mode().GetPvPlayerViewer().IsAnimationBlending();
+    const bool isBlending = Mode().GetPvPlayerViewer().IsAnimationBlending();
     if (act == HANDACT_IDLE_TO_ZOOM || act == HANDACT_ZOOM_TO_IDLE) return SetFireState(true);
-    if (blends && (act == HANDACT_ZOOM_FIRE || act == HANDACT_ATTACK)) return PlayPVGunFireSound();
-    const bool zoomed = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
-    const bool isLeft = CurWeaponInfo()->bPairWeapon && _curWeapon->GetIsDualLeftAttack();
-    PlayPVAnimation(zoomed ? PV_ANIM_IDX_ZOOM_FIRE : isLeft ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE);
+    if (isBlending && (act == HANDACT_ZOOM_FIRE || act == HANDACT_ATTACK)) return PlayPVGunFireSound();
+    const bool isZoomed = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
+    const bool isLeftHand = CurWeaponInfo()->bPairWeapon && _curWeapon->GetIsDualLeftAttack();
+    if (isZoomed)
+        PlayPVAnimation(PV_ANIM_IDX_ZOOM_FIRE);
+    else
+        PlayPVAnimation(isLeftHand ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE);
 }
 
+// Traces each pellet of the shot, and tells the server what they have hit.
 void GamePlayer::ProcessShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
-    const bool isLeft = _curWeapon->GetIsDualLeftAttack();
-    viewer.PlayFireEffect(weapon, isLeft);
+    const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();
+    viewer.PlayFireEffect(weapon, isLeftHand);
 
-    const glm::quat gun =
-        AimRotation(m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER ? GunRate2 : 1);
+    const bool hasLessRecoil = m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER;
+    const glm::quat gunRotation = AimRotation(hasLessRecoil ? GunRate2 : 1);
     const glm::vec3 eye = Cameras::Eye();
     Bullets bullets;
     for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {
-        const glm::vec3 way = CalculateWeaponPath(weapon, gun);
-        const AttackRayResult hit = Mode().ProcFire(weapon, eye, way, GetEnemyHitBoxLayer(), true);
+        const glm::vec3 direction = CalculateWeaponPath(weapon, gunRotation);
+        const AttackRayResult hit = Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), true);
         auto& bullet = bullets.emplace_back();
-        bullet.shotDir = way;
+        bullet.shotDir = direction;
         bullet.hitCharIndex = hit.hitCharIndex;
         bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);
         OnPelletTraced(hit, eye, bullet);
-        viewer.PlayTracerEffect(weapon, hit, way, isLeft);
+        viewer.PlayTracerEffect(weapon, hit, direction, isLeftHand);
     }
     SendFire(_curWeapon->weaponItemID, bullets);
 }
 
-glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun) const {
-    const glm::vec3 ahead = gun * glm::vec3(0, 0, 1);
-    const auto cross = MatchView::Now().crossHair;
-    const std::size_t row = weapon.ZoomTableRow(m_uCurZoomStep),
-                      column = cross ? cross->m_nCurDetailMoveIndex : 0;
-    const float low = weapon.fMinPerturb[row][column], high = weapon.fMaxPerturb[row][column];
-    if (low > high || high <= 0) return ahead;
+// A random direction within the spread, which is as wide as the cross-hair shows.
+glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gunRotation) const {
+    const glm::vec3 forward = gunRotation * glm::vec3(0, 0, 1);
+    const auto crossHair = MatchView::Now().crossHair;
+    const std::size_t row = weapon.ZoomTableRow(m_uCurZoomStep);
+    const std::size_t column = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
+    const float minSpread = weapon.fMinPerturb[row][column], maxSpread = weapon.fMaxPerturb[row][column];
+    if (minSpread > maxSpread || maxSpread <= 0) return forward;
+
     Random& random = Random::Now();
-    const float spread = Lerp(low, high, cross ? cross->m_fLastTargetSize : 0);
+    const float spread = Lerp(minSpread, maxSpread, crossHair ? crossHair->m_fLastTargetSize : 0);
     float right = random.Real(-spread, spread), up = random.Real(-spread, spread);
-    const bool inAir = feet.IsInAir();
-    if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {
+    const bool isInAir = feet.IsInAir();
+    if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {  // to the side that the recoil goes to
         right = m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? -std::abs(right) : std::abs(right);
         up *= 0.5f;
-    } else if (!inAir) {
-        const bool wide =
+    } else if (!isInAir) {
+        const bool isPistolOrShotgun =
             weapon.nWeaponClass == WEAPON_CLASS_PISTOL || weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
-        right *= wide ? 0.5f : 0.3f;
-        up *= wide ? 0.5f : 0;
+        right *= isPistolOrShotgun ? 0.5f : 0.3f;
+        up *= isPistolOrShotgun ? 0.5f : 0;
     }
-    if (inAir) {
-        const float more = high * 0.3f;
-        up = Define::rand() % 2 != 0 ? up + more : -up - more;
-        right = Define::rand() % 2 != 0 ? right + more : -right - more;
+    if (isInAir) {
+        const float extraSpread = maxSpread * 0.3f;
+        up = Define::rand() % 2 != 0 ? up + extraSpread : -up - extraSpread;
+        right = Define::rand() % 2 != 0 ? right + extraSpread : -right - extraSpread;
     }
-    return glm::normalize(ahead + gun * glm::vec3(right, up, 0));
+    return glm::normalize(forward + gunRotation * glm::vec3(right, up, 0));
 }

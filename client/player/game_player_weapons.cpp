@@ -1,5 +1,5 @@
-// What the local player does with his hands beside firing guns: knife, grenades, zoom, reloading, changing
-// weapons.
+// What the local player does with his weapons, except for firing guns: knife, grenades, zoom, reloading, and
+// changing weapons. Guns are in game_player_shooting.cpp.
 #include <algorithm>
 
 #include "client/core/define.h"
@@ -25,28 +25,35 @@
 
 using namespace engine;
 using Cameras = GameCameraManager;
+using QivData::WeaponInfo::kHeavyBlow;
 
 namespace {
 
-bool Is(const WEAPONINFO& weapon, GunAttributeType type, int bits) {
-    return weapon.CheckGunAttribute(type, bits);
-}
-constexpr glm::vec3 kAhead{0, 0, 1};
+constexpr glm::vec3 kForward{0, 0, 1};
 
-// Whoever stands with his nose at something has the muzzle in it, or behind it.
-bool HasRoom(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec3& target, Hits inTheWay) {
-    constexpr float kRoom = 0.5f;
-    const glm::vec3 way = muzzle - eye;
-    return glm::dot(target - muzzle, Normalised(target - eye)) > kRoom &&
-           !CastRay(eye, way, glm::length(way), inTheWay);
+// The muzzle of a player who stands close to a wall is inside that wall, or behind it. What he fires starts
+// at his eyes then.
+bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec3& target, Hits obstacles) {
+    constexpr float kClearance = 0.5f;
+    const glm::vec3 eyeToMuzzle = muzzle - eye;
+    const bool isTargetInFront = glm::dot(target - muzzle, Normalised(target - eye)) > kClearance;
+    return isTargetInFront && !CastRay(eye, eyeToMuzzle, glm::length(eyeToMuzzle), obstacles);
+}
+
+// Grenades fly a little higher than the player looks, unless he looks steeply up or down.
+glm::vec3 GetThrowForce(const glm::quat& look) {
+    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce;
+    const float pitch = ToAngles(look).x;  // degrees: 0 is level, 90 straight down, 270 straight up
+    const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;
+    return look * AroundAxis({1, 0, 0}, lift) * kForward * kForce;
 }
 
 }  // namespace
 
-glm::quat GamePlayer::AimRotation(float recoil) const {
+glm::quat GamePlayer::AimRotation(float recoilFraction) const {
     const glm::vec2 aim = glm::vec2(m_fMousePitch, m_fMouseYaw) + _steadied;
-    return FromAngles(
-        glm::degrees(glm::vec3(m_fAddPitch * recoil + aim.x, m_fAddYaw * recoil + aim.y, m_fAddRoll)));
+    return FromAngles(glm::degrees(
+        glm::vec3(m_fAddPitch * recoilFraction + aim.x, m_fAddYaw * recoilFraction + aim.y, m_fAddRoll)));
 }
 
 // ---- the arms ----
@@ -60,14 +67,18 @@ void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
     Define::SoundMgr().PlayOwnShot(weapon->_PVGunSoundName[0]);
-    constexpr int kBurst = 8, kLastPart = 4;  // in what holds less, one counts along
-    if (_curWeapon && _curWeapon->Magazine >= kBurst &&
-        _curWeapon->CurAmmo * kLastPart <= _curWeapon->Magazine)
+
+    // Another sound warns of the last quarter of a magazine. The shots of a small one are easy to count.
+    constexpr int kSmallMagazine = 8;
+    const bool warnsOfEnd = _curWeapon && _curWeapon->Magazine >= kSmallMagazine;
+    if (warnsOfEnd && _curWeapon->CurAmmo * 4 <= _curWeapon->Magazine)
         Define::SoundMgr().PlaySound("last_bullets", nullptr, false);
-    if (Is(*weapon, eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
+
+    if (weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
 }
 
-// The arms of the dead go on with their clip, and nothing comes of it.
+// Handles the events in the animation clips of the arms. The clip of a player who has died plays on, so its
+// events are ignored then.
 void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
     if (_bDead && type != KeyType::KnifeOff) return;
     switch (type) {
@@ -90,15 +101,9 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
             PlayPVGunFireSound();
             if (_curWeapon && !_curWeapon->IsExistAmmo()) OnCommandOn_WeaponReaload();
             break;
-        case KeyType::DoneFire: {
-            const WEAPONINFO* weapon = CurWeaponInfo();
-            if (!weapon || weapon->nWeaponClass != WEAPON_CLASS_LAUNCHER || _curWeapon->IsExistAmmo()) break;
-            if (_curWeapon->CanReload())
-                OnCommandOn_WeaponReaload();
-            else
-                ChangePreWeapon();
+        case KeyType::DoneFire:
+            CheckLauncherAmmo();
             break;
-        }
         default:
             break;
     }
@@ -108,27 +113,27 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
 
 void GamePlayer::OnCommandOn_WeaponReaload() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || !_curWeapon->CanReload() || GetHandAct() == HANDACT_RELOAD || !CanAct() ||
-        weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN)
-        return;
+    if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
+    const bool isGrenade = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
+    if (isGrenade || !_curWeapon->CanReload()) return;
     SetZoom(*weapon, 0, true);
     Mode().GetPvPlayerViewer().StartReload(
         _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
     SendReload();
 }
 
-// The arms have the bullets in their hands.
+// The reload animation has put a magazine or a single shell into the gun.
 void GamePlayer::LoadMagazine() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     _curWeapon->ProcReload();
-    if (_curWeapon->CanReload()) {  // one by one
+    if (_curWeapon->CanReload()) {  // the next shell
         PlayPVAnimation(PV_ANIM_IDX_RELOAD,
                         _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
         return;
     }
     const bool isShotgun = weapon->nWeaponClass == WEAPON_CLASS_SHOTGUN;
-    if (isShotgun && _curAnimIndex == PV_ANIM_IDX_RELOAD_TO_IDLE) return;
+    if (isShotgun && _curAnimIndex == PV_ANIM_IDX_RELOAD_TO_IDLE) return;  // finished already
     PlayPVAnimation(isShotgun ? PV_ANIM_IDX_RELOAD_TO_IDLE : PV_ANIM_IDX_IDLE);
     SendReloadFinish();
     Mode().GetPvPlayerViewer().ResetWeaponAnimationState();
@@ -141,63 +146,71 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 void GamePlayer::OnCommandOn_WeaponSpecial() {
     const WEAPONINFO* weapon = RequestedWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
-    if (Is(*weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode)) return OnZoomKeyDown();
-    constexpr int kSpecial = KNIFE_RIGHTCLICK::eKnifeSpecialAttack | KNIFE_RIGHTCLICK::eKnifeCriticalMode |
-                             KNIFE_RIGHTCLICK::eKnifeLinkAttack | KNIFE_RIGHTCLICK::eKnifeChargeAttack |
-                             KNIFE_RIGHTCLICK::eKnifeThrowAttack;
-    if (weapon->equipSlot == eEquipSlot::WEAPONSLOT_MELEE &&
-        (weapon->GetKnifeAttribute(eKnifeTypeRightClick) & kSpecial))
-        OnAttackKeyDown(true);
+    if (weapon->CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode)) return OnZoomKeyDown();
+    constexpr int kSecondAttacks = KNIFE_RIGHTCLICK::eKnifeSpecialAttack |
+                                   KNIFE_RIGHTCLICK::eKnifeCriticalMode | KNIFE_RIGHTCLICK::eKnifeLinkAttack |
+                                   KNIFE_RIGHTCLICK::eKnifeChargeAttack | KNIFE_RIGHTCLICK::eKnifeThrowAttack;
+    const bool isKnife = weapon->equipSlot == eEquipSlot::WEAPONSLOT_MELEE;
+    if (isKnife && (weapon->GetKnifeAttribute(eKnifeTypeRightClick) & kSecondAttacks)) OnAttackKeyDown(true);
 }
 
 void GamePlayer::OnZoomKeyDown() {
     const WEAPONINFO& weapon = *RequestedWeaponInfo();
     const WEAPON_HANDACT act = GetHandAct();
-    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (act == HANDACT_IDLE_TO_ZOOM) return;
-    const bool waits =  // until the weapon is up and its bolt is worked
-        IsChangingWeapon() || (isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0);
-    _queuedInput.action = waits ? QueuedInput::Action::Zoom : QueuedInput::Action::None;
-    if (waits) return;
-    const int step = NextZoomStep();
-    if (weapon.isZoomAnimationAction && step == 1 && m_uCurZoomStep != 2) {
-        PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM);
-        SendSyncGVAnimType(GVSync_ZoomIn);
-    } else if (weapon.isZoomAnimationAction && step == 0 && m_uCurZoomStep != 0) {
-        PlayPVAnimation(PV_ANIM_IDX_IDLE);
-        SendSyncGVAnimType(GVSync_ZoomOut);
+    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
+    const bool isWorkingBolt = isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0;
+    if (IsChangingWeapon() || isWorkingBolt) {
+        _queuedInput.action = QueuedInput::Action::Zoom;
+        return;
     }
+    _queuedInput.action = QueuedInput::Action::None;
+    const int step = NextZoomStep();
+    if (weapon.isZoomAnimationAction) PlayZoomAnimation(step);
     SetZoom(weapon, step, !weapon.isZoomAnimationAction);
     if (isSniper)
         Define::SoundMgr().PlaySound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01", nullptr,
                                      false);
 }
 
+// Moves the arms from the current zoom step to the next, and shows it to the other players.
+void GamePlayer::PlayZoomAnimation(int nextStep) {
+    if (nextStep == 1 && m_uCurZoomStep != 2) {
+        PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM);
+        SendSyncGVAnimType(GVSync_ZoomIn);
+    } else if (nextStep == 0 && m_uCurZoomStep != 0) {
+        PlayPVAnimation(PV_ANIM_IDX_IDLE);
+        SendSyncGVAnimType(GVSync_ZoomOut);
+    }
+}
+
 int GamePlayer::NextZoomStep() const {
-    const int steps = std::min<int>(CurWeaponInfo()->uZoomFOVFullStep, 3);  // the tables know three
-    return steps > 0 ? (m_uCurZoomStep + 1) % steps : 0;
+    constexpr int kMaxSteps = 3;  // the spread and recoil tables have no more rows
+    const int stepCount = std::min<int>(CurWeaponInfo()->uZoomFOVFullStep, kMaxSteps);
+    return stepCount > 0 ? (m_uCurZoomStep + 1) % stepCount : 0;
 }
 
 void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
-    const int before = std::exchange(m_uCurZoomStep, step);
-    Mode().GetPvPlayerViewer().SetZoom(weapon, step, before, immediate);
+    const int previousStep = m_uCurZoomStep;
+    m_uCurZoomStep = step;
+    Mode().GetPvPlayerViewer().SetZoom(weapon, step, previousStep, immediate);
     Mode().SendUserZoomStep(*_my3rdPlayer, step);
 }
 
-// A bolt has to be drawn after each shot.
+// Leaves the scope after a shot with a bolt-action rifle, because the player has to work the bolt.
 void GamePlayer::ZoomFireStepAction(const WEAPONINFO& weapon) {
     const int zoom = weapon.GetGunAttribute(eGunTypeZoom);
-    const bool stays = zoom & (GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom);
-    if ((zoom & GUN_ZOOM::eFullZoom) && !stays && m_uCurZoomStep != 0)
+    const bool canFireAgain = zoom & (GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom);
+    if ((zoom & GUN_ZOOM::eFullZoom) && !canFireAgain && m_uCurZoomStep != 0)
         SetZoom(weapon, 0, !weapon.isZoomAnimationAction);
 }
 
-// After the last one comes the first again.
 void GamePlayer::SwitchZoom() {
     if (!CanAct() || m_uCurZoomStep == 0) return;
     const WEAPONINFO& weapon = *CurWeaponInfo();
     Define::SoundMgr().PlaySound("sound_scope_zoom_01", nullptr, false);
-    SetZoom(weapon, std::max(NextZoomStep(), 1), !weapon.isZoomAnimationAction);
+    const int step = std::max(NextZoomStep(), 1);  // step 0 would leave the scope
+    SetZoom(weapon, step, !weapon.isZoomAnimationAction);
 }
 
 void GamePlayer::ExitZoom() {
@@ -213,33 +226,36 @@ void GamePlayer::OnAttackKeyDownKnife(bool special) {
     const WEAPON_HANDACT act = GetHandAct();
     if (act == HANDACT_ATTACK || act == HANDACT_CHARGE_READY || act == HANDACT_KNIFE_NORMAL_TO_CRITICAL)
         return;
-    const WEAPONINFO* weapon = CurWeaponInfo();
-    const int second = weapon->GetKnifeAttribute(eKnifeTypeRightClick);
-    const auto blow = [&](PV_ANIM_IDX index, GVSyncIndex sync) {
-        PlayPVAnimation(index);
-        SendSyncGVAnimType(sync);
+    const auto playAttack = [&](PV_ANIM_IDX animation, GVSyncIndex animationForOthers) {
+        PlayPVAnimation(animation);
+        SendSyncGVAnimType(animationForOthers);
     };
+    const int specialAttack = CurWeaponInfo()->GetKnifeAttribute(eKnifeTypeRightClick);
     if (!special)
-        blow(PV_ANIM_IDX_COMBO1, GVSync_KnifeCombo1);
-    else if (second & KNIFE_RIGHTCLICK::eKnifeSpecialAttack)
-        blow(PV_ANIM_IDX_BIGSHOT, GVSync_KnifeBitShot);
-    else if (second & KNIFE_RIGHTCLICK::eKnifeChargeAttack)
-        blow(PV_ANIM_IDX_IDLE_TO_CHARGE, GVSync_ChargeBegin);
+        playAttack(PV_ANIM_IDX_COMBO1, GVSync_KnifeCombo1);
+    else if (specialAttack & KNIFE_RIGHTCLICK::eKnifeSpecialAttack)
+        playAttack(PV_ANIM_IDX_BIGSHOT, GVSync_KnifeBitShot);
+    else if (specialAttack & KNIFE_RIGHTCLICK::eKnifeChargeAttack)
+        playAttack(PV_ANIM_IDX_IDLE_TO_CHARGE, GVSync_ChargeBegin);
 }
 
-// The finger leaves the second button: a charged blow comes down, or nothing does if it was too early. The
-// arms may not have begun yet.
+// The player has released the button of a charged attack. It strikes if it is fully charged, and is cancelled
+// otherwise.
 void GamePlayer::ReleaseChargedAttack() {
-    const bool ready = GetHandAct() == HANDACT_CHARGE_READY;
-    if (_bDead || (!ready && _curAnimIndex != PV_ANIM_IDX_IDLE_TO_CHARGE)) return;
-    PlayPVAnimation(ready ? PV_ANIM_IDX_BIGSHOT : PV_ANIM_IDX_CHARGE_CANCEL);
-    SendSyncGVAnimType(ready ? GVSync_KnifeBitShot : GVSync_ChargeCancel);
+    const bool isCharged = GetHandAct() == HANDACT_CHARGE_READY;
+    const bool isCharging = _curAnimIndex == PV_ANIM_IDX_IDLE_TO_CHARGE;
+    if (_bDead || (!isCharged && !isCharging)) return;
+    PlayPVAnimation(isCharged ? PV_ANIM_IDX_BIGSHOT : PV_ANIM_IDX_CHARGE_CANCEL);
+    SendSyncGVAnimType(isCharged ? GVSync_KnifeBitShot : GVSync_ChargeCancel);
 }
 
+// The attack that the arms play, by the number that messages and the weapon table have for it.
 int GamePlayer::KnifeAttackType() const {
+    constexpr int kFirstSlash = 0, kSecondSlash = 1;
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || Is(*weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eStab)) return 0;
-    return _curAnimIndex == PV_ANIM_IDX_BIGSHOT ? 2 : _curAnimIndex == PV_ANIM_IDX_COMBO2 ? 1 : 0;
+    if (!weapon || weapon->CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eStab)) return kFirstSlash;
+    if (_curAnimIndex == PV_ANIM_IDX_BIGSHOT) return kHeavyBlow;
+    return _curAnimIndex == PV_ANIM_IDX_COMBO2 ? kSecondSlash : kFirstSlash;
 }
 
 void GamePlayer::ProcessClientShootingKnife() {
@@ -249,46 +265,54 @@ void GamePlayer::ProcessClientShootingKnife() {
     _knifeSwing = StartRoutine(SwingKnife());
 }
 
-// Until the clip says that the blade is past, or it has met somebody.
+// Looks for a target in every frame until the blade has hit one. The animation clip stops this at the end of
+// the swing.
 Routine GamePlayer::SwingKnife() {
-    while (!_bDead && !KnifeBlow()) co_await NextFrame();
+    while (!_bDead && !TryHitWithKnife()) co_await NextFrame();
 }
 
-bool GamePlayer::KnifeBlow() {
+bool GamePlayer::TryHitWithKnife() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return true;
-    constexpr float kBlade = 0.5f;  // how far beside his aim it still cuts
-    const int type = KnifeAttackType();
-    const float range = (type == 2 ? weapon->fKnifeBigshotRange : weapon->fKnifeNormalRange)[0];
-    const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kAhead;
-    const auto& layers = World::now->layers;
-    const Hit body = CastSphere(eye - aim * kBlade, kBlade, aim, range,
-                                {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
-    const Hit wall = CastRay(eye, aim, range, layers.Mask({"WorldModel", "Explosion"}));
-    const auto away = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
-    if (wall && (!body || away(wall) < away(body))) {  // only what stands before somebody protects him
-        AttackRayResult mark;
-        mark.IsHit = true;
-        mark.point = wall.point;
-        mark.normal = wall.normal;
-        mark.hitLayer = wall.Object().layer;
-        mark.hitTag = wall.Object().tag;
-        Mode().LeaveKnifeMark(mark, weapon->fKnifeMarkAngle[type == 2 ? 2 : 0]);
-        if (const auto thing = wall.Object().GetAbove<QivBreakableObject>()) {
-            thing->GetHit(*weapon, aim);
-            Mode().SendKnifeAttack(*_my3rdPlayer, type, _curWeapon->weaponItemID, AttackRayResult::NOBODY, 0,
-                                   kAhead);  // it breaks for all
-        }
+    constexpr float kBladeRadius = 0.5f;  // enemies are also hit that far beside the cross-hair
+    const bool isHeavy = KnifeAttackType() == kHeavyBlow;
+    const float range = (isHeavy ? weapon->fKnifeBigshotRange : weapon->fKnifeNormalRange)[0];
+    const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kForward;
+    const Hit enemy = CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range,
+                                 {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
+    const Hit wall = CastRay(eye, aim, range, World::now->layers.Mask({"WorldModel", "Explosion"}));
+    const auto distanceTo = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
+    if (wall && (!enemy || distanceTo(wall) < distanceTo(enemy))) {
+        HitWallWithKnife(wall, aim);
         return true;
     }
-    const auto box = body ? body.Object().Get<HitBox>() : nullptr;
-    if (!box) return false;
+    const auto hitBox = enemy ? enemy.Object().Get<HitBox>() : nullptr;
+    if (!hitBox) return false;
     feet.TellPlace();
-    Mode().SendKnifeAttack(*_my3rdPlayer, type, _curWeapon->weaponItemID, box->ParentCharacterIndex,
-                           static_cast<int>(box->type), kAhead);
+    Mode().SendKnifeAttack(*_my3rdPlayer, KnifeAttackType(), _curWeapon->weaponItemID,
+                           hitBox->ParentCharacterIndex, static_cast<int>(hitBox->type), kForward);
     Define::SoundMgr().PlaySound("sound_karambit_hit_body", nullptr, false);
     MatchView::Now().hits(false);
     return true;
+}
+
+// Leaves a mark, and damages the object if it can break.
+void GamePlayer::HitWallWithKnife(const Hit& wall, const glm::vec3& aim) {
+    const WEAPONINFO& weapon = *CurWeaponInfo();
+    const int attackType = KnifeAttackType();
+    AttackRayResult mark;
+    mark.IsHit = true;
+    mark.point = wall.point;
+    mark.normal = wall.normal;
+    mark.hitLayer = wall.Object().layer;
+    mark.hitTag = wall.Object().tag;
+    Mode().LeaveKnifeMark(mark, weapon.fKnifeMarkAngle[attackType == kHeavyBlow ? 2 : 0]);
+    const auto breakable = wall.Object().GetAbove<QivBreakableObject>();
+    if (!breakable) return;
+    breakable->GetHit(weapon, aim);
+    // An attack that hits nobody tells the other clients to damage the object, too.
+    Mode().SendKnifeAttack(*_my3rdPlayer, attackType, _curWeapon->weaponItemID, AttackRayResult::NOBODY, 0,
+                           kForward);
 }
 
 void GamePlayer::KnifeAttactCameraWave(float direction, float distance, float time) {
@@ -297,14 +321,15 @@ void GamePlayer::KnifeAttactCameraWave(float direction, float distance, float ti
 }
 
 Routine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, float time) {
-    constexpr float kOut = 0.3f;  // of the time; the way back takes the rest
+    constexpr float kTurningPoint = 0.3f;  // fraction of the time after which the camera swings back
     const float angle = glm::radians(direction);
     const glm::vec2 farthest = glm::vec2(std::cos(angle), std::sin(angle)) * distance;
     const double start = World::now->clock.real;
-    for (float part = 0; part < 1; co_await NextFrame()) {
-        part = time > 0 ? static_cast<float>(World::now->clock.real - start) / time : 1;
-        _AddRotCamera =
-            farthest * std::clamp(part < kOut ? part / kOut : (1 - part) / (1 - kOut), 0.0f, 1.0f);
+    for (float progress = 0; progress < 1; co_await NextFrame()) {
+        progress = time > 0 ? static_cast<float>(World::now->clock.real - start) / time : 1;
+        const float swing =
+            progress < kTurningPoint ? progress / kTurningPoint : (1 - progress) / (1 - kTurningPoint);
+        _AddRotCamera = farthest * std::clamp(swing, 0.0f, 1.0f);
     }
     _AddRotCamera = {0, 0};
 }
@@ -313,11 +338,7 @@ Routine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, 
 
 void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
-    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce;
-    const glm::quat look = Cameras::Look();
-    const float pitch = ToAngles(look).x;  // 0 to 360, down first
-    const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;
-    const glm::vec3 force = look * AroundAxis({1, 0, 0}, lift) * kAhead * kForce;
+    const glm::vec3 force = GetThrowForce(Cameras::Look());
 
     const auto* character = QivData::GameData::CharacterOf(Mode().GetPvPlayerViewer().currentCharacterID);
     const bool isMan = character && character->Gender == "man";
@@ -327,27 +348,39 @@ void GamePlayer::ThrowGrenade() {
     SendThrowGrenade(_curWeapon->weaponItemID, Cameras::Eye(), force);
     SendSyncGVAnimType(GVSync_GrenadeThrow);
     _curWeapon->ProcFire();
-    if (!_curWeapon->ProcReload()) weaponSlotMgr()->SetEnable(false);
+    const bool hasAnother = _curWeapon->ProcReload();
+    if (!hasAnother) weaponSlotMgr()->SetEnable(false);
 }
 
+// Takes the next grenade after a throw, or the previous weapon if that was the last one.
 void GamePlayer::CheckGrenadeAmmo() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) return;
     const auto slots = weaponSlotMgr();
     if (!slots) return;
-    if (_curWeapon->IsExistAmmo()) return SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_THROWN);  // the next
+    if (_curWeapon->IsExistAmmo()) return SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_THROWN);
     if (ChangeWeaponSlot(slots->prevSlot) == eEquipSlot::None) FindChangeEnableWeapon(1);
 }
 
+// Reloads a launcher after its last shot, or takes the previous weapon if there is nothing to load.
+void GamePlayer::CheckLauncherAmmo() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || weapon->nWeaponClass != WEAPON_CLASS_LAUNCHER || _curWeapon->IsExistAmmo()) return;
+    if (_curWeapon->CanReload())
+        OnCommandOn_WeaponReaload();
+    else
+        ChangePreWeapon();
+}
+
 void GamePlayer::ShootLauncher() {
-    constexpr float kFar = 3000;
-    const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kAhead;
+    constexpr float kRange = 3000;
+    const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kForward;
     const Hits obstacles = QivRoketObject::Obstacles(GetEnemyHitBoxLayer());
-    const Hit hit = CastRay(eye, aim, kFar, obstacles);
-    const glm::vec3 target = hit ? hit.point : eye + aim * kFar;
+    const Hit hit = CastRay(eye, aim, kRange, obstacles);
+    const glm::vec3 target = hit ? hit.point : eye + aim * kRange;
     const glm::vec3 muzzle =
         Mode().GetPvPlayerViewer().PlayLauncherEffect(*_curWeapon, target, m_nPlayerIndex);
-    const glm::vec3 start = HasRoom(eye, muzzle, target, obstacles) ? muzzle : eye;
+    const glm::vec3 start = IsMuzzleClear(eye, muzzle, target, obstacles) ? muzzle : eye;
     SendFireRoket(_curWeapon->weaponItemID, start, target);
     QivRoketObject::Launch(_curWeapon->weaponItemID, m_nPlayerIndex, start, target);
 }
@@ -361,7 +394,8 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     if (!info) return;
     _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);
     MatchView::Now().tookWeapon(m_nPlayerIndex, weapon->weaponItemID);
-    MatchView::Now().aims(!Is(*info, eGunTypeZoom, GUN_ZOOM::eFullZoom), weapon->weaponItemID);
+    const bool hasCrossHair = !info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
+    MatchView::Now().aims(hasCrossHair, weapon->weaponItemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
     SetZoom(*info, 0, true);
 }
@@ -369,12 +403,13 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
 bool GamePlayer::CanEquip(eEquipSlot slot) const {
     const auto slots = weaponSlotMgr();
     const Weapon weapon = slots ? slots->GetPlayerWeapon(slot) : nullptr;
-    return weapon && weapon->enable && (slot != eEquipSlot::WEAPONSLOT_THROWN || weapon->IsExistAmmo());
+    if (!weapon || !weapon->enable) return false;
+    return slot != eEquipSlot::WEAPONSLOT_THROWN || weapon->IsExistAmmo();
 }
 
 eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
-    if (_bDead || GetHandAct() == HANDACT_SELECT || !CanEquip(slot) || slot == weaponSlotMgr()->curSlot)
-        return eEquipSlot::None;
+    if (_bDead || GetHandAct() == HANDACT_SELECT) return eEquipSlot::None;
+    if (!CanEquip(slot) || slot == weaponSlotMgr()->curSlot) return eEquipSlot::None;
     SendChangeWeaponSlot(slot);
     return slot;
 }
@@ -384,7 +419,6 @@ void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
     EquipWeapon(slot);
 }
 
-// Whatever he gets into his hands comes this way.
 void GamePlayer::EquipWeapon(eEquipSlot slot) {
     _queuedInput = {};
     const auto slots = weaponSlotMgr();
@@ -393,41 +427,47 @@ void GamePlayer::EquipWeapon(eEquipSlot slot) {
     PlayPVAnimation(PV_ANIM_IDX_SELECT, GameOption::Now().ReloadRateDefault);
 }
 
-// A number names a weapon. Where he has that or it is missing, the other main weapon is meant.
+// Selects the weapon slot that belongs to a number key. The two main weapons share a key: it switches between
+// them, or selects the one that the player has.
 void GamePlayer::UpdateInputWeaponSlot(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
     if (_bDead || entry == weaponSlotTargetByKey.end() || !weaponSlotMgr()) return;
-    const eEquipSlot slot = entry->second, other = IsMain(slot) ? OtherMain(slot) : slot;
-    const bool isMeant = slot != RequestedSlot() && CanEquip(slot);
-    RequestWeapon(isMeant || !CanEquip(other) ? slot : other);
+    const eEquipSlot slot = entry->second;
+    const eEquipSlot otherSlot = IsMain(slot) ? OtherMain(slot) : slot;
+    const bool canChangeToSlot = slot != RequestedSlot() && CanEquip(slot);
+    RequestWeapon(!canChangeToSlot && CanEquip(otherSlot) ? otherSlot : slot);
 }
 
 void GamePlayer::RequestWeapon(eEquipSlot slot) {
     if (!CanEquip(slot)) return;
     const auto slots = weaponSlotMgr();
     ++slots->selectionCount;
-    _queuedInput = {slot == slots->curSlot ? eEquipSlot::None : slot};
+    _queuedInput = {.weaponSlot = slot == slots->curSlot ? eEquipSlot::None : slot};
     if (IsMain(slot)) weaponSlotTargetByKey['1'] = slot;
     RunQueuedInput();
-    MatchView::Now().slotsChanged();  // they show which one comes
+    MatchView::Now()
+        .slotsChanged();  // the HUD highlights the requested weapon, even if the change has to wait
 }
 
-// Once his hands are free: the weapon first, and what was asked of it when that is up.
+// Waits while a weapon is being raised. Then it changes to the requested weapon or, if there is none, does
+// what the player wanted with the one in his hands.
 void GamePlayer::RunQueuedInput() {
     if (GetHandAct() == HANDACT_SELECT) return;
-    const QueuedInput input = std::exchange(_queuedInput, {});
+    const QueuedInput input = _queuedInput;
+    _queuedInput = {};
     if (input.weaponSlot != eEquipSlot::None) {
-        if (ChangeWeaponSlot(input.weaponSlot) == eEquipSlot::None) return;
-        _queuedInput.action = input.action;
-    } else if (input.action == QueuedInput::Action::Zoom) {
-        OnCommandOn_WeaponSpecial();
-    } else if (input.action == QueuedInput::Action::Shoot) {
+        const bool hasChanged = ChangeWeaponSlot(input.weaponSlot) != eEquipSlot::None;
+        if (hasChanged) _queuedInput.action = input.action;  // until the new weapon has been raised
+        return;
+    }
+    if (input.action == QueuedInput::Action::Zoom) OnCommandOn_WeaponSpecial();
+    if (input.action == QueuedInput::Action::Shoot) {
         OnCommandOn_Shoot();
         OnCommandBtnUpOn_Shoot();
     }
 }
 
-// He does so, or will as soon as he can.
+// Whether a weapon is being raised, or is going to be.
 bool GamePlayer::IsChangingWeapon() const {
     return _queuedInput.weaponSlot != eEquipSlot::None || GetHandAct() == HANDACT_SELECT;
 }
@@ -435,38 +475,38 @@ bool GamePlayer::IsChangingWeapon() const {
 eEquipSlot GamePlayer::RequestedSlot() const {
     return _queuedInput.weaponSlot != eEquipSlot::None ? _queuedInput.weaponSlot : weaponSlotMgr()->curSlot;
 }
+
 const WEAPONINFO* GamePlayer::RequestedWeaponInfo() const {
-    const Weapon next = _queuedInput.weaponSlot != eEquipSlot::None
-                            ? weaponSlotMgr()->GetPlayerWeapon(_queuedInput.weaponSlot)
-                            : nullptr;
-    return next ? next->weaponInfo : CurWeaponInfo();
+    if (_queuedInput.weaponSlot == eEquipSlot::None) return CurWeaponInfo();
+    const Weapon weapon = weaponSlotMgr()->GetPlayerWeapon(_queuedInput.weaponSlot);
+    return weapon ? weapon->weaponInfo : CurWeaponInfo();
 }
 
 bool GamePlayer::ChangePreWeapon() {
     const auto slots = weaponSlotMgr();
-    if (_bDead || !slots || !slots->IsEnableTargetSlot(slots->prevSlot) ||
-        !slots->GetPlayerWeapon(slots->prevSlot)->CanChangePreWeapon())
-        return false;
+    if (_bDead || !slots || !slots->IsEnableTargetSlot(slots->prevSlot)) return false;
+    if (!slots->GetPlayerWeapon(slots->prevSlot)->CanChangePreWeapon()) return false;
     SendChangeWeaponSlot(slots->prevSlot);
     return true;
 }
 
-// From the weapon in his hands, or the one to come, to the next that he can use.
 void GamePlayer::WheelSlotChange(float scroll) {
     if (scroll != 0) FindChangeEnableWeapon(scroll > 0 ? 1 : -1);
 }
 
+// Changes to the next slot with a usable weapon. `direction` is 1 or -1.
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     if (!weaponSlotMgr()) return;
-    constexpr int kSlots = 6;
+    constexpr int kSlotCount = static_cast<int>(eEquipSlot::MODEITEMSLOT1) + 1;
     const int from = static_cast<int>(RequestedSlot());
-    for (int step = 1; step < kSlots; ++step) {
-        const auto slot = static_cast<eEquipSlot>((from + direction * step + 2 * kSlots) % kSlots);
+    for (int step = 1; step < kSlotCount; ++step) {
+        const auto slot = static_cast<eEquipSlot>((from + direction * step + 2 * kSlotCount) % kSlotCount);
         if (CanEquip(slot)) return RequestWeapon(slot);
     }
 }
 
 void GamePlayer::OnSlotEvent(eEquipSlot) {
     MatchView::Now().slotsChanged();
-    if (!_dropItemElements.empty()) UpdateDisplayDropItem();  // he may need it now, or no longer
+    // Whether the player is offered an item that lies near him depends on the weapons that he has.
+    if (!_dropItemElements.empty()) UpdateDisplayDropItem();
 }
