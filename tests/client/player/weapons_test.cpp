@@ -1,4 +1,4 @@
-// Weapons in their slots, and grenades on their way.
+// Ammunition and weapon slots, and how grenades fly and blind.
 #include "client/data/tables/game_data.h"
 #include "client/net/protocol/base_protocol.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
@@ -17,11 +17,11 @@ namespace {
 
 constexpr int kRifle = 5, kShotgun = 6, kKnife = 7;
 
-struct Slots : testing::Test, Object {
+struct WeaponSlots : testing::Test, Object {
     Stage stage;
     GameWeaponSlotMgr slots;
 
-    Slots() {
+    WeaponSlots() {
         GameData::SetItemInfoTable(
             R"([{"ID":5,"LinkID":110000005},{"ID":6,"LinkID":110000006},{"ID":7,"LinkID":110000007}])");
         GameData::SetWeaponInfo(R"([
@@ -29,47 +29,48 @@ struct Slots : testing::Test, Object {
             {"ID":110000006,"Class":1,"TargetSlot":0,"MaxAmmo":16,"AmmoPerMagazine":8,"GunAttributeType_Reload":"hasprereload,halfreloadnoimage"},
             {"ID":110000007,"Class":7,"TargetSlot":3,"MaxAmmo":1,"AmmoPerMagazine":1}])");
         WeaponButeManager::Initialize();
-        std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo> brought(2);
-        brought[0].ES = 0, brought[0].WID = kRifle, brought[0].CMA = 60, brought[0].MG = 30;
-        brought[1].ES = 3, brought[1].WID = kKnife, brought[1].CMA = 0, brought[1].MG = 1;
-        slots.InitByServerData(brought);
+        std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo> equipped(2);
+        equipped[0].ES = 0, equipped[0].WID = kRifle, equipped[0].CMA = 60, equipped[0].MG = 30;
+        equipped[1].ES = 3, equipped[1].WID = kKnife, equipped[1].CMA = 0, equipped[1].MG = 1;
+        slots.InitByServerData(equipped);
         slots.RestoreToOriginal();
     }
 };
 
-TEST_F(Slots, AreAsTheServerGaveThemAfterEachRound) {
+TEST_F(WeaponSlots, AreRestoredForEachRound) {
     const auto rifle = slots.GetPlayerWeapon(WEAPONSLOT_MAIN_1);
     std::vector<std::pair<int, int>> shown;
     slots.OnAmmoChange.Add({this, [&](eEquipSlot, int current, int reserve) {
                                 shown.push_back({current, reserve});
                             }});
     for (int shot = 0; shot < 31; ++shot) rifle->ProcFire();
-    EXPECT_EQ(rifle->CurAmmo, 0) << "an empty magazine fires nothing";
+    EXPECT_EQ(rifle->CurAmmo, 0) << "firing goes on with an empty magazine";
     rifle->ProcReload();
     EXPECT_EQ(shown.back(), std::pair(30, 30));
-    EXPECT_FALSE(rifle->CanReload()) << "it is full";
+    EXPECT_FALSE(rifle->CanReload()) << "a full magazine can be reloaded";
 
     slots.SelectSlot(WEAPONSLOT_MELEE);
     slots.Remove(WEAPONSLOT_MAIN_1);
-    EXPECT_FALSE(rifle) << "it lies on the ground";
+    EXPECT_FALSE(rifle) << "the weapon still exists after it was removed";
     EXPECT_FALSE(slots.IsEnableTargetSlot(WEAPONSLOT_MAIN_1));
     slots.RestoreToOriginal();
     EXPECT_EQ(slots.GetPlayerWeapon(WEAPONSLOT_MAIN_1)->CurMaxAmmo, 60);
     EXPECT_EQ(slots.curSlot, WEAPONSLOT_MAIN_1);
 }
 
-TEST_F(Slots, HoldWhatIsPickedUp) {
+TEST_F(WeaponSlots, TakePickedUpWeapons) {
     EXPECT_EQ(slots.GetEmptySlotList(),
               (std::vector{WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL, WEAPONSLOT_THROWN}));
     const auto shotgun = slots.Replace(WEAPONSLOT_MAIN_2, kShotgun, 8, 2, 8);
     shotgun->ProcReload();
-    EXPECT_EQ(std::pair(shotgun->CurAmmo, shotgun->CurMaxAmmo), std::pair(3, 7)) << "shell by shell";
+    EXPECT_EQ(std::pair(shotgun->CurAmmo, shotgun->CurMaxAmmo), std::pair(3, 7))
+        << "a shotgun has to load one shell at a time";
     EXPECT_TRUE(slots.IsEnableTargetSlot(WEAPONSLOT_MAIN_2));
     slots.SetEnable(false, WEAPONSLOT_MAIN_1);
     EXPECT_EQ(slots.GetFirstEquipSlot(), WEAPONSLOT_MAIN_2);
 }
 
-TEST(Grenades, BlindWhoIsNearAndSeesThem) {
+TEST(Grenades, BlindLongerWhenNearAndSeen) {
     constexpr float kRange = 10;
     for (const auto& [distance, seen, unseen] :
          std::initializer_list<std::array<float, 3>>{{10.1f, 0, 0},
@@ -83,7 +84,7 @@ TEST(Grenades, BlindWhoIsNearAndSeesThem) {
     }
 }
 
-TEST(Grenades, HopOnceAndComeToRest) {
+TEST(Grenades, BounceAndComeToRest) {
     Stage stage;
     stage.world.layers[8] = "WorldModel";
     const auto floor = Create("floor");
@@ -100,11 +101,12 @@ TEST(Grenades, HopOnceAndComeToRest) {
         if (landed) highest = std::max(highest, height);
         ASSERT_GT(height, 0.4f) << "through the floor in frame " << frame;
     }
-    EXPECT_GT(highest, 1) << "it hops";
-    const glm::vec3 place = grenade->Owner().Global().position;
-    EXPECT_GT(place.z, 3);
+    EXPECT_GT(highest, 1) << "the grenade didn't bounce";
+    const glm::vec3 position = grenade->Owner().Global().position;
+    EXPECT_GT(position.z, 3);
     stage.Frames(30);
-    EXPECT_LT(glm::distance(grenade->Owner().Global().position, place), 0.05f) << "it lies still";
+    EXPECT_LT(glm::distance(grenade->Owner().Global().position, position), 0.05f)
+        << "the grenade still moves";
 }
 
 }  // namespace

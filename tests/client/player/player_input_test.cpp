@@ -1,4 +1,5 @@
-// What a finger and a key set off, through the layout and the weapons that ship.
+// What the local player does when keys, mouse buttons and buttons on the touch screen are pressed. Uses the
+// layout and the weapons of the game.
 #include <list>
 #include <random>
 
@@ -27,21 +28,22 @@ using enum engine::Touch::Phase;
 
 namespace {
 
-struct Triggers : Armed {
-    double frame = 0.02;  // seconds
-    void Frames(double seconds) {
-        for (double passed = 0; passed < seconds; passed += frame) {
-            stage.Frames(1, frame);
+struct PlayerInput : Armed {
+    double frameTime = 0.02;  // seconds
+
+    void UpdateInput(double seconds) {
+        for (double passed = 0; passed < seconds; passed += frameTime) {
+            stage.Frames(1, frameTime);
             Player().UpdateCheckInput();
         }
     }
-    void Play(double seconds) {  // with his feet
+    void UpdatePlayer(double seconds) {  // with movement
         for (double passed = 0; passed < seconds; passed += 0.02) {
             stage.Frames(1);
             Player().FirstUpdate(), Player().OnUpdate(0.02f);
         }
     }
-    Ref<PlayerWeapon> Hold(const std::string& name) {
+    Ref<PlayerWeapon> Equip(const std::string& name) {
         const int item = items.at(name);
         const eEquipSlot slot = WeaponButeManager::GetWeaponInfo(item)->equipSlot;
         const auto held = Who(Me)->weaponSlotMgr->Replace(slot, item, 90, 30, 30);
@@ -49,16 +51,16 @@ struct Triggers : Armed {
         WeaponButeManager::InitBuffs(item);
         Who(Me)->curWeaponInfo = WeaponButeManager::GetWeaponInfo(item);
         Player().SetCurWeapon(held);
-        Frames(1);
+        UpdateInput(1);
         return held;
     }
-    void HoldScope() {
+    void EquipSniper() {
         QivData::GameData::SetWeaponInfo(
             R"([{"ID":110000009,"Class":4,"GunAttributeType_RightClick":"zoommode","GunAttributeType_Zoom":"fullzoom","ZoomAction":"3,5,5,1,3,6"}])");
         WeaponButeManager::Initialize();
-        Hold("sniper");
+        Equip("sniper");
     }
-    void Floor() {
+    void AddFloor() {
         for (const char* layer : {"WorldModel", "Character_Collider"}) {
             const auto floor = Create("floor");
             floor->layer = World::now->layers.Number(layer);
@@ -66,8 +68,8 @@ struct Triggers : Armed {
             floor->Add<BoxCollider>()->size = {200, 1, 200};
         }
     }
-    Ref<BombGamePlayer> StandAtATickingBomb() {
-        Floor();
+    Ref<BombGamePlayer> PlaceTickingBomb() {
+        AddFloor();
         auto* const bombs = BombGameMode::Now();
         bombs->dropedC4 = Create("C4")->Add<C4Script>();
         bombs->dropedC4->Init();
@@ -76,90 +78,92 @@ struct Triggers : Armed {
         player->PlayerRule = BombGamePlayer::BombRule::Defense;
         return player;
     }
-    void SomebodyFallsWith(const std::string& weapon, int thing) {
-        Push("SYNC_DIE", Format(R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":{0},"RM":20,"ID":{1},)", thing,
-                                items.at(weapon)) +
+    void DropWeapon(const std::string& weapon, int itemUid) {  // by a player who dies
+        Push("SYNC_DIE", Format(R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":{0},"RM":20,"ID":{1},)",
+                                itemUid, items.at(weapon)) +
                              R"("pos":{"vP":{"x":0,"y":1,"z":0}}}})");
     }
-    void SomebodyFallsWithHisGun() { SomebodyFallsWith("walrus", 7); }
-    void Finger(const std::string& on, Touch::Phase phase) {
-        stage.Touch(1, phase, Stage::PixelsOf(*At(on)));
+    void DropMachineGun() { DropWeapon("walrus", 7); }
+    void TouchButton(const std::string& button, Touch::Phase phase) {
+        stage.Touch(1, phase, Stage::PixelsOf(*At(button)));
     }
-    // That many shots, with a finger on the button or on the mouse.
-    int Shots(const std::string& name, double seconds, bool byThumb) {
-        const auto weapon = Hold(name);
-        byThumb ? Finger("fire", Down) : stage.Key(keys::Mouse0, true);
-        Frames(seconds);
-        byThumb ? Finger("fire", Up) : stage.Key(keys::Mouse0, false);
-        Frames(0.1);
+    // How many shots a weapon fires while the button is held for so many seconds.
+    int CountShots(const std::string& name, double seconds, bool byTouch) {
+        const auto weapon = Equip(name);
+        byTouch ? TouchButton("fire", Down) : stage.Key(keys::Mouse0, true);
+        UpdateInput(seconds);
+        byTouch ? TouchButton("fire", Up) : stage.Key(keys::Mouse0, false);
+        UpdateInput(0.1);
         const int shots = 30 - weapon->CurAmmo;
-        Frames(1);
-        EXPECT_EQ(30 - weapon->CurAmmo, shots) << name << " goes on without a finger";
+        UpdateInput(1);
+        EXPECT_EQ(30 - weapon->CurAmmo, shots) << name << " fires after the button was released";
         return shots;
     }
 };
 
 }  // namespace
 
-TEST_F(Triggers, FireForAsLongAsTheWeaponAllows) {
+TEST_F(PlayerInput, FiresByTheWeaponsRateAndMode) {
     Begin(ModeIndex_TeamDeath);
-    for (const bool byThumb : {true, false}) {
-        SCOPED_TRACE(byThumb ? "by thumb" : "by mouse");
-        EXPECT_NEAR(Shots("rifle", 1, byThumb), 10, 2);
-        EXPECT_EQ(Shots("pistol", 1, byThumb), 1) << "it wants a pull for each shot";
-        EXPECT_EQ(Shots("pelican", 1, byThumb), 1);
-        EXPECT_EQ(Shots("walrus", 0.2, byThumb), 0) << "its barrels have to turn first";
-        EXPECT_GT(Shots("walrus", 1, byThumb), 3);
+    for (const bool byTouch : {true, false}) {
+        SCOPED_TRACE(byTouch ? "by touch" : "by mouse");
+        EXPECT_NEAR(CountShots("rifle", 1, byTouch), 10, 2);
+        EXPECT_EQ(CountShots("pistol", 1, byTouch), 1) << "it fires more than once for a press";
+        EXPECT_EQ(CountShots("pelican", 1, byTouch), 1);
+        EXPECT_EQ(CountShots("walrus", 0.2, byTouch), 0) << "it fires before its barrels have spun up";
+        EXPECT_GT(CountShots("walrus", 1, byTouch), 3);
     }
 }
 
-TEST_F(Triggers, ShootAsOftenOnASlowPhone) {
+TEST_F(PlayerInput, FiresAsFastAtLowFrameRates) {
     Begin(ModeIndex_TeamDeath);
-    for (const double framesASecond : {15, 30, 60}) {
-        SCOPED_TRACE(framesASecond);
-        frame = 1 / framesASecond;
-        EXPECT_NEAR(Shots("rifle", 2, false), 20, 1);
-        EXPECT_NEAR(MatchView::Now().crossHair->m_fCircleRealSize, 0.77f, 0.1f) << "it is as steady again";
+    for (const double framesPerSecond : {15, 30, 60}) {
+        SCOPED_TRACE(framesPerSecond);
+        frameTime = 1 / framesPerSecond;
+        EXPECT_NEAR(CountShots("rifle", 2, false), 20, 1);
+        EXPECT_NEAR(MatchView::Now().crossHair->m_fCircleRealSize, 0.77f, 0.1f)
+            << "the cross-hair closes at another speed";
         constexpr int kTaps = 20;
-        constexpr double kQuick = 0.15;  // a little slower than the gun
-        const auto marten = Hold("marten");
+        constexpr double kTapInterval = 0.15;  // seconds, a little longer than the gun needs
+        const auto marten = Equip("marten");
         double passed = 0;
         for (int tap = 0; tap < kTaps; ++tap) {
             stage.Key(keys::Mouse0, true), stage.Key(keys::Mouse0, false);
-            for (; passed < (tap + 1) * kQuick; passed += frame) Frames(frame);
+            for (; passed < (tap + 1) * kTapInterval; passed += frameTime) UpdateInput(frameTime);
         }
         EXPECT_EQ(30 - marten->CurAmmo, kTaps);
     }
 }
 
-TEST_F(Triggers, FireAsFastAsTheWeaponInHisHandsOnASlowLineToo) {
+TEST_F(PlayerInput, KeepsItsRateOfFireWhenWeaponMessagesAreLate) {
     Begin(ModeIndex_TeamDeath);
     for (const char* before : {"knife", "sniper"}) {
-        const auto rifle = Hold("rifle");
+        const auto rifle = Equip("rifle");
         Push("SYNC_WEAPON_INFO",
              R"({"charIndex":0,"WS":1,"weaponIndex":)" + std::to_string(items.at(before)) + "}");
-        stage.Key(keys::Mouse0, true), Frames(1), stage.Key(keys::Mouse0, false), Frames(1);
-        EXPECT_NEAR(30 - rifle->CurAmmo, 10, 2) << "news of the " << before << " was late";
+        stage.Key(keys::Mouse0, true), UpdateInput(1), stage.Key(keys::Mouse0, false), UpdateInput(1);
+        EXPECT_NEAR(30 - rifle->CurAmmo, 10, 2)
+            << "the late message about the " << before << " changed the rate of fire";
     }
 }
 
-TEST_F(Triggers, EndWithTheFingerThatPulls) {
+TEST_F(PlayerInput, StopsFiringWhenTheButtonIsReleased) {
     Begin(ModeIndex_TeamDeath);
     for (const auto& [before, then] : {std::pair("pistol", "sniper"), {"sniper", "rifle"}}) {
-        Hold(before);
-        Finger("fire", Down), Frames(0.1);
-        const auto weapon = Hold(then);
-        Finger("fire", Up), Frames(1);
-        EXPECT_EQ(weapon->CurAmmo, 30) << then << " fires without a finger";
+        Equip(before);
+        TouchButton("fire", Down), UpdateInput(0.1);
+        const auto weapon = Equip(then);
+        TouchButton("fire", Up), UpdateInput(1);
+        EXPECT_EQ(weapon->CurAmmo, 30) << then << " fires after the button was released";
     }
-    const auto sniper = Hold("sniper");
-    Finger("fire", Down), Frames(0.1), Finger("fire", Up), Frames(0.2);
-    EXPECT_EQ(sniper->CurAmmo, 29) << "its next shot is lost";
+    const auto sniper = Equip("sniper");
+    TouchButton("fire", Down), UpdateInput(0.1), TouchButton("fire", Up), UpdateInput(0.2);
+    EXPECT_EQ(sniper->CurAmmo, 29) << "it has fired again after the button was released";
 }
 
-TEST_F(Triggers, BelongToTheWeaponThatAThumbAskedForLast) {
+TEST_F(PlayerInput, FiresOnlyTheWeaponThatWasSelectedLast) {
     Begin(ModeIndex_TeamDeath);
-    const auto rifle = Hold("rifle");
+    const auto rifle = Equip("rifle");
     for (const char* button : {"weapons/slot0", "live/swap"})
         for (const char* before : {"pistol", "frag"}) {
             SCOPED_TRACE(std::string(before) + ", then " + button);
@@ -167,85 +171,86 @@ TEST_F(Triggers, BelongToTheWeaponThatAThumbAskedForLast) {
                 stage.Touch(2, phase, Stage::PixelsOf(*At(button)));
             };
             rifle->SetAmmo(90, 30, 30);
-            Hold(before);
-            Finger("fire", Down), Frames(0.1);
-            change(Down), change(Up), Frames(1);
+            Equip(before);
+            TouchButton("fire", Down), UpdateInput(0.1);
+            change(Down), change(Up), UpdateInput(1);
             EXPECT_EQ(Player().GetCurWeapon(), rifle);
-            EXPECT_EQ(rifle->CurAmmo, 30) << "that was for the one before";
-            Finger("fire", Up), Frames(0.1);
+            EXPECT_EQ(rifle->CurAmmo, 30) << "a press for the previous weapon has fired it";
+            TouchButton("fire", Up), UpdateInput(0.1);
 
-            const auto other = Hold(before);
-            change(Down), Finger("fire", Down), change(Up), Frames(0.1);
-            EXPECT_EQ(other->CurAmmo, 30) << "it has been put away";
+            const auto other = Equip(before);
+            change(Down), TouchButton("fire", Down), change(Up), UpdateInput(0.1);
+            EXPECT_EQ(other->CurAmmo, 30) << "the weapon that was put away has fired";
             EXPECT_LT(rifle->CurAmmo, 30);
-            Finger("fire", Up), Frames(0.1);
+            TouchButton("fire", Up), UpdateInput(0.1);
         }
-    Finger("jump", Down), stage.Touch(2, Down, Stage::PixelsOf(*At("live/swap")));
-    EXPECT_EQ(Hud<NHUDMobileInputUI>()->ButtonKeyCode, ' ') << "he jumps whatever he holds";
+    TouchButton("jump", Down), stage.Touch(2, Down, Stage::PixelsOf(*At("live/swap")));
+    EXPECT_EQ(Hud<NHUDMobileInputUI>()->ButtonKeyCode, ' ')
+        << "the jump button is ignored during a weapon change";
 }
 
-TEST_F(Triggers, WaitForTheWeaponThatComesAfterTheNext) {
+TEST_F(PlayerInput, QueuesFireUntilTheRequestedWeaponIsRaised) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    const auto frag = Hold("frag"), pistol = Hold("pistol"), sniper = Hold("sniper");
+    const auto frag = Equip("frag"), pistol = Equip("pistol"), sniper = Equip("sniper");
     const auto press = [&](const Ref<PlayerWeapon>& rising, const char* wanted) {
         Player().SendChangeWeaponSlot(rising->weaponInfo->equipSlot);
         PvSMB::_curAnimState() = PV_ANIM_STATE::Select;
         stage.Touch(2, Down, Stage::PixelsOf(*At(wanted))), stage.Touch(2, Up, Stage::PixelsOf(*At(wanted)));
-        Finger("fire", Down), Frames(0.1);
+        TouchButton("fire", Down), UpdateInput(0.1);
     };
-    const auto rises = [&] { PvSMB::_curAnimState() = PV_ANIM_STATE::Idle, Frames(0.1); };
-    press(sniper, "weapons/slot2"), rises();
+    const auto finishRaising = [&] { PvSMB::_curAnimState() = PV_ANIM_STATE::Idle, UpdateInput(0.1); };
+    press(sniper, "weapons/slot2"), finishRaising();
     EXPECT_EQ(pistol->CurAmmo, 29);
-    Finger("fire", Up), Frames(0.1);
-    press(pistol, "weapons/slot0"), rises();
-    EXPECT_EQ(sniper->CurAmmo, 30) << "it shoots as the finger leaves";
-    Finger("fire", Up), Frames(0.2);
+    TouchButton("fire", Up), UpdateInput(0.1);
+    press(pistol, "weapons/slot0"), finishRaising();
+    EXPECT_EQ(sniper->CurAmmo, 30) << "it fires before the button is released";
+    TouchButton("fire", Up), UpdateInput(0.2);
     EXPECT_EQ(sniper->CurAmmo, 29);
-    press(pistol, "weapons/slot4"), Finger("fire", Up), Frames(0.1);
+    press(pistol, "weapons/slot4"), TouchButton("fire", Up), UpdateInput(0.1);
     const long before = Times("UPDATE_SYNC_GV_ANIM_TYPE");
-    rises();
-    EXPECT_GT(Times("UPDATE_SYNC_GV_ANIM_TYPE"), before) << "a short tap throws";
+    finishRaising();
+    EXPECT_GT(Times("UPDATE_SYNC_GV_ANIM_TYPE"), before) << "a short press throws no grenade";
     EXPECT_EQ(pistol->CurAmmo, 29);
 }
 
-// Whatever is pressed, and when: the weapon that was asked for last comes up, and then does what was asked of
-// it. SEEDS=5000 presses more.
-TEST_F(Triggers, FulfilTheLastWish) {
+// Presses random buttons at random times. In the end the player has to hold the weapon that he requested
+// last, and to have done the last thing that he wanted with it. SEEDS=5000 tries more.
+TEST_F(PlayerInput, DoesTheLastActionWithTheLastRequestedWeapon) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    for (const char* weapon : {"pistol", "knife", "frag", "rifle"}) Hold(weapon);
+    for (const char* weapon : {"pistol", "knife", "frag", "rifle"}) Equip(weapon);
     GameWeaponSlotMgr& slots = *Who(Me)->weaponSlotMgr;
     slots.Replace(eEquipSlot::WEAPONSLOT_MAIN_2, items.at("rifle"), 90, 30, 30);
-    auto main = eEquipSlot::WEAPONSLOT_MAIN_1;  // that he asked for last
+    auto main = eEquipSlot::WEAPONSLOT_MAIN_1;  // the main weapon that was requested last
     int selected = 0;
     slots.OnSelectSlot.Add({this, [&](eEquipSlot) { ++selected; }});
-    double rises = 0;
-    const auto wait = [&](double seconds) {  // with arms that take their time
-        for (double passed = 0; passed < seconds; passed += frame, rises -= frame) {
-            PvSMB::_curAnimState() = rises > 0 ? PV_ANIM_STATE::Select : PV_ANIM_STATE::Idle;
-            Frames(frame);
-            if (std::exchange(selected, 0) > 0) rises = 0.3;
+    double raiseTimeLeft = 0;
+    const auto wait = [&](double seconds) {  // while raising a weapon takes 0.3 seconds
+        for (double passed = 0; passed < seconds; passed += frameTime, raiseTimeLeft -= frameTime) {
+            PvSMB::_curAnimState() = raiseTimeLeft > 0 ? PV_ANIM_STATE::Select : PV_ANIM_STATE::Idle;
+            UpdateInput(frameTime);
+            if (std::exchange(selected, 0) > 0) raiseTimeLeft = 0.3;
         }
     };
-    const auto throws = [&] {
+    const auto countThrows = [&] {
         return std::ranges::count(servers.sent, R"({"UKey":"","animType":0})", &HubStandIn::Sent::text);
     };
     for (const int seed : Seeds(300)) {
         std::minstd_rand random(static_cast<unsigned>(seed));
-        const bool byThumb = seed % 2;
-        frame = 1.0 / (seed % 3 ? 60 : 15);
-        std::string story = "SEED=" + std::to_string(seed) + (byThumb ? ", by thumb:" : ", by keys:");
+        const bool byTouch = seed % 2;
+        frameTime = 1.0 / (seed % 3 ? 60 : 15);
+        std::string story = "SEED=" + std::to_string(seed) + (byTouch ? ", by thumb:" : ", by keys:");
         for (const auto slot : {eEquipSlot::WEAPONSLOT_PISTOL, eEquipSlot::WEAPONSLOT_MAIN_1})
             Player().SendChangeWeaponSlot(slot);
         wait(1);
         servers.sent.clear();
         const auto press = [&](int key, const std::string& button) {
             story += " " + button + ",";
-            byThumb ? stage.Touch(2, Down, Stage::PixelsOf(*At(button))) : stage.Key(key, true);
-            wait(frame);
-            if (byThumb) return stage.Touch(2, Up, Stage::PixelsOf(*At(button)));
-            stage.Key(key, false), wait(frame);
+            byTouch ? stage.Touch(2, Down, Stage::PixelsOf(*At(button))) : stage.Key(key, true);
+            wait(frameTime);
+            if (byTouch) return stage.Touch(2, Up, Stage::PixelsOf(*At(button)));
+            stage.Key(key, false), wait(frameTime);
         };
         const auto pause = [&] {
             const double seconds = 0.02 * (random() / 8 % 20);
@@ -263,14 +268,14 @@ TEST_F(Triggers, FulfilTheLastWish) {
                 asked = slots.curSlot;
             } else {
                 asked = static_cast<eEquipSlot>(slot);
-                if (IsMain(asked)) main = byThumb ? asked : main == wanted ? OtherMain(main) : main;
+                if (IsMain(asked)) main = byTouch ? asked : main == wanted ? OtherMain(main) : main;
                 if (IsMain(asked)) asked = main;
                 press("11234"[slot], "weapons/slot" + std::to_string(slot));
             }
-            then = Nothing, thrown = throws();
+            then = Nothing, thrown = countThrows();
             pause();
             if (random() / 8 % 2) {
-                then = random() / 8 % 2 && (!byThumb || At("live/zoom")->Active()) ? Scope : Shot;
+                then = random() / 8 % 2 && (!byTouch || At("live/zoom")->Active()) ? Scope : Shot;
                 then == Scope ? press(keys::Mouse1, "live/zoom") : press(keys::Mouse0, "fire");
                 pause();
             }
@@ -279,18 +284,18 @@ TEST_F(Triggers, FulfilTheLastWish) {
         SCOPED_TRACE(story);
         ASSERT_EQ(slots.curSlot, asked);
         ASSERT_EQ(Player().GetZoomStep() > 0, IsMain(asked) && then == Scope);
-        ASSERT_EQ(throws() > thrown, asked == eEquipSlot::WEAPONSLOT_THROWN && then == Shot);
+        ASSERT_EQ(countThrows() > thrown, asked == eEquipSlot::WEAPONSLOT_THROWN && then == Shot);
         Player().GetCurWeapon()->SetAmmo(90, 30, 30);
         Player().ExitZoom();
     }
 }
 
-TEST_F(Triggers, TurnAsFarWhateverTheyPressAtFirst) {
+TEST_F(PlayerInput, DragsTurnTheViewEquallyFromEveryButton) {
     Begin(ModeIndex_TeamDeath);
-    Hold("rifle"), Hold("pistol");
+    Equip("rifle"), Equip("pistol");
     for (const char* button : {"live/look", "fire", "reload", "weapons/slot0"}) {
         const glm::vec2 from = Stage::PixelsOf(*At(button));
-        Finger(button, Down);
+        TouchButton(button, Down);
         for (float way = 8; way <= 40; way += 8) stage.Touch(1, Moved, from + glm::vec2(way, 0));
         EXPECT_NEAR(Hud<NHUDMobileInputUI>()->AngleDelta.x, 40 / Screen::Now().size.x * 120, 0.1f) << button;
         Hud<NHUDMobileInputUI>()->ClearAimDelta();
@@ -298,15 +303,16 @@ TEST_F(Triggers, TurnAsFarWhateverTheyPressAtFirst) {
     }
 }
 
-TEST_F(Triggers, AThumbThatFiresIsHelpedToStayWithWhomItBegan) {
+TEST_F(PlayerInput, AimAssistStaysWithTheFirstTarget) {
     Begin(ModeIndex_TeamDeath);
-    Floor();
-    Hold("rifle");
+    AddFloor();
+    Equip("rifle");
     using Cameras = GameCameraManager;
     Cameras::Instance().currentPlayer = Me;
     Cameras::Instance().SetCameraMode(Cameras::CameraState::PlayCam);
     const auto play = [&](double seconds) {
-        for (double passed = 0; passed < seconds; passed += 0.02) Play(0.02), Cameras::Instance().Update();
+        for (double passed = 0; passed < seconds; passed += 0.02)
+            UpdatePlayer(0.02), Cameras::Instance().Update();
         return ToAngles(Player().cameraLookRotation);
     };
     const auto aside = [&] { return std::remainder(play(1).y, 360); };
@@ -330,34 +336,35 @@ TEST_F(Triggers, AThumbThatFiresIsHelpedToStayWithWhomItBegan) {
         body.Init(figure, who, 1, 0);
         help.emplace_back().Init(who, body);
     }
-    Finger("fire", Down);
-    EXPECT_NEAR(aside(), 0, 2) << "recoil has lifted the view off him, and the other is nearer";
-    Finger("fire", Up);
+    TouchButton("fire", Down);
+    EXPECT_NEAR(aside(), 0, 2)
+        << "the view has left the first target, though recoil moved it and another enemy is nearer";
+    TouchButton("fire", Up);
     const glm::vec3 rests = play(1.5);
     EXPECT_NEAR(std::remainder(rests.x, 360), 0, 0.5f)
-        << "what was turned against the recoil goes back with it";
+        << "after the burst the view doesn't return to where the player aims";
 
     const auto crate = Create("crate");
     crate->layer = World::now->layers.Number("WorldModel");
     crate->SetPosition(Cameras::Eye() + glm::vec3(0, -1.06f, 29));
     crate->Add<BoxCollider>()->size = {9, 2, 0.5f};
     const glm::vec3 stood = figures[Foe]->Global().position;
-    Finger("fire", Down), play(0.02);
+    TouchButton("fire", Down), play(0.02);
     figures[Foe]->SetPosition(stood - glm::vec3(1, 0, 0));
-    EXPECT_NEAR(aside(), 0, 3) << "he runs behind it, and is still seen above";
-    Finger("fire", Up);
+    EXPECT_NEAR(aside(), 0, 3) << "the view doesn't follow a target whose head shows above a crate";
+    TouchButton("fire", Up);
     figures[Foe]->SetPosition(stood), Destroy(crate), play(1.5);
 
     glm::vec2 thumb = Stage::PixelsOf(*At("fire"));
-    Finger("fire", Down);
+    TouchButton("fire", Down);
     while (std::remainder(play(0.02).y, 360) < 10) stage.Touch(1, Moved, thumb += glm::vec2(4, 0));
-    EXPECT_NEAR(aside(), 12, 3) << "his own drag takes him to the other";
+    EXPECT_NEAR(aside(), 12, 3) << "dragging the view to another enemy doesn't change the target";
     stage.Touch(1, Up, thumb);
 }
 
-TEST_F(Triggers, TheViewStopsForNoTwoFramesWhenThePhoneBecomesSlow) {
+TEST_F(PlayerInput, ViewTurnsSmoothlyWhenTheFrameRateDrops) {
     Begin(ModeIndex_TeamDeath);
-    Hold("rifle");
+    Equip("rifle");
     glm::vec2 thumb = Stage::PixelsOf(*At("live/look"));
     stage.Touch(1, Down, thumb);
     std::string turns;
@@ -372,37 +379,37 @@ TEST_F(Triggers, TheViewStopsForNoTwoFramesWhenThePhoneBecomesSlow) {
     EXPECT_EQ(turns, "++++++++++.++++");
 }
 
-TEST_F(Triggers, AFingerThatLeavesInACutSceneOrWithAGrenadeHasLeft) {
+TEST_F(PlayerInput, NoticesAReleaseDuringACutSceneOrWithAGrenade) {
     Begin(ModeIndex_TeamDeath);
     for (const bool isCutScene : {true, false}) {
         SCOPED_TRACE(isCutScene ? "a cut scene" : "a grenade");
-        Hold("walrus");
-        Finger("fire", Down), Frames(0.2);
+        Equip("walrus");
+        TouchButton("fire", Down), UpdateInput(0.2);
         if (isCutScene)
             mode->phase = GameMode::Phase::Ready;
         else
-            Hold("frag");
-        Frames(0.1), Finger("fire", Up), Frames(0.1);
+            Equip("frag");
+        UpdateInput(0.1), TouchButton("fire", Up), UpdateInput(0.1);
         mode->phase = GameMode::Phase::Playing;
-        const auto walrus = Hold("walrus");
-        Frames(0.1), Finger("fire", Down), Frames(0.2);
-        EXPECT_EQ(walrus->CurAmmo, 30) << "its barrels have to turn anew";
-        Frames(0.4);
+        const auto walrus = Equip("walrus");
+        UpdateInput(0.1), TouchButton("fire", Down), UpdateInput(0.2);
+        EXPECT_EQ(walrus->CurAmmo, 30) << "it fires before its barrels have spun up again";
+        UpdateInput(0.4);
         EXPECT_LT(walrus->CurAmmo, 30);
-        Finger("fire", Up), Frames(0.1);
+        TouchButton("fire", Up), UpdateInput(0.1);
     }
 }
 
-TEST_F(Triggers, BreakOffTheLoadingOfAShotgunToShootOnce) {
+TEST_F(PlayerInput, InterruptsShotgunReloadForOneShot) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    for (const bool byThumb : {true, false}) {
-        SCOPED_TRACE(byThumb ? "by thumb" : "by mouse");
+    for (const bool byTouch : {true, false}) {
+        SCOPED_TRACE(byTouch ? "by touch" : "by mouse");
         const auto touch = [&](bool down) {
-            byThumb ? Finger("fire", down ? Down : Up) : stage.Key(keys::Mouse0, down);
-            Frames(0.02);
+            byTouch ? TouchButton("fire", down ? Down : Up) : stage.Key(keys::Mouse0, down);
+            UpdateInput(0.02);
         };
-        const auto gun = Hold("pelican");
+        const auto gun = Equip("pelican");
         const auto brokenOff = Times("UPDATE_RELOAD_FINISH");
         PvSMB::_curAnimState() = PV_ANIM_STATE::Reload;
         touch(true);
@@ -411,31 +418,32 @@ TEST_F(Triggers, BreakOffTheLoadingOfAShotgunToShootOnce) {
         touch(false);
         EXPECT_EQ(gun->CurAmmo, 30);
         PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
-        Frames(1);
-        EXPECT_EQ(gun->CurAmmo, 29) << "a short tap is forgotten";
+        UpdateInput(1);
+        EXPECT_EQ(gun->CurAmmo, 29) << "a short press while reloading ends isn't queued";
         touch(true);
         EXPECT_EQ(gun->CurAmmo, 28);
         PvSMB::_curAnimState() = PV_ANIM_STATE::Reload;
-        Frames(1);
-        EXPECT_EQ(Times("UPDATE_RELOAD_FINISH"), brokenOff + 1) << "this finger has fired already";
+        UpdateInput(1);
+        EXPECT_EQ(Times("UPDATE_RELOAD_FINISH"), brokenOff + 1)
+            << "a press that has fired interrupted the reload";
         PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
         touch(false);
     }
 }
 
-TEST_F(Triggers, TheDeadDoNothingThatTheirArmsHadBegun) {
+TEST_F(PlayerInput, IgnoresAnimationEventsAfterDeath) {
     Connect();
     Begin(ModeIndex_TeamDeath);
     struct Arms : GamePlayer {
         using GamePlayer::QivOnModelKey;
     };
     const auto model = Create("arms")->Add<QivModelObject>();
-    Hold("pistol");
+    Equip("pistol");
     for (const auto& [name, key] : {std::pair("rocket", KeyType::DoneFire),
                                     {"frag", KeyType::ThrowGrenade},
                                     {"frag", KeyType::ThrowGrenadeEnd},
                                     {"rifle", KeyType::Reload}}) {
-        const auto weapon = Hold(name);
+        const auto weapon = Equip(name);
         weapon->SetAmmo(key == KeyType::Reload ? 30 : 0, key == KeyType::ThrowGrenade ? 1 : 0, 30);
         for (const bool isDead : {true, false}) {
             Player().SetDeadState(isDead);
@@ -447,73 +455,74 @@ TEST_F(Triggers, TheDeadDoNothingThatTheirArmsHadBegun) {
     }
 }
 
-TEST_F(Triggers, ShootOnceAnEmptyGunIsLoadedIfTheFingerStays) {
+TEST_F(PlayerInput, FiresAfterReloadingIfTheButtonIsHeld) {
     Begin(ModeIndex_TeamDeath);
     for (const char* name : {"pistol", "marten", "pelican", "rocket", "rifle", "walrus"}) {
-        const auto weapon = Hold(name);
+        const auto weapon = Equip(name);
         weapon->SetAmmo(30, 0, 30);
-        stage.Key(keys::Mouse0, true), Frames(0.1);
+        stage.Key(keys::Mouse0, true), UpdateInput(0.1);
         PvSMB::_curAnimState() = PV_ANIM_STATE::Reload;
-        weapon->ProcReload(), Frames(2);
+        weapon->ProcReload(), UpdateInput(2);
         const int loaded = weapon->CurAmmo;
         PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
-        Frames(0.1);
+        UpdateInput(0.1);
         EXPECT_EQ(weapon->CurAmmo == loaded, name == std::string("walrus")) << name;
-        Frames(0.6);
+        UpdateInput(0.6);
         EXPECT_LT(weapon->CurAmmo, loaded) << name;
-        stage.Key(keys::Mouse0, false), Frames(0.1);
+        stage.Key(keys::Mouse0, false), UpdateInput(0.1);
     }
 }
 
-TEST_F(Triggers, GoOnWithTheGunThatComesUpWhereNothingIsLeft) {
+TEST_F(PlayerInput, ChangesToAnotherGunWithoutAmmo) {
     Begin(ModeIndex_TeamDeath);
-    const auto pistol = Hold("pistol"), rifle = Hold("rifle");
-    for (const bool byThumb : {true, false})
+    const auto pistol = Equip("pistol"), rifle = Equip("rifle");
+    for (const bool byTouch : {true, false})
         for (const auto& [empty, next] : {std::pair(pistol, rifle), {rifle, pistol}}) {
-            SCOPED_TRACE(byThumb ? "by thumb" : "by mouse");
+            SCOPED_TRACE(byTouch ? "by touch" : "by mouse");
             empty->SetAmmo(0, 1, 30), next->SetAmmo(90, 30, 30);
             Player().ChangeWeaponSlot(empty->weaponInfo->equipSlot);
-            byThumb ? Finger("fire", Down) : stage.Key(keys::Mouse0, true);
-            Frames(1);
+            byTouch ? TouchButton("fire", Down) : stage.Key(keys::Mouse0, true);
+            UpdateInput(1);
             EXPECT_EQ(Player().GetCurWeapon(), next);
-            EXPECT_EQ(next->CurAmmo < 30, next == rifle) << "a pistol wants a pull for each shot";
-            byThumb ? Finger("fire", Up) : stage.Key(keys::Mouse0, false);
-            Frames(0.1);
+            EXPECT_EQ(next->CurAmmo < 30, next == rifle)
+                << "only an automatic gun may fire with the same press";
+            byTouch ? TouchButton("fire", Up) : stage.Key(keys::Mouse0, false);
+            UpdateInput(0.1);
         }
 }
 
-TEST_F(Triggers, WaitForNoOtherWeapon) {
+TEST_F(PlayerInput, RateOfFireDoesNotDelayAnotherWeapon) {
     Begin(ModeIndex_TeamDeath);
     for (const char* name : {"pistol", "sniper", "pistol", "rocket"}) {
-        const auto weapon = Hold(name);
-        stage.Key(keys::Mouse0, true), Frames(0.1);
-        stage.Key(keys::Mouse0, false), Frames(0.1);
+        const auto weapon = Equip(name);
+        stage.Key(keys::Mouse0, true), UpdateInput(0.1);
+        stage.Key(keys::Mouse0, false), UpdateInput(0.1);
         EXPECT_EQ(weapon->CurAmmo, 29) << name;
     }
 }
 
-TEST_F(Triggers, GoOnWithTheBurstBeforeIfPulledAgainAtOnce) {
+TEST_F(PlayerInput, QuickPressContinuesTheBurst) {
     Begin(ModeIndex_TeamDeath);
-    const auto weapon = Hold("rifle");
+    const auto weapon = Equip("rifle");
     const auto shoot = [&](int shots) {
         stage.Key(keys::Mouse0, true);
-        for (const int left = weapon->CurAmmo - shots; weapon->CurAmmo > left;) Frames(0.02);
+        for (const int left = weapon->CurAmmo - shots; weapon->CurAmmo > left;) UpdateInput(0.02);
         const int counted = Player().GetShotRepeatCount();
-        stage.Key(keys::Mouse0, false), Frames(0.02);
+        stage.Key(keys::Mouse0, false), UpdateInput(0.02);
         return counted;
     };
     EXPECT_EQ(shoot(7), 7);
     EXPECT_EQ(shoot(1), 8);
-    Frames(0.5);
+    UpdateInput(0.5);
     EXPECT_EQ(shoot(1), 1);
 }
 
-TEST_F(Triggers, ChangeWhatAScopeMagnifies) {
+TEST_F(PlayerInput, SwitchesTheMagnificationOfAScope) {
     Begin(ModeIndex_TeamDeath);
-    HoldScope();
+    EquipSniper();
     std::string steps;
     const auto press = [&](const char* button) {
-        Finger(button, Down), Finger(button, Up), Frames(0.1);
+        TouchButton(button, Down), TouchButton(button, Up), UpdateInput(0.1);
         steps += std::to_string(Player().GetZoomStep());
     };
     for (const char* button : {"live/zoom", "live/scoped/zoom", "live/scoped/zoom"}) press(button);
@@ -521,24 +530,24 @@ TEST_F(Triggers, ChangeWhatAScopeMagnifies) {
     for (const char* button : {"live/scoped/zoom", "live/unzoom"}) press(button);
     Controls::Now().locked = true;
     press("live/unzoom");
-    EXPECT_EQ(steps, "121110") << "and nothing beside an open menu";
+    EXPECT_EQ(steps, "121110") << "the zoom changes while a menu is open";
 }
 
-TEST_F(Triggers, RaiseTheScopeOnceItIsUpAndItsBoltIsWorked) {
+TEST_F(PlayerInput, QueuesZoomUntilTheRifleIsReady) {
     Begin(ModeIndex_TeamDeath);
     const auto step = [&](PV_ANIM_STATE arms) {
         PvSMB::_curAnimState() = arms;
-        Frames(0.1);
+        UpdateInput(0.1);
         return Player().GetZoomStep();
     };
     for (const auto busy : {PV_ANIM_STATE::Select, PV_ANIM_STATE::Attack_Semi}) {
-        for (const bool byThumb : {true, false}) {
-            HoldScope();
+        for (const bool byTouch : {true, false}) {
+            EquipSniper();
             Player().ExitZoom();
             step(busy);
-            for (const bool isDown : {true, false, true, false}) {  // one gets impatient
-                byThumb ? Finger("live/zoom", isDown ? Down : Up) : stage.Key(keys::Mouse1, isDown);
-                Frames(0.1);
+            for (const bool isDown : {true, false, true, false}) {  // a second press changes nothing
+                byTouch ? TouchButton("live/zoom", isDown ? Down : Up) : stage.Key(keys::Mouse1, isDown);
+                UpdateInput(0.1);
             }
             EXPECT_EQ(step(busy), 0);
             EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1);
@@ -546,60 +555,60 @@ TEST_F(Triggers, RaiseTheScopeOnceItIsUpAndItsBoltIsWorked) {
         }
         Player().ExitZoom();
         step(busy);
-        Finger("live/zoom", Down), Finger("live/zoom", Up), Frames(0.1);
-        Finger("fire", Down), Frames(0.5);
-        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1) << "he has wished for it twice";
-        Finger("fire", Up), Frames(0.5);
+        TouchButton("live/zoom", Down), TouchButton("live/zoom", Up), UpdateInput(0.1);
+        TouchButton("fire", Down), UpdateInput(0.5);
+        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1) << "firing has cancelled the queued zoom";
+        TouchButton("fire", Up), UpdateInput(0.5);
         Player().ExitZoom();
         PvSMB::_curAnimState() = busy;
-        Finger("fire", Down), Frames(0.5), Finger("fire", Up), Frames(0.5);
-        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 0) << "that was for a shot";
+        TouchButton("fire", Down), UpdateInput(0.5), TouchButton("fire", Up), UpdateInput(0.5);
+        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 0) << "the fire button has zoomed";
     }
 }
 
-TEST_F(Triggers, ChangeNoWeaponBesideAnOpenMenu) {
+TEST_F(PlayerInput, IgnoresWeaponButtonsWhileAMenuIsOpen) {
     Begin(ModeIndex_TeamDeath);
-    const auto rifle = Hold("rifle"), pistol = Hold("pistol");
+    const auto rifle = Equip("rifle"), pistol = Equip("pistol");
     for (const bool isOpen : {true, false}) {
         Controls::Now().locked = !isOpen;
-        Finger("weapons/slot0", Down), Finger("weapons/slot0", Up), Frames(0.1);
+        TouchButton("weapons/slot0", Down), TouchButton("weapons/slot0", Up), UpdateInput(0.1);
         EXPECT_EQ(Player().GetCurWeapon(), isOpen ? pistol : rifle);
     }
 }
 
-TEST_F(Triggers, AimWithTheWeaponInHisHandsWhateverHePicksUp) {
+TEST_F(PlayerInput, ZoomButtonBelongsToTheHeldWeapon) {
     Begin(ModeIndex_Eliminate);
     const int sniper = items.at("sniper"), pistol = items.at("pistol");
     mode->OnRecevieSetGetDropItem(0, 7, sniper, 0, 20, 5, 5, true);
     EXPECT_TRUE(At("zoom")->Active());
     mode->OnRecevieSetGetDropItem(0, 8, pistol, 2, 24, 12, 12, false);
-    EXPECT_TRUE(At("zoom")->Active()) << "the pistol has no sight";
+    EXPECT_TRUE(At("zoom")->Active()) << "the button is that of a pistol which he doesn't hold";
     Player().SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_PISTOL);
     EXPECT_FALSE(At("zoom")->Active());
     Push("SYNC_WEAPON_INFO", R"({"charIndex":0,"WS":0,"weaponIndex":)" + std::to_string(sniper) + "}");
-    EXPECT_FALSE(At("zoom")->Active()) << "he held that one before";
+    EXPECT_FALSE(At("zoom")->Active()) << "a late message about the previous weapon shows its button";
 }
 
-// Some matches leave him the second one alone.
-TEST_F(Triggers, TheFirstNumberTakesWhicheverMainWeaponIsThere) {
+// Some matches give the player only the second main weapon.
+TEST_F(PlayerInput, FirstNumberKeySelectsTheOnlyMainWeapon) {
     Begin(ModeIndex_TeamDeath);
     const auto second =
         Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_2, items.at("rifle"), 90, 30, 30);
-    Hold("pistol");
-    stage.Key('1', true), Frames(0.04), stage.Key('1', false);
+    Equip("pistol");
+    stage.Key('1', true), UpdateInput(0.04), stage.Key('1', false);
     EXPECT_EQ(Player().GetCurWeapon(), second);
 }
 
-TEST_F(Triggers, KickHigherWithEachShotAndComeBack) {
+TEST_F(PlayerInput, RecoilGrowsWithEachShotAndFades) {
     Begin(ModeIndex_TeamDeath);
     const auto floor = Create("floor");
     floor->layer = World::now->layers.Number("Character_Collider");
     floor->SetPosition({0, -1, 0});
     floor->Add<BoxCollider>()->size = {40, 2, 40};
     Player().GetPlayerObject()->Owner().SetPosition({0, 0.1f, 0});
-    const auto weapon = Hold("rifle");
-    const auto rise = [&] {  // degrees above where the mouse points
-        Play(0.02);
+    const auto weapon = Equip("rifle");
+    const auto rise = [&] {  // degrees between the view and where the mouse aims
+        UpdatePlayer(0.02);
         return -std::remainder(ToAngles(Player().cameraLookRotation).x, 360.0f);
     };
     const auto riseAfter = [&](int shots) {
@@ -611,12 +620,12 @@ TEST_F(Triggers, KickHigherWithEachShotAndComeBack) {
     stage.Key(keys::Mouse0, false);
     EXPECT_GT(first, 0.2f);
     EXPECT_GT(third, first + 1);
-    EXPECT_LT(third, 10) << "a thumb can hold it";
-    Play(0.6);
+    EXPECT_LT(third, 10) << "too much to be compensated by the player";
+    UpdatePlayer(0.6);
     EXPECT_NEAR(rise(), 0, 0.1f);
 }
 
-TEST_F(Triggers, PlantTheBombForAsLongAsAFingerStays) {
+TEST_F(PlayerInput, PlantsTheBombWhileTheButtonIsHeld) {
     Begin(ModeIndex_BombMatch);
     const auto floor = Create("floor");
     floor->layer = World::now->layers.Number("WorldModel");
@@ -624,118 +633,121 @@ TEST_F(Triggers, PlantTheBombForAsLongAsAFingerStays) {
     floor->SetPosition({0, -0.5f, 0});
     const auto player = BombGameMode::Now()->GetBombPlayer();
     player->SetPlayerInBombsite(true, 0), player->SetCanInterectC4(true);
-    Hold("c4");
-    Push("SYNC_GET_DROP_C4", R"({"CI":0})");  // he stands there already
-    Frames(1);
-    for (const bool byThumb : {true, false}) {
-        SCOPED_TRACE(byThumb ? "by thumb" : "by key");
+    Equip("c4");
+    Push("SYNC_GET_DROP_C4", R"({"CI":0})");  // while the player stands at the bomb site
+    UpdateInput(1);
+    for (const bool byTouch : {true, false}) {
+        SCOPED_TRACE(byTouch ? "by touch" : "by key");
         const auto touch = [&](bool down) {
-            byThumb ? Finger("bomb/plant", down ? Down : Up) : stage.Key('e', down);
+            byTouch ? TouchButton("bomb/plant", down ? Down : Up) : stage.Key('e', down);
         };
-        touch(true), Frames(2);
+        touch(true), UpdateInput(2);
         EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_SETUP);
-        touch(false), Frames(0.1);
-        EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_NONE) << "a tap doesn't do it";
-        touch(true), Frames(1);
-        EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_SETUP) << "the next try does";
-        if (byThumb)
+        touch(false), UpdateInput(0.1);
+        EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_NONE)
+            << "a short press plants the bomb";
+        touch(true), UpdateInput(1);
+        EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_SETUP)
+            << "the next press doesn't start planting";
+        if (byTouch)
             player->SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1);
         else
             mode->OnRecevieSetGetDropItem(0, 7, items.at("rifle"), 0, 90, 30, 30, true);
-        Frames(1);
+        UpdateInput(1);
         EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_NONE)
-            << "what breaks it off wants another pull";
-        touch(false), Frames(0.1);
+            << "planting continues after it was interrupted, without a new press";
+        touch(false), UpdateInput(0.1);
     }
 }
 
-// Also if he had just taken it up.
-TEST_F(Triggers, ABombThatIsGoneIsInNoHand) {
+// Also if the player was just raising it.
+TEST_F(PlayerInput, DroppingTheBombTakesItOutOfHisHands) {
     Begin(ModeIndex_BombMatch);
-    const auto rifle = Hold("rifle");
-    Hold("c4");
+    const auto rifle = Equip("rifle");
+    Equip("c4");
     for (const auto arms : {PV_ANIM_STATE::Idle, PV_ANIM_STATE::Select}) {
         Push("SYNC_GET_DROP_C4", R"({"CI":0})");
         PvSMB::_curAnimState() = arms;
-        stage.Key('g', true), Frames(0.04), stage.Key('g', false), Frames(0.04);
+        stage.Key('g', true), UpdateInput(0.04), stage.Key('g', false), UpdateInput(0.04);
         EXPECT_EQ(Player().GetCurWeapon(), rifle);
         PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
-        stage.Key('q', true), Frames(0.04), stage.Key('q', false), Frames(0.04);
-        EXPECT_EQ(Player().GetCurWeapon(), rifle) << "the one before is no longer his";
+        stage.Key('q', true), UpdateInput(0.04), stage.Key('q', false), UpdateInput(0.04);
+        EXPECT_EQ(Player().GetCurWeapon(), rifle) << "the bomb can still be selected as the previous weapon";
     }
 }
 
-TEST_F(Triggers, WhoDefusesAfterAThrowNeedsOnePull) {
+TEST_F(PlayerInput, DefusesWithOnePressAfterThrowingAGrenade) {
     Begin(ModeIndex_BombMatch);
-    const auto player = StandAtATickingBomb();
-    Hold("rifle");
-    Hold("frag")->SetAmmo(0, 0, 1);
+    const auto player = PlaceTickingBomb();
+    Equip("rifle");
+    Equip("frag")->SetAmmo(0, 0, 1);
     PvSMB::_curAnimState() = PV_ANIM_STATE::GrenadeReadyEnd;
-    stage.Key('e', true), Frames(0.1);
+    stage.Key('e', true), UpdateInput(0.1);
     struct Thrower : GamePlayer {
         using GamePlayer::CheckGrenadeAmmo;
     };
     (Player().*(&Thrower::CheckGrenadeAmmo))();
     PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
-    Frames(0.1);
+    UpdateInput(0.1);
     EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_DEFUSE);
 }
 
-TEST_F(Triggers, WhoDefusesWhileAGunIsOnItsWayToHimNeedsOnePull) {
+TEST_F(PlayerInput, DefusesWithOnePressWhilePickingUpAGun) {
     Connect();
     Begin(ModeIndex_BombMatch);
-    const auto player = StandAtATickingBomb();
-    Hold("pistol");
-    SomebodyFallsWithHisGun(), Play(2);
+    const auto player = PlaceTickingBomb();
+    Equip("pistol");
+    DropMachineGun(), UpdatePlayer(2);
     servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
         R"({"GUID":7,"ISCW":true,"ID":)" + std::to_string(items.at("walrus")) + "}";
     servers.Say("GameHub", HubLink::News::Dropped);
-    stage.Key('f', true), Play(0.1), stage.Key('f', false);
-    stage.Key('e', true), Play(0.1);
-    servers.Say("GameHub", HubLink::News::Up), Play(0.1);
+    stage.Key('f', true), UpdatePlayer(0.1), stage.Key('f', false);
+    stage.Key('e', true), UpdatePlayer(0.1);
+    servers.Say("GameHub", HubLink::News::Up), UpdatePlayer(0.1);
     EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_DEFUSE);
 }
 
-TEST_F(Triggers, OfWeaponsThatAreAskedForFastTheLastOneComes) {
+TEST_F(PlayerInput, FastKeyPressesSelectTheLastWeapon) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    for (const char* weapon : {"rifle", "pistol", "knife", "frag"}) Hold(weapon);
-    frame = 1.0 / 15;
+    for (const char* weapon : {"rifle", "pistol", "knife", "frag"}) Equip(weapon);
+    frameTime = 1.0 / 15;
     for (const int seed : Seeds(200)) {
         std::minstd_rand random(static_cast<unsigned>(seed));
         std::string keys;
         for (auto left = 1 + random() % 8; left > 0; --left) {
             keys += static_cast<char>('1' + random() % 4);
             stage.Key(keys.back(), true);
-            if (random() % 4 == 0) Frames(frame);
+            if (random() % 4 == 0) UpdateInput(frameTime);
             stage.Key(keys.back(), false);
-            if (random() % 4 == 0) Frames(frame);
+            if (random() % 4 == 0) UpdateInput(frameTime);
         }
-        Frames(1);
+        UpdateInput(1);
         const int slot = keys.back() == '1' ? 0 : keys.back() - '0';
         EXPECT_EQ(static_cast<int>(Who(Me)->weaponSlotMgr->curSlot), slot) << "SEED=" << seed << " " << keys;
     }
 }
 
-// He may have taken it up again before the server said so, and have asked for another weapon since.
-TEST_F(Triggers, ABombThatTicksIsInNoHand) {
+// The player may have selected the bomb again before the server confirmed that it is planted, and have
+// requested another weapon since.
+TEST_F(PlayerInput, PlantingTheBombTakesItOutOfHisHands) {
     Begin(ModeIndex_BombMatch);
-    const auto pistol = Hold("pistol"), rifle = Hold("rifle");
-    Hold("c4");
+    const auto pistol = Equip("pistol"), rifle = Equip("rifle");
+    Equip("c4");
     for (const bool asks : {false, true}) {
         Push("SYNC_GET_DROP_C4", R"({"CI":0})");
         Player().SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1);
-        stage.Key('q', true), Frames(0.04), stage.Key('q', false), Frames(0.04);
+        stage.Key('q', true), UpdateInput(0.04), stage.Key('q', false), UpdateInput(0.04);
         EXPECT_NE(Player().GetCurWeapon(), rifle);
         PvSMB::_curAnimState() = PV_ANIM_STATE::Select;
-        if (asks) stage.Key('2', true), Frames(0.04), stage.Key('2', false), Frames(0.04);
+        if (asks) stage.Key('2', true), UpdateInput(0.04), stage.Key('2', false), UpdateInput(0.04);
         Push("SYNC_FINISH_SETUP_C4", R"({"bombTime":40,"SI":1})");
         EXPECT_EQ(Player().GetCurWeapon(), asks ? pistol : rifle);
         PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
     }
 }
 
-TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
+TEST_F(PlayerInput, ChargesAKnifeAttackWhileTheButtonIsHeld) {
     Begin(ModeIndex_TeamDeath);
     QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
                                            "http://game_server");
@@ -743,8 +755,8 @@ TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
     QivData::GameData::SetWeaponInfo(
         R"([{"ID":110000214,"TargetSlot":3,"KnifeAttributeType_RightClick":"knifechargeattack"}])");
     WeaponButeManager::Initialize();
-    Hold("boathook");
-    const auto blows = [&] {  // as the others see them
+    Equip("boathook");
+    const auto blows = [&] {  // the animations that the other players are sent
         std::string all;
         for (const auto& sent : std::exchange(servers.sent, {}))
             if (sent.method == "FUNC_UPDATE_SYNC_GV_ANIM_TYPE") all += sent.text;
@@ -752,23 +764,23 @@ TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
     };
     const auto type = [](int sync) { return "{\"UKey\":\"\",\"animType\":" + std::to_string(sync) + "}"; };
     blows();
-    Finger("zoom", Down), Finger("zoom", Up), Frames(0.1);
+    TouchButton("zoom", Down), TouchButton("zoom", Up), UpdateInput(0.1);
     EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin) + type(GamePlayer::GVSync_ChargeCancel))
-        << "a tap within one frame leaves it pulled back";
-    Finger("zoom", Down), Frames(0.1);
+        << "after a press and a release in one frame the attack stays charged";
+    TouchButton("zoom", Down), UpdateInput(0.1);
     PvSMB::_curAnimState() = PV_ANIM_STATE::ChargeReady;
-    Finger("zoom", Up), Frames(0.1);
+    TouchButton("zoom", Up), UpdateInput(0.1);
     EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin) + type(GamePlayer::GVSync_KnifeBitShot));
     PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
-    Finger("zoom", Down), Frames(0.1);
+    TouchButton("zoom", Down), UpdateInput(0.1);
     Player().SetDeadState(true);
-    Finger("zoom", Up), Frames(0.1);
-    EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin)) << "it goes down with him";
+    TouchButton("zoom", Up), UpdateInput(0.1);
+    EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin)) << "a dead player attacks";
 }
 
-TEST_F(Triggers, WhoJumpsAtALadderClimbsIt) {
+TEST_F(PlayerInput, ClimbsALadderAfterJumpingAtIt) {
     Begin(ModeIndex_TeamDeath);
-    Hold("rifle");
+    Equip("rifle");
     const auto put = [](const char* layer, const glm::vec3& place, const glm::vec3& size) {
         const auto thing = Create("thing");
         thing->layer = World::now->layers.Number(layer);
@@ -784,84 +796,83 @@ TEST_F(Triggers, WhoJumpsAtALadderClimbsIt) {
     ladder->Add<LadderTrigger>();
     const auto body = Player().GetPlayerObject();
     body->Owner().SetPosition({0, 0.5f, 0.2f});
-    Player().feet.SetLadderState(
-        PLAYER_LADDER_ESCAPE);  // he came to it in the air, and it wasn't in reach yet
+    Player().feet.SetLadderState(PLAYER_LADDER_ESCAPE);  // he jumped before the ladder was in reach
     stage.Key('w', true);
-    Play(2.5);
+    UpdatePlayer(2.5);
     EXPECT_GT(body->Position().y, 5.5f) << body->Position().z;
 }
 
-TEST_F(Triggers, WhoFallsBetweenTwoThingsJumpsOutAgain) {
+TEST_F(PlayerInput, JumpsOutOfAGapThatHeIsStuckIn) {
     Begin(ModeIndex_TeamDeath);
-    Hold("rifle");
+    Equip("rifle");
     const auto put = [](float x, const glm::vec3& size) {
         const auto thing = Create("thing");
         thing->layer = World::now->layers.Number("Character_Collider");
         thing->Add<BoxCollider>()->size = size;
         thing->SetPosition({x, 0, 0});
     };
-    put(-2, {4, 10, 20}), put(2.5f, {2, 60, 20});  // too near to each other for him to reach the ground
+    put(-2, {4, 10, 20}), put(2.5f, {2, 60, 20});  // the gap is too narrow to reach the ground
     const auto body = Player().GetPlayerObject();
     body->Owner().SetPosition({0.7f, 7, 0});
-    Play(1.5);
+    UpdatePlayer(1.5);
     EXPECT_LT(body->Position().y, 5);
-    stage.Key('a', true), Play(0.1);
-    stage.Key(keys::Space, true), Play(1);
-    EXPECT_LT(body->Position().x, -0.5f) << "he stands on the lower one";
+    stage.Key('a', true), UpdatePlayer(0.1);
+    stage.Key(keys::Space, true), UpdatePlayer(1);
+    EXPECT_LT(body->Position().x, -0.5f) << "he hasn't reached the lower box";
 }
 
-// What a broken line swallows of his way isn't sent again.
-TEST_F(Triggers, WhoStandsStillOnceHisLineIsBackStandsThereForAll) {
+// Positions that are lost with the connection aren't sent again, so the last one has to be.
+TEST_F(PlayerInput, SendsHisPositionAfterReconnecting) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    Hold("rifle");
-    Floor();
-    Play(1);
+    Equip("rifle");
+    AddFloor();
+    UpdatePlayer(1);
     const auto told = Times("UPDATE_VELOCITY_ROTATION");
-    Play(1);
+    UpdatePlayer(1);
     EXPECT_EQ(Times("UPDATE_VELOCITY_ROTATION"), told) << "he stands";
     servers.Say("GameHub", HubLink::News::Dropped);
-    Play(0.1);
+    UpdatePlayer(0.1);
     Player().GetPlayerObject()->Owner().SetPosition({5, 0, 5});
-    Play(1);
+    UpdatePlayer(1);
     EXPECT_EQ(Times("UPDATE_VELOCITY_ROTATION"), told);
     servers.Say("GameHub", HubLink::News::Up);
-    Play(1);
+    UpdatePlayer(1);
     EXPECT_EQ(Times("UPDATE_VELOCITY_ROTATION"), told + 1);
     EXPECT_NE(servers.sent.back().text.find("\"x\":5,"), std::string::npos) << servers.sent.back().text;
 }
 
-TEST_F(Triggers, AThrowThatIsStillToComeEndsWithTheMatch) {
+TEST_F(PlayerInput, QueuedThrowEndsWithTheMatch) {
     Begin(ModeIndex_TeamDeath);
-    Hold("frag");
+    Equip("frag");
     PvSMB::_curAnimState() = PV_ANIM_STATE::Select;
-    Finger("fire", Down), Frames(0.04), Finger("fire", Up), Frames(0.04);
+    TouchButton("fire", Down), UpdateInput(0.04), TouchButton("fire", Up), UpdateInput(0.04);
     mode->ExitWorld();
     stage.TakeLog();
     stage.Advance(1);
     EXPECT_EQ(stage.TakeLog(), "");
 }
 
-// Also if he takes up something else before his arm is down.
-TEST_F(Triggers, AGrenadeThatFliesIsInNoHand) {
+// Also if the player changes his weapon before the throw animation has ended.
+TEST_F(PlayerInput, ThrownGrenadeCannotBeSelectedAgain) {
     Begin(ModeIndex_TeamDeath);
-    Hold("rifle");
+    Equip("rifle");
     struct Thrower : GamePlayer {
         using GamePlayer::ThrowGrenade;
     };
     const auto throwOne = [&](int spare) {
-        const auto grenade = Hold("frag");
+        const auto grenade = Equip("frag");
         grenade->SetAmmo(spare, 1, 1);
         (Player().*(&Thrower::ThrowGrenade))();
         Player().ChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1);
         return grenade;
     };
-    EXPECT_TRUE(throwOne(1)->IsExistAmmo()) << "the next one can't be taken";
+    EXPECT_TRUE(throwOne(1)->IsExistAmmo()) << "the next grenade isn't loaded";
     EXPECT_FALSE(throwOne(0)->enable);
 }
 
-// Neither the muzzle, which is under a board here, nor his own step takes it through a wall.
-TEST_F(Triggers, WhatIsFiredOrThrownStartsBeforeWhatOneSees) {
+// Otherwise rockets and grenades could pass a wall that the muzzle or the player himself is inside of.
+TEST_F(PlayerInput, ProjectilesStartInFrontOfWalls) {
     Connect();
     Begin(ModeIndex_TeamDeath);
     struct Hands : GamePlayer {
@@ -872,10 +883,10 @@ TEST_F(Triggers, WhatIsFiredOrThrownStartsBeforeWhatOneSees) {
     board->layer = World::now->layers.Number("WorldModel");
     board->SetPosition({0, 1, 0});
     board->Add<BoxCollider>()->size = {3, 0.1f, 3};
-    Player().GetPlayerObject()->Owner().SetPosition({0, 0, 0.5f});  // in one long frame
-    Hold("rocket");
+    Player().GetPlayerObject()->Owner().SetPosition({0, 0, 0.5f});  // a step that takes him under the board
+    Equip("rocket");
     (Player().*(&Hands::ShootLauncher))();
-    Hold("frag");
+    Equip("frag");
     (Player().*(&Hands::ThrowGrenade))();
     const std::string eye = engine::ToJson(QivServerCommon::BaseProtocol::float3(GameCameraManager::Eye()));
     for (const std::string& start : {"\"SP\":" + eye, "\"shotPos\":" + eye})
@@ -884,8 +895,8 @@ TEST_F(Triggers, WhatIsFiredOrThrownStartsBeforeWhatOneSees) {
         })) << start;
 }
 
-// The servers judge by that whom he can have hit.
-TEST_F(Triggers, WhoAttacksSaysFirstWhereHeIs) {
+// The servers use the position to check whom the player can have hit.
+TEST_F(PlayerInput, SendsHisPositionBeforeEachAttack) {
     Connect();
     Begin(ModeIndex_TeamDeath);
     struct Hands : GamePlayer {
@@ -905,7 +916,7 @@ TEST_F(Triggers, WhoAttacksSaysFirstWhereHeIs) {
         {"frag", &Hands::ThrowGrenade, "FUNC_UPDATE_THROW_GRENADE"},
         {"rocket", &Hands::ShootLauncher, "FUNC_UPDATE_FIRE_LAUNCHER"}};
     for (int x = 1; const auto& [weapon, attack, notice] : attacks) {
-        Hold(weapon);
+        Equip(weapon);
         Player().GetPlayerObject()->Owner().SetPosition({x, 0, 0});
         (Player().*attack)();
         const auto told = std::ranges::find(servers.sent, notice, &HubStandIn::Sent::method);
@@ -915,14 +926,14 @@ TEST_F(Triggers, WhoAttacksSaysFirstWhereHeIs) {
     }
 }
 
-// Mates neither stop a rocket nor turn it aside. Of a monster only the hit boxes are there.
-TEST_F(Triggers, ARocketIsAimedAtWhatStopsIt) {
+// Rockets fly through team mates, so those don't count. Monsters have nothing but hit boxes.
+TEST_F(PlayerInput, RocketsAimAtTheFirstObstacle) {
     Connect();
     Begin(ModeIndex_TeamDeath);
     struct Hands : GamePlayer {
         using GamePlayer::ShootLauncher;
     };
-    Hold("rocket");
+    Equip("rocket");
     for (const auto& [layer, isFar] : {std::pair("GVModel", true), {"HitBox_BL", false}}) {
         const auto body = Create("body");
         body->layer = World::now->layers.Number(layer);
@@ -936,10 +947,10 @@ TEST_F(Triggers, ARocketIsAimedAtWhatStopsIt) {
     }
 }
 
-TEST_F(Triggers, ABladeBreaksABoxForEverybody) {
+TEST_F(PlayerInput, KnifeBreaksABoxForAllPlayers) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    Hold("knife");
+    Equip("knife");
     const auto box = Create("box");
     box->layer = World::now->layers.Number("WorldModel");
     box->SetPosition(GameCameraManager::Eye() + GameCameraManager::Look() * glm::vec3(0, 0, 4));
@@ -959,7 +970,7 @@ TEST_F(Triggers, ABladeBreaksABoxForEverybody) {
     EXPECT_EQ(Times("UPDATE_KNIFE_ATTACK"), kBlows);
 }
 
-TEST_F(Triggers, WhoDidntGetAThingCanTakeTheNext) {
+TEST_F(PlayerInput, CanPickUpAnotherItemAfterAFailedRequest) {
     Connect();
     Begin(ModeIndex_TeamDeath);
     const auto take = [&](int thing) {
@@ -967,38 +978,38 @@ TEST_F(Triggers, WhoDidntGetAThingCanTakeTheNext) {
     };
     servers.failing = {"FUNC_ANS_GET_DROP_ITEM"};
     EXPECT_TRUE(take(7));
-    EXPECT_FALSE(take(8)) << "one at a time";
+    EXPECT_FALSE(take(8)) << "a second item is requested before the first answer";
     stage.Frames(3);
     EXPECT_TRUE(take(8));
 }
 
-// It may have vanished, or be another one's, while his wish was on its way.
-TEST_F(Triggers, WhoDidntGetAGunKeepsHisOwn) {
+// The gun may have disappeared, or another player may have taken it, before the request arrived.
+TEST_F(PlayerInput, KeepsHisWeaponIfThePickUpFails) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    Hold("knife");
+    Equip("knife");
     Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_2, items.at("smg"), 90, 30, 30);
-    Floor();
+    AddFloor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     for (const bool changesHisMind : {false, true}) {
-        const int own = Hold("rifle")->weaponItemID;
-        SomebodyFallsWithHisGun(), Play(2);
+        const int own = Equip("rifle")->weaponItemID;
+        DropMachineGun(), UpdatePlayer(2);
         servers.failing = {"FUNC_ANS_GET_DROP_ITEM"};
         servers.Say("GameHub", HubLink::News::Dropped);
-        stage.Key('f', true), Play(0.1), stage.Key('f', false);
+        stage.Key('f', true), UpdatePlayer(0.1), stage.Key('f', false);
         Push("SYNC_DROP_ITEM",
              Format(R"({"dp":{"GUID":9,"RM":20,"ID":{1}},"charIndex":{0},"NEWSI":1,"dropWSI":0})", int{Me},
                     own));
-        if (changesHisMind) stage.Key('3', true), Play(0.1), stage.Key('3', false);
-        Play(0.1);
+        if (changesHisMind) stage.Key('3', true), UpdatePlayer(0.1), stage.Key('3', false);
+        UpdatePlayer(0.1);
         Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
         servers.Say("GameHub", HubLink::News::Up);
         servers.failing.clear();
         servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
             Format(R"({"GUID":9,"WS":0,"ISCW":{0},"CA":12,"MA":34,"ID":{1}})",
                    changesHisMind ? "false" : "true", own);
-        Play(0.1);
-        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":9})"), Play(0.1);
+        UpdatePlayer(0.1);
+        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":9})"), UpdatePlayer(0.1);
         const auto kept = Who(Me)->weaponSlotMgr->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1);
         ASSERT_TRUE(kept);
         EXPECT_EQ(kept->weaponItemID, own);
@@ -1012,92 +1023,93 @@ TEST_F(Triggers, WhoDidntGetAGunKeepsHisOwn) {
     }
 }
 
-TEST_F(Triggers, AKnifeThatNobodyCanExchangeHidesNoGun) {
+TEST_F(PlayerInput, OffersAGunThatLiesBesideAKnife) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    Hold("knife")->SetAmmo(0, 1, 1);
-    Floor();
+    Equip("knife")->SetAmmo(0, 1, 1);
+    AddFloor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
-    SomebodyFallsWith("knife", 6), Play(2);
+    DropWeapon("knife", 6), UpdatePlayer(2);
     EXPECT_FALSE(At("take")->Active());
-    SomebodyFallsWithHisGun(), Play(2);
+    DropMachineGun(), UpdatePlayer(2);
     EXPECT_TRUE(At("take")->Active());
-    stage.Key('f', true), Play(0.1), stage.Key('f', false);
+    stage.Key('f', true), UpdatePlayer(0.1), stage.Key('f', false);
     ASSERT_EQ(Times("ANS_GET_DROP_ITEM"), 1);
     EXPECT_NE(servers.sent.back().text.find(R"("GUID":7)"), std::string::npos) << servers.sent.back().text;
 }
 
-// The host says both at once: he doesn't get it, and it is gone.
-TEST_F(Triggers, NothingIsOfferedThatSomebodyElseHasTaken) {
+// The server refuses the request and removes the item at the same time.
+TEST_F(PlayerInput, DoesNotOfferAnItemThatWasTaken) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    Hold("rifle");
-    Floor();
+    Equip("rifle");
+    AddFloor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -6});
-    SomebodyFallsWithHisGun();
-    Play(1.2);
-    stage.Key('w', true), Play(1), stage.Key('w', false);
+    DropMachineGun();
+    UpdatePlayer(1.2);
+    stage.Key('w', true), UpdatePlayer(1), stage.Key('w', false);
     ASSERT_TRUE(At("take")->Active());
-    stage.Key('f', true), Play(0.5), stage.Key('f', false);
+    stage.Key('f', true), UpdatePlayer(0.5), stage.Key('f', false);
     EXPECT_FALSE(At("take")->Active());
     DropItemElement::OfferAgain(7);
     Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
-    Play(0.5);
+    UpdatePlayer(0.5);
     EXPECT_FALSE(At("take")->Active());
 }
 
-TEST_F(Triggers, AFindThatComesLateTakesNothingOutOfHisHands) {
+TEST_F(PlayerInput, LatePickUpKeepsTheWeaponSelectedMeanwhile) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    const auto knife = Hold("knife");
-    Floor();
+    const auto knife = Equip("knife");
+    AddFloor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
         R"({"GUID":7,"WS":0,"ISCW":true,"CA":9,"ID":)" + std::to_string(items.at("walrus")) + "}";
-    for (const std::string changes : {"3", "32", "1", ""})  // his mind, while the answer takes its time
+    for (const std::string changes :
+         {"3", "32", "1", ""})  // number keys that are pressed before the answer arrives
         for (const auto arms : {PV_ANIM_STATE::Idle, PV_ANIM_STATE::Select}) {
-            const auto pistol = Hold("pistol");
+            const auto pistol = Equip("pistol");
             Who(Me)->weaponSlotMgr->Remove(eEquipSlot::WEAPONSLOT_MAIN_1);
-            SomebodyFallsWithHisGun(), Play(2);
+            DropMachineGun(), UpdatePlayer(2);
             servers.Say("GameHub", HubLink::News::Dropped);
-            Finger("fire", Down), Play(0.1);
+            TouchButton("fire", Down), UpdatePlayer(0.1);
             stage.Touch(2, Down, Stage::PixelsOf(*At("take"))),
                 stage.Touch(2, Up, Stage::PixelsOf(*At("take")));
             PvSMB::_curAnimState() = arms;
-            for (const char key : changes) stage.Key(key, true), Play(0.1), stage.Key(key, false);
-            servers.Say("GameHub", HubLink::News::Up), Play(1);
+            for (const char key : changes) stage.Key(key, true), UpdatePlayer(0.1), stage.Key(key, false);
+            servers.Say("GameHub", HubLink::News::Up), UpdatePlayer(1);
             PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
             Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
-            Finger("fire", Up), Play(0.1);
+            TouchButton("fire", Up), UpdatePlayer(0.1);
             const auto found = Who(Me)->weaponSlotMgr->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1);
             ASSERT_TRUE(found);
-            EXPECT_EQ(found->CurAmmo, 9) << "it shoots for the thumb that shot with the pistol";
+            EXPECT_EQ(found->CurAmmo, 9) << "the press that fired the pistol fires the new gun";
             EXPECT_EQ(Player().GetCurWeapon(), changes == "3" ? knife : changes == "32" ? pistol : found);
         }
 }
 
-// Boxes lay it into the place of another one, which he may have taken up again by then.
-TEST_F(Triggers, AGunThatComesLateLooksLikeItself) {
+// A gun from a box replaces another one, which the player may have selected again before the answer arrives.
+TEST_F(PlayerInput, LatePickUpShowsTheRightModel) {
     Connect();
     Begin(ModeIndex_TeamDeath);
-    Hold("rifle"), Hold("pistol");
+    Equip("rifle"), Equip("pistol");
     const int gun = items.at("walrus");
     servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
         R"({"GUID":7,"WS":0,"ISCW":true,"ID":)" + std::to_string(gun) + "}";
     servers.Say("GameHub", HubLink::News::Dropped);
     mode->SendGetDropItem(*Who(Me), 7, eEquipSlot::WEAPONSLOT_MAIN_1, true);
-    stage.Key('1', true), Frames(0.1), stage.Key('1', false);
-    servers.Say("GameHub", HubLink::News::Up), Frames(0.1);
+    stage.Key('1', true), UpdateInput(0.1), stage.Key('1', false);
+    servers.Say("GameHub", HubLink::News::Up), UpdateInput(0.1);
     EXPECT_EQ(Player().GetCurWeapon()->weaponItemID, gun);
     EXPECT_EQ(Who(Me)->curWeaponInfo, WeaponButeManager::GetWeaponInfo(gun));
 }
 
-// A gun waits until he wants it; medicine that falls beside it is his at once.
-TEST_F(Triggers, MedicineIsTakenBesideAGunThatIsOnOffer) {
+// Guns are only offered, but medicine is picked up at once.
+TEST_F(PlayerInput, PicksUpMedicineWhileAGunIsOffered) {
     constexpr int kMedicine = 1210000001;
     Connect();
     Begin(ModeIndex_AIRaid);
-    Hold("rifle");
+    Equip("rifle");
     QivData::GameData::SetConsumableInfo(R"([{"ID":210000001}])");
     const int gun = items.at("walrus");
     const int link = QivData::GameData::getItemInfoTable()->GetItem(gun)->LinkID;
@@ -1108,38 +1120,38 @@ TEST_F(Triggers, MedicineIsTakenBesideAGunThatIsOnOffer) {
         thing.GUID = number, thing.ID = item, thing.RM = 99;
         thing.pos.vP = glm::vec3(0, 1, 0);
         DropItemElement::Create(thing);
-        Play(2);
+        UpdatePlayer(2);
     };
-    Floor();
+    AddFloor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     lies(7, gun);
     EXPECT_TRUE(At("take")->Active());
     servers.failing = {"FUNC_ANS_GET_DROP_ITEM"};
-    servers.Say("GameHub", HubLink::News::Dropped);  // the answer takes its time
-    stage.Key('f', true), Play(0.1), stage.Key('f', false);
+    servers.Say("GameHub", HubLink::News::Dropped);  // delays the answer
+    stage.Key('f', true), UpdatePlayer(0.1), stage.Key('f', false);
     lies(8, kMedicine), lies(9, kMedicine);
     EXPECT_FALSE(At("take")->Active());
     servers.Say("GameHub", HubLink::News::Up);
-    Play(0.2);
+    UpdatePlayer(0.2);
     EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 1);
     Push("SYNC_STAGE_GET_ITEM", R"({"UID":8,"CI":0,"FT":1,"TV":80})");
-    Play(0.1);
+    UpdatePlayer(0.1);
     EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 2);
     Push("SYNC_STAGE_GET_ITEM", R"({"UID":9,"CI":0,"FT":1,"TV":80})");
-    Play(0.1);
-    EXPECT_TRUE(At("take")->Active()) << "he hasn't got it yet";
+    UpdatePlayer(0.1);
+    EXPECT_TRUE(At("take")->Active()) << "the gun that still lies there isn't offered";
 }
 
-TEST_F(Triggers, WhoGetsUpBesideAGunIsOfferedItAnew) {
+TEST_F(PlayerInput, OffersAGunAgainAfterRespawn) {
     Begin(ModeIndex_TeamDeath);
-    Hold("rifle");
-    Floor();
+    Equip("rifle");
+    AddFloor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
-    SomebodyFallsWithHisGun();
-    Play(2);
+    DropMachineGun();
+    UpdatePlayer(2);
     EXPECT_TRUE(At("take")->Active());
-    Player().OnDie(), Play(0.5);
+    Player().OnDie(), UpdatePlayer(0.5);
     EXPECT_FALSE(At("take")->Active());
-    Player().SetDeadState(false), Play(0.5);
+    Player().SetDeadState(false), UpdatePlayer(0.5);
     EXPECT_TRUE(At("take")->Active());
 }
