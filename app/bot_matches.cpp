@@ -49,7 +49,7 @@ struct Result {
 class Match {
 public:
     Match(const fs::path& packed, const std::string& map, std::uint32_t seed) {
-        Random::Now().Seed(seed);
+        Random::Instance().Seed(seed);
         NameLayers(world_.layers);
         for (const auto& file : BundlePatcher::AllFiles())
             if (const auto text = ReadFile(packed / "files" / file.FileName)) file.Take(*text);
@@ -197,9 +197,9 @@ int main(int count, char** words) {
     try {
         const auto packed = fs::read_symlink("/proc/self/exe").parent_path() / "packed";
         const auto report = tools::Pack(words[1], packed);
-        for (const auto* lines : {&report.missing, &report.mistakes})
+        for (const auto* lines : {&report.missing, &report.errors})
             for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
-        if (!report.mistakes.empty()) return 1;
+        if (!report.errors.empty()) return 1;
         for (int i = 4; i < count; ++i) Play(packed, words[i], std::atoi(words[3]), words[2]);
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;

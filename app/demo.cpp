@@ -66,7 +66,7 @@ public:
     glm::vec3 middle{0, 0, 0};
     float radius = 1, speed = 1;
     void OnFrame() override {
-        const float turn = static_cast<float>(World::now->clock.game) * speed;
+        const float turn = static_cast<float>(World::current->clock.gameTime) * speed;
         Owner().SetPosition(
             middle + glm::vec3(std::cos(turn), std::abs(std::sin(turn * 2)) * 0.8f, std::sin(turn)) * radius);
     }
@@ -76,19 +76,19 @@ class Walker : public Component {
 public:
     float yaw = 0, pitch = 0;
     void OnFrame() override {
-        Controls& controls = Controls::Now();
-        if (controls.Pressed(keys::Mouse0)) controls.locked = true;
-        if (controls.Pressed(keys::Escape)) controls.locked = false;
-        if (!controls.locked) return;
+        Controls& controls = Controls::Instance();
+        if (controls.Pressed(keys::Mouse0)) controls.isCursorLocked = true;
+        if (controls.Pressed(keys::Escape)) controls.isCursorLocked = false;
+        if (!controls.isCursorLocked) return;
         yaw += controls.Axis("Mouse X") * 0.15f;
         pitch = std::clamp(pitch - controls.Axis("Mouse Y") * 0.15f, -85.0f, 85.0f);
-        Owner().SetRotation(FromAngles({pitch, yaw, 0}));
+        Owner().SetRotation(FromEuler({pitch, yaw, 0}));
         const auto side = [&](int more, int less) {
             return static_cast<float>(controls.Held(more)) - static_cast<float>(controls.Held(less));
         };
-        const glm::vec3 way = FromAngles({0, yaw, 0}) * glm::vec3(side('d', 'a'), 0, side('w', 's'));
+        const glm::vec3 way = FromEuler({0, yaw, 0}) * glm::vec3(side('d', 'a'), 0, side('w', 's'));
         Owner().SetPosition(Owner().Global().position +
-                            way * static_cast<float>(World::now->clock.delta * 5));
+                            way * static_cast<float>(World::current->clock.delta * 5));
     }
 };
 
@@ -96,8 +96,8 @@ class Yard {
 public:
     explicit Yard(const std::filesystem::path& content) : sources_(tools::OpenSources(content)) {
         shapes_.Add("demo", tools::ParseSource("demo", kShapes));
-        World::now->layers[3] = "PV";
-        World::now->layers[5] = "UI";
+        World::current->layers[3] = "PV";
+        World::current->layers[5] = "UI";
         AddLight();
         AddThings();
         AddEffects();
@@ -112,7 +112,7 @@ private:
     Ref<SceneObject> Add(const std::string& shape, const glm::vec3& place, float turn = 0,
                          const char* colour = "999999", float size = 1) {
         const auto object = Create(shape);
-        object->SetLocal({place, FromAngles({0, turn, 0}), glm::vec3(size)});
+        object->SetLocal({place, FromEuler({0, turn, 0}), glm::vec3(size)});
         auto& mesh = meshes_[shape + colour];
         if (!mesh)
             mesh = std::make_shared<Mesh>(tools::MakeMesh(shapes_.Expand(
@@ -147,7 +147,7 @@ private:
 
     void AddLight() {
         const auto sun = Create("sun");
-        sun->SetLocalRotation(FromAngles({42, 38, 0}));
+        sun->SetLocalRotation(FromEuler({42, 38, 0}));
         sun->Add<Light>()->shadows = Light::Shadows::Soft;
         Create("sky")->Add<Sky>();
         const auto lamp = Create("lamp");
@@ -162,7 +162,7 @@ private:
         const auto ground = Create("ground");
         auto mesh = std::make_shared<Mesh>();
         for (const glm::vec2& corner : {glm::vec2(-1, -1), {-1, 1}, {1, 1}, {1, -1}})
-            mesh->corners.push_back({{corner.x * 300, 0, corner.y * 300}, {0, 1, 0}, {0, 0}, 0xff8fbbd3});
+            mesh->vertices.push_back({{corner.x * 300, 0, corner.y * 300}, {0, 1, 0}, {0, 0}, 0xff8fbbd3});
         mesh->triangles = {0, 1, 2, 0, 2, 3};
         ground->Add<MeshRenderer>()->mesh = mesh;
 
@@ -191,7 +191,7 @@ private:
     void AddEffects() {
         const auto puff = Puff();
         const auto smoke = Create("smoke");
-        smoke->SetLocal({{-7.5f, 0.2f, 12.5f}, FromAngles({-90, 0, 0}), {1, 1, 1}});
+        smoke->SetLocal({{-7.5f, 0.2f, 12.5f}, FromEuler({-90, 0, 0}), {1, 1, 1}});
         const auto clouds = smoke->Add<Particles>();
         clouds->materials = {Paint("lit", puff)};
         clouds->rate = 14, clouds->life = {3, 4.5f}, clouds->speed = {0.8f, 1.4f}, clouds->spread = 14;
@@ -200,10 +200,11 @@ private:
         clouds->startColour = {0.80f, 0.78f, 0.74f, 0.55f}, clouds->endColour = {0.9f, 0.86f, 0.8f, 0};
 
         const auto sparks = Create("sparks");
-        sparks->SetLocal({{6, 1.5f, 6.2f}, FromAngles({-70, -120, 0}), {1, 1, 1}});
+        sparks->SetLocal({{6, 1.5f, 6.2f}, FromEuler({-70, -120, 0}), {1, 1, 1}});
         const auto glow = sparks->Add<Particles>();
         glow->materials = {Paint("add", puff)};
-        glow->rate = 90, glow->life = {0.4f, 0.9f}, glow->speed = {2, 5}, glow->spread = 28, glow->fall = 1;
+        glow->rate = 90, glow->life = {0.4f, 0.9f}, glow->speed = {2, 5}, glow->spread = 28,
+        glow->gravityScale = 1;
         glow->width = {0.04f, 0.07f}, glow->faces = Particles::Faces::Flight;
         glow->startColour = {1, 0.75f, 0.3f, 1}, glow->endColour = {1, 0.25f, 0.05f, 0};
 
@@ -234,7 +235,7 @@ private:
         near->nearest = 0.01f, near->farthest = 3, near->fieldOfView = 50;
         const auto arm = Add("rifle", {0, 0, 0});
         arm->SetParent(head, false);
-        arm->SetLocal({{0.2f, -0.2f, 0.42f}, FromAngles({-2, -4, 0}), glm::vec3(1)});
+        arm->SetLocal({{0.2f, -0.2f, 0.42f}, FromEuler({-2, -4, 0}), glm::vec3(1)});
         arm->layer = 3;
     }
 
@@ -259,21 +260,21 @@ void Save(const std::filesystem::path& file, const Texture& picture) {
 
 int Run(const std::filesystem::path& content, const std::filesystem::path& folder) {
     Program program(
-        {.title = "What the engine draws", .kind = folder.empty() ? Window::Shown : Window::Hidden});
+        {.title = "What the engine draws", .kind = folder.empty() ? Window::Shown : Window::Headless});
     Yard yard(content);
     if (folder.empty()) return program.Run(), 0;
 
     std::filesystem::create_directories(folder);
     const auto wait = [&](double seconds) {
-        for (const double end = program.world.clock.game + seconds; program.world.clock.game < end;)
+        for (const double end = program.world.clock.gameTime + seconds; program.world.clock.gameTime < end;)
             program.Frame();
     };
     wait(3);
-    Save(folder / "yard.png", *program.Picture());
+    Save(folder / "yard.png", *program.Screenshot());
     yard.eye->Owner().SetPosition({-11, 5.5f, -2});
     yard.eye->LookAt({2, 0.5f, 9});
     wait(0.5);
-    Save(folder / "above.png", *program.Picture());
+    Save(folder / "above.png", *program.Screenshot());
     yard.eye->Owner().SetPosition({0.2f, 1.5f, 2.6f});
     yard.eye->LookAt({1.7f, 1.15f, 5.2f});
     Save(folder / "captured.png", *yard.eye->Capture());

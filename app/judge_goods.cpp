@@ -1,12 +1,12 @@
 // Says what things cost in hours of play, and what each weapon does best: judge_goods CONTENT
 #include <cstdio>
 
-#include "app/goods_judge.h"
+#include "app/balance_analyser.h"
 #include "tools/pack.h"
 
 namespace {
 
-void PrintIncome(const goods::Judge& judge) {
+void PrintIncome(const goods::BalanceAnalyser& judge) {
     const auto hour = judge.Hour(), evening = judge.Evening();
     std::printf("an hour of matches: %.0f gold, %.0f experience\n", hour.gold, hour.experience);
     std::printf("an evening (%.1f h), missions and gifts included: %.0f gold, %.1f cash\n", goods::kEvening,
@@ -17,7 +17,7 @@ void PrintIncome(const goods::Judge& judge) {
     }
 }
 
-void PrintLevels(const goods::Judge& judge) {
+void PrintLevels(const goods::BalanceAnalyser& judge) {
     std::printf("\n%-8s %6s %6s\n", "level", "hours", "gold");
     for (const auto& level : judge.facts.levels.Infos.Info)
         if (level.Level > 1)
@@ -25,7 +25,7 @@ void PrintLevels(const goods::Judge& judge) {
                         host::GoldOfLevel(level.Level));
 }
 
-void PrintMissions(const goods::Judge& judge) {
+void PrintMissions(const goods::BalanceAnalyser& judge) {
     constexpr const char* kKinds[] = {"daily", "weekly", "once"};
     std::printf("\n%-28s %-7s %6s  %s\n", "mission", "", "hours", "brings");
     for (const auto& [row, hours] : judge.Missions())
@@ -34,7 +34,7 @@ void PrintMissions(const goods::Judge& judge) {
                     judge.Name(judge.facts.items.GetItem(row->RewardItem)->NameStringID).c_str());
 }
 
-void PrintOffers(const goods::Judge& judge) {
+void PrintOffers(const goods::BalanceAnalyser& judge) {
     std::printf("\n%-28s %-9s %7s %-6s %6s\n", "offer", "lasts", "price", "", "hours");
     for (const auto& offer : judge.facts.shop.Infos.Info) {
         if (!offer.Use) continue;
@@ -47,8 +47,9 @@ void PrintOffers(const goods::Judge& judge) {
     }
 }
 
-void PrintWeapons(const goods::Judge& judge, goods::Judge::Wears wears) {
-    std::printf("\n%-28s %6s", wears == goods::Judge::Wears::Vest ? "against a vest" : "weapon", "hours");
+void PrintWeapons(const goods::BalanceAnalyser& judge, goods::BalanceAnalyser::Wears wears) {
+    std::printf("\n%-28s %6s", wears == goods::BalanceAnalyser::Wears::Vest ? "against a vest" : "weapon",
+                "hours");
     for (const double distance : goods::kDistances) std::printf(" at %3.0f", distance);
     std::printf(" reload kills reach  head  pace\n");
     int slot = -1;
@@ -75,11 +76,11 @@ int main(int count, char** words) {
     try {
         const auto packed = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
         const auto report = tools::Pack(words[1], packed);
-        for (const auto& mistake : report.mistakes) std::fprintf(stderr, "%s\n", mistake.c_str());
-        if (!report.mistakes.empty()) return 1;
-        const goods::Judge judge(packed);
+        for (const auto& mistake : report.errors) std::fprintf(stderr, "%s\n", mistake.c_str());
+        if (!report.errors.empty()) return 1;
+        const goods::BalanceAnalyser judge(packed);
         for (const auto print : {PrintIncome, PrintLevels, PrintMissions, PrintOffers}) print(judge);
-        for (const auto wears : {goods::Judge::Wears::Nothing, goods::Judge::Wears::Vest})
+        for (const auto wears : {goods::BalanceAnalyser::Wears::Nothing, goods::BalanceAnalyser::Wears::Vest})
             PrintWeapons(judge, wears);
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;

@@ -4,15 +4,15 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "app/map_flicker.h"
-#include "app/map_judge.h"
+#include "app/map_analyser.h"
 #include "app/map_picture.h"
+#include "app/z_fighting.h"
 #include "engine/core/process_state.h"
 #include "tools/pack.h"
 
 namespace {
 
-void Print(const std::string& map, const maps::MapJudgement& all) {
+void Print(const std::string& map, const maps::MapReport& all) {
     std::printf("%s\n", map.c_str());
     std::printf("  starts that see an enemy's: %zu", all.startsThatSeeEachOther.size());
     for (const auto& pair : all.startsThatSeeEachOther)
@@ -25,7 +25,7 @@ void Print(const std::string& map, const maps::MapJudgement& all) {
     for (const auto& name : all.unreachable) std::printf("  nobody can walk to %s\n", name.c_str());
 }
 
-void Draw(maps::MapPicture picture, const maps::MapJudgement& all, const std::filesystem::path& file) {
+void Draw(maps::MapPicture picture, const maps::MapReport& all, const std::filesystem::path& file) {
     constexpr float kMuch = 0.5f;
     for (const auto& [place, seen] : all.places) {
         const auto red = static_cast<std::uint8_t>(255 * std::min(1.0f, seen / kMuch));
@@ -41,13 +41,13 @@ int main(int count, char** words) {
     try {
         const auto packed = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
         const auto report = tools::Pack(words[1], packed);
-        for (const auto* lines : {&report.missing, &report.mistakes})
+        for (const auto* lines : {&report.missing, &report.errors})
             for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
-        if (!report.mistakes.empty()) return 1;
+        if (!report.errors.empty()) return 1;
         for (int i = 3; i < count; ++i) {
             const auto judgement = maps::JudgeMap(packed, words[i]);
             Print(words[i], judgement);
-            for (const auto& flicker : maps::FindFlickers(packed, words[i]))
+            for (const auto& flicker : maps::FindZFighting(packed, words[i]))
                 std::printf("  in one plane at %.1f %.1f %.1f: \"%s\" and \"%s\", %.2f large\n",
                             flicker.place.x, flicker.place.y, flicker.place.z, flicker.one.c_str(),
                             flicker.other.c_str(), flicker.size);

@@ -44,7 +44,7 @@ inline MapPicture::MapPicture(const std::filesystem::path& packed, const std::st
     };
     const auto pictures = open("textures"), bundle = open(map);
     const auto scene = bundle->Find<engine::Scene>(map);
-    const auto plane = scene ? scene->root->GetBelow<MinimapPlane>() : nullptr;
+    const auto plane = scene ? scene->root->FindInDescendants<MinimapPlane>() : nullptr;
     if (!plane || !plane->texture) throw std::runtime_error(map + " has no picture");
     const engine::Texture& seen = *plane->texture;
     picture_ = std::make_shared<engine::Texture>(seen.Size());

@@ -8,8 +8,8 @@ int main(int count, char** words) {
     try {
         const tools::PackReport report = tools::Pack(words[1], words[2]);
         for (const auto& line : report.missing) std::fprintf(stderr, "%s\n", line.c_str());
-        for (const auto& line : report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
-        return report.mistakes.empty() ? 0 : 1;
+        for (const auto& line : report.errors) std::fprintf(stderr, "%s\n", line.c_str());
+        return report.errors.empty() ? 0 : 1;
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

@@ -16,20 +16,20 @@
 #include <optional>
 #include <string>
 
+#include "app/auto_player.h"
 #include "app/desktop.h"
-#include "app/driver_programs.h"
-#include "app/facts.h"
-#include "app/playing.h"
-#include "app/self_play.h"
+#include "app/game_session.h"
 #include "app/servers.h"
+#include "app/shader_warmup.h"
+#include "app/tour_conditions.h"
 #include "app/waiting_window.h"
 #include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "host/host.h"
+#include "tools/json_node.h"
 #include "tools/other_player.h"
 #include "tools/pack.h"
-#include "tools/source_file.h"
 #include "tools/tour.h"
 
 using namespace engine;
@@ -150,8 +150,8 @@ public:
         Restart();
         tour.program = [this]() -> Program& { return playing_->Now(); };
         tour.print = [](const std::string& line) { std::printf("%s\n", line.c_str()), std::fflush(stdout); };
-        tour.deeds["restart"] = [this] { Restart(); };
-        using Deed = SelfPlay::Deed;
+        tour.actions["restart"] = [this] { Restart(); };
+        using Deed = AutoPlayer::Activity;
         for (const auto& [name, deed] : {std::pair("fight", Deed::Fight),
                                          {"fight well", Deed::FightWell},
                                          {"meet them", Deed::Meet},
@@ -159,25 +159,25 @@ public:
                                          {"defuse the bomb", Deed::Defuse},
                                          {"open boxes", Deed::Collect},
                                          {"stand still", Deed::Stand}})
-            tour.deeds[name] = [deed] { SelfPlay::Begin(deed); };
+            tour.actions[name] = [deed] { AutoPlayer::Begin(deed); };
         for (const auto& [name, what, key] : {std::tuple("climb a ladder", "ladder", static_cast<int>('w')),
                                               {"move the crane", "crane switch", 'e'},
                                               {"blow up a barrel", "fuel barrel", keys::Mouse0},
                                               {"go through the turnstile", "turnstile", 'w'},
                                               {"go through a door", "swing doors", 'w'},
                                               {"take a can", "vending machine", 'e'}})
-            tour.deeds[name] = [what, key] { SelfPlay::Begin(Deed::Use, what, key); };
-        tour.deeds["look at the crane"] = [] { SelfPlay::Begin(Deed::Watch, "load"); };
-        tour.facts["an enemy in the picture"] = [this] { return facts_.SeesAnEnemy(); };
-        tour.facts["the world in the picture"] = [this] { return facts_.SeesTheWorld(); };
-        tour.facts["the world through another's eyes"] = [this] { return facts_.SeesThroughAnother(); };
-        tour.facts["the ladder below him"] = [] { return Facts::IsUp(); };
-        tour.facts["the load come down"] = [this] { return facts_.IsLoadLowered(); };
-        tour.deeds["send the bots away"] = [] { SelfPlay::BotsStandStill(false); };
+            tour.actions[name] = [what, key] { AutoPlayer::Begin(Deed::Use, what, key); };
+        tour.actions["look at the crane"] = [] { AutoPlayer::Begin(Deed::Watch, "load"); };
+        tour.conditions["an enemy in the picture"] = [this] { return facts_.SeesAnEnemy(); };
+        tour.conditions["the world in the picture"] = [this] { return facts_.SeesTheWorld(); };
+        tour.conditions["the world through another's eyes"] = [this] { return facts_.SeesThroughAnother(); };
+        tour.conditions["the ladder below him"] = [] { return TourConditions::IsUp(); };
+        tour.conditions["the load come down"] = [this] { return facts_.IsLoadLowered(); };
+        tour.actions["send the bots away"] = [] { AutoPlayer::BotsStandStill(false); };
         for (const auto& file : fs::directory_iterator(content / "weapons")) {
             const auto id = tools::ParseSource(file.path(), tools::ReadFile(file.path())).Number("id");
-            tour.deeds["hold " + file.path().stem().string()] = [id] {
-                SelfPlay::Hold(static_cast<int>(id));
+            tour.actions["hold " + file.path().stem().string()] = [id] {
+                AutoPlayer::Hold(static_cast<int>(id));
             };
         }
     }
@@ -186,18 +186,18 @@ private:
     void Restart() {
         playing_.reset();
         playing_.emplace(
-            packed_, player_, servers_, Window::Hidden, [this](const std::string& line) { tour_.Log(line); },
-            shape_);
+            packed_, player_, servers_, Window::Headless,
+            [this](const std::string& line) { tour_.Log(line); }, shape_);
     }
 
     tools::Tour& tour_;
     const PhoneShape shape_;
     const fs::path packed_, player_;
     const std::string servers_;
-    std::optional<Playing> playing_;
-    Facts facts_{[this] {
+    std::optional<GameSession> playing_;
+    TourConditions facts_{[this] {
         tour_.Frame();
-        return playing_->Now().Picture();
+        return playing_->Now().Screenshot();
     }};
 };
 
@@ -224,13 +224,13 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
     const auto port = static_cast<unsigned short>(std::stoi(servers.substr(servers.rfind(':') + 1)));
 
     Touring touring(tour, choices.Folder("content"), packed, data / "player", servers, ShapeOf(choices));
-    tour.deeds["stop the servers"] = [&] { host.reset(); };
-    tour.deeds["start the servers"] = [&] { host = OpenHost(packed, data, port, log); };
-    tour.deeds["freeze the servers"] = [&] { host->Hang(true); };
-    tour.deeds["thaw the servers"] = [&] { host->Hang(false); };
-    tour.deeds["close the servers"] = [&] { host->CloseForMaintenance(true); };
-    tour.deeds["say that the servers close"] = [&] { host->CloseForMaintenance(true, 60); };
-    tour.deeds["open the servers"] = [&] { host->CloseForMaintenance(false); };
+    tour.actions["stop the servers"] = [&] { host.reset(); };
+    tour.actions["start the servers"] = [&] { host = OpenHost(packed, data, port, log); };
+    tour.actions["freeze the servers"] = [&] { host->Hang(true); };
+    tour.actions["thaw the servers"] = [&] { host->Hang(false); };
+    tour.actions["close the servers"] = [&] { host->CloseForMaintenance(true); };
+    tour.actions["say that the servers close"] = [&] { host->CloseForMaintenance(true, 60); };
+    tour.actions["open the servers"] = [&] { host->CloseForMaintenance(false); };
     std::map<std::string, std::unique_ptr<tools::OtherPlayer>> others;
     tour.elsewhere = [&](const std::string& player, const std::string& step) {
         auto& other = others[player];
@@ -254,7 +254,7 @@ int Follow(const Choices& choices, const fs::path& packed) {
     Touring touring(tour, choices.Folder("content"), packed, pictures / "data" / ProfileName(choices),
                     choices["server"]);
     bool stalls = false;  // after this step, as slow machines do
-    tour.deeds["stall"] = [&] { stalls = true; };
+    tour.actions["stall"] = [&] { stalls = true; };
     tools::OtherPlayer::Follow(
         [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); },
         [&] {
@@ -269,7 +269,7 @@ int Follow(const Choices& choices, const fs::path& packed) {
 // Says what is wrong with the content; answers whether it can be played. What is left to do for `programs` is
 // done as long as they live.
 bool Pack(const Choices& choices, const fs::path& packed, bool isSeen,
-          std::optional<DriverPrograms>& programs) {
+          std::optional<ShaderWarmup>& programs) {
     if (isSeen && !fs::exists(packed / "state"))
         programs.emplace();  // first: else it would hold on to the window's line, which then never ends
     std::optional<WaitingWindow> waiting;
@@ -278,9 +278,9 @@ bool Pack(const Choices& choices, const fs::path& packed, bool isSeen,
     constexpr int kPatience = 10;  // seconds
     if (programs) programs->Await(kPatience);
     waiting.reset();
-    for (const auto* lines : {&report.missing, &report.mistakes})
+    for (const auto* lines : {&report.missing, &report.errors})
         for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
-    return report.mistakes.empty();
+    return report.errors.empty();
 }
 
 // Only the servers. Asked to end, they do so in good order.
@@ -339,7 +339,7 @@ int Play(const Choices& choices, const fs::path& packed, const fs::path& data) {
     const fs::path profile = data / "players" / ProfileName(choices);
     std::optional<Servers> servers;
     if (!choices.Has("server")) servers.emplace(packed, data, Servers::OfAPlayer);
-    std::optional<Playing> playing;
+    std::optional<GameSession> playing;
     try {
         playing.emplace(packed, profile, servers ? servers->address : choices["server"], Window::Shown);
     } catch (const std::system_error&) {  // his files
@@ -355,7 +355,7 @@ int Play(const Choices& choices, const fs::path& packed, const fs::path& data) {
     HeedSignals();
     while (playing->Now().Frame()) {
         if (servers) servers->TakeOver();
-        if (isAskedToEnd) Application::Now().Quit();
+        if (isAskedToEnd) Application::Instance().Quit();
     }
     playing.reset();
     if (servers && servers->own) ServeGuests(*servers);
@@ -370,7 +370,7 @@ int Run(const Choices& choices) {
     const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // else a signal would only close the window
     if (isSeen) TellDesktop(choices.Folder("content"), data);
-    std::optional<DriverPrograms> programs;  // some are still made while he signs in
+    std::optional<ShaderWarmup> programs;  // some are still made while he signs in
     if (!Pack(choices, packed, isSeen, programs)) return 1;
     if (choices.Has("follow")) return Follow(choices, packed);
     if (choices.Has("tour")) return Tour(choices, packed, choices.Folder("tour"));

@@ -41,7 +41,7 @@
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 #include "engine/navigation/navigation.h"
-#include "engine/net/hub_link.h"
+#include "engine/net/hub_transport.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 #include "host/hubs.h"
@@ -61,7 +61,7 @@ constexpr int kThinks = 9;  // the index of a client that plays nobody, and thin
 
 struct Line : host::Connection {
     explicit Line(const std::string& hub) { hubs = {hub}; }
-    void Push(std::string_view, std::string_view method, std::string_view text, Weight) override {
+    void Push(std::string_view, std::string_view method, std::string_view text, Delivery) override {
         pushes.emplace_back(method, text);
     }
     void Close(const std::string&) override {}
@@ -106,10 +106,10 @@ struct Player {
         Ask(lobby, "ANS_XJ_LOBBY_ENTER",
             "\"XjToken\":\"" + Field(in, "Token") + "\",\"HashKey\":\"" + hash + "\"");
         game.query = {{"ukey", key}, {"nick", name}};
-        servers.hubs->Came(game);
+        servers.hubs->OnConnected(game);
     }
     ~Player() {
-        for (Line* line : {&game, &lobby, &auth}) servers.hubs->Left(*line);
+        for (Line* line : {&game, &lobby, &auth}) servers.hubs->OnDisconnected(*line);
     }
     std::string Ask(Line& line, const std::string& method, const std::string& fields) {
         const std::string text = "{\"UKey\":\"" + key + "\"," + fields + "}";
@@ -134,18 +134,18 @@ struct Player {
 };
 
 // The client's own connection: what it says comes from the first player.
-struct Link : HubLink {
+struct Link : HubTransport {
     static inline Player* speaker = nullptr;
 
-    void Send(std::uint64_t call, const std::string& hub, const HubMessage& message) override {
+    void Send(std::uint64_t callId, const std::string& hub, const HubMessage& message) override {
         if (!speaker || message.arguments.empty()) return;
         const auto answer =
             speaker->servers.hubs->Call(speaker->game, ToLower(hub), message.method, message.arguments[0]);
-        if (answer) events.push_back({.news = News::Result, .call = call, .text = *answer});
+        if (answer) events.push_back({.type = EventType::Result, .callId = callId, .text = *answer});
     }
-    std::vector<Event> Take() override { return std::exchange(events, {}); }
+    std::vector<Event> TakeEvents() override { return std::exchange(events, {}); }
 
-    std::vector<Event> events{{.news = News::Negotiated}, {.news = News::Up}};
+    std::vector<Event> events{{.type = EventType::Negotiated}, {.type = EventType::Connected}};
 };
 
 // ---- a raid ----
@@ -160,7 +160,7 @@ class Raid {
 public:
     Raid(const fs::path& packed, std::uint32_t seed, int players, int difficulty)
         : servers_(packed), facts_(ReadFile(packed / "host.json").value_or("")), random_(seed) {
-        Random::Now().Seed(seed);
+        Random::Instance().Seed(seed);
         OpenClient(packed);
         for (int i = 0; i < players; ++i)
             players_.push_back(std::make_unique<Player>(servers_, "Raider" + std::to_string(i)));
@@ -199,7 +199,9 @@ private:
         for (const auto& file : BundlePatcher::AllFiles())
             if (const auto text = ReadFile(packed / "files" / file.FileName)) file.Take(*text);
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
-        HubLink::dial = [](const auto&, const auto&, const auto&) { return std::make_unique<Link>(); };
+        HubTransport::factory = [](const auto&, const auto&, const auto&) {
+            return std::make_unique<Link>();
+        };
         QivSignalR::Manager::Init();
         const auto* maps = QivData::GameData::getMapInfoTable();
         const std::string map = maps->GetItem(kMap)->MapData;
@@ -391,7 +393,7 @@ private:
         me.health = std::max(me.health, kFullHealth);
         me.place = place;
         mode_->Get3rdPlayer(index)->OnRespawn(place, {1, 0, 0, 0});
-        if (auto* const seen = Monsters().GetPlayer(index)) seen->_unseenUntil = world_.clock.game + safe;
+        if (auto* const seen = Monsters().GetPlayer(index)) seen->_unseenUntil = world_.clock.gameTime + safe;
         Monsters().MakeRoom(place);
     }
 
@@ -504,7 +506,7 @@ private:
                 NearestGround(from + kStep * glm::vec3(std::sin(angle), 0, std::cos(angle)), 2);
             if (!there) continue;
             const NavPath way = FindPath(from, *there);
-            if (way.reach != NavPath::Complete || way.Length() > 1.4f * kStep) continue;
+            if (way.status != NavPath::Complete || way.Length() > 1.4f * kStep) continue;
             const auto nearest = Nearest(*there);
             const float room = nearest ? glm::distance(nearest->GetPos(), *there) : 0;
             if (room > most) best = there, most = room;
@@ -523,13 +525,13 @@ private:
             const int more = std::min(me.left, gun.AmmoPerMagazine);
             me.magazine = more;
             me.left -= more;
-            me.fires = now_ + 1.6 * host::TimeToLoad(gun);
+            me.fires = now_ + 1.6 * host::ReloadTime(gun);
             return;
         }
         me.fires = now_ + 60.0 / std::max(gun.ShotsPerMinute, 60);
         --me.magazine;
         const float hits = std::clamp(1.05f - away / 110, 0.3f, 0.95f) * kSkill;
-        const bool isHit = random_.Part() < hits, isHead = random_.Part() < 0.25f;
+        const bool isHit = random_.NextFraction() < hits, isHead = random_.NextFraction() < 0.25f;
         me.Game("UPDATE_PLAYER_ATTACK_MONSTER",
                 "\"weaponIndex\":" + std::to_string(me.item) +
                     ",\"shotCount\":1,\"bulletList\":[{\"hitCharIndex\":99,\"hitNodeType\":" +
@@ -539,7 +541,7 @@ private:
     static constexpr float kSkill = 0.6f;
 
     Servers servers_;
-    const host::Facts facts_;
+    const host::GameTables facts_;
     Random random_;
     World world_{[](const std::string&) {}};
     std::shared_ptr<Bundle> clips_, bundle_;
@@ -560,8 +562,8 @@ int main(int count, char** words) {
     try {
         const auto packed = fs::read_symlink("/proc/self/exe").parent_path() / "packed";
         const auto report = tools::Pack(words[1], packed);
-        for (const auto& mistake : report.mistakes) std::fprintf(stderr, "%s\n", mistake.c_str());
-        if (!report.mistakes.empty()) return 1;
+        for (const auto& mistake : report.errors) std::fprintf(stderr, "%s\n", mistake.c_str());
+        if (!report.errors.empty()) return 1;
         const int raids = std::atoi(words[2]);
         for (int difficulty = 0; difficulty < 3; ++difficulty)
             for (int players = 1; players <= kMostPlayers; ++players) {

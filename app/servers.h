@@ -14,7 +14,7 @@
 #include <string>
 #include <utility>
 
-#include "app/turn.h"
+#include "app/folder_lock.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "host/host.h"
@@ -37,7 +37,7 @@ public:
         };
         games_ = openFile(data_ / "games");
         flock(games_, LOCK_SH);
-        const Turn turn(data_);  // else he would find where those were last time that start right now
+        const FolderLock turn(data_);  // else he would find where those were last time that start right now
         file_ = openFile(place_);
         if (file_ < 0 || IsFree())
             Start();
@@ -67,7 +67,7 @@ public:
         const auto now = std::chrono::steady_clock::now();
         if (own || file_ < 0 || now < next_) return;
         next_ = now + kPause;
-        const Turn turn(data_, Turn::Leaves);
+        const FolderLock turn(data_, FolderLock::Leaves);
         if (!turn.IsMine() || !IsFree()) return;
         if (Read().lasts) return void(flock(file_, LOCK_UN));  // they come back by themselves
         try {

@@ -76,7 +76,7 @@ private:
             picture ? SDL_CreateRGBSurfaceWithFormatFrom(pixels.data(), size.x, size.y, 32, size.x * 4,
                                                          SDL_PIXELFORMAT_RGBA32)
                     : nullptr;
-        SDL_Window* window = engine::Window::Place("Qiv", size, 0);
+        SDL_Window* window = engine::Window::CreateSdlWindow("Qiv", size, 0);
         SDL_Surface* whole = nullptr;
         while (window && !Ends(line, kFrame)) {
             SDL_Event event;

@@ -4,7 +4,7 @@
 
 #include "engine/animation/animator.h"
 #include "engine/scene/world.h"
-#include "tools/source_file.h"
+#include "tools/json_node.h"
 #include "tools/sources.h"
 
 using namespace engine;

@@ -106,7 +106,7 @@ BENCHMARK(LookUpInMap)->Name("1,000 look-ups among 10,000 rows/baseline");
 class Queue {
 public:
     explicit Queue(int bundles) {
-        engine::Application::Now().dataFolder = folder_;
+        engine::Application::Instance().dataFolder = folder_;
         auto manifest = std::make_shared<engine::Manifest>();
         std::string map = "[";
         for (int i = 0; i < bundles; ++i) {
@@ -120,9 +120,9 @@ public:
         }
         GameData::SetDataInfoTable(map + "]");
         AssetBundles::AssetBundleManager::SetManifest(manifest);
-        engine::Http::AnswerBy([this](const engine::HttpRequest& request) {
-            return engine::HttpAnswer{.status = 200,
-                                      .body = files_.at(request.url.substr(0, request.url.find('?')))};
+        engine::Http::SetMockServer([this](const engine::HttpRequest& request) {
+            return engine::HttpResponse{.status = 200,
+                                        .body = files_.at(request.url.substr(0, request.url.find('?')))};
         });
     }
     ~Queue() {
@@ -133,7 +133,7 @@ public:
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         auto& loader = *Define::QivDataLoader();
         loader.PreLoadBundle();
-        while (loader.IsDownloading()) world_.Frame(world_.clock.real + 0.01);
+        while (loader.IsDownloading()) world_.Frame(world_.clock.realTime + 0.01);
         if (AssetBundles::AssetBundleManager::GetErrorKey() > 0) std::abort();
     }
 

@@ -28,18 +28,18 @@ struct Ground {
         box = std::make_shared<Mesh>(tools::MakeMesh({shape}));
         shape.size = {0.15f, 0.25f, 0.15f};
         part = std::make_shared<Mesh>(tools::MakeMesh({shape}));
-        Screen::Now().size = window.Size();
-        Screen::Now().samples = 0;
+        Screen::Instance().size = window.Size();
+        Screen::Instance().samples = 0;
         light = Create("sun")->Add<Light>();
-        light->Owner().SetRotation(FromAngles({45, 30, 0}));
+        light->Owner().SetRotation(FromEuler({45, 30, 0}));
         light->shadows = Light::Shadows::Soft;
         camera = Create("camera")->Add<Camera>();
         camera->Owner().SetPosition({0, 4, -4});
-        camera->Owner().SetRotation(FromAngles({12, 0, 0}));
+        camera->Owner().SetRotation(FromEuler({12, 0, 0}));
     }
 
     // Small, so that the work of filling pixels hides nothing.
-    Window window{{64, 36}, Window::Hidden};
+    Window window{{64, 36}, Window::Headless};
     World world{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
     std::shared_ptr<Mesh> box, part;
     Ref<Light> light;
@@ -66,7 +66,7 @@ void Objects(benchmark::State& state) {
     }
     float turn = 0;
     for (auto _ : state) {
-        const glm::quat turned = AroundAxis({0, 1, 0}, ++turn);
+        const glm::quat turned = AxisAngle({0, 1, 0}, ++turn);
         for (const auto& bone : bones) bone->SetLocalRotation(turned);
         ground.window.Draw(*ground.camera);
         glFinish();
@@ -76,11 +76,11 @@ BENCHMARK(Objects)->Name("500 boxes, 16 figures")->Unit(benchmark::kMicrosecond)
 
 void ByHand(benchmark::State& state) {
     Ground ground;
-    Card card;
+    GpuResources card;
     Painter painter(card);
-    const Target target(ground.window.Size(), 0);
-    Scenery scenery;
-    scenery.Gather(*ground.camera);  // the camera and the light
+    const RenderTarget target(ground.window.Size(), 0);
+    DrawList scenery;
+    scenery.Collect(*ground.camera);  // the camera and the light
     const auto rowsOf = [](const glm::vec3& place, const glm::quat& turned) {
         const glm::mat3 matrix = glm::mat3_cast(turned);
         std::array<glm::vec4, 3> rows;
@@ -90,18 +90,18 @@ void ByHand(benchmark::State& state) {
     };
     float turn = 0;
     for (auto _ : state) {
-        const glm::quat turned = AroundAxis({0, 1, 0}, ++turn);
-        auto& instances = scenery.solid.instances;
+        const glm::quat turned = AxisAngle({0, 1, 0}, ++turn);
+        auto& instances = scenery.opaque.instances;
         instances.resize(kBoxes + kFigures * kParts);
         for (int i = 0; i < kBoxes; ++i)
             instances[static_cast<std::size_t>(i)].rows = rowsOf(PlaceOfBox(i), {1, 0, 0, 0});
         for (int i = 0; i < kFigures * kParts; ++i)
             instances[static_cast<std::size_t>(kBoxes + i)].rows =
                 rowsOf(PlaceOfFigure(i / kParts) + PlaceOfPart(i % kParts), turned);
-        scenery.solid.draws = {{{ground.box, nullptr}, 0, kBoxes, {}},
-                               {{ground.part, nullptr}, kBoxes, kFigures * kParts, {}}};
-        scenery.casting.draws = scenery.solid.draws;
-        scenery.casting.instances = instances;
+        scenery.opaque.draws = {{{ground.box, nullptr}, 0, kBoxes, {}},
+                                {{ground.part, nullptr}, kBoxes, kFigures * kParts, {}}};
+        scenery.shadowCasters.draws = scenery.opaque.draws;
+        scenery.shadowCasters.instances = instances;
         painter.Draw(scenery, target);
         glFinish();
     }

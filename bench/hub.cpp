@@ -19,10 +19,10 @@ namespace {
 
 const std::string kText(200, 'x');
 
-struct Parrot : host::Rules {
-    bool Admits(const host::Connection&) override { return true; }
-    void Came(host::Connection&) override {}
-    void Left(host::Connection&) override {}
+struct Parrot : host::HubHandler {
+    bool Accepts(const host::Connection&) override { return true; }
+    void OnConnected(host::Connection&) override {}
+    void OnDisconnected(host::Connection&) override {}
     std::optional<std::string> Call(host::Connection&, std::string_view, std::string_view,
                                     std::string_view text) override {
         return std::string(text);
@@ -45,7 +45,7 @@ void Calls(benchmark::State& state) {
     HubConnection connection("http://127.0.0.1:" + std::to_string(server.Port()) + "/hub", {&hub});
     connection.Open();
     double time = 0;
-    while (connection.Now() != HubConnection::State::Connected) world.Frame(time += 1e-6);
+    while (connection.CurrentState() != HubConnection::State::Connected) world.Frame(time += 1e-6);
     Caller caller;
     for (auto _ : state) {
         caller.answered = false;

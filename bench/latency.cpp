@@ -14,14 +14,14 @@ using namespace engine;
 namespace {
 
 struct Follower : Component {
-    void OnFrame() override { Owner().Get<Widget>()->size.x += Controls::Now().Axis("Mouse X"); }
+    void OnFrame() override { Owner().Get<Widget>()->size.x += Controls::Instance().Axis("Mouse X"); }
 };
 
 template <bool Moves>
 void Latency(benchmark::State& state) {
     {
-        Program program({.size = {1280, 720}, .kind = Window::Hidden});
-        Application::Now().frameRate = 60;
+        Program program({.size = {1280, 720}, .kind = Window::Headless});
+        Application::Instance().frameRate = 60;
         const auto object = Create("follower");
         object->Add<Sprite>();
         object->Add<Follower>();

@@ -17,8 +17,8 @@
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
 #include "engine/render/camera.h"
-#include "engine/render/card.h"
-#include "engine/render/scenery.h"
+#include "engine/render/draw_list.h"
+#include "engine/render/gpu_resources.h"
 #include "engine/render/screen.h"
 #include "engine/render/window.h"
 #include "engine/scene/world.h"
@@ -55,22 +55,22 @@ class Match {
 
 public:
     explicit Match(const char* map, bool draws = true) {
-        Screen::Now().size = window.Size();
-        window.keepsPicture = false;  // as for players
+        Screen::Instance().size = window.Size();
+        window.keepsFrame = false;  // as for players
         const char* const layers[] = {"Default", "GVModel", "WorldModel", "Particle", "Model",
                                       "UI",      "C4",      "PV",         "Shell"};
         for (std::size_t i = 0; i < std::size(layers); ++i) world.layers[static_cast<int>(i)] = layers[i];
-        world.Enter(std::dynamic_pointer_cast<Scene>(FindAsset(map))->root);
+        world.SetNextScene(std::dynamic_pointer_cast<Scene>(FindAsset(map))->root);
         world.Frame(time_ += 0.02);
         for (const char* name :
              {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3", "eye 2a", "eye 3a", "eye 4a", "eye 4c"})
             if (const auto at = world.Find(name))
                 eyes_.push_back({at->Global().position + glm::vec3(0, name[0] == 'e' ? 0 : 3.5f, 0),
-                                 ToAngles(at->Global().rotation).y});
+                                 ToEuler(at->Global().rotation).y});
         for (int i = 0; i < kFigures; ++i) {
             const Eye& eye = eyes_[static_cast<std::size_t>(i) % eyes_.size()];
             const auto figure = FindAsset<Template>(i % 2 ? "gv_char_a" : "gv_char_b")->Copy();
-            const glm::vec3 ahead = FromAngles({0, eye.turn + 12.0f * static_cast<float>(i % 3 - 1), 0}) *
+            const glm::vec3 ahead = FromEuler({0, eye.turn + 12.0f * static_cast<float>(i % 3 - 1), 0}) *
                                     glm::vec3(0, 0, 9 + i % 4 * 3);
             figure->SetPosition({eye.place.x + ahead.x, 0.05f, eye.place.z + ahead.z});
         }
@@ -85,14 +85,15 @@ public:
         arms->SetParent(&hand_->Owner());
         rifle->SetParent(arms->Find("weapon"));
         for (const auto& held : {arms, rifle}) held->SetLocal({});
-        for (int i = 0; draws && i < 8; ++i) Draw(), window.Settle();  // until the scene has come to rest
+        for (int i = 0; draws && i < 8; ++i)
+            Draw(), window.WaitForBakedLight();  // until the scene has come to rest
     }
 
     void Step() {
         const Eye& eye = eyes_[frame_ / 2 % eyes_.size()];
         for (const auto& camera : {camera_, hand_}) {
             camera->Owner().SetPosition(eye.place);
-            camera->Owner().SetRotation(FromAngles({2, eye.turn + (frame_ % 2 ? 50.0f : 0.0f), 0}));
+            camera->Owner().SetRotation(FromEuler({2, eye.turn + (frame_ % 2 ? 50.0f : 0.0f), 0}));
         }
         ++frame_;
         world.Frame(time_ += 0.016);
@@ -110,7 +111,7 @@ public:
     std::size_t Places() const { return eyes_.size() * 2; }
     const Camera& Eyes() const { return *camera_; }
 
-    Window window{{1280, 720}, Window::Hidden};
+    Window window{{1280, 720}, Window::Headless};
     World world{[](const std::string&) {}};  // half of the game isn't there
 
 private:
@@ -137,20 +138,20 @@ void Lit(benchmark::State& state, const char* map, int level) {
 // The triangles of each frame, gathered before.
 struct Bare {
     StaticBatch::Triangles still;
-    Scenery::Crowd moving;
+    DrawList::DynamicBatch moving;
     glm::mat4 toClip{1};
 };
 
 void DrawBare(benchmark::State& state, const char* map) {
     {
         Match match(map, false);  // what stands still belongs to one scenery alone
-        Scenery scenery;
+        DrawList scenery;
         std::vector<Bare> frames;
         for (std::size_t i = 0; i < match.Places() + 8; ++i) {
             match.Step();
-            scenery.Gather(match.Eyes());
-            scenery.staticBatch.Await();
-            if (i >= 8) frames.push_back({scenery.still, scenery.solid, scenery.view.ToClip()});
+            scenery.Collect(match.Eyes());
+            scenery.staticBatch.WaitForBuild();
+            if (i >= 8) frames.push_back({scenery.staticTriangles, scenery.opaque, scenery.view.ToClip()});
         }
         constexpr char kPixels[] = "in vec3 ink; out vec4 pixel; void main() { pixel = vec4(ink, 1.0); }";
         const GLuint still = LinkProgram(R"(
@@ -172,14 +173,14 @@ void DrawBare(benchmark::State& state, const char* map) {
         glBindVertexArray(layout);
         glBindBuffer(GL_ARRAY_BUFFER, buffers[0]);
         glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffers[1]);
-        using Corner = StaticBatch::Corner;
-        const auto& corners = scenery.staticBatch.Corners();
+        using Corner = StaticBatch::Vertex;
+        const auto& corners = scenery.staticBatch.Vertices();
         glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(corners.size() * sizeof(Corner)),
                      corners.data(), GL_STATIC_DRAW);
         glEnableVertexAttribArray(0), glEnableVertexAttribArray(2);
         glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, sizeof(Corner), nullptr);
         glVertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Corner),
-                              reinterpret_cast<const void*>(offsetof(Corner, shade)));
+                              reinterpret_cast<const void*>(offsetof(Corner, shadowColour)));
         GLuint small = 0, copies = 0, smallBuffers[2] = {0, 0};
         glGenVertexArrays(1, &small);
         glGenVertexArrays(1, &copies);
@@ -187,13 +188,13 @@ void DrawBare(benchmark::State& state, const char* map) {
         glBindVertexArray(small);
         glBindBuffer(GL_ARRAY_BUFFER, smallBuffers[0]);
         glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, smallBuffers[1]);
-        Card::TakeCorners();
-        Card card;
-        const Target target(match.window.Size(), 0);
+        GpuResources::SetVertexAttributes();
+        GpuResources card;
+        const RenderTarget target(match.window.Size(), 0);
         std::size_t at = 0;
         for (auto _ : state) {
             const Bare& frame = frames[at++ % frames.size()];
-            glBindFramebuffer(GL_FRAMEBUFFER, target.Frame());
+            glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
             glViewport(0, 0, target.Size().x, target.Size().y);
             glDisable(GL_SCISSOR_TEST);
             glEnable(GL_DEPTH_TEST), glEnable(GL_CULL_FACE), glFrontFace(GL_CW);
@@ -208,25 +209,25 @@ void DrawBare(benchmark::State& state, const char* map) {
             }
             glUseProgram(moving);
             glUniformMatrix4fv(glGetUniformLocation(moving, "toClip"), 1, GL_FALSE, &frame.toClip[0].x);
-            const auto place = [&](const Scenery::Instance& instance) {
+            const auto place = [&](const DrawList::Instance& instance) {
                 glUniform4fv(glGetUniformLocation(moving, "rows"), 3, &instance.rows[0].x);
             };
             place({});
             glBindVertexArray(small);
             glBindBuffer(GL_ARRAY_BUFFER, smallBuffers[0]);
-            const auto& corners = frame.moving.corners;
+            const auto& corners = frame.moving.vertices;
             const auto& triangles = frame.moving.triangles;
-            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(corners.size() * sizeof(Mesh::Corner)),
+            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(corners.size() * sizeof(Mesh::Vertex)),
                          corners.data(), GL_STREAM_DRAW);
             glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(triangles.size() * 4),
                          triangles.data(), GL_STREAM_DRAW);
             glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(triangles.size()), GL_UNSIGNED_INT, nullptr);
             glBindVertexArray(copies);
             for (const auto& draw : frame.moving.draws) {
-                card.Bind(draw.look.mesh);
+                card.Bind(draw.drawable.mesh);
                 for (std::size_t i = 0; i < draw.count; ++i) {
                     place(frame.moving.instances[draw.first + i]);
-                    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.look.mesh->triangles.size()),
+                    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.drawable.mesh->triangles.size()),
                                    GL_UNSIGNED_INT, nullptr);
                 }
             }

@@ -25,9 +25,9 @@ std::vector<Placed> Map() {
     Random random(3);
     std::vector<Placed> all{{{0, -0.5f, 0}, {2 * kHalf, 1, 2 * kHalf}, {1, 0, 0, 0}}};
     while (all.size() < kBoxes)
-        all.push_back({{random.Real(-kHalf, kHalf), 1.5f, random.Real(-kHalf, kHalf)},
-                       {random.Real(0.5f, 4), random.Real(1, 5), random.Real(0.5f, 4)},
-                       FromAngles({0, random.Real(0, 360), 0})});
+        all.push_back({{random.NextFloat(-kHalf, kHalf), 1.5f, random.NextFloat(-kHalf, kHalf)},
+                       {random.NextFloat(0.5f, 4), random.NextFloat(1, 5), random.NextFloat(0.5f, 4)},
+                       FromEuler({0, random.NextFloat(0, 360), 0})});
     return all;
 }
 
@@ -38,7 +38,7 @@ std::vector<Line> Lines() {
     Random random(4);
     std::vector<Line> all(kRays);
     for (auto& [from, direction] : all) {
-        from = {random.Real(-kHalf, kHalf), 4.5f, random.Real(-kHalf, kHalf)};
+        from = {random.NextFloat(-kHalf, kHalf), 4.5f, random.NextFloat(-kHalf, kHalf)};
         direction = glm::normalize(random.InSphere() * glm::vec3(1, 0.2f, 1));
     }
     return all;

@@ -10,7 +10,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "app/playing.h"
+#include "app/game_session.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/login/xj_login_scene.h"
@@ -33,8 +33,10 @@ struct Service {
         tools::Pack("content", folder / "packed");
         near = std::make_unique<host::Host>(
             host::HostSettings{.packed = folder / "packed", .data = folder / "near"});
-        far = std::make_unique<host::Host>(host::HostSettings{
-            .packed = folder / "packed", .data = folder / "far", .limits = {.line = 12.5e6, .way = 0.02}});
+        far = std::make_unique<host::Host>(
+            host::HostSettings{.packed = folder / "packed",
+                               .data = folder / "far",
+                               .limits = {.fileBytesPerSecond = 12.5e6, .latency = 0.02}});
         for (const auto& file : fs::recursive_directory_iterator(folder / "packed/files"))
             if (file.is_regular_file())
                 files.push_back(file.path().lexically_relative(folder / "packed/files"));
@@ -51,7 +53,7 @@ double SecondsToLogin(Where host) {
     Service& service = Service::Now();
     const fs::path player = service.folder / "player";
     WriteFile(player / "settings.json", R"({"USER_REGION":"US","USER_LOCALIZING":"2"})");
-    Playing playing(service.folder / "packed", player, (service.*host)->Address(), Window::Hidden);
+    GameSession playing(service.folder / "packed", player, (service.*host)->Address(), Window::Headless);
     const auto begin = std::chrono::steady_clock::now();
     while (!playing.Now().world.Find<XJLoginScene>())
         if (!playing.Now().Frame()) std::exit(1);  // somebody ends the measurement
@@ -81,7 +83,7 @@ void Fetching(benchmark::State& state) {
         std::size_t come = 0;
         for (const auto& file : service.files)
             Http::Get({.url = (service.*host)->Address() + file},
-                      {&owner, [&](const HttpAnswer&) { ++come; }});
+                      {&owner, [&](const HttpResponse&) { ++come; }});
         for (double time = 0; come < service.files.size(); time += 0.001) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             world.Frame(time);

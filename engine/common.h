@@ -36,10 +36,10 @@
 #include <variant>
 #include <vector>
 
+#include "engine/core/coroutine.h"
 #include "engine/core/fields.h"
 #include "engine/core/maths.h"
 #include "engine/core/ref.h"
-#include "engine/core/routine.h"
 #include "engine/core/signal.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/component.h"

@@ -9,7 +9,7 @@
 #include "engine/core/cipher.h"
 #include "engine/core/date.h"
 #include "engine/core/text.h"
-#include "host/versions.h"
+#include "host/migrations.h"
 
 using namespace engine;
 namespace fs = std::filesystem;
@@ -49,7 +49,7 @@ const Accounts::Mail kWelcome[] = {
     {.title = "#110704", .text = "#110705", .gift = {1110000010, 1, 168}},
 };
 
-std::int64_t Now() { return Date::Utc().Unix(); }
+std::int64_t Now() { return Date::UtcNow().Unix(); }
 
 std::string Hashed(std::string_view text) {
     unsigned char hash[EVP_MAX_MD_SIZE];
@@ -127,14 +127,14 @@ Item ReadItem(const Database::Row& row) {
 
 }  // namespace
 
-std::string Day(std::int64_t time) { return Date::OfUnix(time).ToLocal().Show("yyyy-MM-dd"); }
+std::string Day(std::int64_t time) { return Date::OfUnix(time).ToLocal().Format("yyyy-MM-dd"); }
 
-std::string Sealed(std::string_view password) {
+std::string HashPassword(std::string_view password) {
     const std::string salt = ToBase64(RandomBytes(16));
     return salt + " " + PasswordHash(password, salt);
 }
 
-bool Opens(std::string_view password, std::string_view sealed) {
+bool VerifyPassword(std::string_view password, std::string_view sealed) {
     const std::size_t space = sealed.find(' ');
     if (space == sealed.npos) return false;
     const std::string_view kept = sealed.substr(space + 1);
@@ -148,30 +148,30 @@ OptionData Account::DefaultOptions() {
     return options;
 }
 
-InventoryItem Item::Shown(std::int64_t now) const {
+InventoryItem Item::ToMessage(std::int64_t now) const {
     InventoryItem shown;
     shown.UID = uid;
     shown.ID = id;
     shown.C = count;
     shown.EH = static_cast<std::int16_t>(std::min<int>(hours, std::numeric_limits<std::int16_t>::max()));
-    shown.IA = Runs();
+    shown.IA = IsActive();
     if (hours >= 0) {
         const std::int64_t whole = std::int64_t{hours} * 3600;  // a wrong date makes it no more
         shown.RemainTime =
-            static_cast<int>(ends > 0 ? std::clamp<std::int64_t>(ends - now, 0, whole) : whole);
+            static_cast<int>(expiresAt > 0 ? std::clamp<std::int64_t>(expiresAt - now, 0, whole) : whole);
     }
     return shown;
 }
 
-Accounts::Accounts(const fs::path& folder, const Facts& facts, const Log& log)
+Accounts::Accounts(const fs::path& folder, const GameTables& facts, const Log& log)
     : file_(Usable(folder / "accounts.db", log)), database_(file_), facts_(facts), log_(log) {
-    BringUpToDate(database_, file_);
+    MigrateDatabase(database_, file_);
     ReplaceFormerItems();
 }
 
-Accounts::~Accounts() { Copy(); }
+Accounts::~Accounts() { BackUp(); }
 
-void Accounts::KeepCopy() {
+void Accounts::BackUpIfDue() {
     std::int64_t players = 0;
     database_.Run("SELECT COUNT(*) FROM account", {},
                   [&](const Database::Row& row) { players = row.Number(0); });
@@ -180,7 +180,7 @@ void Accounts::KeepCopy() {
     const bool isOld =  // or of a day to come, by a wrong date
         none || std::chrono::abs(fs::file_time_type::clock::now() - last) >= std::chrono::days(1);
     if (players == 0 || (!isOld && players < 2 * copied_)) return;
-    Copy();
+    BackUp();
     copied_ = players;
 }
 
@@ -196,7 +196,7 @@ void Accounts::KeepStrange(const fs::path& copy) {
     fs::rename(copy, FreeName(copy.string()));
 }
 
-void Accounts::Copy() {
+void Accounts::BackUp() {
     const fs::path copy = CopyOf(file_), next = copy.string() + ".new";
     std::error_code none;
     fs::remove(next, none);
@@ -213,7 +213,7 @@ void Accounts::Copy() {
 
 // What is no longer made becomes what took its place. What has none is kept, in case it comes back.
 void Accounts::ReplaceFormerItems() {
-    database_.Whole([this] {
+    database_.Transaction([this] {
         for (const auto& [former, now] : facts_.formerItems.Infos.Info) {
             database_.Run("UPDATE item SET item = ? WHERE item = ?", {now, former});
             database_.Run("UPDATE mail SET item = ? WHERE item = ?", {now, former});
@@ -245,18 +245,18 @@ std::optional<Account> Accounts::Read(std::string_view sql, const Database::Valu
     return account;
 }
 
-std::optional<Account> Accounts::OfDevice(const std::string& device) {
+std::optional<Account> Accounts::FindByDevice(const std::string& device) {
     return Read("SELECT id, key, name, state FROM account WHERE device = ?", Hashed(device));
 }
-std::optional<Account> Accounts::OfMail(const std::string& address) {
+std::optional<Account> Accounts::FindByEmail(const std::string& address) {
     return Read("SELECT id, key, name, state FROM account WHERE address = ?", ToLower(address));
 }
-std::optional<Account> Accounts::OfId(std::int64_t id) {
+std::optional<Account> Accounts::FindById(std::int64_t id) {
     return Read("SELECT id, key, name, state FROM account WHERE id = ?", id);
 }
 
 // A name belongs to one at most, see Name().
-std::optional<std::int64_t> Accounts::Named(const std::string& name) {
+std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
     std::optional<std::int64_t> id;
     database_.Run(
         "SELECT id FROM account WHERE plain_name = ?1"
@@ -293,22 +293,22 @@ Account Accounts::Make(std::string_view device, std::string_view address, std::s
 
 std::optional<Account> Accounts::MakeForDevice(const std::string& device) {
     std::optional<Account> account;
-    if (!OfDevice(device)) database_.Whole([&] { account = Make(Hashed(device), "", ""); });
+    if (!FindByDevice(device)) database_.Transaction([&] { account = Make(Hashed(device), "", ""); });
     return account;
 }
 
 std::optional<Account> Accounts::MakeForMail(const std::string& address, const std::string& sealed,
                                              const std::string& name) {
-    if (OfMail(address)) return std::nullopt;
+    if (FindByEmail(address)) return std::nullopt;
     std::optional<Account> account;
-    database_.Whole([&] {
+    database_.Transaction([&] {
         account = Make("", ToLower(address), sealed);
         if (!Name(*account, name)) throw std::runtime_error("an account without a name");
     });
     return account;
 }
 
-std::string Accounts::SealedOf(const std::string& address) {
+std::string Accounts::PasswordHashOf(const std::string& address) {
     std::string kept;
     database_.Run("SELECT password FROM account WHERE address = ?", {ToLower(address)},
                   [&](const Database::Row& row) { kept = row.Text(0); });
@@ -317,22 +317,22 @@ std::string Accounts::SealedOf(const std::string& address) {
 
 // Also by one that only looks like it.
 bool Accounts::IsTaken(const std::string& name, std::int64_t by) {
-    bool isTaken = Named(name).value_or(by) != by;
+    bool isTaken = FindIdByName(name).value_or(by) != by;
     database_.Run(
         "SELECT id FROM account WHERE look = ?1 AND id != ?2"
         " UNION ALL SELECT account FROM former_name WHERE look = ?1 AND account != ?2 AND until > ?3",
-        {LookOf(name), by, Now()}, [&](const Database::Row&) { isTaken = true; });
+        {LookalikeKey(name), by, Now()}, [&](const Database::Row&) { isTaken = true; });
     return isTaken;
 }
 
 bool Accounts::Name(Account& account, const std::string& name) {
     if (IsTaken(name, account.id)) return false;
     const std::string plain = ToLower(name), before = ToLower(account.name);
-    database_.Whole([&] {
+    database_.Transaction([&] {
         database_.Run("DELETE FROM former_name WHERE plain_name = ?", {plain});
         if (!before.empty() && before != plain) {
             database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
-                          {before, LookOf(account.name), account.id, Now() + kNameKept});
+                          {before, LookalikeKey(account.name), account.id, Now() + kNameKept});
             database_.Run(
                 "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN (SELECT rowid FROM former_name"
                 " WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT ?2)",
@@ -399,16 +399,18 @@ void Accounts::SetCount(std::int64_t uid, int count) {
 }
 
 void Accounts::Begin(Item& item, std::int64_t now) {
-    if (item.Runs()) return;
-    item.ends = now + std::int64_t{item.hours} * 3600;
-    database_.Run("UPDATE item SET ends = ? WHERE uid = ?", {item.ends, item.uid});
+    if (item.IsActive()) return;
+    item.expiresAt = now + std::int64_t{item.hours} * 3600;
+    database_.Run("UPDATE item SET ends = ? WHERE uid = ?", {item.expiresAt, item.uid});
 }
 
 // Nobody pays for the time since it has run out.
 void Accounts::Extend(Item& item, int hours, std::int64_t now) {
-    if (item.ends > 0) item.ends = hours < 0 ? 0 : std::max(item.ends, now) + std::int64_t{hours} * 3600;
+    if (item.expiresAt > 0)
+        item.expiresAt = hours < 0 ? 0 : std::max(item.expiresAt, now) + std::int64_t{hours} * 3600;
     item.hours = hours < 0 ? -1 : item.hours + hours;
-    database_.Run("UPDATE item SET hours = ?, ends = ? WHERE uid = ?", {item.hours, item.ends, item.uid});
+    database_.Run("UPDATE item SET hours = ?, ends = ? WHERE uid = ?",
+                  {item.hours, item.expiresAt, item.uid});
 }
 
 void Accounts::Drop(std::int64_t account, std::int64_t uid) {
@@ -469,7 +471,7 @@ void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& ui
                       if (isNew != (row.Number(1) != 0)) changed.emplace_back(row.Number(0), isNew);
                   });
     if (changed.empty()) return;
-    database_.Whole([&] {
+    database_.Transaction([&] {
         for (const auto& [uid, isNew] : changed)
             database_.Run("UPDATE item SET is_new = ? WHERE uid = ?", {std::int64_t{isNew}, uid});
     });
@@ -598,7 +600,7 @@ std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t now, std
 
 std::vector<int> Accounts::Delete(std::int64_t account, int box, const std::set<int>& uids) {
     std::vector<int> deleted;
-    Whole([&] {
+    Transaction([&] {
         for (const int uid : uids) {
             database_.Run("DELETE FROM mail WHERE uid = ? AND account = ? AND box = ?", {uid, account, box});
             if (database_.Changed() > 0) deleted.push_back(uid);

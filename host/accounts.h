@@ -7,7 +7,7 @@
 
 #include "client/net/protocol/belongings.h"
 #include "host/database.h"
-#include "host/facts.h"
+#include "host/game_tables.h"
 #include "host/limits.h"
 
 namespace host {
@@ -23,7 +23,7 @@ struct Attended {
 
 // What an account's record counts, by place.
 enum Record : int {
-    kWon = 1,  // matches; lost ones stand behind them
+    kMatchesWon = 1,  // matches; lost ones stand behind them
     kKills = 3,
     kDeaths = 4,
     kAssists = 5,
@@ -34,9 +34,9 @@ enum Record : int {
     kFirstKills = 10,
     kPlanted = 11,
     kDefused = 12,
-    kWonTeams = 15,
-    kWonBomb = 17,
-    kWonLastOnes = 19,
+    kTeamMatchesWon = 15,
+    kBombMatchesWon = 17,
+    kEliminationMatchesWon = 19,
     kMinutes = 23
 };
 
@@ -47,7 +47,7 @@ struct Account {
 
     // ---- kept as one text ----
 
-    std::vector<int> counts = std::vector<int>(kFixedItems);  // the fixed items, see Of()
+    std::vector<int> counts = std::vector<int>(kFixedItems);  // the fixed items, see Counter()
     int bag = 0;
     std::int64_t character = 0;
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
@@ -70,8 +70,8 @@ struct Account {
     HAS_FIELDS(Account)
 
     bool HasPlayed() const { return baseLog[kMinutes] > 0; }  // against others
-    int& Of(eFixedItem kind) { return counts.at(static_cast<std::size_t>(kind)); }
-    int Of(eFixedItem kind) const { return counts.at(static_cast<std::size_t>(kind)); }
+    int& Counter(eFixedItem kind) { return counts.at(static_cast<std::size_t>(kind)); }
+    int Counter(eFixedItem kind) const { return counts.at(static_cast<std::size_t>(kind)); }
 
 private:
     static QivServerCommon::BaseProtocol::OptionData DefaultOptions();
@@ -80,12 +80,12 @@ private:
 struct Item {
     std::int64_t uid = 0;
     int id = 0, count = 1;
-    int hours = -1;         // -1: for good
-    std::int64_t ends = 0;  // in seconds since 1970; 0: its time doesn't run yet
+    int hours = -1;              // -1: for good
+    std::int64_t expiresAt = 0;  // in seconds since 1970; 0: its time doesn't run yet
 
-    bool Runs() const { return hours < 0 || ends > 0; }
-    bool HasEnded(std::int64_t now) const { return ends > 0 && ends <= now; }
-    QivServerCommon::LobbyProtocol::InventoryItem Shown(std::int64_t now) const;
+    bool IsActive() const { return hours < 0 || expiresAt > 0; }
+    bool HasEnded(std::int64_t now) const { return expiresAt > 0 && expiresAt <= now; }
+    QivServerCommon::LobbyProtocol::InventoryItem ToMessage(std::int64_t now) const;
 };
 
 using Bags = std::vector<QivServerCommon::BaseProtocol::BagPackItem>;
@@ -99,29 +99,29 @@ enum MailKind : int { kItemMail = 0, kClanMail = 1, kNotes = 2 };
 std::string Day(std::int64_t time);  // as players read it
 
 // Only this is kept of a password. Both take a while, on purpose.
-std::string Sealed(std::string_view password);
-bool Opens(std::string_view password, std::string_view sealed);
+std::string HashPassword(std::string_view password);
+bool VerifyPassword(std::string_view password, std::string_view sealed);
 
 class Accounts {
 public:
     // Damaged ones are laid aside. Their copy takes their place, or that of missing ones; without it all
     // begin anew.
-    Accounts(const std::filesystem::path& folder, const Facts& facts, const Log& log);
-    ~Accounts();      // makes that copy …
-    void KeepCopy();  // … and so does this, if the last one is a day old or lacks half of the players
+    Accounts(const std::filesystem::path& folder, const GameTables& facts, const Log& log);
+    ~Accounts();         // makes that copy …
+    void BackUpIfDue();  // … and so does this, if the last one is a day old or lacks half of the players
 
     // ---- who ----
 
-    std::optional<Account> OfDevice(const std::string& device);
-    std::optional<Account> OfMail(const std::string& address);
-    std::optional<Account> OfId(std::int64_t id);
-    std::optional<std::int64_t> Named(const std::string& name);  // now, or until a few weeks ago
+    std::optional<Account> FindByDevice(const std::string& device);
+    std::optional<Account> FindByEmail(const std::string& address);
+    std::optional<Account> FindById(std::int64_t id);
+    std::optional<std::int64_t> FindIdByName(const std::string& name);  // now, or until a few weeks ago
 
     // Both with all that a new player gets. None if there is such an account already.
     std::optional<Account> MakeForDevice(const std::string& device);
     std::optional<Account> MakeForMail(const std::string& address, const std::string& sealed,
                                        const std::string& name);
-    std::string SealedOf(const std::string& address);
+    std::string PasswordHashOf(const std::string& address);
 
     bool IsTaken(const std::string& name, std::int64_t by = 0);  // by anybody else
     bool Name(Account& account, const std::string& name);        // answers false if it is taken
@@ -154,7 +154,7 @@ public:
     // ---- mails ----
 
     struct Mail {
-        std::string sender = "#110721";  // these may be numbers of texts, see Facts::InWords
+        std::string sender = "#110721";  // these may be numbers of texts, see GameTables::LocalisedText
         std::string title = "", text = "";
         Gift gift = {};  // item 0: nothing
         int box = kItemMail;
@@ -178,12 +178,12 @@ public:
     // Mails or notes of that box. Answers which there were.
     std::vector<int> Delete(std::int64_t account, int box, const std::set<int>& uids);
 
-    void Whole(const std::function<void()>& work) { database_.Whole(work); }
-    void OnceSaved(std::function<void()> act) { database_.OnceWritten(std::move(act)); }
+    void Transaction(const std::function<void()>& work) { database_.Transaction(work); }
+    void AfterCommit(std::function<void()> act) { database_.AfterCommit(std::move(act)); }
     Database& Store() { return database_; }  // for what else belongs to players
 
 private:
-    void Copy();
+    void BackUp();
     void MakeRoom(std::int64_t account, int box);
     void KeepStrange(const std::filesystem::path& copy);
     void ReplaceFormerItems();
@@ -193,7 +193,7 @@ private:
     const std::filesystem::path file_;
     Database database_;
     std::int64_t copied_ = 0;  // so many players had come when the last copy was made
-    const Facts& facts_;
+    const GameTables& facts_;
     const Log log_;
 };
 

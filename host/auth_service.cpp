@@ -14,12 +14,12 @@ namespace {
 constexpr int kShortestName = 4, kLongestName = 16, kWide = 2;
 // Wrong passwords for one account, and from one machine, where several people may play. They don't count
 // against devices that the account knows: those have mistakes of their own, more than anybody makes.
-constexpr Allowance kOfAccount{.atOnce = 10, .pause = 60}, kFromMachine{.atOnce = 100, .pause = 2};
-constexpr Allowance kOfDevice{.atOnce = 100, .pause = 10};
+constexpr RateLimit kOfAccount{.burst = 10, .interval = 60}, kFromMachine{.burst = 100, .interval = 2};
+constexpr RateLimit kOfDevice{.burst = 100, .interval = 10};
 constexpr std::size_t kKnownDevices = 5;
-constexpr Allowance kPasswords{.atOnce = 30, .pause = 1};     // right ones, too: each takes the servers' time
-constexpr Allowance kNewAccounts{.atOnce = 30, .pause = 10};  // from one machine
-constexpr Allowance kNewGuests{.atOnce = 1000, .pause = 5};   // they cost nothing but room on the disk
+constexpr RateLimit kPasswords{.burst = 30, .interval = 1};  // right ones, too: each takes the servers' time
+constexpr RateLimit kNewAccounts{.burst = 30, .interval = 10};  // from one machine
+constexpr RateLimit kNewGuests{.burst = 1000, .interval = 5};   // they cost nothing but room on the disk
 constexpr int kTokenSeconds = 24 * 3600;
 constexpr std::size_t kLongestInput = 200;
 
@@ -67,7 +67,7 @@ AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
 
 Account AuthService::OfDevice(const std::string& device) {
     CheckDevice(device);
-    auto account = realm_.accounts.OfDevice(device);
+    auto account = realm_.accounts.FindByDevice(device);
     if (!account) throw Refusal{eRtn_DB_Failed_Not_Exist_UDID};
     return std::move(*account);
 }
@@ -75,7 +75,7 @@ Account AuthService::OfDevice(const std::string& device) {
 ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUEST& asked) {
     CheckDevice(asked.UDID);
     ANS_CHECK_EXIST_GUEST answer;
-    if (const auto account = realm_.accounts.OfDevice(asked.UDID))
+    if (const auto account = realm_.accounts.FindByDevice(asked.UDID))
         answer.UKey = account->key;
     else
         answer.RS = eRtn_DB_Failed_Not_Exist_UDID;
@@ -83,14 +83,14 @@ ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST
 }
 
 Account AuthService::NewGuest(const Connection& from, const std::string& device) {
-    if (!realm_.allowances.Take(kNewGuests, "new guests from " + from.address))
+    if (!realm_.rateLimiter.TryConsume(kNewGuests, "new guests from " + from.address))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return realm_.accounts.MakeForDevice(device).value();
 }
 
 ANS_CREATE_GUEST AuthService::MakeGuest(Connection& from, const REQ_CREATE_GUEST& asked) {
     CheckDevice(asked.UDID);
-    auto account = realm_.accounts.OfDevice(asked.UDID);
+    auto account = realm_.accounts.FindByDevice(asked.UDID);
     if (!account) account = NewGuest(from, asked.UDID);
     ANS_CREATE_GUEST answer;
     answer.UKey = account->key;
@@ -111,13 +111,13 @@ ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& from, const REQ_GUEST_LOGIN
 ANS_IS_EXISTED_ACCOUNT AuthService::IsKnown(Connection&, const REQ_IS_EXISTED_ACCOUNT& asked) {
     CheckDevice(asked.UUID);
     ANS_IS_EXISTED_ACCOUNT answer;
-    answer.existed = realm_.accounts.OfDevice(asked.UUID).has_value();
+    answer.existed = realm_.accounts.FindByDevice(asked.UUID).has_value();
     return answer;
 }
 
 ANS_AUTH_CREATE_ACCOUNT AuthService::MakeById(Connection& from, const REQ_AUTH_CREATE_ACCOUNT& asked) {
     CheckDevice(asked.UUID);
-    if (realm_.accounts.OfDevice(asked.UUID)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+    if (realm_.accounts.FindByDevice(asked.UUID)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     ANS_AUTH_CREATE_ACCOUNT answer;
     answer.UKey = NewGuest(from, asked.UUID).key;
     answer.StoreType = asked.StoreType;
@@ -147,9 +147,9 @@ ANS_LOGIN_AUTH AuthService::SignInById(Connection& from, const REQ_LOGIN_AUTH& a
 // ---- accounts with an address and a password ----
 
 std::string AuthService::WorkOut(Connection& from, std::function<std::string()> work) {
-    if (!from.workedOut && !realm_.allowances.Take(kPasswords, "passwords of " + from.address))
+    if (!from.workedOut && !realm_.rateLimiter.TryConsume(kPasswords, "passwords of " + from.address))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    return from.WorkOut(std::move(work));
+    return from.RunInBackground(std::move(work));
 }
 
 ANS_XJ_AUTH AuthService::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked) {
@@ -159,23 +159,23 @@ ANS_XJ_AUTH AuthService::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked
         answer.XjCode = why;
         return answer;
     };
-    auto account = realm_.accounts.OfMail(asked.Email);
+    auto account = realm_.accounts.FindByEmail(asked.Email);
     if (!account) return refuse(NOT_EXIST_USER);
     const std::string device = DeviceOf(from);
     const bool isKnown = !device.empty() && std::ranges::count(account->devices, device) > 0;
     const std::string ofAccount = "password of " + account->key;
-    std::vector<std::pair<Allowance, std::string>> guesses{{kOfAccount, ofAccount},
+    std::vector<std::pair<RateLimit, std::string>> guesses{{kOfAccount, ofAccount},
                                                            {kFromMachine, "password from " + from.address}};
     if (isKnown) guesses = {{kOfDevice, ofAccount + " on " + device}};
-    Allowances& allowances = realm_.allowances;
-    const auto isLeft = [&](const auto& guess) { return allowances.Has(guess.first, guess.second); };
+    RateLimiter& allowances = realm_.rateLimiter;
+    const auto isLeft = [&](const auto& guess) { return allowances.IsAllowed(guess.first, guess.second); };
     if (!std::ranges::all_of(guesses, isLeft) || asked.PW.size() > kLongestInput)
         return refuse(INVALID_EMAIL_OR_PASSWORD);
-    const auto opens = [said = asked.PW, kept = realm_.accounts.SealedOf(asked.Email)] {
-        return std::string(Opens(said, kept) ? "yes" : "no");
+    const auto opens = [said = asked.PW, kept = realm_.accounts.PasswordHashOf(asked.Email)] {
+        return std::string(VerifyPassword(said, kept) ? "yes" : "no");
     };
     if (WorkOut(from, opens) != "yes") {
-        for (const auto& [rule, what] : guesses) allowances.Use(rule, what);
+        for (const auto& [rule, what] : guesses) allowances.Consume(rule, what);
         return refuse(INVALID_EMAIL_OR_PASSWORD);
     }
     const PlayerPtr player = EnterKnown(from, std::move(*account));
@@ -204,14 +204,14 @@ ANS_XJ_REGISTER AuthService::Register(Connection& from, const REQ_XJ_REGISTER& a
     if (at == 0 || at >= asked.Email.size() - 1 || asked.Email.size() > kLongestInput)
         throw Refusal{eRtn_Req_Not_Exist_Email};
     if (asked.PW.empty() || asked.PW.size() > kLongestInput) throw Refusal{eRtn_Req_Invalid_Password};
-    if (realm_.accounts.OfMail(asked.Email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
-    if (!IsName(asked.NN) || realm_.facts.IsForbiddenName(asked.NN)) throw Refusal{eRtn_NameInvalid};
+    if (realm_.accounts.FindByEmail(asked.Email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+    if (!IsName(asked.NN) || realm_.tables.IsForbiddenName(asked.NN)) throw Refusal{eRtn_NameInvalid};
     if (realm_.accounts.IsTaken(asked.NN)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 
     const std::string newAccounts = "new accounts from " + from.address;
-    if (!realm_.allowances.Has(kNewAccounts, newAccounts)) throw Refusal{eRtn_DB_Too_Many_Request};
-    const std::string sealed = WorkOut(from, [said = asked.PW] { return Sealed(said); });
-    realm_.allowances.Use(kNewAccounts, newAccounts);
+    if (!realm_.rateLimiter.IsAllowed(kNewAccounts, newAccounts)) throw Refusal{eRtn_DB_Too_Many_Request};
+    const std::string sealed = WorkOut(from, [said = asked.PW] { return HashPassword(said); });
+    realm_.rateLimiter.Consume(kNewAccounts, newAccounts);
     auto account = realm_.accounts.MakeForMail(asked.Email, sealed, asked.NN);
     const PlayerPtr player = EnterKnown(from, std::move(*account));
     ANS_XJ_REGISTER answer;
@@ -268,7 +268,7 @@ ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAM
     if (Room* const room = player.room) {
         room->Introduce(player);
         if (room->master == &player) room->SetMaster(player);
-        room->Tell(room->Rules());
+        room->Broadcast(room->Rules());
     }
     realm_.missions.Count(player, {{eMissionConditionType::eChangNickName}});
     return {};
@@ -280,7 +280,7 @@ void AuthService::GiveFirstName(Account& account, const std::string& name) {
 }
 
 void AuthService::GiveName(Account& account, const std::string& name) {
-    if (!IsName(name) || realm_.facts.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
+    if (!IsName(name) || realm_.tables.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
     if (!realm_.accounts.Name(account, name)) throw Refusal{eRtn_NameAlreadyUse};
 }
 
@@ -310,7 +310,7 @@ ANS_CHANNEL_MOVER_ENTRY AuthService::ComeBack(Connection& from, const REQ_CHANNE
 std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     ChannelInfo channel;
     channel.SvrGroup = channel.ChNum = 1;
-    channel.ChName = realm_.facts.InWords("#110720", player.language);
+    channel.ChName = realm_.tables.LocalisedText("#110720", player.language);
     channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubs;
     channel.CCU = realm_.players.InLobby();
     return {channel};

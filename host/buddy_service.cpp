@@ -14,8 +14,8 @@ namespace {
 
 constexpr int kMostFriends = 100;
 constexpr std::size_t kRecommended = 10, kMostRequests = 50;
-constexpr Allowance kAsks{.atOnce = 20, .pause = 10};  // strangers hear of each
-constexpr double kLook = 1;                            // seconds until others see that somebody came or went
+constexpr RateLimit kAsks{.burst = 20, .interval = 10};  // strangers hear of each
+constexpr double kLook = 1;  // seconds until others see that somebody came or went
 
 }  // namespace
 
@@ -44,21 +44,21 @@ ANS_BUDDY_LIST BuddyService::List(Player& player, const REQ_BUDDY_LIST&) {
 // ---- finding somebody ----
 
 std::int64_t BuddyService::Named(const Player& player, const std::string& name) {
-    const auto account = realm_.accounts.Named(name);
+    const auto account = realm_.accounts.FindIdByName(name);
     if (!account) throw Refusal{eRtn_Buddy_Unknown_User_NickName};
     if (*account == player.account.id) throw Refusal{eRtn_Buddy_Dont_Find_My_NickName};
     return *account;
 }
 
 std::optional<QivBuddyInfo> BuddyService::Shown(std::int64_t account, eBuddyState state) {
-    const auto known = realm_.accounts.OfId(account);
+    const auto known = realm_.accounts.FindById(account);
     if (!known) return std::nullopt;
     QivBuddyInfo info;
     info.UKey = PublicKey(account);
     info.NN = known->name;
     info.BS = state;
     info.US = StateOf(account);
-    info.E = realm_.facts.LevelOf(known->Of(eFixedItem::Exp));
+    info.E = realm_.tables.LevelOf(known->Counter(eFixedItem::Exp));
     return info;
 }
 
@@ -72,7 +72,7 @@ ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& asked) {
 ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& asked) {
     const std::int64_t found = Named(player, asked.NN);
     ANS_BUDDY_PROFILE_INFO answer;
-    answer.userlog = realm_.ProfileOf(realm_.accounts.OfId(found).value());
+    answer.userlog = realm_.ProfileOf(realm_.accounts.FindById(found).value());
     answer.userlog.UKey = PublicKey(found);
     return answer;
 }
@@ -84,7 +84,7 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_R
     realm_.TryChange(player, "whoever was recommended to somebody won't be in his list", [&] {
         realm_.friends.Forget(account, eBuddyState::Recommend);
         auto here = realm_.players.All();
-        std::ranges::rotate(here, here.begin() + random_.Whole(0, static_cast<int>(here.size())));
+        std::ranges::rotate(here, here.begin() + random_.NextInt(0, static_cast<int>(here.size())));
         std::vector<std::int64_t> strangers;
         for (const PlayerPtr& other : here)
             if (strangers.size() < kRecommended && other->isInLobby &&
@@ -108,7 +108,7 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_R
 void BuddyService::Set(std::int64_t account, std::int64_t other, eBuddyState state) {
     realm_.friends.Set(account, other, state);
     if (const PlayerPtr player = realm_.players.WithId(account))
-        realm_.accounts.OnceSaved([=, this] { TellOf(*player, other, state); });
+        realm_.accounts.AfterCommit([=, this] { TellOf(*player, other, state); });
 }
 
 // As he is now. Clients know him by his key.
@@ -122,17 +122,18 @@ void BuddyService::TellOf(Player& player, std::int64_t other, eBuddyState state)
     if (!shown) return;
     SYNC_NEW_REQUEST_BUDDY news;
     news.bi = *shown;
-    player.Tell(Hub::Buddy, news);
+    player.Send(Hub::Buddy, news);
 }
 
 void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
-    realm_.accounts.Whole([&] {
+    realm_.accounts.Transaction([&] {
         Set(account, other, Friend);
         Set(other, account, Friend);
     });
     for (const std::int64_t one : {account, other}) {
         PlayerPtr player = realm_.players.WithId(one);
-        if (!player) player = std::make_shared<Player>(realm_.accounts.OfId(one).value());  // he isn't here
+        if (!player)
+            player = std::make_shared<Player>(realm_.accounts.FindById(one).value());  // he isn't here
         realm_.missions.Count(*player,
                               {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
     }
@@ -228,14 +229,14 @@ void BuddyService::Watch() {
         SYNC_CHANGE_USER_STATE news;
         news.NN = player->account.name;
         news.US = StateOf(account);
-        const int level = realm_.facts.LevelOf(player->Experience());
+        const int level = realm_.tables.LevelOf(player->Experience());
         int& known = levels_.try_emplace(account, level).first->second;
         if (std::exchange(known, level) != level) Introduce(account);
         if (std::exchange(told_[account], news.US) == news.US) continue;
         for (const auto& [other, state] : realm_.friends.WhoKnow(account))
             if (const PlayerPtr here = realm_.players.WithId(other);
                 here && (state == Friend || state == Temp))
-                here->Tell(Hub::Buddy, news);
+                here->Send(Hub::Buddy, news);
         if (news.US == eUserState::Playing)
             realm_.TryChange(*player, "whoever plays together won't find each other again",
                              [&] { RememberMates(*player); });
@@ -250,10 +251,10 @@ void BuddyService::RememberMates(Player& player) {
         const eBuddyState known = realm_.friends.Of(one, mate);
         if (known == None || known == eBuddyState::Recommend) Set(one, mate, Temp);
     };
-    const int company = player.room->company;
+    const int company = player.room->groupId;
     if (std::exchange(companies_[account], company) != company) {
         realm_.friends.Forget(account, Temp);
-        player.Tell(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
+        player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
     }
     for (const Seat& seat : player.room->seats) {
         const std::int64_t mate = seat.player->account.id;

@@ -16,8 +16,8 @@ enum Kind : int { kToLobby, kToRoom, kToTeam, kToClan, kWhisper, kSystem };  // 
 
 constexpr std::size_t kLongestLine = 50;
 // As clients hold it themselves. A bad line brings several at once.
-constexpr Allowance kLines{.atOnce = ChatLimit::kLines + 10,
-                           .pause = ChatLimit::kSeconds / ChatLimit::kLines};
+constexpr RateLimit kLines{.burst = ChatLimit::kLines + 10,
+                           .interval = ChatLimit::kSeconds / ChatLimit::kLines};
 
 }  // namespace
 
@@ -56,9 +56,9 @@ std::vector<PlayerPtr> ChatService::Listeners(const Player& player, const UPDATE
         for (const ClanPlace& member : realm_.clans.In(place->clan, false))
             if (const PlayerPtr here = realm_.players.WithId(member.account)) all.push_back(here);
     } else if (line.CT == kWhisper) {
-        const auto account = realm_.accounts.Named(line.UN);
+        const auto account = realm_.accounts.FindIdByName(line.UN);
         const PlayerPtr here = account ? realm_.players.WithId(*account) : nullptr;
-        if (here && here->isInLobby && here->lines[int(Hub::Chat)]) all.push_back(here);
+        if (here && here->isInLobby && here->connections[int(Hub::Chat)]) all.push_back(here);
     }
     return all;
 }
@@ -67,7 +67,7 @@ std::vector<PlayerPtr> ChatService::Listeners(const Player& player, const UPDATE
 std::string ChatService::Place(const Player& player, const UPDATE_USER_CHAT& line) const {
     const bool isInRoom = player.room && (line.CT == kToRoom || line.CT == kToTeam);
     const std::int64_t number = isInRoom              ? player.room->info.RN
-                                : line.CT == kWhisper ? realm_.accounts.Named(line.UN).value_or(0)
+                                : line.CT == kWhisper ? realm_.accounts.FindIdByName(line.UN).value_or(0)
                                                       : 0;
     return std::to_string(line.CT) + " " + std::to_string(number);
 }
@@ -79,7 +79,7 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& line) {
     if (!realm_.MayWrite(player, kLines, "lines", Place(player, line))) return Explain(player, kPause, "1");
     const auto listeners = Listeners(player, line);
     if (line.CT == kWhisper && listeners.empty())
-        return Explain(player, realm_.accounts.Named(line.UN) ? kAway : kNobody);
+        return Explain(player, realm_.accounts.FindIdByName(line.UN) ? kAway : kNobody);
 
     SYNC_USER_CHAT said;
     said.CT = line.CT;
@@ -89,15 +89,15 @@ void ChatService::Say(Player& player, const UPDATE_USER_CHAT& line) {
     for (const auto& [other, known] : realm_.friends.WhoKnow(player.account.id))
         if (known == Friends::State::BlockList) blocking.insert(other);
     for (const PlayerPtr& other : listeners)
-        if (other.get() != &player && !blocking.contains(other->account.id)) other->Tell(Hub::Chat, said);
+        if (other.get() != &player && !blocking.contains(other->account.id)) other->Send(Hub::Chat, said);
 }
 
 // Why his line has reached nobody.
 void ChatService::Explain(Player& player, int text, const std::string& about) {
     SYNC_USER_CHAT line;
     line.CT = kSystem;
-    line._msg = realm_.facts.InWords("#" + std::to_string(text) + " " + about, player.language);
-    player.Tell(Hub::Chat, line);
+    line._msg = realm_.tables.LocalisedText("#" + std::to_string(text) + " " + about, player.language);
+    player.Send(Hub::Chat, line);
 }
 
 }  // namespace host

@@ -16,7 +16,7 @@ constexpr std::size_t kShortestName = 2, kLongestName = 12, kShortestText = 10, 
 constexpr int kNoClan = 100, kWaits = 0, kBelongs = 1;
 constexpr std::size_t kListed = 50, kMostWaiting = 50;
 enum JoinType : int { kAtOnce, kWhenAccepted };
-constexpr Allowance kAsks{.atOnce = 20, .pause = 30};  // its leaders hear of each
+constexpr RateLimit kAsks{.burst = 20, .interval = 30};  // its leaders hear of each
 
 bool IsName(const std::string& name) {
     for (std::size_t at = 0; at < name.size();)
@@ -47,7 +47,7 @@ ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
 ANS_LOGIN ClanService::LogIn(Connection& from, const REQ_LOGIN& asked) {
     Player& player = SignIn(realm_.players, from, Hub::Clan, asked.UKey, asked.NN);
     realm_.TryChange(player, "a clan doesn't see when somebody was here",
-                     [&] { realm_.clans.Saw(player.account.id, realm_.Now()); });
+                     [&] { realm_.clans.Saw(player.account.id, realm_.UnixTime()); });
     return {};
 }
 
@@ -88,14 +88,14 @@ ANS_CLAN_CREATE ClanService::Found(Player& player, const REQ_CLAN_CREATE& asked)
     if (const auto place = realm_.clans.Of(account); place && place->grade != kWaiting)
         throw Refusal{eRtn_Clan_Another_Join};
     const bool hasMark = asked.MI.M && asked.MI.BG && asked.MI.F;
-    if (!IsName(asked.CN) || realm_.facts.IsForbiddenName(asked.CN) || text < kShortestText ||
+    if (!IsName(asked.CN) || realm_.tables.IsForbiddenName(asked.CN) || text < kShortestText ||
         text > kLongestText || asked.JT > kWhenAccepted || !hasMark)
         throw Refusal{eRtn_NameInvalid};
     if (realm_.clans.IsTaken(asked.CN)) throw Refusal{eRtn_Clan_Name_Already_Use};
     ANS_CLAN_CREATE answer;
-    realm_.accounts.Whole([&] {
-        const std::int64_t clan = realm_.clans.Found(asked, realm_.Now());
-        realm_.clans.Add(account, clan, kLeader, realm_.Now());
+    realm_.accounts.Transaction([&] {
+        const std::int64_t clan = realm_.clans.Found(asked, realm_.UnixTime());
+        realm_.clans.Add(account, clan, kLeader, realm_.UnixTime());
         answer.CU = ClanKey(clan);
     });
     return answer;
@@ -117,7 +117,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& asked) {
         realm_.clans.Remove(last);
         Write(last, info->CN, kIsRefused, info->CN);
     }
-    realm_.clans.Add(player.account.id, clan, info->JT == kAtOnce ? kMember : kWaiting, realm_.Now());
+    realm_.clans.Add(player.account.id, clan, info->JT == kAtOnce ? kMember : kWaiting, realm_.UnixTime());
     for (const ClanPlace& member : realm_.clans.In(clan, false))
         if (info->JT != kAtOnce && member.grade >= kSubLeader)
             Write(member.account, info->CN, kAsksToJoin, player.account.name);
@@ -160,9 +160,9 @@ void ClanService::Write(std::int64_t account, const std::string& clan, int title
     const auto words = [&](int text) { return "#" + std::to_string(text) + " " + about; };
     realm_.accounts.Send(account,
                          {.sender = clan, .title = words(title), .text = words(title + 1), .box = kClanMail},
-                         realm_.Now());
+                         realm_.UnixTime());
     if (const PlayerPtr here = realm_.players.WithId(account))
-        here->Tell(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
+        here->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
 }
 
 // ---- its members ----
@@ -187,13 +187,13 @@ ClanPlace ClanService::PlaceOf(const Player& player, const std::string& key, std
 }
 
 std::optional<clan::ClanMember> ClanService::Shown(const Player& viewer, const ClanPlace& member) {
-    const auto account = realm_.accounts.OfId(member.account);
+    const auto account = realm_.accounts.FindById(member.account);
     if (!account) return std::nullopt;
     clan::ClanMember shown;
     shown.Idx = member.number;
     shown.UKey = Player::KeyFor(viewer, member.account);
     shown.NN = account->name;
-    shown.P = shown.TE = account->Of(eFixedItem::Exp);
+    shown.P = shown.TE = account->Counter(eFixedItem::Exp);
     shown.G = std::max(member.grade, int{kMember});
     shown.JD = Day(member.since);
     shown.VD = Day(member.seen);
@@ -214,7 +214,7 @@ ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_
 ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& asked) {
     const ClanPlace own = OwnPlace(player);
     ANS_CLAN_FIND_MEMBER answer;  // of nobody, if there is no such
-    const auto account = realm_.accounts.Named(asked.NN);
+    const auto account = realm_.accounts.FindIdByName(asked.NN);
     const auto place = account ? realm_.clans.Of(*account) : std::nullopt;
     if (place && place->clan == own.clan && place->grade != kWaiting)
         answer.mu = Shown(player, *place).value();
@@ -245,7 +245,7 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
     if (asked.MG == kSubLeader && std::ranges::count(members, kSubLeader, &ClanPlace::grade) >=
                                       SubLeadersAt(realm_.clans.Ranked(own.clan)->L))
         throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
-    realm_.accounts.Whole([&] {
+    realm_.accounts.Transaction([&] {
         if (asked.MG == kLeader) realm_.clans.SetGrade(own.account, kMember);  // there is only one
         realm_.clans.SetGrade(who.account, asked.MG);
     });

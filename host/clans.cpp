@@ -109,8 +109,9 @@ std::optional<ClanInfo> Clans::Named(const std::string& name) {
 }
 bool Clans::IsTaken(const std::string& name) {
     bool isTaken = Named(name).has_value();
-    database_.Run("SELECT name FROM clan", {},
-                  [&](const Database::Row& row) { isTaken |= LookOf(row.Text(0)) == LookOf(name); });
+    database_.Run("SELECT name FROM clan", {}, [&](const Database::Row& row) {
+        isTaken |= LookalikeKey(row.Text(0)) == LookalikeKey(name);
+    });
     return isTaken;
 }
 std::optional<ClanInfo> Clans::LedBy(const std::string& player) {

@@ -94,7 +94,7 @@ void Database::Run(std::string_view sql, std::initializer_list<Value> values,
 std::int64_t Database::NewId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::Changed() const { return sqlite3_changes(handle_); }
 
-void Database::Whole(const std::function<void()>& work) {
+void Database::Transaction(const std::function<void()>& work) {
     if (isWhole_) return work();
     Run("BEGIN");
     isWhole_ = true;
@@ -111,7 +111,7 @@ void Database::Whole(const std::function<void()>& work) {
     for (const auto& act : std::exchange(onceWritten_, {})) act();
 }
 
-void Database::OnceWritten(std::function<void()> act) {
+void Database::AfterCommit(std::function<void()> act) {
     isWhole_ ? onceWritten_.push_back(std::move(act)) : act();
 }
 

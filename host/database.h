@@ -47,8 +47,8 @@ public:
     int Changed() const;         // how many rows the last statement changed
 
     // All that the work writes, or nothing if it throws. May stand in another one.
-    void Whole(const std::function<void()>& work);
-    void OnceWritten(std::function<void()> act);  // what is being written; never, if that fails
+    void Transaction(const std::function<void()>& work);
+    void AfterCommit(std::function<void()> act);  // what is being written; never, if that fails
 
 private:
     sqlite3_stmt* Prepared(std::string_view sql);

@@ -47,7 +47,7 @@ bool Friends::AreStrangers(std::int64_t account, std::int64_t other) {
 std::vector<std::int64_t> Friends::Strangers(std::int64_t account, int most) {
     std::int64_t last = 0;
     database_.Run("SELECT MAX(id) FROM account", {}, [&](const Database::Row& row) { last = row.Number(0); });
-    const std::int64_t from = random_.Whole(0, static_cast<int>(last) + 1);
+    const std::int64_t from = random_.NextInt(0, static_cast<int>(last) + 1);
     std::vector<std::int64_t> all;
     for (const auto& [first, end] : {std::pair(from, last + 1), std::pair(std::int64_t{0}, from)})
         database_.Run(

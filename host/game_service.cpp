@@ -31,13 +31,13 @@ constexpr double kStragglers = 2;  // seconds between the first and the last cli
 constexpr double kLongestCount = 30;
 constexpr double kStaysOut = 60;  // who has left during a count, if the match hasn't begun by then
 // One machine can make any number of new players: once several have left so, all others of it stay out, too.
-constexpr Allowance kLeaveCounts{.atOnce = 2, .pause = kStaysOut};
+constexpr RateLimit kLeaveCounts{.burst = 2, .interval = kStaysOut};
 constexpr double kLooks = 30;    // who trains until somebody comes, since he asked for the rooms last
 constexpr double kDecides = 20;  // whether he joins the running match, or another team
 constexpr double kLoads = GameDefine::WaitOtherUserTime / 1000.0;
 
 // Wrong passwords by one player, and for one room by all.
-constexpr Allowance kOfPlayer{.atOnce = 10, .pause = 10}, kForRoom{.atOnce = 50, .pause = 5};
+constexpr RateLimit kOfPlayer{.burst = 10, .interval = 10}, kForRoom{.burst = 50, .interval = 5};
 
 enum CancelReason : int { kCancelled = 0, kSomebodyLeft = 1, kTooFew = 3 };
 
@@ -84,7 +84,7 @@ ANS_ROOM_LIST GameService::List(Player& player, const REQ_ROOM_LIST&) {
         const QivRoomInfo& info = room.Current();
         RoomSimpleInfo& shown = answer.RIL.emplace_back();
         shown.Set(info);
-        const auto* mode = realm_.facts.Mode(info.eMI);
+        const auto* mode = realm_.tables.Mode(info.eMI);
         shown.AI = info.AI && mode && mode->CanInstrusion;  // others would be refused
         if (IsOpenTo(player, room)) shown.GST = TakesHim;
         if (&room != his) continue;
@@ -120,7 +120,7 @@ ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     info.AI = 1;
     SetMode(info, 0);
     if (player.lastGame) SetGame(info, *player.lastGame);
-    const auto* mode = realm_.facts.Mode(info.eMI);
+    const auto* mode = realm_.tables.Mode(info.eMI);
     info.AO = room.letsWatch && mode && mode->CanObserver;
     room.Add(player, 0, realm_.timers.Now());
 
@@ -133,7 +133,7 @@ ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
 void GameService::SetMode(QivRoomInfo& info, int mode) const {
     info.eMI = mode;
     info.MMC = mode == ModeIndex_AIRaid ? kRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
-    const auto* row = realm_.facts.Mode(mode);
+    const auto* row = realm_.tables.Mode(mode);
     if (!row) return;
     info.MI = FirstOr(row->MapList, 0);
     info.RO.GK = FirstOr(row->DefaultOptionGoal, 0);
@@ -183,33 +183,33 @@ ANS_JOIN_ROOM GameService::Join(Player& player, const REQ_JOIN_ROOM& asked) {
 // Else one who comes and goes could keep a room from ever starting.
 bool GameService::StaysOut(const Player& player, const Room& room) const {
     const auto isOut = [&](const std::string& who) {
-        const auto until = room.spoilers.find(who);
-        return until != room.spoilers.end() && realm_.timers.Now() < until->second;
+        const auto until = room.lockedOutUntil.find(who);
+        return until != room.lockedOutUntil.end() && realm_.timers.Now() < until->second;
     };
-    return room.phase == Room::Phase::Waiting && (isOut(player.account.key) || isOut(player.Payer()));
+    return room.phase == Room::Phase::Waiting && (isOut(player.account.key) || isOut(player.RateLimitKey()));
 }
 
 void GameService::CheckPassword(const Player& player, const Room& room, const std::string& password) {
-    Allowances& allowances = realm_.allowances;
+    RateLimiter& allowances = realm_.rateLimiter;
     const std::string ofPlayer = "rooms' passwords by " + player.account.key,
                       forRoom = "password of " + room.master->account.key + "'s room";
-    if (!allowances.Has(kOfPlayer, ofPlayer) || !allowances.Has(kForRoom, forRoom))
+    if (!allowances.IsAllowed(kOfPlayer, ofPlayer) || !allowances.IsAllowed(kForRoom, forRoom))
         throw Refusal{eRtn_DB_Too_Many_Request};
     if (room.info.PW == password) return;
-    allowances.Use(kOfPlayer, ofPlayer);
-    allowances.Use(kForRoom, forRoom);
+    allowances.Consume(kOfPlayer, ofPlayer);
+    allowances.Consume(kForRoom, forRoom);
     throw Refusal{eRtn_JoinRoom_WrongPassword};
 }
 
 // With whom he has played, for a while after it.
 void GameService::Remember(Player& player, const Room& room) const {
     constexpr double kTogether = 120;  // seconds
-    player.company = room.company;
+    player.groupId = room.groupId;
     player.togetherUntil = realm_.timers.Now() + kTogether;
 }
 
 bool GameService::IsWith(const Player& player, const Player& other) const {
-    return &player != &other && player.company > 0 && player.company == other.company &&
+    return &player != &other && player.groupId > 0 && player.groupId == other.groupId &&
            realm_.timers.Now() < player.togetherUntil;
 }
 
@@ -264,7 +264,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     });
     const bool isAlone = std::ranges::none_of(
         searching_, [&](const auto& other) { return other.first != &player && other.second > now; });
-    if (!best && isAlone && !hasFriends && looksOn) throw Later();
+    if (!best && isAlone && !hasFriends && looksOn) throw RetryLater();
     searching_.erase(&player);
     warmingUp_.erase(&player);
     ANS_QUICK_JOIN answer;
@@ -301,7 +301,7 @@ Room& GameService::Enter(Player& player, Room& room) {
 
 void GameService::Leave(Player& player, const UPDATE_LEAVE_WAITING_ROOM& notice) {
     if (!player.room || player.room->info.RN != notice.RN) return;
-    player.company = 0;  // he has seen enough of them
+    player.groupId = 0;  // he has seen enough of them
     Remove(player);
 }
 
@@ -325,19 +325,19 @@ void GameService::Remove(Player& player, bool mayReturn) {
     }
     if (room.phase == Room::Phase::Counting) {
         const double until = realm_.timers.Now() + kStaysOut;
-        room.spoilers[player.account.key] = until;
-        if (!realm_.allowances.Take(kLeaveCounts, "counts left by " + player.Payer()))
-            room.spoilers[player.Payer()] = until;
+        room.lockedOutUntil[player.account.key] = until;
+        if (!realm_.rateLimiter.TryConsume(kLeaveCounts, "counts left by " + player.RateLimitKey()))
+            room.lockedOutUntil[player.RateLimitKey()] = until;
         StopCount(room, kSomebodyLeft);
     }
-    room.TellEach([&](const Player& viewer) {
+    room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_LEAVE_WAITING_ROOM news;
         news.RN = room.info.RN;
         news.UKey = player.KeyFor(viewer);
         news.RMU = room.master->KeyFor(viewer);
         return news;
     });
-    if (wasMaster) room.Tell(room.Rules());  // it has another name
+    if (wasMaster) room.Broadcast(room.Rules());  // it has another name
 }
 
 // ---- the room's rules ----
@@ -357,7 +357,7 @@ Room& GameService::Mastered(const Player& player, int number) const {
 
 ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANGE_WAITING_ROOM_INFO& asked) {
     Room& room = Mastered(player, asked.RN);
-    const auto* mode = realm_.facts.Mode(asked.eMI);
+    const auto* mode = realm_.tables.Mode(asked.eMI);
     const auto isIn = [](const auto& list, int value) {
         return std::ranges::find(list, value) != std::end(list);
     };
@@ -378,12 +378,12 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANG
     info.RO.TB = false;
     const std::uint8_t isWatched = room.letsWatch && mode->CanObserver;
     if (std::exchange(info.AO, isWatched) != isWatched)  // the others hear it with the rest
-        player.Tell(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = isWatched});
-    room.Tell(room.Rules(), &player);
+        player.Send(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = isWatched});
+    room.Broadcast(room.Rules(), &player);
     if (!toRaid && !fromRaid) return {};
     int fighters = 0;
     for (Seat& seat : room.seats)  // a raid has one team, all other modes two
-        if (seat.team != kObservers) room.Move(seat, toRaid ? 0 : fighters++ % 2);
+        if (seat.team != kObserverTeam) room.Move(seat, toRaid ? 0 : fighters++ % 2);
     return {};
 }
 
@@ -397,7 +397,7 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::Lock(Player& player,
     room.info.HasPW = !asked.PW.empty();
     SYNC_CHANGE_WAITING_ROOM_PASSWORD news;
     news.PW = asked.PW;
-    room.Tell(news, &player);
+    room.Broadcast(news, &player);
     ANS_CHANGE_WAITING_ROOM_PASSWORD answer;
     answer.PW = asked.PW;
     return answer;
@@ -405,7 +405,7 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::Lock(Player& player,
 
 ANS_CHANGE_ROOM_ALLOW_TYPE GameService::Allow(Player& player, const REQ_CHANGE_ROOM_ALLOW_TYPE& asked) {
     Room& room = Mastered(player, asked.RN);
-    const auto* mode = realm_.facts.Mode(room.info.eMI);
+    const auto* mode = realm_.tables.Mode(room.info.eMI);
     const bool isOn = asked.AF != 0;
     if (asked.RAT == Observer) {
         if (!isOn && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
@@ -420,7 +420,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::Allow(Player& player, const REQ_CHANGE_R
     SYNC_CHANGE_ROOM_ALLOW_TYPE news;
     news.RAT = asked.RAT;
     news.AF = isOn;
-    room.Tell(news, &player);
+    room.Broadcast(news, &player);
     ANS_CHANGE_ROOM_ALLOW_TYPE answer;
     answer.RAT = news.RAT;
     answer.AF = news.AF;
@@ -432,7 +432,7 @@ void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
     Seat& seat = *room.SeatOf(player);
     const bool comesLate = room.match && !room.match->Find(player) && !room.match->TeamToReturnTo(player),
                mayChoose = room.phase == Room::Phase::Waiting || comesLate;
-    if (!mayChoose || notice.TI > kObservers || notice.TI == seat.team ||
+    if (!mayChoose || notice.TI > kObserverTeam || notice.TI == seat.team ||
         room.In(notice.TI) >= room.TeamHolds(notice.TI))
         return;
     room.Move(seat, notice.TI);
@@ -441,7 +441,7 @@ void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
 // The host knows better than he does what he wears.
 void GameService::ShowDress(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
     if (!player.room) return;
-    player.room->TellEach(
+    player.room->BroadcastPerViewer(
         [&](const Player& viewer) {
             SYNC_ROOM_USER_VIP_STATE news;
             news.UKey = player.KeyFor(viewer);
@@ -460,12 +460,12 @@ void GameService::StartCount(Player& player, const UPDATE_GAME_START_COUNT& noti
         !AreEnough(room.info.eMI, room.In(0), room.In(1))) {
         SYNC_GAME_START_CANCEL cancel;
         cancel.Reason = kTooFew;
-        return player.Tell(Hub::Game, cancel);
+        return player.Send(Hub::Game, cancel);
     }
     room.phase = Room::Phase::Counting;
     for (Seat& seat : room.seats) seat.isReady = false;
     room.timer = realm_.timers.After(kLongestCount, [this, &room] { StopCount(room, kCancelled); });
-    room.Tell(SYNC_GAME_START_GAME_COUNT());
+    room.Broadcast(SYNC_GAME_START_GAME_COUNT());
 }
 
 void GameService::CancelCount(Player& player, const UPDATE_GAME_START_CANCEL& notice) {
@@ -479,7 +479,7 @@ void GameService::StopCount(Room& room, int reason) {
     room.phase = Room::Phase::Waiting;
     SYNC_GAME_START_CANCEL cancel;
     cancel.Reason = reason;
-    room.Tell(cancel);
+    room.Broadcast(cancel);
 }
 
 // Every client says when its count is over; a slow one isn't waited for long.
@@ -498,13 +498,13 @@ void GameService::Start(Room& room) {
     realm_.timers.Cancel(*room.timer);
     room.timer.reset();
     room.phase = Room::Phase::Playing;
-    room.company = ++companies_;
+    room.groupId = ++companies_;
     for (const Seat& seat : room.seats) seat.player->lastGame = {room.info.eMI, room.info.MI, room.info.RO};
     room.info.S = eRoom_Playing;
     room.match = Match::In(room, realm_, [this, &room] { End(room); });
     room.match->Announce();
     const auto equipped = room.match->Kits();
-    room.TellEach([&](const Player& viewer) {
+    room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_GAME_START start;
         start.MI = room.info.MI;
         start.eMI = room.info.eMI;
@@ -546,7 +546,7 @@ void GameService::AddMatch(Methods& methods, Handlers... handlers) {
 }
 
 void GameService::CheckLateJoin(const Player& player, const Room& room) const {
-    const auto* mode = realm_.facts.Mode(room.info.eMI);
+    const auto* mode = realm_.tables.Mode(room.info.eMI);
     if ((!room.info.AI || !mode || !mode->CanInstrusion) && !room.match->TeamToReturnTo(player))
         throw Refusal{eRtn_Room_Disallow_Intrusion};
     if (const int why = room.match->WhyNotJoin(player)) throw Refusal{why};
@@ -561,7 +561,7 @@ game::ANS_INTRUSION_START GameService::StartLate(Player& player, const game::REQ
     room.match->WaitFor(player);
     game::ANS_INTRUSION_START answer;
     answer.PLIL = room.match->Brief(player);
-    room.TellEach(
+    room.BroadcastPerViewer(
         [&](const Player& viewer) {
             game::SYNC_INTRUSION_START news;
             news.RN = room.info.RN;
@@ -588,10 +588,10 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupply(Player& player, const game::REQ
     answer.RS = eRtn_ShopItem_Not_Enough_Goods;
     if (asked.GI < 0 || asked.GI >= kFixedItems) return answer;
     answer.C = player.account.counts[asked.GI];
-    const auto& counters = realm_.facts.fixedItems.Infos.Info;
+    const auto& counters = realm_.tables.fixedItems.Infos.Info;
     const auto counter = std::ranges::find(counters, asked.GI, &QivData::FixedItemTable::Info::Index);
-    const auto* item = counter == counters.end() ? nullptr : realm_.facts.items.GetItem(counter->ItemID);
-    const auto* use = item ? realm_.facts.consumables.GetItem(item->LinkID) : nullptr;
+    const auto* item = counter == counters.end() ? nullptr : realm_.tables.items.GetItem(counter->ItemID);
+    const auto* use = item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;
     Match* match = player.room ? player.room->match.get() : nullptr;
     Fighter* fighter = match ? match->Find(player) : nullptr;
     if (!fighter || !use || use->FuncType != asked.T || answer.C <= 0 ||
@@ -607,7 +607,7 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupply(Player& player, const game::REQ
 void GameService::EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& notice) {
     Match* const match = player.room ? player.room->match.get() : nullptr;
     Fighter* const fighter = match ? match->Find(player) : nullptr;
-    fighter ? match->Enter(*fighter, notice) : player.Tell(Hub::Game, game::SYNC_FORCED_EXIT_WORLD());
+    fighter ? match->Enter(*fighter, notice) : player.Send(Hub::Game, game::SYNC_FORCED_EXIT_WORLD());
 }
 
 void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
@@ -623,7 +623,7 @@ void GameService::End(Room& room) {
     gone.RLT = kMatchIsOver;
     for (const Seat& seat : room.seats) {
         Remember(*seat.player, room);
-        if (!room.match->Find(*seat.player)) seat.player->Tell(Hub::Game, gone);
+        if (!room.match->Find(*seat.player)) seat.player->Send(Hub::Game, gone);
         seat.player->room = nullptr;
     }
     rooms_.erase(room.info.RN);
@@ -635,11 +635,11 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& asked) {
     constexpr std::int64_t kQuickestKill = 5, kQuickestMatch = 30, kUsualMatch = 300;  // seconds
     constexpr std::int64_t kApart = 2;  // so much two clocks of one machine may be
-    const std::int64_t now = realm_.Now(), passed = now - player.account.trained;
+    const std::int64_t now = realm_.UnixTime(), passed = now - player.account.trained;
     const bool wasAhead = passed < -kApart;  // the clock, then
     const std::int64_t since = wasAhead ? kUsualMatch : std::max<std::int64_t>(passed, 0);
     const std::int64_t lasted = asked.PlayTime > 0 ? std::min<std::int64_t>(asked.PlayTime, since) : since;
-    const auto* mode = realm_.facts.Mode(ModeIndex_BotMode_TD);
+    const auto* mode = realm_.tables.Mode(ModeIndex_BotMode_TD);
     int possible = 0;  // with so many his team has won
     for (const int goal : DataUtil::SplitValueBy(mode ? mode->OptionGoal : ""))
         possible = std::max(possible, goal);
@@ -652,8 +652,9 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const Bonus bonus(realm_.Local());
     answer.GainExp = bonus.With(Bonus::kExperience, gain);
     answer.GainGold = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
-    const int level = realm_.facts.LevelOf(player.Experience());
-    int &experience = player.account.Of(eFixedItem::Exp), &gold = player.account.Of(eFixedItem::Point1);
+    const int level = realm_.tables.LevelOf(player.Experience());
+    int &experience = player.account.Counter(eFixedItem::Exp),
+        &gold = player.account.Counter(eFixedItem::Point1);
     realm_.Change(player, [&] {
         experience += answer.GainExp;
         gold += answer.GainGold;
@@ -661,7 +662,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     });
     answer.TotalExp = experience;
     answer.TotalGold = gold;
-    answer.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
+    answer.ISLVUP = realm_.tables.LevelOf(player.Experience()) > level;
     if (const auto clan = realm_.clans.Joined(player.account.id)) answer.ClanName = clan->CN;
     return answer;
 }

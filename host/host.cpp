@@ -6,9 +6,9 @@
 #include "engine/core/cipher.h"
 #include "engine/core/log.h"
 #include "engine/core/text.h"
-#include "host/allowances.h"
 #include "host/hubs.h"
 #include "host/listener.h"
+#include "host/rate_limiter.h"
 
 namespace fs = std::filesystem;
 
@@ -46,8 +46,8 @@ struct Host::Work {
         files["config.json"] = Configuration(files, address);
         // Strangers can make the servers complain, and a log fills the disk.
         const Log log = [this, say = std::move(settings.log)](const std::string& line) {
-            constexpr Allowance kSame{.atOnce = 10, .pause = 60};
-            if (lines.Take(kSame, line)) say(line);
+            constexpr RateLimit kSame{.burst = 10, .interval = 60};
+            if (lines.TryConsume(kSame, line)) say(line);
         };
         hubs.emplace(settings.packed, settings.data, address + "hub", timers, log);
         listener.Start(files, *hubs, timers, settings.limits, log);
@@ -55,7 +55,7 @@ struct Host::Work {
 
     Files files;
     Timers timers;
-    Allowances lines{timers};
+    RateLimiter lines{timers};
     std::optional<Hubs> hubs;
     Listener listener;  // ends before all that it uses
     const std::string address;

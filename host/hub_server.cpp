@@ -5,7 +5,7 @@
 #include <random>
 
 #include "engine/core/text.h"
-#include "host/line_memory.h"
+#include "host/resend_buffer.h"
 
 namespace host {
 
@@ -39,18 +39,18 @@ Task<std::string> WorkOut(std::function<std::string()> work) { co_return work();
 
 }  // namespace
 
-class ClientLine : public Connection, public std::enable_shared_from_this<ClientLine> {
+class ClientConnection : public Connection, public std::enable_shared_from_this<ClientConnection> {
 public:
     using Socket = std::shared_ptr<WebSocket>;
 
-    ClientLine(HubServer& server, std::string token)
+    ClientConnection(HubServer& server, std::string token)
         : token(std::move(token)), server_(server), allowance_(2 * server.limits_.callsPerSecond) {
         heard = server.timers_.Now();
     }
 
-    void Push(std::string_view hub, std::string_view method, std::string_view text, Weight weight) override {
-        const bool fleeting = weight == Weight::Fleeting;
-        if (fleeting && (!socket || memory_.Waiting() > server_.limits_.outbox / 4)) return;
+    void Push(std::string_view hub, std::string_view method, std::string_view text, Delivery delivery) override {
+        const bool isUnreliable = delivery == Delivery::Unreliable;
+        if (isUnreliable && (!socket || memory_.Waiting() > server_.limits_.outbox / 4)) return;
         std::string json = "{\"H\":";
         WriteText(hub, json);
         json += ",\"M\":";
@@ -58,10 +58,10 @@ public:
         json += ",\"A\":[";
         WriteText(text, json);
         json += "]}";
-        if (answering_ && weight != Weight::Ahead)
-            held_.push_back({.text = std::move(json), .isFleeting = fleeting});
+        if (answering_ && delivery != Delivery::BeforeAnswer)
+            held_.push_back({.text = std::move(json), .isUnreliable = isUnreliable});
         else
-            Add({.text = std::move(json), .isFleeting = fleeting});
+            Add({.text = std::move(json), .isUnreliable = isUnreliable});
     }
     void Close(const std::string& reason) override {
         if (over) return;
@@ -93,9 +93,9 @@ public:
 
     // Answers whether its answer has gone out again, or follows as soon as there is one.
     bool HasHad(std::string_view number) {
-        const LineMemory::Call call = memory_.Take(ReadNumber(number));
-        if (call == LineMemory::Call::AnswerLost) Close("an answer is lost");
-        return call != LineMemory::Call::New;
+        const ResendBuffer::Call call = memory_.Take(ReadNumber(number));
+        if (call == ResendBuffer::Call::AnswerLost) Close("an answer is lost");
+        return call != ResendBuffer::Call::New;
     }
     void Forget(std::string_view number) { memory_.Forget(ReadNumber(number)); }
 
@@ -133,9 +133,9 @@ public:
 
     // While a call is worked on.
     struct Turn {
-        explicit Turn(ClientLine& line) : line(line) { line.isWorking = true; }
+        explicit Turn(ClientConnection& line) : line(line) { line.isWorking = true; }
         ~Turn() { line.isWorking = false; }
-        ClientLine& line;
+        ClientConnection& line;
     };
 
     const std::string token;
@@ -146,7 +146,7 @@ public:
     int sockets = 0;  // how many it has had
 
 private:
-    void Add(LineMemory::Entry entry) {
+    void Add(ResendBuffer::Entry entry) {
         if (over) return;
         memory_.Add(std::move(entry));
         if (memory_.Waiting() > server_.limits_.outbox) {
@@ -185,14 +185,14 @@ private:
     }
 
     HubServer& server_;
-    LineMemory memory_;
-    std::vector<LineMemory::Entry> held_;  // until the answer that they follow
+    ResendBuffer memory_;
+    std::vector<ResendBuffer::Entry> held_;  // until the answer that they follow
     std::string greeting_ = R"({"C":"0","S":1,"M":[]})", farewell_;
     bool answering_ = false, sending_ = false, beats_ = false;
     double allowance_;
 };
 
-HubServer::HubServer(std::string path, Rules& rules, Timers& timers, Limits limits, Log log)
+HubServer::HubServer(std::string path, HubHandler& rules, Timers& timers, Limits limits, Log log)
     : path_(std::move(path)), rules_(rules), timers_(timers), limits_(limits), log_(std::move(log)) {
     Beat();
 }
@@ -204,7 +204,7 @@ void HubServer::Beat() {
     nextBeat_ = timers_.After(limits_.keepAlive, [this] { Beat(); });
 }
 
-HttpAnswer HubServer::Answer(const std::string& step, const UrlQuery& query) {
+HttpResponse HubServer::Answer(const std::string& step, const UrlQuery& query) {
     if (step == "negotiate") return Negotiate(query);
     if (step == "ping") return {.status = 200, .body = "{\"Response\":\"pong\"}"};
     const auto token = query.find("connectionToken");
@@ -216,11 +216,11 @@ HttpAnswer HubServer::Answer(const std::string& step, const UrlQuery& query) {
     return {.status = 200};
 }
 
-HttpAnswer HubServer::Negotiate(UrlQuery query) {
+HttpResponse HubServer::Negotiate(UrlQuery query) {
     // Some of it is kept in accounts. What calls say is JSON, whose reader takes no other text either.
     const auto isText = [](const auto& said) { return simdjson::validate_utf8(said.second); };
     if (!std::ranges::all_of(query, isText)) return {.status = 400};
-    const auto line = std::make_shared<ClientLine>(*this, RandomHex());
+    const auto line = std::make_shared<ClientConnection>(*this, RandomHex());
     try {
         for (const auto& hub : simdjson::dom::array(parser_.parse(query["connectionData"])))
             line->hubs.push_back(ToLower(std::string_view(hub["name"])));
@@ -230,22 +230,22 @@ HttpAnswer HubServer::Negotiate(UrlQuery query) {
     const std::string version = query["clientProtocol"];
     for (const char* own : {"connectionData", "clientProtocol", "_"}) query.erase(own);
     line->query = std::move(query);
-    if (!rules_.Admits(*line)) return {.status = 403};
+    if (!rules_.Accepts(*line)) return {.status = 403};
     lines_[line->token] = line;
     offered_.push_back(line);
     while (offered_.size() > kMostUnused) {
         if (const auto oldest = offered_.front().lock(); oldest && !oldest->opened) End(oldest);
         offered_.pop_front();
     }
-    timers_.After(limits_.absence, [this, weak = std::weak_ptr(line)] {
+    timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(line)] {
         if (const auto left = weak.lock(); left && !left->opened) End(left);
     });
-    HubOffer offer;
+    NegotiateResponse offer;
     offer.Url = path_;
     offer.ConnectionToken = line->token;
     offer.ConnectionId = RandomHex();
-    offer.KeepAliveTimeout = limits_.silence;
-    offer.DisconnectTimeout = limits_.absence;
+    offer.KeepAliveTimeout = limits_.connectionTimeout;
+    offer.DisconnectTimeout = limits_.reconnectTimeout;
     offer.TakesCallsAgain = true;
     if (std::ranges::find(kVersions, version) != std::end(kVersions)) offer.ProtocolVersion = version;
     return {.status = 200, .body = ToJson(offer)};
@@ -258,21 +258,24 @@ bool HubServer::Knows(const std::string& step, const UrlQuery& query) const {
     return line->second->opened ? step == "reconnect" : step == "connect";
 }
 
-Task<> HubServer::Serve(std::shared_ptr<Visitor> visitor, UrlQuery query) {
+Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQuery query) {
     const LinePtr line = lines_.at(query.at("connectionToken"));
     const bool again = std::exchange(line->opened, true);
-    line->address = visitor->Address();
+    line->address = connection->ClientAddress();
     const int number = ++line->sockets;
     if (again && !line->TakeUp(ReadNumber(query["messageId"]))) {
         log_("a broken connection came back too late to go on without a gap");
         co_return End(line);
     }
     try {
-        const Milliseconds silence(static_cast<int>(limits_.silence * 1000));
-        const auto socket = co_await visitor->Switch(
-            {.opening = kOpening, .silence = silence, .asks = true, .longest = limits_.longestMessage});
+        const Milliseconds silence(static_cast<int>(limits_.connectionTimeout * 1000));
+        const auto socket =
+            co_await connection->UpgradeToWebSocket({.handshakeTimeout = kOpening,
+                                                     .idleTimeout = silence,
+                                                     .sendsPings = true,
+                                                     .maxMessageSize = limits_.longestMessage});
         if (number == line->sockets) co_await Listen(line, socket);
-    } catch (const WebSocket::TooLong&) {
+    } catch (const WebSocket::MessageTooLong&) {
         log_("a client sent a message of more than " + std::to_string(limits_.longestMessage) + " bytes");
         line->over = true;
     } catch (const std::exception&) {
@@ -281,14 +284,14 @@ Task<> HubServer::Serve(std::shared_ptr<Visitor> visitor, UrlQuery query) {
     if (number != line->sockets) co_return;  // it goes on over another socket, or has ended
     if (line->over) co_return End(line);
     line->Drop();
-    timers_.After(limits_.absence, [this, weak = std::weak_ptr(line), number] {
+    timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(line), number] {
         if (const auto left = weak.lock(); left && number == left->sockets) End(left);
     });
 }
 
 // Until the socket breaks, or the line goes on over another one.
 Task<> HubServer::Listen(LinePtr line, std::shared_ptr<WebSocket> socket) {
-    if (!std::exchange(line->isKnown, true)) rules_.Came(*line);
+    if (!std::exchange(line->isKnown, true)) rules_.OnConnected(*line);
     line->Use(socket);
 
     // A call that came over the socket before is still worked on: the next one waits for its turn.
@@ -300,18 +303,18 @@ Task<> HubServer::Listen(LinePtr line, std::shared_ptr<WebSocket> socket) {
 }
 
 Task<> HubServer::Take(LinePtr line, std::string_view text) {
-    const ClientLine::Turn turn(*line);
+    const ClientConnection::Turn turn(*line);
     HubCall call;
     try {
-        call = HubCall::Read(text);
+        call = HubCall::Parse(text);
     } catch (const std::exception& wrong) {
         log_("a client sent what is no call, its connection is closed: " + std::string(wrong.what()));
         co_return line->Close("not a call");
     }
-    const bool hasHad = line->HasHad(call.number);  // its client may send it again while it waits
+    const bool hasHad = line->HasHad(call.id);  // its client may send it again while it waits
     if (const double wait = line->Hold(timers_.Now()); wait > 0) {
         if (!std::exchange(line->hasErred, true)) log_("a client sends too many messages, they have to wait");
-        co_await Pause(Milliseconds(int(wait * 1000 / limits_.hurry)));
+        co_await Pause(Milliseconds(int(wait * 1000 / limits_.timeScale)));
     }
     if (hasHad) co_return;
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
@@ -321,10 +324,10 @@ Task<> HubServer::Take(LinePtr line, std::string_view text) {
         try {
             const auto answer = rules_.Call(*line, ToLower(call.hub), call.method, argument);
             line->workedOut.reset();
-            co_return line->EndCall(call.number, answer);
-        } catch (Slow& slow) {
+            co_return line->EndCall(call.id, answer);
+        } catch (BackgroundWork& slow) {
             work = std::move(slow.work);
-        } catch (const Later&) {
+        } catch (const RetryLater&) {
         }
         line->PauseCall();
         if (!work) {
@@ -332,9 +335,9 @@ Task<> HubServer::Take(LinePtr line, std::string_view text) {
             continue;
         }
         while (!worker_.expired()) co_await Pause(kGlance);
-        const bool hasGone = line->socket && line->socket->HasGone();
+        const bool hasGone = line->socket && line->socket->HasPeerClosed();
         if (hasGone) line->Drop();  // or what he called after this would be done before it
-        if (hasGone || line->over) co_return line->Forget(call.number);
+        if (hasGone || line->over) co_return line->Forget(call.id);
         const auto worker = std::make_shared<char>();
         worker_ = worker;
         line->workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);
@@ -346,7 +349,7 @@ void HubServer::End(LinePtr line) {
     line->over = true;
     line->sockets++;
     line->Drop();
-    if (line->isKnown) rules_.Left(*line);
+    if (line->isKnown) rules_.OnDisconnected(*line);
 }
 
 }  // namespace host

@@ -22,12 +22,12 @@ bool Serves(const Connection& connection, Hub hub) {
 Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& data, const std::string& address,
            Timers& timers, Log log)
     : log_(std::move(log)),
-      realm_{Facts(ReadFacts(packed)),
-             Accounts(data, realm_.facts, log_),
+      realm_{GameTables(ReadFacts(packed)),
+             Accounts(data, realm_.tables, log_),
              Players(timers),
              timers,
              address,
-             engine::Date::Utc().Unix(),
+             engine::Date::UtcNow().Unix(),
              log_},
       auth_(realm_, methods_),
       lobby_(realm_, methods_),
@@ -37,14 +37,14 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
       clan_(realm_, methods_),
       buddy_(realm_, methods_) {
     realm_.missions.Start(methods_);
-    realm_.news.Start([this] { isClosed = true; });
+    realm_.announcements.Start([this] { isClosed = true; });
     KeepCopy();
 }
 
 void Hubs::KeepCopy() {
     constexpr double kLook = 300;
     realm_.timers.After(kLook, [this] { KeepCopy(); });
-    realm_.accounts.KeepCopy();
+    realm_.accounts.BackUpIfDue();
 }
 
 // The game hub hears of nobody's key but from the address: it must be that of somebody in the lobby.
@@ -56,13 +56,13 @@ PlayerPtr Hubs::Claimed(const Connection& connection) const {
     return realm_.players.Inside(value("ukey"), value("nick"));
 }
 
-bool Hubs::Admits(const Connection& connection) {
+bool Hubs::Accepts(const Connection& connection) {
     if (!Serves(connection, Hub::Game) || Claimed(connection)) return true;
     log_("somebody who isn't in the lobby asks for the game hub");
     return false;
 }
 
-void Hubs::Came(Connection& connection) {
+void Hubs::OnConnected(Connection& connection) {
     if (!Serves(connection, Hub::Game)) return;
     if (const PlayerPtr player = Claimed(connection))
         realm_.players.Bind(connection, Hub::Game, player);
@@ -79,6 +79,6 @@ std::optional<std::string> Hubs::Call(Connection& connection, std::string_view h
     return methods_.Call(connection, hub, method, text, log_);
 }
 
-void Hubs::Left(Connection& connection) { realm_.players.Left(connection); }
+void Hubs::OnDisconnected(Connection& connection) { realm_.players.Left(connection); }
 
 }  // namespace host

@@ -13,19 +13,19 @@
 
 namespace host {
 
-class Hubs : public Rules {
+class Hubs : public HubHandler {
 public:
     // `packed` and `data` are folders; `address` is where clients reach the hubs.
     Hubs(const std::filesystem::path& packed, const std::filesystem::path& data, const std::string& address,
          Timers& timers, Log log);
 
-    bool Admits(const Connection& connection) override;
-    void Came(Connection& connection) override;
+    bool Accepts(const Connection& connection) override;
+    void OnConnected(Connection& connection) override;
     std::optional<std::string> Call(Connection& connection, std::string_view hub, std::string_view method,
                                     std::string_view text) override;
-    void Left(Connection& connection) override;
+    void OnDisconnected(Connection& connection) override;
 
-    News& Announcer() { return realm_.news; }
+    Announcements& Announcer() { return realm_.announcements; }
     const Methods& Calls() const { return methods_; }
 
     std::atomic<bool> isClosed = false;  // for maintenance: that is the answer to everything

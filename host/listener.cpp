@@ -41,7 +41,8 @@ Files ReadFiles(const std::filesystem::path& folder) {
 }
 
 struct Listener::Work {
-    Work(unsigned short number, const std::string& certificate) : port(io, number, certificate, kPatience) {}
+    Work(unsigned short number, const std::string& certificate)
+        : httpListener(io, number, certificate, kPatience) {}
 
     // While this program was stopped nobody could answer it: that time counts for nobody but the calendar,
     // which follows the machine's clock wherever it goes.
@@ -76,60 +77,61 @@ struct Listener::Work {
     Task<> Accept() {
         for (;;) {
             try {
-                asio::co_spawn(io, Serve(co_await port.Accept()), asio::detached);
+                asio::co_spawn(io, Serve(co_await httpListener.Accept()), asio::detached);
                 continue;
             } catch (const std::exception& error) {
-                log("can't take another connection: " + Reason(error));
+                log("can't take another connection: " + ErrorText(error));
             }
             co_await Pause(std::chrono::seconds(1));
         }
     }
 
     // Who only takes up room makes some for others, the first ones first.
-    std::list<Visitor*>::iterator Wait(Visitor& visitor) {
+    std::list<HttpServerConnection*>::iterator Wait(HttpServerConnection& connection) {
         if (waiting.size() >= kMostWaiting) {
             waiting.front()->Close();
             waiting.splice(waiting.end(), waiting, waiting.begin());
         }
-        return waiting.insert(waiting.end(), &visitor);
+        return waiting.insert(waiting.end(), &connection);
     }
 
     // None once he hangs up, or sends what is no request.
-    Task<std::optional<Visitor::Request>> Next(std::shared_ptr<Visitor> visitor) {
-        std::optional<Visitor::Request> request;
-        const auto place = Wait(*visitor);
+    Task<std::optional<HttpServerConnection::Request>> Next(
+        std::shared_ptr<HttpServerConnection> connection) {
+        std::optional<HttpServerConnection::Request> request;
+        const auto place = Wait(*connection);
         try {
-            request = co_await visitor->Next();
+            request = co_await connection->ReadRequest();
         } catch (const std::exception& error) {
-            log("a client sent what is no request: " + Reason(error));
+            log("a client sent what is no request: " + ErrorText(error));
         }
         waiting.erase(place);
         co_return request;
     }
 
-    Task<> Serve(std::shared_ptr<Visitor> visitor) {
-        while (const auto request = co_await Next(visitor)) {
+    Task<> Serve(std::shared_ptr<HttpServerConnection> connection) {
+        while (const auto request = co_await Next(connection)) {
             const std::string path = UnescapeUrl(request->target.substr(0, request->target.find('?')));
             const bool isHub = path.starts_with(kHubs) && path.substr(kHubs.size()).starts_with('/');
             const std::string step = isHub ? path.substr(kHubs.size() + 1) : "";
-            const UrlQuery query = ReadQuery(request->target);
-            if (request->wantsSocket) {
-                if (isHub && hubs->Knows(step, query)) co_return co_await hubs->Serve(visitor, query);
-                co_return co_await Answer(visitor, *request, 404, "");
+            const UrlQuery query = ParseQuery(request->target);
+            if (request->isWebSocketUpgrade) {
+                if (isHub && hubs->Knows(step, query)) co_return co_await hubs->Serve(connection, query);
+                co_return co_await Answer(connection, *request, 404, "");
             }
             if (isHub) {
                 const auto answer = hubs->Answer(step, query);
-                co_await Answer(visitor, *request, answer.status, answer.body);
+                co_await Answer(connection, *request, answer.status, answer.body);
             } else if (request->method != "GET" && request->method != "HEAD") {
-                co_await Answer(visitor, *request, 405, "");
+                co_await Answer(connection, *request, 405, "");
             } else {
                 const auto file = files->find(path.empty() ? path : path.substr(1));
                 if (file == files->end())
-                    co_await Answer(visitor, *request, 404, "");
+                    co_await Answer(connection, *request, 404, "");
                 else
-                    co_await Answer(visitor, *request, 200, file->second, TagOf(*file));
+                    co_await Answer(connection, *request, 200, file->second, TagOf(*file));
             }
-            if (!request->stays) co_return;
+            if (!request->keepsAlive) co_return;
         }
     }
 
@@ -140,7 +142,8 @@ struct Listener::Work {
     }
 
     // Where the rest begins that a client asks for whose connection broke; 0 if it wants all, or has to.
-    static std::size_t Begin(const Visitor::Request& request, std::size_t size, const std::string& tag) {
+    static std::size_t Begin(const HttpServerConnection::Request& request, std::size_t size,
+                             const std::string& tag) {
         constexpr std::string_view kFrom = "bytes=";
         const auto range = request.headers.find("range"), condition = request.headers.find("if-range");
         if (range == request.headers.end() || condition == request.headers.end()) return 0;
@@ -152,8 +155,8 @@ struct Listener::Work {
     }
 
     // An unknown name has an empty body: clients may take whatever text comes for the file.
-    Task<> Answer(std::shared_ptr<Visitor> visitor, Visitor::Request request, int status,
-                  std::string_view body, std::string tag = "") {
+    Task<> Answer(std::shared_ptr<HttpServerConnection> connection, HttpServerConnection::Request request,
+                  int status, std::string_view body, std::string tag = "") {
         const std::size_t size = body.size(), begin = tag.empty() ? 0 : Begin(request, size, tag);
         if (begin > 0) status = 206;
         std::string head = "HTTP/1.1 " + std::to_string(status) + " \r\n";
@@ -164,7 +167,7 @@ struct Listener::Work {
         if (begin > 0)
             say("Content-Range", "bytes " + std::to_string(begin) + "-" + std::to_string(size - 1) + "/" +
                                      std::to_string(size));
-        say("Connection", request.stays ? "keep-alive" : "close");
+        say("Connection", request.keepsAlive ? "keep-alive" : "close");
         say("Content-Type", body.starts_with('{') ? "application/json" : "application/octet-stream");
         say("Cache-Control", "no-store");
         body.remove_prefix(begin);
@@ -174,16 +177,16 @@ struct Listener::Work {
         if (way > way.zero()) co_await Pause(way);
         do {
             const auto parcel = body.substr(0, kParcel);
-            co_await visitor->Send(head, parcel);
+            co_await connection->Send(head, parcel);
             co_await Travel(head.size() + parcel.size());
             head.clear();
             body.remove_prefix(parcel.size());
         } while (!body.empty());
     }
 
-    std::list<Visitor*> waiting;
+    std::list<HttpServerConnection*> waiting;
     asio::io_context io{1};
-    engine::Port port;
+    engine::HttpListener httpListener;
     const Files* files = nullptr;
     std::map<std::string, std::string> tags;  // of files that somebody asked for
     std::unique_ptr<HubServer> hubs;
@@ -204,16 +207,16 @@ Listener::~Listener() {
     if (work_->thread.joinable()) work_->thread.join();
 }
 
-unsigned short Listener::Port() const { return work_->port.Number(); }
-std::string Listener::Address() const { return work_->port.Address(); }
+unsigned short Listener::Port() const { return work_->httpListener.Port(); }
+std::string Listener::Address() const { return work_->httpListener.Address(); }
 
-void Listener::Start(const Files& files, Rules& rules, Timers& timers, const Limits& limits, Log log) {
+void Listener::Start(const Files& files, HubHandler& rules, Timers& timers, const Limits& limits, Log log) {
     work_->files = &files;
     work_->log = log;
-    work_->line = limits.line;
-    work_->way = Milliseconds(static_cast<int>(limits.way * 1000));
+    work_->line = limits.fileBytesPerSecond;
+    work_->way = Milliseconds(static_cast<int>(limits.latency * 1000));
     work_->hubs = std::make_unique<HubServer>(std::string(kHubs), rules, timers, limits, std::move(log));
-    asio::co_spawn(work_->io, work_->Tick(&timers, limits.hurry, &calendarAhead), asio::detached);
+    asio::co_spawn(work_->io, work_->Tick(&timers, limits.timeScale, &calendarAhead), asio::detached);
     asio::co_spawn(work_->io, work_->Accept(), asio::detached);
     work_->thread = std::thread([io = &work_->io] { io->run(); });
 }

@@ -29,7 +29,7 @@ public:
     std::atomic<double> calendarAhead = 0;  // seconds, of the machine's
 
     // All three outlive it.
-    void Start(const Files& files, Rules& rules, Timers& timers, const Limits& limits, Log log);
+    void Start(const Files& files, HubHandler& rules, Timers& timers, const Limits& limits, Log log);
 
 private:
     struct Work;

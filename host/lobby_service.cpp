@@ -20,7 +20,7 @@ constexpr int kHasFirstGift = 1;
 constexpr int kAsksForPartners = 1 << 2;  // clients then tell whose SIM card they have
 constexpr std::size_t kMostBagEvents = 100;
 constexpr std::size_t kLongestNote = 200;
-constexpr Allowance kNotesOfOne{.atOnce = 20, .pause = 10};
+constexpr RateLimit kNotesOfOne{.burst = 20, .interval = 10};
 
 }  // namespace
 
@@ -49,7 +49,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTE
     realm_.TryChange(player, "somebody keeps what has run out", [&] {
         TakeBack(player);
         FreeExpired(player);
-        realm_.accounts.KeepWaiting(player.account, realm_.Now());
+        realm_.accounts.KeepWaiting(player.account, realm_.UnixTime());
     });
 
     const Account& account = player.account;
@@ -69,7 +69,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTE
     answer.VIP = player.isVip = WearsPremium(player);
     realm_.missions.Enter(player, answer);
     answer.GI.INM = realm_.accounts.HasNews(account);  // what he has done yesterday may have brought some
-    realm_.news.Enter(player);
+    realm_.announcements.Enter(player);
     return answer;
 }
 
@@ -81,7 +81,7 @@ ANS_CHANNEL_LEAVE LobbyService::Leave(Player& player, const REQ_CHANNEL_LEAVE&) 
 
 ANS_SERVER_TIME LobbyService::Time(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
-    answer.dt = realm_.Local().Show("yyyy-MM-dd HH:mm:ss");
+    answer.dt = realm_.Local().Format("yyyy-MM-dd HH:mm:ss");
     return answer;
 }
 
@@ -93,10 +93,10 @@ ANS_USER_BLOB_DATA LobbyService::State(Player& player, const REQ_USER_BLOB_DATA&
     const std::int64_t today = realm_.Today();
     const bool hasBegun = account.state.front() & kHasFirstGift;  // one thing at a time: he wants to play
     const bool isNewDay = hasBegun && account.greeted != today;
-    const bool hasLevels = account.rewardedLevel < realm_.facts.LevelOf(player.Experience());
+    const bool hasLevels = account.rewardedLevel < realm_.tables.LevelOf(player.Experience());
     const bool hasGifts = std::ranges::any_of(account.packages, [this](const PackageInfo& open) {
         using QivData::PackageInfoTable::PackageType;
-        const auto* package = realm_.facts.packages.GetPackageHeadByPackageGroup(open.GID);
+        const auto* package = realm_.tables.packages.GetPackageHeadByPackageGroup(open.GID);
         return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
     });
     answer.BSB = account.state;
@@ -140,7 +140,7 @@ void LobbyService::KeepOptions(Player& player, const UPDATE_GAME_OPTION& notice)
 std::vector<InventoryItem> LobbyService::Shown(const std::vector<Item>& items) const {
     std::vector<InventoryItem> shown;
     for (const Item& item : items)
-        if (realm_.facts.KindOf(item.id)) shown.push_back(item.Shown(realm_.Now()));
+        if (realm_.tables.KindOf(item.id)) shown.push_back(item.ToMessage(realm_.UnixTime()));
     return shown;
 }
 
@@ -148,9 +148,9 @@ std::vector<InventoryItem> LobbyService::Shown(const std::vector<Item>& items) c
 // one meanwhile, that lasts longer.
 void LobbyService::TakeBack(Player& player) {
     constexpr std::int64_t kHour = 3600;
-    const std::int64_t now = realm_.Now();
+    const std::int64_t now = realm_.UnixTime();
     for (const Item& item : realm_.accounts.TakeBack(player.account.id, now)) {
-        const auto left = static_cast<int>((item.ends - now + kHour - 1) / kHour);
+        const auto left = static_cast<int>((item.expiresAt - now + kHour - 1) / kHour);
         if (!realm_.HasEnoughOf(player, item.id)) realm_.GiveItem(player, {item.id, item.count, left});
     }
 }
@@ -159,21 +159,21 @@ void LobbyService::TakeBack(Player& player) {
 std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
     std::vector<std::int64_t> gone;
     Account& account = player.account;
-    const std::int64_t now = realm_.Now();
+    const std::int64_t now = realm_.UnixTime();
     const Bags before = realm_.accounts.InBags(account.id);
     std::int64_t spare = 0;
     bool hasCharacter = false;
     for (Item& item : realm_.accounts.Items(account.id)) {
         // It would have ended before he was last here: its time began while the clock was behind.
-        if (item.HasEnded(now) && item.ends < account.latest && account.latest <= now) {
-            item.ends = 0;
+        if (item.HasEnded(now) && item.expiresAt < account.latest && account.latest <= now) {
+            item.expiresAt = 0;
             realm_.accounts.Begin(item, now);
         }
         if (item.HasEnded(now)) {
             realm_.accounts.PutAside(account.id, item.uid);
             gone.push_back(item.uid);
             TellOfEnd(player, item);
-        } else if (realm_.facts.KindOf(item.id) == eItemCode::character) {
+        } else if (realm_.tables.KindOf(item.id) == eItemCode::character) {
             if (spare == 0) spare = item.uid;
             hasCharacter |= item.uid == account.character;
         }
@@ -184,7 +184,7 @@ std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
 }
 
 void LobbyService::TellOfEnd(Player& player, const Item& item) {
-    if (const auto* row = realm_.facts.items.GetItem(item.id))
+    if (const auto* row = realm_.tables.items.GetItem(item.id))
         realm_.Mail(player, {.title = "#110729 #" + std::to_string(row->NameStringID), .text = "#110730"});
 }
 
@@ -203,7 +203,7 @@ void LobbyService::FillBags(std::int64_t account, const Bags& before) {
                 eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || before[bag].UID[slot] != 0;
             if (bags[bag].UID[slot] != 0 || !hadOne) continue;
             const auto found = std::ranges::find_if(
-                spare, [&](const Item& item) { return realm_.facts.Fits(item.id, slot); });
+                spare, [&](const Item& item) { return realm_.tables.Fits(item.id, slot); });
             if (found == spare.end()) continue;
             realm_.accounts.Equip(account, bag, slot, found->uid);
             spare.erase(found);
@@ -238,7 +238,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
     if (asked.EL.size() > kMostBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t account = player.account.id;
     std::vector<Item> begun;
-    realm_.accounts.Whole([&] {
+    realm_.accounts.Transaction([&] {
         for (const BagPackEvent& event : asked.EL) {
             auto item = realm_.accounts.Find(account, event.uid);
             if (!item || event.bagpackIndex < 0 || event.bagpackIndex >= kBags)
@@ -248,11 +248,11 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
                 continue;
             }
             if (event.slotIndex < 0 || event.slotIndex >= kBagSlots ||
-                !realm_.facts.Fits(item->id, event.slotIndex))
+                !realm_.tables.Fits(item->id, event.slotIndex))
                 throw Refusal{eRtn_Fail_BagpackEventInvalid};
             realm_.accounts.Equip(account, event.bagpackIndex, event.slotIndex, item->uid);
-            if (item->Runs()) continue;
-            realm_.accounts.Begin(*item, realm_.Now());
+            if (item->IsActive()) continue;
+            realm_.accounts.Begin(*item, realm_.UnixTime());
             begun.push_back(*item);
         }
     });
@@ -266,7 +266,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVE
 bool LobbyService::WearsPremium(const Player& player) {
     const auto bag = realm_.accounts.InBags(player.account.id).at(player.account.bag);
     return std::ranges::any_of(realm_.accounts.Items(player.account.id), [&](const Item& item) {
-        const auto* row = realm_.facts.items.GetItem(item.id);
+        const auto* row = realm_.tables.items.GetItem(item.id);
         return row && row->IsPremium == 1 &&
                (item.uid == player.account.character ||
                 std::ranges::find(bag.UID, item.uid) != bag.UID.end());
@@ -279,11 +279,11 @@ void LobbyService::LookAtDress(Player& player) {
     if (std::exchange(player.isVip, isVip) == isVip) return;
     SYNC_VIP_STATE news;
     news.VIP = isVip;
-    player.Tell(Hub::Lobby, news);
+    player.Send(Hub::Lobby, news);
 }
 
 void LobbyService::CountBags(Player& player, const std::vector<BagPackEvent>& events) {
-    std::vector<Deed> deeds;
+    std::vector<MissionEvent> deeds;
     if (std::ranges::any_of(events,
                             [](const auto& event) { return event.equip && event.slotIndex >= kWeaponSlots; }))
         deeds.push_back({eMissionConditionType::eArmorEquip});
@@ -304,15 +304,15 @@ void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& notice
 
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& asked) {
     auto item = realm_.accounts.Find(player.account.id, asked.UID);
-    if (!item || realm_.facts.KindOf(item->id) != eItemCode::character)
+    if (!item || realm_.tables.KindOf(item->id) != eItemCode::character)
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     realm_.Change(player, [&] {
         player.account.character = item->uid;
-        realm_.accounts.Begin(*item, realm_.Now());
+        realm_.accounts.Begin(*item, realm_.UnixTime());
     });
     LookAtDress(player);
     ANS_CHANGE_CHARACTER answer;
-    answer.activeCharacter = item->Shown(realm_.Now());
+    answer.activeCharacter = item->ToMessage(realm_.UnixTime());
     return answer;
 }
 
@@ -330,28 +330,28 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DropExpired(Player& player, const REQ_DELET
 // What it brings him now, and why if that isn't what was meant.
 void LobbyService::Adapt(const Player& player, MailBox& mail) {
     if (mail.IT) return;
-    const Gift due = realm_.Due(player, {mail.ID, mail.C, mail.IEH});
+    const Gift due = realm_.ReplaceDuplicate(player, {mail.ID, mail.C, mail.IEH});
     if (due.item != mail.ID)
-        mail.DES = "#110746 #" + std::to_string(realm_.facts.items.GetItem(mail.ID)->NameStringID);
+        mail.DES = "#110746 #" + std::to_string(realm_.tables.items.GetItem(mail.ID)->NameStringID);
     std::tie(mail.ID, mail.C, mail.IEH) = std::tie(due.item, due.count, due.hours);
 }
 
 ANS_MAILBOX_LIST LobbyService::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
     ANS_MAILBOX_LIST answer;
-    answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now(), asked.LUID);
+    answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.UnixTime(), asked.LUID);
     answer.NB = realm_.accounts.BoxesWithNews(player.account);
     HasSeen(player, asked.MT, answer.ML, asked.LUID > 0);
     for (MailBox& mail : answer.ML) {
         Adapt(player, mail);
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
-            *text = realm_.facts.InWords(*text, player.language);
+            *text = realm_.tables.LocalisedText(*text, player.language);
     }
     return answer;
 }
 
 ANS_NOTEBOX_LIST LobbyService::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
     ANS_NOTEBOX_LIST answer;
-    answer.ML = realm_.accounts.Notes(player.account.id, realm_.Now(), asked.LUID);
+    answer.ML = realm_.accounts.Notes(player.account.id, realm_.UnixTime(), asked.LUID);
     answer.NB = realm_.accounts.BoxesWithNews(player.account);
     HasSeen(player, kNotes, answer.ML, asked.LUID > 0);
     return answer;
@@ -372,7 +372,7 @@ void LobbyService::HasSeen(Player& player, std::size_t box, const std::vector<Ma
 
 ANS_TAKE_MAILBOX LobbyService::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
     Account& account = player.account;
-    auto mails = realm_.accounts.Mails(account.id, asked.MT, realm_.Now(), std::int64_t{asked.UID} + 1);
+    auto mails = realm_.accounts.Mails(account.id, asked.MT, realm_.UnixTime(), std::int64_t{asked.UID} + 1);
     const auto mail = mails.begin();
     if (mails.empty() || mail->UID != asked.UID) throw Refusal{eRtn_MailBox_Not_Found_UID};
     if (mail->IT) throw Refusal{eRtn_MailBox_Already_Take};
@@ -384,7 +384,7 @@ ANS_TAKE_MAILBOX LobbyService::Take(Player& player, const REQ_TAKE_MAILBOX& aske
     realm_.Change(player, [&] {
         realm_.accounts.MarkTaken(account.id, *mail);
         const auto granted = realm_.Grant(player, {mail->ID, mail->C, mail->IEH});
-        if (granted.item) answer.II = granted.item->Shown(realm_.Now());
+        if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
         answer.GI = std::max(granted.slot, 0);
         answer.C = granted.count;
     });
@@ -400,16 +400,16 @@ ANS_DELETE_MAILBOX LobbyService::Delete(Player& player, const REQ_DELETE_MAILBOX
 }
 
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& asked) {
-    const auto known = realm_.accounts.Named(asked.SN);
-    const auto receiver = known ? realm_.accounts.OfId(*known) : std::nullopt;
+    const auto known = realm_.accounts.FindIdByName(asked.SN);
+    const auto receiver = known ? realm_.accounts.FindById(*known) : std::nullopt;
     if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};
     if (receiver->id == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
     if (IsBlank(asked.DES) || Utf16Length(asked.DES) > kLongestNote) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
     if (realm_.friends.Blocks(receiver->id, player.account.id)) return {};
     if (!realm_.MayWrite(player, kNotesOfOne, "notes", receiver->key) ||
-        !realm_.accounts.SendNote(*receiver, player.account.name, asked.DES, realm_.Now()))
+        !realm_.accounts.SendNote(*receiver, player.account.name, asked.DES, realm_.UnixTime()))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    if (const PlayerPtr here = realm_.players.WithId(receiver->id)) here->Tell(Hub::Lobby, SYNC_NEW_MAIL());
+    if (const PlayerPtr here = realm_.players.WithId(receiver->id)) here->Send(Hub::Lobby, SYNC_NEW_MAIL());
     return {};
 }
 

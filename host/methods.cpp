@@ -13,7 +13,7 @@ std::string Methods::Place(std::string_view hub, std::string_view method) {
 PlayerPtr Methods::Proven(const Connection& from, Hub hub, const std::string& key) {
     if (!from.player || from.player->account.key != key) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
     if (from.player->isReplaced) throw Refusal{eRtn_User_Duplicate_Connection};
-    if (from.player->lines[int(hub)] != &from) throw Refusal{eRtn_User_Invalid_Session};
+    if (from.player->connections[int(hub)] != &from) throw Refusal{eRtn_User_Invalid_Session};
     return from.player;
 }
 

@@ -27,7 +27,7 @@ void Missions::Start(Methods& methods) {
 // ---- which ones ----
 
 bool Missions::IsDue(const Row& row, std::int64_t day) const {
-    const auto& table = realm_.facts.missions;
+    const auto& table = realm_.tables.missions;
     if (row.Class == kOnce) return !table.GetRinkItem(row.ID);  // the others follow one another
     int groups = 1;
     for (const Row& other : table.Infos.Info)
@@ -36,7 +36,7 @@ bool Missions::IsDue(const Row& row, std::int64_t day) const {
 }
 
 std::vector<MissionData> Missions::Renew(Player& player) {
-    const auto& table = realm_.facts.missions;
+    const auto& table = realm_.tables.missions;
     auto& missions = player.account.missions;
     const std::int64_t day = realm_.Today(), before = std::exchange(player.account.missionDay, day);
     const auto isOver = [&](const Data& data) {
@@ -58,7 +58,7 @@ std::vector<MissionData> Missions::Renew(Player& player) {
         data.V = std::min(data.V + owed, row->Value);
         if (!isOver(data)) further.MD.push_back(data);
     }
-    if (!further.MD.empty()) realm_.TellOnceSaved(player, further);
+    if (!further.MD.empty()) realm_.SendAfterCommit(player, further);
     for (const Data& data : missions)
         if (const Row* row = table.GetItem(data.ID); isOwed(data))
             realm_.Mail(player, {.title = "#" + std::to_string(row->TitleID),
@@ -83,7 +83,7 @@ void Missions::RenewAtMidnight() {
             SYNC_NEW_MISSION_DATA news;
             const auto renew = [&] { news.MD = Renew(*player); };
             if (!realm_.TryChange(*player, "somebody still has yesterday's missions", renew)) return;
-            if (!news.MD.empty()) player->Tell(Hub::Lobby, news);
+            if (!news.MD.empty()) player->Send(Hub::Lobby, news);
         }
     });
 }
@@ -91,7 +91,7 @@ void Missions::RenewAtMidnight() {
 void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
     realm_.TryChange(player, "somebody gets his missions later", [&] { Renew(player); });
     for (const Data& data : player.account.missions) {
-        const Row* row = realm_.facts.missions.GetItem(data.ID);
+        const Row* row = realm_.tables.missions.GetItem(data.ID);
         if (!row) continue;
         if (data.IC && row->Class == kOnce)
             answer.CSM.push_back(data.ID);
@@ -102,14 +102,14 @@ void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
 
 // ---- how far ----
 
-void Missions::Count(Player& player, const std::vector<Deed>& deeds) {
+void Missions::Count(Player& player, const std::vector<MissionEvent>& deeds) {
     auto missions = player.account.missions;
     SYNC_MISSION_DATA news;
     for (Data& data : missions) {
-        const Row* row = realm_.facts.missions.GetItem(data.ID);
+        const Row* row = realm_.tables.missions.GetItem(data.ID);
         if (!row) continue;  // who isn't here may still have one that is no longer there
         int done = data.V;
-        for (const Deed& deed : deeds)
+        for (const MissionEvent& deed : deeds)
             if (static_cast<int>(deed.what) == row->Condition && deed.kind == row->Data1) done += deed.count;
         done = std::min(done, row->Value);
         if (data.IC || done <= data.V) continue;
@@ -118,7 +118,7 @@ void Missions::Count(Player& player, const std::vector<Deed>& deeds) {
     }
     if (news.MD.empty()) return;
     const auto keep = [&] { player.account.missions = missions; };  // what he has done is done all the same
-    if (realm_.TryChange(player, "somebody's missions aren't counted", keep)) player.Tell(Hub::Lobby, news);
+    if (realm_.TryChange(player, "somebody's missions aren't counted", keep)) player.Send(Hub::Lobby, news);
 }
 
 // Clients count their matches against bots. They are believed once for each whose end the host has seen.
@@ -133,17 +133,17 @@ void Missions::Report(Player& player, const UPDATE_MISSION_DATA&) {
 ANS_MISSION_REWARD Missions::Reward(Player& player, const REQ_MISSION_REWARD& asked) {
     auto& missions = player.account.missions;
     const auto mission = std::ranges::find(missions, asked.MI, &Data::ID);
-    const Row* const row = realm_.facts.missions.GetItem(asked.MI);  // he may have one that is gone
+    const Row* const row = realm_.tables.missions.GetItem(asked.MI);  // he may have one that is gone
     if (mission == missions.end() || !row) throw Refusal{eRtn_User_Mission_Not_Found};
     ANS_MISSION_REWARD answer;
     answer.MI = *mission;
     if (mission->IC || mission->V < row->Value)
         answer.RS = eRtn_Mission_Not_Complete;
-    else if (realm_.facts.FixedSlot(row->RewardItem) < 0)  // the answer has no place for others
+    else if (realm_.tables.FixedSlot(row->RewardItem) < 0)  // the answer has no place for others
         answer.RS = eRtn_Mission_RewardItem_Error;
     if (answer.RS != 0) return answer;
 
-    const Row* next = realm_.facts.missions.GetItem(row->Link);
+    const Row* next = realm_.tables.missions.GetItem(row->Link);
     realm_.Change(player, [&] {
         mission->IC = true;
         const auto granted = realm_.Grant(player, {row->RewardItem, row->RewardValue});

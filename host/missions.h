@@ -17,10 +17,11 @@ class Player;
 struct Realm;
 
 // Something that a player has done.
-struct Deed {
-    Deed(eMissionConditionType what, int kind = 0, int count = 1) : what(what), kind(kind), count(count) {}
-    Deed(eMissionConditionType what, eMissionConditionDetailType kind, int count = 1)
-        : Deed(what, static_cast<int>(kind), count) {}
+struct MissionEvent {
+    MissionEvent(eMissionConditionType what, int kind = 0, int count = 1)
+        : what(what), kind(kind), count(count) {}
+    MissionEvent(eMissionConditionType what, eMissionConditionDetailType kind, int count = 1)
+        : MissionEvent(what, static_cast<int>(kind), count) {}
 
     eMissionConditionType what;
     int kind, count;
@@ -32,7 +33,8 @@ public:
     void Start(Methods& methods);
 
     void Enter(Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer);
-    void Count(Player& player, const std::vector<Deed>& deeds);  // after the Change that they were part of
+    void Count(Player& player,
+               const std::vector<MissionEvent>& deeds);  // after the Change that they were part of
 
 private:
     using Data = QivServerCommon::BaseProtocol::MissionData;

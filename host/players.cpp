@@ -14,9 +14,10 @@ constexpr double kRemembered = 600;  // a session without any connection
 
 std::string NewSecret() { return HashOf(RandomBytes(32)); }
 
-void Player::Tell(Hub hub, std::string_view push, std::string_view json, Connection::Weight weight) {
+void Player::Send(Hub hub, std::string_view push, std::string_view json, Connection::Delivery weight) {
     const int index = static_cast<int>(hub);
-    if (lines[index]) lines[index]->Push(kHubNames[index], "FUNC_" + std::string(push), json, weight);
+    if (connections[index])
+        connections[index]->Push(kHubNames[index], "FUNC_" + std::string(push), json, weight);
 }
 
 PlayerPtr Players::Enter(Connection& auth, Account account) {
@@ -28,9 +29,9 @@ PlayerPtr Players::Enter(Connection& auth, Account account) {
     PlayerPtr& known = byKey_[player->account.key];
     if (const PlayerPtr old = std::exchange(known, player)) {
         old->isReplaced = true;
-        if (old->lines[int(Hub::Auth)] != &auth)
-            old->Tell(Hub::Auth, QivServerCommon::AuthProtocol::SYNC_DUPLICATE_AUTH());
-        old->Tell(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_DUPLICATE_LOGIN());
+        if (old->connections[int(Hub::Auth)] != &auth)
+            old->Send(Hub::Auth, QivServerCommon::AuthProtocol::SYNC_DUPLICATE_AUTH());
+        old->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_DUPLICATE_LOGIN());
         LeaveLobby(*old);
     }
     Bind(auth, Hub::Auth, player);
@@ -66,7 +67,8 @@ int Players::InLobby() const {
 void Players::Bind(Connection& connection, Hub hub, const PlayerPtr& player) {
     if (connection.player && connection.player != player) Left(connection);
     connection.player = player;
-    if (Connection* old = std::exchange(player->lines[int(hub)], &connection); old && old != &connection)
+    if (Connection* old = std::exchange(player->connections[int(hub)], &connection);
+        old && old != &connection)
         old->Close("there is a newer connection");
 }
 
@@ -74,11 +76,11 @@ void Players::Left(Connection& connection) {
     const PlayerPtr player = std::exchange(connection.player, nullptr);
     if (!player) return;
     bool wasLobby = false, wasGame = false;
-    for (auto& line : player->lines) {
+    for (auto& line : player->connections) {
         if (line != &connection) continue;
         line = nullptr;
-        wasLobby |= &line == &player->lines[int(Hub::Lobby)];
-        wasGame |= &line == &player->lines[int(Hub::Game)];
+        wasLobby |= &line == &player->connections[int(Hub::Lobby)];
+        wasGame |= &line == &player->connections[int(Hub::Game)];
     }
     if (wasLobby)
         LeaveLobby(*player);
@@ -94,7 +96,7 @@ void Players::LeaveLobby(Player& player) {
 
 void Players::ForgetLater(const PlayerPtr& player) {
     const auto isAlone = [](const Player& one) {
-        return std::all_of(one.lines.begin(), one.lines.end(), [](auto* line) { return !line; });
+        return std::all_of(one.connections.begin(), one.connections.end(), [](auto* line) { return !line; });
     };
     if (!isAlone(*player)) return;
     timers_.After(kRemembered, [this, isAlone, weak = std::weak_ptr(player)] {

@@ -31,21 +31,23 @@ public:
 
     // Nothing happens where he has no connection to that hub.
     template <engine::HasFields Push>
-    void Tell(Hub hub, const Push& push, Connection::Weight weight = Connection::Weight::Kept) {
-        Tell(hub, Push::Fields().name, engine::ToJson(push), weight);
+    void Send(Hub hub, const Push& push, Connection::Delivery weight = Connection::Delivery::Reliable) {
+        Send(hub, Push::Fields().name, engine::ToJson(push), weight);
     }
-    void Tell(Hub hub, std::string_view push, std::string_view json,
-              Connection::Weight weight = Connection::Weight::Kept);
+    void Send(Hub hub, std::string_view push, std::string_view json,
+              Connection::Delivery weight = Connection::Delivery::Reliable);
 
     std::string KeyFor(const Player& viewer) const { return KeyFor(viewer, account.id); }
     static std::string KeyFor(const Player& viewer, std::int64_t account) {
         return viewer.account.id == account ? viewer.account.key : PublicKey(account);
     }
-    int Experience() const { return account.Of(eFixedItem::Exp); }
+    int Experience() const { return account.Counter(eFixedItem::Exp); }
     // Whose allowances he uses. One machine can make any number of new players, so they share theirs.
-    std::string Payer() const { return account.HasPlayed() ? account.key : "new players from " + address; }
+    std::string RateLimitKey() const {
+        return account.HasPlayed() ? account.key : "new players from " + address;
+    }
     bool IsAway(double now, double since = 0) const {  // his game's line has broken, so many seconds ago
-        const Connection* const line = lines[static_cast<std::size_t>(Hub::Game)];
+        const Connection* const line = connections[static_cast<std::size_t>(Hub::Game)];
         return line && line->brokenAt && now - *line->brokenAt >= since;
     }
 
@@ -67,10 +69,10 @@ public:
         QivServerCommon::BaseProtocol::RoomRuleOption rules;
     };
     std::optional<Game> lastGame;
-    int company = 0;           // the same for all who have just played together …
+    int groupId = 0;           // the same for all who have just played together …
     double togetherUntil = 0;  // … and so long they find each other again
     Room* room = nullptr;
-    std::array<Connection*, kHubNames.size()> lines{};
+    std::array<Connection*, kHubNames.size()> connections{};
 };
 using PlayerPtr = std::shared_ptr<Player>;
 

@@ -14,18 +14,19 @@ Room::Room() = default;
 Room::~Room() = default;
 
 int Room::In(int team) const {
-    return static_cast<int>(std::ranges::count(seats, team, &Seat::team)) + (match ? match->Kept(team) : 0);
+    return static_cast<int>(std::ranges::count(seats, team, &Seat::team)) +
+           (match ? match->ReservedSeats(team) : 0);
 }
 
 // Who can't play may still watch.
 std::optional<int> Room::FreeTeam(int own) const {
     if (In(0) + In(1) < info.MMC)
         return info.eMI == ModeIndex_AIRaid || In(own) <= In(1 - own) ? own : 1 - own;
-    return In(kObservers) < TeamHolds(kObservers) ? std::optional(kObservers) : std::nullopt;
+    return In(kObserverTeam) < TeamHolds(kObserverTeam) ? std::optional(kObserverTeam) : std::nullopt;
 }
 
 int Room::TeamHolds(int team) const {
-    if (team == kObservers) return info.AO ? info.MOC : 0;
+    if (team == kObserverTeam) return info.AO ? info.MOC : 0;
     const bool isRaid = info.eMI == ModeIndex_AIRaid;
     if (isRaid) return team == 0 ? info.MMC : 0;
     return info.MMC / 2;
@@ -50,12 +51,12 @@ SYNC_CHANGE_WAITING_ROOM_INFO Room::Rules() const {
 
 void Room::SetMaster(Player& player) {
     master = &player;
-    info.RT = engine::FirstUnits(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);
+    info.RT = engine::TruncateUtf16(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);
 }
 
 void Room::Introduce(const Player& player, const Player* sender) {
     const Seat& seat = *SeatOf(player);
-    TellEach(
+    BroadcastPerViewer(
         [&](const Player& viewer) {
             SYNC_WATING_ROOM_USER_INFO news;
             news.RN = info.RN;
@@ -91,7 +92,7 @@ void Room::Remove(Player& player) {
 void Room::Move(Seat& seat, int team) {
     if (std::exchange(seat.team, team) == team) return;
     Count();
-    TellEach([&](const Player& viewer) {
+    BroadcastPerViewer([&](const Player& viewer) {
         SYNC_CHANGE_TEAM change;
         change.RN = info.RN;
         change.TI = static_cast<std::uint8_t>(team);
@@ -101,7 +102,7 @@ void Room::Move(Seat& seat, int team) {
 }
 
 void Room::Count() {
-    info.OC = In(kObservers);
+    info.OC = In(kObserverTeam);
     info.MC = In(0) + In(1);
 }
 

@@ -15,7 +15,7 @@ struct SYNC_CHANGE_WAITING_ROOM_INFO;
 
 namespace host {
 
-inline constexpr int kObservers = 2;  // team 0 and team 1 play
+inline constexpr int kObserverTeam = 2;  // team 0 and team 1 play
 
 struct Seat {
     PlayerPtr player;
@@ -42,10 +42,10 @@ public:
     std::vector<Seat> seats;  // by number
     std::optional<Timers::Id> timer;
     std::unique_ptr<Match> match;
-    int company = 0;                      // of those who play it
+    int groupId = 0;                      // of those who play it
     std::map<std::int64_t, int> leavers;  // accounts, and how often they had waited for its master in vain
-    // Of a count, by their keys or by Player::Payer(): how long they stay out.
-    std::map<std::string, double> spoilers;
+    // Of a count, by their keys or by Player::RateLimitKey(): how long they stay out.
+    std::map<std::string, double> lockedOutUntil;
 
     Seat* SeatOf(const Player& player) {
         const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });
@@ -53,7 +53,7 @@ public:
     }
     // Where everybody fights for himself, only those who watch are.
     bool AreMates(const Seat& a, const Seat& b) const {
-        return a.team == b.team && (info.eMI != ModeIndex_DeathMatch || a.team == kObservers);
+        return a.team == b.team && (info.eMI != ModeIndex_DeathMatch || a.team == kObserverTeam);
     }
     int In(int team) const;  // also who has lost his line in the match, and is awaited
     int TeamHolds(int team) const;
@@ -62,7 +62,7 @@ public:
     const QivServerCommon::LobbyProtocol::QivRoomInfo& Current();  // with how far its match is
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO Rules() const;
     void SetMaster(Player& player);                                        // the room bears his name
-    void Introduce(const Player& player, const Player* sender = nullptr);  // as TellEach()
+    void Introduce(const Player& player, const Player* sender = nullptr);  // as BroadcastPerViewer()
 
     Seat& Add(Player& player, int team, double now);
     void Remove(Player& player);
@@ -74,17 +74,17 @@ public:
 
     // `sender` hears nothing of it; none: all hear.
     template <engine::HasFields Push>
-    void Tell(const Push& push, const Player* sender = nullptr,
-              Connection::Weight weight = Connection::Weight::Kept) {
+    void Broadcast(const Push& push, const Player* sender = nullptr,
+                   Connection::Delivery weight = Connection::Delivery::Reliable) {
         const std::string json = engine::ToJson(push);
         for (const Seat& seat : seats)
-            if (seat.player.get() != sender) seat.player->Tell(Hub::Game, Push::Fields().name, json, weight);
+            if (seat.player.get() != sender) seat.player->Send(Hub::Game, Push::Fields().name, json, weight);
     }
     // For pushes that name players by their keys: `push(viewer)`.
     template <class Make>
-    void TellEach(const Make& push, const Player* sender = nullptr) const {
+    void BroadcastPerViewer(const Make& push, const Player* sender = nullptr) const {
         for (const Seat& seat : seats)
-            if (seat.player.get() != sender) seat.player->Tell(Hub::Game, push(*seat.player));
+            if (seat.player.get() != sender) seat.player->Send(Hub::Game, push(*seat.player));
     }
 
 private:

@@ -37,14 +37,14 @@ ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
 }
 
 const Shop::Row& Shop::OnSale(int id) const {
-    const Row* row = realm_.facts.shop.GetItem(id);
+    const Row* row = realm_.tables.shop.GetItem(id);
     if (!row || !row->Use) throw Refusal{eRtn_ShopItem_Is_Null};
     if (!row->IsOnSale(realm_.Local())) throw Refusal{eRtn_ShopItem_Not_Selling_Time};
     return *row;
 }
 
 int Shop::Pay(Player& player, int priceType, int price) {
-    const int slot = realm_.facts.FixedSlot(priceType);
+    const int slot = realm_.tables.FixedSlot(priceType);
     if (slot < 0 || price < 0) throw Refusal{eRtn_ShopItem_Unknown_PriceType};
     int& purse = player.account.counts[slot];
     if (purse < price)
@@ -65,11 +65,11 @@ void Shop::CountPurchase(Player& player, int item) {
     using enum eMissionConditionDetailType;
     constexpr eMissionConditionDetailType kBySlot[] = {eMainWeapon, eMainWeapon, eSubWeapon, eMeleeWeapon,
                                                        eThrowWeapon};
-    std::vector<Deed> deeds{{eMissionConditionType::eItemIncrease, eAllItem}};
-    if (realm_.facts.KindOf(item) == eItemCode::character)
+    std::vector<MissionEvent> deeds{{eMissionConditionType::eItemIncrease, eAllItem}};
+    if (realm_.tables.KindOf(item) == eItemCode::character)
         deeds.push_back({eMissionConditionType::eItemIncrease, eCharacter});
     for (int slot = 0; slot < kWeaponSlots; ++slot)
-        if (eEquipSlot{slot} != eEquipSlot::WEAPONSLOT_MAIN_2 && realm_.facts.Fits(item, slot))
+        if (eEquipSlot{slot} != eEquipSlot::WEAPONSLOT_MAIN_2 && realm_.tables.Fits(item, slot))
             deeds.push_back({eMissionConditionType::eItemIncrease, kBySlot[slot]});
     realm_.missions.Count(player, deeds);
 }
@@ -77,23 +77,23 @@ void Shop::CountPurchase(Player& player, int item) {
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
     const Row& row = OnSale(asked.ID);
     const int count = std::max(row.GetItemCount + row.BonusGetItemCount, 1);
-    const auto kind = realm_.facts.KindOf(row.GetItemCode);
+    const auto kind = realm_.tables.KindOf(row.GetItemCode);
     if (!kind) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
     if (realm_.HasEnoughOf(player, row.GetItemCode)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
     ANS_BUY_ITEM answer;
     realm_.Change(player, [&] {
         answer.GI = Pay(player, row.PriceType, row.Price);
         answer.C = player.account.counts[answer.GI];  // what a box holds is told on top of it
-        const int link = realm_.facts.items.GetItem(row.GetItemCode)->LinkID;
+        const int link = realm_.tables.items.GetItem(row.GetItemCode)->LinkID;
         if (*kind == eItemCode::RandomBox) {
             Draw(player, link, count);
         } else if (*kind == eItemCode::Package) {
-            const auto* package = realm_.facts.packages.GetItem(link);
+            const auto* package = realm_.tables.packages.GetItem(link);
             if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
             TakeUp(player, *package);
         } else {
             const auto granted = realm_.Grant(player, {row.GetItemCode, count, row.Hour > 0 ? row.Hour : -1});
-            if (granted.item) answer.ii = granted.item->Shown(realm_.Now());
+            if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());
             answer.PGI = granted.slot;
             answer.PC = granted.count;
         }
@@ -112,16 +112,16 @@ ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXT
     realm_.Change(player, [&] {
         answer.GI = Pay(player, row.PriceType, row.Price);
         answer.C = player.account.counts[answer.GI];
-        realm_.accounts.Extend(*item, row.Hour > 0 ? row.Hour : -1, realm_.Now());
+        realm_.accounts.Extend(*item, row.Hour > 0 ? row.Hour : -1, realm_.UnixTime());
     });
-    answer.ii = item->Shown(realm_.Now());
+    answer.ii = item->ToMessage(realm_.UnixTime());
     CountPayment(player, answer.GI, row.Price);
     return answer;
 }
 
 // What is rare comes by luck, or at the latest when the box says so.
 void Shop::Draw(Player& player, int box, int times) {
-    const auto rows = realm_.facts.boxes.GetItem(box);
+    const auto rows = realm_.tables.boxes.GetItem(box);
     if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
     auto& stacks = player.account.boxes;
     auto stack = std::ranges::find(stacks, box, &RandomboxStackInfo::BID);
@@ -132,7 +132,7 @@ void Shop::Draw(Player& player, int box, int times) {
     news.GD.assign(kFixedItems, 0);
     for (int i = 0; i < times; ++i) {
         const auto* drawn = rows.back();
-        int chance = random_.Whole(0, kAllChances);
+        int chance = random_.NextInt(0, kAllChances);
         for (const auto* row : rows) {
             chance -= row->Probability;
             if (chance >= 0) continue;
@@ -144,20 +144,20 @@ void Shop::Draw(Player& player, int box, int times) {
             if (row->Rare > 0 && row->FixCount > 0 && stack->SPC >= row->FixCount) drawn = row;
         if (drawn->Rare > 0) stack->SPC = 0;
 
-        const auto* reward = realm_.facts.rewards.GetItem(drawn->RewardID);
+        const auto* reward = realm_.tables.rewards.GetItem(drawn->RewardID);
         if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
         const auto granted =
             realm_.Grant(player, {reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
         const Gift& gift = granted.gift;
         if (granted.item)
-            news.IL.push_back(granted.item->Shown(realm_.Now()));
+            news.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));
         else
             news.GD[granted.slot] += gift.count;
         news.SIL.push_back(
             {.GR = drawn->Grade, .RA = drawn->Rare, .RIID = gift.item, .RIH = gift.hours, .RIC = gift.count});
     }
     news.SPC = stack->SPC;
-    realm_.TellOnceSaved(player, news);
+    realm_.SendAfterCommit(player, news);
 }
 
 // ---- packages ----
@@ -171,11 +171,11 @@ ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
 }
 
 void Shop::SendContents(Player& player, int package) {
-    const auto& table = realm_.facts.packages;
+    const auto& table = realm_.tables.packages;
     const auto items = table.GetItemCodes(package), hours = table.GetItemHours(package),
                counts = table.GetItemCounts(package);
     for (std::size_t i = 0; i < items.size(); ++i)
-        if (realm_.facts.KindOf(items[i]))
+        if (realm_.tables.KindOf(items[i]))
             realm_.Mail(player, {.sender = "#110701",
                                  .title = "#110706",
                                  .text = "#110707",
@@ -201,11 +201,11 @@ void Shop::TakeUp(Player& player, const QivData::PackageInfoTable::Info& package
     news.PI.LD = Ticks(0);
     if (type == PackageType::MonthlyPackage) {  // its first day
         SendContents(player, package.ID);
-        news.PI.LD = Ticks(realm_.Now());
+        news.PI.LD = Ticks(realm_.UnixTime());
         news.PI.LSL = {1};
     }
     packages.push_back(news.PI);
-    realm_.TellOnceSaved(player, news);
+    realm_.SendAfterCommit(player, news);
 }
 
 ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& asked) {
@@ -220,7 +220,7 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
     }
     answer.PI.IC = open->IC;  // clients take it over, refused or not
     answer.PI.LD = open->LD;
-    const auto steps = realm_.facts.packages.GetPackagesByPackageGroup(asked.GID);
+    const auto steps = realm_.tables.packages.GetPackagesByPackageGroup(asked.GID);
     const auto step =
         std::ranges::find(steps, std::max(asked.LV, 0), &QivData::PackageInfoTable::Info::GetLevel);
     const bool isMonthly =
@@ -231,7 +231,7 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
         answer.RS = eRtn_Already_Reward_Package_Level;
     else if (step == steps.end())
         answer.RS = eRtn_Not_Found_Package_Table_Info;
-    else if (!isMonthly && asked.LV > realm_.facts.LevelOf(player.Experience()))
+    else if (!isMonthly && asked.LV > realm_.tables.LevelOf(player.Experience()))
         answer.RS = eRtn_Not_Yet_Level;
     if (answer.RS != 0) return answer;
 
@@ -239,7 +239,7 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
         SendContents(player, (*step)->ID);
         const int taken = isMonthly ? static_cast<int>(open->LSL.size()) + 1 : asked.LV;
         open->LSL.push_back(taken);
-        open->LD = Ticks(realm_.Now());
+        open->LD = Ticks(realm_.UnixTime());
         open->IC = open->LSL.size() >= (isMonthly ? kMonthlyDays : steps.size());
         answer.PI.LSL = {taken};
         answer.PI.LD = open->LD;
@@ -262,9 +262,9 @@ Attended& Shop::StateOf(Player& player, int event) const {
     auto& all = player.account.attended;
     auto state = std::ranges::find(all, event, &Attended::event);
     if (state == all.end()) state = all.insert(state, {event, realm_.Today(), 0, {}});
-    const auto* row = realm_.facts.events.GetItem(event);
+    const auto* row = realm_.tables.events.GetItem(event);
     const auto turns =
-        static_cast<std::int64_t>(realm_.facts.attendance.GetItemGroupID(row->RewardGroupID).size());
+        static_cast<std::int64_t>(realm_.tables.attendance.GetItemGroupID(row->RewardGroupID).size());
     const std::int64_t day = realm_.Today() - state->since;
     const bool wasAhead = day < 0;  // the clock, when it began
     const bool isOver = row->EventType == kDaily
@@ -275,7 +275,7 @@ Attended& Shop::StateOf(Player& player, int event) const {
 }
 
 int Shop::TurnOf(const Attended& state) const {
-    if (realm_.facts.events.GetItem(state.event)->EventType == kDaily)
+    if (realm_.tables.events.GetItem(state.event)->EventType == kDaily)
         return static_cast<int>(realm_.Today() - state.since);
     return static_cast<int>(state.turns.size()) - (state.last == realm_.Today() ? 1 : 0);
 }
@@ -283,7 +283,7 @@ int Shop::TurnOf(const Attended& state) const {
 ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     ANS_ATTENDANCE_EVENT_LIST answer;
     realm_.TryChange(player, "somebody's calendar begins later", [&] {
-        for (const auto& event : realm_.facts.events.Infos.Info) {
+        for (const auto& event : realm_.tables.events.Infos.Info) {
             if (!IsOn(event)) continue;
             const Attended& state = StateOf(player, event.EventID);
             answer.al.push_back({.EventID = event.EventID, .CurAttendanceTurn = TurnOf(state)});
@@ -295,13 +295,13 @@ ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVEN
 }
 
 ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDANCE_EVENT& asked) {
-    const auto* event = realm_.facts.events.GetItem(asked.EventID);
+    const auto* event = realm_.tables.events.GetItem(asked.EventID);
     if (!event || !IsOn(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.Change(player, [&] {
         Attended& state = StateOf(player, asked.EventID);
         const int turn = TurnOf(state);
-        const auto rewards = realm_.facts.attendance.GetItemGroupID(event->RewardGroupID);
+        const auto rewards = realm_.tables.attendance.GetItemGroupID(event->RewardGroupID);
         const auto reward = std::ranges::find(rewards, asked.AttendanceTurn,
                                               &QivData::AttendanceRewardTable::Info::AttendanceTurn);
         if (std::ranges::find(state.turns, asked.AttendanceTurn) != state.turns.end())
@@ -335,7 +335,7 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
     if (asked.ReferralType != 0) return answer;  // for messages that nobody sends here
     realm_.Change(player, [&] {
         int& rewarded = player.account.rewardedLevel;
-        for (const int level = realm_.facts.LevelOf(player.Experience()); rewarded < level;) {
+        for (const int level = realm_.tables.LevelOf(player.Experience()); rewarded < level;) {
             const Gift gift{kGoldItem, GoldOfLevel(++rewarded)};
             realm_.Mail(player,
                         {.title = "#110710 " + std::to_string(rewarded), .text = "#110711", .gift = gift});
@@ -350,11 +350,11 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
 }
 
 ANS_COUPON_REWARD Shop::TakeCoupon(Player& player, const REQ_COUPON_REWARD& asked) {
-    constexpr Allowance kGuesses{.atOnce = 10, .pause = 30};
+    constexpr RateLimit kGuesses{.burst = 10, .interval = 30};
     const std::string code = ToUpper(asked.couponNumber), guesses = "coupons of " + player.account.key;
-    const auto& coupons = realm_.facts.coupons.Infos.Info;
+    const auto& coupons = realm_.tables.coupons.Infos.Info;
     const auto coupon = std::ranges::find(coupons, code, &QivData::Coupon::Code);
-    if (!realm_.allowances.Take(kGuesses, guesses) || coupon == coupons.end())
+    if (!realm_.rateLimiter.TryConsume(kGuesses, guesses) || coupon == coupons.end())
         throw Refusal{eRtn_CouponNum_Error};
     const auto end = QivData::Moment(coupon->EndDate);
     if (!coupon->EndDate.empty() && (!end || realm_.Local() >= *end))

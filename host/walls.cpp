@@ -21,7 +21,7 @@ void Walls::Read(std::string_view rows) {
             {wall.Middle, wall.Half, glm::transpose(glm::mat3_cast(glm::normalize(glm::quat(wall.Turn))))});
 }
 
-float Walls::Body::Meets(const glm::vec3& from, const glm::vec3& to) const {
+float Walls::OrientedBox::HitFraction(const glm::vec3& from, const glm::vec3& to) const {
     const glm::vec3 begin = inside * (from - middle), way = inside * (to - from);
     float enters = 0, leaves = 1;  // parts of the way
     for (int i = 0; i < 3; ++i) {
@@ -37,32 +37,32 @@ float Walls::Body::Meets(const glm::vec3& from, const glm::vec3& to) const {
 }
 
 // Railings and other small things hold nobody up, and hide him neither. In a gap there is no room for him.
-bool Walls::Hold(int map, const glm::vec3& place) const {
+bool Walls::IsInsideWall(int map, const glm::vec3& place) const {
     constexpr float kThin = 0.4f;  // he is thicker
     const auto found = maps_.find(map);
     return found != maps_.end() && std::ranges::all_of(std::array{1, 2, 3}, [&](int high) {
                const glm::vec3 part = place + glm::vec3(0, high, 0);
-               return std::ranges::any_of(found->second, [&](Body body) {
+               return std::ranges::any_of(found->second, [&](OrientedBox body) {
                    body.half += kThin;
                    return body.IsBetween(part, part);
                });
            });
 }
 
-bool Walls::LetPass(int map, const glm::vec3& from, const glm::vec3& to) const {
+bool Walls::IsPathClear(int map, const glm::vec3& from, const glm::vec3& to) const {
     constexpr glm::vec3 kWaist{0, 2, 0};
     const auto found = maps_.find(map);
-    return found == maps_.end() || std::ranges::none_of(found->second, [&](const Body& body) {
+    return found == maps_.end() || std::ranges::none_of(found->second, [&](const OrientedBox& body) {
                return body.IsBetween(from + kWaist, to + kWaist);
            });
 }
 
-bool Walls::LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to) const {
+bool Walls::HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> to) const {
     constexpr glm::vec3 kStands{0, 3.5f, 0}, kDucks{0, 2.4f, 0};
     return Shows(map, std::array{from + kStands, from + kDucks}, to);
 }
 
-bool Walls::LetReach(int map, const glm::vec3& point, std::span<const glm::vec3> to) const {
+bool Walls::HasLineOfSightFromPoint(int map, const glm::vec3& point, std::span<const glm::vec3> to) const {
     return Shows(map, {&point, 1}, to);
 }
 
@@ -76,8 +76,8 @@ bool Walls::Shows(int map, std::span<const glm::vec3> eyes, std::span<const glm:
     glm::vec3 low = eyes[0], high = eyes[0];
     for (const auto& places : {eyes, to})
         for (const glm::vec3& place : places) low = glm::min(low, place), high = glm::max(high, place);
-    std::vector<const Body*> near;
-    for (const Body& body : found->second) {
+    std::vector<const OrientedBox*> near;
+    for (const OrientedBox& body : found->second) {
         const glm::vec3 reach(glm::length(body.half) + kArms);
         if (glm::all(glm::greaterThan(body.middle + reach, low)) &&
             glm::all(glm::lessThan(body.middle - reach, high + glm::vec3(0, kTall, 0))))
@@ -101,27 +101,27 @@ bool Walls::Shows(int map, std::span<const glm::vec3> eyes, std::span<const glm:
     });
 }
 
-std::vector<glm::vec3> Walls::WayOf(int map, const QivData::Flight& flight) const {
+std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Flight& flight) const {
     constexpr float kSlack = 0.5f;    // seconds: a slow frame
     constexpr float kGrazed = 0.02f;  // not so deep: on its client's screen it may have passed
     const auto found = maps_.find(map);
-    auto walls = found == maps_.end() ? std::vector<Body>() : found->second;
-    for (Body& body : walls) body.half -= glm::min(body.half / 2.0f, kGrazed);
+    auto walls = found == maps_.end() ? std::vector<OrientedBox>() : found->second;
+    for (OrientedBox& body : walls) body.half -= glm::min(body.half / 2.0f, kGrazed);
     std::vector<glm::vec3> way{flight.from};
     float free = 1;
     for (float flown = 0; flown < QivData::Flight::kFuse + kSlack && free == 1;) {
         const glm::vec3 from = way.back(), to = flight.At(flown += QivData::Flight::kPiece);
-        for (const Body& body : walls) free = std::min(free, body.Meets(from, to));
+        for (const OrientedBox& body : walls) free = std::min(free, body.HitFraction(from, to));
         way.push_back(glm::mix(from, to, free));
     }
     return way;
 }
 
-bool Walls::LetBlast(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const {
+bool Walls::BlastReaches(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const {
     const glm::vec3 start = blast + glm::vec3(0, 0.2f, 0);
     const auto found = maps_.find(map);
     return found == maps_.end() || std::ranges::any_of(QivData::Harm::HeadAndChest(ducks), [&](float high) {
-               return std::ranges::none_of(found->second, [&](const Body& body) {
+               return std::ranges::none_of(found->second, [&](const OrientedBox& body) {
                    return body.IsBetween(start, feet + glm::vec3(0, high, 0));
                });
            });

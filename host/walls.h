@@ -24,31 +24,32 @@ public:
     void Read(std::string_view rows);
 
     // Whether somebody there sees anything of somebody who stands at one of those places.
-    bool LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to) const;
+    bool HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> to) const;
     // The same for what begins or bursts at a point.
-    bool LetReach(int map, const glm::vec3& point, std::span<const glm::vec3> to) const;
+    bool HasLineOfSightFromPoint(int map, const glm::vec3& point, std::span<const glm::vec3> to) const;
     // Where a projectile comes past until a wall stops it.
-    std::vector<glm::vec3> WayOf(int map, const QivData::Flight& flight) const;
+    std::vector<glm::vec3> ProjectilePath(int map, const QivData::Flight& flight) const;
     // Whether one gets straight from one place to the other.
-    bool LetPass(int map, const glm::vec3& from, const glm::vec3& to) const;
+    bool IsPathClear(int map, const glm::vec3& from, const glm::vec3& to) const;
     // Whether somebody who stood at that place would be inside of one, where nobody can hit him.
-    bool Hold(int map, const glm::vec3& place) const;
+    bool IsInsideWall(int map, const glm::vec3& place) const;
 
     // Whether a blast on the ground reaches the head or chest of somebody who stands there.
-    bool LetBlast(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const;
+    bool BlastReaches(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const;
 
 private:
-    struct Body {
+    struct OrientedBox {
         glm::vec3 middle, half;
         glm::mat3 inside;  // turns to its own sides
 
-        bool IsBetween(const glm::vec3& from, const glm::vec3& to) const { return Meets(from, to) < 1; }
-        float Meets(const glm::vec3& from, const glm::vec3& to) const;  // the part of the way up to it, or 1
+        bool IsBetween(const glm::vec3& from, const glm::vec3& to) const { return HitFraction(from, to) < 1; }
+        float HitFraction(const glm::vec3& from,
+                          const glm::vec3& to) const;  // the part of the way up to it, or 1
     };
 
     bool Shows(int map, std::span<const glm::vec3> eyes, std::span<const glm::vec3> to) const;
 
-    std::map<int, std::vector<Body>> maps_;
+    std::map<int, std::vector<OrientedBox>> maps_;
 };
 
 }  // namespace host

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/net/hub_link.h"
+#include "engine/net/hub_transport.h"
 
 namespace engine {
 
@@ -26,51 +26,52 @@ public:
     std::map<std::string, std::string> answers;  // by method
     std::set<std::string> failing;               // methods whose calls fail
     std::vector<std::string> dialled;            // addresses
-    HubLink::Query query;                        // of the last one
+    HubTransport::Query query;                   // of the last one
     bool reachable = true;                       // otherwise no new connection comes about
 
     HubStandIn() {
-        HubLink::dial = [this](const std::string& url, const auto& hubs, const auto& with) {
+        HubTransport::factory = [this](const std::string& url, const auto& hubs, const auto& with) {
             dialled.push_back(url);
             query = with;
             return std::make_unique<Link>(*this, hubs);
         };
     }
-    ~HubStandIn() { HubLink::dial = before_; }
+    ~HubStandIn() { HubTransport::factory = before_; }
     HubStandIn(const HubStandIn&) = delete;
 
     void Push(const std::string& hub, const std::string& push, const std::string& json) {
-        Tell(hub, {.news = HubLink::News::Message, .hub = hub, .message = {"FUNC_" + push, {json}}});
+        Tell(hub,
+             {.type = HubTransport::EventType::Message, .hub = hub, .message = {"FUNC_" + push, {json}}});
     }
-    // What happens to the connection that carries the hub: Dropped, Up, Down, Broken.
-    void Say(const std::string& hub, HubLink::News news) { Tell(hub, {.news = news}); }
+    // What happens to the connection that carries the hub: Interrupted, Connected, Closed, InvalidData.
+    void Say(const std::string& hub, HubTransport::EventType type) { Tell(hub, {.type = type}); }
     bool Connected(const std::string& hub) const { return Find(hub) != nullptr; }
 
 private:
-    struct Link : HubLink {
+    struct Link : HubTransport {
         HubStandIn& servers;
         const std::vector<std::string> hubs;
-        std::vector<Event> events{{.news = News::Negotiated}, {.news = News::Up}};
+        std::vector<Event> events{{.type = EventType::Negotiated}, {.type = EventType::Connected}};
         bool isBroken = false;
         std::vector<std::function<void()>> waiting;  // until it is mended
 
         Link(HubStandIn& servers, std::vector<std::string> hubs) : servers(servers), hubs(std::move(hubs)) {
             servers.links_.push_back(this);
-            if (!servers.reachable) events = {{.news = News::Down}};
+            if (!servers.reachable) events = {{.type = EventType::Closed}};
         }
         ~Link() override { std::erase(servers.links_, this); }
 
-        void Send(std::uint64_t call, const std::string& hub, const HubMessage& message) override {
-            if (isBroken) return waiting.push_back([=, this] { Send(call, hub, message); });
+        void Send(std::uint64_t callId, const std::string& hub, const HubMessage& message) override {
+            if (isBroken) return waiting.push_back([=, this] { Send(callId, hub, message); });
             servers.sent.push_back(
                 {hub, message.method, message.arguments.empty() ? "" : message.arguments[0]});
             const auto answer = servers.answers.find(message.method);
             if (servers.failing.contains(message.method))
-                events.push_back({.news = News::Failure, .call = call, .text = "refused"});
+                events.push_back({.type = EventType::Failure, .callId = callId, .text = "refused"});
             else if (answer != servers.answers.end())
-                events.push_back({.news = News::Result, .call = call, .text = answer->second});
+                events.push_back({.type = EventType::Result, .callId = callId, .text = answer->second});
         }
-        std::vector<Event> Take() override { return std::exchange(events, {}); }
+        std::vector<Event> TakeEvents() override { return std::exchange(events, {}); }
     };
 
     Link* Find(const std::string& hub) const {
@@ -78,19 +79,19 @@ private:
             if (std::ranges::find(link->hubs, hub) != link->hubs.end()) return link;
         return nullptr;
     }
-    void Tell(const std::string& hub, HubLink::Event event) {
+    void Tell(const std::string& hub, HubTransport::Event event) {
         Link* link = Find(hub);
         if (!link) return;
-        const auto news = event.news;
+        const auto type = event.type;
         link->events.push_back(std::move(event));
-        if (news == HubLink::News::Dropped || news == HubLink::News::Up)
-            link->isBroken = news == HubLink::News::Dropped;
+        if (type == HubTransport::EventType::Interrupted || type == HubTransport::EventType::Connected)
+            link->isBroken = type == HubTransport::EventType::Interrupted;
         if (!link->isBroken)
             for (const auto& send : std::exchange(link->waiting, {})) send();
     }
 
     std::vector<Link*> links_;
-    const HubLink::Dial before_ = HubLink::dial;
+    const HubTransport::Factory before_ = HubTransport::factory;
 };
 
 }  // namespace engine

@@ -13,7 +13,7 @@ inline const std::filesystem::path& Packed() {
         // From here: the folders above may be closed to whoever runs the tests.
         const auto folder =
             program.parent_path().lexically_relative(std::filesystem::current_path()) / "packed";
-        for (const auto& mistake : tools::Pack("content", folder).mistakes) ADD_FAILURE() << mistake;
+        for (const auto& mistake : tools::Pack("content", folder).errors) ADD_FAILURE() << mistake;
         return folder;
     }();
     return out;

@@ -38,11 +38,11 @@ std::string RoundBox(float x, float y, float width, float height, float radius, 
         x + radius, y, radius, w, h);
 }
 
-void DrawBox(const Source& source, Piece& piece) {
+void DrawBox(const JsonNode& source, Piece& piece) {
     const auto value = [&](const char* key) { return static_cast<float>(source.Number(key)); };
     const float radius = value("radius"), lip = value("lip"), ring = value("ring"), size = radius * 2 + 8;
-    const Source* mark = source.Find("mark");
-    Paper paper(glm::ivec2(static_cast<int>(size)), kScale);
+    const JsonNode* mark = source.Find("mark");
+    VectorCanvas paper(glm::ivec2(static_cast<int>(size)), kScale);
     const std::string whole = RoundBox(0, 0, size, size, radius);
     // What a lip leaves: a lip below zero is the light that falls on the upper edge.
     const float rest = size - std::abs(lip), top = std::max(-lip, 0.0f);
@@ -63,14 +63,14 @@ void DrawBox(const Source& source, Piece& piece) {
 }
 
 Colour ReadColour(const std::string& text) {
-    const auto colour = text.starts_with('#') ? ColourOf(std::string_view(text).substr(1)) : std::nullopt;
+    const auto colour = text.starts_with('#') ? ParseColour(std::string_view(text).substr(1)) : std::nullopt;
     if (!colour) throw std::runtime_error("no colour: " + text);
     return *colour;
 }
 
-void Draw(const Source& source, Piece& piece) {
-    if (source.kind == Source::Kind::Text) {
-        Paper paper({32, 32}, kScale);
+void Draw(const JsonNode& source, Piece& piece) {
+    if (source.kind == JsonNode::Kind::Text) {
+        VectorCanvas paper({32, 32}, kScale);
         const std::size_t split = std::min(source.text.find('~'), source.text.size());
         if (split > 0) paper.Draw(source.text.substr(0, split), kWhite, 0, true);
         if (split + 1 < source.text.size()) paper.Draw(source.text.substr(split + 1), kWhite, 4);
@@ -78,11 +78,11 @@ void Draw(const Source& source, Piece& piece) {
     } else if (source.Find("radius")) {
         DrawBox(source, piece);
     } else {
-        const Source *size = source.Find("size"), *paths = source.Find("paths");
+        const JsonNode *size = source.Find("size"), *paths = source.Find("paths");
         if (!size || size->Numbers().size() != 2 || !paths)
             throw std::runtime_error("it needs \"size\" and \"paths\"");
-        Paper paper({size->Numbers()[0], size->Numbers()[1]}, kScale);
-        for (const Source& path : paths->items) {
+        VectorCanvas paper({size->Numbers()[0], size->Numbers()[1]}, kScale);
+        for (const JsonNode& path : paths->items) {
             const std::string fill = path.Text("fill"), line = path.Text("line"), d = path.Text("d");
             if (!fill.empty()) paper.Draw(d, ReadColour(fill), 0, true);
             if (!line.empty()) paper.Draw(d, ReadColour(line), static_cast<float>(path.Number("width", 4)));
@@ -93,7 +93,7 @@ void Draw(const Source& source, Piece& piece) {
 
 }  // namespace
 
-std::shared_ptr<Texture> DrawPicture(const Source& picture) {
+std::shared_ptr<Texture> DrawPicture(const JsonNode& picture) {
     Piece piece;
     Draw(picture, piece);
     return piece.texture;
@@ -121,7 +121,7 @@ Atlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources
                                   "there is a picture called " + piece + " already");
             try {
                 const std::string model = picture.Text("as");
-                const Source* drawn = model.empty() ? &picture : source.pictures.Find(model);
+                const JsonNode* drawn = model.empty() ? &picture : source.pictures.Find(model);
                 if (!drawn) throw std::runtime_error("there is no picture called " + model);
                 Draw(*drawn, pieces.emplace_back(Piece{piece, nullptr}));
             } catch (const std::exception& error) {

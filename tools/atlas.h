@@ -17,13 +17,13 @@
 #include <vector>
 
 #include "engine/assets/texture.h"
-#include "tools/source_file.h"
+#include "tools/json_node.h"
 
 namespace tools {
 
 struct AtlasSource {
     std::string file;  // for messages
-    Source pictures;
+    JsonNode pictures;
 };
 std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder);  // all files in it
 
@@ -32,7 +32,7 @@ struct Atlas {
     std::string layout;  // an object of this name with the component that lists the pieces
 };
 
-std::shared_ptr<engine::Texture> DrawPicture(const Source& picture);  // one by itself
+std::shared_ptr<engine::Texture> DrawPicture(const JsonNode& picture);  // one by itself
 
 // Its material is called NAME_material.
 Atlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources);

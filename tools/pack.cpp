@@ -6,7 +6,7 @@
 
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
-#include "tools/workshop.h"
+#include "tools/content_builder.h"
 
 namespace fs = std::filesystem;
 
@@ -60,7 +60,7 @@ private:
 
 PackReport Pack(const fs::path& content, const fs::path& out) {
     const Lock lock(out / "lock");
-    Workshop shop(content, out);
+    ContentBuilder shop(content, out);
     if (engine::ReadFile(out / "state") == StateOf(content, out)) return {};
 
     shop.ReadWeapons();
@@ -72,7 +72,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     shop.OpenBundles();
     shop.WriteFiles();
     // What is missing is said again next time.
-    if (shop.report.mistakes.empty() && shop.report.missing.empty())
+    if (shop.report.errors.empty() && shop.report.missing.empty())
         engine::WriteFile(out / "state", StateOf(content, out));
     return std::move(shop.report);
 }

@@ -14,9 +14,9 @@
 namespace tools {
 
 struct PackReport {
-    std::vector<std::string> mistakes;  // nothing is written as long as there are any
-    std::vector<std::string> missing;   // what is named but not there yet
-    bool changed = false;               // otherwise all was as it should be
+    std::vector<std::string> errors;   // nothing is written as long as there are any
+    std::vector<std::string> missing;  // what is named but not there yet
+    bool changed = false;              // otherwise all was as it should be
 };
 
 // Takes some hundredths of a second when the sources are as they were.

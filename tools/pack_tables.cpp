@@ -18,8 +18,8 @@
 #include "engine/core/fields.h"
 #include "engine/core/ref_field.h"
 #include "engine/core/text.h"
-#include "tools/ground.h"
-#include "tools/workshop.h"
+#include "tools/content_builder.h"
+#include "tools/nav_mesh_builder.h"
 
 using namespace engine;
 using namespace QivData;
@@ -29,7 +29,7 @@ namespace tools {
 namespace {
 
 struct Columns {
-    const Record& (*all)();
+    const RecordType& (*all)();
     void (*read)(std::string_view row);  // as clients do
 };
 template <class Row>
@@ -87,12 +87,12 @@ constexpr Table kTables[] = {
 
 struct Row {
     std::string file;
-    Source value;
+    JsonNode value;
 };
 using Rows = std::map<std::string, std::vector<Row>>;  // by table
 
 // Notes what of a row can't be read, each with its line: a part that is wrong is so alone, too.
-bool NoteMistakes(Workshop& shop, const std::string& file, Source& part,
+bool NoteMistakes(ContentBuilder& shop, const std::string& file, JsonNode& part,
                   const std::function<std::string()>& mistakeInRow) {
     const std::string mistake = mistakeInRow();
     if (mistake.empty()) return false;
@@ -105,10 +105,10 @@ bool NoteMistakes(Workshop& shop, const std::string& file, Source& part,
         }
         parts = all;
     };
-    lookWithin(part.items, [](Source& item) -> Source& { return item; });
-    lookWithin(part.members, [](Source::Member& member) -> Source& { return member.value; });
+    lookWithin(part.items, [](JsonNode& item) -> JsonNode& { return item; });
+    lookWithin(part.members, [](JsonNode::Member& member) -> JsonNode& { return member.value; });
     const std::string text = SourceError(file, part.line, mistake).what();
-    auto& known = shop.report.mistakes;  // a row that stands for several has it once
+    auto& known = shop.report.errors;  // a row that stands for several has it once
     if (!isWithin && std::ranges::find(known, text) == known.end()) known.push_back(text);
     return true;
 }
@@ -129,11 +129,11 @@ void CheckText(const std::string& column, const std::string& text) {
 }
 
 // Clients that can't read a row take nothing of its table, and don't start without it.
-void ReadAsClientsDo(Workshop& shop, const Table& table, Row row) {
+void ReadAsClientsDo(ContentBuilder& shop, const Table& table, Row row) {
     if (table.key) row.value.Remove("like");
-    References strict;
+    ReferenceResolver strict;
     strict.unknownKey = [](std::string_view) { throw JsonError("no such column"); };
-    const References::Use use(strict);
+    const ReferenceResolver::Use use(strict);
     NoteMistakes(shop, row.file, row.value, [&]() -> std::string {
         try {
             table.columns.read(row.value.Json());
@@ -147,10 +147,10 @@ void ReadAsClientsDo(Workshop& shop, const Table& table, Row row) {
 
 // What a row does not say itself it has from the one it is "like": an earlier one of its table.
 void Inherit(const Table& table, const std::vector<Row>& rows, Row& row) {
-    const Source* like = table.key ? row.value.Find("like") : nullptr;
+    const JsonNode* like = table.key ? row.value.Find("like") : nullptr;
     if (!like) return;
     const auto model = std::ranges::find_if(rows, [&](const Row& other) {
-        const Source* id = other.value.Find(table.key);
+        const JsonNode* id = other.value.Find(table.key);
         return id && id->text == like->text;
     });
     if (model == rows.end())
@@ -159,35 +159,35 @@ void Inherit(const Table& table, const std::vector<Row>& rows, Row& row) {
     row.value.Remove("like");
     for (const auto& [column, value] : model->value.members) {
         if (row.value.Find(column)) continue;
-        Source& own = row.value[column] = value;
+        JsonNode& own = row.value[column] = value;
         own.line = row.value.line;
     }
 }
 
 // A row whose id is a list stands for that many rows.
 std::vector<Row> Split(const Table& table, const Row& row) {
-    const Source* ids = table.key ? row.value.Find(table.key) : nullptr;
-    if (!ids || ids->kind != Source::Kind::List) return {row};
+    const JsonNode* ids = table.key ? row.value.Find(table.key) : nullptr;
+    if (!ids || ids->kind != JsonNode::Kind::List) return {row};
     std::vector<Row> rows;
-    for (const Source& id : ids->items) {
+    for (const JsonNode& id : ids->items) {
         rows.push_back(row);
         rows.back().value[table.key] = id;
     }
     return rows;
 }
 
-Rows ReadRows(Workshop& shop) {
+Rows ReadRows(ContentBuilder& shop) {
     Rows rows;
     for (const auto& file : shop.Files("tables", ".json"))
-        shop.Try(file.name, [&] {
+        shop.CollectErrors(file.name, [&] {
             for (auto& [table, value] : file.Read().members) {
                 const Table* known = std::ranges::find(kTables, table, &Table::name);
                 if (known == std::end(kTables))
                     throw SourceError(file.name, value.line, "no table is called " + table);
                 auto& all = rows[table];
-                if (value.kind != Source::Kind::List) value = Source::OfList({value}, value.line);
-                for (Source& written : value.items) {
-                    if (written.kind != Source::Kind::Object)
+                if (value.kind != JsonNode::Kind::List) value = JsonNode::OfList({value}, value.line);
+                for (JsonNode& written : value.items) {
+                    if (written.kind != JsonNode::Kind::Object)
                         throw SourceError(file.name, written.line, "a row is an object");
                     std::vector<Row> same = Split(*known, {file.name, std::move(written)});
                     for (Row& row : same) {
@@ -211,14 +211,14 @@ std::string NextFree(const std::string& id, const Known& known) {
     return std::to_string(next) + " is free";
 }
 
-void RefuseDoubles(Workshop& shop, const Table& table, const std::vector<Row>& rows) {
+void RefuseDoubles(ContentBuilder& shop, const Table& table, const std::vector<Row>& rows) {
     std::map<std::string, const Row*> known;
-    std::vector<std::pair<const Row*, const Source*>> doubles;
+    std::vector<std::pair<const Row*, const JsonNode*>> doubles;
     for (const Row& row : rows) {
-        const Source* id = table.key ? row.value.Find(table.key) : nullptr;
+        const JsonNode* id = table.key ? row.value.Find(table.key) : nullptr;
         if (!id) {
             if (table.key)
-                shop.report.mistakes.push_back(
+                shop.report.errors.push_back(
                     SourceError(row.file, row.value.line, std::string("no ") + table.key).what());
             continue;
         }
@@ -226,7 +226,7 @@ void RefuseDoubles(Workshop& shop, const Table& table, const std::vector<Row>& r
     }
     for (const auto& [row, id] : doubles) {
         const Row& other = *known.at(id->text);
-        shop.report.mistakes.push_back(
+        shop.report.errors.push_back(
             SourceError(row->file, id->line,
                         std::string(table.name) + " has " + id->text + " already, from " + other.file + ":" +
                             std::to_string(other.value.line) + "; " + NextFree(id->text, known))
@@ -235,10 +235,10 @@ void RefuseDoubles(Workshop& shop, const Table& table, const std::vector<Row>& r
 }
 
 // What a card says of a weapon, of a hundred: 0 for what it hasn't.
-void RateWeapon(Source& row) {
+void RateWeapon(JsonNode& row) {
     const auto first = [&](const char* column) { return std::atof(row.Text(column).c_str()); };
     const auto rate = [&](const char* column, double value) {
-        row[column] = Source::OfNumber(std::round(std::clamp(value, 0.0, 100.0)), row.line);
+        row[column] = JsonNode::OfNumber(std::round(std::clamp(value, 0.0, 100.0)), row.line);
     };
     const auto kind = static_cast<int>(row.Number("Class"));
     const bool isGun = kind < WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
@@ -257,7 +257,7 @@ void RateWeapon(Source& row) {
 // Columns stand in the order of the client's records: it reads them fastest so.
 void SortColumns(const Table& table, Row& row) {
     const auto fields = table.columns.all().fields;
-    std::ranges::sort(row.value.members, {}, [&](const Source::Member& column) {
+    std::ranges::sort(row.value.members, {}, [&](const JsonNode::Member& column) {
         return std::ranges::find(fields, column.key, &Field::name) - fields.begin();
     });
 }
@@ -271,17 +271,17 @@ struct Language {
 constexpr std::array kLanguages{Language{"en", "ENG"}, Language{"br", "PTBR"}};
 
 // A text that is the same in all languages, or not translated yet, stands alone.
-std::string TextIn(const Source& text, const std::string& language) {
-    if (text.kind == Source::Kind::Text) return text.text;
+std::string TextIn(const JsonNode& text, const std::string& language) {
+    if (text.kind == JsonNode::Kind::Text) return text.text;
     return text.Text(language, text.Text(kLanguages[0].code));
 }
 
 // The host gets them in plain words: it writes to players, too.
-std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
+std::set<std::string> PackTexts(ContentBuilder& shop, std::string& plain) {
     std::map<std::string, std::string> places;
     std::vector<std::tuple<std::string, int, std::string>> doubles;  // file, line and number
     std::array<std::string, kLanguages.size()> tables;
-    const auto add = [&](const std::string& file, const std::string& id, const Source& text) {
+    const auto add = [&](const std::string& file, const std::string& id, const JsonNode& text) {
         const std::string place = file + ":" + std::to_string(text.line);
         if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
             throw SourceError(file, text.line, "the number of a text is no number: " + id);
@@ -301,23 +301,24 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
         }
     };
     for (const auto& file : shop.Files("texts", ".json"))
-        shop.Try(file.name, [&] {
-            const Source texts = file.part ? *file.part : ParseSource(file.name, ReadFile(file.path), true);
+        shop.CollectErrors(file.name, [&] {
+            const JsonNode texts = file.part ? *file.part : ParseSource(file.name, ReadFile(file.path), true);
             for (const auto& [id, text] : texts.members) {
-                shop.Try(file.name, [&] { add(file.name, id, text); });
+                shop.CollectErrors(file.name, [&] { add(file.name, id, text); });
                 for (const Language& language : kLanguages)  // a weapon's are said with its name
-                    if (!file.part && text.kind == Source::Kind::Object && !text.Find(language.code))
-                        shop.Miss(file.name, text.line, "text " + id + " has no \"" + language.code + '"');
+                    if (!file.part && text.kind == JsonNode::Kind::Object && !text.Find(language.code))
+                        shop.ReportMissing(file.name, text.line,
+                                           "text " + id + " has no \"" + language.code + '"');
             }
         });
     for (const auto& [file, line, id] : doubles)
-        shop.report.mistakes.push_back(
+        shop.report.errors.push_back(
             SourceError(file, line,
                         "text " + id + " is there already, in " + places.at(id) + "; " + NextFree(id, places))
                 .what());
     for (std::size_t i = 0; i < kLanguages.size(); ++i) {
         shop.Serve(Format("json/StringInfoTable_Client_{0}.json", kLanguages[i].ending),
-                   Sealed("[" + tables[i] + "]"));
+                   EncryptTable("[" + tables[i] + "]"));
         plain +=
             Format("{0}\"Texts_{1}\":[{2}]", plain.empty() ? "{" : ",\n", kLanguages[i].ending, tables[i]);
     }
@@ -328,8 +329,8 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
 
 // ---- what rows name ----
 
-void CheckNames(Workshop& shop, const std::string& table, const Row& row, const std::set<std::string>& texts,
-                const std::set<std::string>& items) {
+void CheckNames(ContentBuilder& shop, const std::string& table, const Row& row,
+                const std::set<std::string>& texts, const std::set<std::string>& items) {
     static const std::set<std::string> kItems{"GetItemCode", "PriceType", "RewardItem", "RewardItemID",
                                               "ItemPieceID"};
     static const std::set<std::string> kBundles{"BundleName", "ThumbnailBundleName", "HudBundleName",
@@ -356,33 +357,33 @@ void CheckNames(Workshop& shop, const std::string& table, const Row& row, const 
     for (const auto& [column, value] : row.value.members) {
         if (value.text.empty()) continue;
         if (column.ends_with("StringID") && value.text != "0" && !texts.contains(value.text))
-            shop.Miss(row.file, value.line, "no text " + value.text);
+            shop.ReportMissing(row.file, value.line, "no text " + value.text);
         if (kItems.contains(column) && value.text != "0" && !items.contains(value.text))
-            shop.Miss(row.file, value.line, "no item " + value.text);
+            shop.ReportMissing(row.file, value.line, "no item " + value.text);
         const bool isAsset = table == "ZombieInfo" && column == "BundleName";
         if (kBundles.contains(column) && !isAsset && table != "ShopTable" && !shop.HasBundle(value.text))
-            shop.Miss(row.file, value.line, "no bundle " + value.text);
+            shop.ReportMissing(row.file, value.line, "no bundle " + value.text);
         if ((kAssets.contains(column) || isAsset) && !shop.HasAsset(value.text))
-            shop.Miss(row.file, value.line, "no asset " + value.text);
+            shop.ReportMissing(row.file, value.line, "no asset " + value.text);
     }
 }
 
 // ---- what the host must know of maps ----
 
-const Source* FindNamed(const Source& tree, const std::string& name) {
+const JsonNode* FindNamed(const JsonNode& tree, const std::string& name) {
     if (tree.Text("name") == name) return &tree;
-    const Source* children = tree.Find("children");
+    const JsonNode* children = tree.Find("children");
     for (std::size_t i = 0; children && i < children->items.size(); ++i)
-        if (const Source* found = FindNamed(children->items[i], name)) return found;
+        if (const JsonNode* found = FindNamed(children->items[i], name)) return found;
     return nullptr;
 }
 
 // The object with that component.
-const Source* FindWith(const Source& tree, const char* component) {
+const JsonNode* FindWith(const JsonNode& tree, const char* component) {
     if (tree.Find(component)) return &tree;
-    const Source* children = tree.Find("children");
+    const JsonNode* children = tree.Find("children");
     for (std::size_t i = 0; children && i < children->items.size(); ++i)
-        if (const Source* found = FindWith(children->items[i], component)) return found;
+        if (const JsonNode* found = FindWith(children->items[i], component)) return found;
     return nullptr;
 }
 
@@ -391,15 +392,15 @@ std::string Json(const glm::quat& turn) {
     return Format(R"({"x":{0},"y":{1},"z":{2},"w":{3}})", turn.x, turn.y, turn.z, turn.w);
 }
 
-std::string AreaRow(int map, int site, const Box& box) {
+std::string AreaRow(int map, int site, const Aabb& box) {
     return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, Json(box.low), Json(box.high));
 }
 
-std::string WallRows(Workshop& shop, int map, const std::string& scene) {
+std::string WallRows(ContentBuilder& shop, int map, const std::string& scene) {
     std::string rows;
-    for (const Workshop::Piece& piece : shop.With({scene}))
+    for (const ContentBuilder::PackedAsset& piece : shop.WithDependencies({scene}))
         if (piece.asset.kind == "scene")
-            rows += shop.Once(Format("walls 4 {0} ", map) + piece.asset.bytes, [&] {
+            rows += shop.BuildCached(Format("walls 4 {0} ", map) + piece.asset.bytes, [&] {
                 std::string all;
                 for (const Wall& wall : WallsOf(piece.asset.bytes))
                     all += Format(
@@ -412,20 +413,20 @@ std::string WallRows(Workshop& shop, int map, const std::string& scene) {
 }
 
 // What one can walk on, and the bomb's sites.
-std::vector<std::string> Areas(Workshop& shop, int map, const std::string& scene, const Source& tree,
+std::vector<std::string> Areas(ContentBuilder& shop, int map, const std::string& scene, const JsonNode& tree,
                                const glm::vec3& start) {
     std::vector<std::string> rows;
-    for (const Workshop::Piece& ground : shop.With({scene + "_ground"})) {
+    for (const ContentBuilder::PackedAsset& ground : shop.WithDependencies({scene + "_ground"})) {
         const std::string recipe = Format("reach {0} {1} {2} ", start.x, start.y, start.z);
-        rows.push_back(shop.Once(Format("{0}{1}", map, recipe) + ground.asset.bytes,
-                                 [&] { return AreaRow(map, 0, ReachOf(ground.asset.bytes, start)); }));
+        rows.push_back(shop.BuildCached(Format("{0}{1}", map, recipe) + ground.asset.bytes,
+                                        [&] { return AreaRow(map, 0, ReachOf(ground.asset.bytes, start)); }));
     }
     for (const int site : {1, 2}) {
-        const Source* found = FindNamed(tree, "BombSite" + std::to_string(site));
-        const Source* body = found ? found->Find("BoxCollider") : nullptr;
+        const JsonNode* found = FindNamed(tree, "BombSite" + std::to_string(site));
+        const JsonNode* body = found ? found->Find("BoxCollider") : nullptr;
         if (!body || !body->Find("size") || !found->Find("position")) continue;
         const auto size = body->Find("size")->Numbers(), at = found->Find("position")->Numbers();
-        Box box;
+        Aabb box;
         for (int i = 0; i < 3; ++i) {
             box.low[i] = static_cast<float>(at.at(i) - size.at(i) / 2);
             box.high[i] = static_cast<float>(at.at(i) + size.at(i) / 2);
@@ -441,14 +442,15 @@ bool IsPlayedOn(const Row& mode, int map) {
 }
 
 // Without these a match begins all the same, and goes wrong.
-void MissOfMap(Workshop& shop, const std::vector<Row>& modes, int map, const Workshop::File& file,
-               const Source& tree) {
+void MissOfMap(ContentBuilder& shop, const std::vector<Row>& modes, int map, const ContentBuilder::File& file,
+               const JsonNode& tree) {
     constexpr int kBotMode = 12;
-    const auto need = [&](const Source* in, const std::string& what, const char* otherwise) {
-        if (!in || !in->Find(what)) shop.Miss(file.name, 1, file.stem + " has no " + what + ": " + otherwise);
+    const auto need = [&](const JsonNode* in, const std::string& what, const char* otherwise) {
+        if (!in || !in->Find(what))
+            shop.ReportMissing(file.name, 1, file.stem + " has no " + what + ": " + otherwise);
     };
-    const Source* world = FindWith(tree, "QivWorld");
-    const Source* points = world ? world->Find("QivWorld") : nullptr;
+    const JsonNode* world = FindWith(tree, "QivWorld");
+    const JsonNode* points = world ? world->Find("QivWorld") : nullptr;
     for (const char* starts : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
         need(points, starts, "all begin in its middle");
     for (const Row& mode : modes)
@@ -458,11 +460,11 @@ void MissOfMap(Workshop& shop, const std::vector<Row>& modes, int map, const Wor
     need(FindWith(tree, "NavGround"), "NavGround", "bots can't walk");
     need(FindWith(tree, "MinimapPlane"), "MinimapPlane", "players see no map of it");
     if (!FindNamed(tree, "DeadZone"))
-        shop.Miss(file.name, 1, file.stem + " has no DeadZone: who falls off it falls for ever");
+        shop.ReportMissing(file.name, 1, file.stem + " has no DeadZone: who falls off it falls for ever");
 }
 
 // Where one plays for a bomb there has to be somewhere to plant it.
-void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& scene, const Source& tree) {
+void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& scene, const JsonNode& tree) {
     constexpr int kBombMode = 8;
     for (const Row& mode : modes)
         for (const char* site : {"BombSite1", "BombSite2"})
@@ -474,14 +476,14 @@ void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& s
 }
 
 // Where players begin and weapons lie, a row each, and its areas. All stand where nothing above moves them.
-std::string MapFacts(Workshop& shop, const std::vector<Row>& maps, const std::vector<Row>& modes) {
+std::string MapFacts(ContentBuilder& shop, const std::vector<Row>& maps, const std::vector<Row>& modes) {
     constexpr const char* kLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos", "AttackStartPos",
                                       "DefenceStartPos"};
     constexpr int kWeapons = static_cast<int>(std::size(kLists));
     std::string rows, areas, walls;
-    const auto add = [&](int map, int team, const Source& point) {
+    const auto add = [&](int map, int team, const JsonNode& point) {
         const auto place = point.Find("position")->Numbers();
-        const Source* rotation = point.Find("rotation");
+        const JsonNode* rotation = point.Find("rotation");
         rows += Format(R"({0}{"Map":{1},"Team":{2},"X":{3},"Y":{4},"Z":{5},"Turn":{6}})",
                        rows.empty() ? "" : ",\n", map, team, place.at(0), place.at(1), place.at(2),
                        rotation ? rotation->Numbers().at(1) : 0.0);
@@ -491,26 +493,27 @@ std::string MapFacts(Workshop& shop, const std::vector<Row>& maps, const std::ve
         const std::string scene = map.value.Text("MapData");
         const int number = static_cast<int>(map.value.Number("ID"));
         for (const auto& file : shop.Files("layouts/scenes", ".json"))
-            shop.Try(file.name, [&] {
+            shop.CollectErrors(file.name, [&] {
                 if (file.stem != scene) return;
-                const Source tree = file.Read();
+                const JsonNode tree = file.Read();
                 CheckBombSites(modes, number, scene, tree);
                 MissOfMap(shop, modes, number, file, tree);
-                const Source* world = FindWith(tree, "QivWorld");
+                const JsonNode* world = FindWith(tree, "QivWorld");
                 std::optional<glm::vec3> start;
                 for (int team = 0; world && team < kWeapons; ++team) {
-                    const Source* list = world->Find("QivWorld")->Find(kLists[team]);
+                    const JsonNode* list = world->Find("QivWorld")->Find(kLists[team]);
                     if (!list) continue;
-                    for (const Source& name : list->items) {
-                        const Source* point = FindNamed(tree, name.text);
+                    for (const JsonNode& name : list->items) {
+                        const JsonNode* point = FindNamed(tree, name.text);
                         if (!point || !point->Find("position"))
                             throw SourceError(file.name, name.line, "no start point " + name.text);
                         const glm::vec3 place = add(number, team, *point);
                         if (!start) start = place;
                     }
                 }
-                if (const Source* weapons = FindWith(tree, "WeaponSpawns"))
-                    for (const Source& place : weapons->Find("children")->items) add(number, kWeapons, place);
+                if (const JsonNode* weapons = FindWith(tree, "WeaponSpawns"))
+                    for (const JsonNode& place : weapons->Find("children")->items)
+                        add(number, kWeapons, place);
                 walls += WallRows(shop, number, scene);
                 if (!start) return;
                 for (const std::string& row : Areas(shop, number, scene, tree, *start))
@@ -523,45 +526,45 @@ std::string MapFacts(Workshop& shop, const std::vector<Row>& maps, const std::ve
 
 }  // namespace
 
-std::string Sealed(const std::string& text) {
+std::string EncryptTable(const std::string& text) {
     std::string bytes;
     for (const char16_t unit : ToUtf16(text)) {
         bytes += static_cast<char>(unit & 0xff);
         bytes += static_cast<char>(unit >> 8);
     }
-    return ToBase64(Encipher(bytes, "tablelocal-files", "local-start-text"));
+    return ToBase64(EncryptAes(bytes, "tablelocal-files", "local-start-text"));
 }
 
-void PackTables(Workshop& shop) {
+void PackTables(ContentBuilder& shop) {
     std::string plain;  // for the host, which can't read what clients get
     const auto texts = PackTexts(shop, plain);
     for (const auto& [file, id] : shop.shownTexts)
         if (!id.text.starts_with('-') && !texts.contains(id.text))
-            shop.Miss(file, id.line, "no text " + id.text);
+            shop.ReportMissing(file, id.line, "no text " + id.text);
     Rows rows = ReadRows(shop);
     for (Row& sound : rows["SoundTable"])
         if (!sound.value.Find("SoundName"))
-            sound.value["SoundName"] = Source::OfText(ToLower(sound.value.Text("CodeSoundName")));
+            sound.value["SoundName"] = JsonNode::OfText(ToLower(sound.value.Text("CodeSoundName")));
     for (Row& weapon : rows["WeaponProperties"]) RateWeapon(weapon.value);
 
     const auto idsOf = [&](const char* table) {
         std::set<std::string> ids;
         for (const Row& row : rows[table])
-            if (const Source* id = row.value.Find("ID")) ids.insert(id->text);
+            if (const JsonNode* id = row.value.Find("ID")) ids.insert(id->text);
         return ids;
     };
     const auto items = idsOf("ItemInfoTable");
     for (const auto& [beginning, table] : {std::pair("12", "CostumeTable"), {"13", "CharacaterInfoTable"}}) {
         const auto known = idsOf(table);
         for (const Row& item : rows["ItemInfoTable"])
-            if (const Source* link = item.value.Find("LinkID"); link && link->text.size() == 9 &&
-                                                                link->text.starts_with(beginning) &&
-                                                                !known.contains(link->text))
-                shop.Miss(item.file, link->line, std::string(table) + " has no " + link->text);
+            if (const JsonNode* link = item.value.Find("LinkID"); link && link->text.size() == 9 &&
+                                                                  link->text.starts_with(beginning) &&
+                                                                  !known.contains(link->text))
+                shop.ReportMissing(item.file, link->line, std::string(table) + " has no " + link->text);
     }
 
     const auto serve = [&](const std::string& table, const char* file, const std::string& json) {
-        if (file) shop.Serve(file, Sealed(json));
+        if (file) shop.Serve(file, EncryptTable(json));
         plain += ",\n\"" + table + "\":" + json;
     };
     for (const Table& table : kTables) {
@@ -569,7 +572,7 @@ void PackTables(Workshop& shop) {
         RefuseDoubles(shop, table, all);
         if (table.isObject) {
             if (all.size() > 1)
-                shop.report.mistakes.push_back(all[1].file + ": " + table.name + " stands in two files");
+                shop.report.errors.push_back(all[1].file + ": " + table.name + " stands in two files");
             serve(table.name, table.file, all.empty() ? "{}" : all[0].value.Json());
             continue;
         }

@@ -12,7 +12,7 @@ namespace tools {
 
 namespace {
 
-glm::vec3 Vector(const std::string& file, const Source* source, const glm::vec3& usual) {
+glm::vec3 Vector(const std::string& file, const JsonNode* source, const glm::vec3& usual) {
     if (!source) return usual;
     const auto numbers = source->Numbers();
     if (numbers.size() == 1) return glm::vec3(static_cast<float>(numbers[0]));
@@ -36,11 +36,11 @@ glm::vec3 Shape::Half() const {
 struct ShapeGroups::Around {
     Pose pose;
     Colour colour{0.6f, 0.6f, 0.6f, 1};
-    const Source* colours = nullptr;  // by name
+    const JsonNode* colours = nullptr;  // by name
     int depth = 0;
 };
 
-void ShapeGroups::Add(const std::string& file, Source groups) {
+void ShapeGroups::Add(const std::string& file, JsonNode groups) {
     for (auto& [name, group] : groups.members) {
         const auto [other, isNew] = groups_.emplace(name, Group{file, std::move(group)});
         if (!isNew)
@@ -49,15 +49,16 @@ void ShapeGroups::Add(const std::string& file, Source groups) {
     }
 }
 
-const std::vector<Source::Member>& ShapeGroups::Bones(const std::string& file, const Source& figure) const {
+const std::vector<JsonNode::Member>& ShapeGroups::Bones(const std::string& file,
+                                                        const JsonNode& figure) const {
     const auto found = groups_.find(figure.text);
-    const Source* bones = found == groups_.end() ? nullptr : found->second.source.Find("bones");
+    const JsonNode* bones = found == groups_.end() ? nullptr : found->second.source.Find("bones");
     if (!bones) throw SourceError(file, figure.line, "no such figure: " + figure.text);
     return bones->members;
 }
 
-std::vector<Shape> ShapeGroups::Expand(const std::string& file, const Source& shapes, const Source* colours,
-                                       Meets meets) const {
+std::vector<Shape> ShapeGroups::Expand(const std::string& file, const JsonNode& shapes,
+                                       const JsonNode* colours, Meets meets) const {
     std::vector<Shape> all;
     Around around;
     around.colours = colours;
@@ -65,10 +66,10 @@ std::vector<Shape> ShapeGroups::Expand(const std::string& file, const Source& sh
     return all;
 }
 
-void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Around& around, Meets meets,
+void ShapeGroups::Expand(const std::string& file, const JsonNode& shapes, const Around& around, Meets meets,
                          std::vector<Shape>& out) const {
-    if (shapes.kind == Source::Kind::List) {
-        for (const Source& shape : shapes.items) Expand(file, shape, around, meets, out);
+    if (shapes.kind == JsonNode::Kind::List) {
+        for (const JsonNode& shape : shapes.items) Expand(file, shape, around, meets, out);
         return;
     }
     shapes.RefuseOthersThan({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
@@ -78,21 +79,21 @@ void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Ar
     if (around.depth > kDeepest) fail("shapes within shapes without end");
     Around inner = around;
     ++inner.depth;
-    if (const Source* colours = shapes.Find("colours")) inner.colours = colours;
+    if (const JsonNode* colours = shapes.Find("colours")) inner.colours = colours;
     std::string colour = shapes.Text("colour");
     if (!colour.empty() && colour[0] != '#' && around.colours) {
-        const Source* meant = around.colours->Find(colour);
-        if (meant && meant->kind == Source::Kind::Null) return;
+        const JsonNode* meant = around.colours->Find(colour);
+        if (meant && meant->kind == JsonNode::Kind::Null) return;
         if (meant) colour = meant->text;
     }
     if (!colour.empty()) {
         const auto read =
-            colour.starts_with('#') ? ColourOf(std::string_view(colour).substr(1)) : std::nullopt;
+            colour.starts_with('#') ? ParseColour(std::string_view(colour).substr(1)) : std::nullopt;
         if (!read) fail("no colour: " + colour);
         inner.colour = *read;
     }
     Pose pose;
-    pose.rotation = FromAngles(Vector(file, shapes.Find("turn"), {0, 0, 0}));
+    pose.rotation = FromEuler(Vector(file, shapes.Find("turn"), {0, 0, 0}));
     pose.scale = Vector(file, shapes.Find("size"), {1, 1, 1});
 
     Shape shape;
@@ -101,15 +102,15 @@ void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Ar
     shape.taper = static_cast<float>(shapes.Number("taper", 1));
     shape.sides = static_cast<int>(std::clamp(shapes.Number("sides", 10), 3.0, 64.0));
     const Group* group = nullptr;
-    if (const Source* box = shapes.Find("box")) {
+    if (const JsonNode* box = shapes.Find("box")) {
         shape.size = Vector(file, box, {1, 1, 1});
-    } else if (const Source* tube = shapes.Find("tube")) {
+    } else if (const JsonNode* tube = shapes.Find("tube")) {
         shape.kind = Shape::Kind::Tube;
         shape.size = Vector(file, tube, {1, 1, 1});
-    } else if (const Source* ball = shapes.Find("ball")) {
+    } else if (const JsonNode* ball = shapes.Find("ball")) {
         shape.kind = Shape::Kind::Ball;
         shape.size = Vector(file, ball, {1, 1, 1});
-    } else if (const Source* limb = shapes.Find("limb")) {
+    } else if (const JsonNode* limb = shapes.Find("limb")) {
         const auto numbers = limb->Numbers();
         if (numbers.size() != 8) fail("a limb is [from, to, width, depth]");
         const glm::vec3 from(numbers[0], numbers[1], numbers[2]), to(numbers[3], numbers[4], numbers[5]);
@@ -129,16 +130,16 @@ void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Ar
     const int times = static_cast<int>(std::clamp(shapes.Number("times", 1), 0.0, 1000.0));
     for (int i = 0; i < times; ++i) {
         pose.position = start + step * static_cast<float>(i);
-        inner.pose = around.pose.Outside(pose);
+        inner.pose = around.pose.FromLocal(pose);
         if (!group) {
             shape.pose = inner.pose;
             out.push_back(shape);
             continue;
         }
-        const Source* parts = &group->source;
-        const Source *solids = parts->Find("solids"), *open = parts->Find("open");
+        const JsonNode* parts = &group->source;
+        const JsonNode *solids = parts->Find("solids"), *open = parts->Find("open");
         const bool isSeenThrough = meets == Meets::Eyes || (meets == Meets::Shots && open);
-        if (parts->kind == Source::Kind::Object)
+        if (parts->kind == JsonNode::Kind::Object)
             parts = solids && !isSeenThrough ? solids : parts->Find("shapes");
         if (!parts) fail("that shape lists no \"shapes\"");
         Expand(group->file, *parts, inner, meets, out);
@@ -156,10 +157,10 @@ class Builder {
 public:
     Mesh mesh;
 
-    std::vector<Mesh::Block> filled;  // nobody sees what lies inside
+    std::vector<Mesh::Occluder> filled;  // nobody sees what lies inside
 
     void Begin(const Shape& shape, bool coarse) {
-        triangles_ = coarse ? &mesh.coarse : &mesh.triangles;
+        triangles_ = coarse ? &mesh.lowDetailTriangles : &mesh.triangles;
         shape_ = &shape;
         const auto part = [](float value) {
             return static_cast<std::uint32_t>(std::lround(Clamp01(value) * 255));
@@ -181,19 +182,19 @@ public:
         }
         // A shape may be squeezed, so its normals are not just turned.
         normal = Normalised(shape_->pose.rotation * (normal / glm::length(normal) / shape_->pose.scale));
-        for (glm::vec3& corner : corners) corner = shape_->pose.Outside(corner);
+        for (glm::vec3& corner : corners) corner = shape_->pose.FromLocal(corner);
         if (IsInside(corners)) return;
-        const auto first = static_cast<std::uint32_t>(mesh.corners.size());
-        for (const glm::vec3& corner : corners) mesh.corners.push_back({corner, normal, {0, 0}, colour_});
+        const auto first = static_cast<std::uint32_t>(mesh.vertices.size());
+        for (const glm::vec3& corner : corners) mesh.vertices.push_back({corner, normal, {0, 0}, colour_});
         for (std::uint32_t i = 1; i + 1 < corners.size(); ++i)
             triangles_->insert(triangles_->end(), {first, first + i, first + i + 1});
     }
 
 private:
     bool IsInside(const Corners& corners) const {
-        return std::ranges::any_of(filled, [&](const Mesh::Block& block) {
+        return std::ranges::any_of(filled, [&](const Mesh::Occluder& block) {
             return std::ranges::all_of(corners, [&](const glm::vec3& corner) {
-                const glm::vec3 at = glm::abs(glm::inverse(block.turned) * (corner - block.middle));
+                const glm::vec3 at = glm::abs(glm::inverse(block.rotation) * (corner - block.centre));
                 return at.x < block.half.x && at.y < block.half.y && at.z < block.half.z;
             });
         });
@@ -223,17 +224,17 @@ void AddPaint(Builder& builder, const Shape& shape) {
         glm::vec3 low = -half, high = half;
         low[along] = half[along] * (2.0f * static_cast<float>(i) / static_cast<float>(pieces) - 1);
         high[along] = half[along] * (2.0f * static_cast<float>(i + 1) / static_cast<float>(pieces) - 1);
-        const std::size_t first = builder.mesh.corners.size();
+        const std::size_t first = builder.mesh.vertices.size();
         builder.Face({{low.x, half.y, low.z},
                       {low.x, half.y, high.z},
                       {high.x, half.y, high.z},
                       {high.x, half.y, low.z}});
         if (!isLine) continue;
-        for (std::size_t corner = first; corner < builder.mesh.corners.size(); ++corner) {
-            auto& [position, normal, texel, colour] = builder.mesh.corners[corner];
-            glm::vec3 middle = shape.pose.Inside(position);
+        for (std::size_t corner = first; corner < builder.mesh.vertices.size(); ++corner) {
+            auto& [position, normal, texel, colour] = builder.mesh.vertices[corner];
+            glm::vec3 middle = shape.pose.ToLocal(position);
             middle[2 - along] = 0;
-            const glm::vec3 way = shape.pose.Outside(middle) - position;
+            const glm::vec3 way = shape.pose.FromLocal(middle) - position;
             texel = {way.x, way.z};
         }
     }
@@ -369,7 +370,7 @@ bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
         if (otherSize.x * otherSize.y * otherSize.z <= size.x * size.y * size.z) return false;
         for (int corner = 0; corner < 8; ++corner) {
             const glm::vec3 side(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
-            const glm::vec3 at = glm::abs(other.pose.Inside(shape.pose.Outside(half * side)));
+            const glm::vec3 at = glm::abs(other.pose.ToLocal(shape.pose.FromLocal(half * side)));
             if (at.x > room.x || at.y > room.y || at.z > room.z) return false;
         }
         return true;
@@ -384,7 +385,7 @@ Shape Coarse(Shape shape) {
 }
 
 // The largest box without corners that its cut edges leave.
-Mesh::Block BlockOf(const Shape& shape) {
+Mesh::Occluder BlockOf(const Shape& shape) {
     const glm::vec3 half = shape.size / 2.0f;
     return {shape.pose.position, (half - CutOf(shape) * 0.67f) * glm::abs(shape.pose.scale),
             shape.pose.rotation};
@@ -397,24 +398,24 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     std::vector<Shape> body, trimmings;
     for (const Shape& shape : shapes) (IsTrimming(shape, shapes) ? trimmings : body).push_back(shape);
     const auto blocksOf = [](const std::vector<Shape>& all) {
-        std::vector<Mesh::Block> blocks;
+        std::vector<Mesh::Occluder> blocks;
         for (const Shape& shape : all)
             if (shape.kind == Shape::Kind::Box && shape.taper == 1) blocks.push_back(BlockOf(shape));
         return blocks;
     };
     Builder builder;
-    for (const Mesh::Block& block : blocksOf(shapes))
+    for (const Mesh::Occluder& block : blocksOf(shapes))
         if (std::min({block.half.x, block.half.y, block.half.z}) * 2 > kLeast)
-            builder.mesh.blocks.push_back(block);
+            builder.mesh.occluders.push_back(block);
     builder.filled = blocksOf(body);  // sometimes there is nothing else
     for (const Shape& shape : body) Add(builder, shape);
     const std::size_t bodyCount = builder.mesh.triangles.size();
     builder.filled = blocksOf(shapes);
     for (const Shape& shape : trimmings) Add(builder, shape);
-    builder.mesh.trimCount = static_cast<std::uint32_t>(builder.mesh.triangles.size() - bodyCount);
+    builder.mesh.trimIndexCount = static_cast<std::uint32_t>(builder.mesh.triangles.size() - bodyCount);
     builder.filled = blocksOf(body);
     for (const Shape& shape : body) Add(builder, Coarse(shape), true);
-    builder.mesh.farCount = static_cast<std::uint32_t>(builder.mesh.coarse.size());
+    builder.mesh.farIndexCount = static_cast<std::uint32_t>(builder.mesh.lowDetailTriangles.size());
     builder.filled = blocksOf(shapes);
     for (const Shape& shape : trimmings) Add(builder, Coarse(shape), true);
     return std::move(builder.mesh);

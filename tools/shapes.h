@@ -26,7 +26,7 @@
 #include "engine/assets/mesh.h"
 #include "engine/core/colour.h"
 #include "engine/scene/transform.h"
-#include "tools/source_file.h"
+#include "tools/json_node.h"
 
 namespace tools {
 
@@ -45,23 +45,23 @@ struct Shape {
 
 class ShapeGroups {
 public:
-    void Add(const std::string& file, Source groups);  // refuses a name with two meanings
+    void Add(const std::string& file, JsonNode groups);  // refuses a name with two meanings
 
     enum class Meets { Eyes, Bodies, Shots };
 
     // What eyes see of them, bodies bump into, or shots hit. Throws a SourceError.
-    std::vector<Shape> Expand(const std::string& file, const Source& shapes, const Source* colours = nullptr,
-                              Meets meets = Meets::Eyes) const;
+    std::vector<Shape> Expand(const std::string& file, const JsonNode& shapes,
+                              const JsonNode* colours = nullptr, Meets meets = Meets::Eyes) const;
     // The shapes on each bone. Throws if there is no such figure.
-    const std::vector<Source::Member>& Bones(const std::string& file, const Source& figure) const;
+    const std::vector<JsonNode::Member>& Bones(const std::string& file, const JsonNode& figure) const;
 
 private:
     struct Group {
         std::string file;
-        Source source;
+        JsonNode source;
     };
     struct Around;
-    void Expand(const std::string& file, const Source& shapes, const Around& around, Meets meets,
+    void Expand(const std::string& file, const JsonNode& shapes, const Around& around, Meets meets,
                 std::vector<Shape>& out) const;
 
     std::map<std::string, Group> groups_;

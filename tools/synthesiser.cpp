@@ -194,7 +194,7 @@ constexpr std::array<float, 3> Formants(char vowel) {
 }
 
 // Rounds the jump of a saw or square wave, which would ring otherwise.
-float Jump(float phase, float step) {
+float PolyBlep(float phase, float step) {
     if (phase < step) {
         const float t = phase / step;
         return t + t - t * t - 1;
@@ -284,10 +284,10 @@ private:
             case Layer::Wave::Noise:
                 return chance_.Between(-1, 1);
             case Layer::Wave::Saw:
-                return 2 * phase_ - 1 - Jump(phase_, step);
+                return 2 * phase_ - 1 - PolyBlep(phase_, step);
             case Layer::Wave::Square: {
                 const float half = phase_ < 0.5f ? phase_ + 0.5f : phase_ - 0.5f;
-                return (phase_ < 0.5f ? 1.0f : -1.0f) + Jump(phase_, step) - Jump(half, step);
+                return (phase_ < 0.5f ? 1.0f : -1.0f) + PolyBlep(phase_, step) - PolyBlep(half, step);
             }
             case Layer::Wave::Triangle:
                 return 4 * std::abs(phase_ - 0.5f) - 1;
@@ -651,9 +651,9 @@ std::shared_ptr<Sound> Make(const std::string& name, const Description& descript
 }  // namespace
 
 std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
-    References strict;
+    ReferenceResolver strict;
     strict.unknownKey = [](std::string_view key) { throw JsonError("unknown: " + std::string(key)); };
-    const References::Use use(strict);
+    const ReferenceResolver::Use use(strict);
     const auto file = FromJson<File>(description);
     std::vector<std::shared_ptr<Sound>> sounds;
     for (const Description& sound : file.sounds) {

@@ -18,7 +18,7 @@
 #include "engine/input/keys.h"
 #include "engine/render/camera.h"
 #include "engine/render/screen.h"
-#include "tools/sight.h"
+#include "tools/visible_widgets.h"
 
 using namespace engine;
 
@@ -71,9 +71,9 @@ void Finger(Program& program, unsigned type, std::size_t number, const glm::vec2
 
 // Where the world's camera looks, in degrees to the right and up.
 glm::vec2 View() {
-    for (const Camera* camera : Camera::Running())
+    for (const Camera* camera : Camera::AllInDrawOrder())
         if (!camera->flat) {
-            const glm::vec3 angles = ToAngles(camera->Owner().Global().rotation);
+            const glm::vec3 angles = ToEuler(camera->Owner().Global().rotation);
             return {angles.y, -angles.x};
         }
     return {0, 0};
@@ -131,10 +131,10 @@ void Tour::Frame() {
     const double busy = Clock(CLOCK_THREAD_CPUTIME_ID) - before;
     slowest_ = std::max(slowest_, busy);
     if (busy > kSlowFrame) WriteSlow(begin, Clock(CLOCK_MONOTONIC), busy);
-    const double time = now.world.clock.real, passed = std::clamp(time - listened_, 0.0, kLongestFrame);
+    const double time = now.world.clock.realTime, passed = std::clamp(time - listened_, 0.0, kLongestFrame);
     listened_ = time;
     std::ranges::copy(now.sound.Record(passed), std::back_inserter(heard_));
-    std::ranges::move(std::exchange(now.sound.begun, {}), std::back_inserter(begun_));
+    std::ranges::move(std::exchange(now.sound.startedSounds, {}), std::back_inserter(begun_));
 }
 
 // For slow_frames.py, which looks up what was done meanwhile.
@@ -158,14 +158,14 @@ std::string Tour::WhatBegan() const {
 }
 
 void Tour::Frames(double seconds) {
-    const double end = World::now->clock.real + seconds;
+    const double end = World::current->clock.realTime + seconds;
     do Frame();
-    while (World::now->clock.real < end);
+    while (World::current->clock.realTime < end);
 }
 
 bool Tour::Wait(double seconds, const std::string& what, const std::function<bool()>& until) {
-    for (const double end = World::now->clock.real + seconds; !until();) {
-        if (World::now->clock.real >= end) {
+    for (const double end = World::current->clock.realTime + seconds; !until();) {
+        if (World::current->clock.realTime >= end) {
             missed_ = what;
             return false;
         }
@@ -178,7 +178,7 @@ bool Tour::Wait(double seconds, const std::string& what, const std::function<boo
 bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds) {
     std::optional<glm::vec2> place, before;
     if (!Wait(seconds, "\"" + name + "\" to be touched", [&] {
-            before = std::exchange(place, Reach(name));
+            before = std::exchange(place, FindTouchPoint(name));
             return place && before && glm::distance(*place, *before) < 0.5f;
         }))
         return false;
@@ -186,7 +186,7 @@ bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds)
     Frames(0);
     Mouse(program(), SDL_MOUSEBUTTONDOWN, *place);
     Frames(kTap);
-    const glm::vec2 way = drag * Screen::Now().PixelsPerUnit();
+    const glm::vec2 way = drag * Screen::Instance().PixelsPerUnit();
     if (const int moves = static_cast<int>(glm::length(way) / 15); moves > 0)
         for (int move = 1; move <= moves; ++move) {
             Mouse(program(), SDL_MOUSEMOTION,
@@ -202,7 +202,7 @@ bool Tour::PutThumbs(const TourStep& step) {
     for (const TourThumb& thumb : step.thumbs) {
         std::optional<glm::vec2> place;
         if (!Wait(step.within, "\"" + thumb.on + "\" to be touched",
-                  [&] { return bool(place = Reach(thumb.on)); }))
+                  [&] { return bool(place = FindTouchPoint(thumb.on)); }))
             return false;
         Finger(program(), SDL_FINGERDOWN, thumbs_.size(), *place);
         thumbs_.push_back(*place);
@@ -213,7 +213,7 @@ bool Tour::PutThumbs(const TourStep& step) {
         for (std::size_t i = 0; i < step.thumbs.size(); ++i)
             Finger(program(), SDL_FINGERMOTION, i,
                    thumbs_[i] +=
-                   step.thumbs[i].drag * Screen::Now().PixelsPerUnit() / static_cast<float>(kMoves));
+                   step.thumbs[i].drag * Screen::Instance().PixelsPerUnit() / static_cast<float>(kMoves));
     return true;
 }
 
@@ -234,7 +234,8 @@ void Tour::Press(const TourStep& step) {
 }
 
 void Tour::TryWays(const TourStep& step) {
-    const auto way = std::ranges::find_if(step.ways, [](const auto& name) { return bool(Showing(name)); });
+    const auto way =
+        std::ranges::find_if(step.ways, [](const auto& name) { return bool(FindVisible(name)); });
     if (way != step.ways.end())
         Touch(*way, {0, 0}, 1);
     else
@@ -258,21 +259,21 @@ void Tour::Write(const TourStep& step) {
 
 bool Tour::Act(const TourStep& step) {
     LiftThumbs();
-    if (!step.sees.empty() && !facts.contains(step.sees))
+    if (!step.sees.empty() && !conditions.contains(step.sees))
         return missed_ = "a fact that nobody knows of: " + step.sees, false;
     if (!step.deed.empty()) {
-        if (!deeds.contains(step.deed)) return missed_ = "a deed that nobody offers: " + step.deed, false;
-        deeds.at(step.deed)();
+        if (!actions.contains(step.deed)) return missed_ = "a deed that nobody offers: " + step.deed, false;
+        actions.at(step.deed)();
     }
     if (!step.into.empty() && !Touch(step.into, {0, 0}, step.within)) return false;
     Write(step);
     if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
     if (step.key && step.ways.empty()) Press(step);
-    if (step.rate) Application::Now().frameRate = step.rate;
+    if (step.rate) Application::Instance().frameRate = step.rate;
     const glm::vec2 before = View();
     if (!step.thumbs.empty() && !PutThumbs(step)) return false;
     if (step.mouse != glm::vec2(0))
-        MoveMouse(step.mouse, Application::Now().frameRate / 10, [&] { Frames(0); });
+        MoveMouse(step.mouse, Application::Instance().frameRate / 10, [&] { Frames(0); });
     const auto hasTurned = [&] {
         constexpr float kExact = 1;
         const glm::vec2 off = View() - before - step.turns;
@@ -283,10 +284,10 @@ bool Tour::Act(const TourStep& step) {
 }
 
 bool Tour::Await(const TourStep& step, const std::string& read) {
-    const auto shows = [&](const std::string& name) { return [&name] { return bool(Showing(name)); }; };
+    const auto shows = [&](const std::string& name) { return [&name] { return bool(FindVisible(name)); }; };
     const auto leads = [&] {
-        if (!Showing(step.gone))  // or a cut scene hides it for a moment
-            return step.until.empty() || Showing(step.until);
+        if (!FindVisible(step.gone))  // or a cut scene hides it for a moment
+            return step.until.empty() || FindVisible(step.until);
         TryWays(step);
         return false;
     };
@@ -295,11 +296,11 @@ bool Tour::Await(const TourStep& step, const std::string& read) {
            (step.gone.empty() ||
             Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
            (step.says.empty() || Wait(step.within, "the text \"" + step.says + "\"",
-                                      [&] { return CanBeRead(step.says, step.at); })) &&
+                                      [&] { return IsTextVisible(step.says, step.at); })) &&
            (step.changes.empty() ||
             Wait(step.within, "another text of \"" + step.changes + "\" than \"" + read + "\"",
-                 [&] { return Showing(step.changes) && TextOf(step.changes) != read; })) &&
-           (step.sees.empty() || Wait(step.within, step.sees, facts.at(step.sees))) &&
+                 [&] { return FindVisible(step.changes) && TextOf(step.changes) != read; })) &&
+           (step.sees.empty() || Wait(step.within, step.sees, conditions.at(step.sees))) &&
            (step.hears.empty() ||
             Wait(step.within, "the sound \"" + step.hears + "\"", [&] { return Heard(step.hears); }));
 }
@@ -343,7 +344,7 @@ bool Tour::Play(const TourStep& step) {
         theirs.number = ++steps_;
         return elsewhere(std::exchange(theirs.player, ""), ToJson(theirs));
     }
-    if (!step.when.empty() && !Showing(step.when)) return true;
+    if (!step.when.empty() && !FindVisible(step.when)) return true;
     const std::string number = Format("{0:00}", ++steps_);
     const double start = Clock(CLOCK_MONOTONIC);  // the world begins anew with the game
     if (!std::exchange(followsOther_, false)) heard_.clear(), begun_.clear();
@@ -354,7 +355,7 @@ bool Tour::Play(const TourStep& step) {
     if (reached) Frames(step.rest);
     if (const std::string surprises = TakeSurprises(step.logs); !surprises.empty())
         reached = false, missed_ += (missed_.empty() ? "a quiet log:" : "\n    and in the log:") + surprises;
-    if (const std::string hidden = WhatIsHidden(); !hidden.empty())
+    if (const std::string hidden = DescribeHiddenWidgets(); !hidden.empty())
         reached = false,
         missed_ += (missed_.empty() ? "" : "\n    and ") + ("what the phone hides:" + hidden);
     const std::string slowest =
@@ -362,7 +363,7 @@ bool Tour::Play(const TourStep& step) {
     if (reached && !step.picture) return print(number + "  " + step.step + slowest), true;
     const std::string name = number + "-" + FileName(step.step) + (reached ? "" : "-failed"),
                       file = name + ".png";
-    WriteFile(folder_ / file, program().Picture()->ToPng());
+    WriteFile(folder_ / file, program().Screenshot()->ToPng());
     if (!step.hears.empty())
         WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, heard_).ToWav());
     if (reached) {
@@ -370,8 +371,8 @@ bool Tour::Play(const TourStep& step) {
                      slowest, file));
         return true;
     }
-    print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file + WhatShows() +
-          "\n    what began to sound:" + WhatBegan());
+    print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file +
+          DescribeVisibleWidgets() + "\n    what began to sound:" + WhatBegan());
     return false;
 }
 
@@ -390,12 +391,12 @@ bool Tour::PlayAll(const std::filesystem::path& folder) {
 bool Tour::Play(const std::filesystem::path& file) {
     const auto text = ReadFile(file);
     if (!text) throw std::runtime_error("no tour in " + file.string());
-    References strict;  // a step whose wish nobody reads would always be reached
+    ReferenceResolver strict;  // a step whose wish nobody reads would always be reached
     strict.unknownKey = [&](std::string_view key) {
         throw std::runtime_error(file.string() + ": no step knows \"" + std::string(key) + "\"");
     };
     const auto steps = [&] {
-        const References::Use use(strict);
+        const ReferenceResolver::Use use(strict);
         return FromJson<TourFile>(*text).steps;
     }();
     return std::ranges::all_of(steps, [this](const TourStep& step) { return Play(step); });

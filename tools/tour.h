@@ -52,7 +52,7 @@ struct TourStep {
     std::string says;     // a text that is to be read …
     std::string at;       // … there; none is anywhere
     std::string changes;  // an object whose text must be another one than before
-    std::string sees;     // a fact that the program can tell: see `facts`
+    std::string sees;     // a fact that the program can tell: see `conditions`
     std::string hears;  // a sound that begins, or the start of its name; what is heard is kept in a file, too
     std::vector<std::string> logs;  // lines of the log with these words are no surprise; others fail the step
     float within = 20;              // seconds, for each of these waits
@@ -63,9 +63,9 @@ struct TourStep {
 
 class Tour {
 public:
-    std::map<std::string, std::function<void()>> deeds;
-    std::map<std::string, std::function<bool()>> facts;  // what no widget shows
-    std::function<engine::Program&()> program;           // a restart makes another one
+    std::map<std::string, std::function<void()>> actions;
+    std::map<std::string, std::function<bool()>> conditions;  // what no widget shows
+    std::function<engine::Program&()> program;                // a restart makes another one
     std::function<void(const std::string& line)> print;
     std::function<bool(const std::string& player, const std::string& step)> elsewhere;
 

@@ -194,12 +194,12 @@ struct Letters {
 
 }  // namespace
 
-Paper::Paper(const glm::ivec2& size, int scale)
+VectorCanvas::VectorCanvas(const glm::ivec2& size, int scale)
     : size_(size * scale),
       scale_(scale),
       pixels_(static_cast<std::size_t>(size_.x * size_.y), glm::vec4(0)) {}
 
-void Paper::Draw(std::string_view path, const Colour& colour, float width, bool evenOdd) {
+void VectorCanvas::Draw(std::string_view path, const Colour& colour, float width, bool evenOdd) {
     static Letters letters;
     const auto place = [&](const glm::vec2& point) {
         const auto fixed = [&](float value) { return std::lround(value * static_cast<float>(scale_) * 64); };
@@ -270,7 +270,7 @@ void Paper::Draw(std::string_view path, const Colour& colour, float width, bool 
     }
 }
 
-std::shared_ptr<Texture> Paper::Picture() const {
+std::shared_ptr<Texture> VectorCanvas::Picture() const {
     std::vector<std::uint8_t> bytes;
     bytes.reserve(pixels_.size() * 4);
     for (const glm::vec4& pixel : pixels_)

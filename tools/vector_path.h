@@ -11,9 +11,9 @@
 namespace tools {
 
 // A picture to draw on. Units are scaled up to its pixels.
-class Paper {
+class VectorCanvas {
 public:
-    Paper(const glm::ivec2& size, int scale);
+    VectorCanvas(const glm::ivec2& size, int scale);
 
     // Commands as in SVG; throws if it has others. `width` 0 fills the area, lines have round ends and
     // corners.

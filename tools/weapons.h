@@ -30,14 +30,14 @@
 #include <string>
 #include <vector>
 
-#include "tools/source_file.h"
+#include "tools/json_node.h"
 
 namespace tools {
 
 struct SourcePart {
     std::string file;   // where it is written, for messages
-    std::string place;  // where such a source would stand: "layouts/models/pv_rifle.json"
-    Source source;
+    std::string virtualPath;  // where such a source would stand: "layouts/models/pv_rifle.json"
+    JsonNode source;
 };
 
 struct WeaponReport {

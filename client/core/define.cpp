@@ -36,8 +36,8 @@ namespace {
 // Looked up once, and again only when it has gone.
 template <class T>
 const Ref<T>& OnGameMain(Ref<T>& known) {
-    if (!known && engine::World::now)
-        if (const auto main = engine::World::now->Find("GameMain")) known = main->Get<T>();
+    if (!known && engine::World::current)
+        if (const auto main = engine::World::current->Find("GameMain")) known = main->Get<T>();
     return known;
 }
 
@@ -75,4 +75,4 @@ void Define::CreateQivDataLoader(eDataLoaderType type) {
         Now().loader = std::make_unique<QivDownloadedDataLoader>();
 }
 
-int Define::rand() { return engine::Random::Now().Next(); }
+int Define::rand() { return engine::Random::Instance().Next(); }

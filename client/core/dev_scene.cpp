@@ -72,7 +72,7 @@ void DevScene::LoadContents(eLoadContents contents, const std::string& argm) {
 
 void ExternManager::OnCreated() {
     Owner().name = "ExternManager";
-    Keep(&Owner());
+    KeepAcrossScenes(&Owner());
 }
 
 void ExternManager::HideChatt() {
@@ -103,7 +103,7 @@ void ExternManager::OpenGameMenu() {
 // ---- read-outs and sliders ----
 
 void FPS_OnGUI::OnStart() {
-    _label = Create("frames a second", World::now->Find("UI Root"))->Add<Label>();
+    _label = Create("frames a second", World::current->Find("UI Root"))->Add<Label>();
     _label->fontSize = 20;
     _label->colour = {1, 0, 0, 1};
     _label->depth = 1000;
@@ -113,7 +113,7 @@ void FPS_OnGUI::OnStart() {
 }
 
 void FPS_OnGUI::OnFrame() {
-    deltaTime += (World::now->clock.delta - deltaTime) * 0.1;
+    deltaTime += (World::current->clock.delta - deltaTime) * 0.1;
     if (_label && deltaTime > 0) _label->text = Format("{0:F1}", 1 / deltaTime);
 }
 
@@ -127,9 +127,9 @@ void TestValue::OnChangeValue_MovingSpeed(float rate) { GameOption::Now().Movein
 
 // ---- an object that stays ----
 
-void DontDestory::OnStart() { Keep(&Owner()); }
+void DontDestory::OnStart() { KeepAcrossScenes(&Owner()); }
 
-void DontDestory::OnSwitchedOff() {
+void DontDestory::OnDeactivated() {
     if (!_parent) return;
     Owner().SetParent(_parent);
     Owner().SetActive(true);

@@ -139,5 +139,5 @@ public:
 
 private:
     void OnStart() override;
-    void OnSwitchedOff() override;
+    void OnDeactivated() override;
 };

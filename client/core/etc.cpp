@@ -19,7 +19,7 @@ struct Words {
 
 std::string InWords(std::int64_t seconds, bool applyRealtime, const Words& words) {
     if (seconds == -1) return UILabelEx::GetString(words.forGood);
-    if (applyRealtime) seconds -= static_cast<std::int64_t>(engine::World::now->clock.real);
+    if (applyRealtime) seconds -= static_cast<std::int64_t>(engine::World::current->clock.realTime);
     for (const auto& unit : words.units) {
         if (!unit.text || seconds < unit.seconds) continue;
         // Of what was put on for 30 days some is gone at once, and still these are 30 days.

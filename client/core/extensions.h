@@ -22,7 +22,7 @@ struct QuaternionExtensions {
 
     // Turned further around an axis of the world, in degrees.
     static glm::quat Rotate(const glm::quat& q, const glm::vec3& axis, float angle) {
-        return engine::AroundAxis(axis, angle) * q;
+        return engine::AxisAngle(axis, angle) * q;
     }
     static glm::quat RotateAround(const glm::quat& q, float angle, const glm::vec3& axis) {
         return Rotate(q, axis, angle);
@@ -55,11 +55,11 @@ struct VectorExtensions {
 };
 
 struct QivTime {
-    static double time() { return engine::World::now->clock.real; }  // since the start, in seconds
+    static double time() { return engine::World::current->clock.realTime; }  // since the start, in seconds
     static std::int64_t ms() { return static_cast<std::int64_t>(ToMilliseconds(time())); }
-    static double deltaTime() { return engine::World::now->clock.delta; }
+    static double deltaTime() { return engine::World::current->clock.delta; }
     static unsigned deltaMS() { return static_cast<unsigned>(ToMilliseconds(deltaTime())); }
-    static long frameCount() { return engine::World::now->clock.frame; }
+    static long frameCount() { return engine::World::current->clock.frame; }
 
     static double ToMilliseconds(double seconds) { return seconds * 1000; }
     static double ToSeconds(double milliseconds) { return milliseconds / 1000; }
@@ -78,7 +78,7 @@ struct QivSceneTools {
     // Puts all that shows of it into one layer of what is see-through.
     static void SetSortLayer(const Object& obj, const std::string& layerName) {
         if (!obj) return;
-        for (const auto& renderer : obj->GetAllBelow<engine::Renderer>()) {
+        for (const auto& renderer : obj->FindAllInDescendants<engine::Renderer>()) {
             renderer->sortingOrder = 0;
             renderer->sortingLayer = layerName;
         }

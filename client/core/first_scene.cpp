@@ -34,9 +34,10 @@ namespace {
 // What came with the program, until the patch scene has something newer.
 void TakeBuiltInLetters() {
     const Bundle& own = Bundle::BuiltIn();
-    if (const auto pictures = own.Find<Template>("atlas_ver2")) Atlas::usual = pictures->root->Get<Atlas>();
+    if (const auto pictures = own.Find<Template>("atlas_ver2"))
+        Atlas::defaultAtlas = pictures->root->Get<Atlas>();
     if (const auto letters = own.Find<Template>("dynamicfonttype2"))
-        SharedFont::usual = letters->root->Get<SharedFont>();
+        SharedFont::defaultFont = letters->root->Get<SharedFont>();
 }
 
 // There is another region or other content: nothing of the old one stays but what the player has chosen.
@@ -47,7 +48,7 @@ void BeginAnew() {
     const eLocalizing language = service.localizingType();
     const bool hasLoggedOut = Blackboard::Instance().FromOption;
     const auto client = Define::QivClient();
-    for (const auto& kept : World::now->Kept().Children())
+    for (const auto& kept : World::current->PersistentRoot().Children())
         if (kept != &client->Owner() && kept != &client->SceneSwitcher()->Owner()) DestroyNow(kept);
     ProcessState::ResetGame();
     client->MakeManagers();
@@ -61,12 +62,12 @@ void BeginAnew() {
 }  // namespace
 
 void FirstScene::OnStart() {
-    Application::Now().neverSleeps = true;
+    Application::Instance().keepsScreenOn = true;
     if (Define::QivDataLoader()) BeginAnew();
     TakeBuiltInLetters();
     const auto& service = ServiceManager::Instance();
     if (service.IsRegionSelected() && service.localizing.IsLanguageSelected())
-        StartRoutine(SetUp());
+        RunCoroutine(SetUp());
     else
         AskForRegion();
 }
@@ -81,10 +82,10 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
     _regionSelectPopup->SetActive(false);
     ServiceManager::Instance().localizing.SetLocalizingType(toLanguage);
     ServiceManager::Instance().SetServiceRegion(toRegion);
-    StartRoutine(SetUp());
+    RunCoroutine(SetUp());
 }
 
-Routine FirstScene::SetUp() {
+Coroutine FirstScene::SetUp() {
     auto& service = ServiceManager::Instance();
     service.localizing.Setup();
     service.SetupRegion();
@@ -120,10 +121,10 @@ void FirstScene::Say(const char* inEnglish, const char* inPortuguese, int number
 void FirstScene::OnWaiting(int seconds, const std::string& missing) {
     if (seconds == 0)
         Say("Connecting to the server", "Conectando ao servidor");
-    else if (BundlePatcher::Instance()->isUntimely)
+    else if (BundlePatcher::Instance()->hasCertificateDateError)
         Say("This device's date seems wrong: {1}. Next try in {0} s",
             "A data deste aparelho parece errada: {1}. Nova tentativa em {0} s", seconds,
-            ServiceManager::Instance().localizing.ShowDay(Date::Local(), "yyyy-MM-dd"));
+            ServiceManager::Instance().localizing.ShowDay(Date::LocalNow(), "yyyy-MM-dd"));
     else if (missing.empty())
         Say("The server doesn't answer. Next try in {0} s",
             "O servidor não responde. Nova tentativa em {0} s", seconds);

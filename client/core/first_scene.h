@@ -14,7 +14,7 @@ public:
 private:
     void OnStart() override;
     void OnRegionPopupConfirm(eLocalizing toLanguage, const std::string& toRegion);
-    engine::Routine SetUp();
+    engine::Coroutine SetUp();
     void OnFinishDownloadConfig(const std::string& configJson);
     void MoveToPatchScene();
     void AskForRegion();

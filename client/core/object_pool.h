@@ -16,7 +16,7 @@ struct ObjectPool {
     struct Item {
         bool active = false;  // in use
         Thing gameObject, OriginParent;
-        engine::RoutineHandle co;  // frees it later
+        engine::CoroutineHandle co;  // frees it later
     };
 
     std::vector<Item> ItemList;

@@ -52,14 +52,14 @@ QivClient::~QivClient() = default;
 // ---- life ----
 
 void QivClient::OnCreated() {
-    Application::Now().frameRate = _MAX_FPS;
-    Keep(&Owner());
+    Application::Instance().frameRate = _MAX_FPS;
+    KeepAcrossScenes(&Owner());
     QivHudUtility::ITweenInitalize();
     MakeManagers();
     GameOption::Init();  // before anything can be heard
     latencyListener = Owned<LatencyListener>(new LatencyListener);
     const auto switcher = Create("SceneSwitcher");
-    Keep(switcher);
+    KeepAcrossScenes(switcher);
     _sceneSwitcher = switcher->Add<::SceneSwitcher>();
 }
 
@@ -72,7 +72,7 @@ void QivClient::MakeManagers() {
 // The player's own arms touch nothing but what is made for them. Places and things to take look for players,
 // not for what only shots and the eye meet.
 void QivClient::OnStart() {
-    const auto& layers = World::now->layers;
+    const auto& layers = World::current->layers;
     const int arms = layers.Number("PV");
     QivPhysics::IgnoreLayerCollisionAll(arms);
     for (const char* name : {"Character_Collider", "GVModel", "Character_Trigger"})
@@ -84,7 +84,7 @@ void QivClient::OnStart() {
 
 void QivClient::OnFrame() {
     SubLoading::Update();
-    if (Controls::Now().Pressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
+    if (Controls::Instance().Pressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
     if (!IsStart) return;
     auto& match = GameModeAdapter::Instance();
     match.OnFirstUpdate();
@@ -96,7 +96,7 @@ void QivClient::OnPhysicsStep() {
     if (latencyListener) latencyListener->CheckLatency(IsStart);
 }
 
-void QivClient::OnLateFrame() { Controls::Now().locked = !NeedsPointer(); }
+void QivClient::OnLateFrame() { Controls::Instance().isCursorLocked = !NeedsPointer(); }
 
 void QivClient::OnApplicationQuit() {
     if (auto* device = PlatformDependency::Elements::nativeProxy()) device->Quit();
@@ -151,7 +151,7 @@ void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &BackToTheRooms; }
 void QivClient::EndMatch() {
     IngameLoader::Instance().Stop();
     QivSceneManager().Stop();
-    if (const auto loading = World::now->Find<InGameLoadingScene>()) loading->GiveUp();
+    if (const auto loading = World::current->Find<InGameLoadingScene>()) loading->GiveUp();
     IsStart = false;
     Define::EffectManager().OnExitWorld();
     GameModeAdapter::Instance().OnExitWorld();
@@ -210,13 +210,13 @@ void QivClient::EndSession(const PopupText& title, const PopupText& why) {
 // Whatever keeps him from pressing its button goes first.
 void QivClient::ShowWayOut(const PopupText& title, const PopupText& why, void (QivClient::*way)()) {
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
-    if (Ui::now) Ui::now->only.clear();
+    if (Ui::current) Ui::current->modalObjects.clear();
     IgnoreUiEventManager::Clear();
     SpawnSubLoading(false, "");
     PopupManager::ShowCommonPopup(ePopupType::OneButton, title, why, {this, way}, {});
 }
 
-void QivClient::QuitGame() { Application::Now().Quit(); }
+void QivClient::QuitGame() { Application::Instance().Quit(); }
 
 // ---- what the servers ask and hear ----
 
@@ -265,7 +265,7 @@ void QivClient::OnApplicationPause(bool paused) {
     notice.IsBG = paused;
     TellAll(notice);
 
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (paused) {
         _pausedAt = now;
         return;
@@ -303,7 +303,9 @@ void QivClient::SetUserSceneStays(const std::string& sceneName) {
 // ---- input, cursor, screen ----
 
 // A touch beside the chat closes it, and is meant for the match already.
-bool QivClient::CanInputPlayer() { return Controls::Now().locked || MatchView::Now().isChatLeft(); }
+bool QivClient::CanInputPlayer() {
+    return Controls::Instance().isCursorLocked || MatchView::Now().isChatLeft();
+}
 
 // Asked in each frame: whatever opens or closes has nobody to tell.
 bool QivClient::NeedsPointer() const {
@@ -311,8 +313,8 @@ bool QivClient::NeedsPointer() const {
            MatchView::Now().needsPointer();
 }
 
-void QivClient::SetScreenMode(bool full) { Application::Now().fullScreen = full; }
-bool QivClient::GetIsFullScreen() const { return Application::Now().fullScreen; }
+void QivClient::SetScreenMode(bool full) { Application::Instance().fullScreen = full; }
+bool QivClient::GetIsFullScreen() const { return Application::Instance().fullScreen; }
 
 void QivClient::SpawnSubLoading(bool show, const std::string& message) {
     _subLoading = show ? SubLoading::HoldFor(message) : nullptr;

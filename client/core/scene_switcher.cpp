@@ -41,7 +41,7 @@ void SceneSwitcher::SwitchScene(eSceneName sceneName) {
     }
     _waitForSceneLoadDone.Stop();
     if (!_sceneConfigInfo->IsAssetBundle) {
-        EnterScene(_sceneConfigInfo->SceneName);
+        LoadScene(_sceneConfigInfo->SceneName);
         return;
     }
     const auto arrived = [this, asked = _sceneConfigInfo] {
@@ -57,7 +57,7 @@ void SceneSwitcher::OnSceneBundleDownloaded() {
     const auto load = record ? SceneLoad::Begin(record->LocalData) : nullptr;
     if (load) {
         _waitForSceneLoadDone.Stop();
-        _waitForSceneLoadDone = StartRoutine(WaitForSceneLoadDone(load, name));
+        _waitForSceneLoadDone = RunCoroutine(WaitForSceneLoadDone(load, name));
         return;
     }
     QivLog::LogError("Scene data is null. scene name : " + name);
@@ -65,7 +65,7 @@ void SceneSwitcher::OnSceneBundleDownloaded() {
         SwitchScene(eSceneName::mobileloginscene_new);
 }
 
-Routine SceneSwitcher::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load, std::string scene) {
+Coroutine SceneSwitcher::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load, std::string scene) {
     while (load->Progress() < 0.9f) co_await EndOfFrame();
     load->Activate();
     if (!_lastLoadScene.empty()) AssetBundles::AssetBundleManager::Unload(_lastLoadScene);

@@ -42,10 +42,10 @@ public:
 
 private:
     void OnSceneBundleDownloaded();
-    engine::Routine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> load, std::string scene);
+    engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> load, std::string scene);
 
     std::string _prevSceneName, _lastLoadScene;
     const SceneConfigInfo* _sceneConfigInfo = nullptr;  // what was asked for last
     bool _stays = false;
-    engine::RoutineHandle _waitForSceneLoadDone;
+    engine::CoroutineHandle _waitForSceneLoadDone;
 };

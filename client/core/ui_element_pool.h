@@ -18,7 +18,7 @@ public:
         _parent = parent;
         _rows.clear();
         for (const auto& child : parent->Children()) {
-            if (const Row row = child->GetBelow<T>()) _rows.push_back(row);
+            if (const Row row = child->FindInDescendants<T>()) _rows.push_back(row);
             _clone = child;
         }
         return _rows.empty() ? nullptr : _rows.back();
@@ -26,7 +26,7 @@ public:
 
     Row GetPoolElement() {  // still hidden: whoever asks shows it
         for (const Row& row : _rows) {
-            if (!row || row->Owner().SwitchedOn()) continue;
+            if (!row || row->Owner().IsLocallyActive()) continue;
             row->Owner().SetLocalPosition({0, 0, 0});
             return row;
         }
@@ -37,7 +37,7 @@ public:
         copy->SetActive(false);
         copy->SetLocalScale({1, 1, 1});
         copy->SetLocalPosition({0, -10000, 0});
-        return _rows.emplace_back(copy->template GetBelow<T>());
+        return _rows.emplace_back(copy->template FindInDescendants<T>());
     }
 
     template <class Fits>

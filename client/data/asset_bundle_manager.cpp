@@ -33,7 +33,7 @@ bool IsBelowHost(const std::string& name) {
 }  // namespace
 
 struct AssetBundleManager::State : engine::Object {
-    engine::BundleCache cache{engine::Application::Now().dataFolder / "bundles", &FetchFromHost};
+    engine::BundleCache cache{engine::Application::Instance().dataFolder / "bundles", &FetchFromHost};
     std::shared_ptr<const engine::Manifest> manifest;
     Bundles keepingAssetBundles, loadedAssetBundles;
     std::unordered_set<std::string> downloadErrorList;
@@ -54,15 +54,15 @@ AssetBundleManager::State& Now() { return engine::ProcessState::Of<AssetBundleMa
 void FetchFromHost(const std::string& bundle, const std::string& hash, int priority,
                    engine::BundleCache::Answer answer) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
-    const auto fetched = [bundle, answer = std::move(answer)](const engine::HttpAnswer& file) {
-        if (file.IsFile() || file.IsMissing())
+    const auto fetched = [bundle, answer = std::move(answer)](const engine::HttpResponse& file) {
+        if (file.IsFile() || file.IsNotFound())
             Now().unreached.erase(bundle);
         else
             Now().unreached.insert(bundle);
         using Fetched = engine::BundleCache::Fetched;
-        answer(file.Ok() ? std::optional(Fetched(file.body, file.isGood)) : std::nullopt);
+        answer(file.Ok() ? std::optional(Fetched(file.body, file.isValid)) : std::nullopt);
     };
-    engine::Http::Get({.url = url, .priority = priority, .check = &engine::Bundle::IsWhole},
+    engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
                       {&Now(), fetched});
 }
 
@@ -82,7 +82,7 @@ std::vector<std::string> AssetBundleManager::GetAssetbundleDependencies(const st
 void AssetBundleManager::Fetch(const std::string& abName, const std::string& hash, int priority,
                                engine::Handler<bool> answer) {
     if (!IsBelowHost(abName)) return answer(false);
-    Now().cache.Keep(abName, hash, priority, std::move(answer));
+    Now().cache.Prefetch(abName, hash, priority, std::move(answer));
 }
 
 void AssetBundleManager::Open(const std::string& abName, const std::string& hash, int priority,

@@ -11,5 +11,5 @@ void AtlasRegister::Init() {
     if (isInit) return;
     isInit = true;
     AtlasManager::Add(InsertKey, Owner().Get<engine::Atlas>());
-    engine::Keep(&Owner());
+    engine::KeepAcrossScenes(&Owner());
 }

@@ -40,21 +40,21 @@ struct ThePatcher {
     engine::Owned<BundlePatcher> patcher;
 };
 
-using Fetched = std::shared_ptr<std::optional<engine::HttpAnswer>>;  // none while it is on its way
+using Fetched = std::shared_ptr<std::optional<engine::HttpResponse>>;  // none while it is on its way
 
 Fetched Fetch(const engine::Object* owner, const std::string& url) {
-    const auto fetched = std::make_shared<std::optional<engine::HttpAnswer>>();
+    const auto fetched = std::make_shared<std::optional<engine::HttpResponse>>();
     engine::Http::Get({.url = url, .priority = kFilePriority},
-                      {owner, [fetched](const engine::HttpAnswer& answer) { *fetched = answer; }});
+                      {owner, [fetched](const engine::HttpResponse& answer) { *fetched = answer; }});
     return fetched;
 }
 
 // None if it isn't known whether the host has it.
-std::string MissingThere(const std::string& file, const engine::HttpAnswer& answer) {
-    return answer.IsFile() || answer.IsMissing() ? file : "";
+std::string MissingThere(const std::string& file, const engine::HttpResponse& answer) {
+    return answer.IsFile() || answer.IsNotFound() ? file : "";
 }
 
-bool Take(const DownloadFileSettingInfo& file, const engine::HttpAnswer& answer) {
+bool Take(const DownloadFileSettingInfo& file, const engine::HttpResponse& answer) {
     if (answer.IsFile()) return file.Take(answer.body);
     QivLog::LogError("not fetched: " + file.FileName + " " + std::to_string(answer.status) + " " +
                      answer.error);
@@ -73,7 +73,8 @@ bool CanBeLeftOut(const DownloadFileSettingInfo& file, int absences) {
 // ---- what there is to fetch ----
 
 DownloadFileSettingInfo ConfigFile(const std::string& host, DownloadFileSettingInfo::OnText set) {
-    const std::string now = engine::Date::Utc().Show("MM/dd/yyyy HH:mm:ss");  // so no copy on the way will do
+    const std::string now =
+        engine::Date::UtcNow().Format("MM/dd/yyyy HH:mm:ss");  // so no copy on the way will do
     return {host, "config.json", now, std::move(set), false};
 }
 
@@ -202,7 +203,7 @@ void BundlePatcher::Report(float progress) {
 
 // ---- one file, or many ----
 
-engine::Routine BundlePatcher::WaitForNextTry(int failures, std::string missing) {
+engine::Coroutine BundlePatcher::WaitForNextTry(int failures, std::string missing) {
     for (int left = std::min(1 << std::min(failures - 1, 5), kLongestPause); left > 0; --left) {
         waiting(left, missing);
         co_await engine::Seconds(1);
@@ -227,12 +228,12 @@ void BundlePatcher::AskAgain(Requests& requests, std::size_t first) {
     for (std::size_t i = first; i < requests.size(); ++i) {
         auto& [file, answer, absences] = requests[i];
         if (!answer || !*answer || ((*answer)->IsFile() && i != first)) continue;
-        absences += (*answer)->IsMissing();
+        absences += (*answer)->IsNotFound();
         answer = Fetch(this, file.Url);
     }
 }
 
-engine::Routine BundlePatcher::Download(Requests requests, float progressUntil) {
+engine::Coroutine BundlePatcher::Download(Requests requests, float progressUntil) {
     const float from = _progress, step = (progressUntil - from) / static_cast<float>(requests.size());
     FrameBudget budget;
     for (std::size_t i = 0; i < requests.size(); ++i) {
@@ -241,8 +242,8 @@ engine::Routine BundlePatcher::Download(Requests requests, float progressUntil) 
         for (int failures = 0; answer;) {
             for (; !*answer; co_await engine::NextFrame()) ReportOthers();
             if (Take(file, **answer)) break;
-            if ((*answer)->IsMissing() && CanBeLeftOut(file, absences + 1)) break;
-            isUntimely = (*answer)->isUntimely;
+            if ((*answer)->IsNotFound() && CanBeLeftOut(file, absences + 1)) break;
+            hasCertificateDateError = (*answer)->hasCertificateDateError;
             co_await WaitForNextTry(++failures, MissingThere(file.FileName, **answer));
             AskAgain(requests, i);
         }
@@ -259,11 +260,11 @@ engine::Routine BundlePatcher::Download(Requests requests, float progressUntil) 
 void BundlePatcher::StartDownloadConfig(engine::Ref<engine::Component> routineHost,
                                         engine::Handler<> moveToPatchScene,
                                         std::function<void(const std::string&)> onFinishDownloadConfig) {
-    routineHost->StartRoutine(DownloadConfig(std::move(onFinishDownloadConfig), std::move(moveToPatchScene)));
+    routineHost->RunCoroutine(DownloadConfig(std::move(onFinishDownloadConfig), std::move(moveToPatchScene)));
 }
 
-engine::Routine BundlePatcher::DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
-                                              engine::Handler<> moveToPatchScene) {
+engine::Coroutine BundlePatcher::DownloadConfig(
+    std::function<void(const std::string&)> onFinishDownloadConfig, engine::Handler<> moveToPatchScene) {
     co_await Download(Ask({ConfigFile(_configAssetPath, std::move(onFinishDownloadConfig))}), 0);
     co_await Download(Ask({LanguageFile(CurrentLanguage()), ResourcesMapFile()}), 0);
     moveToPatchScene();
@@ -279,12 +280,12 @@ void BundlePatcher::FollowUpdate(engine::Handler<> otherwise) {
         *isNew = there.Version != here.Version || there.TableVersion != here.TableVersion;
     };
     const auto config = ConfigFile(patcher->_configAssetPath, compare);
-    const auto answered = [config, isNew, otherwise](const engine::HttpAnswer& answer) {
+    const auto answered = [config, isNew, otherwise](const engine::HttpResponse& answer) {
         if (answer.IsFile()) config.Take(answer.body);
         if (!*isNew) return otherwise();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
     };
-    engine::Http::Get({.url = config.Url, .priority = kFilePriority, .patience = kGlance},
+    engine::Http::Get({.url = config.Url, .priority = kFilePriority, .timeout = kGlance},
                       {patcher, answered});
 }
 
@@ -294,16 +295,16 @@ void BundlePatcher::StartBundlePreDownload(engine::Ref<engine::Component> routin
                                            OnProgress progress) {
     _progressCallback = std::move(progress);
     _progress = 0;
-    routineHost->StartRoutine(RunPreDownload(std::move(next)));
+    routineHost->RunCoroutine(RunPreDownload(std::move(next)));
 }
 
-engine::Routine BundlePatcher::RunPreDownload(engine::Handler<> next) {
+engine::Coroutine BundlePatcher::RunPreDownload(engine::Handler<> next) {
     co_await PreDownload();
     _progressCallback = {};
     next();
 }
 
-engine::Routine BundlePatcher::PreDownload() {
+engine::Coroutine BundlePatcher::PreDownload() {
     Requests tables = Ask(DataTables()), agreements = Ask(Agreements(CurrentLanguage()));
     _manifest = Ask({ManifestFile()});
     co_await Download(std::move(tables), kAfterTables);
@@ -334,12 +335,12 @@ void DownloadedBundlePatcher::Fetch() {
 void DownloadedBundlePatcher::ReportOthers() {
     if (!_bundles || _bundles->total == 0) return;
     const auto total = static_cast<float>(_bundles->total);
-    const float done = static_cast<float>(_bundles->done) + engine::Http::UnderWay();
+    const float done = static_cast<float>(_bundles->done) + engine::Http::ProgressOfRunningDownloads();
     Report(kAfterBundles * std::min(done, total - 1) / total);
 }
 
 // They are on their way while the tables are read.
-engine::Routine DownloadedBundlePatcher::PreDownload() {
+engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundles = std::make_shared<Bundles>();
     std::unordered_set<std::string> seen;  // several assets share a bundle
     for (const auto& record : GameData::getResourcesTable()->GetDataList())
@@ -362,14 +363,14 @@ engine::Routine DownloadedBundlePatcher::PreDownload() {
     _bundles = nullptr;
 }
 
-engine::Routine BundlePatcher::DownloadAssetBundleManifest() {
+engine::Coroutine BundlePatcher::DownloadAssetBundleManifest() {
     Requests manifest = std::exchange(_manifest, {});
     co_await Download(manifest.empty() ? Ask({ManifestFile()}) : std::move(manifest), _progress);
 }
 
 // ---- a change of language ----
 
-engine::Routine BundlePatcher::DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer) {
+engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer) {
     Files files = Agreements(languageType);
     files.insert(files.begin(), LanguageFile(languageType));
     Requests requests = Ask(std::move(files));

@@ -16,7 +16,7 @@
 
 enum class eDataLoaderType : int;
 namespace engine {
-struct HttpAnswer;
+struct HttpResponse;
 }
 
 class BundlePatcher : public engine::Object {
@@ -37,47 +37,47 @@ public:
     // In the patch scene: tables, agreements and, for the loader that wants them all, bundles.
     void StartBundlePreDownload(engine::Ref<engine::Component> routineHost, engine::Handler<> next,
                                 OnProgress progress);
-    engine::Routine DownloadAssetBundleManifest();
+    engine::Coroutine DownloadAssetBundleManifest();
 
     // Begins anew with the configuration if it names other versions by now: old files and new ones don't go
     // together. Goes on otherwise, also if it can't be had.
     static void FollowUpdate(engine::Handler<> otherwise);
 
     // When the player changes the language. Tries once; answers whether its texts are there.
-    engine::Routine DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer);
+    engine::Coroutine DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer);
 
     // The longer, the more failures there were.
-    engine::Routine WaitForNextTry(int failures, std::string missing);
+    engine::Coroutine WaitForNextTry(int failures, std::string missing);
     // Seconds until the next try, 0 while it lasts, and the file that the host has not, or only damaged; none
     // if it doesn't answer.
     engine::Signal<int, const std::string&> waiting;
-    bool isUntimely = false;  // it isn't trusted on this device's date
+    bool hasCertificateDateError = false;  // because this device's date is wrong
 
     using Files = std::vector<DownloadFileSettingInfo>;
     static Files AllFiles();  // what a start fetches besides bundles, in the chosen language
 
 protected:
-    virtual engine::Routine PreDownload();
+    virtual engine::Coroutine PreDownload();
 
     // Files on their way, side by side. Download waits for them and hands them over in order.
     struct Request {
         DownloadFileSettingInfo file;
-        std::shared_ptr<std::optional<engine::HttpAnswer>> answer;  // none while it is to come
-        int absences = 0;                                           // so often the host hadn't got it
+        std::shared_ptr<std::optional<engine::HttpResponse>> answer;  // none while it is to come
+        int absences = 0;                                             // so often the host hadn't got it
     };
     using Requests = std::vector<Request>;
     Requests Ask(Files files);
     void AskAgain(Requests& requests, std::size_t first);
-    engine::Routine Download(Requests requests, float progressUntil);
+    engine::Coroutine Download(Requests requests, float progressUntil);
     void Report(float progress);    // never goes back
     virtual void ReportOthers() {}  // what else is on its way meanwhile
 
     float _progress = 0;
 
 private:
-    engine::Routine DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
-                                   engine::Handler<> moveToPatchScene);
-    engine::Routine RunPreDownload(engine::Handler<> next);
+    engine::Coroutine DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
+                                     engine::Handler<> moveToPatchScene);
+    engine::Coroutine RunPreDownload(engine::Handler<> next);
 
     std::string _configAssetPath;
     OnProgress _progressCallback;
@@ -87,7 +87,7 @@ private:
 // Fetches all bundles into the cache before anything opens one.
 class DownloadedBundlePatcher : public BundlePatcher {
 protected:
-    engine::Routine PreDownload() override;
+    engine::Coroutine PreDownload() override;
     void ReportOthers() override;
 
 private:

@@ -15,7 +15,7 @@ DownloadFileSettingInfo::DownloadFileSettingInfo(const std::string& url, std::st
       OnHandleDownloadData(std::move(setDataTable)) {}
 
 std::optional<std::string> DownloadFileSettingInfo::LoadByResources() const {
-    if (TableVersion != engine::Application::Now().version) return std::nullopt;
+    if (TableVersion != engine::Application::Instance().version) return std::nullopt;
     const std::string path = FileName.substr(0, FileName.rfind('.'));
     const auto copy = engine::Bundle::BuiltIn().Find<engine::TextFile>(path);
     return copy ? std::optional(copy->text) : std::nullopt;

@@ -34,7 +34,7 @@ void PatchScene::OnStart() {
     BundlePatcher* patcher = BundlePatcher::Instance();
     if (!patcher) return;  // somebody only looks at the scene
     patcher->waiting.Add({this, &PatchScene::OnWaiting});
-    const auto next = [this] { StartRoutine(Initialize()); };
+    const auto next = [this] { RunCoroutine(Initialize()); };
     patcher->StartBundlePreDownload(this, {this, next}, {this, &PatchScene::SetProgressValue});
 }
 
@@ -50,7 +50,7 @@ void PatchScene::OnWaiting(int seconds, const std::string& missing) {
     if (percentageLabel) percentageLabel->text = engine::Format(text, seconds, missing);
 }
 
-engine::Routine PatchScene::Initialize() {
+engine::Coroutine PatchScene::Initialize() {
     WeaponButeManager::Initialize();
     co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();
     SetProgressValue(value + 1);

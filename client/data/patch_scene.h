@@ -17,7 +17,7 @@ public:
     void OnStart() override;
 
 private:
-    engine::Routine Initialize();
+    engine::Coroutine Initialize();
     void SetProgressValue(float value);  // 0 to 10
     void OnWaiting(int seconds, const std::string& missing);
 

@@ -112,7 +112,7 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
 
 void QivDataLoader::StartLoadCoroutine(int loaderCount) {
     _loaders = std::max(_loaders, loaderCount);
-    engine::World::now->onInput.Add({this, &QivDataLoader::Serve});
+    engine::World::current->onInput.Add({this, &QivDataLoader::Serve});
 }
 
 void QivDataLoader::Serve() {

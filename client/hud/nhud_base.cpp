@@ -16,19 +16,19 @@ void NHUDBase::Hide() {
     if (UiRoot) UiRoot->SetActive(false);
 }
 
-bool NHUDBase::IsShown() const { return UiRoot && UiRoot->SwitchedOn(); }
+bool NHUDBase::IsShown() const { return UiRoot && UiRoot->IsLocallyActive(); }
 
-void NHUDBase::OnSwitchedOn() {
-    if (useUpdate) _coUpdaterCoroutine = StartRoutine(Updator());
+void NHUDBase::OnActivated() {
+    if (useUpdate) _coUpdaterCoroutine = RunCoroutine(Updator());
     OnEnabled();
 }
 
-void NHUDBase::OnSwitchedOff() {
+void NHUDBase::OnDeactivated() {
     _coUpdaterCoroutine.Stop();
     OnDisabled();
 }
 
-Routine NHUDBase::Updator() {
+Coroutine NHUDBase::Updator() {
     for (;;) {
         co_await Seconds(UpdateTime);
         if (isInitDone) Handler<>(this, &NHUDBase::OnUpdate)();  // an error ends this update only
@@ -45,7 +45,7 @@ void NHUDBase::Init() {
 // Whoever has left sees and hears no more of the match, though it still comes.
 void NHUDBase::AddListner(const std::string& pkn, HubProxy::OnMessage _callback) {
     const auto take = [this, _callback](HubProxy& hub, const HubMessage& push) {
-        if (Owner().Active()) _callback(hub, push);
+        if (Owner().IsActive()) _callback(hub, push);
     };
     QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, pkn, {this, take});
 }

@@ -27,15 +27,15 @@ public:
     void Init();  // once a match
     bool IsShown() const;
 
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
 
 protected:
     void AddListner(const std::string& pkn, engine::HubProxy::OnMessage _callback);
 
 private:
-    engine::Routine Updator();
+    engine::Coroutine Updator();
 
-    engine::RoutineHandle _coUpdaterCoroutine;
+    engine::CoroutineHandle _coUpdaterCoroutine;
     bool isInitDone = false;
 };

@@ -52,7 +52,7 @@ void NHUDChatting::ExitWorld() {
 }
 
 void NHUDChatting::OnEnterClick() {
-    if (IsShown() && !NHUDManager::instance()->TakesKeys() && !Controls::Now().Held(keys::LeftAlt))
+    if (IsShown() && !NHUDManager::instance()->TakesKeys() && !Controls::Instance().Held(keys::LeftAlt))
         ShowChatting();
 }
 
@@ -62,12 +62,13 @@ void NHUDChatting::ShowChatting() {
     Switch(_ChatArea, true);
     if (_TextInput) {
         constexpr int kWrite = 110318, kWriteOrGoOn = 110682;
-        _TextInput->hint = Controls::Now().byFinger ? UILabelEx::GetString(kWrite)
-                                                    : Format(UILabelEx::GetString(kWriteOrGoOn),
-                                                             NameOfKey(keys::Return));  // on an empty line
+        _TextInput->hint = Controls::Instance().usesTouch
+                               ? UILabelEx::GetString(kWrite)
+                               : Format(UILabelEx::GetString(kWriteOrGoOn),
+                                        NameOfKey(keys::Return));  // on an empty line
         _TextInput->Focus();
     }
-    openTime = World::now->clock.real;
+    openTime = World::current->clock.realTime;
     isChattingShow = true;
 }
 
@@ -107,7 +108,7 @@ void NHUDChatting::ShowNews() {
     std::vector<std::pair<const std::string*, double>> lines;  // and how long they stay
     if (_ChatArea && !isChattingShow)
         for (const auto& said : _ChatArea->Paragraphs())
-            if (const double left = said.at + kRead - World::now->clock.real; left > 0)
+            if (const double left = said.at + kRead - World::current->clock.realTime; left > 0)
                 for (const std::string& line : said.lines) lines.emplace_back(&line, left);
     if (lines.size() > News.size()) lines.erase(lines.begin(), lines.end() - std::ssize(News));
     for (std::size_t i = 0; i < News.size(); ++i) {
@@ -121,7 +122,7 @@ void NHUDChatting::ShowNews() {
 void NHUDChatting::OnFrame() {
     ShowNews();
     if (!_TextInput || !_TextInput->Focused()) return;
-    const Controls& controls = Controls::Now();
+    const Controls& controls = Controls::Instance();
     const bool up = controls.Pressed(keys::Up);
     if (!up && !controls.Pressed(keys::Down)) return;
     ForgetAddress();
@@ -130,7 +131,7 @@ void NHUDChatting::OnFrame() {
 
 void NHUDChatting::OnUpdate() {
     constexpr double Max_OpenTime = 15;  // seconds without a letter
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (!isChattingShow || !_TextInput) return;
     ShowWhoHears();
     if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
@@ -165,6 +166,6 @@ void NHUDChatting::ShowWhoHears() {
         }
     };
     Write(ChattingTypeLabel, name());
-    if (const auto colour = ColourOf(ChattingManager::ColourOf(type)))
+    if (const auto colour = ParseColour(ChattingManager::ColourOf(type)))
         hud::Paint(ChattingTypeSprite, *colour);
 }

@@ -6,7 +6,7 @@
 #include "client/hud/nhud_window.h"
 
 namespace engine {
-class Input;
+class TextInput;
 class Label;
 class Sprite;
 }  // namespace engine
@@ -17,7 +17,7 @@ class NHUDChatting : public NHUDWindow {
 public:
     NHUDChatting() : NHUDWindow(Kind::Writing) {}
 
-    engine::Ref<engine::Input> _TextInput;
+    engine::Ref<engine::TextInput> _TextInput;
     engine::Ref<UITextListEx> _ChatArea;                // all that was said, while he writes
     std::vector<engine::Ref<engine::Label>> News;       // its last lines, while he doesn't
     engine::Ref<engine::SceneObject> NormalVIewObject;  // while he writes

@@ -52,5 +52,5 @@ private:
 
     bool m_isCombate = false;  // a hit was scored just now
     int m_nTempShotCount = 0, privWeaponIndex = -1;
-    engine::RoutineHandle Coroutine_ReleaseCombate;
+    engine::CoroutineHandle Coroutine_ReleaseCombate;
 };

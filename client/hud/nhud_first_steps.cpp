@@ -58,7 +58,7 @@ constexpr float kNone = std::numeric_limits<float>::infinity();
 float FoeInSight(const GamePlayer& me) {
     constexpr float kAside = 0.8f;  // the cosine of the angle
     const glm::vec3 eyes = GameCameraManager::Eye(), ahead = GameCameraManager::Ahead();
-    const LayerMask walls = World::now->layers.Mask({"WorldModel"});
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     float nearest = kNone;
     const auto look = [&](const glm::vec3& place) {
         const glm::vec3 way = place - eyes;
@@ -86,18 +86,18 @@ bool HasMates(const GamePlayer& me) {
 
 }  // namespace
 
-bool NHUDFirstSteps::HasPlayed(bool byFinger) { return Settings::Now().Whole(KeptAs(byFinger)) != 0; }
+bool NHUDFirstSteps::HasPlayed(bool byFinger) { return Settings::Instance().GetInt(KeptAs(byFinger)) != 0; }
 
 void NHUDFirstSteps::OnInit() {
     Hide();
     _seen.reset();
     _toldAt = {};
-    _byFinger = Controls::Now().byFinger;
-    _known = static_cast<unsigned>(Settings::Now().Whole(KeptAs(_byFinger)));
+    _byFinger = Controls::Instance().usesTouch;
+    _known = static_cast<unsigned>(Settings::Instance().GetInt(KeptAs(_byFinger)));
 }
 
 void NHUDFirstSteps::OnUpdate() {
-    if (Controls::Now().byFinger != _byFinger) OnInit();
+    if (Controls::Instance().usesTouch != _byFinger) OnInit();
     const GamePlayer* me = hud::Me();
     const auto slots = me && me->GetMy3rdPlayer() ? me->weaponSlotMgr() : nullptr;
     if (_known == kAll) return;
@@ -108,7 +108,7 @@ void NHUDFirstSteps::OnUpdate() {
     Watch(*me, *slots);
     const auto step = Next(*me, *slots);
     const auto medals = NHUDManager::Find<NHUDKillMarkShower>();  // in the same place, and worth more
-    const bool hasMedal = medals && medals->KillMarkWidget && medals->KillMarkWidget->Running();
+    const bool hasMedal = medals && medals->KillMarkWidget && medals->KillMarkWidget->IsRunning();
     const auto action = NHUDManager::Find<NHUDProgressBar>();  // as this is
     const bool isBusy = action && action->IsShown();
     if (!step || hasMedal || isBusy) return Hide();
@@ -188,7 +188,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::Next(const GamePlayer& me,
 void NHUDFirstSteps::Learn(Step step) {
     if (Knows(step)) return;
     _known |= 1u << step;
-    Settings::Now().Set(KeptAs(_byFinger), static_cast<int>(_known));
-    Settings::Now().Save();
+    Settings::Instance().Set(KeptAs(_byFinger), static_cast<int>(_known));
+    Settings::Instance().Save();
     if (_known == kAll) Hide();
 }

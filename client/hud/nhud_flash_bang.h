@@ -20,8 +20,8 @@ public:
     void OnInit() override;
 
 private:
-    engine::Routine FlashBang();
+    engine::Coroutine FlashBang();
 
     double _whiteUntil = 0, _clearAt = 0;  // in game time
-    engine::RoutineHandle _coFlash;
+    engine::CoroutineHandle _coFlash;
 };

@@ -25,7 +25,7 @@ REGISTER_COMPONENT(NHUDGameMenu)
 REGISTER_COMPONENT(NHUDOption)
 
 void NHUDGameMenu::Show() {
-    const bool hasKeys = Keys && !Controls::Now().byFinger;
+    const bool hasKeys = Keys && !Controls::Instance().usesTouch;
     hud::Switch(Keys, hasKeys);
     if (Buttons) Buttons->SetLocalPosition({hasKeys ? -Keys->Local().position.x : 0, 0, 0});
     NHUDWindow::Show();
@@ -81,13 +81,13 @@ void NHUDOption::OnInit() {
 }
 
 void NHUDOption::Show() {
-    _byFinger = Controls::Now().byFinger;
+    _byFinger = Controls::Instance().usesTouch;
     ShowChoices();
     NHUDWindow::Show();
 }
 
 void NHUDOption::Hide() {
-    if (_keeping.Running()) GameOption::Save();
+    if (_keeping.IsRunning()) GameOption::Save();
     _keeping.Stop();
     NHUDBase::Hide();
 }

@@ -54,5 +54,5 @@ private:
     float& TurningOf(std::size_t slider) const;
 
     bool _byFinger = false;  // whose turning is shown: that of the hand that opened them
-    engine::RoutineHandle _keeping;
+    engine::CoroutineHandle _keeping;
 };

@@ -78,14 +78,14 @@ void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
     Switch(HitEffectWidget, true);
     HitEffectWidget->alpha = std::min(HitEffectWidget->alpha + static_cast<float>(damage) * 0.03f, 1.0f);
     EffectCoroutine.Stop();
-    EffectCoroutine = StartRoutine(FadeOut());
+    EffectCoroutine = RunCoroutine(FadeOut());
 }
 
-Routine NHUDHitEffect::FadeOut() {
+Coroutine NHUDHitEffect::FadeOut() {
     constexpr float kFades = 0.6f;  // a second
     co_await Seconds(ShowTime);
     while (HitEffectWidget->alpha > 0) {
-        const float less = kFades * static_cast<float>(World::now->clock.delta);
+        const float less = kFades * static_cast<float>(World::current->clock.delta);
         HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - less, 0.0f);
         co_await NextFrame();
     }
@@ -100,7 +100,7 @@ void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
         arrow = _arrows.insert(_arrows.end(), Arrow{copy->Get<Widget>()});
     }
     arrow->attacker = attackerIndex;
-    arrow->hitAt = World::now->clock.real;
+    arrow->hitAt = World::current->clock.realTime;
     arrow->mark->alpha = 1;
     arrow->mark->Owner().SetActive(true);
     Aim(*arrow);
@@ -112,7 +112,7 @@ bool NHUDHitEffect::Aim(const Arrow& arrow) {
     if (!attacker) return false;
     using Cameras = GameCameraManager;
     const float angle = QivHudUtility::GetRidianAngle(*attacker - Cameras::Eye(), Cameras::Ahead());
-    arrow.mark->Owner().SetLocalRotation(AroundAxis({0, 0, 1}, -angle));
+    arrow.mark->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, -angle));
     return true;
 }
 
@@ -121,7 +121,7 @@ void NHUDHitEffect::OnUpdate() {
     const bool falls = watched && watched->IsDead;  // and his view with him: the arrows stay as they were
     for (Arrow& arrow : _arrows) {
         if (arrow.attacker == -1) continue;
-        const auto shown = static_cast<float>(World::now->clock.real - arrow.hitAt);
+        const auto shown = static_cast<float>(World::current->clock.realTime - arrow.hitAt);
         arrow.mark->alpha = 1 - Clamp01(shown);
         if (shown < 1 && (falls || Aim(arrow))) continue;
         Switch(arrow.mark, false);

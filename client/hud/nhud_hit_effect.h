@@ -34,8 +34,8 @@ private:
         double hitAt = 0;
     };
     static bool Aim(const Arrow& arrow);
-    engine::Routine FadeOut();
+    engine::Coroutine FadeOut();
 
     std::vector<Arrow> _arrows;
-    engine::RoutineHandle EffectCoroutine;
+    engine::CoroutineHandle EffectCoroutine;
 };

@@ -101,12 +101,12 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
     if (const auto row = NHUDManager::Find<NHUDKillMarkSaver>())
         row->AddKillMark(isHead ? "icon_aim" : "icon_skull");
     if (!_hadFirstKill) FirstKillOf(*killer, victim->strUserName);
-    if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
+    if (!_showMarker.IsRunning()) _showMarker = RunCoroutine(ShowKillMark());
 }
 
 // The newest shows first, but none cuts off the one on the screen.
 void NHUDKillMarkShower::Add(int type, float wait, std::string text) {
-    const bool isOneShown = _showMarker.Running() && !_marks.empty();
+    const bool isOneShown = _showMarker.IsRunning() && !_marks.empty();
     _marks.insert(_marks.begin() + (isOneShown ? 1 : 0), Mark{type, wait, std::move(text)});
 }
 
@@ -116,12 +116,12 @@ void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::str
     const std::string team = UILabelEx::GetString(killer.team == 0 ? kRed : kBlue);
     const int text = hud::IsMode(ModeIndex_DeathMatch) ? kOfAll : kOfTeam;
     Add(KillMark_FirstKill, 3, Format(UILabelEx::GetString(text), team, killer.strUserName, victim));
-    if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
+    if (!_showMarker.IsRunning()) _showMarker = RunCoroutine(ShowKillMark());
 }
 
 // Those of the kills before; the first kill's is shown to its end.
 void NHUDKillMarkShower::DropOwnMarks() {
-    if (!_showMarker.Running()) return;
+    if (!_showMarker.IsRunning()) return;
     if (_voice && _voice->_audioSource) _voice->_audioSource->Stop();
     _voice = nullptr;
     std::erase_if(_marks, [](const Mark& mark) { return mark.type != KillMark_FirstKill; });
@@ -130,7 +130,7 @@ void NHUDKillMarkShower::DropOwnMarks() {
     Switch(KillMarkWidget, false);
 }
 
-Routine NHUDKillMarkShower::ShowKillMark() {
+Coroutine NHUDKillMarkShower::ShowKillMark() {
     const auto size = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
     const auto fade = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
     while (!_marks.empty()) {
@@ -162,7 +162,7 @@ void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
         return Put(MarkList.back(), sprite);
     }
     waitList.push_back(sprite);
-    if (!markMoveCo.Running()) markMoveCo = StartRoutine(MarkMover());
+    if (!markMoveCo.IsRunning()) markMoveCo = RunCoroutine(MarkMover());
 }
 
 void NHUDKillMarkSaver::Put(const Mark& mark, const std::string& sprite) {
@@ -172,7 +172,7 @@ void NHUDKillMarkSaver::Put(const Mark& mark, const std::string& sprite) {
 }
 
 // The oldest leaves the full row and comes back as the newest.
-Routine NHUDKillMarkSaver::MarkMover() {
+Coroutine NHUDKillMarkSaver::MarkMover() {
     while (!waitList.empty()) {
         const Mark mark = MarkList.front();
         MarkList.pop_front();
@@ -237,11 +237,11 @@ void NHUDKillMessage::OnMsgSCDie(int killedIdx, int WeaponIndex, int killerIdx) 
     if (line->AlphaTween) line->AlphaTween->Stop(), line->AlphaTween->SetValue(1);
     line->SetInfomation(killer.Get(), *killed, WeaponIndex);
     ShowList.push_back(line);
-    if (!HiderCoroutine.Running()) HiderCoroutine = StartRoutine(HideCheck());
+    if (!HiderCoroutine.IsRunning()) HiderCoroutine = RunCoroutine(HideCheck());
 }
 
 // The oldest goes after a second, or at once when there are too many.
-Routine NHUDKillMessage::HideCheck() {
+Coroutine NHUDKillMessage::HideCheck() {
     while (!ShowList.empty()) {
         const Line line = ShowList.front();
         for (int i = 0; i < 10 && ShowList.size() <= MaxShow; ++i) co_await Seconds(0.1);

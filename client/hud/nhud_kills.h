@@ -40,13 +40,13 @@ private:
         float wait = 0;  // seconds for its text
         std::string text;
     };
-    engine::Routine ShowKillMark();
+    engine::Coroutine ShowKillMark();
     void FirstKillOf(const Game3rdPlayer& killer, const std::string& victim);
     void DropOwnMarks();
     void Add(int type, float wait = 0, std::string text = "");
 
     std::deque<Mark> _marks;  // the one on the screen is the first
-    engine::RoutineHandle _showMarker;
+    engine::CoroutineHandle _showMarker;
     engine::Ref<SoundObject> _voice;
     bool _hadFirstKill = false;  // one is told a match
 };
@@ -67,11 +67,11 @@ private:
     static constexpr std::size_t MaxShow = 12;
 
     void Put(const Mark& mark, const std::string& sprite);
-    engine::Routine MarkMover();
+    engine::Coroutine MarkMover();
 
     std::deque<Mark> MarkList;  // the oldest first
     std::deque<std::string> waitList;
-    engine::RoutineHandle markMoveCo;
+    engine::CoroutineHandle markMoveCo;
 };
 
 class NHUDKillMessageSlot : public engine::Component {
@@ -101,9 +101,9 @@ private:
     using Line = engine::Ref<NHUDKillMessageSlot>;
     static constexpr std::size_t MaxShow = 3;
 
-    engine::Routine HideCheck();
+    engine::Coroutine HideCheck();
 
     std::deque<Line> ShowList;  // the oldest first
     std::vector<Line> OffSlots;
-    engine::RoutineHandle HiderCoroutine;
+    engine::CoroutineHandle HiderCoroutine;
 };

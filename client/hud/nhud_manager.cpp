@@ -47,18 +47,18 @@ constexpr int kObservers = 2;  // their team
 Ref<NHUDManager> NHUDManager::instance() { return MatchView::Now().hud; }
 
 void NHUDManager::OnCreated() {
-    for (const auto& element : Owner().GetAllBelow<NHUDBase>()) {
+    for (const auto& element : Owner().FindAllInDescendants<NHUDBase>()) {
         const NHUDBase& kind = *element;
         _hudDict.emplace(typeid(kind), element);
     }
-    _windows = Owner().GetAllBelow<NHUDWindow>();
+    _windows = Owner().FindAllInDescendants<NHUDWindow>();
     ShowMatch(MatchView::Now());
 }
 
 void NHUDManager::InitIalize() {
     NotificationManager::ShowIn(notificationManager);
     Owner().SetActive(true);
-    for (const auto& element : Owner().GetAllBelow<NHUDBase>())
+    for (const auto& element : Owner().FindAllInDescendants<NHUDBase>())
         Handler<>(element.Get(), &NHUDBase::Init)();  // one that fails leaves the others alone
     const auto* me = GameRoom::me();
     if (me && me->TI == kObservers) return SetObserveHUD();
@@ -159,7 +159,7 @@ bool NHUDManager::IsCovered() const {
 
 // Escape closes what is in front. Where nothing is, the menu comes.
 void NHUDManager::OnFrame() {
-    if (!Controls::Now().Pressed(keys::Escape) || IsCovered()) return;
+    if (!Controls::Instance().Pressed(keys::Escape) || IsCovered()) return;
     const auto front = Front();
     front ? front->OnBack() : MatchView::Now().menuWanted();
 }

@@ -56,20 +56,20 @@ constexpr std::array<PropInfomation, 10> kProps{{{"", 0, 1, hud::kWhite},
                                                  {"item_mark", 1, 0.5f, hud::kWhite}}};
 
 float HeadingOf(const Game3rdPlayer& player) {  // his own body turns after his eyes
-    return ToAngles(hud::IsMe(player.playerIndex) ? hud::Me()->cameraLookRotation : player.Gv_LookRot()).y;
+    return ToEuler(hud::IsMe(player.playerIndex) ? hud::Me()->cameraLookRotation : player.Gv_LookRot()).y;
 }
 bool IsFoe(const Game3rdPlayer& player) {  // of whoever is watched, whose eyes the map is for
     const auto watched = hud::Watched();
     return !watched || !hud::Mode()->IsSameTeam(*watched, player);
 }
 glm::vec2 Turn(const glm::vec2& place, float degrees) {
-    return glm::vec2(AroundAxis({0, 0, 1}, degrees) * glm::vec3(place, 0));
+    return glm::vec2(AxisAngle({0, 0, 1}, degrees) * glm::vec3(place, 0));
 }
 
 }  // namespace
 
 void NHUDMap::OnInit() {
-    const auto plane = World::now->Find<MinimapPlane>();
+    const auto plane = World::current->Find<MinimapPlane>();
     Switch(OriginProp, false);
     if (!plane || !plane->texture || plane->size.x <= 0 || plane->size.y <= 0 || !MapTexture ||
         !RotationObject)
@@ -123,7 +123,7 @@ void NHUDMap::PutBomb(std::size_t& next) {
          {std::tuple(BOBMSITE_A, BoomSiteA, "BombSite1"), std::tuple(BOBMSITE_B, BoomSiteB, "BombSite2")}) {
         const bool isOver = (attacks && bomb->_curBombSite != BOBMSITE_NONE && bomb->_curBombSite != site) ||
                             (defends && bomb->IsReceiveFindOutC4);
-        const auto place = World::now->Find(name);
+        const auto place = World::current->Find(name);
         if (!isOver && place) Put(next++, type, place->Global().position, -Turned());
     }
     const auto lying = bomb->DroppedC4ActiveSelf() ? bomb->GetDroppedC4Transform() : nullptr;
@@ -160,7 +160,7 @@ void NHUDMap::Put(std::size_t mark, MinimapPropType type, const glm::vec3& place
         (Mask ? Mask->size / 2.0f / _miniMapScale : glm::vec2(1e6f)) - prop->Icon->size / 2.0f;
     const glm::vec2 seen = glm::clamp(Turn(GetRaderTargetPos(place) + middle, Turned()), -room, room);
     prop->Owner().SetLocalPosition({Turn(seen, -Turned()), 0});
-    prop->Owner().SetLocalRotation(AroundAxis({0, 0, 1}, turn));
+    prop->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, turn));
     prop->Owner().SetActive(true);
 }
 
@@ -169,7 +169,7 @@ void NHUDMap::Put(std::size_t mark, MinimapPropType type, const glm::vec3& place
 void NHUDMinimap::OnInit() {
     NHUDMap::OnInit();
     UpdateMinimapScale(0.4f);
-    _areas = World::now->FindAll<AreaPosName>();
+    _areas = World::current->FindAll<AreaPosName>();
 }
 
 float NHUDMinimap::Turned() const {
@@ -178,14 +178,14 @@ float NHUDMinimap::Turned() const {
 }
 
 void NHUDMinimap::OnUpdate() {
-    const Controls& controls = Controls::Now();
-    const auto step = static_cast<float>(World::now->clock.delta);
+    const Controls& controls = Controls::Instance();
+    const auto step = static_cast<float>(World::current->clock.delta);
     if (controls.Held('=') || controls.Held(keys::KeypadPlus)) UpdateMinimapScale(_miniMapScale + step);
     if (controls.Held('-') || controls.Held(keys::KeypadMinus)) UpdateMinimapScale(_miniMapScale - step);
     const auto watched = hud::Watched();
     if (_isActive && watched) {
         MapTexture->Owner().SetLocalPosition({-GetRaderTargetPos(watched->GetPos()), 0});
-        RotationObject->SetLocalRotation(AroundAxis({0, 0, 1}, Turned()));
+        RotationObject->SetLocalRotation(AxisAngle({0, 0, 1}, Turned()));
     }
     const auto area = std::ranges::find_if(
         _areas, [&](const auto& each) { return watched && each && each->Holds(watched->GetPos()); });

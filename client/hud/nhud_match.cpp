@@ -45,20 +45,20 @@ bool IsWatched(int index) { return GameCameraManager::Instance().currentPlayer =
 glm::vec3 OnScreen(const glm::vec3& place) {
     const glm::vec3 seen = GameCameraManager::Instance().GetWorldToViewPortPoint(
         GameCameraManager::CameraType::GameCamera, place);
-    return {Screen::Now().Area().At(glm::vec2(seen)), seen.z};
+    return {Screen::Instance().Area().At(glm::vec2(seen)), seen.z};
 }
 
 bool Meet(Widget& one, Widget& other) {
     const auto place = [](Widget& widget) {
-        widget.Size();
+        widget.UpdateSize();
         const Pose& pose = widget.Owner().Global();
         const Rect area = widget.Area();
-        return Rect{pose.Outside({area.low, 0}), pose.Outside({area.high, 0})};
+        return Rect{pose.FromLocal({area.low, 0}), pose.FromLocal({area.high, 0})};
     };
-    return !place(one).Within(place(other)).Empty();
+    return !place(one).Intersection(place(other)).Empty();
 }
 
-double Now() { return World::now->clock.real; }
+double Now() { return World::current->clock.realTime; }
 Wait RealTime(double when) {
     return Until([when] { return Now() >= when; });
 }

@@ -5,7 +5,7 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/mode_index.h"
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 #include "engine/scene/scene_object.h"
 #include "engine/ui/picture.h"
 

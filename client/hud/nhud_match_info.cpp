@@ -38,14 +38,14 @@ void NHUDMatchInfo::OnRecRoundStartReady(int WinTeam, bool UseTeamChange) {
     Switch(StartSecondRoundText, false);
     Show();
     AnimaCo.Stop();
-    AnimaCo = StartRoutine(Anima(WinTeam, UseTeamChange));
+    AnimaCo = RunCoroutine(Anima(WinTeam, UseTeamChange));
 }
 
 void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float time) {
     if (widget) QivHudUtility::StartFadeOut(*this, widget, alpha, time);
 }
 
-Routine NHUDMatchInfo::Anima(int winTeam, bool UseTeamChange) {
+Coroutine NHUDMatchInfo::Anima(int winTeam, bool UseTeamChange) {
     const Ref<Label> text = hud::IsWonBy(winTeam) ? SucceseLabel : winTeam == -1 ? DrawLabel : FailedLabel;
     const double ended = Now();
     Fade(BackGround, 0.7f, 0.5f);
@@ -68,7 +68,7 @@ Routine NHUDMatchInfo::Anima(int winTeam, bool UseTeamChange) {
 }
 
 // The mode has changed them already: the panel shows who attacked, then who does.
-Routine NHUDMatchInfo::ChangeSides(double begins) {
+Coroutine NHUDMatchInfo::ChangeSides(double begins) {
     if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->IsFirstRoundByRule = true;
     const BombGameMode* bomb = BombGameMode::Now();
     const float before = bomb && bomb->currentAttackTeam == 0 ? 1 : 0;

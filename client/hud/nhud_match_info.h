@@ -22,10 +22,10 @@ public:
     void OnRecRoundStartReady(int WinTeam, bool UseTeamChange);
 
 private:
-    engine::Routine Anima(int winTeam, bool UseTeamChange);
-    engine::Routine ChangeSides(double begins);
+    engine::Coroutine Anima(int winTeam, bool UseTeamChange);
+    engine::Coroutine ChangeSides(double begins);
     void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float time);
     void PaintSides(float attackIsBlue);  // 0 to 1
 
-    engine::RoutineHandle AnimaCo;
+    engine::CoroutineHandle AnimaCo;
 };

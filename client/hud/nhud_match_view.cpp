@@ -128,10 +128,12 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Pass<NHUDMessageShower>(hud, match.prompted, &NHUDMessageShower::ShowMessage);
     Pass<NHUDMessageShower>(hud, match.promptWithdrawn, &NHUDMessageShower::HIdeMessage);
     match.said.Add({this, [this](const std::string& line, ChattingType type) {
-                        if (const auto chat = Owner().GetBelow<NHUDChatting>()) chat->AddMessage(line, type);
+                        if (const auto chat = Owner().FindInDescendants<NHUDChatting>())
+                            chat->AddMessage(line, type);
                     }});
     match.adjusted.Add({this, [this](const std::string& line) {
-                            if (const auto chat = Owner().GetBelow<NHUDChatting>()) chat->ShowSetting(line);
+                            if (const auto chat = Owner().FindInDescendants<NHUDChatting>())
+                                chat->ShowSetting(line);
                         }});
     Shows<NHUDGameMenu>(hud, match.menuWanted);
 

@@ -18,5 +18,5 @@ public:
     void OnInit() override { Hide(); }
 
 private:
-    engine::RoutineHandle MessageCo;
+    engine::CoroutineHandle MessageCo;
 };

@@ -20,11 +20,11 @@
 #include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
-#include "engine/ui/cause.h"
 #include "engine/ui/sprite.h"
 #include "engine/ui/touch_area.h"
 #include "engine/ui/tweens.h"
 #include "engine/ui/ui.h"
+#include "engine/ui/ui_event.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
@@ -41,15 +41,15 @@ REGISTER_COMPONENT(DelayFire)
 
 namespace {
 
-glm::vec2 Finger() { return Screen::Now().ToPlace(Cause::Now().position); }
-glm::vec2 CameDown() { return Screen::Now().ToPlace(Cause::Now().from); }
+glm::vec2 Finger() { return Screen::Instance().ToUnits(UiEvent::Current().position); }
+glm::vec2 CameDown() { return Screen::Instance().ToUnits(UiEvent::Current().pressPosition); }
 
 void Grow(const Ref<TouchArea>& button, bool grows) {
     if (const auto tween = button ? button->Owner().Get<ScaleTween>() : nullptr) tween->Play(grows);
 }
 
-// The finger was there before what it touches, see Ui::TakeUp: it looks around, and wants no shot.
-bool CameBefore() { return Cause::Now().position != Cause::Now().from; }
+// The finger was there before what it touches, see Ui::AttachHeldFinger: it looks around, and wants no shot.
+bool CameBefore() { return UiEvent::Current().position != UiEvent::Current().pressPosition; }
 
 const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->RequestedWeaponInfo() : nullptr; }
 
@@ -92,7 +92,8 @@ public:
     using FireButtonHandler::FireButtonHandler;
     bool IsMeant() const override {  // not if another button is nearer, which he has missed
         return glm::length(Way()) <= kNear &&
-               Ui::now->At(Cause::Now().position, kNear * Screen::Now().PixelsPerUnit()) == _button;
+               Ui::current->TouchAreaAt(UiEvent::Current().position,
+                                        kNear * Screen::Instance().PixelsPerUnit()) == _button;
     }
     bool OnClickEvent() override {
         if (!IsMeant()) return false;
@@ -114,14 +115,14 @@ private:
 
     glm::vec2 Home() const {
         const auto parent = _button ? _button->Owner().Parent() : nullptr;
-        return parent ? parent->Global().Outside(_home) : _home;
+        return parent ? parent->Global().FromLocal(_home) : _home;
     }
     glm::vec2 Way() const { return Finger() - Home(); }
 };
 
 // How far a finger can go from there until the glass ends.
 float WayToEdge(const glm::vec2& from, const glm::vec2& direction) {
-    const Rect glass = Screen::Now().Area();
+    const Rect glass = Screen::Instance().Area();
     const glm::vec2 edge = glm::mix(glass.low, glass.high, glm::greaterThan(direction, glm::vec2(0))),
                     ways = glm::abs(edge - from) / glm::max(glm::abs(direction), 0.001f);
     return std::min(ways.x, ways.y);
@@ -178,14 +179,14 @@ void NHUDMobileInputUI::AddPacketListner() {
 
 void NHUDMobileInputUI::OnFrame() {
     if (ButtonKeyCode == 0) ButtonKeyCode = std::exchange(_nextKeyCode, 0);
-    const bool byFinger = Controls::Now().byFinger;
+    const bool byFinger = Controls::Instance().usesTouch;
     for (const auto& part : OnlyThumbs)
         if (part) part->alpha = byFinger ? 1 : 0;
     for (const auto& part : OnlyKeys)
         if (part) part->alpha = byFinger ? 0 : 1;
-    for (const auto& area : {MoveInput, AimInput, FireBtn}) Ui::now->TakeUp(area);
+    for (const auto& area : {MoveInput, AimInput, FireBtn}) Ui::current->AttachHeldFinger(area);
     constexpr double kLongest = 60;  // seconds that anybody fires without moving a thumb
-    if (IsFire) _trigger.Forget(kLongest), FollowTrigger();
+    if (IsFire) _trigger.ReleaseIfSilent(kLongest), FollowTrigger();
 }
 
 void NHUDMobileInputUI::Show() {
@@ -230,35 +231,35 @@ constexpr float kRests = 10;  // units: a thumb that rests trembles
 // A palm rolls some millimetres, wherever it lies.
 static bool Pulls(const glm::vec2& finger) {
     constexpr float kPulls = 50;  // units
-    return glm::distance(Screen::Now().ToPlace(finger), CameDown()) >= kPulls;
+    return glm::distance(Screen::Instance().ToUnits(finger), CameDown()) >= kPulls;
 }
 
 void NHUDMobileInputUI::OnMovePress() {
-    _stick.Come();
+    _stick.Press();
     OnMoveDrag();
 }
 
 // Where a palm lay first, the thumb takes the stick by pulling. One that runs and seems to have left is let
 // go as soon as another one pulls: he would run for ever.
 void NHUDMobileInputUI::OnMoveDrag() {
-    const Cause& cause = Cause::Now();
+    const UiEvent& cause = UiEvent::Current();
     const bool pulls = Pulls(cause.position);
-    if (pulls && !Pulls(cause.position - cause.moved)) _stick.Seize();
-    if (pulls && (_stickPower > 0 || !_stick.Holder())) _stick.Stay();
+    if (pulls && !Pulls(cause.position - cause.moved)) _stick.TakeOver();
+    if (pulls && (_stickPower > 0 || !_stick.FingerId())) _stick.Drag();
     Steer();
 }
 
 // One that rests in the middle may be over the bomb: it is let go only after another one has pulled in vain.
 void NHUDMobileInputUI::OnMoveRelease() {
-    if (_stickPower == 0 && Pulls(Cause::Now().position)) _stick.Stay();
-    _stick.Leave();
+    if (_stickPower == 0 && Pulls(UiEvent::Current().position)) _stick.Drag();
+    _stick.Release();
     Steer();
 }
 
 // No step comes of a thumb's trembling: it would break off what he does with the bomb.
 void NHUDMobileInputUI::Steer() {
-    if (std::exchange(_currTouchID, _stick.Holder()) != _stick.Holder()) CentreStick();
-    if (_currTouchID != Cause::Now().touch) return;
+    if (std::exchange(_currTouchID, _stick.FingerId()) != _stick.FingerId()) CentreStick();
+    if (_currTouchID != UiEvent::Current().touch) return;
     const glm::vec2 from = CameDown(), way = Finger() - from;
     const float length = glm::length(way);
     const glm::vec2 direction = length > 0 ? way / length : glm::vec2(0);
@@ -274,21 +275,21 @@ void NHUDMobileInputUI::Steer() {
 void NHUDMobileInputUI::OnAimClick() {
     if (CameBefore()) return;
     if (_fireBtnHandler->IsMeant()) OnFirePress();
-    const int finger = Cause::Now().touch;
+    const int finger = UiEvent::Current().touch;
     if (_buttonFinger.value_or(finger) == finger && _fireBtnHandler->OnClickEvent()) _buttonFinger = finger;
 }
 
 void NHUDMobileInputUI::OnAimDragStart() {
-    const Cause& cause = Cause::Now();
+    const UiEvent& cause = UiEvent::Current();
     _followed[cause.touch] = cause.position - cause.moved;
 }
 
 // The view follows half a pixel behind a finger: a thumb that rests trembles.
 void NHUDMobileInputUI::OnAimDrag() {
     constexpr float kSlack = 0.5f;
-    _trigger.Stay();
+    _trigger.Drag();
     FollowTrigger();
-    const Cause& cause = Cause::Now();
+    const UiEvent& cause = UiEvent::Current();
     if (_buttonFinger == cause.touch) _fireBtnHandler->OnDragEvent();
     const glm::vec2 before = cause.position - cause.moved;
     glm::vec2& followed = _followed.try_emplace(cause.touch, before).first->second;
@@ -298,15 +299,15 @@ void NHUDMobileInputUI::OnAimDrag() {
     if (length <= kSlack) return;
     const glm::vec2 step = way * (1 - kSlack / length);
     followed += step;
-    AngleDelta += step / Screen::Now().size * glm::vec2(120, 2.5f);
+    AngleDelta += step / Screen::Instance().size * glm::vec2(120, 2.5f);
     if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(cause.moved);
 }
 
-void NHUDMobileInputUI::OnAimDragEnd() { _followed.erase(Cause::Now().touch); }
+void NHUDMobileInputUI::OnAimDragEnd() { _followed.erase(UiEvent::Current().touch); }
 
 void NHUDMobileInputUI::OnAimRelease() {
     OnFireRelease();
-    if (_buttonFinger != Cause::Now().touch) return;
+    if (_buttonFinger != UiEvent::Current().touch) return;
     _buttonFinger.reset();
     _fireBtnHandler->OnDragEndEvent();
 }
@@ -320,19 +321,19 @@ void NHUDMobileInputUI::SetFire(bool isFire) {
 
 void NHUDMobileInputUI::OnFirePress() {
     if (CameBefore()) return;
-    _trigger.Come();
+    _trigger.Press();
     FollowTrigger();
 }
 
 void NHUDMobileInputUI::OnFireRelease() {
-    _trigger.Stay();  // until now
-    _trigger.Leave();
+    _trigger.Drag();  // until now
+    _trigger.Release();
     FollowTrigger();
 }
 
 // What a finger begins ends with it, whatever the hands hold by then. Another one pulls anew.
 void NHUDMobileInputUI::FollowTrigger() {
-    const auto before = std::exchange(_fireFinger, _trigger.Holder());
+    const auto before = std::exchange(_fireFinger, _trigger.FingerId());
     if (before == _fireFinger) return;
     const auto delayed = Delayed();
     if (before) OnFireEnd();
@@ -414,7 +415,7 @@ void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
     constexpr double kTap = 0.3;  // seconds
     const auto board = Scores();
     if (!board) return;
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (pressed) {
         _infoTapEnds = board->IsShown() ? 0 : now + kTap;
         board->Show();
@@ -463,7 +464,7 @@ void NHUDMobileInputUI::EnableDisarmBomb(bool isEnable) {
 }
 
 void NHUDMobileInputUI::ForgetAction() {  // a button that has gone hears of no finger that leaves it
-    const auto shown = [](const auto& button) { return button && button->Active(); };
+    const auto shown = [](const auto& button) { return button && button->IsActive(); };
     if (!shown(SetUpBombBtn) && !shown(DisarmBombBtn)) IsAction = false;
 }
 
@@ -482,7 +483,7 @@ void DelayFire::OnFrame() {
     constexpr float kLooks = 0.15f;  // seconds
     if (MyWeapon() != _weapon) ClearButton();
     if (!isPress || hud::Me()->GetZoomStep() != 0) return;
-    _held += static_cast<float>(World::now->clock.delta);
+    _held += static_cast<float>(World::current->clock.delta);
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
     const WEAPON_HANDACT act = hud::Me()->GetHandAct();
     const bool isBusy =

@@ -9,7 +9,7 @@
 
 #include "client/hud/nhud_base.h"
 #include "client/player/input/thumb_input.h"
-#include "engine/ui/grip.h"
+#include "engine/ui/touch_capture.h"
 
 namespace engine {
 class Sprite;
@@ -94,7 +94,7 @@ private:
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
     int _nextKeyCode = 0;  // of a button that another finger pressed at the same moment
-    engine::Grip _trigger, _stick;
+    engine::TouchCapture _trigger, _stick;
     std::optional<int> _fireFinger;      // that has pulled the trigger
     std::optional<int> _buttonFinger;    // that the fire button goes with
     std::map<int, glm::vec2> _followed;  // where the view has followed each finger to, in pixels
@@ -121,5 +121,5 @@ private:
     float _held = 0;
     const WEAPONINFO* _weapon = nullptr;  // that was pressed for
     bool isPress = false;
-    engine::RoutineHandle _ending;
+    engine::CoroutineHandle _ending;
 };

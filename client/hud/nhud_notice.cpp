@@ -10,7 +10,7 @@ FIELDS(NHUDNotice, NHUDBase, _timeCount)
 REGISTER_COMPONENT(NHUDNotice)
 
 void NHUDNotice::SetTimeCount(const std::string& time) {
-    if (UiRoot && UiRoot->Active()) Write(_timeCount, time);
+    if (UiRoot && UiRoot->IsActive()) Write(_timeCount, time);
 }
 
 void NHUDNotice::Hide() {

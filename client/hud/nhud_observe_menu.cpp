@@ -164,7 +164,8 @@ void NHUDObserveMenu::OnUpdate() {
         if (player && player->team != Game3rdPlayer::OBSERVER_TEAM && !FindUserProp(index)) AddUser(*player);
     const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
     if (marks) marks->lists.clear();
-    if (marks && _closeBtn && _closeBtn->Owner().SwitchedOn()) marks->lists = {_redBtnRoot, _blueBtnRoot};
+    if (marks && _closeBtn && _closeBtn->Owner().IsLocallyActive())
+        marks->lists = {_redBtnRoot, _blueBtnRoot};
     for (const Prop& prop : std::vector(_userProps)) {
         const auto player = hud::Player(prop->targetUserIndex);
         if (!player) {
@@ -180,8 +181,8 @@ void NHUDObserveMenu::OnUpdate() {
     if (watched && _UserInfoUi) _UserInfoUi->UpdateUser(*watched);
     if (!_canInteract && watched && watched->IsDead && Cameras().currentState == CameraState::ObservePV)
         Cameras().SetCameraMode(CameraState::DeadCam);  // the round has ended with him
-    if (_canInteract && (!watched || watched->IsDead) && !_changeNextObserver.Running())
-        _changeNextObserver = StartRoutine(DieObserverChange());
+    if (_canInteract && (!watched || watched->IsDead) && !_changeNextObserver.IsRunning())
+        _changeNextObserver = RunCoroutine(DieObserverChange());
 }
 
 // ---- whom he follows, and from where ----
@@ -191,9 +192,9 @@ void NHUDObserveMenu::OnRoundStartReady() {
     if (_currentObserveMode == CameraState::Max) _currentObserveMode = CameraState::ObservePV;
     OnUpdate();
     if (!_userProps.empty())
-        MoveToPlayer(
-            _userProps[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(_userProps.size())))]
-                ->targetUserIndex);
+        MoveToPlayer(_userProps[static_cast<std::size_t>(
+                                    Random::Instance().NextInt(0, static_cast<int>(_userProps.size())))]
+                         ->targetUserIndex);
 }
 
 void NHUDObserveMenu::MoveToPlayer(int index) {
@@ -248,20 +249,20 @@ bool NHUDObserveMenu::NeedsPointer() const {
 }
 
 void NHUDObserveMenu::CheckKeyPress() {
-    const Controls& hands = Controls::Now();
+    const Controls& hands = Controls::Instance();
     if (hands.Pressed('t')) ChangeObserverView(true);
     if (hands.Pressed('y')) ChangeObserverView(false);
     if (hands.Pressed('h') && _helpPopup) _helpPopup->ShowByKey();
     if (hands.Pressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
         _turnsByMouse = !_turnsByMouse;
-    if (!hands.locked) return;
+    if (!hands.isCursorLocked) return;
     if (hands.Pressed(keys::Mouse0)) MoveToNextPlayer(false);
     if (hands.Pressed(keys::Mouse1)) MoveToNextPlayer(true);
 }
 
 void NHUDObserveMenu::CheckMouseClick() {
-    const Controls& hands = Controls::Now();
-    if (hands.locked) Rotate3rdCamera({hands.Axis("Mouse X"), hands.Axis("Mouse Y")});
+    const Controls& hands = Controls::Instance();
+    if (hands.isCursorLocked) Rotate3rdCamera({hands.Axis("Mouse X"), hands.Axis("Mouse Y")});
 }
 
 void NHUDObserveMenu::FollowAnother() {
@@ -269,7 +270,7 @@ void NHUDObserveMenu::FollowAnother() {
 }
 
 // He sees the fall first, and goes on with whoever is back in time.
-Routine NHUDObserveMenu::DieObserverChange() {
+Coroutine NHUDObserveMenu::DieObserverChange() {
     if (const auto fallen = hud::Watched()) {
         if (Cameras().currentState == CameraState::ObservePV)  // from behind he sees it anyway
             Cameras().SetCameraMode(CameraState::DeadCam);

@@ -88,11 +88,11 @@ private:
     void CheckKeyPress();
     void CheckMouseClick();
     void FollowAnother();
-    engine::Routine DieObserverChange();
+    engine::Coroutine DieObserverChange();
 
     std::vector<Prop> _userProps;
     bool _canInteract = false;   // from each round's readiness to its end
     bool _turnsByMouse = false;  // the camera behind a player
     CameraState _currentObserveMode = CameraState::Max;
-    engine::RoutineHandle _changeNextObserver;
+    engine::CoroutineHandle _changeNextObserver;
 };

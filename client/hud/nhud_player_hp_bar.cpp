@@ -32,11 +32,11 @@ namespace {
 
 bool IsBehindWall(const glm::vec3& place) {
     const glm::vec3 way = place - Cameras::Eye();
-    return bool(CastRay(Cameras::Eye(), way, glm::length(way), World::now->layers.Mask({"WorldModel"})));
+    return bool(CastRay(Cameras::Eye(), way, glm::length(way), World::current->layers.Mask({"WorldModel"})));
 }
 
 constexpr float kLine = 22;  // as high as a name
-float WidthOf(const NHUDHpBarProp& plate) { return plate.PlayerName ? plate.PlayerName->Size().x : 0; }
+float WidthOf(const NHUDHpBarProp& plate) { return plate.PlayerName ? plate.PlayerName->UpdateSize().x : 0; }
 
 // The names on the screen, from one update to the next. None hides another.
 class Plates {
@@ -51,7 +51,7 @@ public:
     void PutAside(NHUDHpBarProp& plate, bool isRight) {
         constexpr float kEdge = 0.93f, kTop = 60, kThumb = 110;  // kThumb: there are buttons on the right
         const float x =
-            isRight ? kEdge * half_.x - (Controls::Now().byFinger ? kThumb : 0) : -kEdge * half_.x;
+            isRight ? kEdge * half_.x - (Controls::Instance().usesTouch ? kThumb : 0) : -kEdge * half_.x;
         Put(plate, {x, kTop - kLine * waiting_[isRight]++});
     }
 
@@ -115,7 +115,7 @@ void NHUDPlayerHpBar::OnUpdate() {
     });
 
     const auto eyes = hud::Watched() ? hud::Watched() : mine;  // the dead see through a mate's
-    const glm::vec2 half = Screen::Now().Area().Size() / 2.0f;
+    const glm::vec2 half = Screen::Instance().Area().Size() / 2.0f;
     Plates plates(half);
     for (const auto& [index, plate] : playerHpBarList) {
         const auto player = hud::Player(index);

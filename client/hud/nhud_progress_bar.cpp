@@ -20,10 +20,10 @@ void NHUDProgressBar::ShowProgress(const std::string& Message, float _time, Hand
     ProgCor.Stop();
     Write(MessageLabel, Message);
     Show();
-    ProgCor = StartRoutine(StartPrograss(_time, std::move(_call)));
+    ProgCor = RunCoroutine(StartPrograss(_time, std::move(_call)));
 }
 
-Routine NHUDProgressBar::StartPrograss(float time, Handler<> done) {
+Coroutine NHUDProgressBar::StartPrograss(float time, Handler<> done) {
     const double start = Now();
     while (Now() - start < time) {
         if (Bar) Bar->value = static_cast<float>(Now() - start) / time;

@@ -22,7 +22,7 @@ public:
     void HIdeProgress() { Hide(); }
 
 private:
-    engine::Routine StartPrograss(float time, engine::Handler<> done);
+    engine::Coroutine StartPrograss(float time, engine::Handler<> done);
 
-    engine::RoutineHandle ProgCor;
+    engine::CoroutineHandle ProgCor;
 };

@@ -109,8 +109,8 @@ void NHUDZombieRankSlot::Show(const std::string& userName, int userScore, int us
 void NHUDZombieRank::OnInit() { Hide(); }
 
 void NHUDZombieRank::UpdateRank(const std::vector<Ref<Game3rdPlayer>>& players) {
-    const auto slots =
-        _slotRoot ? _slotRoot->GetAllBelow<NHUDZombieRankSlot>() : std::vector<Ref<NHUDZombieRankSlot>>();
+    const auto slots = _slotRoot ? _slotRoot->FindAllInDescendants<NHUDZombieRankSlot>()
+                                 : std::vector<Ref<NHUDZombieRankSlot>>();
     for (std::size_t i = 0; i < slots.size(); ++i) {
         const auto player = i < players.size() ? players[i] : nullptr;
         Switch(slots[i], bool(player));
@@ -137,7 +137,7 @@ void NHUDZombieTabBoard::Show() {
 
 void NHUDZombieTabBoard::UpdateScore(const std::vector<Ref<Game3rdPlayer>>& players) {
     if (!_userSlotGrid) return;
-    const auto slots = _userSlotGrid->Owner().GetAllBelow<NHUDTabPlayerSlot>();
+    const auto slots = _userSlotGrid->Owner().FindAllInDescendants<NHUDTabPlayerSlot>();
     for (std::size_t i = 0; i < slots.size(); ++i) {
         const auto player = i < players.size() ? players[i] : nullptr;
         Switch(slots[i], bool(player));
@@ -161,7 +161,7 @@ void NHUDZombieReviveMenu::SetCoins(int count) {
 }
 
 bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
-    return _revivePopupRoot && _revivePopupRoot->Active();
+    return _revivePopupRoot && _revivePopupRoot->IsActive();
 }
 
 void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
@@ -198,7 +198,7 @@ bool NHUDZombieReviveMenu::TakesAnswer() const {
 }
 
 void NHUDZombieReviveMenu::OnFrame() {
-    const Controls& controls = Controls::Now();
+    const Controls& controls = Controls::Instance();
     const bool isWanted = controls.Pressed(keys::Return) || controls.Pressed('h');
     if (isWanted && !NHUDManager::instance()->IsCovered()) OnClickReviveBtn();
 }
@@ -247,7 +247,7 @@ void NHUDZombieReviveMenu::ShowReviveMessage(const std::string& userName) {
 }
 
 void NHUDZombieReviveMenu::ShowNews(const std::string& text, double seconds) {
-    if (!_reviveMessageRoot || _reviveMessageRoot->SwitchedOn()) return;
+    if (!_reviveMessageRoot || _reviveMessageRoot->IsLocallyActive()) return;
     Write(_reviveMessageText, text);
     Switch(_reviveMessageRoot, true);
     _hideWaitCoroutine = CallLater(seconds, {this, &NHUDZombieReviveMenu::HideMessage});
@@ -264,15 +264,15 @@ void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID, 
     hud::WriteID(_titleText, titleStringID);
     hud::WriteID(_messageText, messageStringID);
     _animationCoroutine.Stop();
-    _animationCoroutine = StartRoutine(ShowAnimation());
+    _animationCoroutine = RunCoroutine(ShowAnimation());
 }
 
-Routine NHUDZombieStageInfo::ShowAnimation() {
+Coroutine NHUDZombieStageInfo::ShowAnimation() {
     constexpr double MESSAGE_SHOW_TIME = 1;
     Switch(_backGround, true);
     float longest = 0;
     if (_messageBoxRoot)
-        for (const auto& tween : _messageBoxRoot->GetAllBelow<Tween>()) {
+        for (const auto& tween : _messageBoxRoot->FindAllInDescendants<Tween>()) {
             tween->Restart();
             longest = std::max(longest, tween->delay + tween->duration);
         }

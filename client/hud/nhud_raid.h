@@ -113,7 +113,7 @@ private:
     double _longest = 0;                 // … and until when at most
     bool _isPossiableRevive = false;     // he decides, and his time runs
     NHUDQuestion _question;              // whether he gives up
-    engine::RoutineHandle _hideWaitCoroutine;
+    engine::CoroutineHandle _hideWaitCoroutine;
 };
 
 class NHUDZombieStageInfo : public NHUDBase {
@@ -129,9 +129,9 @@ public:
     void OnInit() override { Hide(); }
 
 private:
-    engine::Routine ShowAnimation();
+    engine::Coroutine ShowAnimation();
 
-    engine::RoutineHandle _animationCoroutine;
+    engine::CoroutineHandle _animationCoroutine;
 };
 
 class NHUDZombieHPinfo : public NHUDBase {  // a boss's

@@ -52,8 +52,8 @@ void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
     if (mine && mine->lastKillerIndex == mine->playerIndex)
         Write(DieReson, Format(UILabelEx::GetString(kByHimself), weapon));
     else
-        Write(DieReson,
-              Format(UILabelEx::GetString(kByOther), Format("[67BAFF]{0}[-]", PlainText(enemyName)), weapon));
+        Write(DieReson, Format(UILabelEx::GetString(kByOther),
+                               Format("[67BAFF]{0}[-]", EscapeMarkup(enemyName)), weapon));
     Write(FromWhere, WhereFrom());
     _diedAt = Now();
     Show();

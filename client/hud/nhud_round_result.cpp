@@ -33,7 +33,7 @@ void NHUDRoundResult::AddPacketListner() {
 }
 
 void NHUDRoundResult::SetResult(int winTeam) {
-    if (!hud::Mode() || _leaving.Running()) return;
+    if (!hud::Mode() || _leaving.IsRunning()) return;
     const auto& banner = winTeam == -1 ? gameDraw : hud::IsWonBy(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) Switch(each, each == banner);
     if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM && banner && banner == gameWin) NameWinner(winTeam);
@@ -62,7 +62,7 @@ void NHUDRoundResult::ClearTheMiddle() {
 // For one who has only watched.
 void NHUDRoundResult::NameWinner(int team) {
     constexpr int kBlue = 589, kRed = 590, kWins = 110680;
-    const auto text = gameWin->GetBelow<UILabelEx>();
+    const auto text = gameWin->FindInDescendants<UILabelEx>();
     if (!text) return;
     const auto* alone = hud::Deathmatch();
     const auto best = alone && !alone->GetUserRank().empty() ? alone->GetUserRank()[0] : nullptr;
@@ -71,7 +71,7 @@ void NHUDRoundResult::NameWinner(int team) {
 }
 
 void NHUDRoundResult::OnTweenFinished() {
-    if (!_leaving.Running()) _leaving = StartRoutine(_waitForChangeScene());
+    if (!_leaving.IsRunning()) _leaving = RunCoroutine(_waitForChangeScene());
 }
 
 // The HUD goes before the next scene has been fetched, and the empty map is no sight.
@@ -79,14 +79,14 @@ void NHUDRoundResult::ExitWorld() {
     constexpr float kQuick = 0.2f;
     if (!endGameSceneBG) return;
     SceneObject& curtain = endGameSceneBG->Owner();
-    curtain.SetParent(&World::now->Scene());
+    curtain.SetParent(&World::current->Scene());
     curtain.SetActive(true);
     if (curtain.Get<Widget>()->alpha == 1) return;
     endGameSceneBG->duration = kQuick;
     endGameSceneBG->Restart();
 }
 
-Routine NHUDRoundResult::_waitForChangeScene() {
+Coroutine NHUDRoundResult::_waitForChangeScene() {
     co_await Seconds(3);
     Switch(endGameSceneBG, true);
     if (endGameSceneBG) endGameSceneBG->Restart();

@@ -22,7 +22,7 @@ private:
     void ClearTheMiddle();
     void NameWinner(int team);
     void OnTweenFinished();
-    engine::Routine _waitForChangeScene();
+    engine::Coroutine _waitForChangeScene();
 
-    engine::RoutineHandle _leaving;
+    engine::CoroutineHandle _leaving;
 };

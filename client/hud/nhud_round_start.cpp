@@ -75,7 +75,7 @@ void NHUDRoundStart::OnRoundStartReady(float waitTime) {
     Switch(Filter, false);  // who waited sees as much as who came last
     Show();
     _coRoundStart.Stop();
-    _coRoundStart = StartRoutine(RoundStart(waitTime));
+    _coRoundStart = RunCoroutine(RoundStart(waitTime));
 }
 
 // The watched player's. Where kills count, the score says enough.
@@ -92,7 +92,7 @@ void NHUDRoundStart::ShowGoal() {
 }
 
 // Goal and numbers come after what is said of the round before.
-Routine NHUDRoundStart::RoundStart(float waitTime) {
+Coroutine NHUDRoundStart::RoundStart(float waitTime) {
     constexpr int kNumbers = 3;
     const double begins = Now() + waitTime, counts = begins - kNumbers;
     const auto before = NHUDManager::Find<NHUDMatchInfo>();

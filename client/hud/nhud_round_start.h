@@ -31,7 +31,7 @@ private:
     void SayWhyHeWaits(int text);
     void OnRoundStart();
     void ShowGoal();
-    engine::Routine RoundStart(float waitTime);
+    engine::Coroutine RoundStart(float waitTime);
 
-    engine::RoutineHandle _coRoundStart;
+    engine::CoroutineHandle _coRoundStart;
 };

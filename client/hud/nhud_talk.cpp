@@ -103,7 +103,7 @@ void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int inputNum) {
 // Two calls within two seconds are too many: then none goes out for three.
 bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
     constexpr double RADIO_PENALTY_CHECK_TIME = 2, RADIO_PENALTY_TIME = 3;
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (BlockMessage && now - _lastBlockedTime > RADIO_PENALTY_TIME) BlockMessage = false, SoundPlayCount = 0;
     if (SoundPlayCount++ == 0) {
         _lastSendTime = now;
@@ -123,8 +123,8 @@ void NHUDMobileRadioMessage::OnUpdate() {
     if (Opener) Opener->SetEnabled(lives);
     if (CurState == -1) return;
     const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
-    const Controls& hands = Controls::Now();
-    const bool fires = (hands.locked && hands.Held(keys::Mouse0)) || (thumbs && thumbs->IsFire);
+    const Controls& hands = Controls::Instance();
+    const bool fires = (hands.isCursorLocked && hands.Held(keys::Mouse0)) || (thumbs && thumbs->IsFire);
     if (fires || !lives) Hide();
 }
 

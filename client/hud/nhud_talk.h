@@ -43,7 +43,7 @@ private:
     void OnReceiveRadioMessage(int charIndex, int call);
 
     int CurState = -1;  // the open tab
-    engine::RoutineHandle _forgotten;
+    engine::CoroutineHandle _forgotten;
     int SoundPlayCount = 0;
     bool BlockMessage = false;
     double _lastSendTime = 0, _lastBlockedTime = 0;

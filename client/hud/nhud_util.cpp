@@ -35,7 +35,7 @@ bool IsThumbOnFire() {
     return thumbs && thumbs->IsFire;
 }
 
-LayerMask Walls() { return World::now->layers.Mask({"WorldModel"}); }
+LayerMask Walls() { return World::current->layers.Mask({"WorldModel"}); }
 
 bool IsWall(const Hit& hit) { return Walls() >> hit.Object().layer & 1; }
 
@@ -63,7 +63,7 @@ bool NHUDUtil::CheckIsAiming() {
     if (!weapon || (weapon->nWeaponClass == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0)) return false;
     me.UpdateAssistTime();
     const Hit hit = CastRay(Cameras::Eye(), Cameras::Ahead(), Dist,
-                            World::now->layers.Mask({"HitBox_BL", "HitBox_GR", "WorldModel"}));
+                            World::current->layers.Mask({"HitBox_BL", "HitBox_GR", "WorldModel"}));
     const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
     const auto target = part ? hud::Player(part->ParentCharacterIndex) : nullptr;
     const auto mine = me.GetMy3rdPlayer();
@@ -77,15 +77,15 @@ bool NHUDUtil::CheckIsAiming() {
     }
     if (!_fought.part || _fought.part->ParentCharacterIndex == part->ParentCharacterIndex ||
         !BallOn(Cameras::Ahead(), Dist))  // whom he fired at before is no longer near
-        _fought = {part, part->Owner().Global().Inside(hit.point)};
+        _fought = {part, part->Owner().Global().ToLocal(hit.point)};
     return true;
 }
 
 // He lives, and no wall hides what was last seen of him: of whoever stands behind a crate that isn't all.
 bool NHUDUtil::SeesFought() const {
     const auto body = _fought.part ? _fought.part->Owner().Get<Collider>() : nullptr;
-    if (!body || !body->Enabled() || !body->Owner().Active()) return false;
-    const glm::vec3 way = body->Owner().Global().Outside(_fought.seenAt) - Cameras::Eye();
+    if (!body || !body->IsEnabled() || !body->Owner().IsActive()) return false;
+    const glm::vec3 way = body->Owner().Global().FromLocal(_fought.seenAt) - Cameras::Eye();
     return !CastRay(Cameras::Eye(), way, glm::length(way), Walls());
 }
 
@@ -98,12 +98,12 @@ void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
 // would turn him to others.
 Hit NHUDUtil::BallOn(const glm::vec3& way, float length) const {
     constexpr float kInside = 0.01f;  // from there on a ball is in nobody's way
-    const Hits balls(Walls() | World::now->layers.Mask({"AssistCollider"}), Triggers::Hit);
+    const CastFilter balls(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
     const glm::vec3 ahead = glm::normalize(way);
     for (float gone = 0; gone < length;) {
         const Hit hit = CastRay(Cameras::Eye() + ahead * gone, ahead, length - gone, balls);
         if (!hit || IsWall(hit)) return {};
-        const auto ball = hit.Object().GetAbove<AssistCollider>();
+        const auto ball = hit.Object().FindInAncestors<AssistCollider>();
         if (ball && (!_fought.part || ball->ParentCharacterIndex == _fought.part->ParentCharacterIndex))
             return hit;
         gone += hit.distance + kInside;
@@ -125,7 +125,7 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     const glm::vec3 way = hit.Object().Global().position - Cameras::Eye();
     hit = BallOn(way, glm::length(way));
     if (!hit || CastRay(Cameras::Eye(), way, glm::length(way), Walls())) return false;
-    const auto ball = hit.Object().GetAbove<AssistCollider>();
+    const auto ball = hit.Object().FindInAncestors<AssistCollider>();
 
     const auto flat = [](const glm::vec3& v) { return glm::vec3(v.x, 0, v.z); };
     const bool isAside = AngleBetween(flat(Cameras::Ahead()), flat(way)) >

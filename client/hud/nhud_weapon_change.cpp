@@ -56,7 +56,7 @@ void NHUDWeaponChange::OnFrame() {
     const GameMode* match = hud::Mode();
     if (!match || IsOver(match->phase) || (hud::Me() && hud::Me()->GetDeadState()))
         HideWeaponChange(_currentShow);
-    if (_currentShow != -1 && Controls::Now().Pressed('f')) OnClickWeaponChangeBtn();
+    if (_currentShow != -1 && Controls::Instance().Pressed('f')) OnClickWeaponChangeBtn();
 }
 
 void NHUDWeaponChange::OnClickWeaponChangeBtn() {

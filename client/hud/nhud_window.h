@@ -17,7 +17,7 @@ public:
 
     explicit NHUDWindow(Kind what = Kind::Glance) : kind(what) {}
 
-    virtual bool IsOpen() const { return UiRoot && UiRoot->Active(); }
+    virtual bool IsOpen() const { return UiRoot && UiRoot->IsActive(); }
     virtual void Close() { Hide(); }
     virtual void OnBack() { Close(); }                               // Escape
     virtual bool TakesKeys() const { return kind != Kind::Glance; }  // or Enter and Tab open what is theirs

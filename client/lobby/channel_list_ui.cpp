@@ -100,7 +100,7 @@ void ChannelListUi::ShowList() {
     ShowWaiting(false);
     goRoot->SetActive(true);
     ShowPage(0);
-    const auto tweens = goRoot->GetAllBelow<Tween>();
+    const auto tweens = goRoot->FindAllInDescendants<Tween>();
     enableInput = tweens.empty();
     for (const auto& tween : tweens) tween->Restart();
     if (!tweens.empty()) tweens[0]->finished.Set({this, [this] { enableInput = true; }});
@@ -123,7 +123,7 @@ void ChannelListUi::ShowWaiting(bool waiting) {
     if (waiting) {
         goRoot->SetActive(false);
         veil.SetActive(true);
-    } else if (veil.SwitchedOn()) {
+    } else if (veil.IsLocallyActive()) {
         tweenWaitforConnectRoot->finished.Set({this, [&veil] { veil.SetActive(false); }});
     }
     tweenWaitforConnectRoot->Restart(!waiting);  // it plays from the veil to nothing
@@ -194,7 +194,7 @@ void ChannelListUi::EnterChannel(int chNum) {
 
 void ChannelListUi::SetButtonsEnabled(bool enabled) {
     enableInput = enabled;
-    for (const auto& button : goRoot->GetAllBelow<Button>()) button->SetEnabled(enabled);
+    for (const auto& button : goRoot->FindAllInDescendants<Button>()) button->SetEnabled(enabled);
     if (enabled) ShowPage(0);  // its arrows know better
 }
 
@@ -254,10 +254,10 @@ void ChannelListUi::OnSuccessLogin() {
     Define::SoundMgr().PreloadUiSound();
     GameOption::ActiveSound(true);
     Manager::Close(eConnectAddressType::auth);
-    StartRoutine(WaitforDownload());
+    RunCoroutine(WaitforDownload());
 }
 
-Routine ChannelListUi::WaitforDownload() {
+Coroutine ChannelListUi::WaitforDownload() {
     while (Define::QivDataLoader()->IsDownloading()) co_await EndOfFrame();
     Alarm::instance().Request_ServerTime({});
     ConnectingGameHub();  // which doesn't need it

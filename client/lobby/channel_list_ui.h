@@ -62,7 +62,7 @@ private:
     static void TakeOver(const LobbyEnter& answer);
     void OnSuccessLogin();
     void OnFailLogin(int code);
-    engine::Routine WaitforDownload();
+    engine::Coroutine WaitforDownload();
     void ConnectingGameHub();
     void SetButtonsEnabled(bool enabled);
 

@@ -31,7 +31,7 @@ void LobbyCharacterViewr::GiveBack() {
 }
 
 void LobbyCharacterViewr::Rotate(float velocity) {
-    if (characterObj) ModelPos->SetRotation(AroundAxis({0, 1, 0}, -velocity) * ModelPos->Global().rotation);
+    if (characterObj) ModelPos->SetRotation(AxisAngle({0, 1, 0}, -velocity) * ModelPos->Global().rotation);
 }
 
 void LobbyCharacterViewr::SetLobbymain(const glm::vec3& position) {
@@ -60,7 +60,7 @@ void LobbyCharacterViewr::Show(int characterItemID, int weaponItemID) {
     if (weaponItemID > 0) weaponID = weaponItemID;
     if (characterItemID > 0) SetCharacter(characterItemID);
     coWaitWeaponDownloadAssets.Stop();
-    coWaitWeaponDownloadAssets = StartRoutine(HoldWeapon());
+    coWaitWeaponDownloadAssets = RunCoroutine(HoldWeapon());
 }
 
 // What is still on its way comes, but doesn't show.
@@ -88,22 +88,22 @@ bool LobbyCharacterViewr::TakeModel() {
     ModelPos->SetLocalRotation({1, 0, 0, 0});
     SceneObject& figure = model->Owner();
     figure.SetParent(ModelPos, false);
-    figure.SetLocal({{0, 0, 0}, FromAngles({0, -143.09f, 0}), {1, 1, 1}});
+    figure.SetLocal({{0, 0, 0}, FromEuler({0, -143.09f, 0}), {1, 1, 1}});
     figure.SetActive(false);
     return true;
 }
 
 // Figure and weapon may have to be fetched first. What can't be had ends the wait.
-Routine LobbyCharacterViewr::HoldWeapon() {
+Coroutine LobbyCharacterViewr::HoldWeapon() {
     auto& factory = Define::QivGVModelFactory();
     constexpr double kPatience = 30;  // seconds
-    const double until = World::now->clock.real + kPatience;
+    const double until = World::current->clock.realTime + kPatience;
     if (!factory.IsCompleteLoadingWeaponAssets(weaponID)) factory.DownloadWeaponAssets(weaponID, {});
     const auto isThere = [&] {
         return (characterObj && characterObj->_itemID == characterID) || TakeModel();
     };
     while (!isThere() || !factory.IsCompleteLoadingWeaponAssets(weaponID)) {
-        if (World::now->clock.real > until) {
+        if (World::current->clock.realTime > until) {
             QivLog::LogError("no figure " + std::to_string(characterID) + " with " +
                              std::to_string(weaponID));
             co_return;
@@ -117,7 +117,7 @@ Routine LobbyCharacterViewr::HoldWeapon() {
         for (const auto& weapon : {characterObj->weaponObj, characterObj->_DualWeaponObj})
             if (weapon) weapon->_itemID = weaponID;
     }
-    if (isShown && (holdsAnother || !characterObj->Owner().SwitchedOn())) ShowCharacter();
+    if (isShown && (holdsAnother || !characterObj->Owner().IsLocallyActive())) ShowCharacter();
 }
 
 void LobbyCharacterViewr::ShowCharacter() {
@@ -127,13 +127,13 @@ void LobbyCharacterViewr::ShowCharacter() {
     characterObj->PlayAnimState(GetLobbyIdleName(), 0);
 }
 
-Routine LobbyCharacterViewr::AnimationStart() {
+Coroutine LobbyCharacterViewr::AnimationStart() {
     using enum LobbyCharacterAnimation;
     if (!characterObj || CurrentAnimationState == Max) co_return;
     const bool goesOn = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();
     if (animator) animator->SetLayerWeight(1, 1);
-    for (double pause = 0; characterObj; pause = Random::Now().Real(10, 20)) {
+    for (double pause = 0; characterObj; pause = Random::Instance().NextFloat(10, 20)) {
         characterObj->PlayAnimState("idle", 1);
         if (!goesOn) co_return;
         co_await Seconds(pause + 3);
@@ -151,5 +151,5 @@ std::string LobbyCharacterViewr::GetLobbyIdleName() const {
     std::vector<std::string> names;
     std::istringstream list(weapon->LobbyIdleAnimation);
     for (std::string name; std::getline(list, name, ',');) names.push_back(name);
-    return names.empty() ? kUsual : names[Random::Now().Whole(0, static_cast<int>(names.size()))];
+    return names.empty() ? kUsual : names[Random::Instance().NextInt(0, static_cast<int>(names.size()))];
 }

@@ -22,7 +22,7 @@ public:
     // What the arms do beside that, over and over or once.
     enum class LobbyCharacterAnimation : int { Idle, InvenIdel, Ready, Lose, Win, Max };
     LobbyCharacterAnimation CurrentAnimationState = LobbyCharacterAnimation::Max;  // nothing
-    engine::Routine AnimationStart();
+    engine::Coroutine AnimationStart();
 
 private:
     void OnCreated() override;
@@ -32,7 +32,7 @@ private:
     void SetCharacter(int id);
     bool TakeModel();
     void GiveBack();
-    engine::Routine HoldWeapon();
+    engine::Coroutine HoldWeapon();
     void ShowCharacter();
     std::string GetLobbyIdleName() const;
 
@@ -40,5 +40,5 @@ private:
     int characterID = 0, weaponID = 0;  // item ids of what is wanted; it may still be on its way
     std::vector<int> costumes;          // item ids
     bool isShown = false;               // once all is there
-    engine::RoutineHandle coWaitWeaponDownloadAssets;
+    engine::CoroutineHandle coWaitWeaponDownloadAssets;
 };

@@ -87,7 +87,7 @@ void LobbyMain::Hide() {
 void LobbyMain::OnFrame() {
     const auto lobby = LobbyScene::instance();
     // It would be closed by a page that is on its way, and would close what he has open.
-    if (!lobby || (Ui::now && Ui::now->blocked) || lobby->uiContentsLoader->IsOpenPopup()) return;
+    if (!lobby || (Ui::current && Ui::current->blocked) || lobby->uiContentsLoader->IsOpenPopup()) return;
     if (MatchFinder::Instance().Arrives()) return OnClickUiBtn_QuickPlay();
     if (PopupManager::IsShowingPopup()) return;  // he answers first
     auto& events = OpenEventManager::Instance();
@@ -115,7 +115,7 @@ void LobbyMain::UpdateUI_Profile() {
 
 void LobbyMain::UpdateTexts() {
     if (levelText) levelText->text = Format(UILabelEx::GetString(100455), levelValue);
-    if (lobbyEventUI && lobbyEventUI->Owner().Active()) lobbyEventUI->Show();
+    if (lobbyEventUI && lobbyEventUI->Owner().IsActive()) lobbyEventUI->Show();
 }
 
 void LobbyMain::UpdateUI_Clan() {

@@ -37,7 +37,7 @@
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 #include "engine/ui/ui.h"
 
 using namespace engine;
@@ -170,7 +170,7 @@ void LobbyScene::OnStart() {
     if (auto* push = Elements::pushMessage()) push->SendPushReward();
     const auto client = Define::QivClient();
     const bool isFirstVisit = client && client->SceneSwitcher()->PrevSceneName() == "channelscene_new";
-    if (const auto forum = World::now->Find<NaverPlug>(Among::Active); forum && isFirstVisit)
+    if (const auto forum = World::current->Find<NaverPlug>(ObjectFilter::Active); forum && isFirstVisit)
         forum->OnClickGlinkButton();
     if (auto* purchases = Elements::iap(); purchases && purchases->hasConsumeList()) {
         SetUserEventClose(true);
@@ -183,15 +183,15 @@ void LobbyScene::OnFrame() {
     ShowPoints();
     const auto* const me = GameRoom::me();
     ChattingManager::Instance().FollowRoom(GameRoom::currentRoomInfo().RN, me ? me->TI : 0);
-    if (Ui::now && Ui::now->blocked) return;
-    if (Controls::Now().Pressed(keys::Escape)) OnExitCommand();
+    if (Ui::current && Ui::current->blocked) return;
+    if (Controls::Instance().Pressed(keys::Escape)) OnExitCommand();
     TakeQualityKeys();
 }
 
 void LobbyScene::TakeQualityKeys() {
-    if (Input::Current()) return;  // they are written there
-    const Controls& controls = Controls::Now();
-    if (controls.Pressed(keys::F2) && qualityPanel) qualityPanel->SetActive(!qualityPanel->SwitchedOn());
+    if (TextInput::Current()) return;  // they are written there
+    const Controls& controls = Controls::Instance();
+    if (controls.Pressed(keys::F2) && qualityPanel) qualityPanel->SetActive(!qualityPanel->IsLocallyActive());
     if (!controls.Held(keys::LeftShift)) return;
     constexpr int kQualityLevels = 3;
     for (int key = 1; key <= 5; ++key)

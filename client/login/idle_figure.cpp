@@ -10,7 +10,7 @@ public:
 
 private:
     void OnStart() override {
-        const auto animator = Owner().GetBelow<engine::Animator>();
+        const auto animator = Owner().FindInDescendants<engine::Animator>();
         animator->SetLayerWeight(1, 0);  // its hands are free of the weapon's own motions
         animator->Play(state, 0, start);
     }

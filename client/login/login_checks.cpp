@@ -23,7 +23,7 @@ constexpr const char* kOneStorePage = "https://m.onestore.co.kr/mobilepoc/apps/a
 void OpenStoreAndQuit() {
     const auto* device = PlatformDependency::Elements::nativeProxy();
     const std::string store = device ? device->GetStoreName() : "";
-    Application::Now().OpenUrl(store == "playstore" ? kPlayStorePage : kOneStorePage);
+    Application::Instance().OpenUrl(store == "playstore" ? kPlayStorePage : kOneStorePage);
     LoginChecks::QuitGame();
 }
 
@@ -46,13 +46,13 @@ void LoginChecks::QuitGame() {
 }
 
 void LoginChecks::UpdateEscapeKeyDown() {
-    const bool isBusy = PopupManager::IsActiveIssueToken() || (Ui::now && Ui::now->blocked);
-    if (!isBusy && Controls::Now().Pressed(keys::Escape))
+    const bool isBusy = PopupManager::IsActiveIssueToken() || (Ui::current && Ui::current->blocked);
+    if (!isBusy && Controls::Instance().Pressed(keys::Escape))
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100761, &QuitGame, {});
 }
 
 bool LoginChecks::AsksForNewVersion(Handler<> next) {
-    const auto mine = VersionOf(Application::Now().version);
+    const auto mine = VersionOf(Application::Instance().version);
     const auto newest = VersionOf(ServiceManager::Instance().platformConfig.BuildVersion);
     if (mine >= newest) return false;
     if (mine[0] < newest[0])

@@ -10,7 +10,7 @@ using namespace engine;
 void LoginUIImpl::Init(const Ref<Component>& component, const Ref<SceneObject>& root) {
     _uiRoot = root;
     _owner = dynamic_cast<XJLoginScene*>(component.Get());
-    _nickNamePopup = World::now->Find<NickNamePopup>();
+    _nickNamePopup = World::current->Find<NickNamePopup>();
     if (_nickNamePopup) _nickNamePopup->Hide();
 
     const auto platform = ServiceManager::Instance().servicePlatform;

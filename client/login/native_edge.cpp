@@ -38,14 +38,14 @@ void NaverPlug::SyncGameUserId(const std::string& userNickName) {
 void NaverPlug::OnClickScreenShotButton() {
     if (!Elements::naverCafe()) return;
     _coScreenShot.Stop();
-    _coScreenShot = StartRoutine(SaveScreenShot());
+    _coScreenShot = RunCoroutine(SaveScreenShot());
 }
 
-Routine NaverPlug::SaveScreenShot() {
+Coroutine NaverPlug::SaveScreenShot() {
     co_await EndOfFrame();
-    const auto picture = Window::now ? Window::now->Picture() : nullptr;
+    const auto picture = Window::instance ? Window::instance->Screenshot() : nullptr;
     co_await NextFrame();
-    const auto file = Application::Now().dataFolder / "GLShareImage.png";
+    const auto file = Application::Instance().dataFolder / "GLShareImage.png";
     auto* forum = Elements::naverCafe();
     if (forum && picture && WriteFile(file, picture->ToPng())) forum->ArticlePostWithImage(file.string());
 }

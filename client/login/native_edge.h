@@ -19,9 +19,9 @@ public:
 
 private:
     void OnCreated() override;
-    engine::Routine SaveScreenShot();
+    engine::Coroutine SaveScreenShot();
 
-    engine::RoutineHandle _coScreenShot;
+    engine::CoroutineHandle _coScreenShot;
 };
 
 class NativeMessageReceiver : public engine::Component {

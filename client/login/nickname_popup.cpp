@@ -63,7 +63,7 @@ bool NickNamePopup::Show() {
     for (const auto& [button, click] : buttons)
         if (button) button->onClick.Set({this, click});
     const auto back = [this] {  // others listen to that button, too
-        if (closeBtn && closeBtn->Enabled()) closeBtn->onClick();
+        if (closeBtn && closeBtn->IsEnabled()) closeBtn->onClick();
     };
     if (const auto popup = contentsRoot->Owner().Get<PagePopup>()) popup->onBack.Set({this, back});
     BackToInput();
@@ -96,7 +96,7 @@ void NickNamePopup::OnClose() {
         Hide();
 }
 
-const Ref<Input>& NickNamePopup::CurrentInput() const {
+const Ref<TextInput>& NickNamePopup::CurrentInput() const {
     return _currState == Create ? createNickNameInput : changeNickNameInput;
 }
 

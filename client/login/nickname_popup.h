@@ -6,7 +6,7 @@
 #include "client/core/ui/ui_contents.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "engine/ui/button.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 
 class NickNamePopup : public UiContents {
 public:
@@ -15,7 +15,7 @@ public:
 
     eCurrState _currState = Create;
     engine::Ref<engine::SceneObject> createNickNameParent, changeNickNameParent, failParent, recheckParent;
-    engine::Ref<engine::Input> createNickNameInput, changeNickNameInput;
+    engine::Ref<engine::TextInput> createNickNameInput, changeNickNameInput;
     engine::Ref<engine::Label> createNickNameLabel, changeNickNameLabel;
     engine::Ref<engine::Button> createNickNameConfirmBtn, changeNickNameConfirmBtn, changeNickNameCancelBtn;
     engine::Ref<UILabelEx> failLabel;
@@ -37,7 +37,7 @@ public:
 private:
     static constexpr int MAX_STRING_LIMIT = 16;
 
-    const engine::Ref<engine::Input>& CurrentInput() const;
+    const engine::Ref<engine::TextInput>& CurrentInput() const;
     std::string NickName() const;
     bool Check();  // shows what is wrong
     void OnCreateConfirm();

@@ -29,7 +29,7 @@ FIELDS(IPLocation, void, ip, country, cc)
 
 }  // namespace
 
-std::string& ServiceManager::ConfigHost() { return ProcessState::Lasting<Host>().config; }
+std::string& ServiceManager::ConfigHost() { return ProcessState::Persistent<Host>().config; }
 
 void ServiceManager::Init() {
     QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::auth, "auth_server",
@@ -63,7 +63,7 @@ const RegionInfomation* ServiceManager::CurrentServiceRegion() const {
 bool ServiceManager::IsRegionSelected() const {
     if (!_region.empty()) return true;
     const auto regions = GetRegionInfoList();
-    const std::string stored = Settings::Now().Text(PLAYER_PREFS_KEY);
+    const std::string stored = Settings::Instance().GetString(PLAYER_PREFS_KEY);
     return !IsBlank(stored) && std::ranges::count(regions, stored, &RegionInfomation::CC) > 0;
 }
 
@@ -75,29 +75,29 @@ void ServiceManager::SetServiceRegion(const std::string& cc) {
 }
 
 void ServiceManager::SetupRegion() {
-    const std::string stored = Settings::Now().Text(PLAYER_PREFS_KEY);
+    const std::string stored = Settings::Instance().GetString(PLAYER_PREFS_KEY);
     if (IsBlank(_region) && !IsBlank(stored)) SetServiceRegion(stored);
 }
 
 void ServiceManager::SaveRegionData() const {
-    Settings::Now().Set(PLAYER_PREFS_KEY, _region);
-    Settings::Now().Save();
+    Settings::Instance().Set(PLAYER_PREFS_KEY, _region);
+    Settings::Instance().Save();
 }
 
 void ServiceManager::ClearRegionData() {
-    Settings::Now().Set(PLAYER_PREFS_KEY, std::string());
-    Settings::Now().Save();
+    Settings::Instance().Set(PLAYER_PREFS_KEY, std::string());
+    Settings::Instance().Save();
 }
 
-std::string& ServiceManager::LocationService() { return ProcessState::Lasting<Host>().location; }
+std::string& ServiceManager::LocationService() { return ProcessState::Persistent<Host>().location; }
 
 std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
     return cc == "PT" || cc == "BR" ? "BR" : cc == "KR" ? "KR" : "US";
 }
 
-Routine ServiceManager::GetIPInfo() {
-    const auto answer = std::make_shared<std::optional<HttpAnswer>>();
-    Http::Get({.url = LocationService()}, {this, [answer](const HttpAnswer& came) { *answer = came; }});
+Coroutine ServiceManager::GetIPInfo() {
+    const auto answer = std::make_shared<std::optional<HttpResponse>>();
+    Http::Get({.url = LocationService()}, {this, [answer](const HttpResponse& came) { *answer = came; }});
     while (!*answer) co_await NextFrame();
     if (!(*answer)->Ok()) {
         QivLog::LogError("[ FirstScene::GetIPInfo ] error : " + (*answer)->error);
@@ -106,7 +106,7 @@ Routine ServiceManager::GetIPInfo() {
     try {
         _region = GetServiceRegionWithCC(FromJson<IPLocation>((*answer)->body).cc);
     } catch (const JsonError&) {
-        const std::string language = Application::Now().Language();
+        const std::string language = Application::Instance().Language();
         _region = GetServiceRegionWithCC(language == "ko" ? "KR" : language == "pt" ? "BR" : "US");
     }
 }

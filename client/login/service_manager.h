@@ -7,7 +7,7 @@
 
 #include "client/core/singleton.h"
 #include "client/core/ui/localizing_system_manager.h"
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 
 enum class eServicePlatform : int { mobile_aos, mobile_ios, webgl };
 
@@ -58,7 +58,7 @@ public:
 
     // Guesses it by where this machine is on the net, or by its language.
     static std::string& LocationService();  // answers {"ip":"","country":"","cc":"BR"}; none asks nobody
-    engine::Routine GetIPInfo();
+    engine::Coroutine GetIPInfo();
     static std::string GetServiceRegionWithCC(const std::string& cc);
 
     // ---- the language ----

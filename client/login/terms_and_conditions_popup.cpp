@@ -23,7 +23,7 @@ constexpr const char* kAccepted[] = {Define::KEY_PRIVACY_POLICY, Define::KEY_TER
 }  // namespace
 
 bool TermsAndConditionsPopUp::IsAccepted() {
-    return std::ranges::all_of(kAccepted, [](auto* key) { return Settings::Now().Whole(key) != 0; });
+    return std::ranges::all_of(kAccepted, [](auto* key) { return Settings::Instance().GetInt(key) != 0; });
 }
 
 void TermsAndConditionsPopUp::OnCreated() {
@@ -64,8 +64,8 @@ void TermsAndConditionsPopUp::Show(Handler<> action) {
 
 void TermsAndConditionsPopUp::Confirm() {
     if (WebPages::IsRunning() || PopupManager::IsActiveIssueToken()) return;
-    for (const char* key : kAccepted) Settings::Now().Set(key, 1);
-    Settings::Now().Save();
+    for (const char* key : kAccepted) Settings::Instance().Set(key, 1);
+    Settings::Instance().Save();
     if (auto* push = Elements::pushMessage()) {
         push->SetAgreeToProvide(_isCheckedPushAccept);
         push->SetNightAgreeToProvide(_isCheckedNightPushaccept);

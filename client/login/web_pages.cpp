@@ -16,7 +16,7 @@ void WebPages::Open(void (PlatformDependency::IWebView::*page)()) {
 
 void WebPages::CloseOnTouch() {
     if (!IsRunning()) return;
-    const auto& controls = Controls::Now();
+    const auto& controls = Controls::Instance();
     const auto& fingers = controls.Fingers();
     const bool tapped = !fingers.empty() && fingers[0].phase == Touch::Phase::Up;
     if (controls.Released(keys::Escape) || tapped) Elements::webView()->CloseWebView();

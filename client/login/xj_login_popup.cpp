@@ -14,8 +14,8 @@ constexpr const char* kLastMail = "lastMail";
 void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
-    _emailInput = root->Find("EmailInput")->Get<Input>();
-    _passwordInput = root->Find("PasswordInput")->Get<Input>();
+    _emailInput = root->Find("EmailInput")->Get<TextInput>();
+    _passwordInput = root->Find("PasswordInput")->Get<TextInput>();
     _passwordInput->filter = &PasswordValidation;
     _passwordInput->selectAll = true;  // a second try replaces the first
     _loginBtn = root->Find("LoginBtn")->Get<Button>();
@@ -38,11 +38,11 @@ void XJLoginPopupImpl::SetActive(bool active) {
     (LastMail().empty() ? _emailInput : _passwordInput)->Focus();
 }
 
-std::string XJLoginPopupImpl::LastMail() { return Settings::Now().Text(kLastMail); }
+std::string XJLoginPopupImpl::LastMail() { return Settings::Instance().GetString(kLastMail); }
 void XJLoginPopupImpl::RememberMail(const std::string& mail) {
     if (mail == LastMail()) return;
-    mail.empty() ? Settings::Now().Remove(kLastMail) : Settings::Now().Set(kLastMail, mail);
-    Settings::Now().Save();
+    mail.empty() ? Settings::Instance().Remove(kLastMail) : Settings::Instance().Set(kLastMail, mail);
+    Settings::Instance().Save();
 }
 
 void XJLoginPopupImpl::SetInteractable(bool interactable) {
@@ -65,7 +65,7 @@ std::string XJLoginPopupImpl::NewMail() const {
 void XJLoginPopupImpl::AskAgain() { _passwordInput->Focus(); }
 
 void XJLoginPopupImpl::Update() {
-    if (!_canInteract || !_uiRoot || !_uiRoot->Active()) return;
+    if (!_canInteract || !_uiRoot || !_uiRoot->IsActive()) return;
     _focusController.UpdateInput();
 }
 

@@ -29,7 +29,7 @@ private:
 
     engine::Ref<engine::SceneObject> _uiRoot;
     engine::Ref<XJLoginScene> _owner;
-    engine::Ref<engine::Input> _emailInput, _passwordInput;
+    engine::Ref<engine::TextInput> _emailInput, _passwordInput;
     engine::Ref<engine::Button> _loginBtn, _registerBtn;
     UIInputFocusController _focusController;
     bool _canInteract = true;

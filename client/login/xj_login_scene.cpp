@@ -37,7 +37,7 @@ template <class Request>
 Request ByDevice() {
     Request request;
     request.Platform = ANDROID;
-    request.UDID = Application::Now().DeviceId();
+    request.UDID = Application::Instance().DeviceId();
     return request;
 }
 
@@ -55,7 +55,7 @@ void XJLoginScene::OnStart() {
 }
 
 void XJLoginScene::CheckTerms() {
-    _termsAndConditionsPopUp = World::now->Find<TermsAndConditionsPopUp>();
+    _termsAndConditionsPopUp = World::current->Find<TermsAndConditionsPopUp>();
     if (TermsAndConditionsPopUp::IsAccepted() || !_termsAndConditionsPopUp) return ConnectAuthHub();
     _termsAndConditionsPopUp->Hide();
     _termsAndConditionsPopUp->Show({this, &XJLoginScene::ConnectAuthHub});
@@ -113,9 +113,9 @@ void XJLoginScene::GiveBackButtons(bool withMessage) {
     if (withMessage) MessageManager::Refuse(100459, 2);
 }
 
-void XJLoginScene::Run(Routine routine) {
+void XJLoginScene::Run(Coroutine routine) {
     _routine.Stop();
-    _routine = StartRoutine(std::move(routine));
+    _routine = RunCoroutine(std::move(routine));
 }
 
 // ---- guests ----
@@ -153,7 +153,7 @@ void XJLoginScene::OnClickXJRegister() {
     _xjLoginPopupUIImpl->SetInteractable(false);
     const auto answered = [this](const ANS_CHECK_EXIST_GUEST& answer) {
         _xjLoginPopupUIImpl->SetInteractable(true);
-        if (!_xjLoginPopup->Active()) return;  // he has closed it meanwhile
+        if (!_xjLoginPopup->IsActive()) return;  // he has closed it meanwhile
         const bool hasNothing = _hasNoName && answer.UKey == MyInfo::Instance().UKey;
         if (answer.RS != 0 || hasNothing) return ShowRegisterPopup();
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kBeginsAnew,
@@ -251,7 +251,7 @@ void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
     Run(WaitforDownload());
 }
 
-Routine XJLoginScene::WaitforDownload() {
+Coroutine XJLoginScene::WaitforDownload() {
     _lbPercent->text = UILabelEx::GetString(1200);
     while (Define::QivDataLoader()->IsDownloading()) co_await NextFrame();
     _lbPercent->text = UILabelEx::GetString(100438);
@@ -267,8 +267,8 @@ const std::string kStart(16, '\0');
 }  // namespace
 
 std::string XJLoginScene::AES256Enc(const std::string& Input, const std::string& key) {
-    return Encipher(Input, key, kStart);
+    return EncryptAes(Input, key, kStart);
 }
 std::string XJLoginScene::AES256Dec(const std::string& Input, const std::string& key) {
-    return Decipher(FromBase64(Input), key, kStart);
+    return DecryptAes(FromBase64(Input), key, kStart);
 }

@@ -63,10 +63,10 @@ private:
 
     // ---- signing in ----
 
-    void Run(engine::Routine routine);  // in place of the one that runs
-    engine::Routine CheckFacebookSignin(engine::Handler<> next);
-    engine::Routine AppleSignin();
-    engine::Routine IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew);
+    void Run(engine::Coroutine routine);  // in place of the one that runs
+    engine::Coroutine CheckFacebookSignin(engine::Handler<> next);
+    engine::Coroutine AppleSignin();
+    engine::Coroutine IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew);
 
     void ReqHasGuestAcnt(bool orCreate);
     void ReqCreateGuestAcnt();
@@ -98,14 +98,14 @@ private:
     void ReqSetNickName(const std::string& nickname);
     void ReqChannelList();
     void OnChannelList(const std::vector<ChannelListManager::ChannelInfo>& list);
-    engine::Routine WaitforDownload();
+    engine::Coroutine WaitforDownload();
 
     engine::Ref<TermsAndConditionsPopUp> _termsAndConditionsPopUp;
     engine::Ref<engine::AlphaTween> _tweenLoading;
     engine::Owned<LoginUIImpl> _loginUIImpl;
     engine::Owned<XJLoginPopupImpl> _xjLoginPopupUIImpl;
     engine::Owned<XJRegisterPopupImpl> _xjRegisterPopupUIImpl;
-    engine::RoutineHandle _routine;
+    engine::CoroutineHandle _routine;
     std::string _mail;                 // by which he signs in
     bool _hasNoName = false;           // so the server has said of the account that signed in last
     eProviderType _bindUserType = {};  // whose account the birthday is for that is on its way

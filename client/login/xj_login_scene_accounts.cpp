@@ -127,11 +127,11 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
 
 // ---- outside providers ----
 
-Routine XJLoginScene::IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew) {
+Coroutine XJLoginScene::IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew) {
     co_await Elements::InitLogin(adapterType, isReNew);
 }
 
-Routine XJLoginScene::CheckFacebookSignin(Handler<> next) {
+Coroutine XJLoginScene::CheckFacebookSignin(Handler<> next) {
     co_await IninLoginAdap(eSignInAdapterEnum::facebook, true);
     const auto* login = Elements::login();
     if (!login) {
@@ -214,7 +214,7 @@ void XJLoginScene::OnClickAppleLogin() {
     Run(AppleSignin());
 }
 
-Routine XJLoginScene::AppleSignin() {
+Coroutine XJLoginScene::AppleSignin() {
     co_await IninLoginAdap(eSignInAdapterEnum::apple, true);
     if (auto* login = Elements::login()) {
         login->SignIn({this, &XJLoginScene::OnSignInResApple});

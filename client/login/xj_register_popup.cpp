@@ -63,8 +63,8 @@ bool Judge(const Ref<UILabelEx>& label, bool isRight, const Words& fault) {
 void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
-    const auto field = [&](const char* name, Ref<Input>& input, bool (XJRegisterPopupImpl::*check)()) {
-        input = root->Find(name)->Get<Input>();
+    const auto field = [&](const char* name, Ref<TextInput>& input, bool (XJRegisterPopupImpl::*check)()) {
+        input = root->Find(name)->Get<TextInput>();
         const auto changed = [this, check] {
             (this->*check)();
             if (!_emailRetypeInput->text.empty()) IsRetypeEmailValid();  // it may match now, or no longer
@@ -114,7 +114,7 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
         popup->onBack.Set({owner.Get(), &XJLoginScene::HideRegisterPopup});
     click("NewslettersBtn", {this, &XJRegisterPopupImpl::OnClickNewsletter});
     _emailReciveSprite = root->Find("NewsletterCheckicon")->Get<Sprite>();
-    _buttons = root->GetAllBelow<Button>();
+    _buttons = root->FindAllInDescendants<Button>();
     ResetValues();
 }
 
@@ -150,7 +150,7 @@ void XJRegisterPopupImpl::SetInteractable(bool interactable) {
 }
 
 void XJRegisterPopupImpl::Update() {
-    if (_uiRoot && _uiRoot->Active()) _focusController.UpdateInput();
+    if (_uiRoot && _uiRoot->IsActive()) _focusController.UpdateInput();
 }
 
 void XJRegisterPopupImpl::OnClickNewsletter() {
@@ -171,7 +171,7 @@ void XJRegisterPopupImpl::OnClickConfirm() {
     }
     SetInteractable(false);
     _owner->ReqXjRegister(Trim(_emailInput->text), Trim(_passwordInput->text), Trim(_nickNameInput->text),
-                          date->Show("yyyyMMdd"), _isAcceptEmail);
+                          date->Format("yyyyMMdd"), _isAcceptEmail);
 }
 
 // ---- checks ----

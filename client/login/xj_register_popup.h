@@ -40,7 +40,7 @@ private:
     engine::Ref<XJLoginScene> _owner;
     engine::Ref<UILabelEx> _emailErrorText, _emailRetypeErrorText, _passwordErrorText,
         _passwordRetypeErrorText, _nickNameErrorText;
-    engine::Ref<engine::Input> _emailInput, _emailRetypeInput, _passwordInput, _passwordRetypeInput,
+    engine::Ref<engine::TextInput> _emailInput, _emailRetypeInput, _passwordInput, _passwordRetypeInput,
         _nickNameInput;
     engine::Ref<UIDropDownScroll> _yearDropDown, _monthDropDown, _dayDropDown;
     engine::Ref<engine::Sprite> _emailReciveSprite;

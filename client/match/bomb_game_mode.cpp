@@ -60,8 +60,8 @@ void BombGameMode::EnterWorld() {
     dropedC4 = Create("C4")->Add<C4Script>();
     dropedC4->Init();
     MatchView& view = MatchView::Now();
-    view.marksPlaced(BombSiteA, World::now->Find("BombSite1"), true);
-    view.marksPlaced(BombSiteB, World::now->Find("BombSite2"), true);
+    view.marksPlaced(BombSiteA, World::current->Find("BombSite1"), true);
+    view.marksPlaced(BombSiteB, World::current->Find("BombSite2"), true);
     view.marksPlaced(PlacedC4, GetDroppedC4Transform(), false);
     view.marksPlaced(DropedC4, GetDroppedC4Transform(), false);
 }
@@ -80,7 +80,7 @@ void BombGameMode::Update() {
     if (!dropedC4 || !dropedC4->IsPlanted() || !dropedC4->IsVisible()) return;
     IsReceiveFindOutC4 = true;
     const Pose& pose = dropedC4->Owner().Global();
-    Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToAngles(pose.rotation));
+    Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToEuler(pose.rotation));
 }
 
 // ---- equipment: everybody can carry it ----
@@ -223,7 +223,7 @@ void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
 // What is told of it may come late, but never early.
 void BombGameMode::TickFor(float seconds) {
     constexpr double kMoment = 0.1;
-    const double explodes = World::now->clock.real + seconds;
+    const double explodes = World::current->clock.realTime + seconds;
     if (explodes > _explodes - kMoment) return;
     _explodes = explodes;
     MatchView::Now().bombTicks(seconds);

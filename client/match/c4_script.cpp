@@ -58,7 +58,7 @@ void C4Script::SetTrigger(bool trigger, float radius) {
     _collider->radius = radius;
 }
 
-void C4Script::SetLayer(const char* name) { Owner().layer = World::now->layers.Number(name); }
+void C4Script::SetLayer(const char* name) { Owner().layer = World::current->layers.Number(name); }
 
 void C4Script::StopFlying() {
     if (const auto body = Owner().Get<RigidBody>()) DestroyNow(body);
@@ -97,10 +97,10 @@ void C4Script::Drop(const glm::vec3& pos) {
     _c4State = C4State::Drop;
     SetTrigger(true, kInHand);
     SetLayer("Character_Trigger");
-    Counter = StartRoutine(Offer());
+    Counter = RunCoroutine(Offer());
 }
 
-Routine C4Script::Offer() {
+Coroutine C4Script::Offer() {
     co_await Seconds(1);
     waitForDropedTime = true;
     SetTrigger(true, kReach);  // who stands there already comes in now
@@ -120,10 +120,10 @@ void C4Script::Throw(const glm::vec3& pos, const glm::vec3& velocity, bool isMin
 void C4Script::OnCollisionEnter(Collider&) {
     if (_c4State != C4State::Throw) return;
     Counter.Stop();
-    Counter = StartRoutine(Settle());
+    Counter = RunCoroutine(Settle());
 }
 
-Routine C4Script::Settle() {
+Coroutine C4Script::Settle() {
     co_await Seconds(1);
     StopFlying();
     while (HasThrowerBeside()) co_await NextFrame();
@@ -152,7 +152,7 @@ void C4Script::OnTriggerEnter(Collider& other) {
 
 bool C4Script::IsVisible() const {
     return IsOn() && _c4Obj && std::ranges::any_of(_c4Obj->Renderers(), [](const auto& renderer) {
-               return renderer && renderer->Owner().Active() && renderer->Visible();
+               return renderer && renderer->Owner().IsActive() && renderer->IsVisible();
            });
 }
 

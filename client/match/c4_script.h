@@ -26,7 +26,7 @@ public:
     void PlayDiffuseSound();
     void StopDiffuseSound();
 
-    bool IsOn() const { return Owner().Active(); }
+    bool IsOn() const { return Owner().IsActive(); }
     bool IsPlanted() const { return _c4State == C4State::Placed; }
     bool IsVisible() const;  // to any camera
 
@@ -37,8 +37,8 @@ private:
     void SetTrigger(bool trigger, float radius);
     void SetLayer(const char* name);
     void StopFlying();
-    engine::Routine Offer();   // to be picked up, after a moment
-    engine::Routine Settle();  // the same, after it last hit something
+    engine::Coroutine Offer();   // to be picked up, after a moment
+    engine::Coroutine Settle();  // the same, after it last hit something
     bool HasThrowerBeside() const;
 
     void OnTriggerEnter(engine::Collider& other) override;
@@ -47,7 +47,7 @@ private:
     engine::Ref<engine::SphereCollider> _collider;
     engine::Ref<QivModelObject> _c4Obj;
     engine::Ref<SoundObject> _diffuseSound;
-    engine::RoutineHandle Counter;
+    engine::CoroutineHandle Counter;
     bool waitForDropedTime = false;  // it can be picked up
     bool _isMine = false;
     int _diffuserCount = 0;

@@ -234,7 +234,7 @@ void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
 // ---- the match in the frame ----
 
 void GameMode::Initialize() {
-    Application::Now().runsUnwatched = true;
+    Application::Instance().runsInBackground = true;
     const auto client = Define::QivClient();
     const int map = client->QivSceneManager().curMapIndex;
     const auto* maps = GameData::getMapInfoTable();
@@ -303,7 +303,7 @@ void GameMode::FirstUpdate() {
 void GameMode::OnKeyInputUpdate() { QivInputManager::OnUpdate(); }
 
 void GameMode::Update() {
-    const auto delta = static_cast<float>(World::now->clock.delta);
+    const auto delta = static_cast<float>(World::current->clock.delta);
     if (_gamePlayer) _gamePlayer->OnUpdate(delta);
     for (const auto& [index, player] : std::map(_3rdPlayers))
         if (player) player->Update(delta);

@@ -281,7 +281,7 @@ protected:
     void CountMultiKill();
     bool HasOpponents() const;
     virtual void ObserveAfterDeath(const Player& killer);  // once he has seen himself lie there
-    engine::Routine DieCamera(Player killer);
+    engine::Coroutine DieCamera(Player killer);
     Player NextAlive(int first, int count, int offset, int index) const;
     bool IsLocal(int charIndex) const;  // whether it is the local player's
     void EndFind(int uid, bool hasIt);
@@ -306,7 +306,7 @@ protected:
     engine::Ref<GamePlayer> _gamePlayer;
     engine::Ref<NHUDManager> _gameHud;
     engine::Owned<PvPlayerViewer> _pvPlayerViewer;
-    engine::RoutineHandle _coDieCamera;
+    engine::CoroutineHandle _coDieCamera;
     std::unique_ptr<QivServerCommon::GameProtocol::SYNC_INTRUSION_START_PLAYER_INFO>
         _sync_intrusion_start_player_info;
     std::optional<Find> _find;

@@ -31,11 +31,11 @@ constexpr int kUntilRound = 5;
 constexpr int kForLevel = 2, kBestForm = 5;
 
 std::string KeptAs() { return "TrainingForm " + MyInfo::Instance().UKey; }  // others may play here, too
-int Form() { return std::clamp(Settings::Now().Whole(KeptAs()), 0, kBestForm); }
+int Form() { return std::clamp(Settings::Instance().GetInt(KeptAs()), 0, kBestForm); }
 
 void Remember(bool hasWon) {
-    Settings::Now().Set(KeptAs(), std::clamp(Form() + (hasWon ? 1 : -1), 0, kBestForm));
-    Settings::Now().Save();
+    Settings::Instance().Set(KeptAs(), std::clamp(Form() + (hasWon ? 1 : -1), 0, kBestForm));
+    Settings::Instance().Save();
 }
 
 // What he has gained is his also if he has left, or seen the result, before the server answers.

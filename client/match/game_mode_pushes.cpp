@@ -360,12 +360,12 @@ glm::vec3 OpenWay(const glm::vec3& place, glm::vec3 way) {
     way.y = 0;
     if (glm::length(way) == 0) return {0, 0, 1};
     const auto turned = [way = glm::normalize(way)](int turn) {
-        return AroundAxis({0, 1, 0}, static_cast<float>(turn * kStep)) * way;
+        return AxisAngle({0, 1, 0}, static_cast<float>(turn * kStep)) * way;
     };
     std::array<float, kWays> free;  // units, all around
     for (int i = 0; i < kWays; ++i) {
-        const Hit wall =
-            CastRay(place + glm::vec3(0, kEyes, 0), turned(i), kFar, World::now->layers.Mask({"WorldModel"}));
+        const Hit wall = CastRay(place + glm::vec3(0, kEyes, 0), turned(i), kFar,
+                                 World::current->layers.Mask({"WorldModel"}));
         free[static_cast<std::size_t>(i)] = wall ? wall.distance : kFar;
     }
     const auto worth = [&](int turn) {
@@ -386,7 +386,8 @@ glm::vec3 OpenWay(const glm::vec3& place, glm::vec3 way) {
 void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /*superModeTime*/) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
-    const glm::quat rotation = Looking(OpenWay(vPos, GetLookPosOnSpawn(player->team, charIndex) - vPos));
+    const glm::quat rotation =
+        RotationFacing(OpenWay(vPos, GetLookPosOnSpawn(player->team, charIndex) - vPos));
     if (IsLocal(charIndex)) {
         RespawnLocal(*player, vPos, rotation);
     } else {

@@ -210,7 +210,7 @@ void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2)
 void GameMode::StartDieCamera(const Player& killer) {
     Cameras::Instance().SetCameraMode(Cameras::CameraState::DeadCam);
     _coDieCamera.Stop();
-    _coDieCamera = Define::QivClient()->StartRoutine(DieCamera(killer));
+    _coDieCamera = Define::QivClient()->RunCoroutine(DieCamera(killer));
 }
 
 bool GameMode::BringsBack() const {
@@ -221,12 +221,12 @@ bool GameMode::BringsBack() const {
 // Servers bring one back after two seconds, a little sooner or later: others' eyes would only flash up then,
 // and betray where somebody stands. Whoever comes late is brought soon, too.
 Wait GameMode::ReturnOf(const Player& fallen) const {
-    const double enough = World::now->clock.real + (BringsBack() || phase == Phase::Waiting ? 3 : 2);
+    const double enough = World::current->clock.realTime + (BringsBack() || phase == Phase::Waiting ? 3 : 2);
     return Until(
-        [fallen, enough] { return (fallen && !fallen->IsDead) || World::now->clock.real >= enough; });
+        [fallen, enough] { return (fallen && !fallen->IsDead) || World::current->clock.realTime >= enough; });
 }
 
-Routine GameMode::DieCamera(Player killer) {
+Coroutine GameMode::DieCamera(Player killer) {
     const Player fallen = Get3rdPlayer(Cameras::Instance().currentPlayer);
     co_await ReturnOf(fallen);
     if (_gamePlayer && !_gamePlayer->GetDeadState()) co_return;       // he is back already

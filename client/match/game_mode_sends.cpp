@@ -106,7 +106,7 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     const Player& player = found->second;
     if (voiceType != PlayerVoiceType::C4Deplite && !IsSameTeam(*_gamePlayer, *player)) return;
     constexpr double kEcho = 6;  // nobody repeats what another one has just called
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     const auto [last, isFirst] = _lastCalls.try_emplace(voiceType, now);
     if (!isFirst && now - last->second < kEcho) return;
     last->second = now;

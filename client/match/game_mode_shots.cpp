@@ -19,7 +19,7 @@ using namespace engine;
 AttackRayResult GameMode::CheckAttackRay(const glm::vec3& vStart, const glm::vec3& vDir, float fDist,
                                          int enemyHitBoxLayer) {
     AttackRayResult result;
-    const Layers& layers = World::now->layers;
+    const Layers& layers = World::current->layers;
     const Hit hit =
         CastRay(vStart, vDir, fDist,
                 static_cast<LayerMask>(enemyHitBoxLayer) | layers.Mask({"WorldModel", "Explosion"}));
@@ -65,14 +65,14 @@ const Surface& SurfaceOf(const std::string& tag) {
 }
 
 bool IsWall(const AttackRayResult& ray) {
-    return ray.IsHit && ray.hitLayer == World::now->layers.Number("WorldModel");
+    return ray.IsHit && ray.hitLayer == World::current->layers.Number("WorldModel");
 }
 
 }  // namespace
 
 void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
     if (!IsWall(ray)) return;
-    const glm::quat rotation = AroundAxis(ray.normal, angle) * Looking(ray.normal);
+    const glm::quat rotation = AxisAngle(ray.normal, angle) * RotationFacing(ray.normal);
     Define::EffectManager().Spawn(eEventName::MeleeMark1, ray.point + ray.normal * 0.01f, rotation, 8,
                                   glm::vec3(3));
     Define::SoundMgr().PlaySound(SurfaceOf(ray.hitTag).knife, ray.point);
@@ -102,20 +102,22 @@ static bool EndsInMe(AttackRayResult& ray, const glm::vec3& from, const glm::vec
 AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
                                    const glm::vec3& vDir, int enemyHitBoxLayer, bool isMyShoot) {
     AttackRayResult ray = CheckAttackRay(vStart, vDir, weaponInfo.fRange, enemyHitBoxLayer);
-    if (const auto thing = ray.object ? ray.object->GetAbove<QivBreakableObject>() : nullptr)
+    if (const auto thing = ray.object ? ray.object->FindInAncestors<QivBreakableObject>() : nullptr)
         thing->GetHit(weaponInfo, vDir);
     const Player me = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     const auto aims = static_cast<LayerMask>(enemyHitBoxLayer);
-    const bool isAtMe = !isMyShoot && me && !me->IsDead &&
-                        (aims & World::now->layers.Mask({me->team == 0 ? "HitBox_GR" : "HitBox_BL"})) != 0;
+    const bool isAtMe =
+        !isMyShoot && me && !me->IsDead &&
+        (aims & World::current->layers.Mask({me->team == 0 ? "HitBox_GR" : "HitBox_BL"})) != 0;
     if ((isAtMe && EndsInMe(ray, vStart, vDir)) || !IsWall(ray)) return ray;
     constexpr float kSeconds = 3;
     const Surface& surface = SurfaceOf(ray.hitTag);
     auto& effects = Define::EffectManager();
-    effects.Spawn(surface.impact, ray.point, Looking(ray.normal), kSeconds);
-    const auto mark = static_cast<eEventName>(static_cast<int>(surface.mark) + Random::Now().Whole(0, 3));
-    effects.Spawn(mark, ray.point + ray.normal * 0.01f, FromTo({0, 1, 0}, ray.normal), kSeconds,
-                  glm::vec3(Random::Now().Real(2.5f, 2.8f)));
+    effects.Spawn(surface.impact, ray.point, RotationFacing(ray.normal), kSeconds);
+    const auto mark =
+        static_cast<eEventName>(static_cast<int>(surface.mark) + Random::Instance().NextInt(0, 3));
+    effects.Spawn(mark, ray.point + ray.normal * 0.01f, RotationBetween({0, 1, 0}, ray.normal), kSeconds,
+                  glm::vec3(Random::Instance().NextFloat(2.5f, 2.8f)));
     Define::SoundMgr().PlaySound(surface.bullet, ray.point);
     return ray;
 }
@@ -126,7 +128,7 @@ void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, con
     const float range = (isBig ? weaponInfo.fKnifeBigshotRange : weaponInfo.fKnifeNormalRange)[0];
     const float angle = (isBig ? weaponInfo.fKnifeBigshotAngle : weaponInfo.fKnifeNormalAngle)[0];
     const AttackRayResult ray = CheckAttackRay(vStart, vDir, range, enemyHitBoxLayer);
-    if (const auto thing = ray.object ? ray.object->GetAbove<QivBreakableObject>() : nullptr)
+    if (const auto thing = ray.object ? ray.object->FindInAncestors<QivBreakableObject>() : nullptr)
         thing->GetHit(weaponInfo, vDir);
     LeaveKnifeMark(ray, angle);
 }

@@ -51,12 +51,12 @@ void InGameLoadingScene::OnCreated() {
     loadMapInfo = maps ? maps->GetItem(map) : nullptr;
     if (!loadMapInfo) return QivLog::LogError("map data is null : " + std::to_string(map));
     if (MapnameLabel) MapnameLabel->SetStringID(loadMapInfo->NameStringID);
-    if (LoadingTipLabel) LoadingTipLabel->SetStringID(Random::Now().Whole(48, 74));
-    Tweens = LoadingImageTexture->Owner().GetAllBelow<Tween>();
+    if (LoadingTipLabel) LoadingTipLabel->SetStringID(Random::Instance().NextInt(48, 74));
+    Tweens = LoadingImageTexture->Owner().FindAllInDescendants<Tween>();
     for (const auto& tween : Tweens) tween->SetEnabled(false);
     UIRoot = LoadingImageTexture->Owner().Parent();
-    Keep(UIRoot);  // the map comes in place of this scene
-    Keep(&Owner());
+    KeepAcrossScenes(UIRoot);  // the map comes in place of this scene
+    KeepAcrossScenes(&Owner());
 }
 
 void InGameLoadingScene::OnStart() {
@@ -65,13 +65,13 @@ void InGameLoadingScene::OnStart() {
     Define::QivDataLoader()->UnLoadAllAssets();
     Define::TextureMgr().Download(loadMapInfo->LoadingImageName,
                                   {this, &InGameLoadingScene::OnDownloadDoneThumbnail});
-    StartRoutine(MakePictureReady());
+    RunCoroutine(MakePictureReady());
 }
 
 // Else the match would stand still for a moment with each first shadow, shot and explosion.
-Routine InGameLoadingScene::MakePictureReady() {
+Coroutine InGameLoadingScene::MakePictureReady() {
     co_await NextFrame();  // this one has the picture to draw
-    while (Window::now && Window::now->MakeReady()) co_await EndOfFrame();
+    while (Window::instance && Window::instance->WarmUpShaders()) co_await EndOfFrame();
 }
 
 float InGameLoadingScene::LongestTween() const {
@@ -92,10 +92,10 @@ void InGameLoadingScene::OnDownloadDoneThumbnail() {
     LoadingImageTexture->texture = Define::TextureMgr().GetTexture(ToLower(loadMapInfo->LoadingImageName));
     for (const auto& tween : Tweens) tween->SetEnabled(true), tween->Restart();
     if (Tweens.empty()) LoadingImageTexture->alpha = 1;
-    StartRoutine(WaitLoadingTexture(LongestTween()));
+    RunCoroutine(WaitLoadingTexture(LongestTween()));
 }
 
-Routine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
+Coroutine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
     co_await Seconds(tweenLength);
     const auto kind = static_cast<eModeIndex>(GameRoom::currentRoomInfo().eMI);
     GameMode* const mode = GameModeAdapter::Instance().CreateMode(kind);
@@ -110,10 +110,10 @@ Routine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
     mode->UpdateModeItem(GameRoom::GetUEDList());
     mode->DownloadResource(*loadMapInfo);
     IngameLoader::Instance().StartLoading(kind, *loadMapInfo);
-    if (!_coUpdateLoadingPer.Running()) _coUpdateLoadingPer = StartRoutine(ShowProgress());
+    if (!_coUpdateLoadingPer.IsRunning()) _coUpdateLoadingPer = RunCoroutine(ShowProgress());
 }
 
-Routine InGameLoadingScene::ShowProgress() {
+Coroutine InGameLoadingScene::ShowProgress() {
     if (!LoadingProgressLabel) co_return;
     const std::string text = UILabelEx::GetString(1200);  // with three dots of its own
     const std::string words = text.substr(0, text.find_last_not_of('.') + 1);
@@ -125,18 +125,19 @@ Routine InGameLoadingScene::ShowProgress() {
 }
 
 void InGameLoadingScene::GiveUp() {
-    if (UIRoot) UIRoot->SetParent(&World::now->Scene());
+    if (UIRoot) UIRoot->SetParent(&World::current->Scene());
     DestroyNow(this);
 }
 
 void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) {
     _gaveWay = true;
-    StartRoutine(FadeOut(std::move(callback)));
+    RunCoroutine(FadeOut(std::move(callback)));
 }
 
-Routine InGameLoadingScene::FadeOut(Handler<> callback) {
-    const double start = World::now->clock.real;
-    while (Window::now && Window::now->Settles() && World::now->clock.real - start < kLongestLight)
+Coroutine InGameLoadingScene::FadeOut(Handler<> callback) {
+    const double start = World::current->clock.realTime;
+    while (Window::instance && Window::instance->IsBakingLight() &&
+           World::current->clock.realTime - start < kLongestLight)
         co_await EndOfFrame();
     for (const auto& tween : Tweens) tween->SetEnabled(true);
     if (const auto label = MapnameLabel ? MapnameLabel->Owner().Parent() : nullptr)

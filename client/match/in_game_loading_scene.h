@@ -27,15 +27,15 @@ private:
     void OnStart() override;
     void OnDownloadDoneThumbnail();
     void ReadMap();
-    engine::Routine WaitLoadingTexture(float tweenLength);
-    engine::Routine ShowProgress();
-    engine::Routine MakePictureReady();
-    engine::Routine FadeOut(engine::Handler<> callback);
+    engine::Coroutine WaitLoadingTexture(float tweenLength);
+    engine::Coroutine ShowProgress();
+    engine::Coroutine MakePictureReady();
+    engine::Coroutine FadeOut(engine::Handler<> callback);
     float LongestTween() const;
 
     std::vector<engine::Ref<engine::Tween>> Tweens;  // of the picture
     engine::Ref<engine::SceneObject> UIRoot;
     const QivData::MapInfoTable::Info* loadMapInfo = nullptr;
-    engine::RoutineHandle _coUpdateLoadingPer;
+    engine::CoroutineHandle _coUpdateLoadingPer;
     bool _gaveWay = false;
 };

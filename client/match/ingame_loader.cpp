@@ -42,13 +42,14 @@ void AddOnce(std::vector<T>& list, const T& what) {
 IngameLoader& IngameLoader::Instance() { return ProcessState::Of<IngameLoader>(); }
 
 void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::Info& mapInfo) {
-    if (Ui::now) Ui::now->only.clear();  // the waiting room let only its cancel button be pressed
+    if (Ui::current)
+        Ui::current->modalObjects.clear();  // the waiting room let only its cancel button be pressed
     Define::SoundMgr().StopBGM();
     _weapons.clear();
-    _loading = Define::QivClient()->StartRoutine(Loading(mode, mapInfo.ID, mapInfo.WeaponSpawnNum));
+    _loading = Define::QivClient()->RunCoroutine(Loading(mode, mapInfo.ID, mapInfo.WeaponSpawnNum));
 }
 
-Routine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
+Coroutine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
     co_await EndOfFrame();
     Define::EffectManager().SetUp();
     Define::QivPVModelFactory().DownloadBaseController();
@@ -61,9 +62,10 @@ Routine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
     if (mode == ModeIndex_Eliminate) SetDownLoadMapWeaponSpawnItem(weaponSpawns);
     DownloadWeaponSounds();
 
-    const double start = World::now->clock.real;
+    const double start = World::current->clock.realTime;
     const auto* loader = Define::QivDataLoader();
-    while (loader->IsDownloading() && World::now->clock.real - start < kLongest) co_await EndOfFrame();
+    while (loader->IsDownloading() && World::current->clock.realTime - start < kLongest)
+        co_await EndOfFrame();
     const int errors = AssetBundles::AssetBundleManager::GetErrorKey() + (loader->IsDownloading() ? 1 : 0);
     if (errors != 0) {
         QivLog::LogError(Format("error total : {0}", errors));

@@ -9,7 +9,7 @@
 
 #include "client/data/tables/match_tables.h"
 #include "client/net/protocol/mode_index.h"
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 
 class IngameLoader : public engine::Object {
 public:
@@ -24,13 +24,13 @@ public:
     void Fetch(int weaponItemID);
 
 private:
-    engine::Routine Loading(eModeIndex mode, int map, int weaponSpawns);
+    engine::Coroutine Loading(eModeIndex mode, int map, int weaponSpawns);
     void SetDownLoadResourcesData(const std::string& ukey);
     void SetDownLoadMapWeaponSpawnItem(int row);
     void DownloadWeaponSounds();
     static void DownloadPreSounds();
 
-    engine::RoutineHandle _loading;
+    engine::CoroutineHandle _loading;
     std::vector<std::pair<std::string, std::vector<std::string>>> WeaponBundleSoundList;  // names by bundle
     std::set<int> _weapons;                                                               // of this match
 };

@@ -98,7 +98,7 @@ void ResultViewerBase::SortByUserRank(Users& users) {
 
 ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* root) {
     const auto found = Owner().Child(root);
-    Props props = found ? found->GetAllBelow<LobbyRoundResultProp>() : Props();
+    Props props = found ? found->FindAllInDescendants<LobbyRoundResultProp>() : Props();
     if (props.empty())
         QivLog::LogError(Format(
             " *** [ ResultViewerBase.GetUserProps ] Can't find LobbyRoundResultProps in {0} Object", root));
@@ -158,7 +158,8 @@ void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
 
     // Who needs no second column has the first one in the middle.
     const auto first = Owner().Find("first"), then = Owner().Find("then");
-    const bool isOne = first && then && sorted.size() <= first->GetAllBelow<LobbyRoundResultProp>().size();
+    const bool isOne =
+        first && then && sorted.size() <= first->FindAllInDescendants<LobbyRoundResultProp>().size();
     ::Show(then, !isOne);
     if (isOne) first->SetLocalPosition({0, first->Local().position.y, 0});
 }
@@ -212,7 +213,7 @@ void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {
         _difficultText->SetText(
             Format(UILabelEx::GetString(101033), AIRaidGameSetting::Difficulties()[difficulty]));
     while (_rewardGrid->ChildCount() < reward.size()) Copy(_rewardGrid->Child(0), _rewardGrid);
-    const auto slots = _rewardGrid->GetAllBelow<LevelUpUIItem>();
+    const auto slots = _rewardGrid->FindAllInDescendants<LevelUpUIItem>();
     for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->Show(i < reward.size() ? &reward[i] : nullptr);
 }
 
@@ -230,7 +231,7 @@ void LobbyRoundResultUI::OnStart() {
     Show(OkButton, false);
     Show(ButtonLoading, hasResult);
     GameMode::sync_game_end() = nullptr;
-    StartRoutine(WaitForEndDispose(!hasResult));
+    RunCoroutine(WaitForEndDispose(!hasResult));
 }
 
 // Answers whether there is something to see.
@@ -270,13 +271,13 @@ void LobbyRoundResultUI::FUNC_SYNC_GAME_END(HubProxy&, const HubMessage& push) {
 
 Ref<ResultViewerBase> LobbyRoundResultUI::ViewerOf(eModeIndex mode) const {
     if (!_uiRoot) return {};
-    if (mode == ModeIndex_AIRaid) return _uiRoot->GetBelow<AiRaidResultViewer>();
-    if (mode == ModeIndex_DeathMatch) return _uiRoot->GetBelow<DMResultViewer>();
-    return _uiRoot->GetBelow<TDResultViewer>();
+    if (mode == ModeIndex_AIRaid) return _uiRoot->FindInDescendants<AiRaidResultViewer>();
+    if (mode == ModeIndex_DeathMatch) return _uiRoot->FindInDescendants<DMResultViewer>();
+    return _uiRoot->FindInDescendants<TDResultViewer>();
 }
 
 // What the match had loaded goes before the lobby comes.
-Routine LobbyRoundResultUI::WaitForEndDispose(bool goesOn) {
+Coroutine LobbyRoundResultUI::WaitForEndDispose(bool goesOn) {
     co_await Seconds(1);
     Define::QivDataLoader()->UnLoadAllAssets();
     co_await Seconds(STATIC_WAITTIME_FORDISPOSE);
@@ -308,11 +309,11 @@ void LobbyRoundResultUI::BackToLobby() {
 
 // Either key does what the only button does, and so does the way to somebody who waits for him.
 void LobbyRoundResultUI::OnFrame() {
-    const Controls& controls = Controls::Now();
+    const Controls& controls = Controls::Instance();
     const bool leaves = controls.Pressed(keys::Escape) || controls.Pressed(keys::Return) ||
                         MatchFinder::Instance().IsOnHisWay();
     if (!leaves || PopupManager::IsActiveIssueToken()) return;
-    if (ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->SwitchedOn())
+    if (ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->IsLocallyActive())
         return OnClick_ExitGameReasonError();
     BackToLobby();
 }

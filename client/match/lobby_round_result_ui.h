@@ -119,7 +119,7 @@ private:
     bool ShowResult();
     static void TakeGains(const QivServerCommon::GameProtocol::SYNC_GAME_END& end);
     engine::Ref<ResultViewerBase> ViewerOf(eModeIndex mode) const;
-    engine::Routine WaitForEndDispose(bool goesOn);
+    engine::Coroutine WaitForEndDispose(bool goesOn);
 
     bool CanGotoLobby = false;
     engine::Ref<ResultViewerBase> _currentResultViewer;

@@ -59,19 +59,20 @@ void QivSceneManager::OnSceneBundleDownloaded() {
         return GiveUp();
     }
     waitForSceneLoadDone.Stop();
-    waitForSceneLoadDone = Define::QivClient()->StartRoutine(WaitForSceneLoadDone(load));
+    waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(load));
 }
 
-Routine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load) {
+Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load) {
     while (load->Progress() < 0.9f) co_await NextFrame();
-    while (Window::now && Window::now->MakeReady()) co_await EndOfFrame();  // before anything of it is drawn
+    while (Window::instance && Window::instance->WarmUpShaders())
+        co_await EndOfFrame();  // before anything of it is drawn
     load->Activate();
-    const double start = World::now->clock.real;
-    while (!QivWorld::instance() && World::now->clock.real - start < kLongest) co_await EndOfFrame();
+    const double start = World::current->clock.realTime;
+    while (!QivWorld::instance() && World::current->clock.realTime - start < kLongest) co_await EndOfFrame();
     qivWorld = QivWorld::instance();
 
     auto& loader = *Define::QivDataLoader();
-    const auto isDoneLoadIngameHud = std::make_shared<bool>(false);  // the answer may outlive this routine
+    const auto isDoneLoadIngameHud = std::make_shared<bool>(false);  // the answer may outlive this coroutine
     loader.LoadResourceBundle(kHud, {this, [isDoneLoadIngameHud] { *isDoneLoadIngameHud = true; }}, 256);
     while (!*isDoneLoadIngameHud) co_await NextFrame();
     if (const auto hud = loader.GetAsset<Template>(kHud)) hud->Copy();
@@ -99,9 +100,9 @@ void QivSceneManager::DoAfterSceneLoad() {
     Define::QivDataLoader()->UnLoadGameMapAssets();
 }
 
-bool QivSceneManager::IsCovered() { return bool(World::now->Find<InGameLoadingScene>()); }
+bool QivSceneManager::IsCovered() { return bool(World::current->Find<InGameLoadingScene>()); }
 
 void QivSceneManager::UnLoadInGameLoadingScene(Handler<> callback) {
-    if (const auto loading = World::now->Find<InGameLoadingScene>())
+    if (const auto loading = World::current->Find<InGameLoadingScene>())
         loading->RemoveLoadingUI(std::move(callback));
 }

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "client/net/protocol/mode_index.h"
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 #include "engine/core/signal.h"
 
 class QivWorld;
@@ -27,10 +27,10 @@ public:
 
 private:
     void OnSceneBundleDownloaded();
-    engine::Routine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> load);
+    engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> load);
     void DoAfterSceneLoad();
     static void GiveUp();  // out of the match, with a word about it
 
     int loads = 0;  // so far: who has waited for an earlier map is late
-    engine::RoutineHandle waitForSceneLoadDone;
+    engine::CoroutineHandle waitForSceneLoadDone;
 };

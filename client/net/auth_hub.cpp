@@ -90,7 +90,7 @@ void AuthHub::Connecting(Handler<> onConnected) {
     Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, std::move(onConnected), {},
                      &ShowConnectionClosed, &ShowConnectionError,
                      {{"lang", ServiceManager::Instance().GetStringTableSuffix()},
-                      {"udid", engine::HashOf("auth " + engine::Application::Now().DeviceId())}});
+                      {"udid", engine::HashOf("auth " + engine::Application::Instance().DeviceId())}});
 }
 
 void AuthHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::auth); }
@@ -141,16 +141,16 @@ void AuthHub::RequestCreateAccount(const std::string& userUniqueID, const std::s
     Manager::Request<ANS_AUTH_CREATE_ACCOUNT>(eHubType::auth, request, {this, answered});
 }
 
-engine::Routine AuthHub::WaitForCreateAccount(std::string userUniqueID, Handler<int> onRequestResult) {
+engine::Coroutine AuthHub::WaitForCreateAccount(std::string userUniqueID, Handler<int> onRequestResult) {
     const auto* login = PlatformDependency::Elements::login();
-    const auto result = std::make_shared<int>(-1);  // the answer may come when this routine is gone
+    const auto result = std::make_shared<int>(-1);  // the answer may come when this coroutine is gone
     RequestCreateAccount(userUniqueID, login ? login->GetUserName() : "", login ? login->GetEmail() : "",
                          StoreType(), {this, [result](int code) { *result = code; }});
     while (*result == -1) co_await engine::EndOfFrame();
     onRequestResult(*result);
 }
 
-engine::Routine AuthHub::CreateAccount(std::string uuid, Handler<const std::string&, int> next) {
+engine::Coroutine AuthHub::CreateAccount(std::string uuid, Handler<const std::string&, int> next) {
     const auto result = std::make_shared<int>(0);
     co_await WaitForCreateAccount(uuid, {this, [result](int code) { *result = code; }});
     next(uuid, *result);

@@ -3,7 +3,7 @@
 
 #include "client/net/hub.h"
 #include "client/net/signal_r.h"
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 
 namespace QivServerCommon::AuthProtocol {
 struct ANS_CHECK_EXIST_GUEST;
@@ -53,8 +53,8 @@ public:
                             Handler<int> onRequestResult);
     void RequestCreateAccount(const std::string& userUniqueID, const std::string& userName,
                               const std::string& email, int storeType, Handler<int> onRequestResult);
-    engine::Routine WaitForCreateAccount(std::string userUniqueID, Handler<int> onRequestResult);
-    engine::Routine CreateAccount(std::string uuid, Handler<const std::string& /*uuid*/, int> next);
+    engine::Coroutine WaitForCreateAccount(std::string userUniqueID, Handler<int> onRequestResult);
+    engine::Coroutine CreateAccount(std::string uuid, Handler<const std::string& /*uuid*/, int> next);
     void ReqLogin(const std::string& uid, Handler<const Auth::ANS_LOGIN_AUTH&> onLoginResponse);
 
     // Answers with an empty list if the server refuses.

@@ -31,7 +31,7 @@ void KeepRoomList(const ANS_ROOM_LIST& answer) {
 
 GameHub* GameHub::Now() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
-void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query,
+void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
     const auto closed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
         onLost.Alive() ? onLost() : ShowConnectionClosed(stoppedByClient, reason);

@@ -23,7 +23,7 @@ public:
 
     // The query says who connects: "ukey" and "nick". Connecting drops all bindings. `onLost` is also called
     // if it never comes to a connection; once its owner has gone, the player is told himself.
-    static void Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query,
+    static void Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                            engine::Handler<> onLost = {});
     static void SetSyncLobby();  // binds the waiting room's pushes in place of all others
 

@@ -39,14 +39,14 @@ void LatencyListener::CheckLatency(bool isGameStart) {
     this->isGameStart = isGameStart;
     if (!IsLatencyCheck()) return;
     if (IsTimeCheck()) Probe();
-    checkTime += static_cast<float>(engine::World::now->clock.delta);
+    checkTime += static_cast<float>(engine::World::current->clock.delta);
 }
 
 void LatencyListener::Probe() {
     latencyCheckEnabled = true;
     const auto scene = WhereThePlayerIs();
     if (scene == QivClient::eLoading) return;  // goes on after the reset with which a match begins
-    probeStart = engine::World::now->clock.real;
+    probeStart = engine::World::current->clock.realTime;
     const auto answered = [this, asked = ++probe](engine::HubProxy&, const engine::HubMessage&,
                                                   const std::string& answer) {
         OnCheckLatency(asked, answer);
@@ -62,7 +62,7 @@ void LatencyListener::OnCheckLatency(int asked, const std::string& answer) {
     checkTime = 0;
     const double start = std::exchange(probeStart, 0);
     if (answer == QivSignalR::kNoAnswerText) return;  // says nothing about the time an answer takes
-    latencyTime = static_cast<float>(std::round((engine::World::now->clock.real - start) * 1000));
+    latencyTime = static_cast<float>(std::round((engine::World::current->clock.realTime - start) * 1000));
 }
 
 void LatencyListener::ResetLatencyListener() {
@@ -75,7 +75,7 @@ void LatencyListener::ResetLatencyListener() {
 
 // While an answer keeps one waiting, the line is at least as slow as that.
 float LatencyListener::Latency() const {
-    const double waited = probeStart > 0 ? engine::World::now->clock.real - probeStart : 0;
+    const double waited = probeStart > 0 ? engine::World::current->clock.realTime - probeStart : 0;
     return std::max(latencyTime, static_cast<float>(std::round(waited * 1000)));
 }
 

@@ -30,7 +30,7 @@ constexpr double kWhenMended = std::numeric_limits<double>::infinity();  // then
 
 // Notices that are worth nothing a few seconds later: where somebody is, what he fires at, what he calls.
 // All others arrive, even if the line breaks.
-constexpr std::string_view kFleeting[] = {
+constexpr std::string_view kUnreliable[] = {
     "UPDATE_VELOCITY_ROTATION",
     "UPDATE_FIRE",
     "UPDATE_KNIFE_ATTACK",
@@ -78,7 +78,7 @@ struct Manager::State : engine::Object {
         constexpr double kNoticed = 1;  // seconds
         constexpr int kWaiting = 110004;
         const auto client = ::Define::QivClient();
-        const double now = engine::World::now->clock.game;
+        const double now = engine::World::current->clock.gameTime;
         const auto isMissed = [&](const auto& entry) {
             const Call& call = entry.second;
             return (call.block || call.type == eHubType::auth) && now > call.begin + kNoticed;
@@ -91,7 +91,7 @@ struct Manager::State : engine::Object {
     // pages show that an answer is still to come.
     void FreeWhoCanGoOn() {
         constexpr double kLong = 4;  // seconds
-        const double now = engine::World::now->clock.game;
+        const double now = engine::World::current->clock.gameTime;
         for (auto& [number, call] : calls)
             if (call.type > eHubType::game && now > call.begin + kLong) call.block.Release();
     }
@@ -110,10 +110,10 @@ struct Manager::State : engine::Object {
     }
 
     void EndOverdue() {
-        const auto& clock = engine::World::now->clock;
+        const auto& clock = engine::World::current->clock;
         std::vector<std::uint64_t> overdue;
         for (const auto& [number, call] : calls)
-            if (call.frame < clock.frame && call.due <= clock.game) overdue.push_back(number);
+            if (call.frame < clock.frame && call.due <= clock.gameTime) overdue.push_back(number);
         for (const auto number : overdue) End(number, {}, "");
         FreeWhoCanGoOn();
         SayThatItWaits();
@@ -158,7 +158,7 @@ Hub* Manager::GetHub(eHubType type) {
 void Manager::Connect(eConnectAddressType slot, const std::vector<eHubType>& types,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
-                      const engine::HubLink::Query& query) {
+                      const engine::HubTransport::Query& query) {
     std::vector<Hub*> hubs;
     for (const eHubType type : types) {
         Hub* hub = GetHub(type);
@@ -211,13 +211,13 @@ const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 bool Manager::Send(eHubType type, std::string answerName, std::string json, std::string_view requestName,
                    Answered answered, bool ignoreUiEvent) {
     State& state = Now();
-    const auto& world = *engine::World::now;
-    engine::World::now->onInput.Add({&state, &State::EndOverdue});
+    const auto& world = *engine::World::current;
+    engine::World::current->onInput.Add({&state, &State::EndOverdue});
 
     const auto number = ++state.lastCall;
     Hub* hub = GetHub(type);
     auto& call = state.calls[number];
-    const double now = world.clock.game;
+    const double now = world.clock.gameTime;
     call = {type, hub, std::move(answered), {}, world.clock.frame, now, now + kPatience};
     if (ignoreUiEvent) call.block = IgnoreUiEventManager::HoldFor("request " + std::string(requestName));
 
@@ -239,8 +239,8 @@ bool Manager::Send(eHubType type, std::string answerName, std::string json, std:
 
 bool Manager::Tell(eHubType type, const std::string& name, std::string json) {
     Hub* hub = GetHub(type);
-    const bool isFleeting = std::ranges::find(kFleeting, name) != std::end(kFleeting);
-    return hub && hub->Call("FUNC_" + name, {std::move(json)}, isFleeting);
+    const bool isUnreliable = std::ranges::find(kUnreliable, name) != std::end(kUnreliable);
+    return hub && hub->Call("FUNC_" + name, {std::move(json)}, isUnreliable);
 }
 
 void Manager::Forget(const SignalR& connection) {
@@ -251,7 +251,7 @@ void Manager::Forget(const SignalR& connection) {
 }
 
 void Manager::WaitForLine(const SignalR& connection, bool isMended) {
-    const double due = isMended ? engine::World::now->clock.game + kPatience : kWhenMended;
+    const double due = isMended ? engine::World::current->clock.gameTime + kPatience : kWhenMended;
     for (auto& [number, call] : Now().calls)
         if (call.hub && call.due > 0 && connection.Carries(*call.hub)) call.due = due;
 }

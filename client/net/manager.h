@@ -51,7 +51,7 @@ public:
     static void Connect(eConnectAddressType slot, const std::vector<eHubType>& hubs,
                         engine::Handler<> onConnected, engine::Handler<> onReConnected = {},
                         SignalR::OnClose onClose = {}, SignalR::OnError onError = {},
-                        const engine::HubLink::Query& query = {});
+                        const engine::HubTransport::Query& query = {});
     static void Close(eConnectAddressType slot);
     static void CloseAll();  // and drops all push bindings
 
@@ -94,7 +94,7 @@ public:
                     ignoreUiEvent);
     }
 
-    // Wants no answer. It arrives even if the line breaks, unless it is fleeting (see manager.cpp).
+    // Wants no answer. It arrives even if the line breaks, unless manager.cpp lists it as unreliable.
     template <engine::HasFields Message>
     static bool Notify(eHubType hub, Message notification) {
         const std::string name(Message::Fields().name);

@@ -27,13 +27,13 @@ void NetworkStatusObserver::Initialize() {
     auto& now = engine::ProcessState::Of<TheObserver>().observer;
     if (now && now != this) engine::Destroy(&now->Owner());
     now = this;
-    engine::Keep(&Owner());
-    StartRoutine(ObserveNetworkStatus());
-    if (const auto phone = engine::World::now->Find<NativeMessageReceiver>())
+    engine::KeepAcrossScenes(&Owner());
+    RunCoroutine(ObserveNetworkStatus());
+    if (const auto phone = engine::World::current->Find<NativeMessageReceiver>())
         phone->onNetworkChanged = {this, [this](const std::string&) { ReFreshNetworkStatus(); }};
 }
 
-engine::Routine NetworkStatusObserver::ObserveNetworkStatus() {
+engine::Coroutine NetworkStatusObserver::ObserveNetworkStatus() {
     while (true) {
         ReFreshNetworkStatus();
         co_await engine::Seconds(1);

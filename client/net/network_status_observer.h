@@ -17,8 +17,8 @@ public:
     void ReFreshNetworkStatus();
 
 private:
-    engine::Routine ObserveNetworkStatus();
+    engine::Coroutine ObserveNetworkStatus();
 
     engine::Signal<const std::string&, int, const std::string&> NetworkInfomation;
-    engine::RoutineHandle coObserveNetworkStatus;
+    engine::CoroutineHandle coObserveNetworkStatus;
 };

@@ -50,7 +50,7 @@ void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int 
             Show("icon_network_X", NOT_GOOD_COLOR);
             break;
     }
-    if (popupRoot && popupRoot->Active()) CopyToPopup();
+    if (popupRoot && popupRoot->IsActive()) CopyToPopup();
 }
 
 void NetworkStatusUi::Show(const std::string& sprite, const engine::Colour& colour) {

@@ -18,7 +18,7 @@ SignalR::Reason ReasonByDevice() {
 }
 }  // namespace
 
-bool SignalR::IsAlive() const { return connection && connection->Now() != State::Closed; }
+bool SignalR::IsAlive() const { return connection && connection->CurrentState() != State::Closed; }
 
 bool SignalR::Carries(const Hub& hub) const {
     return std::find(hubs.begin(), hubs.end(), &hub) != hubs.end();
@@ -33,7 +33,7 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
 }
 
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
-                      const engine::HubLink::Query& query) {
+                      const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;
     HangUp();
     this->address = address;
@@ -48,7 +48,7 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->closed.Add({this, &SignalR::OnClosed});
     connection->error.Add({this, &SignalR::OnFailed});
     connection->Open();
-    engine::World::now->onInput.Add({this, &SignalR::HoldVeil});
+    engine::World::current->onInput.Add({this, &SignalR::HoldVeil});
 }
 
 void SignalR::HangUp() {
@@ -69,7 +69,7 @@ void SignalR::Close() {
 bool SignalR::IsMissed() const {
     const auto client = ::Define::QivClient();
     if (!client || serverType > eConnectAddressType::game) return false;
-    if (!connection || connection->Now() != State::Reconnecting) return false;
+    if (!connection || connection->CurrentState() != State::Reconnecting) return false;
     const bool plays =
         client->UserSceneStays == QivClient::eGame || client->UserSceneStays == QivClient::eLoading;
     return !plays || (serverType == eConnectAddressType::game && !::Define::AIBotLocalServer());
@@ -104,7 +104,7 @@ void SignalR::OnClosed() {
 }
 
 void SignalR::OnFailed(const std::string&) {
-    onError(connection->Now() == State::Reconnecting ? Reason::ReconnectFail : ReasonByDevice());
+    onError(connection->CurrentState() == State::Reconnecting ? Reason::ReconnectFail : ReasonByDevice());
 }
 
 }  // namespace QivSignalR

@@ -24,7 +24,7 @@ public:
     // An open connection to the same address stays, and `onConnected` is not called. One that is still
     // being made to it goes on, and the callbacks set last are called.
     void Connect(const std::string& address, const std::vector<Hub*>& hubs,
-                 const engine::HubLink::Query& query);
+                 const engine::HubTransport::Query& query);
     void SetConnectCallback(engine::Handler<> onConnected, engine::Handler<> onReConnected, OnClose onClose,
                             OnError onError);
 

@@ -30,7 +30,7 @@ void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3
     ParentCharacterIndex = characterIndex;
     const auto ball = Create("SphereCol", &Owner());
     ball->tag = "Rubber";
-    ball->layer = World::now->layers.Number("AssistCollider");
+    ball->layer = World::current->layers.Number("AssistCollider");
     ball->SetLocal(
         {{0, 0, 0}, {1, 0, 0, 0}, 1.0f / Owner().Global().scale});  // however large the figure's bones are
     _collider = ball->Add<SphereCollider>();

@@ -45,7 +45,7 @@ void BombGamePlayer::SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex) {
 
 bool BombGamePlayer::HasFloor() const {
     return bool(CastRay(_PlayerObj->Position() + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 10,
-                        World::now->layers.Mask({"WorldModel"})));
+                        World::current->layers.Mask({"WorldModel"})));
 }
 
 // He looks at it, or stands at it.
@@ -57,7 +57,7 @@ bool BombGamePlayer::CheckCanDefuseBomb() const {
         glm::distance(mode->GetDroppedC4Transform()->Global().position, _PlayerObj->Position()) < kAtHisFeet)
         return true;
     return bool(
-        CastRay(Cameras::Eye(), Cameras::Ahead(), 5, {World::now->layers.Mask({"C4"}), Triggers::Hit}));
+        CastRay(Cameras::Eye(), Cameras::Ahead(), 5, {World::current->layers.Mask({"C4"}), Triggers::Hit}));
 }
 
 // ---- the frame ----
@@ -89,7 +89,7 @@ void BombGamePlayer::UpdateAction() {
     if (CheckCanDefuseBomb())
         StartDefuseBomb();
     else if (CanPlant())
-        SetToPlaceState(_PlayerObj->Position(), ToAngles(Cameras::Look()));
+        SetToPlaceState(_PlayerObj->Position(), ToEuler(Cameras::Look()));
 }
 
 // ---- planting ----

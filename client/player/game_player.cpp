@@ -56,7 +56,7 @@ void GamePlayer::Initialize() {
     _PlayerObj->OnIsGroundChange = {this, [this](bool isOnGround) { feet.OnIsGroundChange(isOnGround); }};
     InitVars();
     for (const MatchKey& row : MatchKeys())
-        if (row.inTurn) Controls::Now().inTurn.insert(row.key);
+        if (row.inTurn) Controls::Instance().orderedKeys.insert(row.key);
     Cameras::Instance().ResetCameraFov();
 }
 
@@ -70,7 +70,7 @@ void GamePlayer::InitVars() {
                              {'3', eEquipSlot::WEAPONSLOT_MELEE},
                              {'4', eEquipSlot::WEAPONSLOT_THROWN},
                              {'5', eEquipSlot::MODEITEMSLOT1}};
-    m_dwUpdateAnglesYawTime = World::now->clock.real;
+    m_dwUpdateAnglesYawTime = World::current->clock.realTime;
     feet.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
@@ -100,7 +100,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     if (!_isFirstRespawn) Owner().SetRotation({1, 0, 0, 0});
     SetDeadState(false);
     const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, 10,
-                               World::now->layers.Mask({"WorldModel", "Character_Collider"}));
+                               World::current->layers.Mask({"WorldModel", "Character_Collider"}));
     const glm::vec3 place = ground ? ground.point : pos;
     _PlayerObj->Owner().SetPosition(place);
     _PlayerObj->_Velocity = {0, 0, 0};
@@ -128,8 +128,8 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 
 void GamePlayer::Face(const glm::quat& rot) {
     m_fMousePitch = m_fMouseRoll = 0;
-    m_fMouseYaw = glm::radians(ToAngles(rot).y);
-    cameraLookRotation = FromAngles({0, glm::degrees(m_fMouseYaw), 0});
+    m_fMouseYaw = glm::radians(ToEuler(rot).y);
+    cameraLookRotation = FromEuler({0, glm::degrees(m_fMouseYaw), 0});
     ClearAssistAim();
 }
 
@@ -149,13 +149,14 @@ void GamePlayer::OnDie() {
 
 void GamePlayer::StartMultiKillTimer(float seconds) {
     _multikillTimer.Stop();
-    _multikillTimer = StartRoutine(StartMultiKillTime(seconds));
+    _multikillTimer = RunCoroutine(StartMultiKillTime(seconds));
 }
 
-Routine GamePlayer::StartMultiKillTime(float time) {
-    for (double before = World::now->clock.real; _multikillCountTime <= time;) {
+Coroutine GamePlayer::StartMultiKillTime(float time) {
+    for (double before = World::current->clock.realTime; _multikillCountTime <= time;) {
         co_await NextFrame();
-        _multikillCountTime += World::now->clock.real - std::exchange(before, World::now->clock.real);
+        _multikillCountTime +=
+            World::current->clock.realTime - std::exchange(before, World::current->clock.realTime);
     }
     multikillCount = 0;
 }
@@ -204,5 +205,5 @@ void GamePlayer::OnCommandOn_Suicide() {
 }
 
 int GamePlayer::GetEnemyHitBoxLayer() const {
-    return static_cast<int>(World::now->layers.Mask({team != 0 ? "HitBox_GR" : "HitBox_BL"}));
+    return static_cast<int>(World::current->layers.Mask({team != 0 ? "HitBox_GR" : "HitBox_BL"}));
 }

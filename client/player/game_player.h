@@ -219,7 +219,7 @@ public:
 protected:
     // life
     void InitVars();
-    engine::Routine StartMultiKillTime(float time);
+    engine::Coroutine StartMultiKillTime(float time);
 
     // eyes
     void UpdatePlayerCameraRoatation(float frameTime);
@@ -264,10 +264,10 @@ protected:
     void OnAttackKeyDownKnife(bool special);
     void ReleaseChargedAttack();
     void ProcessClientShootingKnife();
-    engine::Routine SwingKnife();
+    engine::Coroutine SwingKnife();
     bool TryHitWithKnife();
     void HitWallWithKnife(const engine::Hit& wall, const glm::vec3& aim);
-    engine::Routine StartKnifeAttactCameraWave(float direction, float distance, float time);
+    engine::Coroutine StartKnifeAttactCameraWave(float direction, float distance, float time);
     int KnifeAttackType() const;
     glm::quat AimRotation(float recoilFraction = 1) const;
     void OnZoomKeyDown();
@@ -296,7 +296,7 @@ protected:
     engine::Ref<Game3rdPlayer> _my3rdPlayer;
     Weapon _curWeapon;
     double _multikillCountTime = 0;
-    engine::RoutineHandle _multikillTimer, _knifeSwing, _knifeAttackCoroutine;
+    engine::CoroutineHandle _multikillTimer, _knifeSwing, _knifeAttackCoroutine;
 
     // eyes
     std::deque<float> _frameTimes;  // the last ten

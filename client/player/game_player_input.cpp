@@ -27,10 +27,10 @@ void GamePlayer::UpdateCheckInput() {
 // In the order in which they went down, however many did in one frame. A key that may not speak any more,
 // since a menu is open or he is dead, comes up as well.
 void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
-    const Controls& hands = Controls::Now();
-    isAllowed = isAllowed && hands.locked;
+    const Controls& hands = Controls::Instance();
+    isAllowed = isAllowed && hands.isCursorLocked;
     std::multimap<long, MatchKey> rows;
-    for (const MatchKey& row : MatchKeys()) rows.emplace(hands.Turn(row.key), row);
+    for (const MatchKey& row : MatchKeys()) rows.emplace(hands.PressNumber(row.key), row);
     for (const auto& [turn, row] : rows) {
         const bool isDown = isAllowed && hands.Held(row.key);
         const bool wasDown = isDown ? !_keysDown.insert(row.key).second : _keysDown.erase(row.key) > 0;

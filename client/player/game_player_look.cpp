@@ -53,10 +53,10 @@ void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
 // A mouse is exact: the same way of it is the same angle at any frame rate, in any window and to all sides.
 // Through a scope the picture moves under the cross-hair as fast as without one.
 void GamePlayer::TurnByMouse() {
-    const Controls& hands = Controls::Now();
+    const Controls& hands = Controls::Instance();
     const WEAPONINFO* weapon = CurWeaponInfo();
     const glm::vec2 way(hands.Axis("Mouse X"), hands.Axis("Mouse Y"));
-    if (!hands.locked || way == glm::vec2(0)) return;
+    if (!hands.isCursorLocked || way == glm::vec2(0)) return;
     float angle = QivInputManager::MouseAngle(QivInputManager::MouseSensitivity());
     const float factor = weapon ? weapon->fZoomFOV.at(static_cast<std::size_t>(m_uCurZoomStep)) : 0;
     if (m_uCurZoomStep != 0 && factor > 0)
@@ -82,7 +82,7 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     UpdateAddAngles();
     _steadied = AgainstRecoil(_steadied);
 
-    cameraLookRotation = FromAngles(glm::degrees(glm::vec3(
+    cameraLookRotation = FromEuler(glm::degrees(glm::vec3(
         glm::vec2(m_fMousePitch, m_fMouseYaw) + SeenRecoil() + _steadied + _AddRotCamera, m_fAddRoll)));
     const bool lifts = IsSteadier() && (m_fAddPitch != 0 || m_fAddYaw != 0);
     if (std::exchange(_liftsSight, lifts) || lifts)
@@ -149,13 +149,13 @@ void GamePlayer::SetTargetTm(const glm::vec3& place) {
         GameCameraManager::Instance().GetWorldToScreenPoint(GameCameraManager::CameraType::GameCamera, place);
     IsAsissted = true;
     moveAssistPos =  // as the layout counts: a sharper screen pulls no harder
-        (glm::vec2(pixels) - glm::floor(Screen::Now().size / 2.0f)) / Screen::Now().PixelsPerUnit();
+        (glm::vec2(pixels) - glm::floor(Screen::Instance().size / 2.0f)) / Screen::Instance().PixelsPerUnit();
 }
 
 void GamePlayer::ClearAssistAim() { IsAsissted = false; }
 
 void GamePlayer::UpdateAssistTime() {
-    unInputTime += static_cast<float>(World::now->clock.delta);
+    unInputTime += static_cast<float>(World::current->clock.delta);
     if (unInputTime > 1) IsAsissted = CanAssistAcivated = false;
 }
 
@@ -200,9 +200,9 @@ void GamePlayer::UpdateAddAngles() {
     const float share = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
     const float speed = 2 - share;
     const std::size_t column = cross ? cross->m_nCurDetailMoveIndex : 0;
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     const auto sinceYaw = static_cast<float>(now - std::exchange(m_dwUpdateAnglesYawTime, now));
-    const auto frame = static_cast<float>(World::now->clock.delta);
+    const auto frame = static_cast<float>(World::current->clock.delta);
 
     const SHOTREACT& yaw = ReactTo(m_nShotRepeatCount, weapon->ShotReactYaw[0], speed);
     Advance(m_fAddYaw, m_fAddGoalYaw, -std::abs(m_fAddYaw) < share * weapon->fFullReactYaw[0][column],

@@ -31,7 +31,7 @@ void QivMoveObject::OnCreated() {
 }
 
 void QivMoveObject::FeelGround() {
-    const bool stands = IsWedged() || _controller->Grounded();
+    const bool stands = IsWedged() || _controller->IsGrounded();
     if (stands != _IsOnGround) OnIsGroundChange(stands);
     _IsOnGround = stands;
     _GroundNormal = stands ? glm::vec3(0, 1, 0) : glm::vec3(0);
@@ -43,7 +43,7 @@ void QivMoveObject::Move(const glm::vec3& newPos) {
     const glm::vec3 middle = Position() + _controller->centre,
                     up{0, _controller->height / 2 - _controller->radius, 0};
     if (CastCapsule(middle + up, middle - up, _controller->radius / 2, way, glm::length(way),
-                    World::now->layers.Mask({"CheckCharacter"})))
+                    World::current->layers.Mask({"CheckCharacter"})))
         way.x = way.z = 0;
     _controller->Move(way);
 }

@@ -27,7 +27,7 @@ using Cameras = GameCameraManager;
 
 namespace {
 
-double NowInMilliseconds() { return World::now->clock.real * 1000; }
+double NowInMilliseconds() { return World::current->clock.realTime * 1000; }
 
 // Needs a press of the button for each shot.
 bool IsSemiAutomatic(const WEAPONINFO& weapon) {
@@ -205,7 +205,7 @@ void GamePlayer::OnAttackKeyDownShot() {
 // down.
 bool GamePlayer::TryStartShot(const WEAPONINFO& weapon) {
     const double now = NowInMilliseconds();
-    const double halfFrame = World::now->clock.delta * 1000 / 2;
+    const double halfFrame = World::current->clock.delta * 1000 / 2;
     double& dueTime = _curWeapon->m_dwShootTime;
     if (dueTime > now + halfFrame) return false;
     dueTime = std::max(dueTime, now - halfFrame) + ShotInterval(weapon);
@@ -398,9 +398,9 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
     const float minSpread = weapon.fMinPerturb[row][column], maxSpread = weapon.fMaxPerturb[row][column];
     if (minSpread > maxSpread || maxSpread <= 0) return forward;
 
-    Random& random = Random::Now();
+    Random& random = Random::Instance();
     const float spread = Lerp(minSpread, maxSpread, crossHair ? crossHair->m_fLastTargetSize : 0);
-    float right = random.Real(-spread, spread), up = random.Real(-spread, spread);
+    float right = random.NextFloat(-spread, spread), up = random.NextFloat(-spread, spread);
     const bool isInAir = feet.IsInAir();
     if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {  // to the side that the recoil goes to
         right = m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? -std::abs(right) : std::abs(right);

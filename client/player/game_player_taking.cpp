@@ -37,7 +37,7 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const Weapon weapon = slots->GetPlayerWeapon(targetSlot);
     if (!weapon) return false;
     const glm::vec3 eye = Cameras::Eye(), ahead = Cameras::Ahead();
-    const Hit wall = CastRay(eye, ahead, 1, World::now->layers.Mask({"WorldModel"}));
+    const Hit wall = CastRay(eye, ahead, 1, World::current->layers.Mask({"WorldModel"}));
     const glm::vec3 place = wall ? wall.point - ahead * 0.02f : eye + ahead;
     slots->SetEnable(false, targetSlot);
     const eEquipSlot next = slots->GetFirstEquipSlot();

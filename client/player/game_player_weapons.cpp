@@ -33,7 +33,8 @@ constexpr glm::vec3 kForward{0, 0, 1};
 
 // The muzzle of a player who stands close to a wall is inside that wall, or behind it. What he fires starts
 // at his eyes then.
-bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec3& target, Hits obstacles) {
+bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec3& target,
+                   CastFilter obstacles) {
     constexpr float kClearance = 0.5f;
     const glm::vec3 eyeToMuzzle = muzzle - eye;
     const bool isTargetInFront = glm::dot(target - muzzle, Normalised(target - eye)) > kClearance;
@@ -43,16 +44,16 @@ bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec
 // Grenades fly a little higher than the player looks, unless he looks steeply up or down.
 glm::vec3 GetThrowForce(const glm::quat& look) {
     constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce;
-    const float pitch = ToAngles(look).x;  // degrees: 0 is level, 90 straight down, 270 straight up
+    const float pitch = ToEuler(look).x;  // degrees: 0 is level, 90 straight down, 270 straight up
     const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;
-    return look * AroundAxis({1, 0, 0}, lift) * kForward * kForce;
+    return look * AxisAngle({1, 0, 0}, lift) * kForward * kForce;
 }
 
 }  // namespace
 
 glm::quat GamePlayer::AimRotation(float recoilFraction) const {
     const glm::vec2 aim = glm::vec2(m_fMousePitch, m_fMouseYaw) + _steadied;
-    return FromAngles(glm::degrees(
+    return FromEuler(glm::degrees(
         glm::vec3(m_fAddPitch * recoilFraction + aim.x, m_fAddYaw * recoilFraction + aim.y, m_fAddRoll)));
 }
 
@@ -262,12 +263,12 @@ void GamePlayer::ProcessClientShootingKnife() {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     if (!CurWeaponInfo()) return;
     _knifeSwing.Stop();
-    _knifeSwing = StartRoutine(SwingKnife());
+    _knifeSwing = RunCoroutine(SwingKnife());
 }
 
 // Looks for a target in every frame until the blade has hit one. The animation clip stops this at the end of
 // the swing.
-Routine GamePlayer::SwingKnife() {
+Coroutine GamePlayer::SwingKnife() {
     while (!_bDead && !TryHitWithKnife()) co_await NextFrame();
 }
 
@@ -280,7 +281,7 @@ bool GamePlayer::TryHitWithKnife() {
     const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kForward;
     const Hit enemy = CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range,
                                  {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
-    const Hit wall = CastRay(eye, aim, range, World::now->layers.Mask({"WorldModel", "Explosion"}));
+    const Hit wall = CastRay(eye, aim, range, World::current->layers.Mask({"WorldModel", "Explosion"}));
     const auto distanceTo = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
     if (wall && (!enemy || distanceTo(wall) < distanceTo(enemy))) {
         HitWallWithKnife(wall, aim);
@@ -307,7 +308,7 @@ void GamePlayer::HitWallWithKnife(const Hit& wall, const glm::vec3& aim) {
     mark.hitLayer = wall.Object().layer;
     mark.hitTag = wall.Object().tag;
     Mode().LeaveKnifeMark(mark, weapon.fKnifeMarkAngle[attackType == kHeavyBlow ? 2 : 0]);
-    const auto breakable = wall.Object().GetAbove<QivBreakableObject>();
+    const auto breakable = wall.Object().FindInAncestors<QivBreakableObject>();
     if (!breakable) return;
     breakable->GetHit(weapon, aim);
     // An attack that hits nobody tells the other clients to damage the object, too.
@@ -317,16 +318,16 @@ void GamePlayer::HitWallWithKnife(const Hit& wall, const glm::vec3& aim) {
 
 void GamePlayer::KnifeAttactCameraWave(float direction, float distance, float time) {
     _knifeAttackCoroutine.Stop();
-    _knifeAttackCoroutine = StartRoutine(StartKnifeAttactCameraWave(direction, distance, time));
+    _knifeAttackCoroutine = RunCoroutine(StartKnifeAttactCameraWave(direction, distance, time));
 }
 
-Routine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, float time) {
+Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, float time) {
     constexpr float kTurningPoint = 0.3f;  // fraction of the time after which the camera swings back
     const float angle = glm::radians(direction);
     const glm::vec2 farthest = glm::vec2(std::cos(angle), std::sin(angle)) * distance;
-    const double start = World::now->clock.real;
+    const double start = World::current->clock.realTime;
     for (float progress = 0; progress < 1; co_await NextFrame()) {
-        progress = time > 0 ? static_cast<float>(World::now->clock.real - start) / time : 1;
+        progress = time > 0 ? static_cast<float>(World::current->clock.realTime - start) / time : 1;
         const float swing =
             progress < kTurningPoint ? progress / kTurningPoint : (1 - progress) / (1 - kTurningPoint);
         _AddRotCamera = farthest * std::clamp(swing, 0.0f, 1.0f);
@@ -375,7 +376,7 @@ void GamePlayer::CheckLauncherAmmo() {
 void GamePlayer::ShootLauncher() {
     constexpr float kRange = 3000;
     const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kForward;
-    const Hits obstacles = QivRoketObject::Obstacles(GetEnemyHitBoxLayer());
+    const CastFilter obstacles = QivRoketObject::Obstacles(GetEnemyHitBoxLayer());
     const Hit hit = CastRay(eye, aim, kRange, obstacles);
     const glm::vec3 target = hit ? hit.point : eye + aim * kRange;
     const glm::vec3 muzzle =

@@ -13,8 +13,8 @@ REGISTER_COMPONENT(HitBox)
 
 void HitBoxManager::Init(const Ref<SceneObject>& character, int characterIndex, int team,
                          int /*characterID*/) {
-    _HitBoxs = character->GetAllBelow<HitBox>();
-    const int layer = World::now->layers.Number(team != 0 ? "HitBox_BL" : "HitBox_GR");
+    _HitBoxs = character->FindAllInDescendants<HitBox>();
+    const int layer = World::current->layers.Number(team != 0 ? "HitBox_BL" : "HitBox_GR");
     for (const auto& box : _HitBoxs) {
         box->ParentCharacterIndex = characterIndex;
         box->Owner().tag = "HitBox";

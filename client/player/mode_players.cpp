@@ -5,5 +5,5 @@
 using namespace engine;
 
 int DMGamePlayer::GetEnemyHitBoxLayer() const {
-    return static_cast<int>(World::now->layers.Mask({"HitBox_GR", "HitBox_BL"}));
+    return static_cast<int>(World::current->layers.Mask({"HitBox_GR", "HitBox_BL"}));
 }

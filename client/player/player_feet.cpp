@@ -35,8 +35,8 @@ struct Shape {
 };
 constexpr Shape kStanding{{0, 1.73f, 0}, 3.83f}, kDucking{{0, 1.58f, 0}, 3.43f};
 
-LayerMask Ground() { return World::now->layers.Mask({"Character_Collider"}); }
-float FrameTime() { return static_cast<float>(World::now->clock.delta); }
+LayerMask Ground() { return World::current->layers.Mask({"Character_Collider"}); }
+float FrameTime() { return static_cast<float>(World::current->clock.delta); }
 
 }  // namespace
 
@@ -77,8 +77,7 @@ void PlayerFeet::Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) 
     if (!rises) m_fRatioBeforeJump = GetMoveRatio();
     const float ratio = (m_fRatioBeforeJump + (rises ? 0 : GameOption::Now().MoveingRate)) *
                         (1 - weapon.GetWeaponWeightPenalty(_me.GetZoomStep()));
-    const glm::quat heading =
-        rises ? m_rJumpedRot : FromAngles({0, ToAngles(GameCameraManager::Look()).y, 0});
+    const glm::quat heading = rises ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::Look()).y, 0});
     const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
     velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
     GetOntoLadder();
@@ -128,7 +127,7 @@ void PlayerFeet::Step(const WEAPONINFO& weapon, float dt) {
         body.Move(from + way);
         _eyesBelow += std::max(body.Position().y - from.y - std::max(way.y, 0.0f), 0.0f);
         if (!IsClimbing() && !IsInAir()) {
-            body._controller->FollowFloor(kSinks * dt + way.y);
+            body._controller->SnapToGround(kSinks * dt + way.y);
             const float sinks = (body.Position().y - from.y) / dt;  // over an edge he goes on so
             body._Velocity.y = std::clamp(sinks, -kFallsQuick, 0.0f);
         }
@@ -148,7 +147,7 @@ bool PlayerFeet::IsClimbing() const {
 }
 
 bool PlayerFeet::IsWallInReach() const {
-    const glm::vec3 ahead = FromAngles({0, ToAngles(_me.cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
+    const glm::vec3 ahead = FromEuler({0, ToEuler(_me.cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
     return bool(CastRay(Body().Position(), ahead, 1.5f, Ground()));
 }
 
@@ -221,8 +220,9 @@ void PlayerFeet::UpdateJump(float dt, glm::vec3& velocity) {
 }
 
 void PlayerFeet::CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt) const {
-    const Hit above = CastBox(place + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _me.Owner().Global().rotation,
-                              {0, 1, 0}, 0.5f, World::now->layers.Mask({"Character_Collider", "GVModel"}));
+    const Hit above =
+        CastBox(place + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _me.Owner().Global().rotation, {0, 1, 0}, 0.5f,
+                World::current->layers.Mask({"Character_Collider", "GVModel"}));
     if (above || !Body()._IsOnGround) return;
     velocity.y -= 10 * dt;
     if (velocity.y <= 0) velocity.y = -10 * dt;
@@ -297,7 +297,7 @@ bool PlayerFeet::UpdateDuckStandUp() const {
     const CharacterController& capsule = *Body()._controller;
     return !CastBox(Body().Position(), {capsule.radius, 0.01f, capsule.radius}, _me.Owner().Global().rotation,
                     {0, 1, 0}, capsule.height + 0.01f,
-                    World::now->layers.Mask({"Character_Collider", "GVModel"}));
+                    World::current->layers.Mask({"Character_Collider", "GVModel"}));
 }
 
 void PlayerFeet::SetNormalMoveType() {
@@ -316,7 +316,7 @@ void PlayerFeet::TellPlaceAgain() { _lastSendMyPos = glm::vec3(std::numeric_limi
 void PlayerFeet::TellPlace() {
     const glm::vec3 place = Body().Position(), velocity = Body()._Velocity;
     if (place == _lastSendMyPos && velocity == _lastSendMyVelocity) return;
-    LastSendVelTime = World::now->clock.game;
+    LastSendVelTime = World::current->clock.gameTime;
     _me.GetMy3rdPlayer()->SetGoalPos(place, velocity);
     _lastSendMyPos = place;
     _lastSendMyVelocity = velocity;
@@ -326,7 +326,7 @@ void PlayerFeet::TellPlace() {
 void PlayerFeet::UpdatePosRot() {
     constexpr double kApart = 0.1;
     if (_me.GetDeadState()) return;
-    const double now = World::now->clock.game;
+    const double now = World::current->clock.gameTime;
     if (now - LastSendVelTime >= kApart) TellPlace();
     if (_me.cameraLookRotation == _lastSendMyRot || now - LastSendRotTime < kApart) return;
     LastSendRotTime = now;

@@ -28,8 +28,8 @@ struct PvPlayerViewer::Parts {
     AK47Controller arms;
     OnKey onKey;
     Ref<QivPVModelObject> model;
-    RoutineHandle sitDown, modelMove, pvFov, gameFov;  // one of each kind at a time
-    glm::vec3 place{0};                                // of the model before the eyes
+    CoroutineHandle sitDown, modelMove, pvFov, gameFov;  // one of each kind at a time
+    glm::vec3 place{0};                                  // of the model before the eyes
     glm::quat turn{1, 0, 0, 0}, lift{1, 0, 0, 0};
 
     void Put() {
@@ -41,9 +41,9 @@ struct PvPlayerViewer::Parts {
 
 namespace {
 
-void Restart(RoutineHandle& running, Routine next) {
+void Restart(CoroutineHandle& running, Coroutine next) {
     running.Stop();
-    running = Define::QivClient()->StartRoutine(std::move(next));
+    running = Define::QivClient()->RunCoroutine(std::move(next));
 }
 
 bool HasFullZoom(const WEAPONINFO& weapon) {
@@ -51,7 +51,7 @@ bool HasFullZoom(const WEAPONINFO& weapon) {
 }
 
 double Length(const Ref<QivPVModelObject>& model) {
-    return model && model->GetAnimator() ? model->GetAnimator()->Now().seconds : 0;
+    return model && model->GetAnimator() ? model->GetAnimator()->CurrentState().seconds : 0;
 }
 
 }  // namespace
@@ -62,7 +62,7 @@ PvPlayerViewer::~PvPlayerViewer() = default;
 void PvPlayerViewer::Initialize() { cameraPos = Cameras::PV_STAND_POSITION; }
 
 void PvPlayerViewer::OnExitWorld() {
-    for (RoutineHandle* running : {&_parts->sitDown, &_parts->modelMove, &_parts->pvFov, &_parts->gameFov})
+    for (CoroutineHandle* running : {&_parts->sitDown, &_parts->modelMove, &_parts->pvFov, &_parts->gameFov})
         running->Stop();
     _parts->onKey = {};
     _parts->arms = {};
@@ -185,7 +185,7 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
     }
     // A throw or an empty launcher brings the next one when the arms have already moved for this frame.
     const auto animator = _parts->model ? _parts->model->GetAnimator() : nullptr;
-    if (animationIndex == PV_ANIM_IDX_SELECT && animator && animator->Running()) animator->Advance(0);
+    if (animationIndex == PV_ANIM_IDX_SELECT && animator && animator->IsRunning()) animator->Advance(0);
 }
 
 void PvPlayerViewer::SetAnimatorSpeed(float speed) {
@@ -196,7 +196,7 @@ void PvPlayerViewer::SetAnimatorSpeed(float speed) {
 
 bool PvPlayerViewer::IsAnimationBlending() const {
     const auto animator = _parts->model ? _parts->model->GetAnimator() : nullptr;
-    return animator && animator->Transition() > 0 && animator->Now().time < 0.7;
+    return animator && animator->TransitionProgress() > 0 && animator->CurrentState().time < 0.7;
 }
 
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
@@ -278,16 +278,17 @@ void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLef
 
 void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayResult& rayResult,
                                       const glm::vec3& shootDir, bool isDualLeft) {
-    const auto& layers = World::now->layers;
+    const auto& layers = World::current->layers;
     if (rayResult.IsHit && (layers.Mask({"HitBox_BL", "HitBox_GR"}) >> rayResult.hitLayer & 1)) {
         const bool head = rayResult.hitNodeType == eHitBoxType::Head;
-        if (std::exchange(_lastHit, World::now->clock.frame) != World::now->clock.frame)  // a shell has many
+        if (std::exchange(_lastHit, World::current->clock.frame) !=
+            World::current->clock.frame)  // a shell has many
             Define::SoundMgr().PlaySound(head ? "headshot_e" : "hit_mark", nullptr, false);
         MatchView::Now().hits(false);
     }
     const glm::vec3 start = MuzzleInWorld(weapon, isDualLeft);
     const glm::vec3 way = Normalised(rayResult.IsHit ? rayResult.point - start : shootDir);
-    Define::EffectManager().Spawn(eEventName::BulletTracer, start + way * 2.0f, Looking(way), 1);
+    Define::EffectManager().Spawn(eEventName::BulletTracer, start + way * 2.0f, RotationFacing(way), 1);
 }
 
 glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const glm::vec3& /*targetPos*/,
@@ -353,10 +354,10 @@ void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, 
         Restart(_parts->gameFov, ZoomGameCamera(target, weapon.fZoomInSpeedFOV));
 }
 
-Routine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
+Coroutine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
     auto& cameras = Cameras::Instance();
     for (float fov = cameras.GetGameCameraFov(); fov != target;) {
-        const float step = static_cast<float>(World::now->clock.delta) * speed;
+        const float step = static_cast<float>(World::current->clock.delta) * speed;
         fov = std::abs(target - fov) <= step ? target : fov + (target > fov ? step : -step);
         cameras.SetGameCameraFov(fov);
         co_await NextFrame();
@@ -373,12 +374,13 @@ void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmedi
 }
 
 // As long as the arms take to raise the weapon.
-Routine PvPlayerViewer::ZoomPVCamera(float from, float to) {
+Coroutine PvPlayerViewer::ZoomPVCamera(float from, float to) {
     do co_await NextFrame();
     while (_parts->arms.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom);
-    const double start = World::now->clock.real, length = Length(_parts->model);
+    const double start = World::current->clock.realTime, length = Length(_parts->model);
     for (float part = 0; part < 1;) {
-        part = length > 0 ? Clamp01(static_cast<float>((World::now->clock.real - start) / length)) : 1;
+        part =
+            length > 0 ? Clamp01(static_cast<float>((World::current->clock.realTime - start) / length)) : 1;
         Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(from, to, part));
         co_await NextFrame();
     }
@@ -399,21 +401,22 @@ void PvPlayerViewer::LiftSight(const glm::vec2& angles) {
         return std::tan(glm::radians(Cameras::Instance().GetCameraFov(type) / 2));
     };
     const float lens = half(CameraType::PvCamera) / std::max(half(CameraType::GameCamera), 0.01f);
-    _parts->lift = FromAngles(glm::degrees(glm::vec3(glm::atan(glm::tan(angles) * lens), 0)));
+    _parts->lift = FromEuler(glm::degrees(glm::vec3(glm::atan(glm::tan(angles) * lens), 0)));
     _parts->Put();
 }
 
-Routine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
+Coroutine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
     co_await NextFrame();
     const Ref<QivPVModelObject> model = _parts->model;
     if (!model) co_return;
     const glm::vec3 place = _parts->place;
     const glm::quat turn = _parts->turn;
-    const double start = World::now->clock.real, length = Length(model);
+    const double start = World::current->clock.realTime, length = Length(model);
     for (float part = 0; part < 1 && model;) {
-        part = length > 0 ? Clamp01(static_cast<float>((World::now->clock.real - start) / length)) : 1;
+        part =
+            length > 0 ? Clamp01(static_cast<float>((World::current->clock.realTime - start) / length)) : 1;
         _parts->place = Lerp(place, position, part);
-        _parts->turn = Blend(turn, rotation, part);
+        _parts->turn = Nlerp(turn, rotation, part);
         _parts->Put();
         co_await NextFrame();
     }
@@ -430,10 +433,10 @@ void PvPlayerViewer::SetSitDown(bool isSit, bool isImmediate) {
 }
 
 // At the same speed at any frame rate: 0.1 a frame at 60 frames a second.
-Routine PvPlayerViewer::MoveEyes(bool isSit) {
+Coroutine PvPlayerViewer::MoveEyes(bool isSit) {
     const float goal = (isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION).y;
     while (cameraPos.y != goal) {
-        const float step = static_cast<float>(World::now->clock.delta) * 6;
+        const float step = static_cast<float>(World::current->clock.delta) * 6;
         cameraPos.y = isSit ? std::max(goal, cameraPos.y - step) : std::min(goal, cameraPos.y + step);
         co_await NextFrame();
     }

@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 #include "engine/core/signal.h"
 
 namespace engine {
@@ -75,10 +75,10 @@ private:
     void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);
     void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
     void PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);
-    engine::Routine ZoomGameCamera(float target, float speed);
-    engine::Routine ZoomPVCamera(float from, float to);
-    engine::Routine MoveModel(glm::vec3 position, glm::quat rotation);
-    engine::Routine MoveEyes(bool isSit);
+    engine::Coroutine ZoomGameCamera(float target, float speed);
+    engine::Coroutine ZoomPVCamera(float from, float to);
+    engine::Coroutine MoveModel(glm::vec3 position, glm::quat rotation);
+    engine::Coroutine MoveEyes(bool isSit);
 
     std::unique_ptr<Parts> _parts;
     long _lastHit = 0;  // in which frame

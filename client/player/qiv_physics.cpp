@@ -5,7 +5,7 @@
 using engine::World;
 
 void QivPhysics::IgnoreLayerCollision(int layer1, int layer2, bool ignore) {
-    World::now->layers.SetMeet(layer1, layer2, !ignore);
+    World::current->layers.SetCollision(layer1, layer2, !ignore);
 }
 
 void QivPhysics::IgnoreLayerCollisionAll(int layer) {

@@ -4,19 +4,19 @@
 #include <charconv>
 #include <map>
 
-#include "engine/animation/clip_text.h"
+#include "engine/animation/clip_file.h"
 #include "engine/assets/asset_kind.h"
 
 namespace engine {
 
 namespace {
 
-struct MachineText : ClipText {
+struct MachineText : ClipFile {
     std::vector<StateMachine::Parameter> parameters;
     std::vector<StateMachine::Layer> layers;
     HAS_FIELDS(MachineText)
 };
-FIELDS(MachineText, ClipText, parameters, layers)
+FIELDS(MachineText, ClipFile, parameters, layers)
 
 struct OverrideText {
     std::string base, clips;
@@ -39,7 +39,7 @@ std::size_t Place(const List& list, std::string_view name, const char* what) {
 }  // namespace
 
 FIELDS(StateMachine::Parameter, void, name, type, value)
-FIELDS(StateMachine::Way, void, to, when, exit, seconds)
+FIELDS(StateMachine::Transition, void, to, when, exit, seconds)
 FIELDS(StateMachine::Blend, void, clip, x, y)
 FIELDS(StateMachine::State, void, name, clip, blend, x, y, speed, ease, kind, then, next)
 FIELDS(StateMachine::Layer, void, name, weight, entered, states)
@@ -60,44 +60,44 @@ double AnimationController::SecondsOfAllClips() const {
 
 std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     MachineText text;
-    ClipText::Read(MachineText::Fields(), &text, bytes);
+    ClipFile::Read(MachineText::Fields(), &text, bytes);
     auto machine = std::make_shared<StateMachine>();
-    machine->clips_ = text.Share();
+    machine->clips_ = text.ExtractClips();
     machine->parameters_ = std::move(text.parameters);
     machine->layers_ = std::move(text.layers);
-    machine->MakeReady();
+    machine->Compile();
     return machine;
 }
 
-void StateMachine::MakeReady() {
+void StateMachine::Compile() {
     for (const Parameter& parameter : parameters_) parameterHashes_.push_back(NameHash(parameter.name).value);
     for (const Layer& layer : layers_) {
         try {
             if (layer.states.empty()) throw JsonError("has no states");
-            ready_.push_back(MakeReady(layer));
+            ready_.push_back(Compile(layer));
         } catch (const JsonError& error) {
             throw JsonError("layer " + layer.name + ": " + error.what());
         }
     }
 }
 
-StateMachine::ReadyLayer StateMachine::MakeReady(const Layer& layer) const {
-    ReadyLayer ready;
+StateMachine::CompiledLayer StateMachine::Compile(const Layer& layer) const {
+    CompiledLayer ready;
     if (const auto found = Behaviours().find(layer.entered); found != Behaviours().end())
         ready.entered = found->second;
     for (std::size_t i = 0; i < layer.states.size(); ++i) {
         const State& state = layer.states[i];
-        ReadyState made;
+        CompiledState made;
         if (!(state.speed >= 0)) throw JsonError(state.name + " runs backwards");
-        for (const Blend& blend : state.blend) made.clips.push_back(PlaceOfClip(blend.clip));
-        if (state.blend.empty()) made.clips = {PlaceOfClip(state.clip.empty() ? state.name : state.clip)};
-        if (!state.x.empty()) made.x = PlaceOfParameter(state.x);
-        if (!state.y.empty()) made.y = PlaceOfParameter(state.y);
+        for (const Blend& blend : state.blend) made.clips.push_back(ClipIndex(blend.clip));
+        if (state.blend.empty()) made.clips = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
+        if (!state.x.empty()) made.x = ParameterIndex(state.x);
+        if (!state.y.empty()) made.y = ParameterIndex(state.y);
         if (state.blend.size() > kMostBlended) throw JsonError(state.name + " mixes too many clips");
         if (!state.blend.empty() && (state.x.empty() || state.y.empty()))
             throw JsonError(state.name + " mixes clips by no parameters");
-        if (!state.then.empty()) made.next.push_back(MakeReady({state.then, {}, 1, 0}, layer));
-        for (const Way& way : state.next) made.next.push_back(MakeReady(way, layer));
+        if (!state.then.empty()) made.next.push_back(Compile({state.then, {}, 1, 0}, layer));
+        for (const Transition& way : state.next) made.next.push_back(Compile(way, layer));
         ready.states.push_back(std::move(made));
     }
     // Whole names first: a short one never hides them.
@@ -110,8 +110,8 @@ StateMachine::ReadyLayer StateMachine::MakeReady(const Layer& layer) const {
     return ready;
 }
 
-StateMachine::ReadyWay StateMachine::MakeReady(const Way& way, const Layer& layer) const {
-    ReadyWay ready{Place(layer.states, way.to, "state"), {}, way.exit, way.seconds};
+StateMachine::CompiledTransition StateMachine::Compile(const Transition& way, const Layer& layer) const {
+    CompiledTransition ready{Place(layer.states, way.to, "state"), {}, way.exit, way.seconds};
     if (way.when.empty() && way.exit < 0) throw JsonError("the way to " + way.to + " has no condition");
     for (const std::string& condition : way.when) ready.when.push_back(ReadCondition(condition));
     return ready;
@@ -124,11 +124,11 @@ StateMachine::Condition StateMachine::ReadCondition(const std::string& text) con
     if (sign == text.npos) {
         const bool is = text.empty() || text[0] != '!';
         condition.test = is ? Test::Is : Test::IsNot;
-        condition.parameter = PlaceOfParameter(std::string_view(text).substr(is ? 0 : 1));
+        condition.parameter = ParameterIndex(std::string_view(text).substr(is ? 0 : 1));
         return condition;
     }
     condition.parameter =
-        PlaceOfParameter(std::string_view(text).substr(0, text.find_last_not_of(' ', sign - 1) + 1));
+        ParameterIndex(std::string_view(text).substr(0, text.find_last_not_of(' ', sign - 1) + 1));
     condition.test = text[sign] == '<'   ? Test::Less
                      : text[sign] == '>' ? Test::Greater
                      : text[sign] == '=' ? Test::Equals
@@ -140,11 +140,11 @@ StateMachine::Condition StateMachine::ReadCondition(const std::string& text) con
     return condition;
 }
 
-std::size_t StateMachine::PlaceOfParameter(std::string_view name) const {
+std::size_t StateMachine::ParameterIndex(std::string_view name) const {
     return Place(parameters_, name, "parameter");
 }
 
-std::size_t StateMachine::PlaceOfClip(std::string_view name) const {
+std::size_t StateMachine::ClipIndex(std::string_view name) const {
     for (std::size_t i = 0; i < clips_.size(); ++i)
         if (clips_[i]->name == name) return i;
     throw JsonError("no clip called " + std::string(name));
@@ -172,7 +172,7 @@ void OverrideController::SetOverrides(const std::vector<Pair>& pairs) {
 
 std::shared_ptr<OverrideController> OverrideController::Read(std::string_view bytes) {
     OverrideText text;
-    ClipText::Read(OverrideText::Fields(), &text, bytes);
+    ClipFile::Read(OverrideText::Fields(), &text, bytes);
     const auto base = FindAsset<AnimationController>(text.base);
     const auto clips = FindAsset<ClipSet>(text.clips);
     if (!base) throw JsonError("no controller called " + text.base);

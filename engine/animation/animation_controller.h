@@ -64,12 +64,12 @@ public:
         float value = 0;  // at first; 1 is true
         HAS_FIELDS(Parameter)
     };
-    struct Way {
+    struct Transition {
         std::string to;
         std::vector<std::string> when;  // all must hold
         float exit = -1;    // not before the clip has played this share of its length; below 0: any time
         float seconds = 0;  // to fade from one into the other
-        HAS_FIELDS(Way)
+        HAS_FIELDS(Transition)
     };
     struct Blend {
         std::string clip;
@@ -88,7 +88,7 @@ public:
         float ease = 0.1f;  // seconds in which a figure moves over from whatever pose it had; looks only
         int kind = kNoKind;
         std::string then;
-        std::vector<Way> next;
+        std::vector<Transition> next;
         HAS_FIELDS(State)
     };
     struct Layer {
@@ -117,35 +117,35 @@ private:
         Test test = Test::Is;
         float value = 0;
     };
-    struct ReadyWay {
+    struct CompiledTransition {
         std::size_t to = 0;
         std::vector<Condition> when;
         float exit = -1;
         float seconds = 0;
     };
-    struct ReadyState {
+    struct CompiledState {
         std::vector<std::size_t> clips;  // one, or one for each of its blend
         std::size_t x = 0, y = 0;
-        std::vector<ReadyWay> next;  // from here, then those from any state
+        std::vector<CompiledTransition> next;  // from here, then those from any state
     };
-    struct ReadyLayer {
-        std::vector<ReadyState> states;
+    struct CompiledLayer {
+        std::vector<CompiledState> states;
         std::unordered_map<std::int32_t, std::size_t> names;
         StateBehaviour entered = nullptr;
     };
 
-    void MakeReady();
-    ReadyLayer MakeReady(const Layer& layer) const;
-    ReadyWay MakeReady(const Way& way, const Layer& layer) const;
+    void Compile();
+    CompiledLayer Compile(const Layer& layer) const;
+    CompiledTransition Compile(const Transition& way, const Layer& layer) const;
     Condition ReadCondition(const std::string& text) const;
-    std::size_t PlaceOfParameter(std::string_view name) const;
-    std::size_t PlaceOfClip(std::string_view name) const;
+    std::size_t ParameterIndex(std::string_view name) const;
+    std::size_t ClipIndex(std::string_view name) const;
 
     std::vector<Parameter> parameters_;
     std::vector<Layer> layers_;
     ClipList clips_;
     std::vector<std::int32_t> parameterHashes_;
-    std::vector<ReadyLayer> ready_;
+    std::vector<CompiledLayer> ready_;
 };
 
 // Lays other clips over those of a machine. In readable form: { "base": "pv_basecontroller", "clips":

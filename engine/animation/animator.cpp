@@ -14,7 +14,7 @@ REGISTER_COMPONENT(Animator)
 
 namespace {
 
-using Turn = AnimationClip::Turn;
+using Turn = AnimationClip::BonePose;
 
 constexpr int kMostChanges = 16;         // of state in one step: a ring of states without length must end
 constexpr float kWeightSeconds = 0.15f;  // in which a layer's new weight shows
@@ -29,7 +29,7 @@ struct Animator::Layer {
     };
 
     const StateMachine::Layer* about;
-    const StateMachine::ReadyLayer* ready;
+    const StateMachine::CompiledLayer* ready;
     float weight;
 
     std::size_t state = 0, next = 0;
@@ -50,20 +50,20 @@ struct Animator::Layer {
     double ActiveTime() const { return fading ? nextTime : time; }
 };
 
-struct Animator::Place {
+struct Animator::StateLocation {
     std::size_t layer = 0, state = 0;
     bool found = false;
 };
 
 // Called when all layers have gone on: a callback may change everything here.
-struct Animator::Due {
+struct Animator::PendingCall {
     std::shared_ptr<AnimationClip> clip{};
     const AnimationClip::Event* event = nullptr;
     StateBehaviour behaviour = nullptr;
     int kind = 0;
 };
 
-Animator::Animator() : Animated(Order::Plays) {}
+Animator::Animator() : AnimationComponent(Phase::PlayClips) {}
 Animator::~Animator() = default;
 
 // ---- set-up ----
@@ -81,10 +81,10 @@ void Animator::Rebind() {
 void Animator::Prepare() {
     if (controller.get() == prepared_) return;
     prepared_ = controller.get();
-    puppet_.Bind(Owner(), controller ? controller->Clips() : ClipList());
+    skeleton_.Bind(Owner(), controller ? controller->Clips() : ClipList());
     body_ = Owner().Find(bodyBone);
     head_ = Owner().Find(headBone);
-    renderers_ = Owner().GetAllBelow<Renderer>();
+    renderers_ = Owner().FindAllInDescendants<Renderer>();
     Reset();
 }
 
@@ -97,17 +97,17 @@ void Animator::Reset() {
     for (std::size_t i = 0; i < machine.layers_.size(); ++i) {
         const auto& layer = machine.layers_[i];
         layers_.push_back({.about = &layer, .ready = &machine.ready_[i], .weight = layer.weight});
-        layers_.back().askedIn = World::now->clock.frame;
+        layers_.back().askedIn = World::current->clock.frame;
         if (!layer.entered.empty() && !machine.ready_[i].entered)
-            World::now->Log(this, "no state behaviour called " + layer.entered);
+            World::current->Log(this, "no state behaviour called " + layer.entered);
     }
 }
 
 void Animator::OnCreated() { Prepare(); }
 
-void Animator::OnSwitchedOff() {
-    Animated::OnSwitchedOff();
-    if (!Owner().Active()) Reset();  // pools lend the object to somebody else
+void Animator::OnDeactivated() {
+    AnimationComponent::OnDeactivated();
+    if (!Owner().IsActive()) Reset();  // pools lend the object to somebody else
 }
 
 // ---- what code asks for ----
@@ -116,7 +116,7 @@ const Animator::Layer* Animator::Find(int layer) const {
     return layer >= 0 && layer < LayerCount() ? &layers_[static_cast<std::size_t>(layer)] : nullptr;
 }
 
-Animator::Place Animator::FindState(NameHash state, int layer) const {
+Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     for (std::size_t i = 0; i < layers_.size(); ++i) {
         if (layer != kAnyLayer && i != static_cast<std::size_t>(layer)) continue;
         const auto& names = layers_[i].ready->names;
@@ -128,14 +128,14 @@ Animator::Place Animator::FindState(NameHash state, int layer) const {
 void Animator::Play(NameHash state, int layer, double start) {
     Prepare();
     if (!controller || state == "") return;
-    const Place place = FindState(state, layer);
+    const StateLocation place = FindState(state, layer);
     if (!place.found) {
         const std::string name = state.text.empty() ? std::to_string(state.value) : std::string(state.text);
-        return World::now->Log(this, "no state called " + name);
+        return World::current->Log(this, "no state called " + name);
     }
     Layer& asked = layers_[place.layer];
     asked.asked = {place.state, std::max(start, 0.0)};
-    asked.askedIn = World::now->clock.frame;
+    asked.askedIn = World::current->clock.frame;
 }
 
 bool Animator::HasState(NameHash state, int layer) const { return FindState(state, layer).found; }
@@ -169,13 +169,13 @@ void Animator::SetLayerWeight(int layer, float weight) {
 
 // ---- what is playing ----
 
-bool Animator::Current::Is(NameHash name) const {
+bool Animator::StateInfo::Is(NameHash name) const {
     if (!state) return false;
     const std::string_view own = state->name;
     return name == own || name == layer->name + "." + state->name || name == own.substr(own.rfind('.') + 1);
 }
 
-Animator::Current Animator::Now(int layer) const {
+Animator::StateInfo Animator::CurrentState(int layer) const {
     const Layer* found = Find(layer);
     if (!found) return {};
     return {&found->about->states[found->state], found->about, found->time, SecondsOf(*found, found->state)};
@@ -186,7 +186,7 @@ bool Animator::InTransition(int layer) const {
     return found && found->fading;
 }
 
-double Animator::Transition(int layer) const {
+double Animator::TransitionProgress(int layer) const {
     return InTransition(layer) ? Find(layer)->faded / Find(layer)->fade : 0;
 }
 
@@ -195,14 +195,14 @@ ClipList Animator::ClipsPlaying(int layer) const {
     if (!found) return {};
     ClipList clips;
     const auto& places = found->ready->states[found->state].clips;
-    const Weights weights = Weigh(*found, found->state);
+    const Weights weights = BlendWeights(*found, found->state);
     for (std::size_t i = 0; i < places.size(); ++i)
         if (weights[i] > 0.01f) clips.push_back(controller->Clips()[places[i]]);
     return clips;
 }
 
 // The nearer the parameters are to a clip's place, the more it has to say; right there it speaks alone.
-Animator::Weights Animator::Weigh(const Layer& layer, std::size_t state) const {
+Animator::Weights Animator::BlendWeights(const Layer& layer, std::size_t state) const {
     const auto& ready = layer.ready->states[state];
     const auto& blend = layer.about->states[state].blend;
     Weights weights{1};
@@ -223,7 +223,7 @@ double Animator::SecondsOf(const Layer& layer, std::size_t state) const {
     if (places.size() == 1) {
         seconds = clips[places[0]]->seconds;
     } else {
-        const Weights weights = Weigh(layer, state);
+        const Weights weights = BlendWeights(layer, state);
         for (std::size_t i = 0; i < places.size(); ++i) seconds += weights[i] * clips[places[i]]->seconds;
     }
     const double speed = layer.about->states[state].speed;
@@ -240,18 +240,18 @@ void Animator::Advance(double seconds, bool isFrame) {
     posed_ = false;
     if (!controller) return;
     seconds = std::max(seconds * speed, 0.0);
-    std::vector<Due> due;
+    std::vector<PendingCall> due;
     for (Layer& layer : layers_) {
-        const bool beginsNow = isFrame && layer.askedIn == World::now->clock.frame;
+        const bool beginsNow = isFrame && layer.askedIn == World::current->clock.frame;
         Run(layer, beginsNow ? 0 : seconds, due);
     }
-    if (Seen()) {
-        ShowPose(seconds);
-        ShowLookAt();
+    if (IsVisible()) {
+        ApplyPose(seconds);
+        ApplyLookAt();
         posed_ = true;
     }
     const Ref<Animator> self = this;
-    for (const Due& call : due) {
+    for (const PendingCall& call : due) {
         if (!self) return;
         if (call.event)
             CallMethod(Owner(), call.event->method, call.event->arguments);
@@ -260,27 +260,27 @@ void Animator::Advance(double seconds, bool isFrame) {
     }
 }
 
-void Animator::Run(Layer& layer, double seconds, std::vector<Due>& due) {
+void Animator::Run(Layer& layer, double seconds, std::vector<PendingCall>& due) {
     if (const auto asked = std::exchange(layer.asked, std::nullopt))
         Enter(layer, asked->state, asked->start, 0, due);
 
     for (int changes = 0; changes < kMostChanges; ++changes) {
         const double length = SecondsOf(layer, layer.Active());
         const double time = layer.ActiveTime();
-        const StateMachine::ReadyWay* way = nullptr;
+        const StateMachine::CompiledTransition* way = nullptr;
         double span = seconds;
         if (layer.fading) {
             span = std::min(span, layer.fade - layer.faded);
         } else {
             for (const auto& next : layer.ready->states[layer.state].next) {
                 const double wait = next.exit > time ? (next.exit - time) * length : 0;
-                if (wait <= span + kMoment && (!way || wait < span) && Holds(next)) {
+                if (wait <= span + kMoment && (!way || wait < span) && ConditionsHold(next)) {
                     way = &next;
                     span = std::min(wait, span);
                 }
             }
         }
-        Pass(layer, way && way->exit > time ? way->exit : time + span / length, due);
+        AdvanceClip(layer, way && way->exit > time ? way->exit : time + span / length, due);
         seconds -= span;
 
         if (layer.fading) {
@@ -301,7 +301,8 @@ void Animator::Run(Layer& layer, double seconds, std::vector<Due>& due) {
     }
 }
 
-void Animator::Enter(Layer& layer, std::size_t state, double start, double fade, std::vector<Due>& due) {
+void Animator::Enter(Layer& layer, std::size_t state, double start, double fade,
+                     std::vector<PendingCall>& due) {
     if (layer.fading) {
         layer.state = layer.next;
         layer.time = layer.nextTime;
@@ -324,7 +325,7 @@ void Animator::Enter(Layer& layer, std::size_t state, double start, double fade,
 }
 
 // The active state goes on until then; what its clip has to tell on the way is due.
-void Animator::Pass(Layer& layer, double until, std::vector<Due>& due) const {
+void Animator::AdvanceClip(Layer& layer, double until, std::vector<PendingCall>& due) const {
     double& time = layer.fading ? layer.nextTime : layer.time;
     const double from = std::exchange(time, until);
     const bool fresh = std::exchange(layer.fresh, false);
@@ -332,16 +333,16 @@ void Animator::Pass(Layer& layer, double until, std::vector<Due>& due) const {
     const auto& places = layer.ready->states[layer.Active()].clips;
     std::size_t loudest = 0;
     if (places.size() > 1) {
-        const Weights weights = Weigh(layer, layer.Active());
+        const Weights weights = BlendWeights(layer, layer.Active());
         loudest = static_cast<std::size_t>(
             std::max_element(weights.begin(), weights.begin() + places.size()) - weights.begin());
     }
     const auto& clip = controller->Clips()[places[loudest]];
-    for (const auto* event : clip->Between(from * clip->seconds, until * clip->seconds, fresh))
+    for (const auto* event : clip->EventsBetween(from * clip->seconds, until * clip->seconds, fresh))
         due.push_back({.clip = clip, .event = event});
 }
 
-bool Animator::Holds(const StateMachine::ReadyWay& way) const {
+bool Animator::ConditionsHold(const StateMachine::CompiledTransition& way) const {
     using Test = StateMachine::Condition::Test;
     return std::all_of(way.when.begin(), way.when.end(), [&](const auto& condition) {
         const float value = values_[condition.parameter];
@@ -365,18 +366,18 @@ bool Animator::Holds(const StateMachine::ReadyWay& way) const {
 
 // ---- looks ----
 
-bool Animator::Seen() const {
+bool Animator::IsVisible() const {
     return animateUnseen || renderers_.empty() ||
            std::any_of(renderers_.begin(), renderers_.end(),
-                       [](const Ref<Renderer>& renderer) { return renderer && renderer->Visible(); });
+                       [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
 
 // Each layer lays its clips over what the layers below it show, for the bones they move. A new state takes
 // over smoothly from whatever pose its layer had.
-void Animator::ShowPose(double seconds) {
-    if (!puppet_.Knows(controller->Clips()))
-        puppet_.Bind(Owner(), controller->Clips());  // others lie over them
-    const std::size_t count = puppet_.Size();
+void Animator::ApplyPose(double seconds) {
+    if (!skeleton_.IsBoundTo(controller->Clips()))
+        skeleton_.Bind(Owner(), controller->Clips());  // others lie over them
+    const std::size_t count = skeleton_.Size();
     std::vector<Turn> pose(count), own(count);
     std::vector<float> shares(count);
     for (Layer& layer : layers_) {
@@ -384,17 +385,17 @@ void Animator::ShowPose(double seconds) {
         layer.shownWeight += std::clamp(layer.weight - layer.shownWeight, -step, step);
         std::fill(shares.begin(), shares.end(), 0.0f);
         const auto& places = layer.ready->states[layer.Active()].clips;
-        const Weights weights = Weigh(layer, layer.Active());
+        const Weights weights = BlendWeights(layer, layer.Active());
         for (std::size_t i = 0; i < places.size(); ++i) {
             if (weights[i] * layer.shownWeight < 0.001f) continue;
             const AnimationClip& clip = *controller->Clips()[places[i]];
-            const double at = clip.Within(layer.ActiveTime() * clip.seconds);
-            const auto& bones = puppet_.MovedBy(places[i]);
+            const double at = clip.TimeInClip(layer.ActiveTime() * clip.seconds);
+            const auto& bones = skeleton_.TrackBones(places[i]);
             for (std::size_t track = 0; track < bones.size(); ++track) {
                 const std::size_t bone = bones[track];
-                if (bone == Puppet::kNone) continue;
+                if (bone == Skeleton::kNone) continue;
                 shares[bone] += weights[i];
-                own[bone] = Mix(own[bone], clip.keys[track].At(at, clip), weights[i] / shares[bone]);
+                own[bone] = Mix(own[bone], clip.keys[track].Sample(at, clip), weights[i] / shares[bone]);
             }
         }
         layer.eased += seconds;
@@ -412,17 +413,18 @@ void Animator::ShowPose(double seconds) {
             layer.moves[bone] = leaves || shares[bone] > 0;
         }
     }
-    for (std::size_t bone = 0; bone < count; ++bone) puppet_.Show(bone, pose[bone]);
+    for (std::size_t bone = 0; bone < count; ++bone) skeleton_.SetBonePose(bone, pose[bone]);
 }
 
-void Animator::ShowLookAt() {
+void Animator::ApplyLookAt() {
     if (!onLookAt.Empty()) onLookAt();
     if (!(lookAt.weight > 0)) return;
     glm::vec3 forward = Owner().Global().Forward();
     for (const auto& [bone, share] : {std::pair(body_, lookAt.body), std::pair(head_, lookAt.head)}) {
         if (!bone || !(share > 0)) continue;
         const Pose pose = bone->Global();
-        const glm::quat whole = Towards(forward, lookAt.position - pose.position, 180 * (1 - lookAt.clamp));
+        const glm::quat whole =
+            RotationTowards(forward, lookAt.position - pose.position, 180 * (1 - lookAt.clamp));
         const glm::quat turn =
             glm::slerp(glm::quat(1, 0, 0, 0), whole, std::min(lookAt.weight * share, 1.0f));
         bone->SetRotation(turn * pose.rotation);

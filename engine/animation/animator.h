@@ -2,7 +2,7 @@
 //
 //     animator->Play("Reload");              // current after the next animation step
 //     animator->SetBool("Dash", true);
-//     if (animator->Now().Is("Idle")) …
+//     if (animator->CurrentState().Is("Idle")) …
 //
 // Clip events call methods of the components on the animator's object, each once, however long a frame
 // takes. What a state that is being left has still to say stays unsaid.
@@ -11,14 +11,14 @@
 #include <memory>
 #include <vector>
 
-#include "engine/animation/animated.h"
+#include "engine/animation/animation_component.h"
 #include "engine/animation/animation_controller.h"
-#include "engine/animation/puppet.h"
+#include "engine/animation/skeleton.h"
 #include "engine/render/renderer.h"
 
 namespace engine {
 
-class Animator : public Animated {
+class Animator : public AnimationComponent {
 public:
     static constexpr int kAnyLayer = -1;
 
@@ -59,23 +59,23 @@ public:
 
     // ---- what is playing ----
 
-    struct Current {
+    struct StateInfo {
         const StateMachine::State* state = nullptr;  // none without a controller
         const StateMachine::Layer* layer = nullptr;
         double time = 0;     // in lengths of the clip; grows on past 1
         double seconds = 0;  // the length
         bool Is(NameHash name) const;
     };
-    Current Now(int layer = 0) const;
+    StateInfo CurrentState(int layer = 0) const;
     bool InTransition(int layer = 0) const;
-    double Transition(int layer = 0) const;  // from 0 to 1; 0 when there is none
+    double TransitionProgress(int layer = 0) const;  // from 0 to 1; 0 when there is none
     ClipList ClipsPlaying(int layer = 0) const;
 
     int LayerCount() const;
     void SetLayerWeight(int layer, float weight);
 
     void OnCreated() override;
-    void OnSwitchedOff() override;
+    void OnDeactivated() override;
     void Step(double seconds) override;
 
     // Whether the bones stand as this frame's clips say: those that nobody sees keep their old pose.
@@ -83,31 +83,31 @@ public:
 
 private:
     struct Layer;
-    struct Due;
+    struct PendingCall;
 
     void Prepare();
     void Reset();
-    struct Place;
+    struct StateLocation;
     const Layer* Find(int layer) const;
-    Place FindState(NameHash state, int layer) const;
+    StateLocation FindState(NameHash state, int layer) const;
     void Advance(double seconds, bool isFrame);
-    void Run(Layer& layer, double seconds, std::vector<Due>& due);
-    void Enter(Layer& layer, std::size_t state, double start, double fade, std::vector<Due>& due);
-    void Pass(Layer& layer, double until, std::vector<Due>& due) const;
-    bool Holds(const StateMachine::ReadyWay& way) const;
+    void Run(Layer& layer, double seconds, std::vector<PendingCall>& due);
+    void Enter(Layer& layer, std::size_t state, double start, double fade, std::vector<PendingCall>& due);
+    void AdvanceClip(Layer& layer, double until, std::vector<PendingCall>& due) const;
+    bool ConditionsHold(const StateMachine::CompiledTransition& way) const;
     using Weights = std::array<float, StateMachine::kMostBlended>;
-    Weights Weigh(const Layer& layer, std::size_t state) const;
+    Weights BlendWeights(const Layer& layer, std::size_t state) const;
     double SecondsOf(const Layer& layer, std::size_t state) const;
-    void ShowPose(double seconds);
-    void ShowLookAt();
-    bool Seen() const;
+    void ApplyPose(double seconds);
+    void ApplyLookAt();
+    bool IsVisible() const;
     float Value(NameHash parameter) const;
     void SetValue(NameHash parameter, float value);
 
     const AnimationController* prepared_ = nullptr;
     std::vector<float> values_;
     std::vector<Layer> layers_;
-    Puppet puppet_;
+    Skeleton skeleton_;
     Ref<SceneObject> body_, head_;
     std::vector<Ref<Renderer>> renderers_;
     bool posed_ = false;

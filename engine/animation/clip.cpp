@@ -5,21 +5,21 @@
 #include <algorithm>
 #include <set>
 
-#include "engine/animation/clip_text.h"
+#include "engine/animation/clip_file.h"
 #include "engine/assets/asset_kind.h"
 #include "engine/scene/transform.h"
 
 namespace engine {
 
 FIELDS(AnimationClip, void, name, seconds, loop, events, keys)
-FIELDS(ClipText, void, poses, clips)
+FIELDS(ClipFile, void, poses, clips)
 REGISTER_ASSET("clips", ClipSet)
 
 namespace {
 
 using Track = AnimationClip::Track;
-using Turn = AnimationClip::Turn;
-using Poses = std::map<std::string, Turns>;
+using Turn = AnimationClip::BonePose;
+using Poses = std::map<std::string, SkeletonPose>;
 
 constexpr double kLongestClip = 3600;
 constexpr double kMostLoops = 64;  // that one step tells of
@@ -37,7 +37,7 @@ Turn ReadTurn(const JsonValue& json) {
     FieldTypeOf<std::vector<float>>::Read(&numbers, json);
     if (numbers.size() != 3 && numbers.size() != 6) throw JsonError("neither 3 nor 6 numbers");
     numbers.resize(6);
-    return {FromAngles({numbers[0], numbers[1], numbers[2]}), {numbers[3], numbers[4], numbers[5]}};
+    return {FromEuler({numbers[0], numbers[1], numbers[2]}), {numbers[3], numbers[4], numbers[5]}};
 }
 
 // The slope at a point between two pieces of a curve: flat at its peaks, so that it never swings past a key.
@@ -47,18 +47,18 @@ float Slope(float before, float after) {
 
 }  // namespace
 
-Turn Track::At(double seconds, const AnimationClip& clip) const {
+Turn Track::Sample(double seconds, const AnimationClip& clip) const {
     const int count = static_cast<int>(keys.size());
-    if (count == 1) return keys[0].turn;
+    if (count == 1) return keys[0].pose;
     const auto length = static_cast<float>(clip.seconds);
     const auto at = static_cast<float>(seconds);
     int after = 0;
     while (after < count && keys[after].at <= at) ++after;
-    if (!clip.loop && (after == 0 || after == count)) return keys[after ? count - 1 : 0].turn;
+    if (!clip.loop && (after == 0 || after == count)) return keys[after ? count - 1 : 0].pose;
 
     // Two keys on either side; a loop goes on with its other end, elsewhere the curve comes to rest.
     float times[4];
-    const Turn* turns[4];
+    const BonePose* turns[4];
     for (int i = 0; i < 4; ++i) {
         int key = after - 2 + i;
         times[i] = 0;
@@ -68,7 +68,7 @@ Turn Track::At(double seconds, const AnimationClip& clip) const {
         }
         key = std::clamp(key, 0, count - 1);
         times[i] += keys[key].at;
-        turns[i] = &keys[key].turn;
+        turns[i] = &keys[key].pose;
     }
     const float span = times[2] - times[1];
     if (span <= 0) return *turns[2];
@@ -85,16 +85,17 @@ Turn Track::At(double seconds, const AnimationClip& clip) const {
     // A rotation and its negative are the same; the curve must stay on one side.
     float side[4];
     for (int i = 0; i < 4; ++i) side[i] = glm::dot(turns[i]->rotation, turns[1]->rotation) < 0 ? -1 : 1;
-    Turn turn;
+    BonePose turn;
     for (int axis = 0; axis < 4; ++axis)
         turn.rotation[axis] = curve([&](int i) { return side[i] * turns[i]->rotation[axis]; });
     for (int axis = 0; axis < 3; ++axis)
-        turn.moved[axis] = curve([&](int i) { return turns[i]->moved[axis]; });
+        turn.translation[axis] = curve([&](int i) { return turns[i]->translation[axis]; });
     turn.rotation = glm::normalize(turn.rotation);
     return turn;
 }
 
-std::vector<const AnimationClip::Event*> AnimationClip::Between(double from, double to, bool first) const {
+std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
+                                                                      bool first) const {
     std::vector<const Event*> due;
     if (events.empty()) return due;
     const double last = loop ? std::floor(to / seconds) : 0;
@@ -108,7 +109,7 @@ std::vector<const AnimationClip::Event*> AnimationClip::Between(double from, dou
     return due;
 }
 
-double AnimationClip::Within(double time) const {
+double AnimationClip::TimeInClip(double time) const {
     return loop ? time - std::floor(time / seconds) * seconds : std::min(time, seconds);
 }
 
@@ -119,10 +120,10 @@ std::shared_ptr<AnimationClip> ClipSet::Find(std::string_view name) const {
 }
 
 std::shared_ptr<ClipSet> ClipSet::Read(std::string_view bytes) {
-    ClipText text;
-    ClipText::Read(ClipText::Fields(), &text, bytes);
+    ClipFile text;
+    ClipFile::Read(ClipFile::Fields(), &text, bytes);
     auto set = std::make_shared<ClipSet>();
-    set->clips = text.Share();
+    set->clips = text.ExtractClips();
     return set;
 }
 
@@ -139,7 +140,7 @@ void FieldTypeOf<ClipList>::Read(void* value, const JsonValue& json) {
 
 // ---- the readable form ----
 
-ClipList ClipText::Share() {
+ClipList ClipFile::ExtractClips() {
     ClipList shared;
     std::set<std::string_view> names;
     for (auto& clip : clips) {
@@ -161,15 +162,15 @@ ClipList ClipText::Share() {
     return shared;
 }
 
-void ClipText::Read(const Record& record, void* file, std::string_view text) {
+void ClipFile::Read(const RecordType& record, void* file, std::string_view text) {
     simdjson::dom::parser parser;
     JsonValue json, posesJson;
     if (const auto error = parser.parse(text.data(), text.size()).get(json))
         throw JsonError(simdjson::error_message(error));
 
-    References strict;
+    ReferenceResolver strict;
     strict.unknownKey = [](std::string_view key) { throw JsonError("unknown: " + std::string(key)); };
-    const References::Use use(strict);
+    const ReferenceResolver::Use use(strict);
     Poses poses;  // wherever they stand in the file, they come first
     if (json.is_object() && !json["poses"].get(posesJson)) FieldTypeOf<Poses>::Read(&poses, posesJson);
     struct Use {
@@ -191,14 +192,14 @@ void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json)
     const auto parts = OneOrMany(json);
     if (parts.size() < 2 || parts.size() > 5)
         throw JsonError("an event is [time, method, up to 3 arguments]");
-    event.at = ReadReal(parts[0]);
+    event.at = ReadDouble(parts[0]);
     ReadText(parts[1], event.method);
     for (std::size_t i = 2; i < parts.size(); ++i) {
         std::string text;
         if (IsText(parts[i]))
             ReadText(parts[i], text), event.arguments.push_back(text);
         else
-            event.arguments.push_back(parts[i].is_bool() ? double(ReadBool(parts[i])) : ReadReal(parts[i]));
+            event.arguments.push_back(parts[i].is_bool() ? double(ReadBool(parts[i])) : ReadDouble(parts[i]));
     }
 }
 
@@ -209,10 +210,10 @@ void FieldTypeOf<std::vector<Track>>::Read(void* value, const JsonValue& json) {
     float last = -1;
     for (const JsonValue& moment : OneOrMany(json)) {
         float at = 0;
-        Turns turns;
+        SkeletonPose turns;
         for (const auto [key, part] : ReadObject(moment)) {
             if (key == "at") {
-                at = static_cast<float>(ReadReal(part));
+                at = static_cast<float>(ReadDouble(part));
             } else if (key == "pose") {
                 for (const JsonValue& name : OneOrMany(part)) {
                     std::string pose;

@@ -31,19 +31,19 @@ struct AnimationClip {
         std::string method;
         std::vector<Argument> arguments;
     };
-    struct Turn {
+    struct BonePose {
         glm::quat rotation{1, 0, 0, 0};
-        glm::vec3 moved{0, 0, 0};
+        glm::vec3 translation{0, 0, 0};
     };
     struct Key {
         float at = 0;
-        Turn turn;
+        BonePose pose;
     };
     struct Track {
         std::string object;
         std::vector<Key> keys;  // at least one, by time
 
-        Turn At(double seconds, const AnimationClip& clip) const;
+        BonePose Sample(double seconds, const AnimationClip& clip) const;
     };
 
     std::string name;
@@ -55,8 +55,8 @@ struct AnimationClip {
 
     // What happens after `from` and up to `to`, in seconds since it began; loops count on. `first`: what
     // happens right at `from` as well.
-    std::vector<const Event*> Between(double from, double to, bool first) const;
-    double Within(double seconds) const;  // where that is in the clip
+    std::vector<const Event*> EventsBetween(double from, double to, bool first) const;
+    double TimeInClip(double seconds) const;  // where that is in the clip
 };
 
 using ClipList = std::vector<std::shared_ptr<AnimationClip>>;

@@ -10,7 +10,7 @@ FIELDS(ClipPlayer, void, clips, clip, playOnStart, speed)
 METHODS(ClipPlayer, Play, Stop)
 REGISTER_COMPONENT(ClipPlayer)
 
-ClipPlayer::ClipPlayer() : Animated(Order::Plays) {}
+ClipPlayer::ClipPlayer() : AnimationComponent(Phase::PlayClips) {}
 
 void ClipPlayer::OnStart() {
     if (playOnStart) Play();
@@ -24,7 +24,7 @@ bool ClipPlayer::Play(const std::string& name) {
     playing_ = *found;
     at_ = 0;
     fresh_ = true;
-    puppet_.Bind(Owner(), {playing_});
+    skeleton_.Bind(Owner(), {playing_});
     return true;
 }
 
@@ -35,11 +35,12 @@ void ClipPlayer::Step(double seconds) {
     const auto clip = playing_;
     const double from = at_;
     at_ += std::max(seconds * speed, 0.0);
-    const auto due = clip->Between(from, at_, std::exchange(fresh_, false));
-    const double at = clip->Within(at_);
-    const auto& bones = puppet_.MovedBy(0);
+    const auto due = clip->EventsBetween(from, at_, std::exchange(fresh_, false));
+    const double at = clip->TimeInClip(at_);
+    const auto& bones = skeleton_.TrackBones(0);
     for (std::size_t track = 0; track < bones.size(); ++track)
-        if (bones[track] != Puppet::kNone) puppet_.Show(bones[track], clip->keys[track].At(at, *clip));
+        if (bones[track] != Skeleton::kNone)
+            skeleton_.SetBonePose(bones[track], clip->keys[track].Sample(at, *clip));
     if (!clip->loop && at_ >= clip->seconds) playing_ = nullptr;
 
     const Ref<ClipPlayer> self = this;

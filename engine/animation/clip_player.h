@@ -1,12 +1,12 @@
 // Plays single clips by name, without states: gates, boxes and other things of a map.
 #pragma once
 
-#include "engine/animation/animated.h"
-#include "engine/animation/puppet.h"
+#include "engine/animation/animation_component.h"
+#include "engine/animation/skeleton.h"
 
 namespace engine {
 
-class ClipPlayer : public Animated {
+class ClipPlayer : public AnimationComponent {
 public:
     ClipList clips;
     std::string clip;  // what Play plays without a name; empty: the first
@@ -25,7 +25,7 @@ private:
     std::shared_ptr<AnimationClip> playing_;
     double at_ = 0;
     bool fresh_ = false;
-    Puppet puppet_;
+    Skeleton skeleton_;
 };
 
 }  // namespace engine

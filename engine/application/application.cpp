@@ -18,16 +18,16 @@ bool HasWindows() { return SDL_WasInit(SDL_INIT_VIDEO) != 0; }
 
 }  // namespace
 
-Application& Application::Now() { return ProcessState::Lasting<Application>(); }
+Application& Application::Instance() { return ProcessState::Persistent<Application>(); }
 
 std::string Application::DeviceId() {
     constexpr auto kKey = "deviceId";
-    Settings& settings = Settings::Now();
+    Settings& settings = Settings::Instance();
     if (!settings.Has(kKey)) {
         settings.Set(kKey, HashOf(RandomBytes(16)));
         settings.Save();
     }
-    return settings.Text(kKey);
+    return settings.GetString(kKey);
 }
 
 std::string Application::Language() const {
@@ -35,7 +35,7 @@ std::string Application::Language() const {
     return preferred && preferred->language ? preferred->language : "en";
 }
 
-std::string Application::LetterAt(int key) const {
+std::string Application::KeyLabel(int key) const {
     const std::string letter{static_cast<char>(std::toupper(key))};
     const int place = key >= 'a' && key <= 'z' ? SDL_SCANCODE_A + key - 'a'
                       : key == '['             ? SDL_SCANCODE_LEFTBRACKET
@@ -62,14 +62,15 @@ bool Application::OpenUrl(const std::string& url) {
     const bool safe = (start.starts_with("http://") || start.starts_with("https://")) &&
                       url.find_first_of(std::string_view("\0\r\n\"", 4)) == url.npos;
     if (!safe) {
-        World::now->Log(nullptr, "not opened, as it is no web address: " + url);
+        World::current->Log(nullptr, "not opened, as it is no web address: " + url);
         return false;
     }
     return browser ? browser(url) : SDL_OpenURL(url.c_str()) == 0;
 }
 
 void Application::SetPaused(bool paused) {
-    if (std::exchange(paused_, paused) != paused) World::now->Tell(&Component::OnApplicationPause, paused);
+    if (std::exchange(paused_, paused) != paused)
+        World::current->Notify(&Component::OnApplicationPause, paused);
 }
 
 }  // namespace engine

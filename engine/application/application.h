@@ -10,26 +10,26 @@ namespace engine {
 
 class Application {
 public:
-    static Application& Now();
+    static Application& Instance();
 
     std::string version = "1.0.0";
     std::filesystem::path programFolder;  // what came with the program; read only
     std::filesystem::path dataFolder;     // what it may keep between runs
 
-    int frameRate = 60;         // what drawing aims at
-    bool fullScreen = false;    // followed by the window
-    bool neverSleeps = false;   // the screen stays lit
-    bool runsUnwatched = true;  // goes on while another window has the keyboard
+    int frameRate = 60;            // what drawing aims at
+    bool fullScreen = false;       // followed by the window
+    bool keepsScreenOn = false;    // the screen stays lit
+    bool runsInBackground = true;  // goes on while another window has the keyboard
 
     // What notches and round corners hide at the left and the lower side, and at the right and the upper one,
     // in pixels. Whoever starts the program on a phone tells it.
-    glm::vec2 hiddenLow{0, 0}, hiddenHigh{0, 0};
+    glm::vec2 safeInsetLow{0, 0}, safeInsetHigh{0, 0};
 
     // Made up at the first call and kept in the settings: one for each profile on this machine.
     std::string DeviceId();
     std::string Language() const;  // of the system: "ko", "en", "pt"
 
-    std::string LetterAt(int key) const;  // what the user's keyboard has where others have this one
+    std::string KeyLabel(int key) const;  // what the user's keyboard has where others have this one
 
     std::string Clipboard() const;
     void SetClipboard(const std::string& text);

@@ -8,12 +8,12 @@
 #include "engine/application/application.h"
 #include "engine/application/keyboard.h"
 #include "engine/audio/audio_output.h"
-#include "engine/core/alarm.h"
+#include "engine/core/main_thread.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/render/camera.h"
 #include "engine/render/screen.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 
 namespace engine {
 
@@ -85,15 +85,15 @@ bool ReachesBeyondFields(int key) {
 
 }  // namespace
 
-class Program::Hands : public Object {
+class Program::EventHandler : public Object {
 public:
     bool watched = true;  // has the keyboard
 
-    explicit Hands(Program& program) : program_(program) { SDL_AddEventWatch(&AwaitText, this); }
-    ~Hands() override { SDL_DelEventWatch(&AwaitText, this); }
+    explicit EventHandler(Program& program) : program_(program) { SDL_AddEventWatch(&AwaitText, this); }
+    ~EventHandler() override { SDL_DelEventWatch(&AwaitText, this); }
 
     void Take() {
-        Controls& controls = Controls::Now();
+        Controls& controls = Controls::Instance();
         turned_.clear();
         answered_ = false;
         FollowDesktop();
@@ -112,21 +112,21 @@ public:
         }
         controls.BeginFrame();
         // While the mouse is locked, X tells twice of fingers, and no more of those that were there before.
-        FollowCursor(controls.locked && !controls.byFinger);
-        SDL_ShowCursor(controls.locked ? SDL_DISABLE : SDL_ENABLE);
+        FollowCursor(controls.isCursorLocked && !controls.usesTouch);
+        SDL_ShowCursor(controls.isCursorLocked ? SDL_DISABLE : SDL_ENABLE);
         FollowField();
     }
 
 private:
     // On a phone the keyboard comes and goes with the field that one writes in.
     void FollowField() {
-        auto input = Input::Current();
+        auto input = TextInput::Current();
         if (input && writes_ && !SDL_IsTextInputActive()) {
             input->Focus(false);  // who closes the keyboard has written enough; the next touch brings it back
             input = nullptr;
         }
         if (input) ShowPlace(*input);
-        if (composes_ && !(input && input->Composes())) composes_ = false, SDL_ClearComposition();
+        if (composes_ && !(input && input->IsComposing())) composes_ = false, SDL_ClearComposition();
         const bool wrote = std::exchange(writes_, bool(input)), awaits = awaitsText_.exchange(false);
         if (writes_ && !wrote) SDL_StartTextInput();
         // Those that still wait would be gone with it, or come for what opens only in this frame.
@@ -138,7 +138,7 @@ private:
     static int SDLCALL AwaitText(void* hands, SDL_Event* event) {
         const bool isClick = event->type == SDL_MOUSEBUTTONDOWN || event->type == SDL_MOUSEBUTTONUP;
         if (!Answers(*event) && !(isClick && !SDL_GetRelativeMouseMode())) return 0;
-        static_cast<Hands*>(hands)->awaitsText_ = true;
+        static_cast<EventHandler*>(hands)->awaitsText_ = true;
         SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
         return 0;
     }
@@ -172,19 +172,19 @@ private:
             return waiting_.push_back(touch);
         if (turns) turned_.push_back(touch.id);
         answered_ = answered_ || touch.phase == Touch::Phase::Up;
-        Controls::Now().TakeTouch(touch);
-        program_.ui.Take(touch);
+        Controls::Instance().QueueTouch(touch);
+        program_.ui.HandleTouch(touch);
     }
 
     void TakeEvent(const SDL_Event& event) {
         switch (event.type) {
             case SDL_QUIT:
-                return Application::Now().Quit();
+                return Application::Instance().Quit();
             case SDL_APP_WILLENTERBACKGROUND:
                 LetGo();
-                return Application::Now().SetPaused(true);
+                return Application::Instance().SetPaused(true);
             case SDL_APP_DIDENTERFOREGROUND:
-                return Application::Now().SetPaused(false);
+                return Application::Instance().SetPaused(false);
             case SDL_WINDOWEVENT:
                 program_.lost_ = kLost;
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED)
@@ -216,16 +216,16 @@ private:
     }
 
     void Compose(const std::string& letters) {
-        const auto input = Input::Current();
+        const auto input = TextInput::Current();
         composes_ = !letters.empty();
-        if (composes_ || (input && input->Composes())) composed_ = letters;
-        if (input) input->Compose(letters);
+        if (composes_ || (input && input->IsComposing())) composed_ = letters;
+        if (input) input->SetComposition(letters);
     }
 
     // An input method may decide what its field took long ago, as it was sent or left.
     void TakeText(const std::string& letters) {
-        const auto input = Input::Current();
-        const bool composes = input && input->Composes(), isTaken = !composes && composed_ == letters;
+        const auto input = TextInput::Current();
+        const bool composes = input && input->IsComposing(), isTaken = !composes && composed_ == letters;
         composes_ = false;
         if (composes || !IsDecided()) composed_.clear();
         if (input && !isTaken) input->Type(letters);
@@ -249,20 +249,20 @@ private:
                   key = letter ? letter : place;
         if (!key) return;
         const bool down = event.type == SDL_KEYDOWN;
-        const auto input = down ? Input::Current() : nullptr;
-        const bool composes = input && input->Composes(), isDecided = down && IsDecided();
+        const auto input = down ? TextInput::Current() : nullptr;
+        const bool composes = input && input->IsComposing(), isDecided = down && IsDecided();
         if (composes && isDecided) input->Type(composed_);
         if (down && !composes && !isDecided) composed_.clear();
-        const Input::Held held{bool(event.keysym.mod & KMOD_SHIFT), bool(event.keysym.mod & KMOD_CTRL)};
+        const TextInput::Held held{bool(event.keysym.mod & KMOD_SHIFT), bool(event.keysym.mod & KMOD_CTRL)};
         if (input && key == keys::Tab) return input->FocusNext(held.shift);  // no key of the game meanwhile
-        if (!event.repeat && (!input || ReachesBeyondFields(key))) Controls::Now().TakeKey(place, down);
+        if (!event.repeat && (!input || ReachesBeyondFields(key))) Controls::Instance().QueueKey(place, down);
         if (!input) return;
         if (key != keys::Return) return input->Press(key, held);
         if (!event.repeat && !program_.ui.blocked) input->Submit();
     }
 
     // Where an input method may show what there is to choose from.
-    void ShowPlace(const Input& input) const {
+    void ShowPlace(const TextInput& input) const {
         const auto field = input.Owner().Get<Widget>();
         if (!field) return;
         const Rect area = field->Area();
@@ -271,7 +271,7 @@ private:
         SDL_GetWindowSize(program_.window.Handle(), &points.x, &points.y);
         const auto place = [&](const glm::vec2& corner) {
             const glm::vec2 part =
-                Screen::Now().ToPixels(glm::vec2(pose.Outside({corner, 0}))) / Screen::Now().size;
+                Screen::Instance().ToPixels(glm::vec2(pose.FromLocal({corner, 0}))) / Screen::Instance().size;
             return glm::ivec2(glm::vec2(part.x, 1 - part.y) * glm::vec2(points));
         };
         const glm::ivec2 low = place(area.low), high = place(area.high);
@@ -293,40 +293,42 @@ private:
 
     // The left button is a finger, unless the cursor is locked and has no place.
     void TakeMouse(const SDL_Event& event) {
-        Controls& controls = Controls::Now();
+        Controls& controls = Controls::Instance();
         const bool isFinger = event.type == SDL_MOUSEMOTION  ? event.motion.which == SDL_TOUCH_MOUSEID
                               : event.type == SDL_MOUSEWHEEL ? event.wheel.which == SDL_TOUCH_MOUSEID
                                                              : event.button.which == SDL_TOUCH_MOUSEID;
         const bool follows = FollowsFinger(event);
         if (isFinger || (follows && touched_->type == SDL_FINGERDOWN && event.type == SDL_MOUSEBUTTONDOWN))
             return;  // it is told as one, too
-        if (event.type == SDL_MOUSEMOTION && controls.locked && !watched)
+        if (event.type == SDL_MOUSEMOTION && controls.isCursorLocked && !watched)
             return;  // it moves in another window
         if (!follows && (event.type != SDL_MOUSEMOTION || SDL_GetTicks64() > movedByItself_))
-            controls.byFinger = false;
+            controls.usesTouch = false;
         if (event.type == SDL_MOUSEMOTION) {
-            if (controls.locked && !locked_) return;  // it was free until now, and comes from anywhere
-            controls.TakeMouse({event.motion.xrel, -event.motion.yrel}, 0);
-            if (controls.locked) return;
+            if (controls.isCursorLocked && !locked_)
+                return;  // it was free until now, and comes from anywhere
+            controls.QueueMouse({event.motion.xrel, -event.motion.yrel}, 0);
+            if (controls.isCursorLocked) return;
             mouse_ = ToPixels(static_cast<float>(event.motion.x), static_cast<float>(event.motion.y));
             moved_ = true;
         } else if (event.type == SDL_MOUSEWHEEL) {
             const float turned =
                 event.wheel.preciseY != 0 ? event.wheel.preciseY : static_cast<float>(event.wheel.y);
-            controls.TakeMouse({0, 0}, turned);
-            if (controls.locked) return;
+            controls.QueueMouse({0, 0}, turned);
+            if (controls.isCursorLocked) return;
             wheel_ += turned;
             moved_ = true;
         } else {
             const bool down = event.type == SDL_MOUSEBUTTONDOWN;
-            if (down && controls.locked && BringsToFront()) return;  // he wants to play on, not to fire
-            if (event.button.button != SDL_BUTTON_LEFT || (controls.locked && !mouseDown_))
-                return controls.TakeKey(event.button.button == SDL_BUTTON_LEFT    ? keys::Mouse0
-                                        : event.button.button == SDL_BUTTON_RIGHT ? keys::Mouse1
-                                                                                  : keys::Mouse2,
-                                        down);
+            if (down && controls.isCursorLocked && BringsToFront())
+                return;  // he wants to play on, not to fire
+            if (event.button.button != SDL_BUTTON_LEFT || (controls.isCursorLocked && !mouseDown_))
+                return controls.QueueKey(event.button.button == SDL_BUTTON_LEFT    ? keys::Mouse0
+                                         : event.button.button == SDL_BUTTON_RIGHT ? keys::Mouse1
+                                                                                   : keys::Mouse2,
+                                         down);
             if (!down)
-                controls.TakeKey(keys::Mouse0, false);  // it may have gone down while the cursor was locked
+                controls.QueueKey(keys::Mouse0, false);  // it may have gone down while the cursor was locked
             if (down == mouseDown_) return;
             mouse_ = ToPixels(static_cast<float>(event.button.x), static_cast<float>(event.button.y));
             mouseDown_ = down;
@@ -345,8 +347,8 @@ private:
         if (finger == fingers_.end() && !comes) return;
         if (finger == fingers_.end()) finger = std::ranges::min_element(fingers_, {}, &Finger::heard);
         const int id = static_cast<int>(finger - fingers_.begin()) + 1;
-        Controls::Now().byFinger = true;
-        if (comes && finger->id != kNobody) Pass({id, Touch::Phase::Lost, finger->place});
+        Controls::Instance().usesTouch = true;
+        if (comes && finger->id != kNobody) Pass({id, Touch::Phase::Cancelled, finger->place});
         const auto phase = comes                        ? Touch::Phase::Down
                            : event.type == SDL_FINGERUP ? Touch::Phase::Up
                                                         : Touch::Phase::Moved;
@@ -368,11 +370,11 @@ private:
     }
 
     void LetGo() {
-        if (std::exchange(mouseDown_, false)) Pass({kMouse, Touch::Phase::Lost, mouse_});
+        if (std::exchange(mouseDown_, false)) Pass({kMouse, Touch::Phase::Cancelled, mouse_});
         for (std::size_t i = 0; i < fingers_.size(); ++i)
             if (const Finger left = std::exchange(fingers_[i], {}); left.id != kNobody)
-                Pass({static_cast<int>(i) + 1, Touch::Phase::Lost, left.place});
-        Controls::Now().LetGo();
+                Pass({static_cast<int>(i) + 1, Touch::Phase::Cancelled, left.place});
+        Controls::Instance().ReleaseAll();
     }
 
     // After the first look, news of a key may still be under way.
@@ -422,7 +424,7 @@ private:
 // Widgets as they were drawn.
 struct Program::Flat {
     explicit Flat(std::vector<Batch> drawn) : batches(std::move(drawn)) {
-        for (const Batch& batch : batches) changes.push_back(batch.texture->Changes());
+        for (const Batch& batch : batches) changes.push_back(batch.texture->ChangeCount());
     }
     bool operator==(const Flat& other) const = default;
 
@@ -435,54 +437,54 @@ Program::Program(Options options)
       sound(options.kind == Window::Shown ? AudioOutput::Device : AudioOutput::Memory),
       world(options.log ? std::move(options.log)
                         : [](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }),
-      hands_(std::make_unique<Hands>(*this)),
+      hands_(std::make_unique<EventHandler>(*this)),
       start_(std::chrono::steady_clock::now()),
       due_(start_) {
-    Screen::Now().size = glm::max(window.Size(), 1);
-    if (!sound.Heard()) world.Log(nullptr, "There is no sound: no device for it can be opened.");
-    world.onInput.Add({hands_.get(), &Hands::Take});
+    Screen::Instance().size = glm::max(window.Size(), 1);
+    if (!sound.IsAvailable()) world.Log(nullptr, "There is no sound: no device for it can be opened.");
+    world.onInput.Add({hands_.get(), &EventHandler::Take});
     world.onDraw.Add({hands_.get(), [this] { Draw(); }});
-    window.keepsPicture = false;
+    window.keepsFrame = false;
 }
 
 Program::~Program() = default;
 
 bool Program::Frame() {
-    Application& application = Application::Now();
+    Application& application = Application::Instance();
     Wait();
     SDL_PumpEvents();  // on a phone, this returns when somebody looks at the game again
     const double now = std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count();
-    const bool pauses = application.Paused() || !(application.runsUnwatched || hands_->watched);
-    if (AudioOutput::now) AudioOutput::now->SetPaused(pauses);
+    const bool pauses = application.Paused() || !(application.runsInBackground || hands_->watched);
+    if (AudioOutput::instance) AudioOutput::instance->SetPaused(pauses);
     if (pauses) {
-        world.clock.real = now;
+        world.clock.realTime = now;
         hands_->Take();  // until it is looked at again
     } else {
         Follow();
         world.Frame(now);
     }
     if (!application.Quitting()) return true;
-    world.Tell(&Component::OnApplicationQuit);
+    world.Notify(&Component::OnApplicationQuit);
     return false;
 }
 
 // The window goes after the application's switches, the screen after the window.
 void Program::Follow() {
-    const Application& application = Application::Now();
+    const Application& application = Application::Instance();
     SDL_Window* const handle = window.Handle();
     const bool isFull = SDL_GetWindowFlags(handle) & SDL_WINDOW_FULLSCREEN_DESKTOP;
     if (isFull != application.fullScreen)
         SDL_SetWindowFullscreen(handle, application.fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
-    if (application.neverSleeps == SDL_IsScreenSaverEnabled())
-        application.neverSleeps ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
-    Screen& screen = Screen::Now();
+    if (application.keepsScreenOn == SDL_IsScreenSaverEnabled())
+        application.keepsScreenOn ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
+    Screen& screen = Screen::Instance();
     screen.size = glm::max(window.Size(), 1);  // some say 0 while they are hidden
-    screen.hiddenLow = application.hiddenLow, screen.hiddenHigh = application.hiddenHigh;
+    screen.safeInsetLow = application.safeInsetLow, screen.safeInsetHigh = application.safeInsetHigh;
 }
 
 // As long as there are only widgets and none of them changes, the picture stays and the graphics card rests.
 void Program::Draw() {
-    const auto cameras = Camera::Running();
+    const auto cameras = Camera::AllInDrawOrder();
     const auto isFlat = [](const Camera* camera) { return camera->flat; };
     if (std::ranges::all_of(cameras, isFlat)) {
         std::vector<Batch> widgets;
@@ -493,7 +495,7 @@ void Program::Draw() {
             --lost_;
         } else if (shown_ && *shown_ == *flat) {
             constexpr int kRest = 20;  // frames after which somebody reads or thinks, and nothing is fetched
-            if (++rested_ > kRest) window.MakeReady();
+            if (++rested_ > kRest) window.WarmUpShaders();
             return;
         }
         rested_ = 0;
@@ -515,12 +517,12 @@ void Program::Draw() {
 
 void Program::Wait() {
     using namespace std::chrono;
-    const double spare = window.isSynced ? 1.1 : 1;  // two clocks of the same rate would miss each other
+    const double spare = window.hasVsync ? 1.1 : 1;  // two clocks of the same rate would miss each other
     const auto frame = duration_cast<steady_clock::duration>(
-        duration<double>(1 / (spare * std::max(Application::Now().frameRate, 1))));
+        duration<double>(1 / (spare * std::max(Application::Instance().frameRate, 1))));
     const auto now = steady_clock::now();
     due_ = std::max(due_ + frame, now - frame);  // what was lost isn't caught up
-    if (due_ > now && Alarm::SleepUntil(due_)) due_ = steady_clock::now();
+    if (due_ > now && MainThread::SleepUntil(due_)) due_ = steady_clock::now();
 }
 
 }  // namespace engine

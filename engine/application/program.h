@@ -1,7 +1,7 @@
 // The running program: a window, the world in it, what is heard of it, its widgets, and the player's hands.
 //
 //     Program program({.title = "Depot"});
-//     program.world.Enter(firstScene);
+//     program.world.SetNextScene(firstScene);
 //     program.Run();
 //
 // Everything the player does comes as an SDL event. A script can play by pushing such events between frames.
@@ -42,16 +42,16 @@ public:
     }
 
     // The last frame, as on the screen.
-    std::shared_ptr<Texture> Picture() { return window.Picture(); }
+    std::shared_ptr<Texture> Screenshot() { return window.Screenshot(); }
 
 private:
-    class Hands;  // turns events into touches and keys
+    class EventHandler;  // turns events into touches and keys
     struct Flat;
     void Follow();
     void Draw();
     void Wait();
 
-    std::unique_ptr<Hands> hands_;
+    std::unique_ptr<EventHandler> hands_;
     std::unique_ptr<Flat> shown_;  // on the screen now; none if there is more than widgets
     int lost_ = 0;                 // so many pictures of it may still be, see kLost
     int rested_ = 0;               // frames since it last changed

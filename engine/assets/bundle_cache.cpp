@@ -25,7 +25,7 @@ std::unordered_set<BundleHash> WholeIn(const std::filesystem::path& folder) {
         if (!file->is_regular_file(none)) continue;
         const auto bytes = ReadFile(file->path());
         const std::string version = file->path().filename();
-        if (bytes && Bundle::HashIn(*bytes) == version && Bundle::IsWhole(*bytes)) whole.insert(version);
+        if (bytes && Bundle::HashIn(*bytes) == version && Bundle::IsIntact(*bytes)) whole.insert(version);
     }
     return whole;
 }
@@ -67,8 +67,8 @@ void BundleCache::Open(const std::string& bundle, const BundleHash& version, int
     });
 }
 
-void BundleCache::Keep(const std::string& bundle, const BundleHash& version, int priority,
-                       Handler<bool> answer) {
+void BundleCache::Prefetch(const std::string& bundle, const BundleHash& version, int priority,
+                           Handler<bool> answer) {
     if (Has(bundle, version)) return answer(true);
     FetchWhole(bundle, version, priority, [this, bundle, version, answer](const auto& file) {
         if (file) Store(bundle, version, file->bytes);
@@ -85,8 +85,8 @@ void BundleCache::FetchWhole(const std::string& bundle, const BundleHash& versio
     const auto take = [self = Ref<BundleCache>(this), bundle, version,
                        answer](const std::optional<Fetched>& file) {
         if (!self) return;
-        const bool isRight =
-            file && Bundle::HashIn(file->bytes) == version && (file->isWhole || Bundle::IsWhole(file->bytes));
+        const bool isRight = file && Bundle::HashIn(file->bytes) == version &&
+                             (file->isWhole || Bundle::IsIntact(file->bytes));
         if (file && !isRight) Log("bundle " + bundle + ": what came is not version " + version);
         answer(isRight ? file : std::nullopt);
     };

@@ -7,39 +7,39 @@
 
 namespace engine {
 
-const Box& Mesh::Bounds() const {
+const Aabb& Mesh::Bounds() const {
     if (std::exchange(measured_, changes_) == changes_) return bounds_;
-    bounds_ = corners.empty() ? Box() : Box{corners[0].position, corners[0].position};
-    for (const Corner& corner : corners) bounds_.Include(corner.position);
+    bounds_ = vertices.empty() ? Aabb() : Aabb{vertices[0].position, vertices[0].position};
+    for (const Vertex& corner : vertices) bounds_.Include(corner.position);
     return bounds_;
 }
 
 std::string Mesh::Write() const {
     ByteWriter out;
-    out.PutList(corners);
-    out.PutList(triangles);
-    out.Put(trimCount);
-    out.PutList(coarse);
-    out.Put(farCount);
-    out.PutList(blocks);
+    out.WriteList(vertices);
+    out.WriteList(triangles);
+    out.Write(trimIndexCount);
+    out.WriteList(lowDetailTriangles);
+    out.Write(farIndexCount);
+    out.WriteList(occluders);
     return out.bytes;
 }
 
 std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     auto mesh = std::make_shared<Mesh>();
     ByteReader in(bytes);
-    mesh->corners = in.TakeList<Corner>();
-    mesh->triangles = in.TakeList<std::uint32_t>();
-    mesh->trimCount = in.Take<std::uint32_t>();
-    mesh->coarse = in.TakeList<std::uint32_t>();
-    mesh->farCount = in.Take<std::uint32_t>();
-    mesh->blocks = in.TakeList<Block>();
+    mesh->vertices = in.ReadList<Vertex>();
+    mesh->triangles = in.ReadList<std::uint32_t>();
+    mesh->trimIndexCount = in.Read<std::uint32_t>();
+    mesh->lowDetailTriangles = in.ReadList<std::uint32_t>();
+    mesh->farIndexCount = in.Read<std::uint32_t>();
+    mesh->occluders = in.ReadList<Occluder>();
     in.End();
-    const auto isCorner = [&](std::uint32_t corner) { return corner < mesh->corners.size(); };
-    for (const auto* triangles : {&mesh->triangles, &mesh->coarse})
+    const auto isCorner = [&](std::uint32_t corner) { return corner < mesh->vertices.size(); };
+    for (const auto* triangles : {&mesh->triangles, &mesh->lowDetailTriangles})
         if (triangles->size() % 3 != 0 || !std::ranges::all_of(*triangles, isCorner)) throw DamagedBytes();
-    for (const auto& [count, all] :
-         {std::pair(mesh->trimCount, mesh->triangles.size()), {mesh->farCount, mesh->coarse.size()}})
+    for (const auto& [count, all] : {std::pair(mesh->trimIndexCount, mesh->triangles.size()),
+                                     {mesh->farIndexCount, mesh->lowDetailTriangles.size()}})
         if (count % 3 != 0 || count > all) throw DamagedBytes();
     return mesh;
 }

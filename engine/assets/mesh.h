@@ -8,38 +8,38 @@
 #include <vector>
 
 #include "engine/assets/asset.h"
-#include "engine/core/box.h"
+#include "engine/core/aabb.h"
 
 namespace engine {
 
 class Mesh : public Asset {
 public:
-    struct Corner {
+    struct Vertex {
         glm::vec3 position{0, 0, 0};
         glm::vec3 normal{0, 1, 0};
-        glm::vec2 texel{0, 0};              // parts of the texture, from its upper left corner; of a line
+        glm::vec2 uv{0, 0};                 // parts of the texture, from its upper left corner; of a line
                                             // painted on the ground: the way to its middle, x and z
         std::uint32_t colour = 0xffffffff;  // 0xaabbggrr; the material's colour is multiplied by it
     };
 
     // A box that the body fills: it hides what is behind it, and corners beside it are dark.
-    struct Block {
-        glm::vec3 middle{0, 0, 0}, half{0, 0, 0};
-        glm::quat turned{1, 0, 0, 0};
+    struct Occluder {
+        glm::vec3 centre{0, 0, 0}, half{0, 0, 0};
+        glm::quat rotation{1, 0, 0, 0};
     };
 
-    std::vector<Corner> corners;
-    std::vector<std::uint32_t> triangles;  // three corners each, clockwise as seen from outside
-    std::uint32_t trimCount = 0;           // so many of the last of them only trim the others
-    std::vector<std::uint32_t> coarse;     // without fine edges; none: the same
-    std::uint32_t farCount = 0;            // so many of those corners are enough from afar
-    std::vector<Block> blocks;             // none: it hides nothing
+    std::vector<Vertex> vertices;
+    std::vector<std::uint32_t> triangles;           // three corners each, clockwise as seen from outside
+    std::uint32_t trimIndexCount = 0;               // so many of the last of them only trim the others
+    std::vector<std::uint32_t> lowDetailTriangles;  // without fine edges; none: the same
+    std::uint32_t farIndexCount = 0;                // so many of those corners are enough from afar
+    std::vector<Occluder> occluders;                // none: it hides nothing
 
     // Say so when you change a mesh that has been drawn or measured before.
-    void Changed() { ++changes_; }
-    unsigned Changes() const { return changes_; }
+    void MarkChanged() { ++changes_; }
+    unsigned ChangeCount() const { return changes_; }
 
-    const Box& Bounds() const;  // around all corners
+    const Aabb& Bounds() const;  // around all corners
 
     std::string Write() const;
     static std::shared_ptr<Mesh> Read(std::string_view bytes);
@@ -47,7 +47,7 @@ public:
 private:
     unsigned changes_ = 1;
     mutable unsigned measured_ = 0;  // after so many changes
-    mutable Box bounds_;
+    mutable Aabb bounds_;
 };
 
 }  // namespace engine

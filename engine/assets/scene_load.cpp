@@ -1,7 +1,7 @@
 #include "engine/assets/scene_load.h"
 
 #include "engine/assets/bundle.h"
-#include "engine/core/alarm.h"
+#include "engine/core/main_thread.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
 
@@ -15,7 +15,7 @@ struct Latest {
 
 }  // namespace
 
-bool EnterScene(const std::string& name) {
+bool LoadScene(const std::string& name) {
     const auto load = SceneLoad::Begin(name);
     if (load) load->Activate();
     return load != nullptr;
@@ -25,25 +25,25 @@ std::shared_ptr<SceneLoad> SceneLoad::Begin(const std::string& name) {
     auto scene = FindAsset<Scene>(name);
     if (!scene) scene = Bundle::BuiltIn().Find<Scene>(name);
     if (!scene) {
-        World::now->Log(nullptr, "no such scene: " + name);
+        World::current->Log(nullptr, "no such scene: " + name);
         return nullptr;
     }
     return std::shared_ptr<SceneLoad>(
-        new SceneLoad(std::move(scene), ++ProcessState::Lasting<Latest>().number));
+        new SceneLoad(std::move(scene), ++ProcessState::Persistent<Latest>().number));
 }
 
 void SceneLoad::Activate() {
-    if (activated_ || number_ != ProcessState::Lasting<Latest>().number) return;
+    if (activated_ || number_ != ProcessState::Persistent<Latest>().number) return;
     activated_ = true;
-    World::now->Enter(scene_->root);
-    Alarm::Ring();
+    World::current->SetNextScene(scene_->root);
+    MainThread::Wake();
 }
 
-bool SceneLoad::Over() const {
-    return number_ != ProcessState::Lasting<Latest>().number ||
-           (activated_ && !World::now->Enters(*scene_->root));
+bool SceneLoad::IsFinished() const {
+    return number_ != ProcessState::Persistent<Latest>().number ||
+           (activated_ && !World::current->IsNextScene(*scene_->root));
 }
 
-float SceneLoad::Progress() const { return activated_ && Over() ? 1.0f : 0.9f; }
+float SceneLoad::Progress() const { return activated_ && IsFinished() ? 1.0f : 0.9f; }
 
 }  // namespace engine

@@ -9,12 +9,12 @@ namespace engine {
 FIELDS(AudioListener, void)
 REGISTER_COMPONENT(AudioListener)
 
-Ref<AudioListener> AudioListener::Now() {
-    auto& ears = AudioMixer::Now().ears;
-    std::erase_if(ears, [](auto& ear) { return !ear || !ear->Running(); });
+Ref<AudioListener> AudioListener::Current() {
+    auto& ears = AudioMixer::Instance().listeners;
+    std::erase_if(ears, [](auto& ear) { return !ear || !ear->IsRunning(); });
     return ears.empty() ? nullptr : ears.back();
 }
 
-void AudioListener::OnSwitchedOn() { AudioMixer::Now().ears.push_back(this); }
+void AudioListener::OnActivated() { AudioMixer::Instance().listeners.push_back(this); }
 
 }  // namespace engine

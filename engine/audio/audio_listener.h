@@ -7,9 +7,9 @@ namespace engine {
 
 class AudioListener : public Component {
 public:
-    static Ref<AudioListener> Now();  // none if nobody listens
+    static Ref<AudioListener> Current();  // none if nobody listens
 
-    void OnSwitchedOn() override;
+    void OnActivated() override;
     HAS_FIELDS(AudioListener)
 };
 

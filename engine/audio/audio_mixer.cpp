@@ -19,54 +19,54 @@ constexpr float kThinner = 0.2f;  // how fast it spreads before it ends
 constexpr float kHead = 1.5f;     // what is nearer comes from no side
 
 // How loud it is from there, and which way it comes.
-AudioOutput::Tone Place(const AudioSource& source, const Pose* ear) {
-    AudioOutput::Tone tone;
+AudioOutput::VoiceSettings Place(const AudioSource& source, const Pose* ear) {
+    AudioOutput::VoiceSettings tone;
     const float blend = std::clamp(source.spatialBlend, 0.0f, 1.0f);
     if (blend == 0) return tone;
-    const glm::vec3 way = ear ? ear->Inside(source.Owner().Global().position) : glm::vec3(0);
+    const glm::vec3 way = ear ? ear->ToLocal(source.Owner().Global().position) : glm::vec3(0);
     const float apart = ear ? glm::distance(ear->position, source.Owner().Global().position) : 1e9f;
     const float reach = std::max(source.maxDistance - source.minDistance, 0.001f);
     const float far = std::clamp((apart - source.minDistance) / reach, 0.0f, 1.0f);
-    const float wall = std::clamp(source.muffled, 0.0f, 1.0f);
+    const float wall = std::clamp(source.occlusion, 0.0f, 1.0f);
     const float times = std::max(apart / std::max(source.minDistance, 0.1f), 1.0f);  // as far as it is near
     const float loud = (1 - far) / (1 + kThinner * (times - 1)),
                 clear = std::lerp(1.0f, kFarClear, std::sqrt(far));
     tone.volume = std::lerp(1.0f, loud * std::lerp(1.0f, kWallLoud, wall), blend);
-    tone.clear = std::lerp(1.0f, std::min(clear, std::lerp(1.0f, kWallClear, wall)), blend);
+    tone.highFrequencyGain = std::lerp(1.0f, std::min(clear, std::lerp(1.0f, kWallClear, wall)), blend);
     if (apart < 0.001f || !ear) return tone;
     const glm::vec3 toIt = way / apart;
     const float side =
         blend * std::clamp(1 - source.spread / 360, 0.0f, 1.0f) * std::min(apart / kHead, 1.0f);
     const float behind = std::max(-toIt.z, 0.0f) * side;
     tone.volume *= std::lerp(1.0f, kBehindLoud, behind);
-    tone.clear *= std::lerp(1.0f, kBehindClear, behind);
-    tone.from = toIt * side + glm::vec3(0, 0, 1 - side);
+    tone.highFrequencyGain *= std::lerp(1.0f, kBehindClear, behind);
+    tone.direction = toIt * side + glm::vec3(0, 0, 1 - side);
     return tone;
 }
 
 }  // namespace
 
-AudioMixer& AudioMixer::Now() { return ProcessState::Lasting<AudioMixer>(); }
+AudioMixer& AudioMixer::Instance() { return ProcessState::Persistent<AudioMixer>(); }
 
 void AudioMixer::Add(AudioSource& source) {
-    World::now->onSound.Add(Handler<>(this, &AudioMixer::Run));
+    World::current->onSound.Add(Handler<>(this, &AudioMixer::Run));
     if (std::find(playing_.begin(), playing_.end(), &source) == playing_.end()) playing_.push_back(&source);
 }
 
-void AudioMixer::End(unsigned voice, double seconds) {
-    if (!AudioOutput::now || !voice) return;
+void AudioMixer::FadeOut(unsigned voice, double seconds) {
+    if (!AudioOutput::instance || !voice) return;
     if (seconds > 0)
         fading_.push_back({voice, seconds});
     else
-        AudioOutput::now->End(voice);
+        AudioOutput::instance->StopVoice(voice);
 }
 
 void AudioMixer::Fade() {
     std::erase_if(fading_, [](Fading& one) {
-        const double left = std::max(one.left - World::now->clock.delta, 0.0);
-        AudioOutput* const output = AudioOutput::now;
-        if (output && left > 0) output->Lower(one.voice, static_cast<float>(left / one.left));
-        if (output && left == 0) output->End(one.voice);
+        const double left = std::max(one.left - World::current->clock.delta, 0.0);
+        AudioOutput* const output = AudioOutput::instance;
+        if (output && left > 0) output->ScaleVolume(one.voice, static_cast<float>(left / one.left));
+        if (output && left == 0) output->StopVoice(one.voice);
         one.left = left;
         return left == 0;
     });
@@ -74,36 +74,36 @@ void AudioMixer::Fade() {
 
 void AudioMixer::Run() {
     Fade();
-    const auto ear = AudioListener::Now();
+    const auto ear = AudioListener::Current();
     const Pose* from = ear ? &ear->Owner().Global() : nullptr;
-    std::erase_if(playing_, [&](auto& source) { return !source || !Follow(*source, from); });
+    std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, from); });
 }
 
-bool AudioMixer::Follow(AudioSource& source, const Pose* ear) {
-    AudioOutput* output = AudioOutput::now;
+bool AudioMixer::UpdateSource(AudioSource& source, const Pose* ear) {
+    AudioOutput* output = AudioOutput::instance;
     std::erase_if(source.voices_, [&](const AudioSource::Voice& voice) {
         const bool ended = source.Ended(voice);
-        if (ended && output) output->End(voice.heard);
+        if (ended && output) output->StopVoice(voice.outputVoice);
         return ended;
     });
     if (source.voices_.empty()) {
-        if (source.goesWithSound_) Destroy(&source.Owner());
+        if (source.destroysObject_) Destroy(&source.Owner());
         return false;
     }
-    AudioOutput::Tone tone = Place(source, ear);
+    AudioOutput::VoiceSettings tone = Place(source, ear);
     const float placed = tone.volume * source.volume * AudioChannel::Of(source.channel).volume;
     tone.pitch = source.Speed();
     for (auto& voice : source.voices_) {
-        voice.at = voice.begun ? source.At(voice) : 0;
-        voice.since = World::now->clock.real;
+        voice.at = voice.begun ? source.PlaybackPosition(voice) : 0;
+        voice.since = World::current->clock.realTime;
         tone.volume = placed * voice.scale;
-        voice.begun = voice.begun || !output || !output->Heard() || output->CanStart(voice.sound);
+        voice.begun = voice.begun || !output || !output->IsAvailable() || output->CanStart(voice.sound);
         if (!output || !voice.begun)
-            voice.heard = 0;
-        else if (voice.heard)
-            voice.heard = output->GoOn(voice.heard, tone);
+            voice.outputVoice = 0;
+        else if (voice.outputVoice)
+            voice.outputVoice = output->ContinueVoice(voice.outputVoice, tone);
         else
-            voice.heard =
+            voice.outputVoice =
                 output->Start(voice.sound, voice.loop, std::fmod(voice.at, voice.sound->Seconds()), tone);
     }
     return true;

@@ -14,17 +14,17 @@ namespace engine {
 
 class AudioMixer : public Object {
 public:
-    static AudioMixer& Now();
+    static AudioMixer& Instance();
 
-    std::vector<Ref<AudioListener>> ears;
+    std::vector<Ref<AudioListener>> listeners;
     std::map<int, AudioChannel> channels;
 
     void Add(AudioSource& source);
-    void End(unsigned voice, double seconds);  // fades for so long
+    void FadeOut(unsigned voice, double seconds);  // fades for so long
 
 private:
     void Run();
-    bool Follow(AudioSource& source, const Pose* ear);  // answers whether it still plays
+    bool UpdateSource(AudioSource& source, const Pose* ear);  // answers whether it still plays
     void Fade();
 
     std::vector<Ref<AudioSource>> playing_;

@@ -12,7 +12,7 @@
 #include <optional>
 #include <stdexcept>
 
-#include "engine/audio/speakers.h"
+#include "engine/audio/audio_device.h"
 
 namespace engine {
 
@@ -54,10 +54,10 @@ struct Buffer {
 
 }  // namespace
 
-struct AudioOutput::Inside {
+struct AudioOutput::Impl {
     ALCdevice* device = nullptr;
     ALCcontext* context = nullptr;
-    std::optional<Speakers> speakers;
+    std::optional<AudioDevice> speakers;
     std::map<const Sound*, Buffer> buffers;
     std::vector<ALuint> voices;
     struct Leaving {
@@ -83,7 +83,7 @@ struct AudioOutput::Inside {
         choose(filter, AL_FILTER_TYPE, AL_FILTER_LOWPASS);
     }
 
-    ~Inside() {
+    ~Impl() {
         speakers.reset();  // they ask the device
         if (context) {
             for (const ALuint voice : voices) alDeleteSources(1, &voice);
@@ -113,7 +113,7 @@ struct AudioOutput::Inside {
         alBufferData(id, sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
                      static_cast<ALsizei>(samples.size() * 2), sound->rate);
         buffers[sound.get()] = {sound, id};
-        sound->Pack();
+        sound->ReleaseSamples();
         return id;
     }
 
@@ -146,8 +146,8 @@ struct AudioOutput::Inside {
     }
 };
 
-AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<Inside>()) {
-    now = this;
+AudioOutput::AudioOutput(Where where) : where_(where), impl_(std::make_unique<Impl>()) {
+    instance = this;
     const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT,
                            ALC_STEREO_SOFT,
                            ALC_FORMAT_TYPE_SOFT,
@@ -158,119 +158,119 @@ AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<
                            where == Device ? WantsHeadphones() : ALC_FALSE,
                            0};
     static const auto open = Find<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
-    if (open && Render()) inside_->device = open(nullptr);
-    if (inside_->device) inside_->context = alcCreateContext(inside_->device, form);
-    if (!inside_->context || !alcMakeContextCurrent(inside_->context)) {
-        inside_ = nullptr;
+    if (open && Render()) impl_->device = open(nullptr);
+    if (impl_->device) impl_->context = alcCreateContext(impl_->device, form);
+    if (!impl_->context || !alcMakeContextCurrent(impl_->context)) {
+        impl_ = nullptr;
         return;
     }
     constexpr float kRoom = 0.7f;  // for several loud sounds at once
     alListenerf(AL_GAIN, kRoom);
-    inside_->MakeFilter();
+    impl_->MakeFilter();
     if (where != Device) return;
     // A process whose display goes ends in the middle of a frame. Nothing may be mixed after OpenAL's end.
     static const struct Last {
         ~Last() {
-            if (now) now->inside_ = nullptr;
+            if (instance) instance->impl_ = nullptr;
         }
     } last;
-    inside_->speakers.emplace(kRate, [device = inside_->device](std::int16_t* samples, int frames) {
+    impl_->speakers.emplace(kRate, [device = impl_->device](std::int16_t* samples, int frames) {
         Render()(device, samples, frames);
     });
 }
 
-AudioOutput::~AudioOutput() { now = nullptr; }
+AudioOutput::~AudioOutput() { instance = nullptr; }
 
-bool AudioOutput::Heard() const { return inside_ && (where_ == Memory || inside_->speakers->Heard()); }
+bool AudioOutput::IsAvailable() const { return impl_ && (where_ == Memory || impl_->speakers->IsOpen()); }
 
 std::vector<std::int16_t> AudioOutput::Record(double seconds) {
     if (where_ != Memory) throw std::logic_error("what a device plays can't be recorded");
     const auto frames = static_cast<std::size_t>(seconds * kRate);
     std::vector<std::int16_t> samples(frames * 2);
-    if (inside_) Render()(inside_->device, samples.data(), static_cast<ALCsizei>(frames));
+    if (impl_) Render()(impl_->device, samples.data(), static_cast<ALCsizei>(frames));
     return samples;
 }
 
 bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
-    return inside_->Knows(sound) || sound->Ready() || sound->Beginning();
+    return impl_->Knows(sound) || sound->TryUnpack() || sound->Beginning();
 }
 
 unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double at,
-                            const Tone& tone) {
-    if (!Heard()) return 0;
-    const bool isThere = inside_->Knows(sound) || sound->Ready();
+                            const VoiceSettings& tone) {
+    if (!IsAvailable()) return 0;
+    const bool isThere = impl_->Knows(sound) || sound->TryUnpack();
     const auto beginning = isThere || at > 0 ? nullptr : sound->Beginning();  // no use in the middle
-    const ALuint voice = isThere || beginning ? inside_->FreeVoice() : 0;
+    const ALuint voice = isThere || beginning ? impl_->FreeVoice() : 0;
     if (!voice) return 0;
-    if (beginning) inside_->begun[voice] = {sound, beginning, loop};
-    alSourcei(voice, AL_BUFFER, static_cast<ALint>(inside_->BufferOf(beginning ? beginning : sound)));
+    if (beginning) impl_->begun[voice] = {sound, beginning, loop};
+    alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->BufferOf(beginning ? beginning : sound)));
     alSourcei(voice, AL_LOOPING, loop && !beginning);
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(at));
-    inside_->unheard.erase(voice);
-    if (where_ == Memory && at == 0) inside_->unheard[voice] = sound->name;
-    Tune(voice, tone);
+    impl_->unheard.erase(voice);
+    if (where_ == Memory && at == 0) impl_->unheard[voice] = sound->name;
+    UpdateVoice(voice, tone);
     alSourcePlay(voice);
     return voice;
 }
 
-void AudioOutput::Tune(unsigned voice, const Tone& tone) {
-    if (!inside_ || !voice) return;
+void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& tone) {
+    if (!impl_ || !voice) return;
     constexpr float kFaint = 0.01f;
     if (tone.volume > kFaint)
-        if (const auto heard = inside_->unheard.extract(voice)) begun.push_back(heard.mapped());
+        if (const auto heard = impl_->unheard.extract(voice)) startedSounds.push_back(heard.mapped());
     alSourcef(voice, AL_GAIN, std::clamp(tone.volume, 0.0f, 1.0f));
     alSourcef(voice, AL_PITCH, tone.pitch);
-    alSource3f(voice, AL_POSITION, tone.from.x, tone.from.y, -tone.from.z);
-    if (!inside_->filter) return;
-    inside_->setFilter(inside_->filter, AL_LOWPASS_GAINHF, std::clamp(tone.clear, 0.0f, 1.0f));
-    alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(inside_->filter));
+    alSource3f(voice, AL_POSITION, tone.direction.x, tone.direction.y, -tone.direction.z);
+    if (!impl_->filter) return;
+    impl_->setFilter(impl_->filter, AL_LOWPASS_GAINHF, std::clamp(tone.highFrequencyGain, 0.0f, 1.0f));
+    alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(impl_->filter));
 }
 
 // The whole takes over where its beginning is. One fades in as the other fades out.
-unsigned AudioOutput::GoOn(unsigned voice, const Tone& tone) {
-    const auto found = inside_ ? inside_->begun.find(voice) : std::map<ALuint, Inside::Begun>::iterator();
-    if (!inside_ || found == inside_->begun.end() || !found->second.whole->Ready()) {
-        Tune(voice, tone);
+unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& tone) {
+    const auto found = impl_ ? impl_->begun.find(voice) : std::map<ALuint, Impl::Begun>::iterator();
+    if (!impl_ || found == impl_->begun.end() || !found->second.whole->TryUnpack()) {
+        UpdateVoice(voice, tone);
         return voice;
     }
     const auto [whole, beginning, loop] = found->second;
-    inside_->BufferOf(whole);
+    impl_->BufferOf(whole);
     float at = static_cast<float>(beginning->Seconds());
-    if (Inside::Playing(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &at);
+    if (Impl::Playing(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &at);
     const unsigned next = Start(whole, loop, at, tone);
     if (!next) return voice;
-    if (auto heard = inside_->unheard.extract(voice)) {
+    if (auto heard = impl_->unheard.extract(voice)) {
         heard.key() = next;
-        inside_->unheard.insert(std::move(heard));
+        impl_->unheard.insert(std::move(heard));
     }
-    End(voice);
+    StopVoice(voice);
     return next;
 }
 
-bool AudioOutput::Playing(unsigned voice) const {
-    return inside_ && voice && (Inside::Playing(voice) || inside_->begun.contains(voice));
+bool AudioOutput::IsPlaying(unsigned voice) const {
+    return impl_ && voice && (Impl::Playing(voice) || impl_->begun.contains(voice));
 }
 
-void AudioOutput::Lower(unsigned voice, float part) {
-    if (!inside_ || !voice) return;
+void AudioOutput::ScaleVolume(unsigned voice, float part) {
+    if (!impl_ || !voice) return;
     ALfloat volume = 0;
     alGetSourcef(voice, AL_GAIN, &volume);
     alSourcef(voice, AL_GAIN, volume * part);
 }
 
-void AudioOutput::End(unsigned voice) {
-    if (!inside_ || !voice) return;
-    if (const auto found = inside_->begun.find(voice); found != inside_->begun.end()) {
-        found->second.whole->Pack();  // nobody will take its samples
-        inside_->begun.erase(found);
+void AudioOutput::StopVoice(unsigned voice) {
+    if (!impl_ || !voice) return;
+    if (const auto found = impl_->begun.find(voice); found != impl_->begun.end()) {
+        found->second.whole->ReleaseSamples();  // nobody will take its samples
+        impl_->begun.erase(found);
     }
-    inside_->unheard.erase(voice);
+    impl_->unheard.erase(voice);
     alSourcef(voice, AL_GAIN, 0);
-    inside_->leaving.push_back({voice, Clock::now() + kFade});
+    impl_->leaving.push_back({voice, Clock::now() + kFade});
 }
 
 void AudioOutput::SetPaused(bool paused) {
-    if (inside_ && inside_->speakers) inside_->speakers->SetPaused(paused);
+    if (impl_ && impl_->speakers) impl_->speakers->SetPaused(paused);
 }
 
 }  // namespace engine

@@ -15,42 +15,44 @@ class AudioOutput {
 public:
     enum Where { Device, Memory };  // Memory: for tests and recordings
 
-    static inline AudioOutput* now = nullptr;
+    static inline AudioOutput* instance = nullptr;
 
     explicit AudioOutput(Where where = Device);
     ~AudioOutput();
     AudioOutput(const AudioOutput&) = delete;
     AudioOutput& operator=(const AudioOutput&) = delete;
 
-    bool Heard() const;  // false as long as there is no device
+    bool IsAvailable() const;  // false as long as there is no device
 
     // What comes from the two speakers in the next `seconds`, side by side. Only from Memory: else it throws.
     static constexpr int kRate = 44100;
     std::vector<std::int16_t> Record(double seconds);
-    std::vector<std::string> begun;  // the sounds that have come to be heard; who records empties it
+    std::vector<std::string> startedSounds;  // the sounds that have come to be heard; who records empties it
 
     // ---- for the mixer ----
 
-    struct Tone {
+    struct VoiceSettings {
         float volume = 1;
         float pitch = 1;
-        float clear = 1;          // how much of the high tones is left
-        glm::vec3 from{0, 0, 1};  // as the listener sees it; only the direction counts
+        float highFrequencyGain = 1;   // how much of the high tones is left
+        glm::vec3 direction{0, 0, 1};  // as the listener sees it; only the direction counts
     };
     bool CanStart(const std::shared_ptr<const Sound>& sound) const;  // without waiting for it
     // A number for what plays from now on; 0 when nothing is heard.
-    unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double at, const Tone& tone);
-    void Tune(unsigned voice, const Tone& tone);
-    unsigned GoOn(unsigned voice, const Tone& tone);  // its number, another one once all of it is there
-    bool Playing(unsigned voice) const;
-    void Lower(unsigned voice, float part);  // to this much of what it is
-    void End(unsigned voice);                // fades out, if it still plays
-    void SetPaused(bool paused);             // all stands still, and goes on from there
+    unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double at,
+                   const VoiceSettings& tone);
+    void UpdateVoice(unsigned voice, const VoiceSettings& tone);
+    unsigned ContinueVoice(unsigned voice,
+                           const VoiceSettings& tone);  // its number, another one once all of it is there
+    bool IsPlaying(unsigned voice) const;
+    void ScaleVolume(unsigned voice, float part);  // to this much of what it is
+    void StopVoice(unsigned voice);                // fades out, if it still plays
+    void SetPaused(bool paused);                   // all stands still, and goes on from there
 
 private:
-    struct Inside;
+    struct Impl;
     const Where where_;
-    std::unique_ptr<Inside> inside_;
+    std::unique_ptr<Impl> impl_;
 };
 
 }  // namespace engine

@@ -9,8 +9,8 @@
 
 namespace engine {
 
-FIELDS(AudioSource, void, clip, volume, pitch, loop, playOnCreated, fades, spatialBlend, minDistance,
-       maxDistance, spread, muffled, channel)
+FIELDS(AudioSource, void, clip, volume, pitch, loop, playOnCreated, fadeOutSeconds, spatialBlend, minDistance,
+       maxDistance, spread, occlusion, channel)
 METHODS(AudioSource, Play, Stop)
 REGISTER_COMPONENT(AudioSource)
 
@@ -27,9 +27,9 @@ float AudioSource::Speed() const {
 }
 
 void AudioSource::Start(const std::shared_ptr<const Sound>& sound, float scale, bool loops) {
-    if (!sound || sound->Empty() || !Enabled() || !Owner().Active()) return;
-    voices_.push_back({sound, scale, loops, 0, World::now->clock.real});
-    AudioMixer::Now().Add(*this);
+    if (!sound || sound->Empty() || !IsEnabled() || !Owner().IsActive()) return;
+    voices_.push_back({sound, scale, loops, 0, World::current->clock.realTime});
+    AudioMixer::Instance().Add(*this);
 }
 
 void AudioSource::Play() {
@@ -42,33 +42,34 @@ void AudioSource::PlayOnce(const std::shared_ptr<Sound>& sound, float volumeScal
 }
 
 void AudioSource::Stop() {
-    for (const Voice& voice : std::exchange(voices_, {})) AudioMixer::Now().End(voice.heard, fades);
+    for (const Voice& voice : std::exchange(voices_, {}))
+        AudioMixer::Instance().FadeOut(voice.outputVoice, fadeOutSeconds);
 }
 
-bool AudioSource::Playing() const {
+bool AudioSource::IsPlaying() const {
     return std::any_of(voices_.begin(), voices_.end(), [&](const Voice& voice) { return !Ended(voice); });
 }
 
 // While the program pauses, so does its sound.
-double AudioSource::At(const Voice& voice) const {
+double AudioSource::PlaybackPosition(const Voice& voice) const {
     constexpr double kLongestFrame = 0.5;
-    return voice.at + std::min(World::now->clock.real - voice.since, kLongestFrame) * Speed();
+    return voice.at + std::min(World::current->clock.realTime - voice.since, kLongestFrame) * Speed();
 }
 
 // A device plays on its own time, but none may keep a sound for ever.
 bool AudioSource::Ended(const Voice& voice) const {
     constexpr double kLate = 1;
     if (voice.loop || !voice.begun) return false;
-    const AudioOutput* output = AudioOutput::now;
-    if (output && voice.heard && !output->Playing(voice.heard)) return true;
-    return At(voice) >= voice.sound->Seconds() + (output && voice.heard ? kLate : 0);
+    const AudioOutput* output = AudioOutput::instance;
+    if (output && voice.outputVoice && !output->IsPlaying(voice.outputVoice)) return true;
+    return PlaybackPosition(voice) >= voice.sound->Seconds() + (output && voice.outputVoice ? kLate : 0);
 }
 
-void AudioSource::OnSwitchedOn() {
+void AudioSource::OnActivated() {
     if (playOnCreated) Play();
 }
 
-void AudioSource::OnSwitchedOff() { Stop(); }
+void AudioSource::OnDeactivated() { Stop(); }
 
 void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume, float reach) {
     if (!sound) return;
@@ -80,7 +81,7 @@ void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float v
     source->spatialBlend = 1;
     source->minDistance = reach / 20;
     source->maxDistance = reach;
-    source->goesWithSound_ = true;
+    source->destroysObject_ = true;
     source->Play();
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/assets/asset_kind.h"
-#include "engine/audio/sample_packing.h"
+#include "engine/audio/opus_codec.h"
 #include "engine/core/bytes.h"
 #include "engine/core/worker.h"
 
@@ -21,7 +21,7 @@ bool IsReady(const std::shared_future<Sound::Samples16>& samples) {
 
 // What lies before the edge belongs to the end.
 Sound::Samples16 Unpack(const std::string& packed, int channels, std::size_t edge, std::size_t count) {
-    Sound::Samples16 samples = UnpackSamples(packed, channels, edge + count);
+    Sound::Samples16 samples = DecodeOpus(packed, channels, edge + count);
     samples.erase(samples.begin(),
                   samples.begin() + static_cast<std::ptrdiff_t>(std::min(edge, samples.size())));
     return samples;
@@ -47,7 +47,7 @@ Sound::Sound(std::string name, int rate, int channels, std::span<const std::int1
 
 double Sound::Seconds() const { return static_cast<double>(count_) / rate / channels; }
 
-bool Sound::Ready() const {
+bool Sound::TryUnpack() const {
     static Worker forShort, forLong;              // no button waits for music
     constexpr std::size_t kLong = 8, kFirst = 4;  // seconds
     if (!samples_.valid()) {
@@ -73,11 +73,11 @@ std::shared_ptr<const Sound> Sound::Beginning() const {
 }
 
 Sound::Samples16 Sound::Samples() const {
-    Ready();
+    TryUnpack();
     return samples_.get();
 }
 
-void Sound::Pack() const {
+void Sound::ReleaseSamples() const {
     if (packed_) samples_ = first_ = {}, beginning_ = nullptr;
 }
 
@@ -95,15 +95,15 @@ std::string Sound::Write() const {
         samples.insert(samples.end(), start.begin(), start.end());
     samples.insert(samples.begin(), end.begin(), end.end());
     const auto packedCount = [&](std::size_t count) {
-        return count / static_cast<std::size_t>(channels) * kPackedRate / static_cast<std::size_t>(rate) *
+        return count / static_cast<std::size_t>(channels) * kOpusSampleRate / static_cast<std::size_t>(rate) *
                static_cast<std::size_t>(channels);
     };
     ByteWriter out;
-    out.PutText(name);
-    out.Put(static_cast<std::uint32_t>(channels));
-    out.Put(static_cast<std::uint32_t>(packedCount(edge)));
-    out.Put(static_cast<std::uint32_t>(packedCount(count_)));
-    out.PutText(PackSamples(samples, channels, rate));
+    out.WriteText(name);
+    out.Write(static_cast<std::uint32_t>(channels));
+    out.Write(static_cast<std::uint32_t>(packedCount(edge)));
+    out.Write(static_cast<std::uint32_t>(packedCount(count_)));
+    out.WriteText(EncodeOpus(samples, channels, rate));
     return out.bytes;
 }
 
@@ -114,33 +114,33 @@ std::string Sound::ToWav() const {
     const auto frame = static_cast<std::uint16_t>(channels * static_cast<int>(kSample));
     ByteWriter out;
     out.bytes = "RIFF";
-    out.Put(kHeader + bytes);
+    out.Write(kHeader + bytes);
     out.bytes += "WAVEfmt ";
-    out.Put(kForm);
-    out.Put(kPlain);
-    out.Put(static_cast<std::uint16_t>(channels));
-    out.Put(speed);
-    out.Put(speed * frame);
-    out.Put(frame);
-    out.Put(static_cast<std::uint16_t>(kSample * 8));
+    out.Write(kForm);
+    out.Write(kPlain);
+    out.Write(static_cast<std::uint16_t>(channels));
+    out.Write(speed);
+    out.Write(speed * frame);
+    out.Write(frame);
+    out.Write(static_cast<std::uint16_t>(kSample * 8));
     out.bytes += "data";
-    out.Put(bytes);
-    for (const std::int16_t sample : Samples()) out.Put(sample);
+    out.Write(bytes);
+    for (const std::int16_t sample : Samples()) out.Write(sample);
     return out.bytes;
 }
 
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
-    const std::string_view name = in.TakeText();
-    const auto channels = in.Take<std::uint32_t>(), edge = in.Take<std::uint32_t>(),
-               count = in.Take<std::uint32_t>();
-    const std::string_view packed = in.TakeText();
+    const std::string_view name = in.ReadText();
+    const auto channels = in.Read<std::uint32_t>(), edge = in.Read<std::uint32_t>(),
+               count = in.Read<std::uint32_t>();
+    const std::string_view packed = in.ReadText();
     in.End();
-    if (channels < 1 || channels > 2 || count % channels || edge % channels || edge > kPackedRate ||
-        count > kMostSeconds * kPackedRate * channels)
+    if (channels < 1 || channels > 2 || count % channels || edge % channels || edge > kOpusSampleRate ||
+        count > kMostSeconds * kOpusSampleRate * channels)
         throw DamagedBytes("a sound of an unknown form");
     return std::shared_ptr<Sound>(
-        new Sound(std::string(name), kPackedRate, static_cast<int>(channels), edge, count, packed));
+        new Sound(std::string(name), kOpusSampleRate, static_cast<int>(channels), edge, count, packed));
 }
 
 }  // namespace engine

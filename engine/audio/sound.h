@@ -30,10 +30,10 @@ public:
     bool Empty() const { return count_ == 0; }
 
     // Unpacking takes a while, and happens beside the frames. Who asks for the samples before waits.
-    bool Ready() const;
+    bool TryUnpack() const;
     std::shared_ptr<const Sound> Beginning() const;  // of a long one, while the rest isn't ready; or none yet
     Samples16 Samples() const;
-    void Pack() const;  // whoever needed the samples has them
+    void ReleaseSamples() const;  // whoever needed the samples has them
 
 private:
     Sound(std::string name, int rate, int channels, std::size_t edge, std::size_t count,

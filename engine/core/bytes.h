@@ -1,9 +1,9 @@
 // Numbers, texts and lists as bytes: how assets stand in a bundle. Whatever the bytes hold, the reader never
 // leaves them and never makes a list longer than they could fill.
 //
-//     ByteWriter out;                        ByteReader in(bytes);
-//     out.Put(rate), out.PutList(samples);   const auto rate = in.Take<int>();
-//     return out.bytes;                      samples = in.TakeList<std::int16_t>(); in.End();
+//     ByteWriter out;                            ByteReader in(bytes);
+//     out.Write(rate), out.WriteList(samples);   const auto rate = in.Read<int>();
+//     return out.bytes;                          samples = in.ReadList<std::int16_t>(); in.End();
 #pragma once
 
 #include <bit>
@@ -28,18 +28,18 @@ public:
     std::string bytes;
 
     template <class T>
-    void Put(const T& value) {
+    void Write(const T& value) {
         static_assert(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>);
         bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
     }
-    void PutText(std::string_view text) {
-        Put(static_cast<std::uint32_t>(text.size()));
+    void WriteText(std::string_view text) {
+        Write(static_cast<std::uint32_t>(text.size()));
         bytes += text;
     }
     template <class T>
-    void PutList(const std::vector<T>& list) {
+    void WriteList(const std::vector<T>& list) {
         static_assert(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>);
-        Put(static_cast<std::uint32_t>(list.size()));
+        Write(static_cast<std::uint32_t>(list.size()));
         bytes.append(reinterpret_cast<const char*>(list.data()), list.size() * sizeof(T));
     }
 };
@@ -49,23 +49,23 @@ public:
     explicit ByteReader(std::string_view bytes) : rest_(bytes) {}
 
     template <class T>
-    T Take() {
+    T Read() {
         static_assert(std::is_trivially_copyable_v<T> && !std::is_same_v<T, bool>);
         T value;
-        std::memcpy(&value, TakeBytes(sizeof value).data(), sizeof value);
+        std::memcpy(&value, ReadBytes(sizeof value).data(), sizeof value);
         return value;
     }
-    std::string_view TakeText() { return TakeBytes(Take<std::uint32_t>()); }
+    std::string_view ReadText() { return ReadBytes(Read<std::uint32_t>()); }
     template <class T>
-    std::vector<T> TakeList() {
+    std::vector<T> ReadList() {
         static_assert(std::is_trivially_copyable_v<T> && !std::is_same_v<T, bool>);
-        const std::size_t count = Take<std::uint32_t>();
+        const std::size_t count = Read<std::uint32_t>();
         if (count > rest_.size() / sizeof(T)) throw DamagedBytes();
         std::vector<T> list(count);
-        if (count) std::memcpy(list.data(), TakeBytes(count * sizeof(T)).data(), count * sizeof(T));
+        if (count) std::memcpy(list.data(), ReadBytes(count * sizeof(T)).data(), count * sizeof(T));
         return list;
     }
-    std::string_view TakeBytes(std::size_t count) {
+    std::string_view ReadBytes(std::size_t count) {
         if (count > rest_.size()) throw DamagedBytes();
         const std::string_view taken = rest_.substr(0, count);
         rest_.remove_prefix(count);

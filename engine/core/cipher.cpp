@@ -35,10 +35,10 @@ std::string Run(bool encipher, std::string_view bytes, std::string_view key, std
 
 }  // namespace
 
-std::string Encipher(std::string_view bytes, std::string_view key, std::string_view start) {
+std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view start) {
     return Run(true, bytes, key, start);
 }
-std::string Decipher(std::string_view bytes, std::string_view key, std::string_view start) {
+std::string DecryptAes(std::string_view bytes, std::string_view key, std::string_view start) {
     return Run(false, bytes, key, start);
 }
 

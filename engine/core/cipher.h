@@ -13,8 +13,8 @@ struct CipherError : std::runtime_error {
 
 // AES in CBC mode, filled up after PKCS7. The key has 16 or 32 bytes, `start` has 16. Bytes that were not
 // enciphered so throw a CipherError.
-std::string Encipher(std::string_view bytes, std::string_view key, std::string_view start);
-std::string Decipher(std::string_view bytes, std::string_view key, std::string_view start);
+std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view start);
+std::string DecryptAes(std::string_view bytes, std::string_view key, std::string_view start);
 
 std::string ToBase64(std::string_view bytes);
 std::string FromBase64(std::string_view text);  // throws a CipherError

@@ -52,26 +52,26 @@ int& PartOf(Date::Parts& parts, char what) {
 
 }  // namespace
 
-Date Date::Utc() {
+Date Date::UtcNow() {
     if (const std::int64_t ticks = stands; ticks != kGoes) return {ticks};
     const auto since1970 =
         duration_cast<duration<std::int64_t, std::ratio<1, kSecond>>>(system_clock::now().time_since_epoch());
     return {since1970.count() + kDaysTo1970 * kDay};
 }
 
-Date Date::Local() { return Utc().ToLocal(); }
+Date Date::LocalNow() { return UtcNow().ToLocal(); }
 
 void Date::Set(const std::optional<Date>& utc) {
-    ProcessState::Lasting<Standing>();
+    ProcessState::Persistent<Standing>();
     stands = utc ? utc->ticks : kGoes;
 }
 
 // To where it is noon on this day of UTC.
 void Date::MoveToNoon() {
-    const Date now = Utc(), noon = now.Midnight().After(43'200);
+    const Date now = UtcNow(), noon = now.Midnight().After(43'200);
     const bool isWest = now > noon;
     const Date way{isWest ? now.ticks - noon.ticks : noon.ticks - now.ticks};
-    setenv("TZ", ("Noon" + std::string(isWest ? "+" : "-") + way.Show("HH:mm:ss")).c_str(), 1);
+    setenv("TZ", ("Noon" + std::string(isWest ? "+" : "-") + way.Format("HH:mm:ss")).c_str(), 1);
     tzset();
 }
 
@@ -104,7 +104,7 @@ std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern)
     return Of(parts.year, parts.month, parts.day, parts.hour, parts.minute, parts.second);
 }
 
-std::string Date::Show(std::string_view pattern) const {
+std::string Date::Format(std::string_view pattern) const {
     std::string text;
     Parts parts = Split();
     while (!pattern.empty()) {

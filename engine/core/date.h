@@ -1,6 +1,7 @@
 // Moments of the calendar, in steps of 100 nanoseconds since the year 1.
 //
-//     if (const auto end = Date::Parse(info.EndDate, "yyyy-MM-dd HH:mm:ss"); end && *end < Date::Local()) ...
+//     if (const auto end = Date::Parse(info.EndDate, "yyyy-MM-dd HH:mm:ss"); end && *end < Date::LocalNow())
+//     ...
 #pragma once
 
 #include <compare>
@@ -17,8 +18,8 @@ struct Date {
 
     std::int64_t ticks = 0;
 
-    static Date Utc();                                // now
-    static Date Local();                              // now, as the clock on the wall shows it
+    static Date UtcNow();                             // now
+    static Date LocalNow();                           // now, as the clock on the wall shows it
     static void Set(const std::optional<Date>& utc);  // for tests: the clock stands there until set to none
     static void MoveToNoon();  // this process and those it starts, so that no day ends in a tour or a test
 
@@ -27,7 +28,7 @@ struct Date {
 
     // Patterns know yyyy MM dd HH mm ss; all else stands for itself. The text must fit exactly.
     static std::optional<Date> Parse(std::string_view text, std::string_view pattern);
-    std::string Show(std::string_view pattern) const;
+    std::string Format(std::string_view pattern) const;
 
     static Date OfUnix(std::int64_t seconds);  // since 1970
     std::int64_t Unix() const;

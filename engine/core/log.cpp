@@ -36,7 +36,7 @@ std::size_t EndOfValue(std::string_view line, std::size_t at, std::string_view q
 
 }  // namespace
 
-std::string Masked(std::string_view line) {
+std::string MaskSecrets(std::string_view line) {
     std::string shown;
     for (std::size_t at = 0; at < line.size();) {
         if (!IsOfName(line[at])) {
@@ -67,7 +67,8 @@ std::string Masked(std::string_view line) {
 }
 
 void PrintLine(const std::string& line) {
-    std::fprintf(stderr, "%s %s\n", Date::Local().Show("yyyy-MM-dd HH:mm:ss").c_str(), Masked(line).c_str());
+    std::fprintf(stderr, "%s %s\n", Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss").c_str(),
+                 MaskSecrets(line).c_str());
 }
 
 }  // namespace engine

@@ -9,7 +9,7 @@
 namespace engine {
 
 // "***" in place of the value behind each name that ends like a secret's: UKey:..., "XjToken":"...", pw=...
-std::string Masked(std::string_view line);
+std::string MaskSecrets(std::string_view line);
 
 void PrintLine(const std::string& line);  // masked, with the time, to the error output
 inline void (*Log)(const std::string& line) = &PrintLine;

@@ -14,39 +14,39 @@ float AngleBetween(const glm::quat& a, const glm::quat& b) {
     return 2 * std::acos(std::min(std::abs(glm::dot(a, b)), 1.0f)) * kDegrees;
 }
 
-float TurnTo(float from, float to) { return std::remainder(to - from, 360.0f); }
+float AngleDifference(float from, float to) { return std::remainder(to - from, 360.0f); }
 
-glm::quat FromAngles(const glm::vec3& degrees) {
+glm::quat FromEuler(const glm::vec3& degrees) {
     const glm::vec3 angles = glm::radians(degrees);
     return glm::quat_cast(glm::eulerAngleYXZ(angles.y, angles.x, angles.z));
 }
 
-glm::vec3 ToAngles(const glm::quat& rotation) {
+glm::vec3 ToEuler(const glm::quat& rotation) {
     glm::vec3 angles;
     glm::extractEulerAngleYXZ(glm::mat4_cast(rotation), angles.y, angles.x, angles.z);
     return glm::mod(glm::degrees(angles), 360.0f);
 }
 
-glm::quat AroundAxis(const glm::vec3& axis, float degrees) {
+glm::quat AxisAngle(const glm::vec3& axis, float degrees) {
     const glm::vec3 unit = Normalised(axis);
     return unit == glm::vec3(0) ? glm::quat(1, 0, 0, 0) : glm::angleAxis(degrees / kDegrees, unit);
 }
 
-glm::quat Looking(const glm::vec3& forward, const glm::vec3& up) {
+glm::quat RotationFacing(const glm::vec3& forward, const glm::vec3& up) {
     const glm::vec3 z = Normalised(forward);
     if (z == glm::vec3(0)) return {1, 0, 0, 0};
     const glm::vec3 x = Normalised(glm::cross(up, z));
-    if (x == glm::vec3(0)) return FromTo({0, 0, 1}, z);  // straight up or down
+    if (x == glm::vec3(0)) return RotationBetween({0, 0, 1}, z);  // straight up or down
     return glm::normalize(glm::quat_cast(glm::mat3(x, glm::cross(z, x), z)));
 }
 
-glm::quat FromTo(const glm::vec3& from, const glm::vec3& to) { return {from, to}; }
+glm::quat RotationBetween(const glm::vec3& from, const glm::vec3& to) { return {from, to}; }
 
 glm::quat Slerp(const glm::quat& from, const glm::quat& to, float part) {
     return glm::slerp(from, to, Clamp01(part));
 }
 
-glm::quat Blend(const glm::quat& from, const glm::quat& to, float part) {
+glm::quat Nlerp(const glm::quat& from, const glm::quat& to, float part) {
     const float along = Clamp01(part);
     const glm::quat end = glm::dot(from, to) < 0 ? -to : to;
     return glm::normalize(from * (1 - along) + end * along);

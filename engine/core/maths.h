@@ -25,17 +25,17 @@ inline glm::vec3 Normalised(const glm::vec3& v) {
 
 float AngleBetween(const glm::vec3& a, const glm::vec3& b);  // 0 to 180; with a zero vector 0
 float AngleBetween(const glm::quat& a, const glm::quat& b);
-float TurnTo(float from, float to);  // the short way round, from -180 to 180
+float AngleDifference(float from, float to);  // the short way round, from -180 to 180
 
 // x pitches down, y turns right, z rolls. The roll comes first, the turn last.
-glm::quat FromAngles(const glm::vec3& degrees);
-glm::vec3 ToAngles(const glm::quat& rotation);  // each from 0 to 360
+glm::quat FromEuler(const glm::vec3& degrees);
+glm::vec3 ToEuler(const glm::quat& rotation);  // each from 0 to 360
 
-glm::quat AroundAxis(const glm::vec3& axis, float degrees);
-glm::quat Looking(const glm::vec3& forward,
-                  const glm::vec3& up = {0, 1, 0});                       // no rotation for a zero vector
-glm::quat FromTo(const glm::vec3& from, const glm::vec3& to);             // turns the one onto the other
+glm::quat AxisAngle(const glm::vec3& axis, float degrees);
+glm::quat RotationFacing(const glm::vec3& forward,
+                         const glm::vec3& up = {0, 1, 0});                // no rotation for a zero vector
+glm::quat RotationBetween(const glm::vec3& from, const glm::vec3& to);    // turns the one onto the other
 glm::quat Slerp(const glm::quat& from, const glm::quat& to, float part);  // the short way
-glm::quat Blend(const glm::quat& from, const glm::quat& to, float part);  // cheaper; uneven in speed
+glm::quat Nlerp(const glm::quat& from, const glm::quat& to, float part);  // cheaper; uneven in speed
 
 }  // namespace engine

@@ -7,11 +7,11 @@
 
 namespace engine {
 
-Random& Random::Now() { return ProcessState::Lasting<Random>(); }
+Random& Random::Instance() { return ProcessState::Persistent<Random>(); }
 
-Random::Random() : Random(static_cast<std::uint32_t>(Date::Local().ticks)) {}
+Random::Random() : Random(static_cast<std::uint32_t>(Date::LocalNow().ticks)) {}
 
-int Random::Whole(int from, int below) {
+int Random::NextInt(int from, int below) {
     if (below <= from) return from;
     const auto count = static_cast<std::uint64_t>(std::int64_t(below) - from);
     return static_cast<int>(from + static_cast<std::int64_t>(source_() * count >> 32));
@@ -19,7 +19,7 @@ int Random::Whole(int from, int below) {
 
 glm::vec3 Random::InSphere() {
     for (;;) {
-        const glm::vec3 point(Real(-1, 1), Real(-1, 1), Real(-1, 1));
+        const glm::vec3 point(NextFloat(-1, 1), NextFloat(-1, 1), NextFloat(-1, 1));
         if (glm::dot(point, point) <= 1) return point;
     }
 }

@@ -2,13 +2,13 @@
 
 namespace engine {
 
-Object* References::Named(const JsonValue& path, bool (*fits)(Object*)) {
+Object* ReferenceResolver::Named(const JsonValue& path, bool (*fits)(Object*)) {
     std::string text;
     ReadText(path, text);
     return text.empty() ? nullptr : now->find(text, fits);
 }
 
-Object* References::CopyOf(const Object* original) {
+Object* ReferenceResolver::CopyOf(const Object* original) {
     const auto copy = now->copies.find(original);
     return copy == now->copies.end() ? nullptr : copy->second;
 }

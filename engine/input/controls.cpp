@@ -12,7 +12,7 @@ static void ForgetClicks(std::vector<std::pair<int, bool>>& changes) {
     std::erase_if(changes, [&](const auto& change) { return change.first == keys::Mouse0 && --left > 0; });
 }
 
-Controls& Controls::Now() { return ProcessState::Lasting<Controls>(); }
+Controls& Controls::Instance() { return ProcessState::Persistent<Controls>(); }
 
 bool Controls::Pressed(int key) const {
     const auto found = keys_.find(key);
@@ -26,7 +26,7 @@ bool Controls::Released(int key) const {
     const auto found = keys_.find(key);
     return found != keys_.end() && found->second.released == frame_;
 }
-long Controls::Turn(int key) const {
+long Controls::PressNumber(int key) const {
     const auto found = keys_.find(key);
     return found == keys_.end() ? 0 : found->second.turn;
 }
@@ -37,20 +37,21 @@ float Controls::Axis(std::string_view name) const {
     return name == "Mouse ScrollWheel" ? wheel_ : 0;
 }
 
-void Controls::TakeKey(int key, bool down) { keyChanges_.emplace_back(key, down); }
-void Controls::TakeTouch(const Touch& touch) { touches_.push_back(touch); }
-void Controls::TakeMouse(const glm::vec2& moved, float wheel) {
+void Controls::QueueKey(int key, bool down) { keyChanges_.emplace_back(key, down); }
+void Controls::QueueTouch(const Touch& touch) { touches_.push_back(touch); }
+void Controls::QueueMouse(const glm::vec2& moved, float wheel) {
     nextMoved_ += moved;
     nextWheel_ += wheel;
 }
 
-void Controls::LetGo() {
+void Controls::ReleaseAll() {
     for (const auto& [key, state] : keys_)
-        if (state.held) TakeKey(key, false);
+        if (state.held) QueueKey(key, false);
     for (const auto& [key, down] : std::vector(keyChanges_))
-        if (down) TakeKey(key, false);
+        if (down) QueueKey(key, false);
     for (const auto& finger : fingers_)
-        if (finger.phase != Touch::Phase::Up) TakeTouch({finger.id, Touch::Phase::Lost, finger.position});
+        if (finger.phase != Touch::Phase::Up)
+            QueueTouch({finger.id, Touch::Phase::Cancelled, finger.position});
 }
 
 void Controls::Set(int key, bool down) {
@@ -65,15 +66,16 @@ void Controls::BeginFrame() {
     BeginKeys();
     BeginFingers();
     const auto isDown = [](const Finger& finger) { return finger.phase != Touch::Phase::Up; };
-    Set(keys::Mouse0, buttonHeld_ || (!locked && std::ranges::any_of(fingers_, isDown)));
+    Set(keys::Mouse0, buttonHeld_ || (!isCursorLocked && std::ranges::any_of(fingers_, isDown)));
 }
 
 void Controls::BeginKeys() {
     std::vector<int> changed;
     for (const auto& [key, down] : std::exchange(keyChanges_, {})) {
-        const bool isInTurn = down && inTurn.contains(key);
+        const bool isInTurn = down && orderedKeys.contains(key);
         const auto comesFirst = [&, key = key](const std::pair<int, bool>& waiting) {
-            return waiting.first == key || (isInTurn && waiting.second && inTurn.contains(waiting.first));
+            return waiting.first == key ||
+                   (isInTurn && waiting.second && orderedKeys.contains(waiting.first));
         };
         if (std::ranges::find(changed, key) != changed.end() ||
             std::ranges::any_of(keyChanges_, comesFirst)) {

@@ -1,6 +1,6 @@
 // What the player's hands do, for whoever wants to ask in a frame. Widgets are told by Ui instead.
 //
-//     if (Controls::Now().Pressed(keys::Escape)) Close();
+//     if (Controls::Instance().Pressed(keys::Escape)) Close();
 #pragma once
 
 #include <map>
@@ -16,13 +16,13 @@ namespace engine {
 
 class Controls : public Object {
 public:
-    static Controls& Now();
+    static Controls& Instance();
 
     // By number, see keys.h. Each key changes once a frame at most, so that no short tap is missed.
     bool Pressed(int key) const;  // went down in this frame
     bool Held(int key) const;     // is down
     bool Released(int key) const;
-    long Turn(int key) const;  // which press of all it was that it last went down with
+    long PressNumber(int key) const;  // which press of all it was that it last went down with
 
     // "Mouse X", "Mouse Y" (in the mouse's own steps since the last frame, right and up are more),
     // "Mouse ScrollWheel"; others are 0.
@@ -37,21 +37,21 @@ public:
 
     // A locked cursor is hidden and has no place: mouse movements turn the view. Fingers are no mouse button
     // then.
-    bool locked = false;
+    bool isCursorLocked = false;
 
     // Of these keys no press overtakes another one: the last has to win. Clicks that still wait when one
     // comes were meant for what was there before, and are forgotten. Other keys come as soon as they can.
-    std::set<int> inTurn;
+    std::set<int> orderedKeys;
 
-    bool byFinger =
+    bool usesTouch =
         true;  // whether he points with his fingers; false from a mouse's first sign on until they come
 
     // ---- who feeds it: the window's events, and tests ----
 
-    void TakeKey(int key, bool down);
-    void TakeTouch(const Touch& touch);
-    void TakeMouse(const glm::vec2& moved, float wheel);
-    void LetGo();  // of everything: the window has lost the keyboard
+    void QueueKey(int key, bool down);
+    void QueueTouch(const Touch& touch);
+    void QueueMouse(const glm::vec2& moved, float wheel);
+    void ReleaseAll();  // of everything: the window has lost the keyboard
 
     // What was fed since the last call shows from now on.
     void BeginFrame();

@@ -15,21 +15,22 @@ class NavAgent : public Component {
 public:
     float speed = 3.5f;
     float acceleration = 8;
-    float turning = 120;  // degrees a second
+    float turnSpeed = 120;  // degrees a second
     float stoppingDistance = 0;
     float radius = 0.5f;
     float height = 2;
-    float room = 0;        // so much wider it turns round corners than those whom the ground was made for
+    float cornerClearance =
+        0;                 // so much wider it turns round corners than those whom the ground was made for
     bool stopped = false;  // keeps its destination, and goes on when this is false again
-    bool moves = true;     // its object; else only NextPosition() goes on
-    bool turns = true;
-    bool avoids = false;  // steps aside for other agents
+    bool updatesPosition = true;  // its object; else only NextPosition() goes on
+    bool updatesRotation = true;
+    bool avoidsAgents = false;  // steps aside for other agents
     NavAreas areas = kAllAreas;
     bool crossesLinks = true;  // else it waits where one begins, until CompleteLink
     glm::vec3 velocity{0, 0, 0};
 
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
 
     // False if nothing of the ground is near the agent or the goal.
     bool SetDestination(const glm::vec3& goal);
@@ -37,7 +38,7 @@ public:
     bool SetDestination(const glm::vec3& goal, const glm::vec3& start);
     glm::vec3 Destination() const { return goal_; }  // where it stands, if it was sent nowhere
     void ResetPath();
-    bool HasPath() const { return path_.reach != NavPath::None; }
+    bool HasPath() const { return path_.status != NavPath::None; }
     const NavPath& Path() const { return path_; }  // as it was when the destination was set
     float RemainingDistance() const;               // along the path; 0 without one
 
@@ -60,21 +61,21 @@ public:
     HAS_FIELDS(NavAgent)
 
 private:
-    friend class Walkers;
+    friend class NavWorld;
     bool Plan(const glm::vec3& goal);
     void TakeSideFrom(const glm::vec3& start, const glm::vec3& goal);
-    void KeepOffEdges();
-    void Follow();
+    void WidenCorners();
+    void SyncPosition();
     void Advance(float seconds);
-    void GiveWay(float seconds);
+    void AvoidAgents(float seconds);
 
     glm::vec3 position_{0, 0, 0};
     glm::vec3 goal_{0, 0, 0};
     NavPath path_;
-    std::size_t next_ = 0;    // the corner it walks to
-    bool blocked_ = false;    // by what its path leads around
-    unsigned pathOf_ = 0;     // the state of the mesh that its path was made for
-    glm::vec3 put_{0, 0, 0};  // where it put its object: elsewhere, somebody else moved it
+    std::size_t next_ = 0;                // the corner it walks to
+    bool blocked_ = false;                // by what its path leads around
+    unsigned pathMeshVersion_ = 0;        // the state of the mesh that its path was made for
+    glm::vec3 lastSetPosition_{0, 0, 0};  // where it put its object: elsewhere, somebody else moved it
 };
 
 }  // namespace engine

@@ -45,17 +45,17 @@ void Need(bool works) {
     if (!works) throw std::runtime_error("no memory for a navigation mesh");
 }
 
-bool Touch(const Box& a, const Box& b) {
+bool Touch(const Aabb& a, const Aabb& b) {
     return glm::all(glm::lessThanEqual(a.low, b.high)) && glm::all(glm::lessThanEqual(b.low, a.high));
 }
 
 }  // namespace
 
-struct NavMesh::Inside {
-    Box bounds;
+struct NavMesh::Impl {
+    Aabb bounds;
     float cell = 0, cellHeight = 0;
     glm::ivec2 tiles{0, 0};
-    std::vector<Box> reaches;  // of each triangle
+    std::vector<Aabb> reaches;  // of each triangle
     Held<dtNavMesh, dtFreeNavMesh> mesh{dtAllocNavMesh()};
     Held<dtNavMeshQuery, dtFreeNavMeshQuery> query{dtAllocNavMeshQuery()};
     std::future<void> growing;  // the tiles; none once they are there
@@ -73,7 +73,7 @@ struct NavMesh::Inside {
         return place;
     }
 
-    Box TileAt(int x, int y) const {
+    Aabb TileAt(int x, int y) const {
         const float size = kTileCells * cell;
         return {{bounds.low.x + static_cast<float>(x) * size, bounds.low.y,
                  bounds.low.z + static_cast<float>(y) * size},
@@ -82,42 +82,43 @@ struct NavMesh::Inside {
     }
 };
 
-NavMesh::NavMesh() : inside_(std::make_unique<Inside>()) {}
+NavMesh::NavMesh() : impl_(std::make_unique<Impl>()) {}
 NavMesh::~NavMesh() {
-    inside_->unwanted = true;
-    if (inside_->growing.valid()) inside_->growing.wait();
+    impl_->unwanted = true;
+    if (impl_->growing.valid()) impl_->growing.wait();
 }
 
-bool NavMesh::Grows() const {
-    return inside_->growing.valid() &&
-           inside_->growing.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+bool NavMesh::IsBuilding() const {
+    return impl_->growing.valid() &&
+           impl_->growing.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
 }
 
 std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> corners, std::vector<std::uint32_t> triangles,
-                                        const Walker& walker) {
+                                        const AgentSettings& walker) {
     auto made = Prepare(std::move(corners), std::move(triangles), walker);
     made->BuildTiles();
     return made;
 }
 
 std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> corners,
-                                          std::vector<std::uint32_t> triangles, const Walker& walker) {
+                                          std::vector<std::uint32_t> triangles, const AgentSettings& walker) {
     const auto isNumber = [](const glm::vec3& v) { return glm::length(v) < 1e6f; };
     const auto isCorner = [&](std::uint32_t corner) { return corner < corners.size(); };
     if (triangles.empty() || triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isCorner) ||
         !std::ranges::all_of(corners, isNumber))
         throw std::runtime_error("a navigation mesh needs whole triangles");
     if (!(walker.radius > 0.01f && walker.radius < 1000 && walker.height > 0.01f && walker.height < 1000 &&
-          walker.climbs >= 0 && walker.climbs < 1000 && walker.slope >= 0 && walker.slope < 90))
+          walker.stepHeight >= 0 && walker.stepHeight < 1000 && walker.slopeLimit >= 0 &&
+          walker.slopeLimit < 90))
         throw std::runtime_error("nobody of that size walks");
 
     const std::shared_ptr<NavMesh> made(new NavMesh);
     made->walker_ = walker;
     made->corners_ = std::move(corners);
     made->triangles_ = std::move(triangles);
-    Inside& inside = *made->inside_;
+    Impl& inside = *made->impl_;
     for (std::size_t i = 0; i < made->triangles_.size(); i += 3) {
-        Box reach;
+        Aabb reach;
         reach.low = reach.high = made->corners_[made->triangles_[i]];
         for (std::size_t corner : {1, 2}) reach.Include(made->corners_[made->triangles_[i + corner]]);
         inside.reaches.push_back(reach);
@@ -143,8 +144,8 @@ std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> corners,
 
 void NavMesh::BuildTiles() {
     std::vector<glm::ivec2> all;
-    for (int y = 0; y < inside_->tiles.y; ++y)
-        for (int x = 0; x < inside_->tiles.x; ++x) all.emplace_back(x, y);
+    for (int y = 0; y < impl_->tiles.y; ++y)
+        for (int x = 0; x < impl_->tiles.x; ++x) all.emplace_back(x, y);
     if (!MakeTiles(all)) throw std::runtime_error("there is no ground that one can walk on");
 }
 
@@ -154,7 +155,7 @@ bool NavMesh::MakeTiles(const std::vector<glm::ivec2>& places) {
     std::vector<TileData> made(places.size());
     std::atomic<std::size_t> next = 0;
     const auto make = [&] {
-        for (std::size_t i = next++; i < places.size() && !inside_->unwanted; i = next++)
+        for (std::size_t i = next++; i < places.size() && !impl_->unwanted; i = next++)
             made[i] = MakeTile(places[i].x, places[i].y);
     };
     std::vector<std::future<void>> others;
@@ -168,21 +169,21 @@ bool NavMesh::MakeTiles(const std::vector<glm::ivec2>& places) {
     return any;
 }
 
-NavMesh::Inside& NavMesh::Grown() const {
-    if (inside_->growing.valid()) inside_->growing.get();
-    return *inside_;
+NavMesh::Impl& NavMesh::WaitForBuild() const {
+    if (impl_->growing.valid()) impl_->growing.get();
+    return *impl_;
 }
 
 // Empty where there is nothing to walk on.
 NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
-    const Inside& inside = *inside_;
+    const Impl& inside = *impl_;
     rcContext context(false);
     rcConfig config{};
     config.cs = inside.cell;
     config.ch = inside.cellHeight;
-    config.walkableSlopeAngle = walker_.slope;
+    config.walkableSlopeAngle = walker_.slopeLimit;
     config.walkableHeight = static_cast<int>(std::ceil(walker_.height / config.ch));
-    config.walkableClimb = static_cast<int>(walker_.climbs / config.ch + 0.01f);
+    config.walkableClimb = static_cast<int>(walker_.stepHeight / config.ch + 0.01f);
     config.walkableRadius = static_cast<int>(std::ceil(walker_.radius / config.cs));
     config.maxEdgeLen = kTileCells / 2;
     config.maxSimplificationError = 1.3f;
@@ -193,7 +194,7 @@ NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
     config.detailSampleMaxError = 2 * config.ch;
     config.borderSize = config.walkableRadius + 3;
     config.width = config.height = kTileCells + 2 * config.borderSize;
-    Box tile = inside.TileAt(x, y);
+    Aabb tile = inside.TileAt(x, y);
     const float border = static_cast<float>(config.borderSize) * config.cs;
     tile.low -= glm::vec3(border, 0, border);
     tile.high += glm::vec3(border, walker_.height, border);
@@ -208,7 +209,7 @@ NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
         const glm::vec3* corner[3];
         for (std::size_t k = 0; k < 3; ++k) corner[k] = &corners_[triangles_[3 * i + k]];
         const glm::vec3 normal = glm::cross(*corner[1] - *corner[0], *corner[2] - *corner[0]);
-        const bool isFlat = normal.y > glm::length(normal) * std::cos(glm::radians(walker_.slope));
+        const bool isFlat = normal.y > glm::length(normal) * std::cos(glm::radians(walker_.slopeLimit));
         Need(rcRasterizeTriangle(&context, &corner[0]->x, &corner[1]->x, &corner[2]->x,
                                  isFlat ? RC_WALKABLE_AREA : RC_NULL_AREA, *solid, config.walkableClimb));
     }
@@ -219,8 +220,8 @@ NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
     const Held<rcCompactHeightfield, rcFreeCompactHeightfield> open(rcAllocCompactHeightfield());
     Need(open &&
          rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open));
-    for (const Box& obstacle : obstacles_) {
-        const glm::vec3 low = obstacle.low - glm::vec3(0, walker_.climbs + 2 * config.ch, 0);
+    for (const Aabb& obstacle : obstacles_) {
+        const glm::vec3 low = obstacle.low - glm::vec3(0, walker_.stepHeight + 2 * config.ch, 0);
         if (Touch({low, obstacle.high}, tile))
             rcMarkBoxArea(&context, &low.x, &obstacle.high.x, RC_NULL_AREA, *open);
     }
@@ -258,7 +259,7 @@ NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
     std::copy_n(flat->bmax, 3, params.bmax);
     params.walkableHeight = walker_.height;
     params.walkableRadius = walker_.radius;
-    params.walkableClimb = walker_.climbs;
+    params.walkableClimb = walker_.stepHeight;
     params.cs = config.cs;
     params.ch = config.ch;
     params.buildBvTree = true;
@@ -266,7 +267,7 @@ NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
     std::vector<glm::vec3> ends;
     std::vector<unsigned short> linkAreas;
     std::vector<unsigned> numbers;
-    const Box place = inside.TileAt(x, y);
+    const Aabb place = inside.TileAt(x, y);
     for (std::size_t i = 0; i < links_.size(); ++i) {
         const glm::vec3& from = links_[i].from;
         if (from.x < place.low.x || from.x >= place.high.x || from.z < place.low.z || from.z >= place.high.z)
@@ -294,7 +295,7 @@ NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
 
 // Answers whether there is anything to walk on.
 bool NavMesh::PutTile(int x, int y, TileData tile) {
-    dtNavMesh& mesh = *inside_->mesh;
+    dtNavMesh& mesh = *impl_->mesh;
     mesh.removeTile(mesh.getTileRefAt(x, y, 0), nullptr, nullptr);
     if (!tile.bytes ||
         dtStatusFailed(mesh.addTile(tile.bytes.get(), tile.size, DT_TILE_FREE_DATA, 0, nullptr)))
@@ -303,24 +304,24 @@ bool NavMesh::PutTile(int x, int y, TileData tile) {
     return true;
 }
 
-void NavMesh::SetObstacles(const std::vector<Box>& obstacles) {
+void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     if (obstacles == obstacles_) return;
-    const Inside& inside = Grown();
+    const Impl& inside = WaitForBuild();
     const auto before = std::exchange(obstacles_, obstacles);
-    std::vector<Box> changed;
-    const auto addMissing = [&](const std::vector<Box>& from, const std::vector<Box>& in) {
-        for (const Box& box : from)
+    std::vector<Aabb> changed;
+    const auto addMissing = [&](const std::vector<Aabb>& from, const std::vector<Aabb>& in) {
+        for (const Aabb& box : from)
             if (std::find(in.begin(), in.end(), box) == in.end()) changed.push_back(box);
     };
     addMissing(before, obstacles_);
     addMissing(obstacles_, before);
-    const glm::vec3 border{walker_.radius + 4 * inside.cell, walker_.climbs + walker_.height,
+    const glm::vec3 border{walker_.radius + 4 * inside.cell, walker_.stepHeight + walker_.height,
                            walker_.radius + 4 * inside.cell};
     std::vector<glm::ivec2> touched;
     for (int y = 0; y < inside.tiles.y; ++y)
         for (int x = 0; x < inside.tiles.x; ++x) {
-            const Box tile = inside.TileAt(x, y);
-            if (std::ranges::any_of(changed, [&](const Box& box) {
+            const Aabb tile = inside.TileAt(x, y);
+            if (std::ranges::any_of(changed, [&](const Aabb& box) {
                     return Touch({box.low - border, box.high + border}, tile);
                 }))
                 touched.emplace_back(x, y);
@@ -331,12 +332,12 @@ void NavMesh::SetObstacles(const std::vector<Box>& obstacles) {
 
 void NavMesh::SetLinks(const std::vector<Link>& links) {
     if (links == links_) return;
-    const Inside& inside = Grown();
+    const Impl& inside = WaitForBuild();
     const auto before = std::exchange(links_, links);
     std::vector<glm::ivec2> touched;
     for (int y = 0; y < inside.tiles.y; ++y)
         for (int x = 0; x < inside.tiles.x; ++x) {
-            const Box tile = inside.TileAt(x, y);
+            const Aabb tile = inside.TileAt(x, y);
             const auto begins = [&](const Link& link) {
                 return Touch(
                     {{link.from.x, tile.low.y, link.from.z}, {link.from.x, tile.high.y, link.from.z}}, tile);
@@ -357,7 +358,7 @@ float NavPath::Length() const {
 }
 
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
-    const Inside& inside = Grown();
+    const Impl& inside = WaitForBuild();
     const glm::vec3 reach{std::max(2 * walker_.radius, 1.0f), 2 * walker_.height,
                           std::max(2 * walker_.radius, 1.0f)};
     const auto start = inside.Find(from, reach), end = inside.Find(to, reach);
@@ -371,9 +372,9 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
     query.findPath(start.piece, end.piece, &start.point.x, &end.point.x, &filter, pieces, &count, kLongest);
     if (count == 0) return {};
     NavPath path;
-    path.reach = pieces[count - 1] == end.piece ? NavPath::Complete : NavPath::Partial;
+    path.status = pieces[count - 1] == end.piece ? NavPath::Complete : NavPath::Partial;
     glm::vec3 last = end.point;
-    if (path.reach == NavPath::Partial)
+    if (path.status == NavPath::Partial)
         query.closestPointOnPoly(pieces[count - 1], &end.point.x, &last.x, nullptr);
     path.corners.resize(kLongest);
     int corners = 0;
@@ -389,13 +390,13 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
 }
 
 std::optional<glm::vec3> NavMesh::Nearest(const glm::vec3& point, float radius) const {
-    const auto place = Grown().Find(point, glm::vec3(radius));
+    const auto place = WaitForBuild().Find(point, glm::vec3(radius));
     if (!place.piece || glm::distance(place.point, point) > radius) return std::nullopt;
     return place.point;
 }
 
-glm::vec3 NavMesh::Walk(const glm::vec3& from, const glm::vec3& to) const {
-    const Inside& inside = Grown();
+glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const {
+    const Impl& inside = WaitForBuild();
     const auto start = inside.Find(from, {walker_.radius, walker_.height, walker_.radius});
     if (!start.piece || !std::isfinite(to.x + to.y + to.z)) return from;
     dtPolyRef visited[32];
@@ -411,8 +412,8 @@ glm::vec3 NavMesh::Walk(const glm::vec3& from, const glm::vec3& to) const {
     return end;
 }
 
-bool NavMesh::IsOpen(const glm::vec3& from, const glm::vec3& to) const {
-    const Inside& inside = Grown();
+bool NavMesh::HasStraightPath(const glm::vec3& from, const glm::vec3& to) const {
+    const Impl& inside = WaitForBuild();
     const auto start = inside.Find(from, {walker_.radius, walker_.height, walker_.radius});
     float part = 0;  // of the way to the first edge
     glm::vec3 normal;
@@ -427,20 +428,20 @@ bool NavMesh::IsOpen(const glm::vec3& from, const glm::vec3& to) const {
 // The ground itself, not what was made of it: Detour would believe whatever stands in a file.
 std::string NavMesh::Write() const {
     ByteWriter out;
-    out.Put(walker_);
-    out.PutList(corners_);
-    out.PutList(triangles_);
+    out.Write(walker_);
+    out.WriteList(corners_);
+    out.WriteList(triangles_);
     return out.bytes;
 }
 
 std::shared_ptr<NavMesh> NavMesh::Read(std::string_view bytes) {
     ByteReader in(bytes);
-    const auto walker = in.Take<Walker>();
-    auto corners = in.TakeList<glm::vec3>();
-    auto triangles = in.TakeList<std::uint32_t>();
+    const auto walker = in.Read<AgentSettings>();
+    auto corners = in.ReadList<glm::vec3>();
+    auto triangles = in.ReadList<std::uint32_t>();
     in.End();
     auto made = Prepare(std::move(corners), std::move(triangles), walker);
-    made->inside_->growing = std::async(std::launch::async, [mesh = made.get()] { mesh->BuildTiles(); });
+    made->impl_->growing = std::async(std::launch::async, [mesh = made.get()] { mesh->BuildTiles(); });
     return made;
 }
 

@@ -11,8 +11,8 @@ class NavGround : public Component {
 public:
     std::shared_ptr<NavMesh> mesh;
 
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
 
     HAS_FIELDS(NavGround)
 };
@@ -23,8 +23,8 @@ public:
     glm::vec3 centre{0, 0, 0};
     glm::vec3 size{1, 1, 1};
 
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
 
     HAS_FIELDS(NavObstacle)
 };
@@ -35,8 +35,8 @@ public:
     Ref<SceneObject> end;
     NavAreas area = kPlainGround;
 
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
 
     HAS_FIELDS(NavLink)
 };
@@ -45,6 +45,6 @@ public:
 NavPath FindPath(const glm::vec3& from, const glm::vec3& to);
 std::optional<glm::vec3> NearestGround(const glm::vec3& point, float radius);
 // Where one arrives who walks straight, from a place on the ground, and slides along its edges.
-glm::vec3 WalkStraight(const glm::vec3& from, const glm::vec3& to);
+glm::vec3 MoveAlongGround(const glm::vec3& from, const glm::vec3& to);
 
 }  // namespace engine

@@ -5,246 +5,270 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "engine/core/alarm.h"
+#include "engine/core/main_thread.h"
 #include "engine/core/process_state.h"
-#include "engine/net/stream.h"
+#include "engine/net/connections.h"
 #include "engine/scene/world.h"
 
 namespace engine {
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using SteadyClock = std::chrono::steady_clock;
 
-bool IsPage(const HttpAnswer& answer) {
-    const auto type = answer.headers.find("content-type");
-    return type != answer.headers.end() && type->second.starts_with("text/html");
+bool IsWebPage(const HttpResponse& response) {
+    const auto type = response.headers.find("content-type");
+    return type != response.headers.end() && type->second.starts_with("text/html");
 }
 
-void Check(const HttpRequest& request, HttpAnswer& answer) {
-    answer.isGood = answer.Ok() && request.check && request.check(answer.body);
+void Validate(const HttpRequest& request, HttpResponse& response) {
+    response.isValid = response.Ok() && request.validate && request.validate(response.body);
 }
 
-// What the network's thread does for Http. Numbers and bytes go in, numbers and bytes come out.
-class Downloads : public std::enable_shared_from_this<Downloads> {
+// Runs several downloads at once on the network's thread. The main thread adds jobs and collects the results.
+class DownloadQueue : public std::enable_shared_from_this<DownloadQueue> {
 public:
     struct Job {
-        std::uint64_t number;
+        std::uint64_t id;
         HttpRequest request;
         NetSettings settings;
     };
-    struct Done {
-        std::uint64_t number;
-        HttpAnswer answer;
+    struct Result {
+        std::uint64_t id;  // of the job
+        HttpResponse response;
     };
 
-    explicit Downloads(asio::io_context& io) : io_(io) {}
+    explicit DownloadQueue(asio::io_context& io) : io_(io) {}
 
     // ---- called by the main thread ----
-    void Get(Job job) {
+    void Add(Job job) {
         asio::post(io_, [self = shared_from_this(), job = std::move(job)]() mutable {
-            self->waiting_.emplace(job.request.priority, std::move(job));
-            self->StartNext();
+            self->waitingJobs_.emplace(job.request.priority, std::move(job));
+            self->StartWaitingJobs();
         });
     }
-    std::vector<Done> Take() {
+    std::vector<Result> TakeResults() {
         const std::lock_guard lock(mutex_);
-        return std::exchange(done_, {});
+        return std::exchange(results_, {});
     }
-    float UnderWay() const { return underWay_; }
-    void End() {
+    float ProgressOfRunningJobs() const { return progressOfRunningJobs_; }
+    void CancelAll() {
         asio::post(io_, [self = shared_from_this()] {
-            self->waiting_.clear();
-            self->idle_.clear();
-            self->parts_.clear();
-            for (auto& line : self->busy_) line.Close();
+            self->waitingJobs_.clear();
+            self->idleConnections_.clear();
+            self->partialFiles_.clear();
+            for (auto& connection : self->busyConnections_) connection.Close();
         });
     }
 
 private:
-    using Lines = std::list<HttpLine>;
+    using Connections = std::list<HttpConnection>;
 
-    void StartNext() {
-        while (!waiting_.empty() &&
-               running_ < std::min(waiting_.begin()->second.settings.downloads, sideBySide_)) {
-            ++running_;
-            Job job = std::move(waiting_.extract(waiting_.begin()).mapped());
+    void StartWaitingJobs() {
+        while (!waitingJobs_.empty()) {
+            const int maxDownloads = waitingJobs_.begin()->second.settings.maxDownloads;
+            if (runningJobs_ >= std::min(maxDownloads, maxForThisSpeed_)) return;
+            ++runningJobs_;
+            Job job = std::move(waitingJobs_.extract(waitingJobs_.begin()).mapped());
             asio::co_spawn(io_, Run(shared_from_this(), std::move(job)), asio::detached);
         }
     }
 
-    static Task<> Run(std::shared_ptr<Downloads> self, Job job) {
-        Done done{job.number, {}};
+    static Task<> Run(std::shared_ptr<DownloadQueue> self, Job job) {
+        Result result{job.id, {}};
         try {
-            done.answer = co_await self->Fetch(job.request, job.settings);
-            Check(job.request, done.answer);
+            result.response = co_await self->Download(job.request, job.settings);
+            Validate(job.request, result.response);
         } catch (const std::exception& error) {
-            done.answer.error = Reason(error);
-            done.answer.isUntimely = dynamic_cast<const Untimely*>(&error);
+            result.response.error = ErrorText(error);
+            result.response.hasCertificateDateError = dynamic_cast<const CertificateDateError*>(&error);
         }
         {
             const std::lock_guard lock(self->mutex_);
-            self->done_.push_back(std::move(done));
+            self->results_.push_back(std::move(result));
         }
-        Alarm::Ring();
-        --self->running_;
-        self->StartNext();
+        MainThread::Wake();
+        --self->runningJobs_;
+        self->StartWaitingJobs();
     }
 
-    Task<HttpAnswer> Fetch(HttpRequest request, NetSettings settings) {
-        const Url url = Url::Read(request.url);
-        // There is no time to find out that an old line is dead.
-        if (request.patience > request.patience.zero()) {
-            settings.connectWait = settings.readWait = request.patience;
-            co_return co_await AskOnce("GET", request.url, request.largest, settings);
+    Task<HttpResponse> Download(HttpRequest request, NetSettings settings) {
+        const Url url = Url::Parse(request.url);
+        if (request.timeout > request.timeout.zero()) {
+            // Idle connections aren't reused here, because finding out that one is dead could take too long.
+            settings.connectTimeout = settings.readTimeout = request.timeout;
+            co_return co_await RequestOnce("GET", request.url, request.maxSize, settings);
         }
-        // A server may have hung up on a line that lay idle: then a fresh one gets the request. So it does
-        // when the line broke in the middle of the file; if there is none, whoever asks again gets the rest.
         for (;;) {
-            std::erase_if(idle_, [](const HttpLine& line) { return line.Idle() > kLasts; });
-            const auto known =
-                std::find_if(idle_.begin(), idle_.end(), [&](auto& l) { return l.Leads(url); });
-            const bool fresh = known == idle_.end();
-            if (fresh)
-                busy_.push_front(co_await HttpLine::To(url, settings));
+            CloseOldConnections();
+            const auto idle = std::ranges::find_if(
+                idleConnections_, [&](const auto& connection) { return connection.CanBeReusedFor(url); });
+            const bool isReused = idle != idleConnections_.end();
+            if (isReused)
+                busyConnections_.splice(busyConnections_.begin(), idleConnections_, idle);
             else
-                busy_.splice(busy_.begin(), idle_, known);
-            const auto line = busy_.begin();
-            Try tried = co_await Ask(line, request, settings);
-            const bool again = tried.grew || (tried.error && !fresh && line->Silent());
-            if (line->Leads(url) && idle_.size() < kIdleLines)
-                idle_.splice(idle_.begin(), busy_, line);
-            else
-                busy_.erase(line);
-            if (again) continue;
-            if (tried.error) std::rethrow_exception(tried.error);
-            co_return std::move(tried.answer);
+                busyConnections_.push_front(co_await HttpConnection::Open(url, settings));
+            const auto connection = busyConnections_.begin();
+
+            Attempt attempt = co_await TryDownload(connection, request, settings);
+            const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
+            Release(connection, url);
+            if (!attempt.error) co_return std::move(attempt.response);
+            // The next attempt continues the partial file. If no new connection can be opened, Open throws.
+            if (!attempt.hasLoadedMore && !wasClosedWhileIdle) std::rethrow_exception(attempt.error);
         }
     }
 
-    struct Try {
-        HttpAnswer answer;
-        std::exception_ptr error;
-        bool grew = false;  // some of the file came before the line broke
+    void CloseOldConnections() {
+        // A phone may have changed its network: then they are dead, and reusing one costs a long timeout.
+        constexpr std::chrono::seconds kMaxIdleTime{5};
+        std::erase_if(idleConnections_,
+                      [&](const HttpConnection& connection) { return connection.IdleTime() > kMaxIdleTime; });
+    }
+
+    // Keeps the connection for the next download, if possible.
+    void Release(Connections::iterator connection, const Url& url) {
+        constexpr std::size_t kMaxIdleConnections = 16;
+        if (connection->CanBeReusedFor(url) && idleConnections_.size() < kMaxIdleConnections)
+            idleConnections_.splice(idleConnections_.begin(), busyConnections_, connection);
+        else
+            busyConnections_.erase(connection);
+    }
+
+    struct Attempt {
+        HttpResponse response;
+        std::exception_ptr error;    // null if the response is complete
+        bool hasLoadedMore = false;  // of the file, before the connection broke
     };
 
-    // Begins where an earlier try has ended, and keeps what comes for the next one.
-    Task<Try> Ask(Lines::iterator line, HttpRequest request, NetSettings settings) {
-        Try tried;
-        HttpPart part = std::exchange(parts_[request.url], {});
-        const std::size_t before = part.bytes.size();
-        float here = 0;
-        auto begin = Clock::now();
-        const auto grow = [&](float now) {
-            if (here == 0) begin = Clock::now();  // a server that thinks for long is no slow line
-            underWay_ = underWay_ + now - std::exchange(here, now);
+    // Continues the partial file of an earlier attempt. If the connection breaks, keeps it for the next one.
+    Task<Attempt> TryDownload(Connections::iterator connection, HttpRequest request, NetSettings settings) {
+        Attempt attempt;
+        PartialFile partialFile = std::exchange(partialFiles_[request.url], {});
+        const std::size_t sizeBefore = partialFile.bytes.size();
+        float progress = 0;  // of this file, up to 1
+        auto loadingSince = SteadyClock::now();
+        const auto setProgress = [&](float newProgress) {
+            if (progress == 0) loadingSince = SteadyClock::now();  // doesn't count the wait for the server
+            progressOfRunningJobs_ = progressOfRunningJobs_ + newProgress - progress;
+            progress = newProgress;
         };
         try {
-            tried.answer = co_await line->Ask("GET", Url::Read(request.url).target, request.largest,
-                                              settings.readWait, &part, grow);
-            if (before == 0) Adapt(tried.answer.body.size(), Clock::now() - begin, settings);
+            attempt.response =
+                co_await connection->Request("GET", Url::Parse(request.url).target, request.maxSize,
+                                             settings.readTimeout, &partialFile, setProgress);
+            const std::chrono::duration<double> time = SteadyClock::now() - loadingSince;
+            if (sizeBefore == 0) AdaptToSpeed(attempt.response.body.size(), time.count(), settings);
         } catch (...) {
-            tried.error = std::current_exception();
-            tried.grew = part.bytes.size() > before;
+            attempt.error = std::current_exception();
+            attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
         }
-        grow(0);
-        if (tried.error && !part.bytes.empty())
-            parts_[request.url] = std::move(part);
+        setProgress(0);
+        if (attempt.error && !partialFile.bytes.empty())
+            partialFiles_[request.url] = std::move(partialFile);
         else
-            parts_.erase(request.url);
-        co_return tried;
+            partialFiles_.erase(request.url);
+        co_return attempt;
     }
 
-    // Whoever leaves in the middle keeps only whole files: over a slow line few come side by side.
-    void Adapt(std::size_t size, std::chrono::duration<double> time, const NetSettings& settings) {
-        constexpr std::size_t kTelling = 50'000;  // bytes
-        constexpr double kFew = 2;
-        if (size < kTelling) return;
-        const double speed = static_cast<double>(size) / time.count() * running_;  // of all together
-        sideBySide_ = static_cast<int>(std::clamp(speed / settings.slowFile, kFew, 1000.0));
+    // Limits the number of downloads at once if the connection is slow. Then some files are complete early,
+    // and aren't lost like the partial ones if the player leaves in the middle.
+    void AdaptToSpeed(std::size_t size, double seconds, const NetSettings& settings) {
+        constexpr std::size_t kMinMeasuredSize = 50'000;  // bytes; smaller files say little about the speed
+        constexpr double kMinAtOnce = 2, kMaxAtOnce = 1000;
+        if (size < kMinMeasuredSize) return;
+        const double speedOfAllJobs = static_cast<double>(size) / seconds * runningJobs_;
+        const double atOnce = speedOfAllJobs / settings.minDownloadSpeed;
+        maxForThisSpeed_ = static_cast<int>(std::clamp(atOnce, kMinAtOnce, kMaxAtOnce));
     }
-
-    static constexpr std::size_t kIdleLines = 16;
-    // A phone that has changed its network since then would wait half a minute for each of its old lines.
-    static constexpr std::chrono::seconds kLasts{5};
 
     asio::io_context& io_;
-    std::multimap<int, Job, std::greater<>> waiting_;  // by priority, then in the order they came
-    Lines idle_, busy_;
-    std::unordered_map<std::string, HttpPart> parts_;  // by address
-    int running_ = 0;
-    int sideBySide_ = NetSettings().downloads;  // as the line is now
-    std::atomic<float> underWay_ = 0;
+    std::multimap<int, Job, std::greater<>> waitingJobs_;  // by priority, then in the order they were added
+    Connections idleConnections_, busyConnections_;
+    std::unordered_map<std::string, PartialFile> partialFiles_;  // by URL
+    int runningJobs_ = 0;
+    int maxForThisSpeed_ = NetSettings().maxDownloads;  // jobs at once
+    std::atomic<float> progressOfRunningJobs_ = 0;      // see Http::ProgressOfRunningDownloads
 
-    std::mutex mutex_;
-    std::vector<Done> done_;
+    std::mutex mutex_;  // of the results
+    std::vector<Result> results_;
 };
 
-struct Requests : Object {
-    struct Waiting {
+// The main thread's part: remembers the handlers of all requests and calls them with the responses.
+struct HttpClient : Object {
+    struct PendingRequest {
         std::string url;
-        Handler<const HttpAnswer&> answer;
+        Handler<const HttpResponse&> handler;
     };
 
-    ~Requests() override {
-        if (downloads) downloads->End();
+    ~HttpClient() override {
+        if (downloads) downloads->CancelAll();
     }
-    Downloads& Web() {
-        if (!downloads) downloads = std::make_shared<Downloads>(thread->Io());
+    DownloadQueue& Downloads() {
+        if (!downloads) downloads = std::make_shared<DownloadQueue>(thread->Io());
         return *downloads;
     }
-    void Deliver() {
-        const Ref<Requests> self = this;
-        std::vector<Downloads::Done> done;
-        if (downloads) done = downloads->Take();
-        for (auto& [number, request] : std::exchange(forStandIn, {})) {
-            done.push_back({number, standIn(request)});
-            Check(request, done.back().answer);
+    std::vector<DownloadQueue::Result> TakeResults() {
+        std::vector<DownloadQueue::Result> results;
+        if (downloads) results = downloads->TakeResults();
+        for (auto& [id, request] : std::exchange(mockRequests, {})) {
+            results.push_back({id, mockServer(request)});
+            Validate(request, results.back().response);
         }
-        for (auto& [number, answer] : done) {
-            const auto request = waiting.extract(number);
-            if (answer.status == 0) {
-                const auto& url = request.mapped().url;
-                World::now->Log(nullptr, url.substr(0, url.find('?')) + " didn't answer: " + answer.error);
+        return results;
+    }
+    void CallHandlers() {
+        const Ref<HttpClient> self = this;
+        for (const auto& [id, response] : TakeResults()) {
+            const auto request = pendingRequests.extract(id);
+            const auto& [url, handler] = request.mapped();
+            if (response.status == 0) {
+                const std::string withoutQuery = url.substr(0, url.find('?'));
+                World::current->Log(nullptr, withoutQuery + " didn't answer: " + response.error);
             }
-            request.mapped().answer(answer);
-            if (!self) return;  // the process was made anew
+            handler(response);
+            if (!self) return;  // the handler has called ProcessState::ResetAll
         }
     }
 
     std::shared_ptr<NetThread> thread = NetThread::Now();
-    std::shared_ptr<Downloads> downloads;
-    std::unordered_map<std::uint64_t, Waiting> waiting;
-    std::uint64_t last = 0;
-    std::function<HttpAnswer(const HttpRequest&)> standIn;
-    std::vector<std::pair<std::uint64_t, HttpRequest>> forStandIn;
+    std::shared_ptr<DownloadQueue> downloads;                           // null until the first download
+    std::unordered_map<std::uint64_t, PendingRequest> pendingRequests;  // by id
+    std::uint64_t lastId = 0;
+    std::function<HttpResponse(const HttpRequest&)> mockServer;       // null outside of tests
+    std::vector<std::pair<std::uint64_t, HttpRequest>> mockRequests;  // for the mock server, with their ids
 };
 
 }  // namespace
 
-bool HttpAnswer::IsFile() const { return Ok() && !IsPage(*this); }
+bool HttpResponse::IsFile() const { return Ok() && !IsWebPage(*this); }
 
-bool HttpAnswer::IsMissing() const {
-    return status == 404 || status == 410 || (status == 403 && !IsPage(*this));
+bool HttpResponse::IsNotFound() const {
+    constexpr int kForbidden = 403, kNotFound = 404, kGone = 410;
+    // Some file servers send this status for files that they don't have. If a web page comes with it, it was
+    // probably sent by the login of a public network.
+    const bool isForbiddenFile = status == kForbidden && !IsWebPage(*this);
+    return status == kNotFound || status == kGone || isForbiddenFile;
 }
 
-void Http::Get(HttpRequest request, Handler<const HttpAnswer&> answer) {
-    auto& all = ProcessState::Lasting<Requests>();
-    World::now->onInput.Add({&all, &Requests::Deliver});
-    all.waiting[++all.last] = {request.url, std::move(answer)};
-    if (all.standIn)
-        all.forStandIn.emplace_back(all.last, std::move(request));
+void Http::Get(HttpRequest request, Handler<const HttpResponse&> handler) {
+    auto& client = ProcessState::Persistent<HttpClient>();
+    World::current->onInput.Add({&client, &HttpClient::CallHandlers});
+    const std::uint64_t id = ++client.lastId;
+    client.pendingRequests[id] = {request.url, std::move(handler)};
+    if (client.mockServer)
+        client.mockRequests.emplace_back(id, std::move(request));
     else
-        all.Web().Get({all.last, std::move(request), NetSettings::Now()});
+        client.Downloads().Add({id, std::move(request), NetSettings::Instance()});
 }
 
-float Http::UnderWay() {
-    const auto& web = ProcessState::Lasting<Requests>().downloads;
-    return web ? web->UnderWay() : 0;
+float Http::ProgressOfRunningDownloads() {
+    const auto& downloads = ProcessState::Persistent<HttpClient>().downloads;
+    return downloads ? downloads->ProgressOfRunningJobs() : 0;
 }
 
-void Http::AnswerBy(std::function<HttpAnswer(const HttpRequest&)> standIn) {
-    ProcessState::Lasting<Requests>().standIn = std::move(standIn);
+void Http::SetMockServer(std::function<HttpResponse(const HttpRequest&)> mockServer) {
+    ProcessState::Persistent<HttpClient>().mockServer = std::move(mockServer);
 }
 
 }  // namespace engine

@@ -1,9 +1,9 @@
-// Files from the web.
+// Downloads files from web servers.
 //
 //     Http::Get({.url = address + "config.json"}, {this, &Boot::OnConfig});
 //
-// Every request ends: its answer comes once, at the start of a later frame, whatever happened. Only an
-// owner that is gone by then hears nothing.
+// The handler is called once, at the start of a later frame, whether the request has succeeded or failed. If
+// its owner has been destroyed by then, it isn't called.
 #pragma once
 
 #include <chrono>
@@ -17,35 +17,38 @@
 namespace engine {
 
 struct HttpRequest {
-    std::string url;                         // blanks and the like in it are escaped, "%20" stays
-    int priority = 0;                        // of those that wait for their turn, the highest goes first
-    std::size_t largest = 64 * 1024 * 1024;  // a longer body is a failure
-    std::function<bool(std::string_view body)> check = {};  // done beside the frames
-    std::chrono::milliseconds patience{};  // for a new line, and for an answer; 0: as for large files
+    std::string url;                         // blanks and other forbidden characters are encoded
+    int priority = 0;                        // the waiting request with the highest priority starts first
+    std::size_t maxSize = 64 * 1024 * 1024;  // bytes; the request fails if the body is longer
+    // Sets HttpResponse::isValid. It is called on the network's thread, so that no frame waits for it.
+    std::function<bool(std::string_view body)> validate = {};
+    // How long the server may be silent. 0: NetSettings' timeouts, which suit large files.
+    std::chrono::milliseconds timeout{};
 };
 
-struct HttpAnswer {
-    int status = 0;                                   // 0: no whole answer came, `error` says why
-    std::map<std::string, std::string> headers = {};  // names in lower case
+struct HttpResponse {
+    int status = 0;                                   // like 404; 0 if no complete response has come
+    std::map<std::string, std::string> headers = {};  // by name, in lower case
     std::string body = {};
-    std::string error = {};
-    bool isUntimely = false;  // the server can't be trusted on this machine's date
-    bool isGood = false;  // so says the request's check
+    std::string error = {};                // why no complete response has come
+    bool hasCertificateDateError = false;  // usually because this machine's clock is wrong
+    bool isValid = false;                  // the request's `validate` has accepted the body
 
     bool Ok() const { return status == 200; }
-    bool IsFile() const;     // and no web page: a hotel's network answers with one in place of any file
-    bool IsMissing() const;  // the server says that it has no such file
+    // Whether the body is the file, and not a web page like the login of a public Wi-Fi network.
+    bool IsFile() const;
+    bool IsNotFound() const;  // the server says that it has no such file
 };
 
 class Http {
 public:
-    static void Get(HttpRequest request, Handler<const HttpAnswer&> answer);
+    static void Get(HttpRequest request, Handler<const HttpResponse&> handler);
 
-    // How many files are half here, so to say: what has come of all those that are on their way.
-    static float UnderWay();
+    // Returns the progress of all running downloads added up, like 1.5 for three files that are half loaded.
+    static float ProgressOfRunningDownloads();
 
-    // Tests answer in place of the web: asked at the start of the next frame, instead of any server.
-    static void AnswerBy(std::function<HttpAnswer(const HttpRequest&)> standIn);
+    // Lets tests answer all further requests themselves, at the start of the next frame. Null ends that.
+    static void SetMockServer(std::function<HttpResponse(const HttpRequest&)> mockServer);
 };
 
 }  // namespace engine

@@ -7,98 +7,106 @@
 
 namespace engine {
 
-FIELDS(HubOffer, void, Url, ConnectionToken, ConnectionId, KeepAliveTimeout, DisconnectTimeout,
-       ConnectionTimeout, TryWebSockets, ProtocolVersion, TransportConnectTimeout, LongPollDelay, TakesCallsAgain)
+FIELDS(NegotiateResponse, void, Url, ConnectionToken, ConnectionId, KeepAliveTimeout, DisconnectTimeout,
+       ConnectionTimeout, TryWebSockets, ProtocolVersion, TransportConnectTimeout, LongPollDelay,
+       TakesCallsAgain)
 
 namespace {
 
-using News = HubLink::News;
+using EventType = HubTransport::EventType;
 using simdjson::dom::array;
 using simdjson::dom::element;
 
-simdjson::dom::object Parse(std::string_view text) {
+simdjson::dom::object ParseObject(std::string_view text) {
     static thread_local simdjson::dom::parser parser;
     return parser.parse(text.data(), text.size());
 }
 
-std::string Text(const element& value) { return std::string(std::string_view(value)); }
+// Throws if the value is no string.
+std::string ReadString(const element& value) { return std::string(std::string_view(value)); }
 
-// A text as it is, anything else as JSON.
-std::string Plain(const element& value) { return value.is_string() ? Text(value) : simdjson::minify(value); }
+// Returns a string's text without quotes, and any other value as JSON.
+std::string ReadAny(const element& value) {
+    return value.is_string() ? ReadString(value) : simdjson::minify(value);
+}
 
-std::vector<std::string> Arguments(const element& list) {
+std::vector<std::string> ReadArguments(const element& list) {
     std::vector<std::string> arguments;
-    for (const auto& argument : array(list)) arguments.push_back(Plain(argument));
+    for (const auto& argument : array(list)) arguments.push_back(ReadAny(argument));
     return arguments;
 }
 
-std::uint64_t CallNumber(const element& value) {
+// The id may be a number or a string of digits.
+std::uint64_t ReadCallId(const element& value) {
     if (value.is_uint64()) return value.get_uint64();
     const std::string_view text = value;
-    std::uint64_t number = 0;
+    std::uint64_t id = 0;
     const auto end = text.data() + text.size();
-    if (std::from_chars(text.data(), end, number).ptr != end) throw JsonError("an answer to no call");
-    return number;
+    if (std::from_chars(text.data(), end, id).ptr != end) throw JsonError("an answer to no call");
+    return id;
 }
 
-HubLink::Event ReadMessage(const element& message) {
-    if (!message.is_object() || message["H"].error())
-        return {.news = News::Other, .text = simdjson::minify(message)};
-    return {.news = News::Message,
-            .hub = Text(message["H"]),
-            .message = {Text(message["M"]), Arguments(message["A"])}};
+HubTransport::Event ReadMessage(const element& message) {
+    const bool isForHub = message.is_object() && !message["H"].error();
+    if (!isForHub) return {.type = EventType::OtherMessage, .text = simdjson::minify(message)};
+    return {.type = EventType::Message,
+            .hub = ReadString(message["H"]),
+            .message = {ReadString(message["M"]), ReadArguments(message["A"])}};
 }
 
 }  // namespace
 
-HubFrame HubFrame::Read(std::string_view text) {
+HubFrame HubFrame::Parse(std::string_view text) {
     HubFrame frame;
-    std::optional<std::uint64_t> call;
-    HubLink::Event answer{.news = News::Result};
-    for (const auto& [key, value] : Parse(text)) {
+    std::optional<std::uint64_t> callId;
+    HubTransport::Event callEnd{.type = EventType::Result};
+    for (const auto& [key, value] : ParseObject(text)) {
         if (key == "C") {
-            frame.cursor = Text(value);
+            frame.cursor = ReadString(value);
         } else if (key == "G") {
-            frame.groups = Text(value);
+            frame.groupsToken = ReadString(value);
         } else if (key == "S") {
-            frame.begins = true;
+            frame.isFirst = true;
         } else if (key == "D") {
-            frame.ends = true;
+            frame.isLast = true;
         } else if (key == "T") {
-            frame.asksToDialAgain = true;
+            frame.requestsReconnect = true;
         } else if (key == "I") {
-            call = CallNumber(value);
+            callId = ReadCallId(value);
         } else if (key == "R") {
-            answer.text = Plain(value);
+            callEnd.text = ReadAny(value);
         } else if (key == "E") {
-            answer = {.news = News::Failure, .text = Plain(value)};
+            callEnd = {.type = EventType::Failure, .text = ReadAny(value)};
         } else if (key == "M") {
             for (const auto& message : array(value)) frame.events.push_back(ReadMessage(message));
         }
     }
-    if (call) {
-        answer.call = *call;
-        frame.events.push_back(std::move(answer));
-    } else if (answer.news == News::Failure) {  // not about a call: about the whole connection
-        frame.ends = true;
-        frame.farewell = answer.text;
+    if (callId) {
+        callEnd.callId = *callId;
+        frame.events.push_back(std::move(callEnd));
+    } else if (callEnd.type == EventType::Failure) {  // without a call, the error ends the connection
+        frame.isLast = true;
+        frame.closeReason = callEnd.text;
     }
     return frame;
 }
 
-HubCall HubCall::Read(std::string_view text) {
-    const auto json = Parse(text);
-    return {Text(json["H"]), Text(json["M"]), Arguments(json["A"]), Plain(json["I"])};
+HubCall HubCall::Parse(std::string_view text) {
+    const auto json = ParseObject(text);
+    return {.hub = ReadString(json["H"]),
+            .method = ReadString(json["M"]),
+            .arguments = ReadArguments(json["A"]),
+            .id = ReadAny(json["I"])};
 }
 
-std::string HubCall::Write(std::uint64_t number, const std::string& hub, const HubMessage& message) {
-    std::string text = "{\"H\":";
-    WriteText(hub, text);
-    text += ",\"M\":";
-    WriteText(message.method, text);
-    text += ",\"A\":";
-    WriteField<std::vector<std::string>>(&message.arguments, text);
-    return text + ",\"I\":" + std::to_string(number) + "}";
+std::string HubCall::ToJson(std::uint64_t id, const std::string& hub, const HubMessage& message) {
+    std::string json = "{\"H\":";
+    WriteText(hub, json);
+    json += ",\"M\":";
+    WriteText(message.method, json);
+    json += ",\"A\":";
+    WriteField<std::vector<std::string>>(&message.arguments, json);
+    return json + ",\"I\":" + std::to_string(id) + "}";
 }
 
 }  // namespace engine

@@ -1,4 +1,4 @@
-// What client and server of a hub connection say to each other, as text.
+// The JSON texts that client and server of a hub connection exchange.
 #pragma once
 
 #include <string>
@@ -6,53 +6,55 @@
 #include <vector>
 
 #include "engine/core/fields.h"
-#include "engine/net/hub_link.h"
+#include "engine/net/hub_transport.h"
 
 namespace engine {
 
-// The server's answer to "negotiate". Times are in seconds.
-struct HubOffer {
-    std::string Url;  // the hubs' path on that server
+// The server's answer to the first request, "negotiate". Times are in seconds.
+struct NegotiateResponse {
+    std::string Url;  // path of the hubs on that server
     std::string ConnectionToken;
     std::string ConnectionId;
-    double KeepAliveTimeout = 20;   // silence for so long means that the connection is dead
-    double DisconnectTimeout = 30;  // for so long it can be taken up again
+    double KeepAliveTimeout = 20;   // of silence, after which the connection is dead
+    double DisconnectTimeout = 30;  // for so long a broken connection can be restored
     double ConnectionTimeout = 110;
     bool TryWebSockets = true;
     std::string ProtocolVersion = "1.5";
     double TransportConnectTimeout = 5;
     double LongPollDelay = 0;
-    // Beyond the usual protocol: after a break clients may send again what wasn't answered. The server knows
-    // the numbers of the calls that it has had, answers them, and does nothing twice.
+    // An extension of the protocol: the server recognises a call that it gets a second time. So after an
+    // interruption the client sends all calls again that have no answer yet, and the server answers them
+    // without executing any twice.
     bool TakesCallsAgain = false;
 
-    HAS_FIELDS(HubOffer)
+    HAS_FIELDS(NegotiateResponse)
 };
 
-// Both readers throw at a text that isn't right in every part.
+// Both Parse functions throw if any part of the text is invalid.
 
-// From the server: messages, and how the connection stands.
+// What a server sends: messages, results of calls, and changes of the connection.
 struct HubFrame {
-    std::string cursor;  // where to go on after a break; empty: as before
-    std::string groups;
-    std::string farewell;          // why the server ends the connection
-    bool begins = false;           // the first one
-    bool ends = false;             // the last one
-    bool asksToDialAgain = false;  // the connection shall be made anew
-    std::vector<HubLink::Event> events;
+    // The client sends the last ones back when it restores the connection. Empty: they haven't changed.
+    std::string cursor;  // the position of this frame in all that the server has sent
+    std::string groupsToken;
+    std::string closeReason;
+    bool isFirst = false;
+    bool isLast = false;             // the server closes the connection
+    bool requestsReconnect = false;  // the client shall restore the connection over a new socket
+    std::vector<HubTransport::Event> events;
 
-    static HubFrame Read(std::string_view text);
+    static HubFrame Parse(std::string_view text);
 };
 
-// From a client.
+// What a client sends.
 struct HubCall {
     std::string hub;
     std::string method;
     std::vector<std::string> arguments;
-    std::string number;
+    std::string id;  // given by the client, and repeated in the answer
 
-    static HubCall Read(std::string_view text);
-    static std::string Write(std::uint64_t number, const std::string& hub, const HubMessage& message);
+    static HubCall Parse(std::string_view text);
+    static std::string ToJson(std::uint64_t id, const std::string& hub, const HubMessage& message);
 };
 
 }  // namespace engine

@@ -1,4 +1,4 @@
-// What holds for every connection. The program's start and tests set it.
+// Settings of all network connections. Tests change them.
 #pragma once
 
 #include <chrono>
@@ -7,16 +7,16 @@
 namespace engine {
 
 struct NetSettings {
-    bool plainAnywhere = false;  // unencrypted to other machines too, not only to this one
-    std::string authorities;     // certificates (PEM) to trust beside the system's
-    int downloads = 16;          // at once; the others wait
-    double slowFile = 25'000;    // bytes a second: rather than slower ones, fewer come at once
-    std::chrono::milliseconds connectWait{10'000};
-    std::chrono::milliseconds readWait{30'000};  // without a byte
-    std::chrono::milliseconds hubWait{20'000};   // for a hub that can't be reached yet
-    std::chrono::milliseconds doubt{8'000};      // of silence, until a line may be a dead one
+    std::string trustedCertificates;   // PEM; trusted in addition to the system's certificate authorities
+    int maxDownloads = 16;             // that run at once; the others wait
+    double minDownloadSpeed = 25'000;  // bytes per second for each download; if it's less, fewer run at once
+    std::chrono::milliseconds connectTimeout{10'000};
+    std::chrono::milliseconds readTimeout{30'000};        // without a byte from the server
+    std::chrono::milliseconds hubConnectTimeout{20'000};  // for all attempts to connect to a hub together
+    std::chrono::milliseconds keepAliveTimeout{
+        8'000};  // without a sign of life: the connection is probably dead
 
-    static NetSettings& Now();
+    static NetSettings& Instance();
 };
 
 }  // namespace engine

@@ -7,116 +7,129 @@ namespace engine {
 
 namespace {
 
-constexpr std::string_view kHex = "0123456789ABCDEF";
+constexpr std::string_view kHexDigits = "0123456789ABCDEF";
 
-bool IsLetterOrDigit(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+bool IsLetterOrDigit(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || IsDigit(c); }
+bool IsHostCharacter(char c) { return IsLetterOrDigit(c) || c == '.' || c == '-' || c == '_' || c == ':'; }
+
+// Returns -1 if the character is no hexadecimal digit.
+int HexValue(char c) {
+    const char upper = c >= 'a' && c <= 'f' ? static_cast<char>(c - 'a' + 'A') : c;
+    const auto value = kHexDigits.find(upper);
+    return value == kHexDigits.npos ? -1 : static_cast<int>(value);
 }
 
-int HexDigit(char c) {
-    const auto at = kHex.find(c >= 'a' && c <= 'f' ? static_cast<char>(c - 'a' + 'A') : c);
-    return at == kHex.npos ? -1 : static_cast<int>(at);
+// Whether the "%" at this index begins an escape sequence like "%20".
+bool IsEscape(std::string_view text, std::size_t index) {
+    return index + 2 < text.size() && HexValue(text[index + 1]) >= 0 && HexValue(text[index + 2]) >= 0;
 }
 
-bool IsEscape(std::string_view text, std::size_t at) {
-    return at + 2 < text.size() && HexDigit(text[at + 1]) >= 0 && HexDigit(text[at + 2]) >= 0;
-}
-
-void AddEscaped(char c, std::string& out) {
+void AppendEscaped(char c, std::string& out) {
     const auto byte = static_cast<unsigned char>(c);
-    out += {'%', kHex[byte >> 4], kHex[byte & 15]};
+    out += {'%', kHexDigits[byte >> 4], kHexDigits[byte & 15]};
+}
+
+// Reads "host" or "host:port".
+void ParseServer(std::string_view server, Url& url) {
+    const auto bracket = server.find(']');  // an IPv6 address like [::1] has colons before it
+    const auto colon = server.find(':', bracket == server.npos ? 0 : bracket);
+    if (colon == server.npos)
+        url.port = url.isSecure ? "443" : "80";
+    else
+        url.port = server.substr(colon + 1);
+    url.host = server.substr(0, colon);
+    if (url.host.starts_with('[') && url.host.ends_with(']'))
+        url.host = url.host.substr(1, url.host.size() - 2);
+}
+
+bool HasValidServer(const Url& url) {
+    constexpr std::size_t kMaxPortDigits = 5;
+    const bool isHostValid = !url.host.empty() && std::ranges::all_of(url.host, IsHostCharacter);
+    const bool isPortValid = !url.port.empty() && url.port.size() <= kMaxPortDigits;
+    return isHostValid && isPortValid && std::ranges::all_of(url.port, IsDigit);
+}
+
+// Encodes what may not stand in an HTTP request. What is encoded already stays as it is.
+std::string EscapeTarget(std::string_view text) {
+    constexpr std::string_view kForbidden = "\"<>\\^`{|}";
+    std::string target = text.starts_with('/') ? "" : "/";
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        const bool isForbidden = c <= ' ' || c > '~' || kForbidden.find(c) != kForbidden.npos;
+        const bool isPlainPercent = c == '%' && !IsEscape(text, i);
+        if (isForbidden || isPlainPercent)
+            AppendEscaped(c, target);
+        else
+            target += c;
+    }
+    return target;
 }
 
 }  // namespace
 
-Url Url::Read(std::string_view text) {
+Url Url::Parse(std::string_view text) {
+    constexpr std::string_view kHttp = "http://", kHttps = "https://";
+    const std::invalid_argument error("no web address: " + std::string(text.substr(0, text.find('?'))));
     Url url;
-    const std::invalid_argument wrong("no web address: " + std::string(text.substr(0, text.find('?'))));
-    if (text.starts_with("https://"))
-        url.secure = true;
-    else if (!text.starts_with("http://"))
-        throw wrong;
-    text.remove_prefix(url.secure ? 8 : 7);
+    url.isSecure = text.starts_with(kHttps);
+    if (!url.isSecure && !text.starts_with(kHttp)) throw error;
+    text.remove_prefix(url.isSecure ? kHttps.size() : kHttp.size());
     text = text.substr(0, text.find('#'));
 
-    const auto end = std::min(text.find_first_of("/?"), text.size());
-    std::string_view server = text.substr(0, end);
-    const auto bracket = server.find(']');  // [::1] holds colons of its own
-    const auto colon = server.find(':', bracket == server.npos ? 0 : bracket);
-    if (colon != server.npos) {
-        url.port = server.substr(colon + 1);
-        server = server.substr(0, colon);
-    } else {
-        url.port = url.secure ? "443" : "80";
-    }
-    if (server.starts_with('[') && server.ends_with(']')) server = server.substr(1, server.size() - 2);
-    url.host = server;
-    const auto fits = [](char c) {
-        return IsLetterOrDigit(c) || c == '.' || c == '-' || c == '_' || c == ':';
-    };
-    const auto digit = [](char c) { return c >= '0' && c <= '9'; };
-    if (url.host.empty() || !std::all_of(url.host.begin(), url.host.end(), fits) || url.port.empty() ||
-        url.port.size() > 5 || !std::all_of(url.port.begin(), url.port.end(), digit))
-        throw wrong;
-
-    text.remove_prefix(end);
-    if (!text.starts_with('/')) url.target = "/";
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const char c = text[i];
-        const bool bad =
-            c <= ' ' || c > '~' || std::string_view("\"<>\\^`{|}").find(c) != std::string_view::npos;
-        if (bad || (c == '%' && !IsEscape(text, i)))
-            AddEscaped(c, url.target);
-        else
-            url.target += c;
-    }
+    const auto serverEnd = std::min(text.find_first_of("/?"), text.size());
+    ParseServer(text.substr(0, serverEnd), url);
+    if (!HasValidServer(url)) throw error;
+    url.target = EscapeTarget(text.substr(serverEnd));
     return url;
 }
 
-std::string Url::Server() const {
-    return (host.find(':') == host.npos ? host : "[" + host + "]") + ":" + port;
+std::string Url::HostAndPort() const {
+    const bool isIpV6 = host.find(':') != host.npos;
+    return (isIpV6 ? "[" + host + "]" : host) + ":" + port;
 }
 
-bool Url::SameServer(const Url& other) const {
-    return secure == other.secure && host == other.host && port == other.port;
+bool Url::HasSameServer(const Url& other) const {
+    return isSecure == other.isSecure && host == other.host && port == other.port;
 }
 
 std::string EscapeUrl(std::string_view value) {
-    std::string out;
+    std::string escaped;
     for (char c : value) {
         if (IsLetterOrDigit(c) || c == '-' || c == '_' || c == '.' || c == '~')
-            out += c;
+            escaped += c;
         else
-            AddEscaped(c, out);
+            AppendEscaped(c, escaped);
     }
-    return out;
+    return escaped;
 }
 
 std::string UnescapeUrl(std::string_view text) {
-    std::string out;
+    std::string unescaped;
     for (std::size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '%' && IsEscape(text, i)) {
-            out += static_cast<char>(HexDigit(text[i + 1]) * 16 + HexDigit(text[i + 2]));
+            unescaped += static_cast<char>(HexValue(text[i + 1]) * 16 + HexValue(text[i + 2]));
             i += 2;
         } else {
-            out += text[i];
+            unescaped += text[i];
         }
     }
-    return out;
+    return unescaped;
 }
 
-UrlQuery ReadQuery(std::string_view target) {
+UrlQuery ParseQuery(std::string_view target) {
     UrlQuery query;
-    const auto mark = target.find('?');
-    std::string text(mark == target.npos ? std::string_view() : target.substr(mark + 1));
-    std::replace(text.begin(), text.end(), '+', ' ');
-    target = text;
-    while (!target.empty()) {
-        const auto end = std::min(target.find('&'), target.size());
-        const auto pair = target.substr(0, end);
-        const auto is = std::min(pair.find('='), pair.size());
-        query[UnescapeUrl(pair.substr(0, is))] = UnescapeUrl(pair.substr(std::min(is + 1, pair.size())));
-        target.remove_prefix(std::min(end + 1, target.size()));
+    const auto questionMark = target.find('?');
+    if (questionMark == target.npos) return query;
+    std::string text(target.substr(questionMark + 1));
+    std::ranges::replace(text, '+', ' ');
+    for (std::string_view rest = text; !rest.empty();) {
+        const auto pairEnd = std::min(rest.find('&'), rest.size());
+        const auto pair = rest.substr(0, pairEnd);
+        const auto nameEnd = std::min(pair.find('='), pair.size());
+        const auto valueBegin = std::min(nameEnd + 1, pair.size());
+        query[UnescapeUrl(pair.substr(0, nameEnd))] = UnescapeUrl(pair.substr(valueBegin));
+        rest.remove_prefix(std::min(pairEnd + 1, rest.size()));
     }
     return query;
 }

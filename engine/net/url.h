@@ -1,4 +1,4 @@
-// Addresses of the web and what may stand in them.
+// Web addresses: their parts, and the percent-encoding of what may not stand in them.
 #pragma once
 
 #include <map>
@@ -8,22 +8,22 @@
 namespace engine {
 
 struct Url {
-    bool secure = false;
-    std::string host;  // of IPv6 without its brackets
+    bool isSecure = false;  // https instead of http
+    std::string host;       // an IPv6 address has no brackets here
     std::string port;
-    std::string target = {};  // path and query, with nothing in it that may not be there
+    std::string target = {};  // path and query, encoded so that they can stand in an HTTP request
 
-    // Throws std::invalid_argument for what is no http or https address.
-    static Url Read(std::string_view text);
+    // Throws std::invalid_argument if the text is no http or https address.
+    static Url Parse(std::string_view text);
 
-    bool SameServer(const Url& other) const;
-    std::string Server() const;  // "host:port", as it stands in an address
+    bool HasSameServer(const Url& other) const;
+    std::string HostAndPort() const;  // "example.com:80", or "[::1]:80"
 };
 
-using UrlQuery = std::map<std::string, std::string>;
+using UrlQuery = std::map<std::string, std::string>;  // values by name, both decoded
 
-std::string EscapeUrl(std::string_view value);  // so that it can stand in a query
+std::string EscapeUrl(std::string_view value);  // encodes a name or a value for a query
 std::string UnescapeUrl(std::string_view text);
-UrlQuery ReadQuery(std::string_view target);  // what follows the "?"
+UrlQuery ParseQuery(std::string_view target);  // reads what follows the "?"
 
 }  // namespace engine

@@ -4,56 +4,57 @@
 #include <optional>
 
 #include "engine/core/maths.h"
-#include "engine/physics/simulation.h"
+#include "engine/physics/physics_world.h"
 
 namespace engine {
 
 namespace {
 
-bool IsIn(const Hits& hits, const Part& part) {
+bool IsIn(const CastFilter& hits, const ColliderState& part) {
     const int layer = part.collider.Owner().layer;
     return layer >= 0 && layer < Layers::kCount && (hits.layers >> layer & 1) != 0 &&
            (hits.triggers == Triggers::Hit || !part.collider.trigger);
 }
 
 // Where a cast goes, in Bullet's numbers.
-struct Way {
+struct CastPath {
     btVector3 from, to;
     float length;
 
-    Way(const glm::vec3& start, const glm::vec3& direction, float longest)
+    CastPath(const glm::vec3& start, const glm::vec3& direction, float longest)
         : from(ToBullet(start)), to(from), length(0) {
-        Simulation& simulation = Simulation::Now();
+        PhysicsWorld& simulation = PhysicsWorld::Instance();
         const float size = glm::length(direction);
         if (!std::isfinite(size + start.x + start.y + start.z) || size == 0 || !(longest > 0)) return;
-        length = std::min(longest, static_cast<float>(simulation.Reach(from)));
+        length = std::min(longest, static_cast<float>(simulation.MaxCastLength(from)));
         to = from + ToBullet(direction * (length / size));
     }
 };
 
 // What Bullet calls with each hit of a ray or shape. Keeps the nearest one.
 template <class Callback>
-struct Catch : Callback {
-    const std::function<bool(const Part&)> accepts;  // none: by `hits`
-    const Hits hits;
+struct NearestHitCallback : Callback {
+    const std::function<bool(const ColliderState&)> accepts;  // none: by `hits`
+    const CastFilter hits;
     const bool touching;
     const float length;
     Hit found;
 
-    Catch(Hits hits, float length) : hits(hits), touching(false), length(length) {}
-    Catch(std::function<bool(const Part&)> accepts, bool touching, float length)
+    NearestHitCallback(CastFilter hits, float length) : hits(hits), touching(false), length(length) {}
+    NearestHitCallback(std::function<bool(const ColliderState&)> accepts, bool touching, float length)
         : accepts(std::move(accepts)), touching(touching), length(length) {}
 
     bool needsCollision(btBroadphaseProxy* proxy) const override {
-        if (!Simulation::IsPart(*proxy)) return false;
-        const Part& part = Simulation::PartOf(*static_cast<btCollisionObject*>(proxy->m_clientObject));
+        if (!PhysicsWorld::IsCollider(*proxy)) return false;
+        const ColliderState& part =
+            PhysicsWorld::ColliderStateOf(*static_cast<btCollisionObject*>(proxy->m_clientObject));
         return accepts ? accepts(part) : IsIn(hits, part);
     }
 
     btScalar Take(const btCollisionObject& body, btScalar fraction, const btVector3& point,
                   const btVector3& normal, bool isOutside) {
         if (fraction <= 0 && !touching) return this->m_closestHitFraction;
-        Part& part = Simulation::PartOf(body);
+        ColliderState& part = PhysicsWorld::ColliderStateOf(body);
         const btVector3 out = isOutside ? normal : body.getWorldTransform().getBasis() * normal;
         found = {&part.collider, FromBullet(point), FromBullet(out), fraction * length};
         return this->m_closestHitFraction = fraction;
@@ -87,8 +88,8 @@ std::optional<Entry> Enter(const btBoxShape& box, const btTransform& where, cons
     return entry.fraction > 0 && entry.fraction <= leaves ? std::optional(entry) : std::nullopt;
 }
 
-struct RayCatch : Catch<btCollisionWorld::RayResultCallback> {
-    using Catch::Catch;
+struct RayCatch : NearestHitCallback<btCollisionWorld::RayResultCallback> {
+    using NearestHitCallback::NearestHitCallback;
     btVector3 from, to;
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& ray, bool isOutside) override {
         return Take(*ray.m_collisionObject, ray.m_hitFraction, lerp(from, to, ray.m_hitFraction),
@@ -130,12 +131,12 @@ struct RayWalk : btBroadphaseRayCallback {
 Hit Run(RayCatch caught, const btVector3& from, const btVector3& to) {
     caught.from = from, caught.to = to;
     RayWalk walk(caught);
-    Simulation::Now().Bullet().getBroadphase()->rayTest(from, to, walk);
+    PhysicsWorld::Instance().Bullet().getBroadphase()->rayTest(from, to, walk);
     return caught.found;
 }
 
-struct ShapeCatch : Catch<btCollisionWorld::ConvexResultCallback> {
-    using Catch::Catch;
+struct ShapeCatch : NearestHitCallback<btCollisionWorld::ConvexResultCallback> {
+    using NearestHitCallback::NearestHitCallback;
     btScalar addSingleResult(btCollisionWorld::LocalConvexResult& hit, bool isOutside) override {
         return Take(*hit.m_hitCollisionObject, hit.m_hitFraction, hit.m_hitPointLocal, hit.m_hitNormalLocal,
                     isOutside);
@@ -143,52 +144,53 @@ struct ShapeCatch : Catch<btCollisionWorld::ConvexResultCallback> {
 };
 
 Hit CastShape(const btConvexShape& shape, const glm::vec3& start, const glm::quat& rotation,
-              const glm::vec3& direction, float length, Hits hits) {
-    Simulation::Now().Follow(hits.layers);
-    const Way way(start, direction, length);
+              const glm::vec3& direction, float length, CastFilter hits) {
+    PhysicsWorld::Instance().SyncTransforms(hits.layers);
+    const CastPath way(start, direction, length);
     if (way.length == 0) return {};
     ShapeCatch caught(hits, way.length);
     const btQuaternion turned = ToBullet(rotation);
-    Simulation::Now().Bullet().convexSweepTest(&shape, btTransform(turned, way.from),
-                                               btTransform(turned, way.to), caught);
+    PhysicsWorld::Instance().Bullet().convexSweepTest(&shape, btTransform(turned, way.from),
+                                                      btTransform(turned, way.to), caught);
     return caught.found;
 }
 
 }  // namespace
 
-Hit CastRay(const glm::vec3& from, const glm::vec3& direction, float length, Hits hits) {
-    Simulation::Now().Follow(hits.layers);
-    const Way way(from, direction, length);
+Hit CastRay(const glm::vec3& from, const glm::vec3& direction, float length, CastFilter hits) {
+    PhysicsWorld::Instance().SyncTransforms(hits.layers);
+    const CastPath way(from, direction, length);
     if (way.length == 0) return {};
     return Run(RayCatch(hits, way.length), way.from, way.to);
 }
-Hit CastSphere(const glm::vec3& middle, float radius, const glm::vec3& direction, float length, Hits hits) {
+Hit CastSphere(const glm::vec3& middle, float radius, const glm::vec3& direction, float length,
+               CastFilter hits) {
     return CastShape(btSphereShape(radius), middle, glm::quat(1, 0, 0, 0), direction, length, hits);
 }
 Hit CastBox(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
-            const glm::vec3& direction, float length, Hits hits) {
+            const glm::vec3& direction, float length, CastFilter hits) {
     return CastShape(btBoxShape(ToBullet(halfSize)), middle, rotation, direction, length, hits);
 }
 Hit CastCapsule(const glm::vec3& one, const glm::vec3& other, float radius, const glm::vec3& direction,
-                float length, Hits hits) {
+                float length, CastFilter hits) {
     const glm::vec3 axis = other - one;
-    return CastShape(btCapsuleShape(radius, glm::length(axis)), (one + other) / 2.0f, FromTo({0, 1, 0}, axis),
-                     direction, length, hits);
+    return CastShape(btCapsuleShape(radius, glm::length(axis)), (one + other) / 2.0f,
+                     RotationBetween({0, 1, 0}, axis), direction, length, hits);
 }
 
 Hit Sweep(const glm::vec3& point, const glm::vec3& way,
-          const std::function<bool(const Part& part)>& accepts) {
+          const std::function<bool(const ColliderState& part)>& accepts) {
     return Run(RayCatch(accepts, false, glm::length(way)), ToBullet(point), ToBullet(point + way));
 }
 
 Hit Sweep(const btConvexShape& shape, const btTransform& from, const glm::vec3& way, bool touching,
-          const std::function<bool(const Part& part)>& accepts) {
+          const std::function<bool(const ColliderState& part)>& accepts) {
     const float length = glm::length(way);
     if (!(length > 0) || !std::isfinite(length)) return {};
     ShapeCatch caught(accepts, touching, length);
     btTransform to = from;
     to.getOrigin() += ToBullet(way);
-    Simulation::Now().Bullet().convexSweepTest(&shape, from, to, caught);
+    PhysicsWorld::Instance().Bullet().convexSweepTest(&shape, from, to, caught);
     return caught.found;
 }
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "engine/core/maths.h"
-#include "engine/physics/simulation.h"
+#include "engine/physics/physics_world.h"
 
 namespace engine {
 
@@ -19,16 +19,16 @@ const glm::vec3 kUp{0, 1, 0};
 glm::vec3 Level(const glm::vec3& v) { return {v.x, 0, v.z}; }
 
 // One move of a capsule, `at` being its middle.
-class Walk {
+class CapsuleMove {
 public:
-    explicit Walk(const CharacterController& owner)
+    explicit CapsuleMove(const CharacterController& owner)
         : owner_(owner),
           scale_(owner.Owner().Global().scale),
           wide_(owner.radius * std::max(std::abs(scale_.x), std::abs(scale_.z))),
           capsule_(wide_, std::max(owner.height * std::abs(scale_.y) - 2 * wide_, 0.0f)),
           flattest_(std::cos(glm::radians(owner.slopeLimit)) - 1e-3f),
-          accepts_([this](const Part& part) { return Stops(part); }) {
-        Simulation::Now().Follow(kAllLayers);
+          accepts_([this](const ColliderState& part) { return Stops(part); }) {
+        PhysicsWorld::Instance().SyncTransforms(kAllLayers);
         at = owner.Owner().Global().position + scale_ * owner.centre;
     }
 
@@ -75,9 +75,9 @@ public:
     }
 
 private:
-    bool Stops(const Part& part) const {
+    bool Stops(const ColliderState& part) const {
         const Collider& other = part.collider;
-        if (other.trigger || !Simulation::Meet(owner_, other)) return false;
+        if (other.trigger || !PhysicsWorld::CanCollide(owner_, other)) return false;
         const SceneObject* const own = &owner_.Owner();  // what hangs on it moves along
         for (Ref<SceneObject> object = &other.Owner(); object; object = object->Parent())
             if (object == own) return false;
@@ -89,11 +89,11 @@ private:
 
     Gap Nearest() const {
         struct Near : btBroadphaseAabbCallback {
-            std::vector<const Part*> parts;
+            std::vector<const ColliderState*> parts;
             bool process(const btBroadphaseProxy* proxy) override {
-                if (Simulation::IsPart(*proxy))
-                    parts.push_back(
-                        &Simulation::PartOf(*static_cast<const btCollisionObject*>(proxy->m_clientObject)));
+                if (PhysicsWorld::IsCollider(*proxy))
+                    parts.push_back(&PhysicsWorld::ColliderStateOf(
+                        *static_cast<const btCollisionObject*>(proxy->m_clientObject)));
                 return true;
             }
         } near;
@@ -101,9 +101,9 @@ private:
         capsule_.getAabb(Here(), low, high);
         const btVector3 more(kGap, kGap, kGap);
         low -= more, high += more;
-        Simulation::Now().Bullet().getBroadphase()->aabbTest(low, high, near);
+        PhysicsWorld::Instance().Bullet().getBroadphase()->aabbTest(low, high, near);
         Gap nearest;
-        for (const Part* part : near.parts) {
+        for (const ColliderState* part : near.parts) {
             if (!Stops(*part)) continue;
             EachConvex(*part, low, high, [&](const btConvexShape& shape, const btTransform& where) {
                 const Gap gap = Between(capsule_, Here(), shape, where);
@@ -193,14 +193,14 @@ private:
     const float wide_;
     const btCapsuleShape capsule_;
     const float flattest_;  // the least upward part of a normal that it can stand on
-    const std::function<bool(const Part&)> accepts_;
+    const std::function<bool(const ColliderState&)> accepts_;
 };
 
 }  // namespace
 
 void CharacterController::Move(const glm::vec3& way) {
-    if (!Running() || !std::isfinite(way.x + way.y + way.z)) return;
-    Walk walk(*this);
+    if (!IsRunning() || !std::isfinite(way.x + way.y + way.z)) return;
+    CapsuleMove walk(*this);
     walk.GetFree();
     if (way.y > 0) walk.Up(way.y);
     if (glm::length(Level(way)) > kShort) walk.Across(Level(way));
@@ -208,13 +208,13 @@ void CharacterController::Move(const glm::vec3& way) {
     Owner().SetPosition(walk.Foot());
 }
 
-void CharacterController::FollowFloor(float reach) {
-    if (!Running() || !(reach > 0)) return;
-    Walk walk(*this);
+void CharacterController::SnapToGround(float reach) {
+    if (!IsRunning() || !(reach > 0)) return;
+    CapsuleMove walk(*this);
     walk.Down(reach);
     if (walk.Stands()) Owner().SetPosition(walk.Foot());
 }
 
-bool CharacterController::Grounded() const { return Running() && Walk(*this).Stands(); }
+bool CharacterController::IsGrounded() const { return IsRunning() && CapsuleMove(*this).Stands(); }
 
 }  // namespace engine

@@ -17,10 +17,10 @@ public:
     // Moves the object at once. A capsule that stands in the floor is pushed out first. Without effect while
     // switched off.
     void Move(const glm::vec3& way);
-    void FollowFloor(float reach);  // down to what it can stand on, if that is so near
-    bool Grounded() const;          // on something to stand on
+    void SnapToGround(float reach);  // down to what it can stand on, if that is so near
+    bool IsGrounded() const;         // on something to stand on
 
-    Form Shape() const override;
+    ColliderShape Shape() const override;
     HAS_FIELDS(CharacterController)
 };
 

@@ -1,7 +1,7 @@
 #include "engine/physics/character_joint.h"
 
 #include "engine/core/maths.h"
-#include "engine/physics/simulation.h"
+#include "engine/physics/physics_world.h"
 #include "engine/scene/class_info.h"
 
 namespace engine {
@@ -11,55 +11,55 @@ REGISTER_COMPONENT(CharacterJoint)
 
 CharacterJoint::CharacterJoint() = default;
 CharacterJoint::~CharacterJoint() = default;
-void CharacterJoint::OnSwitchedOn() { Simulation::Now().Add(*this); }
-void CharacterJoint::OnSwitchedOff() { Simulation::Now().Remove(*this); }
+void CharacterJoint::OnActivated() { PhysicsWorld::Instance().Add(*this); }
+void CharacterJoint::OnDeactivated() { PhysicsWorld::Instance().Remove(*this); }
 
-void Simulation::Add(CharacterJoint& joint) {
-    joint.tie_ = std::make_unique<Tie>();
+void PhysicsWorld::Add(CharacterJoint& joint) {
+    joint.state_ = std::make_unique<JointState>();
     joints_.push_back(&joint);
 }
 
-void Simulation::Remove(CharacterJoint& joint) {
-    if (!joint.tie_) return;
-    Loosen(*joint.tie_);
-    joint.tie_ = nullptr;
+void PhysicsWorld::Remove(CharacterJoint& joint) {
+    if (!joint.state_) return;
+    RemoveConstraint(*joint.state_);
+    joint.state_ = nullptr;
     std::erase(joints_, &joint);
 }
 
-void Simulation::Loosen(Tie& tie) {
+void PhysicsWorld::RemoveConstraint(JointState& tie) {
     if (tie.constraint) world_.removeConstraint(tie.constraint.get());
     tie = {};
 }
 
-void Simulation::Loosen(const Mover& mover) {
+void PhysicsWorld::RemoveConstraint(const RigidBodyState& mover) {
     for (CharacterJoint* joint : joints_)
-        if (joint->tie_->own == &mover || joint->tie_->other == &mover) Loosen(*joint->tie_);
+        if (joint->state_->own == &mover || joint->state_->other == &mover) RemoveConstraint(*joint->state_);
 }
 
 // Made anew when one of the two begins or ends to move by itself. On a body that doesn't, the other end
 // follows its object.
-void Simulation::Fasten(CharacterJoint& joint) {
-    Tie& tie = *joint.tie_;
+void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
+    JointState& tie = *joint.state_;
     const auto body = joint.Owner().Get<RigidBody>();
     const Ref<RigidBody>& connected = joint.connectedBody;
     const auto moving = [](const Ref<RigidBody>& one) {
-        return one && one->mover_ && one->mover_->simulated ? one->mover_.get() : nullptr;
+        return one && one->state_ && one->state_->simulated ? one->state_.get() : nullptr;
     };
-    Mover *const own = moving(body), *const other = moving(connected);
-    if (!own) return Loosen(tie);
-    const auto inside = [](const Mover& mover, const Pose& pose) {
+    RigidBodyState *const own = moving(body), *const other = moving(connected);
+    if (!own) return RemoveConstraint(tie);
+    const auto inside = [](const RigidBodyState& mover, const Pose& pose) {
         return mover.body.getWorldTransform().inverse() * ToBullet(pose);
     };
     if (tie.constraint && tie.own == own && tie.other == other) {
         if (!other && connected)
             tie.constraint->setFrames(tie.constraint->getFrameOffsetA(),
-                                      ToBullet(connected->Owner().Global().Outside(tie.place)));
+                                      ToBullet(connected->Owner().Global().FromLocal(tie.place)));
         return;
     }
-    Loosen(tie);
+    RemoveConstraint(tie);
     const Pose& pose = joint.Owner().Global();
-    const Pose there{pose.Outside(joint.anchor), pose.rotation * FromTo({1, 0, 0}, joint.axis)};
-    if (connected) tie.place = connected->Owner().Global().Inside(there);
+    const Pose there{pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
+    if (connected) tie.place = connected->Owner().Global().ToLocal(there);
     tie.own = own;
     tie.other = other;
     tie.constraint = std::make_unique<btConeTwistConstraint>(

@@ -8,7 +8,7 @@
 
 namespace engine {
 
-struct Tie;  // what the simulation keeps of a joint
+struct JointState;  // what the simulation keeps of a joint
 
 class CharacterJoint : public Component {
 public:
@@ -20,13 +20,13 @@ public:
 
     CharacterJoint();
     ~CharacterJoint() override;
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
     HAS_FIELDS(CharacterJoint)
 
 private:
-    friend class Simulation;
-    std::unique_ptr<Tie> tie_;
+    friend class PhysicsWorld;
+    std::unique_ptr<JointState> state_;
 };
 
 }  // namespace engine

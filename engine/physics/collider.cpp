@@ -25,16 +25,20 @@ bool Collider::Ignores(const Collider& other) const {
     return names(*this, other) || names(other, *this);
 }
 
-Form SphereCollider::Shape() const { return {Form::Sphere, centre, {radius, 0, 0}}; }
-Form BoxCollider::Shape() const { return {Form::Box, centre, size}; }
-Form CapsuleCollider::Shape() const { return {Form::Capsule, centre, {radius, height, 0}, along}; }
-Form MeshCollider::Shape() const { return {Form::Mesh, {0, 0, 0}, {1, 1, 1}, 1, mesh}; }
-Form CharacterController::Shape() const { return {Form::Capsule, centre, {radius, height, 0}}; }
+ColliderShape SphereCollider::Shape() const { return {ColliderShape::Sphere, centre, {radius, 0, 0}}; }
+ColliderShape BoxCollider::Shape() const { return {ColliderShape::Box, centre, size}; }
+ColliderShape CapsuleCollider::Shape() const {
+    return {ColliderShape::Capsule, centre, {radius, height, 0}, axis};
+}
+ColliderShape MeshCollider::Shape() const { return {ColliderShape::Mesh, {0, 0, 0}, {1, 1, 1}, 1, mesh}; }
+ColliderShape CharacterController::Shape() const {
+    return {ColliderShape::Capsule, centre, {radius, height, 0}};
+}
 
 FIELDS(Collider, void, trigger, fixed, friction, bounce)
 FIELDS(SphereCollider, Collider, centre, radius)
 FIELDS(BoxCollider, Collider, centre, size)
-FIELDS(CapsuleCollider, Collider, centre, radius, height, along)
+FIELDS(CapsuleCollider, Collider, centre, radius, height, axis)
 FIELDS(MeshCollider, Collider, mesh)
 FIELDS(CharacterController, Collider, centre, height, radius, slopeLimit, stepHeight)
 FIELDS(RigidBody, void, mass, drag, angularDrag, velocity, angularVelocity, maxAngularVelocity, gravity,

@@ -18,19 +18,19 @@
 
 namespace engine {
 
-struct Part;  // what the simulation keeps of a collider
+struct ColliderState;  // what the simulation keeps of a collider
 
 // A shape as the object sees it, before its scale.
-struct Form {
+struct ColliderShape {
     enum Kind { Sphere, Box, Capsule, Mesh };
 
     Kind kind = Sphere;
     glm::vec3 centre{0, 0, 0};
     glm::vec3 size{1, 1, 1};  // box: its edges; else x is the radius and y the capsule's height
-    int along = 1;            // the capsule's axis: 0 is x, 1 is y, 2 is z
+    int axis = 1;             // the capsule's axis: 0 is x, 1 is y, 2 is z
     std::shared_ptr<const engine::Mesh> mesh = nullptr;
 
-    bool operator==(const Form&) const = default;
+    bool operator==(const ColliderShape&) const = default;
 };
 
 class Collider : public Component {
@@ -42,20 +42,20 @@ public:
 
     Collider();
     ~Collider() override;
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
 
     // These two pass through each other and raise nothing, until either is destroyed.
     void Ignore(const Ref<Collider>& other, bool ignore = true);
     bool Ignores(const Collider& other) const;
 
-    virtual Form Shape() const = 0;
+    virtual ColliderShape Shape() const = 0;
 
     HAS_FIELDS(Collider)
 
 private:
-    friend class Simulation;
-    std::unique_ptr<Part> part_;
+    friend class PhysicsWorld;
+    std::unique_ptr<ColliderState> state_;
     std::vector<Ref<Collider>> ignored_;
 };
 
@@ -64,7 +64,7 @@ public:
     glm::vec3 centre{0, 0, 0};
     float radius = 0.5f;
 
-    Form Shape() const override;
+    ColliderShape Shape() const override;
     HAS_FIELDS(SphereCollider)
 };
 
@@ -73,7 +73,7 @@ public:
     glm::vec3 centre{0, 0, 0};
     glm::vec3 size{1, 1, 1};
 
-    Form Shape() const override;
+    ColliderShape Shape() const override;
     HAS_FIELDS(BoxCollider)
 };
 
@@ -82,9 +82,9 @@ public:
     glm::vec3 centre{0, 0, 0};
     float radius = 0.5f;
     float height = 2;  // with both round ends
-    int along = 1;     // 0: x, 1: y, 2: z
+    int axis = 1;      // 0: x, 1: y, 2: z
 
-    Form Shape() const override;
+    ColliderShape Shape() const override;
     HAS_FIELDS(CapsuleCollider)
 };
 
@@ -92,7 +92,7 @@ class MeshCollider : public Collider {
 public:
     std::shared_ptr<Mesh> mesh;
 
-    Form Shape() const override;
+    ColliderShape Shape() const override;
     HAS_FIELDS(MeshCollider)
 };
 

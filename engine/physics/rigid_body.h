@@ -8,7 +8,7 @@
 
 namespace engine {
 
-struct Mover;  // what the simulation keeps of a body
+struct RigidBodyState;  // what the simulation keeps of a body
 
 class RigidBody : public Component {
 public:
@@ -27,8 +27,8 @@ public:
 
     RigidBody();
     ~RigidBody() override;
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
 
     // Acts through the next step: on mass 3, 9000 makes 60 units a second.
     void AddForce(const glm::vec3& force) { force_ += force; }
@@ -38,8 +38,8 @@ public:
     HAS_FIELDS(RigidBody)
 
 private:
-    friend class Simulation;
-    std::unique_ptr<Mover> mover_;
+    friend class PhysicsWorld;
+    std::unique_ptr<RigidBodyState> state_;
     glm::vec3 force_{0, 0, 0};
 };
 

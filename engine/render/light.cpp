@@ -2,25 +2,25 @@
 
 #include <algorithm>
 
-#include "engine/render/roll.h"
+#include "engine/render/active_list.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
 namespace engine {
 
-FIELDS(Light, void, kind, colour, strength, range, shadows, reach, burns)
+FIELDS(Light, void, kind, colour, strength, range, shadows, shadowDistance, flashDuration)
 REGISTER_COMPONENT(Light)
 
-void Light::OnSwitchedOn() {
-    since_ = World::now->clock.game;
-    Roll<Light>::Enter(this);
+void Light::OnActivated() {
+    since_ = World::current->clock.gameTime;
+    ActiveList<Light>::Add(this);
 }
-void Light::OnSwitchedOff() { Roll<Light>::Leave(this); }
+void Light::OnDeactivated() { ActiveList<Light>::Remove(this); }
 
 float Light::Strength() const {
     if (kind != Kind::Flash) return strength;
-    return strength *
-           std::max(0.0f, 1 - static_cast<float>(World::now->clock.game - since_) / std::max(burns, 1e-3f));
+    return strength * std::max(0.0f, 1 - static_cast<float>(World::current->clock.gameTime - since_) /
+                                             std::max(flashDuration, 1e-3f));
 }
 
 }  // namespace engine

@@ -18,15 +18,15 @@ public:
     float strength = 1;
     float range = 10;
     Shadows shadows = Shadows::None;
-    float reach = 45;    // how far from the camera its shadows are drawn
-    float burns = 0.1f;  // seconds, of a flash
+    float shadowDistance = 45;   // how far from the camera its shadows are drawn
+    float flashDuration = 0.1f;  // seconds, of a flash
     HAS_FIELDS(Light)
 
     float Strength() const;  // at this moment
 
 private:
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
 
     double since_ = 0;
 };

@@ -6,16 +6,16 @@
 #include <random>
 
 #include "engine/core/maths.h"
+#include "engine/render/draw_list.h"
 #include "engine/render/quality.h"
-#include "engine/render/scenery.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
 namespace engine {
 
-FIELDS(Particles, Renderer, playsAtOnce, loops, duration, delay, rate, burst, most, life, speed, width, angle,
-       spin, spread, radius, fall, drag, stretch, growth, covers, startColour, endColour, faces, follows,
-       onStopped)
+FIELDS(Particles, Renderer, playsAtOnce, loops, duration, delay, rate, burst, maxParticles, life, speed,
+       width, angle, spin, spread, radius, gravityScale, drag, stretch, growth, maxScreenSize, startColour,
+       endColour, faces, follows, onStopped)
 METHODS(Particles, Play, Clear)
 REGISTER_COMPONENT(Particles)
 
@@ -42,69 +42,71 @@ glm::vec3 Stray(float degrees) {
 }  // namespace
 
 template <class Act>
-void Particles::ForTree(Act act) {
-    for (const auto& particles : Owner().GetAllBelow<Particles>())
+void Particles::ForEachInTree(Act act) {
+    for (const auto& particles : Owner().FindAllInDescendants<Particles>())
         if (particles) act(*particles);
 }
 
 void Particles::Play() {
-    ForTree([](Particles& one) {
-        if (one.Running() && !one.emitting_) one.Begin();
+    ForEachInTree([](Particles& one) {
+        if (one.IsRunning() && !one.emitting_) one.Begin();
     });
 }
 
-void Particles::Stop(Ending ending) {
-    ForTree([=](Particles& one) {
+void Particles::Stop(StopMode ending) {
+    ForEachInTree([=](Particles& one) {
         one.emitting_ = false;
-        if (ending == Ending::LetFade) return;
+        if (ending == StopMode::StopEmitting) return;
         one.playing_ = false;
-        one.flying_.clear();
+        one.particles_.clear();
     });
 }
 
 void Particles::Clear() {
-    ForTree([](Particles& one) { one.flying_.clear(); });
+    ForEachInTree([](Particles& one) { one.particles_.clear(); });
 }
 
-void Particles::OnSwitchedOn() {
-    Renderer::OnSwitchedOn();
+void Particles::OnActivated() {
+    Renderer::OnActivated();
     if (playsAtOnce) Begin();
 }
 
 void Particles::Begin() {
     time_ = -delay - 1e-6f;
-    owed_ = 0;
+    unemitted_ = 0;
     playing_ = emitting_ = fresh_ = true;
 }
 
-void Particles::OnSwitchedOff() {
-    Renderer::OnSwitchedOff();
+void Particles::OnDeactivated() {
+    Renderer::OnDeactivated();
     playing_ = emitting_ = false;
-    flying_.clear();
+    particles_.clear();
 }
 
 void Particles::Emit(int count) {
-    if (count > 3) count = std::max(3, static_cast<int>(static_cast<float>(count) * Quality::Now().effects));
+    if (count > 3)
+        count =
+            std::max(3, static_cast<int>(static_cast<float>(count) * Quality::Instance().particleDensity));
     const Pose& pose = Owner().Global();
-    for (; count > 0 && flying_.size() < static_cast<std::size_t>(std::max(most, 0)); --count) {
+    for (; count > 0 && particles_.size() < static_cast<std::size_t>(std::max(maxParticles, 0)); --count) {
         const glm::vec3 start = Stray(180) * (radius * std::cbrt(Between({0, 1})));
         const glm::vec3 flight = Stray(spread) * Between(speed);
-        flying_.push_back({follows ? start : pose.Outside(start), follows ? flight : pose.rotation * flight,
-                           0, std::max(Between(life), 0.001f), Between(width), Between(angle),
-                           Between(spin)});
+        particles_.push_back({follows ? start : pose.FromLocal(start),
+                              follows ? flight : pose.rotation * flight, 0, std::max(Between(life), 0.001f),
+                              Between(width), Between(angle), Between(spin)});
     }
 }
 
 void Particles::Move(float seconds) {
     const float slows = std::max(0.0f, 1 - drag * seconds);
-    for (Particle& one : flying_) {
+    for (Particle& one : particles_) {
         one.age += seconds;
-        one.flight.y -= fall * kGravity * seconds;
-        one.flight *= slows;
-        one.place += one.flight * seconds;
+        one.velocity.y -= gravityScale * kGravity * seconds;
+        one.velocity *= slows;
+        one.position += one.velocity * seconds;
         one.angle += one.spin * seconds;
     }
-    std::erase_if(flying_, [](const Particle& one) { return one.age >= one.life; });
+    std::erase_if(particles_, [](const Particle& one) { return one.age >= one.life; });
     if (!emitting_) return;
     const float before = std::exchange(time_, time_ + seconds);
     if (time_ < 0) return;
@@ -117,49 +119,49 @@ void Particles::Move(float seconds) {
         time_ = std::fmod(time_, duration);
         Emit(burst);
     }
-    owed_ += rate * seconds;
-    const float whole = std::floor(owed_);
-    owed_ -= whole;
+    unemitted_ += rate * seconds;
+    const float whole = std::floor(unemitted_);
+    unemitted_ -= whole;
     Emit(static_cast<int>(std::min(whole, 1e6f)));
 }
 
 void Particles::OnLateFrame() {
     if (!playing_) return;
     // The first frame shows its first moment: a flash is seen however long frames take.
-    const double passed = std::exchange(fresh_, false) ? 1e-5 : World::now->clock.delta;
+    const double passed = std::exchange(fresh_, false) ? 1e-5 : World::current->clock.delta;
     for (float left = static_cast<float>(passed); left > 0; left -= kLongestStep)
         Move(std::min(left, kLongestStep));
-    if (emitting_ || !flying_.empty()) return;
+    if (emitting_ || !particles_.empty()) return;
     playing_ = false;
     onStopped();
 }
 
-Box Particles::Bounds() const {
+Aabb Particles::Bounds() const {
     const Pose& pose = Owner().Global();
-    Box all{pose.position, pose.position};
-    for (const Particle& one : flying_) {
-        const glm::vec3 place = follows ? pose.Outside(one.place) : one.place;
+    Aabb all{pose.position, pose.position};
+    for (const Particle& one : particles_) {
+        const glm::vec3 place = follows ? pose.FromLocal(one.position) : one.position;
         const glm::vec3 half(one.width * std::max(growth, 1.0f));
         all.Include(place - half), all.Include(place + half);
     }
     return all;
 }
 
-void Particles::Show(Scenery& scenery) const {
-    if (flying_.empty() || !scenery.view.Sees(Bounds())) return;
+void Particles::AddDrawCalls(DrawList& scenery) const {
+    if (particles_.empty() || !scenery.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().Global();
     const float scale = std::max({std::abs(pose.scale.x), std::abs(pose.scale.y), std::abs(pose.scale.z)});
     std::vector<std::pair<float, const Particle*>> order;
-    for (const Particle& one : flying_) {
-        const glm::vec3 place = follows ? pose.Outside(one.place) : one.place;
+    for (const Particle& one : particles_) {
+        const glm::vec3 place = follows ? pose.FromLocal(one.position) : one.position;
         order.emplace_back(-glm::dot(place - scenery.eye, scenery.forward), &one);
     }
     std::sort(order.begin(), order.end());
 
-    std::vector<Mesh::Corner> corners;
+    std::vector<Mesh::Vertex> corners;
     float widest = 0;
     for (const auto& [distance, one] : order) {
-        glm::vec3 place = follows ? pose.Outside(one->place) : one->place;
+        glm::vec3 place = follows ? pose.FromLocal(one->position) : one->position;
         const float part = one->age / one->life;
         const float turn = glm::radians(one->angle), c = std::cos(turn), s = std::sin(turn);
         glm::vec3 x = scenery.right * c + scenery.up * s, y = scenery.up * c - scenery.right * s;
@@ -168,21 +170,21 @@ void Particles::Show(Scenery& scenery) const {
             const glm::vec3 right = pose.rotation * glm::vec3(1, 0, 0),
                             up = pose.rotation * glm::vec3(0, 1, 0);
             x = right * c + up * s, y = up * c - right * s;
-        } else if (faces == Faces::Flight && one->flight != glm::vec3(0)) {
-            const glm::vec3 flight = follows ? pose.rotation * one->flight : one->flight;
+        } else if (faces == Faces::Flight && one->velocity != glm::vec3(0)) {
+            const glm::vec3 flight = follows ? pose.rotation * one->velocity : one->velocity;
             y = glm::normalize(flight);
             x = Normalised(glm::cross(y, place - scenery.eye));
             tail = glm::length(flight) * std::min(stretch, one->age) / 2;  // not beyond its start
             place -= y * tail;
         }
         float half = one->width * scale * (1 + (growth - 1) * part) / 2;
-        if (covers > 0) {  // where it is nearest
+        if (maxScreenSize > 0) {  // where it is nearest
             const float along = std::clamp(glm::dot(scenery.eye - place, y), -tail, tail);
-            half = std::min(half, covers * glm::distance(place + y * along, scenery.eye) / 2);
+            half = std::min(half, maxScreenSize * glm::distance(place + y * along, scenery.eye) / 2);
         }
         widest = std::max(widest, half);
         const float length = half + tail;
-        const std::uint32_t colour = Pack(Mix(startColour, endColour, part));
+        const std::uint32_t colour = PackColour(Mix(startColour, endColour, part));
         const auto add = [&](float along, float across) {
             corners.push_back({place + x * half * along + y * length * across,
                                {0, 1, 0},

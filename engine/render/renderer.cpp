@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/render/active_list.h"
 #include "engine/render/camera.h"
-#include "engine/render/roll.h"
-#include "engine/render/scenery.h"
+#include "engine/render/draw_list.h"
 #include "engine/scene/class_info.h"
 
 namespace engine {
@@ -17,8 +17,8 @@ FIELDS(SpriteRenderer, Renderer, texture, colour, pixelsPerUnit)
 REGISTER_COMPONENT(MeshRenderer)
 REGISTER_COMPONENT(SkinnedRenderer)
 REGISTER_COMPONENT(SpriteRenderer)
-void Renderer::OnSwitchedOn() { Roll<Renderer>::Enter(this); }
-void Renderer::OnSwitchedOff() { Roll<Renderer>::Leave(this); }
+void Renderer::OnActivated() { ActiveList<Renderer>::Add(this); }
+void Renderer::OnDeactivated() { ActiveList<Renderer>::Remove(this); }
 
 std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
@@ -30,23 +30,24 @@ std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
     return own_[index];
 }
 
-bool Renderer::Visible() const {
-    if (!Running()) return false;
-    const auto& cameras = Roll<Camera>::All();
+bool Renderer::IsVisible() const {
+    if (!IsRunning()) return false;
+    const auto& cameras = ActiveList<Camera>::All();
     return std::any_of(cameras.begin(), cameras.end(), [&](const Camera* camera) {
-        return !camera->flat && (camera->LayerBits() >> Owner().layer & 1) && camera->Seen().Sees(Bounds());
+        return !camera->flat && (camera->LayerBits() >> Owner().layer & 1) &&
+               camera->ViewFrustum().Intersects(Bounds());
     });
 }
 
-void Placement::Follow(const SceneObject& object, const Mesh& mesh) {
-    const unsigned moves = object.Moves();
-    if (object_ == &object && mesh_ == &mesh && moves_ == moves && changes_ == mesh.Changes()) return;
-    object_ = &object, mesh_ = &mesh, moves_ = moves, changes_ = mesh.Changes();
+void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
+    const unsigned moves = object.MoveCount();
+    if (object_ == &object && mesh_ == &mesh && moves_ == moves && changes_ == mesh.ChangeCount()) return;
+    object_ = &object, mesh_ = &mesh, moves_ = moves, changes_ = mesh.ChangeCount();
 
     const Pose& pose = object.Global();
     const glm::mat4 matrix = pose.Matrix();
-    const Box& own = mesh.Bounds();
-    const glm::vec3 middle = own.Middle(), half = own.Size() / 2.0f;
+    const Aabb& own = mesh.Bounds();
+    const glm::vec3 middle = own.Centre(), half = own.Size() / 2.0f;
     for (int i = 0; i < 3; ++i) {
         const glm::vec4 row(matrix[0][i], matrix[1][i], matrix[2][i], matrix[3][i]);
         const float at = glm::dot(glm::vec3(row), middle) + row.w;
@@ -57,68 +58,68 @@ void Placement::Follow(const SceneObject& object, const Mesh& mesh) {
     mirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
 }
 
-Box MeshRenderer::Bounds() const {
+Aabb MeshRenderer::Bounds() const {
     if (!mesh) return {Owner().Global().position, Owner().Global().position};
-    placement_.Follow(Owner(), *mesh);
+    placement_.Update(Owner(), *mesh);
     return placement_.box;
 }
 
-void MeshRenderer::OnSwitchedOn() {
-    Renderer::OnSwitchedOn();
-    Roll<MeshRenderer>::Enter(this);
+void MeshRenderer::OnActivated() {
+    Renderer::OnActivated();
+    ActiveList<MeshRenderer>::Add(this);
 }
-void MeshRenderer::OnSwitchedOff() {
-    Renderer::OnSwitchedOff();
-    Roll<MeshRenderer>::Leave(this);
+void MeshRenderer::OnDeactivated() {
+    Renderer::OnDeactivated();
+    ActiveList<MeshRenderer>::Remove(this);
 }
 
-void MeshRenderer::Show(Scenery& scenery) const {
+void MeshRenderer::AddDrawCalls(DrawList& scenery) const {
     if (!mesh || inStaticBatch) return;
-    placement_.Follow(Owner(), *mesh);
+    placement_.Update(Owner(), *mesh);
     scenery.Add(*this, mesh, placement_, 0);
     for (std::size_t i = 1; i < materials.size(); ++i)
         if (materials[i] && materials[i]->shader == "outline") scenery.Add(*this, mesh, placement_, i);
 }
 
-void SkinnedRenderer::Follow() const {
+void SkinnedRenderer::UpdateTransforms() const {
     placements_.resize(parts.size());
     for (std::size_t i = 0; i < parts.size(); ++i)
-        if (parts[i].mesh) placements_[i].Follow(parts[i].bone ? *parts[i].bone : Owner(), *parts[i].mesh);
+        if (parts[i].mesh) placements_[i].Update(parts[i].bone ? *parts[i].bone : Owner(), *parts[i].mesh);
 }
 
-Box SkinnedRenderer::Bounds() const {
-    Follow();
-    Box all{Owner().Global().position, Owner().Global().position};
+Aabb SkinnedRenderer::Bounds() const {
+    UpdateTransforms();
+    Aabb all{Owner().Global().position, Owner().Global().position};
     for (std::size_t i = 0; i < parts.size(); ++i)
         if (parts[i].mesh) all.Include(placements_[i].box.low), all.Include(placements_[i].box.high);
     return all;
 }
 
-void SkinnedRenderer::Show(Scenery& scenery) const {
-    Follow();
+void SkinnedRenderer::AddDrawCalls(DrawList& scenery) const {
+    UpdateTransforms();
     for (std::size_t i = 0; i < parts.size(); ++i)
         if (parts[i].mesh)
             scenery.Add(*this, parts[i].mesh, placements_[i], static_cast<std::size_t>(parts[i].material));
 }
 
-Box SpriteRenderer::Bounds() const {
+Aabb SpriteRenderer::Bounds() const {
     const Pose& pose = Owner().Global();
     if (!texture) return {pose.position, pose.position};
     const glm::vec2 half = glm::vec2(texture->Size()) / pixelsPerUnit / 2.0f;
-    const glm::vec3 reach = glm::abs(pose.Outside({half, 0}) - pose.position) +
-                            glm::abs(pose.Outside({half.x, -half.y, 0}) - pose.position);
+    const glm::vec3 reach = glm::abs(pose.FromLocal({half, 0}) - pose.position) +
+                            glm::abs(pose.FromLocal({half.x, -half.y, 0}) - pose.position);
     return {pose.position - reach, pose.position + reach};
 }
 
-void SpriteRenderer::Show(Scenery& scenery) const {
+void SpriteRenderer::AddDrawCalls(DrawList& scenery) const {
     if (!texture) return;
     const Pose& pose = Owner().Global();
     const glm::vec2 half = glm::vec2(texture->Size()) / pixelsPerUnit / 2.0f;
-    const std::uint32_t packed = Pack(colour);
-    std::array<Mesh::Corner, 4> corners;
+    const std::uint32_t packed = PackColour(colour);
+    std::array<Mesh::Vertex, 4> corners;
     constexpr glm::vec2 kAround[] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
     for (std::size_t i = 0; i < 4; ++i)
-        corners[i] = {pose.Outside({half * kAround[i], 0}),
+        corners[i] = {pose.FromLocal({half * kAround[i], 0}),
                       -pose.Forward(),
                       {kAround[i].x / 2 + 0.5f, 0.5f - kAround[i].y / 2},
                       packed};

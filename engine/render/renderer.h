@@ -13,15 +13,15 @@
 
 namespace engine {
 
-class Scenery;
+class DrawList;
 
 // Where a mesh stands, worked out again only when something has moved.
-class Placement {
+class CachedTransform {
 public:
-    void Follow(const SceneObject& object, const Mesh& mesh);
+    void Update(const SceneObject& object, const Mesh& mesh);
 
     std::array<glm::vec4, 3> rows;  // from the mesh to the world
-    Box box;
+    Aabb box;
     bool mirrored = false;
 
 private:
@@ -45,15 +45,15 @@ public:
 
     // Whether it is running and some camera that shows its layer has it in view, walls not counted. Holds
     // without drawing too.
-    bool Visible() const;
+    bool IsVisible() const;
 
-    virtual Box Bounds() const = 0;  // in the world
+    virtual Aabb Bounds() const = 0;  // in the world
 
 protected:
-    friend class Scenery;
-    virtual void Show(Scenery& scenery) const = 0;  // adds what there is to draw
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    friend class DrawList;
+    virtual void AddDrawCalls(DrawList& scenery) const = 0;  // adds what there is to draw
+    void OnActivated() override;
+    void OnDeactivated() override;
 
 private:
     std::vector<std::shared_ptr<Material>> own_;
@@ -65,16 +65,16 @@ public:
     std::shared_ptr<Mesh> mesh;
     HAS_FIELDS(MeshRenderer)
 
-    Box Bounds() const override;
+    Aabb Bounds() const override;
 
     mutable bool inStaticBatch = false;  // which draws it, see there
 
 private:
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
-    void Show(Scenery& scenery) const override;
+    void OnActivated() override;
+    void OnDeactivated() override;
+    void AddDrawCalls(DrawList& scenery) const override;
 
-    mutable Placement placement_;
+    mutable CachedTransform placement_;
 };
 
 // A surface whose parts follow the bones of a figure.
@@ -89,13 +89,13 @@ public:
     std::vector<Part> parts;
     HAS_FIELDS(SkinnedRenderer)
 
-    Box Bounds() const override;
+    Aabb Bounds() const override;
 
 private:
-    void Show(Scenery& scenery) const override;
-    void Follow() const;
+    void AddDrawCalls(DrawList& scenery) const override;
+    void UpdateTransforms() const;
 
-    mutable std::vector<Placement> placements_;
+    mutable std::vector<CachedTransform> placements_;
 };
 
 // A picture that stands in the world, its middle at the object, facing against the object's z.
@@ -107,10 +107,10 @@ public:
     HAS_FIELDS(SpriteRenderer)
 
     SpriteRenderer() { shadows = Shadows::Off; }
-    Box Bounds() const override;
+    Aabb Bounds() const override;
 
 private:
-    void Show(Scenery& scenery) const override;
+    void AddDrawCalls(DrawList& scenery) const override;
 };
 
 }  // namespace engine

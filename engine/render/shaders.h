@@ -6,7 +6,7 @@ namespace engine {
 
 // Light is worked out by corner: surfaces are flat and small, or cut where it changes. Lighting knows the
 // same.
-inline constexpr char kSurfaceVertices[] = R"(
+inline constexpr char kSurfaceVertexShader[] = R"(
 uniform mat4 toClip;
 uniform mat4 toSun;
 uniform float sunPixel;  // metres
@@ -98,7 +98,7 @@ void main() {
     gl_Position = toClip * vec4(place, 1.0);
 })";
 
-inline constexpr char kStaticBatchVertices[] = R"(
+inline constexpr char kStaticBatchVertexShader[] = R"(
 uniform mat4 toClip;
 uniform mat4 toSun;
 uniform float sunPixel;
@@ -150,7 +150,7 @@ void main() {
     gl_Position = toClip * vec4(place, 1.0);
 })";
 
-inline constexpr char kSurfacePixels[] = R"(
+inline constexpr char kSurfaceFragmentShader[] = R"(
 in vec3 shade;
 in vec3 sunny;
 in vec3 spot;
@@ -230,7 +230,7 @@ void main() {
 #endif
 )";
 
-inline constexpr char kDepthVertices[] = R"(
+inline constexpr char kDepthVertexShader[] = R"(
 uniform mat4 toClip;
 layout(location = 0) in vec3 position;
 #ifdef STATIC_BATCH
@@ -245,10 +245,10 @@ void main() {
 }
 #endif
 )";
-inline constexpr char kDepthPixels[] = "void main() {}";
+inline constexpr char kDepthFragmentShader[] = "void main() {}";
 
 // Parts of the sun's picture become what they were without all that moves.
-inline constexpr char kMendVertices[] = R"(
+inline constexpr char kRestoreShadowsVertexShader[] = R"(
 uniform vec4 parts[32];  // two corners of each
 uniform vec2 pixels;     // of the picture
 void main() {
@@ -259,13 +259,13 @@ void main() {
                    corner == 2 || corner > 3 ? high.y : low.y);
     gl_Position = vec4(at / pixels * 2.0 - 1.0, 0.0, 1.0);
 })";
-inline constexpr char kMendPixels[] = R"(
+inline constexpr char kRestoreShadowsFragmentShader[] = R"(
 uniform sampler2D standing;
 void main() { gl_FragDepth = texelFetch(standing, ivec2(gl_FragCoord.xy), 0).r; }
 )";
 
 // The sky changes slowly, so a net of points knows its colours. It lies behind everything.
-inline constexpr char kSkyVertices[] = R"(
+inline constexpr char kSkyVertexShader[] = R"(
 uniform vec3 right;
 uniform vec3 up;
 uniform vec3 forward;
@@ -295,7 +295,7 @@ void main() {
 #endif
     gl_Position = vec4(place, 1.0, 1.0);
 })";
-inline constexpr char kSkyPixels[] = R"(
+inline constexpr char kSkyFragmentShader[] = R"(
 in vec3 colour;
 out vec4 pixel;
 #ifdef SUN
@@ -313,7 +313,7 @@ void main() { pixel = vec4(colour, 1.0); }
 
 // A flash brightens what is drawn already. Where that stands, its distance tells. What is drawn is a box
 // around all that it reaches: only what stands before the box's far sides is looked at.
-inline constexpr char kFlashVertices[] = R"(
+inline constexpr char kFlashVertexShader[] = R"(
 uniform mat4 toClip;
 uniform vec3 eye;
 uniform vec4 flash;  // its place from the eye, and its range
@@ -324,7 +324,7 @@ void main() {
     way = flash.xyz + (vec3(corner & 1, corner >> 1 & 1, corner >> 2) * 2.0 - 1.0) * flash.w;
     gl_Position = toClip * vec4(eye + way, 1.0);
 })";
-inline constexpr char kFlashPixels[] = R"(
+inline constexpr char kFlashFragmentShader[] = R"(
 uniform sampler2D behind;
 uniform vec2 sight;
 uniform vec3 forward;
@@ -345,14 +345,14 @@ void main() {
 })";
 
 // From the world's picture to the screen: smooth edges, the tone, and its size.
-inline constexpr char kFinishVertices[] = R"(
+inline constexpr char kPostProcessVertexShader[] = R"(
 out vec2 at;
 void main() {  // one triangle around the whole picture
     vec2 place = vec2(gl_VertexID == 1 ? 2.0 : 0.0, gl_VertexID == 2 ? 2.0 : 0.0);
     at = place;
     gl_Position = vec4(place * 2.0 - 1.0, 0.0, 1.0);
 })";
-inline constexpr char kFinishPixels[] = R"(
+inline constexpr char kPostProcessFragmentShader[] = R"(
 uniform sampler2D picture;
 uniform vec2 texel;  // how large one is
 in vec2 at;

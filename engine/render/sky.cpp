@@ -1,6 +1,6 @@
 #include "engine/render/sky.h"
 
-#include "engine/render/roll.h"
+#include "engine/render/active_list.h"
 #include "engine/scene/class_info.h"
 
 namespace engine {
@@ -8,7 +8,7 @@ namespace engine {
 FIELDS(Sky, void, top, rise, horizon, haze, hazeFrom, hazeTo, hazeMost)
 REGISTER_COMPONENT(Sky)
 
-void Sky::OnSwitchedOn() { Roll<Sky>::Enter(this); }
-void Sky::OnSwitchedOff() { Roll<Sky>::Leave(this); }
+void Sky::OnActivated() { ActiveList<Sky>::Add(this); }
+void Sky::OnDeactivated() { ActiveList<Sky>::Remove(this); }
 
 }  // namespace engine

@@ -18,8 +18,8 @@ public:
     HAS_FIELDS(Sky)
 
 private:
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
 };
 
 }  // namespace engine

@@ -6,8 +6,8 @@
 #include <glm/geometric.hpp>
 #include <glm/matrix.hpp>
 
+#include "engine/render/active_list.h"
 #include "engine/render/quality.h"
-#include "engine/render/roll.h"
 #include "engine/render/screen.h"
 #include "engine/scene/scene_object.h"
 
@@ -35,38 +35,39 @@ bool IsPlain(const MeshRenderer& renderer) {
 
 void StaticBatch::Clear() {
     for (const Piece& piece : pieces_)
-        if (piece.of) piece.of->inStaticBatch = false;
-    static_cast<Relief&>(*this) = {};
-    covers_.clear(), seen_.clear();
+        if (piece.renderer) piece.renderer->inStaticBatch = false;
+    static_cast<StaticGeometry&>(*this) = {};
+    occlusionVolumes_.clear(), seen_.clear();
     ++changes_;
     shadowChanges_.clear();
 }
 
-void StaticBatch::Follow(long frame, const Lighting& lighting) {
+void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (std::exchange(frame_, frame) == frame) return;
-    if (making_.valid() && making_.wait_for(std::chrono::seconds(0)) == std::future_status::ready) Take();
+    if (making_.valid() && making_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+        FinishBuild();
     for (Piece& piece : pieces_) {
-        bool stands = piece.of && piece.of->Running();
+        bool stands = piece.renderer && piece.renderer->IsRunning();
         if (stands) {
-            const MeshRenderer& renderer = *piece.of;
-            if (renderer.Owner().Moves() != piece.moves || !IsPlain(renderer) ||
+            const MeshRenderer& renderer = *piece.renderer;
+            if (renderer.Owner().MoveCount() != piece.moves || !IsPlain(renderer) ||
                 renderer.materials[0].get() != piece.material ||
                 !(renderer.materials[0]->colour == piece.colour)) {
                 renderer.inStaticBatch = false;
-                piece.of = nullptr;
+                piece.renderer = nullptr;
                 stands = false;
             }
         }
         if (std::exchange(piece.stands, stands) != stands) shadowChanges_.push_back(piece.box);
     }
-    const auto isThere = [](const Piece& piece) { return bool(piece.of); };
+    const auto isThere = [](const Piece& piece) { return bool(piece.renderer); };
     if (!Empty() && std::ranges::none_of(pieces_, isThere)) Clear();
-    if (!making_.valid() && Settles(lighting)) Make();
+    if (!making_.valid() && HasSettled(lighting)) StartBuild();
 }
 
 // Whether there is something new, and it has come to rest.
-bool StaticBatch::Settles(const Lighting& lighting) {
-    const auto& all = Roll<MeshRenderer>::All();
+bool StaticBatch::HasSettled(const Lighting& lighting) {
+    const auto& all = ActiveList<MeshRenderer>::All();
     const auto alone = static_cast<std::size_t>(
         std::ranges::count_if(all, [](const MeshRenderer* renderer) { return !renderer->inStaticBatch; }));
     const bool isNew = alone >= kFewest && alone > (all.size() - alone) / 2;
@@ -79,21 +80,21 @@ bool StaticBatch::Settles(const Lighting& lighting) {
     coming_ = lighting;
     if (restedFor_ == 0) {
         waiting_.clear();
-        for (MeshRenderer* renderer : all) waiting_.emplace_back(renderer, renderer->Owner().Moves());
+        for (MeshRenderer* renderer : all) waiting_.emplace_back(renderer, renderer->Owner().MoveCount());
     }
     return ++restedFor_ > kRest;
 }
 
 // That takes longer than a frame may, so it is done beside the frames.
-void StaticBatch::Make() {
+void StaticBatch::StartBuild() {
     members_.clear();
     for (const Piece& piece : pieces_)
-        if (piece.of && !piece.of->Running() && IsPlain(*piece.of))
-            members_.push_back(piece.of);  // they may come back
-    auto all = Roll<MeshRenderer>::All();
+        if (piece.renderer && !piece.renderer->IsRunning() && IsPlain(*piece.renderer))
+            members_.push_back(piece.renderer);  // they may come back
+    auto all = ActiveList<MeshRenderer>::All();
     std::ranges::sort(all);
     for (const auto& [renderer, moves] : waiting_)
-        if (std::ranges::binary_search(all, renderer) && renderer->Owner().Moves() == moves &&
+        if (std::ranges::binary_search(all, renderer) && renderer->Owner().MoveCount() == moves &&
             IsPlain(*renderer))
             members_.emplace_back(renderer);
     restedFor_ = 0;
@@ -105,32 +106,32 @@ void StaticBatch::Make() {
         piece.pose = renderer->Owner().Global();
         piece.material = renderer->materials[0].get();
         piece.colour = piece.material->colour;
-        piece.moves = renderer->Owner().Moves();
+        piece.moves = renderer->Owner().MoveCount();
         piece.layer = renderer->Owner().layer;
         piece.box = renderer->Bounds();
     }
     making_ = std::async(std::launch::async, [pieces = std::move(pieces), lighting = coming_]() mutable {
-        return Relief(std::move(pieces), std::move(lighting));
+        return StaticGeometry(std::move(pieces), std::move(lighting));
     });
 }
 
-void StaticBatch::Take() {
-    Relief made = making_.get();
+void StaticBatch::FinishBuild() {
+    StaticGeometry made = making_.get();
     Clear();
-    static_cast<Relief&>(*this) = std::move(made);
+    static_cast<StaticGeometry&>(*this) = std::move(made);
     for (std::size_t i = 0; i < pieces_.size(); ++i) {
-        pieces_[i].of = members_[i];
+        pieces_[i].renderer = members_[i];
         if (members_[i]) members_[i]->inStaticBatch = true;
     }
     members_.clear();
 }
 
-std::vector<std::uint32_t> StaticBatch::Casting(const Rect& around) const {
+std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& around) const {
     std::vector<std::uint32_t> all;
     for (const Piece& piece : pieces_) {
-        if (!piece.stands || piece.of->shadows == Renderer::Shadows::Off) continue;
-        if (sunView_.Part(piece.box).Within(around).Empty()) continue;
-        for (const Part& part : piece.parts[2]) {
+        if (!piece.stands || piece.renderer->shadows == Renderer::Shadows::Off) continue;
+        if (shadowFrustum_.ProjectedRect(piece.box).Intersection(around).Empty()) continue;
+        for (const TriangleGroup& part : piece.parts[2]) {
             if (part.side != Sunny) continue;
             const auto first = triangles_.begin() + part.triangles.first;
             all.insert(all.end(), first, first + part.triangles.count);
@@ -142,32 +143,32 @@ std::vector<std::uint32_t> StaticBatch::Casting(const Rect& around) const {
 // ---- what is seen of it ----
 
 // How wide a trimming's edges seem from there, one metre away.
-float StaticBatch::Width(const Part& part, const glm::vec3& eye) {
+float StaticBatch::Width(const TriangleGroup& part, const glm::vec3& eye) {
     const glm::vec3 way = eye - part.middle;
     const float distance = glm::length(way), facing = glm::dot(part.normal, way) / distance;
     return part.width * (part.isFront ? std::sqrt(std::max(1 - facing * facing, 0.0f)) : facing) / distance;
 }
 
-void StaticBatch::Look(const View& view, const glm::vec3& eye, std::uint32_t layers, float height,
-                       Triangles& seen) {
+void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t layers, float height,
+                              Triangles& seen) {
     for (auto& side : seen) side.clear();
-    covers_.clear(), seen_.clear();
+    occlusionVolumes_.clear(), seen_.clear();
     for (const Piece& piece : pieces_)
-        if (piece.stands && layers >> piece.layer & 1 && view.Sees(piece.box))
+        if (piece.stands && layers >> piece.layer & 1 && view.Intersects(piece.box))
             seen_.push_back({piece.box.Distance(eye), &piece});
     std::ranges::sort(seen_, {}, &Near::distance);
-    FindCovers(eye);
+    FindOcclusionVolumes(eye);
     const glm::mat4 rows = glm::transpose(view.ToClip());
     const float nearer = glm::length(glm::vec3(rows[1]));  // through a lens
     // Narrower than a pixel they would break into dashes.
-    const float narrowest = (Screen::Now().samples > 2 ? 0.5f : 1) * 2 / (height * nearer);
+    const float narrowest = (Screen::Instance().samples > 2 ? 0.5f : 1) * 2 / (height * nearer);
     for (const auto& [distance, piece] : seen_) {
-        if (distance > 0 && Hides(piece->box)) continue;
-        const int detail = Quality::Now().DetailAt(distance / std::max(nearer / kUsualLens, 1.0f));
-        for (const Part& part : piece->parts[static_cast<std::size_t>(detail)]) {
+        if (distance > 0 && IsOccluded(piece->box)) continue;
+        const int detail = Quality::Instance().LodAt(distance / std::max(nearer / kUsualLens, 1.0f));
+        for (const TriangleGroup& part : piece->parts[static_cast<std::size_t>(detail)]) {
             if (part.normal != glm::vec3(0) && glm::dot(part.normal, eye) < part.least) continue;
             if (part.width > 0 && Width(part, eye) < narrowest) continue;
-            if (part.box && (!view.Sees(*part.box) || Hides(*part.box))) continue;
+            if (part.box && (!view.Intersects(*part.box) || IsOccluded(*part.box))) continue;
             const auto first = triangles_.begin() + part.triangles.first;
             auto& to = seen[static_cast<std::size_t>(part.side)];
             to.insert(to.end(), first, first + part.triangles.count);
@@ -176,22 +177,22 @@ void StaticBatch::Look(const View& view, const glm::vec3& eye, std::uint32_t lay
 }
 
 // The nearest large blocks. Seen from the eye, what lies within a block's outline and behind it is hidden.
-void StaticBatch::FindCovers(const glm::vec3& eye) {
+void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     constexpr float kLarge = 1.2f, kMargin = 0.05f;
     for (const auto& [distance, piece] : seen_) {
-        for (std::uint32_t i = 0; i < piece->blocks.count; ++i) {
-            if (covers_.size() == kMostCovers) return;
-            const Block& block = blocks_[piece->blocks.first + i];
+        for (std::uint32_t i = 0; i < piece->occluders.count; ++i) {
+            if (occlusionVolumes_.size() == kMostCovers) return;
+            const Occluder& block = occluders_[piece->occluders.first + i];
             const glm::vec3 half = block.half - kMargin;
             if (half.y < kLarge || std::max(half.x, half.z) < kLarge) continue;
-            const glm::vec3 from = block.pose.Inside(eye);
+            const glm::vec3 from = block.pose.ToLocal(eye);
             const glm::vec3 beyond = glm::abs(from) - block.half;
             if (std::max({beyond.x, beyond.y, beyond.z}) <= 0.01f) continue;  // the eye is inside
-            Cover cover;
+            OcclusionVolume cover;
             const auto add = [&](const glm::vec3& normal, const glm::vec3& on) {
                 const glm::vec3 outside = block.pose.rotation * normal;
                 cover.sides[static_cast<std::size_t>(cover.count++)] =
-                    glm::vec4(outside, -glm::dot(outside, block.pose.Outside(on)));
+                    glm::vec4(outside, -glm::dot(outside, block.pose.FromLocal(on)));
             };
             const auto faces = [&](int axis, int sign) {
                 return from[axis] * static_cast<float>(sign) > half[axis];
@@ -215,13 +216,13 @@ void StaticBatch::FindCovers(const glm::vec3& eye) {
                             if (cover.count < 12) add(side, a);
                         }
                 }
-            covers_.push_back(cover);
+            occlusionVolumes_.push_back(cover);
         }
     }
 }
 
-bool StaticBatch::Hides(const Box& box) const {
-    return std::ranges::any_of(covers_, [&](const Cover& cover) {
+bool StaticBatch::IsOccluded(const Aabb& box) const {
+    return std::ranges::any_of(occlusionVolumes_, [&](const OcclusionVolume& cover) {
         for (int i = 0; i < cover.count; ++i) {
             const glm::vec4& side = cover.sides[static_cast<std::size_t>(i)];
             const float least = side.x * (side.x > 0 ? box.low.x : box.high.x) +

@@ -9,15 +9,16 @@
 #include <future>
 #include <vector>
 
-#include "engine/render/relief.h"
+#include "engine/render/static_geometry.h"
 
 namespace engine {
 
-class StaticBatch : private Relief {
+class StaticBatch : private StaticGeometry {
 public:
-    using Relief::Corner, Relief::GroundLight, Relief::kLineWidth, Relief::kSides;
-    using Relief::Ground, Relief::Lines, Relief::Shaded, Relief::Sunny;
-    using Triangles = std::array<std::vector<std::uint32_t>, kSides>;
+    using StaticGeometry::Ground, StaticGeometry::Lines, StaticGeometry::Shaded, StaticGeometry::Sunny;
+    using StaticGeometry::Vertex, StaticGeometry::LightMap, StaticGeometry::kLineWidth,
+        StaticGeometry::kSurfaceKinds;
+    using Triangles = std::array<std::vector<std::uint32_t>, kSurfaceKinds>;
 
     StaticBatch() = default;
     ~StaticBatch() { Clear(); }
@@ -25,40 +26,41 @@ public:
     StaticBatch& operator=(const StaticBatch&) = delete;
 
     // Takes in a new scene, lets go what no longer stands there. Once a frame is enough.
-    void Follow(long frame, const Lighting& lighting);
+    void Update(long frame, const Lighting& lighting);
     // Until what is being made can be taken in, for those who can't look again later.
-    void Await() const {
+    void WaitForBuild() const {
         if (making_.valid()) making_.wait();
     }
 
     // Whether there is a scene that soon will be taken in.
-    bool Waits() const { return making_.valid() || restedFor_ > 0; }
+    bool IsBuilding() const { return making_.valid() || restedFor_ > 0; }
 
     // What a camera sees of it, the nearest first. `height`: of its picture, in pixels.
-    void Look(const View& view, const glm::vec3& eye, std::uint32_t layers, float height, Triangles& seen);
+    void FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t layers, float height,
+                     Triangles& seen);
     // Whether something stands before all of it, for the eye that looked last.
-    bool Hides(const Box& box) const;
+    bool IsOccluded(const Aabb& box) const;
 
     bool Empty() const { return pieces_.empty(); }
-    const std::vector<Corner>& Corners() const { return corners_; }
-    unsigned Changes() const { return changes_; }  // of the corners and the ground's light
+    const std::vector<Vertex>& Vertices() const { return vertices_; }
+    unsigned ChangeCount() const { return changes_; }  // of the corners and the ground's light
 
     // ---- its shadows ----
 
-    const View& SunView() const { return sunView_; }
-    const glm::vec2& SunSize() const { return sunSize_; }  // in metres
+    const Frustum& ShadowFrustum() const { return shadowFrustum_; }
+    const glm::vec2& ShadowAreaSize() const { return shadowAreaSize_; }  // in metres
     // Where somebody has come back or gone since the corners last changed.
-    const std::vector<Box>& ShadowChanges() const { return shadowChanges_; }
+    const std::vector<Aabb>& ShadowChanges() const { return shadowChanges_; }
     // Triangles that are seen in this part of the sun's picture, and some around it.
-    std::vector<std::uint32_t> Casting(const Rect& around) const;
+    std::vector<std::uint32_t> ShadowCasters(const Rect& around) const;
 
     // ---- the light on the ground ----
 
-    const GroundLight& Light() const { return groundLight_; }
-    const Corner& GroundCorner() const { return groundCorner_; }  // has its colours
+    const LightMap& GroundLightMap() const { return groundLightMap_; }
+    const Vertex& GroundVertex() const { return groundVertex_; }  // has its colours
 
 private:
-    struct Cover {  // what one block hides lies inside of all these
+    struct OcclusionVolume {  // what one block hides lies inside of all these
         std::array<glm::vec4, 12> sides;
         int count = 0;
     };
@@ -68,23 +70,23 @@ private:
     };
 
     void Clear();
-    bool Settles(const Lighting& lighting);
-    void Make();
-    void Take();
-    static float Width(const Part& part, const glm::vec3& eye);
-    void FindCovers(const glm::vec3& eye);
+    bool HasSettled(const Lighting& lighting);
+    void StartBuild();
+    void FinishBuild();
+    static float Width(const TriangleGroup& part, const glm::vec3& eye);
+    void FindOcclusionVolumes(const glm::vec3& eye);
 
-    std::vector<Cover> covers_;
+    std::vector<OcclusionVolume> occlusionVolumes_;
     std::vector<Near> seen_;
 
     std::vector<std::pair<MeshRenderer*, unsigned>> waiting_;  // to be taken in; how often they have moved
     int restedFor_ = 0;                                        // frames
     Lighting coming_;
-    std::future<Relief> making_;
+    std::future<StaticGeometry> making_;
     std::vector<Ref<MeshRenderer>> members_;  // of what is being made, piece by piece
     long frame_ = -1;
     unsigned changes_ = 0;
-    std::vector<Box> shadowChanges_;
+    std::vector<Aabb> shadowChanges_;
 };
 
 }  // namespace engine

@@ -16,7 +16,7 @@ public:
 
     Trail() { shadows = Shadows::Off; }
     void Clear() { points_.clear(); }
-    Box Bounds() const override;
+    Aabb Bounds() const override;
 
 private:
     struct Point {
@@ -24,8 +24,8 @@ private:
         double since;  // game time
     };
     void OnLateFrame() override;
-    void OnSwitchedOff() override;
-    void Show(Scenery& scenery) const override;
+    void OnDeactivated() override;
+    void AddDrawCalls(DrawList& scenery) const override;
 
     std::deque<Point> points_;  // the oldest first
 };

@@ -37,8 +37,8 @@ public:
 
     // Numbers outside the table meet nothing, and setting them does nothing.
     LayerMask MetBy(int layer) const { return IsLayer(layer) ? meets_[layer] : 0; }
-    bool Meet(int one, int other) const { return IsLayer(other) && MetBy(one) >> other & 1; }
-    void SetMeet(int one, int other, bool meet) {
+    bool CanCollide(int one, int other) const { return IsLayer(other) && MetBy(one) >> other & 1; }
+    void SetCollision(int one, int other, bool meet) {
         if (!IsLayer(one) || !IsLayer(other)) return;
         for (const auto& [a, b] : {std::pair(one, other), std::pair(other, one)})
             meets_[a] = meet ? meets_[a] | LayerMask{1} << b : meets_[a] & ~(LayerMask{1} << b);

@@ -4,21 +4,21 @@
 
 namespace engine {
 
-FIELDS(ScrollBar, Slider, part)
+FIELDS(ScrollBar, Slider, visibleFraction)
 REGISTER_COMPONENT(ScrollBar)
 
 void ScrollBar::Measure() {
-    alpha = part < 1 ? 1 : 0;
+    alpha = visibleFraction < 1 ? 1 : 0;
     if (!bar) return;
-    const float above = value * (1 - part);
+    const float above = value * (1 - visibleFraction);
     bar->top = {this, 1 - above};
-    bar->bottom = {this, 1 - above - part};
+    bar->bottom = {this, 1 - above - visibleFraction};
 }
 
 // The middle of the bar goes to the finger.
 float ScrollBar::ValueAt(const glm::vec2& place) const {
     const float above = (Area().high.y - place.y) / size.y;
-    return part < 1 ? (above - part / 2) / (1 - part) : value;
+    return visibleFraction < 1 ? (above - visibleFraction / 2) / (1 - visibleFraction) : value;
 }
 
 }  // namespace engine

@@ -5,15 +5,15 @@
 
 namespace engine {
 
-FIELDS(TouchArea, void, touchSize, always, dragStarts, onHover, onHoverEnd, onPress, onRelease, onClick,
-       onDoubleClick, onDragStart, onDrag, onDragEnd, onWheel, onSelect, onDeselect)
+FIELDS(TouchArea, void, touchSize, ignoresBlocking, dragThreshold, onHover, onHoverEnd, onPress, onRelease,
+       onClick, onDoubleClick, onDragStart, onDrag, onDragEnd, onWheel, onSelect, onDeselect)
 REGISTER_COMPONENT(TouchArea)
 
-TouchArea& TouchArea::Of(SceneObject& object) {
+TouchArea& TouchArea::GetOrAdd(SceneObject& object) {
     const auto area = object.Get<TouchArea>();
     return area ? *area : *object.Add<TouchArea>();
 }
 
-void TouchArea::OnSwitchedOn() { since_ = World::now->clock.real; }
+void TouchArea::OnActivated() { since_ = World::current->clock.realTime; }
 
 }  // namespace engine

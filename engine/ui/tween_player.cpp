@@ -1,8 +1,8 @@
 #include "engine/ui/tween_player.h"
 
 #include "engine/scene/class_info.h"
-#include "engine/ui/cause.h"
 #include "engine/ui/tween.h"
+#include "engine/ui/ui_event.h"
 
 namespace engine {
 
@@ -11,19 +11,19 @@ METHODS(TweenPlayer, Play)
 REGISTER_COMPONENT(TweenPlayer)
 
 void TweenPlayer::Play(bool forward) {
-    for (const auto& tween : Owner().GetAllBelow<Tween>())
+    for (const auto& tween : Owner().FindAllInDescendants<Tween>())
         if (tween->group == group) tween->Restart(forward);
     waiting_.Stop();
-    waiting_ = StartRoutine(Wait());
+    waiting_ = RunCoroutine(Wait());
 }
 
-Routine TweenPlayer::Wait() {
+Coroutine TweenPlayer::Wait() {
     co_await Until([this] {
-        const auto all = Owner().GetAllBelow<Tween>();
+        const auto all = Owner().FindAllInDescendants<Tween>();
         return std::none_of(all.begin(), all.end(),
                             [this](auto& t) { return t->group == group && t->Playing(); });
     });
-    Cause::Raise(finished, *this);
+    UiEvent::Raise(finished, *this);
 }
 
 }  // namespace engine

@@ -25,35 +25,35 @@ constexpr float kAtWork = 15;  // from him to the bomb, at most
 // The sites lie near where the defenders begin, whichever team that is. A map may have starts for this mode.
 int BombMatch::StartsFor(const Fighter& fighter) const {
     const int side = fighter.team == attackers_ ? 0 : 1, own = 3 + side;
-    return realm_.facts.StartsOf(room_.info.MI, own).empty() ? side : own;
+    return realm_.tables.SpawnPoints(room_.info.MI, own).empty() ? side : own;
 }
 
-void BombMatch::Deal() {
+void BombMatch::PrepareRound() {
     isPlanted_ = isFound_ = false;
     bombPlace_.reset();
     workingSince_.clear();
     std::vector<int> possible;
     for (const auto& fighter : fighters_)
         if (fighter->team == attackers_) possible.push_back(fighter->index);
-    carrier_ = possible.empty() ? kNobody : possible[random_.Whole(0, static_cast<int>(possible.size()))];
+    carrier_ = possible.empty() ? kNobody : possible[random_.NextInt(0, static_cast<int>(possible.size()))];
 }
 
 void BombMatch::TimeIsUp() {
     if (!isPlanted_) EndRound(1 - attackers_, 0);  // else the bomb decides
 }
 
-void BombMatch::TellTime() {
-    RoundMatch::TellTime();
+void BombMatch::BroadcastTimeLeft() {
+    RoundMatch::BroadcastTimeLeft();
     if (!isPlanted_) return;
     SYNC_GAME_REPLICATION_INFO bomb;
     bomb.type = eBombRemainTime;
     bomb.value1 = TimeLeft();
-    Tell(bomb, nullptr, Connection::Weight::Fleeting);
+    Broadcast(bomb, nullptr, Connection::Delivery::Unreliable);
 }
 
 // While it ticks, the defenders may still defuse it.
-void BombMatch::CheckSides() {
-    if (!isPlanted_ || Living(1 - attackers_) == 0) RoundMatch::CheckSides();
+void BombMatch::CheckForWinner() {
+    if (!isPlanted_ || Living(1 - attackers_) == 0) RoundMatch::CheckForWinner();
 }
 
 void BombMatch::ChangeSides() {
@@ -62,11 +62,11 @@ void BombMatch::ChangeSides() {
 }
 
 // Between rounds there is none, nor in one that began without attackers.
-void BombMatch::Admit(const Fighter& joiner) {
+void BombMatch::OnLateJoin(const Fighter& joiner) {
     if (phase_ == Phase::Ready && carrier_ == kNobody && !bombPlace_ && joiner.team == attackers_) {
         SYNC_GET_DROP_C4 push;
         push.CI = static_cast<std::int16_t>(carrier_ = joiner.index);
-        Tell(push);
+        Broadcast(push);
     }
     if ((phase_ != Phase::Ready && phase_ != Phase::Playing) || (carrier_ == kNobody && !bombPlace_)) return;
     const glm::vec3 place = bombPlace_.value_or(glm::vec3(0));
@@ -78,14 +78,14 @@ void BombMatch::Admit(const Fighter& joiner) {
     bomb.PY = place.y;
     bomb.PZ = place.z;
     bomb.FO = isFound_;
-    joiner.player->Tell(Hub::Game, bomb, Connection::Weight::Ahead);
+    joiner.player->Send(Hub::Game, bomb, Connection::Delivery::BeforeAnswer);
 }
 
 // Who dies or leaves says nothing of the bomb.
-void BombMatch::LetGo(Fighter& fighter) {
+void BombMatch::OnDeathOrLeave(Fighter& fighter) {
     if (fighter.index == carrier_) {
         UPDATE_DROP_C4_POS notice;
-        notice.Pos = Falling(fighter.place);
+        notice.Pos = Falling(fighter.position);
         DropBomb(fighter, notice);
     }
     if (isPlanted_) StopDefusing(fighter, {});
@@ -100,13 +100,13 @@ void BombMatch::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
     push.ST = static_cast<float>(kPlant);
-    Tell(push);
+    Broadcast(push);
 }
 
 bool BombMatch::IsSite(const glm::vec3& place) const {
     constexpr glm::vec3 kBeside{4, 4, 4};
-    const MapArea* const sites[] = {realm_.facts.AreaOf(room_.info.MI, 1),
-                                    realm_.facts.AreaOf(room_.info.MI, 2)};
+    const MapArea* const sites[] = {realm_.tables.AreaOf(room_.info.MI, 1),
+                                    realm_.tables.AreaOf(room_.info.MI, 2)};
     return std::ranges::any_of(
         sites, [&](const MapArea* site) { return !site || site->Holds(place, kBeside, kBeside); });
 }
@@ -117,7 +117,7 @@ void BombMatch::StopPlanting(Fighter& from, const UPDATE_CANCEL_SETUP_C4&) {
 
 void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_ ||
-        glm::distance(glm::vec3(notice.Pos), from.place) > kAtWork || !IsSite(notice.Pos))
+        glm::distance(glm::vec3(notice.Pos), from.position) > kAtWork || !IsSite(notice.Pos))
         return;
     if (!IsDone(from, kPlant, [this, notice](Fighter& still) { EndPlanting(still, notice); })) return;
     isPlanted_ = true;
@@ -131,7 +131,7 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
     push.bombTime = kBombTicks;
     push.Pos = notice.Pos;
     push.Rot = notice.Rot;
-    Tell(push);
+    Broadcast(push);
     bombPlace_ = notice.Pos;
     EndIn(kBombTicks, [this] { Explode(); });
 }
@@ -142,10 +142,12 @@ void BombMatch::Explode() {
     constexpr double kInTheMiddle = 250, kReaches = 50;
     phase_ = Phase::Between;  // the round is decided by now, and the fallen change nothing of that
     for (const auto& fighter : fighters_)
-        if (realm_.facts.walls.LetBlast(room_.info.MI, *bombPlace_, fighter->place, fighter->pose == kDucks))
-            Hurt(*fighter, *fighter,
-                 QivData::Harm::BlastAt(kInTheMiddle, kReaches, glm::distance(*bombPlace_, fighter->place)),
-                 GameDefine::C4_ITEM_CODE, kBody);
+        if (realm_.tables.walls.BlastReaches(room_.info.MI, *bombPlace_, fighter->position,
+                                             fighter->pose == kDucks))
+            Hurt(
+                *fighter, *fighter,
+                QivData::Harm::BlastAt(kInTheMiddle, kReaches, glm::distance(*bombPlace_, fighter->position)),
+                GameDefine::C4_ITEM_CODE, kBody);
     isPlanted_ = false;
     EndRound(attackers_, 1);
 }
@@ -158,16 +160,16 @@ void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notic
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
     push.defuseTime = kDefuse;
-    Tell(push);
+    Broadcast(push);
 }
 
 void BombMatch::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
-    if (workingSince_.erase(from.index) > 0) Tell(SYNC_CANCEL_DEFUSE_C4());
+    if (workingSince_.erase(from.index) > 0) Broadcast(SYNC_CANCEL_DEFUSE_C4());
 }
 
 void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive ||
-        glm::distance(*bombPlace_, from.place) > kAtWork)
+        glm::distance(*bombPlace_, from.position) > kAtWork)
         return;
     if (!IsDone(from, kDefuse, [this, notice](Fighter& still) { EndDefusing(still, notice); })) return;
     ++from.baseLog[kDefused];
@@ -175,7 +177,7 @@ void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
-    Tell(push);
+    Broadcast(push);
     isPlanted_ = false;
     EndRound(1 - attackers_, 0);
 }
@@ -209,21 +211,21 @@ void BombMatch::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
     carrier_ = kNobody;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(from.index);
-    const bool isNear = glm::distance(glm::vec3(notice.Pos.vP), from.place) <= kDropReach;
-    push.Pos = isNear ? notice.Pos : Falling(from.place);
+    const bool isNear = glm::distance(glm::vec3(notice.Pos.vP), from.position) <= kDropReach;
+    push.Pos = isNear ? notice.Pos : Falling(from.position);
     bombPlace_ = push.Pos.vP;
-    Tell(push);
+    Broadcast(push);
 }
 
 void BombMatch::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
     if (phase_ != Phase::Playing || !bombPlace_ || isPlanted_ || !from.isAlive || from.team != attackers_ ||
-        glm::distance(*bombPlace_, from.place) > kDropReach)
+        glm::distance(*bombPlace_, from.position) > kDropReach)
         return;
     carrier_ = from.index;
     bombPlace_.reset();
     SYNC_GET_DROP_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
-    Tell(push);
+    Broadcast(push);
 }
 
 void BombMatch::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
@@ -234,7 +236,7 @@ void BombMatch::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
     push.SI = notice.SI;
     push.Pos = notice.Pos;
     push.Rot = notice.Rot;
-    Tell(push);
+    Broadcast(push);
 }
 
 }  // namespace host

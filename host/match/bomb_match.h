@@ -22,16 +22,16 @@ public:
 
 private:
     int StartsFor(const Fighter& fighter) const override;
-    void Deal() override;
+    void PrepareRound() override;
     int Carrier() const override { return carrier_; }
-    void LetGo(Fighter& fighter) override;
+    void OnDeathOrLeave(Fighter& fighter) override;
     void ChangeSides() override;
-    void CheckSides() override;
+    void CheckForWinner() override;
     int WinnerOfNone() const override { return attackers_; }
     void TimeIsUp() override;
-    void TellTime() override;
-    void Admit(const Fighter& joiner) override;
-    std::vector<int> WinsAt() const override { return {kWon, kWonBomb}; }
+    void BroadcastTimeLeft() override;
+    void OnLateJoin(const Fighter& joiner) override;
+    std::vector<int> WinsAt() const override { return {kMatchesWon, kBombMatchesWon}; }
 
     bool IsSite(const glm::vec3& place) const;
     void Explode();

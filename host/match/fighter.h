@@ -14,7 +14,7 @@
 #include "client/data/tables/harm.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/room_info.h"
-#include "host/match/walker.h"
+#include "host/match/player_movement.h"
 #include "host/players.h"
 
 namespace host {
@@ -30,37 +30,37 @@ inline constexpr int kFullHealth = QivServerCommon::Protocol::Define::GameDefine
 inline constexpr int kFullArmour = 100;
 inline constexpr int kBody = static_cast<int>(eHitBoxType::Body);  // also for what hits all over
 
-double PauseAfter(const Weapon& weapon);  // seconds until it can be used again
-double TimeToLoad(const Weapon& weapon);
+double ShotInterval(const Weapon& weapon);  // seconds until it can be used again
+double ReloadTime(const Weapon& weapon);
 
 // A grenade, or whatever else goes off later.
-struct Thrown {
+struct Projectile {
     int item = 0;
-    std::vector<glm::vec3> way = {};         // it comes past there …
-    glm::vec3 aside{};                       // … and goes off no farther from it, each way
-    double when = 0;                         // it does so, or later
+    std::vector<glm::vec3> path = {};        // it comes past there …
+    glm::vec3 tolerance{};                   // … and goes off no farther from it, each way
+    double explodesAt = 0;                   // it does so, or later
     std::set<int> hurt = {}, awaited = {};   // by it; and whom it is to hurt once it goes off
     std::optional<glm::vec3> exploded = {};  // there
     bool isSeen = false;                     // its explosion
 
-    bool Burns(double now) const { return when - now > 0.001; }
+    bool Burns(double now) const { return explodesAt - now > 0.001; }
     bool CanExplodeAt(const glm::vec3& place, double now, float beside = 0) const;
 };
 
 // A weapon as he uses it.
-struct Gun {
-    double again = 0;  // not before then
-    int shots = 0;     // since its magazine was full
-    double loads = 0;  // since then
+struct WeaponState {
+    double nextShotAt = 0;  // not before then
+    int shots = 0;          // since its magazine was full
+    double loads = 0;       // since then
 };
 
 // One who takes part.
-struct Fighter : Walker {
+struct Fighter : PlayerMovement {
     Player* player = nullptr;
     int index = 0, team = 0;
     UserEquipData kit;
     std::vector<EquipWeaponInfo> weapons;
-    int slot = 0;               // in his hand
+    int activeSlot = 0;         // in his hand
     bool knowsOfReturn = true;  // his client: it takes up a weapon then
     bool isLoaded = false, isAlive = false;
     int health = 0, armour = 0;
@@ -68,22 +68,22 @@ struct Fighter : Walker {
     int pose = 0;                                // the same
     bool moves = false;                          // the same
     int steps = 0;                               // how often his client has said where he is
-    double safeUntil = 0;                        // after he came back
-    std::map<int, int> rounds;                   // left, by weapon …
-    std::map<int, int> loaded;                   // … and how many of them are in its magazine
-    std::map<int, Gun> guns;                     // by weapon
+    double invulnerableUntil = 0;                // after he came back
+    std::map<int, int> ammo;                     // left, by weapon …
+    std::map<int, int> magazineAmmo;             // … and how many of them are in its magazine
+    std::map<int, WeaponState> weaponStates;     // by weapon
     int lastGun = 0;                             // that he has fired …
     double lastShot = 0;                         // … when
-    std::vector<Thrown> thrown;
+    std::vector<Projectile> projectiles;
     int kills = 0, deaths = 0, assists = 0;
     int bombs = 0;  // planted or defused
     double lastKill = -100;
     int killsInARow = 0, killsInALife = 0;
-    int falls = 0;                                // deaths by his own doing, one soon after the other
+    int selfKillsInARow = 0;                      // deaths by his own doing, one soon after the other
     std::array<int, kWeaponSlots> killsBySlot{};  // of the weapon
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
     std::int64_t lastAttacker = 0, attackerBefore = 0;  // accounts: somebody new may get a leaver's number
-    double decidesUntil = 0;                            // whether he gets up again
+    double revivalDeadline = 0;                         // whether he gets up again
     double lastFrame = 0;                               // when his client last said how far his raid is …
     double lag = 0;                                     // … and how long it then took to answer
     bool hasPaidForBox = false;                         // there, with all his points
@@ -102,29 +102,31 @@ struct Fighter : Walker {
     // Who is less stands higher on the list that everybody sees at the end.
     auto Rank() const { return std::tuple(-kills, deaths, -assists); }
 
-    double Late() const;
+    double NetworkDelay() const;
 
     // ---- what he has in his hands ----
     const EquipWeaponInfo* WeaponIn(int slot) const;
     const EquipWeaponInfo* Holds(int item) const;
-    int InHand() const;                        // an item, or 0
+    int ActiveWeaponId() const;                // an item, or 0
     void Take(const EquipWeaponInfo& weapon);  // in place of what he had there
-    void Load();                               // all that he has
+    void RefillAmmo();                         // all that he has
     bool Use(int item, const Weapon& weapon);  // its next round; answers whether there is one
-    void BeginToLoad(const Weapon& inHand, double now);
-    void EndToLoad(const Weapon& inHand);
+    void StartReload(const Weapon& inHand, double now);
+    void FinishReload(const Weapon& inHand);
     // The seconds until a shot that has arrived comes out; none if that would be too late.
-    std::optional<double> Shoot(int item, const Weapon& weapon, int magazine, double arrives, double now);
+    std::optional<double> ScheduleShot(int item, const Weapon& weapon, int magazine, double arrives,
+                                       double now);
 
     // ---- what he has thrown or launched ----
     void Throw(int item, const Weapon& weapon, const glm::vec3& force, double now);
     void Launch(int item, const Weapon& weapon, std::vector<glm::vec3> way, double now);
     bool Explodes(int item, const glm::vec3& place, int victim, double now);
-    const Thrown* ExplodedNear(const glm::vec3& place, int victim, double now);
-    std::optional<double> NextBang(int victim, double now);  // the seconds until then; none if nothing burns
+    const Projectile* ExplodedNear(const glm::vec3& place, int victim, double now);
+    std::optional<double> TimeToExplosion(int victim,
+                                          double now);  // the seconds until then; none if nothing burns
 
 private:
-    void Add(Thrown one, const Weapon& weapon, double now);
+    void Add(Projectile one, const Weapon& weapon, double now);
 };
 
 }  // namespace host

@@ -8,7 +8,7 @@
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/round_protocol.h"
 #include "host/match/bomb_match.h"
-#include "host/match/match_end.h"
+#include "host/match/match_results.h"
 #include "host/match/raid_match.h"
 #include "host/match/round_match.h"
 #include "host/match/team_match.h"
@@ -120,14 +120,14 @@ void Match::BeginRound() {
     state.goalKill = rules.GK;
     state.goalTime = rules.GT;
     state.goalRoundWin = rules.GRW;
-    Tell(state);
+    Broadcast(state);
 
     dropped_.clear();
     nextDrop_ = 1;
     for (const auto& fighter : fighters_) fighter->isAlive = false;  // where they were counts no longer
     for (const auto& fighter : fighters_)
-        if (fighter->team != kObservers) Place(*fighter);
-    Deal();
+        if (fighter->team != kObserverTeam) Spawn(*fighter);
+    PrepareRound();
 
     SYNC_ROUND_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kReady);
@@ -135,14 +135,14 @@ void Match::BeginRound() {
     ready.goalTime = RoundTime();
     ready.goalRoundWin = rules.GRW;
     ready.HBCI = static_cast<std::int16_t>(Carrier());
-    Tell(ready);
+    Broadcast(ready);
     ends_ = Now() + kReady;
     InThisRound(kReady, [this] {
         if (EndIfAlone()) return;  // the others left while it loaded
         phase_ = Phase::Playing;
-        Tell(SYNC_ROUND_START());
+        Broadcast(SYNC_ROUND_START());
         EndIn(RoundTime(), [this] { TimeIsUp(); });
-        CheckSides();  // of one there may be only who came late
+        CheckForWinner();  // of one there may be only who came late
     });
 }
 
@@ -156,7 +156,7 @@ void Match::EndIn(double seconds, std::function<void()> end) {
 // they hear, so they hear it again and again.
 void Match::KeepTime() {
     constexpr double kPause = 2;
-    TellTime();
+    BroadcastTimeLeft();
     InThisRound(kPause, [this, told = ends_] {
         if (ends_ == told) KeepTime();
     });
@@ -168,15 +168,15 @@ int Match::TimeLeft() const {
     return phase_ == Phase::Playing ? static_cast<int>(std::ceil(ends_ - Now() - kMoment)) : RoundTime();
 }
 
-void Match::TellTime() {
+void Match::BroadcastTimeLeft() {
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
-    Tell(time, nullptr, Connection::Weight::Fleeting);
+    Broadcast(time, nullptr, Connection::Delivery::Unreliable);
 }
 
 // The next start where no enemy is near, else the one that is farthest from all. Where a friend stands there
 // is no room.
-std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
+std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<SpawnPoint>& starts,
                                   std::size_t& next) const {
     constexpr float kFar = 45, kRoom = 3;
     std::size_t best = next % starts.size();
@@ -187,7 +187,7 @@ std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<Star
         float nearest = kFar;
         for (const auto& other : fighters_) {
             if (!other->isAlive || other.get() == &fighter) continue;
-            const float away = glm::distance(other->place, place);
+            const float away = glm::distance(other->position, place);
             if (AreEnemies(*other, fighter) || away < kRoom) nearest = std::min(nearest, away);
         }
         if (nearest > most) best = at, most = nearest;
@@ -196,20 +196,20 @@ std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<Star
     return best;
 }
 
-void Match::Place(Fighter& fighter) {
+void Match::Spawn(Fighter& fighter) {
     const int kind = StartsFor(fighter);
-    const auto& starts = realm_.facts.StartsOf(room_.info.MI, kind);
+    const auto& starts = realm_.tables.SpawnPoints(room_.info.MI, kind);
     SYNC_RESPAWN back;
     back.charIndex = static_cast<std::int16_t>(fighter.index);
     back.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     if (!starts.empty()) {
-        const StartPoint& start = starts[FarFromEnemies(fighter, starts, nextStart_[kind])];
+        const SpawnPoint& start = starts[FarFromEnemies(fighter, starts, nextStart_[kind])];
         back.vPos = glm::vec3(start.X, start.Y, start.Z);
         const float half = start.Turn * 3.14159265f / 360;
         back.rot.y = std::sin(half);
         back.rot.w = std::cos(half);
     }
-    fighter.Put(back.vPos, Now());
+    fighter.Teleport(back.vPos, Now());
     fighter.look = back.rot;
     fighter.pose = 0;
     Arm(fighter);  // what he had dropped or found is forgotten
@@ -218,8 +218,8 @@ void Match::Place(Fighter& fighter) {
     fighter.health = kFullHealth;
     fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
     fighter.lastAttacker = fighter.attackerBefore = 0;
-    fighter.safeUntil = Now() + kSafe + (phase_ == Phase::Ready ? kReady : 0);
-    Tell(back);
+    fighter.invulnerableUntil = Now() + kSafe + (phase_ == Phase::Ready ? kReady : 0);
+    Broadcast(back);
 }
 
 int Match::Ahead() const { return score_[0] == score_[1] ? kNobody : score_[0] > score_[1] ? 0 : 1; }
@@ -234,7 +234,7 @@ void Match::EndRound(int winner, int how) {
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
     end.ATS = static_cast<std::uint8_t>(attackers_);
-    Tell(end);
+    Broadcast(end);
     // Undecided rounds count, too: a match in which nobody fights has to end.
     const int goal = room_.info.RO.GRW, most = std::max(score_[0], score_[1]);
     isDecided_ = ++roundsPlayed_ >= 2 * goal - 1 || most >= goal;
@@ -249,7 +249,7 @@ void Match::EndRound(int winner, int how) {
 
 double Match::Lasted() const { return round_ > 0 ? Now() - began_ : 0; }
 
-MatchEnd Match::Ending() {
+MatchResults Match::Ending() {
     const auto hasScored = [](const auto& one) { return one->Score() > 0; };  // or had, and has left
     return {realm_,
             {.mode = room_.info.eMI,
@@ -272,22 +272,22 @@ void Match::End(int winner) {
     const auto outcome = [&](const Fighter& one) {
         return winner == kNobody ? Outcome::Even : HasWon(one, winner) ? Outcome::Won : Outcome::Lost;
     };
-    const auto plays = [](const auto& one) { return one->team != kObservers; };
-    MatchEnd end = Ending();
+    const auto plays = [](const auto& one) { return one->team != kObserverTeam; };
+    MatchResults end = Ending();
     for (const auto& fighter : fighters_ | std::views::filter(plays)) end.Pay(*fighter, outcome(*fighter));
     for (const auto& fighter : fighters_) {
         SYNC_GAME_END news = end.ListFor(*fighter->player);
         news.winTeam = WinnerFor(*fighter, winner);
         news.teamAScore = score_[0];
         news.teamBScore = score_[1];
-        fighter->player->Tell(Hub::Game, news);
+        fighter->player->Send(Hub::Game, news);
     }
     if (round_ > 0 && !end.Counts())
         for (const auto& fighter : fighters_ | std::views::filter(plays))
-            realm_.news.Tell(*fighter->player, kCountsForNothing);
+            realm_.announcements.SendNotice(*fighter->player, kCountsForNothing);
     for (const auto& fighter : fighters_ | std::views::filter(plays))
         end.CountDeeds(*fighter->player, *fighter, outcome(*fighter));
-    for (const auto& [account, fighter] : away_) end.PayAbsent(account, *fighter, outcome(*fighter));
+    for (const auto& [account, fighter] : disconnected_) end.PayAbsent(account, *fighter, outcome(*fighter));
 }
 
 // ---- what is passed on ----
@@ -295,19 +295,19 @@ void Match::End(int winner) {
 // Below the ground or in a container nobody could hit him, and he everybody.
 bool Match::IsOnMap(const glm::vec3& place) const {
     constexpr glm::vec3 kBelow{6, 1.5f, 6}, kAbove{6, 10, 6};  // he gets onto things without ground
-    const auto* ground = realm_.facts.AreaOf(room_.info.MI, 0);
+    const auto* ground = realm_.tables.AreaOf(room_.info.MI, 0);
     return (!ground || ground->Holds(place, kBelow, kAbove)) &&
-           !realm_.facts.walls.Hold(room_.info.MI, place);
+           !realm_.tables.walls.IsInsideWall(room_.info.MI, place);
 }
 
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
     if (!IsOnMap(notice.vPos)) return;
-    const glm::vec3 before = from.place;
+    const glm::vec3 before = from.position;
     const auto isFree = [&](const glm::vec3& a, const glm::vec3& b) {
-        return realm_.facts.walls.LetPass(room_.info.MI, a, b);
+        return realm_.tables.walls.IsPathClear(room_.info.MI, a, b);
     };
     const int step = ++from.steps;
-    const auto wait = from.Walk(notice.vPos, from.Late(), Now(), isFree);
+    const auto wait = from.MoveTo(notice.vPos, from.NetworkDelay(), Now(), isFree);
     if (!wait) {  // if he stands there, his client says nothing more
         constexpr double kAgain = 1;  // seconds
         return InThisLife(kAgain, from, [this, notice, step](Fighter& still) {
@@ -316,7 +316,7 @@ void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
     }
     from.look = notice.rot;
     const bool moves = glm::vec3(notice.vVel) != glm::vec3(0);
-    const bool hasMoved = std::exchange(from.moves, moves) || from.place != before;
+    const bool hasMoved = std::exchange(from.moves, moves) || from.position != before;
     const bool stops = hasMoved && !moves;  // that has to arrive: he may stay there
     InThisLife(*wait, from, [this, notice, stops](Fighter& mover) {
         const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
@@ -324,8 +324,8 @@ void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
             push.vVel = notice.vVel;
             push.rot = notice.rot;
         };
-        Relay<SYNC_VELOCITY_ROTATION>(mover, fill,
-                                      stops ? Connection::Weight::Kept : Connection::Weight::Fleeting);
+        Relay<SYNC_VELOCITY_ROTATION>(
+            mover, fill, stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable);
     });
 }
 void Match::ChangePose(Fighter& from, const UPDATE_PLAYER_POS_STATE& notice) {
@@ -342,14 +342,14 @@ void Match::Zoom(Fighter& from, const UPDATE_USER_ZOOM_STEP& notice) {
     Relay<SYNC_USER_ZOOM_STEP>(from, [&](auto& push) { push.zoomStep = notice.zoomStep; });
 }
 void Match::Reload(Fighter& from, const UPDATE_RELOAD&) {
-    if (const auto* weapon = WeaponRow(from.InHand())) from.BeginToLoad(*weapon, Now());
+    if (const auto* weapon = WeaponRow(from.ActiveWeaponId())) from.StartReload(*weapon, Now());
     Relay<SYNC_RELOAD>(from, [](auto&) {});
 }
 void Match::EndReload(Fighter& from, const UPDATE_RELOAD_FINISH&) {
-    if (const auto* weapon = WeaponRow(from.InHand())) from.EndToLoad(*weapon);
+    if (const auto* weapon = WeaponRow(from.ActiveWeaponId())) from.FinishReload(*weapon);
     SYNC_RELOAD_FINISH push;
     push.characterIndex = from.index;
-    Tell(push, from.player);
+    Broadcast(push, from.player);
 }
 
 void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice) {
@@ -358,14 +358,14 @@ void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice)
 }
 
 void Match::Call(Fighter& from, const UPDATE_RADIO_MESSAGE& notice) {
-    constexpr Allowance kCalls{.atOnce = 3, .pause = 2};  // honest clients send none sooner than that
-    if (!realm_.allowances.Take(kCalls, "calls of " + from.player->account.key)) return;
+    constexpr RateLimit kCalls{.burst = 3, .interval = 2};  // honest clients send none sooner than that
+    if (!realm_.rateLimiter.TryConsume(kCalls, "calls of " + from.player->account.key)) return;
     SYNC_RADIO_MESSAGE push;
     push.charIndex = static_cast<std::int16_t>(from.index);
     push.VT = notice.voiceType;
     push.VC = notice.voiceCategory;
     for (const auto& mate : fighters_)
-        if (!AreEnemies(*mate, from) && mate.get() != &from) mate->player->Tell(Hub::Game, push);
+        if (!AreEnemies(*mate, from) && mate.get() != &from) mate->player->Send(Hub::Game, push);
 }
 
 }  // namespace host

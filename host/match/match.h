@@ -21,7 +21,7 @@ namespace host {
 
 game::InGamePos Falling(const glm::vec3& place);  // straight down
 
-class MatchEnd;
+class MatchResults;
 
 class Match {
 public:
@@ -47,7 +47,7 @@ public:
     std::optional<int> TeamToReturnTo(const Player& player) const;
     void WaitFor(const Player& player);   // he is on his way back
     virtual void Forget(Player& player);  // he doesn't want it back
-    int Kept(int team) const;             // places, for those who are awaited and aren't in the room yet
+    int ReservedSeats(int team) const;    // places, for those who are awaited and aren't in the room yet
     bool IsSomebodyAwaited() const;       // of those who have lost their lines
     // What the client of somebody who comes late has to load: everybody, with what he wears.
     virtual std::vector<game::PlayerLoadingInfo> Brief(Player& late);
@@ -91,49 +91,50 @@ protected:
     virtual bool AreEnemies(const Fighter& a, const Fighter& b) const { return a.team != b.team; }
     virtual bool Allows(const Weapon& weapon) const;
     virtual int StartsFor(const Fighter& fighter) const { return fighter.team; }  // a kind of start point
-    virtual void Deal() {}                           // what a round has besides players
+    virtual void PrepareRound() {}                   // what a round has besides players
     virtual int Carrier() const { return kNobody; }  // of the bomb
-    virtual void LetGo(Fighter&) {}                  // he dies or leaves
+    virtual void OnDeathOrLeave(Fighter&) {}         // he dies or leaves
     virtual void HasLeft(int /*index*/) {}
-    virtual void TellOfBreak(const Fighter& fighter) { TellOut(fighter); }  // of his line
+    virtual void BroadcastDisconnect(const Fighter& fighter) { BroadcastPlayerLeft(fighter); }  // of his line
     virtual bool LosesRound() const { return false; }  // with his line: else one could get out of any
     virtual int RoundTime() const { return room_.info.RO.GT; }
     virtual bool CanRaise() const { return true; }  // with something from the pocket
     virtual void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
     virtual void Die(Fighter& victim);  // by his own doing
-    virtual void OnKill(Fighter& /*victim*/, Fighter& /*attacker*/) { CheckSides(); }
-    virtual void ChangeSides() {}  // after a round
-    virtual void CheckSides() {}   // whether one has lost
+    virtual void OnKill(Fighter& /*victim*/, Fighter& /*attacker*/) { CheckForWinner(); }
+    virtual void ChangeSides() {}     // after a round
+    virtual void CheckForWinner() {}  // whether one has lost
     virtual void TimeIsUp() {}
-    virtual void TellTime();                           // how much is left
-    virtual bool EndsSoon() const = 0;                 // too soon for anybody to join
-    virtual void Equip(Fighter& fighter);              // who comes, or comes back
-    virtual void Admit(const Fighter& /*joiner*/) {}   // he has come late, and hears the rest next
-    virtual std::optional<int> WinnerIfAlone() const;  // none while there is somebody to fight
+    virtual void BroadcastTimeLeft();                      // how much is left
+    virtual bool EndsSoon() const = 0;                     // too soon for anybody to join
+    virtual void Equip(Fighter& fighter);                  // who comes, or comes back
+    virtual void OnLateJoin(const Fighter& /*joiner*/) {}  // he has come late, and hears the rest next
+    virtual std::optional<int> WinnerIfAlone() const;      // none while there is somebody to fight
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
     virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
     virtual int ScoreForGain() const { return kScoreForGain; }
     virtual double LosersPart() const { return 0; }  // of what a victory brings
     // Where an account's record counts a victory; none: he has met no players.
-    virtual std::vector<int> WinsAt() const { return {kWon, kWonTeams}; }
+    virtual std::vector<int> WinsAt() const { return {kMatchesWon, kTeamMatchesWon}; }
     virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
 
     // ---- for all modes ----
     double Now() const { return realm_.timers.Now(); }
     template <engine::HasFields Push>
-    void Tell(const Push& push, const Player* sender = nullptr,
-              Connection::Weight weight = Connection::Weight::Kept) {
+    void Broadcast(const Push& push, const Player* sender = nullptr,
+                   Connection::Delivery weight = Connection::Delivery::Reliable) {
         const std::string json = engine::ToJson(push);
         for (const auto& fighter : fighters_)
             if (fighter->player != sender)
-                fighter->player->Tell(Hub::Game, Push::Fields().name, json, weight);
+                fighter->player->Send(Hub::Game, Push::Fields().name, json, weight);
     }
     template <class Push, class Fill>
-    void Relay(Fighter& from, const Fill& fill, Connection::Weight weight = Connection::Weight::Kept) {
+    void Relay(Fighter& from, const Fill& fill,
+               Connection::Delivery weight = Connection::Delivery::Reliable) {
         Push push;
         push.charIndex = static_cast<std::int16_t>(from.index);
         fill(push);
-        Tell(push, from.player, weight);
+        Broadcast(push, from.player, weight);
     }
     void After(double seconds, std::function<void()> action);  // not if the match is over by then
     void InThisRound(double seconds, std::function<void()> action);
@@ -146,7 +147,7 @@ protected:
     void BeginRound();
     void EndIn(double seconds, std::function<void()> end);  // what the round runs towards now
     int TimeLeft() const;
-    void Place(Fighter& fighter);
+    void Spawn(Fighter& fighter);
     int Ahead() const;  // the team with the higher score, or kNobody
     void EndRound(int winner, int how);
     void End(int winner);   // a team, or the number of a player who fights for himself
@@ -154,7 +155,7 @@ protected:
 
     // ---- coming and going ----
     Fighter& Add(Player& player, int team);
-    void TellOut(const Fighter& fighter);
+    void BroadcastPlayerLeft(const Fighter& fighter);
     bool IsAwaited(const Fighter& away) const;
     game::GameSnapshotInfo Snapshot() const;  // of the match, and of one who plays in it
     game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
@@ -168,19 +169,19 @@ protected:
     void TakeInHand(Fighter& from, int slot);
     bool CanSee(const Fighter& from, const Fighter& victim) const;
     const Weapon* Use(Fighter& from, int item);  // none if he can't
-    struct Turn {
+    struct ShotTiming {
         double wait = 0;     // seconds until it comes out
         bool isSeen = true;  // his enemies have seen him get where he is
     };
-    std::optional<Turn> TurnOf(Fighter& from, int item);  // none if it doesn't come out
-    void InTurn(Turn turn, Fighter& from, std::function<void(Fighter& from)> shoot);
-    void AtNextBang(Fighter& from, int victim, std::function<void(Fighter& from)> hurt);
+    std::optional<ShotTiming> TimeShot(Fighter& from, int item);  // none if it doesn't come out
+    void AtShotTime(ShotTiming turn, Fighter& from, std::function<void(Fighter& from)> shoot);
+    void AtNextExplosion(Fighter& from, int victim, std::function<void(Fighter& from)> hurt);
     bool IsPossible(const game::UPDATE_FIRE& notice) const;
     void ShowFire(Fighter& shooter, const game::UPDATE_FIRE& notice);
     static void CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all);  // for his record
     bool IsArmoured(const Fighter& fighter) const;
-    int Wound(Fighter& victim, int node, double damage,
-              QivData::Harm::Kind kind = QivData::Harm::Kind::Bullet) const;
+    int ApplyDamage(Fighter& victim, int node, double damage,
+                    QivData::Harm::Kind kind = QivData::Harm::Kind::Bullet) const;
     static game::SYNC_USER_REPLICATION_INFO CountOf(const Fighter& fighter,
                                                     game::eUserReplicationInfoType what, int value);
     void Count(const Fighter& fighter, game::eUserReplicationInfoType what, int value);
@@ -200,15 +201,15 @@ protected:
     int leftWhenPaused_ = 0;          // of a round's time
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
-    std::set<int> broken_, moved_;                           // of the map's things: not as at first
-    std::map<std::int64_t, std::unique_ptr<Fighter>> away_;  // by account: they have lost their lines
+    std::set<int> broken_, moved_;                                   // of the map's things: not as at first
+    std::map<std::int64_t, std::unique_ptr<Fighter>> disconnected_;  // by account: they have lost their lines
 
 private:
     void Open(std::function<void()> onOver);
     void KeepTime();
-    std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
+    std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<SpawnPoint>& starts,
                                std::size_t& next) const;
-    MatchEnd Ending();  // as it would be now
+    MatchResults Ending();  // as it would be now
     bool IsOnMap(const glm::vec3& place) const;
 
     // ---- coming and going ----

@@ -4,7 +4,7 @@
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/round_protocol.h"
 #include "host/match/match.h"
-#include "host/match/match_end.h"
+#include "host/match/match_results.h"
 #include "host/methods.h"
 
 using namespace QivServerCommon::GameProtocol;
@@ -16,8 +16,9 @@ Fighter& Match::Add(Player& player, int team) {
     constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
                               GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
                               GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
-    decltype(away_)::node_type back;  // with all that he had done; who only watches now is paid for it later
-    if (team != kObservers) back = away_.extract(player.account.id);
+    decltype(disconnected_)::node_type
+        back;  // with all that he had done; who only watches now is paid for it later
+    if (team != kObserverTeam) back = disconnected_.extract(player.account.id);
     Fighter& fighter = *fighters_.emplace_back(back ? std::move(back.mapped()) : std::make_unique<Fighter>());
     int index = std::exchange(fighter.index, -1);
     if (!back || fighter.team != team || At(index)) index = kFirst[team];
@@ -41,7 +42,7 @@ void Match::Enter(Fighter& from, const UPDATE_ENTER_WORLD&) {
     Player& viewer = *from.player;
     SYNC_ENTER_WORLD world;
     for (const auto& fighter : fighters_) world.RUI.push_back(fighter->player->KeyFor(viewer));
-    viewer.Tell(Hub::Game, world);
+    viewer.Send(Hub::Game, world);
     Introduce(from);
 }
 
@@ -51,7 +52,7 @@ void Match::Introduce(const Fighter& newcomer) {
     me.charIndex = static_cast<std::int16_t>(newcomer.index);
     me.team = static_cast<std::uint8_t>(newcomer.team);
     me.nickName = viewer.account.name;
-    viewer.Tell(Hub::Game, me);
+    viewer.Send(Hub::Game, me);
     for (const auto& fighter : fighters_) {
         SYNC_PLAYER_IN in;
         in.UKey = fighter->player->KeyFor(viewer);
@@ -61,7 +62,7 @@ void Match::Introduce(const Fighter& newcomer) {
         in.nickName = fighter->player->account.name;
         in.respawnTime = GameDefine::TD_RespawnTime;
         in.equipWeaponInfos = fighter->weapons;
-        viewer.Tell(Hub::Game, in);
+        viewer.Send(Hub::Game, in);
     }
 }
 
@@ -69,7 +70,7 @@ void Match::EndLoading(Fighter& from, const UPDATE_LOADING_END&) {
     if (phase_ != Phase::Loading) return;
     from.isLoaded = true;
     BeginWhenLoaded();
-    if (phase_ == Phase::Loading) from.player->Tell(Hub::Game, SYNC_WAIT_OTHER_PLAYER());
+    if (phase_ == Phase::Loading) from.player->Send(Hub::Game, SYNC_WAIT_OTHER_PLAYER());
 }
 
 void Match::BeginWhenLoaded() {
@@ -88,7 +89,7 @@ void Match::AwaitLoading(double until) {
     const bool doOthersWait = late.size() < fighters_.size();
     if (Now() >= until || (doOthersWait && std::ranges::all_of(late, hasGone)))
         for (Player* player : late) {
-            player->Tell(Hub::Game, SYNC_FORCED_EXIT_WORLD());
+            player->Send(Hub::Game, SYNC_FORCED_EXIT_WORLD());
             Leave(*player, true);
         }
     After(kLook, [this, until] { AwaitLoading(until); });
@@ -96,10 +97,10 @@ void Match::AwaitLoading(double until) {
 
 // ---- a line that breaks, and the way back ----
 
-void Match::TellOut(const Fighter& fighter) {
+void Match::BroadcastPlayerLeft(const Fighter& fighter) {
     SYNC_PLAYER_OUT out;
     out.charIndex = static_cast<std::int16_t>(fighter.index);
-    Tell(out, fighter.player);
+    Broadcast(out, fighter.player);
 }
 
 void Match::Leave(Player& player, bool mayReturn) {
@@ -107,44 +108,44 @@ void Match::Leave(Player& player, bool mayReturn) {
     if (!fighter) return mayReturn ? void() : Forget(player);  // he was still on his way back
     const int index = fighter->index;
     wasFought_ = wasFought_ || fighter->Score() > 0;
-    LetGo(*fighter);
+    OnDeathOrLeave(*fighter);
     constexpr int kMostBreaks = 3;  // nobody keeps the others waiting again and again
-    mayReturn = mayReturn && fighter->team != kObservers && ++fighter->breaks <= kMostBreaks;
-    mayReturn ? TellOfBreak(*fighter) : TellOut(*fighter);
+    mayReturn = mayReturn && fighter->team != kObserverTeam && ++fighter->breaks <= kMostBreaks;
+    mayReturn ? BroadcastDisconnect(*fighter) : BroadcastPlayerLeft(*fighter);
     const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
-    if (mayReturn || (isDecided_ && fighter->team != kObservers)) {
+    if (mayReturn || (isDecided_ && fighter->team != kObserverTeam)) {
         fighter->isAlive = false;
         fighter->played = fighter->Played(Now(), Lasted());
         fighter->since.reset();
         fighter->player = nullptr;
         fighter->leftAt = Now();
         fighter->awaitedUntil = 0;
-        Await(*(away_[player.account.id] = std::move(*place)));
-    } else if (!isForsaken_ && phase_ != Phase::Over && fighter->team != kObservers) {
+        Await(*(disconnected_[player.account.id] = std::move(*place)));
+    } else if (!isForsaken_ && phase_ != Phase::Over && fighter->team != kObserverTeam) {
         Ending().GiveUp(player, *fighter);
     }
     fighters_.erase(place);
     HasLeft(index);
     if (phase_ == Phase::Loading) return BeginWhenLoaded();
-    if (!EndIfAlone()) CheckSides();
+    if (!EndIfAlone()) CheckForWinner();
 }
 
 bool Match::IsAwaited(const Fighter& away) const { return Now() < away.awaitedUntil; }
 
 // His own place waits for him only as long as the others do. Later he gets one like anybody who comes late.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
-    const auto his = away_.find(player.account.id);
-    if (isDecided_ || his == away_.end() || his->second->isElsewhere) return std::nullopt;
+    const auto his = disconnected_.find(player.account.id);
+    if (isDecided_ || his == disconnected_.end() || his->second->isElsewhere) return std::nullopt;
     const int own = his->second->team;
     const Seat* const seat = room_.SeatOf(player);
     if (!seat && IsAwaited(*his->second)) return own;
     const auto team = seat ? seat->team : room_.FreeTeam(own);
-    return team == kObservers ? std::nullopt : team;
+    return team == kObserverTeam ? std::nullopt : team;
 }
 
-int Match::Kept(int team) const {
+int Match::ReservedSeats(int team) const {
     int places = 0;
-    for (const auto& [account, fighter] : away_) {
+    for (const auto& [account, fighter] : disconnected_) {
         const auto isHis = [account](const Seat& seat) { return seat.player->account.id == account; };
         if (fighter->team == team && IsAwaited(*fighter) && std::ranges::none_of(room_.seats, isHis))
             ++places;
@@ -154,8 +155,8 @@ int Match::Kept(int team) const {
 
 // Whose own place has been taken meanwhile isn't awaited anew.
 void Match::WaitFor(const Player& player) {
-    const auto his = away_.find(player.account.id);
-    if (his != away_.end() && TeamToReturnTo(player) == his->second->team) Await(*his->second);
+    const auto his = disconnected_.find(player.account.id);
+    if (his != disconnected_.end() && TeamToReturnTo(player) == his->second->team) Await(*his->second);
 }
 
 void Match::Await(Fighter& away) {
@@ -169,21 +170,21 @@ void Match::Await(Fighter& away) {
 }
 
 void Match::Forget(Player& player) {
-    const auto his = away_.find(player.account.id);
-    if (phase_ == Phase::Over || his == away_.end()) return;
+    const auto his = disconnected_.find(player.account.id);
+    if (phase_ == Phase::Over || his == disconnected_.end()) return;
     const bool hadTheChoice = TeamToReturnTo(player).has_value();
     his->second->isElsewhere = true;
     if (!hadTheChoice) return;  // he is paid with the others
-    const auto gone = away_.extract(his);
+    const auto gone = disconnected_.extract(his);
     if (round_ > 0) Ending().PayAbsent(gone.key(), *gone.mapped(), Outcome::Lost);
     EndIfAlone();
 }
 
 // One after the other, all may have lost their lines.
 bool Match::IsSomebodyAwaited() const {
-    const auto plays = [](const auto& one) { return one->team != kObservers; };
+    const auto plays = [](const auto& one) { return one->team != kObserverTeam; };
     const bool isEmpty = std::ranges::none_of(fighters_, plays);
-    return std::ranges::any_of(away_, [&](const auto& his) {
+    return std::ranges::any_of(disconnected_, [&](const auto& his) {
         const auto isEnemy = [&](const auto& one) { return plays(one) && AreEnemies(*one, *his.second); };
         return IsAwaited(*his.second) && (isEmpty || std::ranges::any_of(fighters_, isEnemy));
     });
@@ -209,7 +210,7 @@ bool Match::EndIfAlone() {
 // The round begins anew when he is back.
 void Match::Pause() {
     if (phase_ == Phase::Playing) leftWhenPaused_ = std::max(TimeLeft(), 1);
-    if (std::exchange(phase_, Phase::Waiting) != Phase::Waiting) Tell(SYNC_WAIT_OTHER_PLAYER());
+    if (std::exchange(phase_, Phase::Waiting) != Phase::Waiting) Broadcast(SYNC_WAIT_OTHER_PLAYER());
 }
 
 std::optional<int> Match::WinnerIfAlone() const {
@@ -274,12 +275,12 @@ PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter)
     seen.PRI.PG = fighter.HasStood();
     seen.PRI.DS = !fighter.isAlive;
     seen.PWI = fighter.weapons;
-    const auto* weapon = fighter.WeaponIn(fighter.slot);
-    const bool holdsBomb = fighter.slot == kWeaponSlots && fighter.index == Carrier();
+    const auto* weapon = fighter.WeaponIn(fighter.activeSlot);
+    const bool holdsBomb = fighter.activeSlot == kWeaponSlots && fighter.index == Carrier();
     seen.CWID = weapon ? weapon->WID : holdsBomb ? GameDefine::C4_ITEM_CODE : 0;
-    seen.CWS = fighter.slot;
+    seen.CWS = fighter.activeSlot;
     seen.RT = GameDefine::TD_RespawnTime;
-    seen.vPos = fighter.place;
+    seen.vPos = fighter.position;
     seen.rot = fighter.look;
     seen.state = static_cast<std::int16_t>(fighter.pose);
     seen.AP = static_cast<std::uint8_t>(fighter.armour);
@@ -297,13 +298,13 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
         if (fighter.get() == &joiner) continue;
         SYNC_INTRUSION_START_PLAYER_INFO news;
         news.PSI = Snapshot(*fighter->player, joiner);
-        fighter->player->Tell(Hub::Game, news);
+        fighter->player->Send(Hub::Game, news);
     }
-    if (phase_ == Phase::Ready && team != kObservers) Place(joiner);
-    Admit(joiner);
+    if (phase_ == Phase::Ready && team != kObserverTeam) Spawn(joiner);
+    OnLateJoin(joiner);
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
-    player.Tell(Hub::Game, time);
+    player.Send(Hub::Game, time);
     constexpr double kSeesTheOthers = 2;
     if (phase_ == Phase::Waiting)
         After(kSeesTheOthers, [this] {
@@ -311,7 +312,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
             if (!EndIfAlone())
                 BeginRound();
             else if (phase_ == Phase::Waiting)  // for another one, too
-                Tell(SYNC_WAIT_OTHER_PLAYER());
+                Broadcast(SYNC_WAIT_OTHER_PLAYER());
         });
     return answer;
 }

@@ -34,7 +34,7 @@ UserEquipData Match::KitOf(const Player& player) const {
     const auto bag = realm_.accounts.InBags(account.id).at(account.bag);
     const auto owned = realm_.accounts.Items(account.id);
     const auto usable = [&](const Item& item, const auto& fits) {
-        if (!item.HasEnded(realm_.Now())) return item.id;
+        if (!item.HasEnded(realm_.UnixTime())) return item.id;
         const auto usual = std::ranges::find_if(
             owned, [&](const Item& one) { return Accounts::IsStarter(one) && fits(one.id); });
         return usual == owned.end() ? 0 : usual->id;
@@ -42,11 +42,11 @@ UserEquipData Match::KitOf(const Player& player) const {
     UserEquipData kit;
     for (const Item& item : owned) {
         if (item.uid == account.character)
-            kit.CID = usable(item, [&](int id) { return realm_.facts.KindOf(id) == eItemCode::character; });
+            kit.CID = usable(item, [&](int id) { return realm_.tables.KindOf(id) == eItemCode::character; });
         for (int slot = 0; slot < kBagSlots; ++slot)
             if (bag.UID[slot] == item.uid)
                 kit.BID[slot] = usable(item, [&](int id) {
-                    return realm_.facts.Fits(id, slot) && std::ranges::count(kit.BID, id) == 0;
+                    return realm_.tables.Fits(id, slot) && std::ranges::count(kit.BID, id) == 0;
                 });
     }
 
@@ -57,7 +57,7 @@ UserEquipData Match::KitOf(const Player& player) const {
         return row && row->Class == rules.SPWT;
     };
     if (!rules.SPW || std::ranges::any_of(kit.BID, counts)) return kit;
-    const auto& items = realm_.facts.items.Infos.Info;
+    const auto& items = realm_.tables.items.Infos.Info;
     const auto lent = std::ranges::find_if(items, counts, &QivData::ItemInfoTable::Info::ID);
     if (lent != items.end())
         kit.BID.at(std::clamp(WeaponRow(lent->ID)->TargetSlot, 0, kWeaponSlots - 1)) = lent->ID;
@@ -70,15 +70,15 @@ std::vector<UserEquipData> Match::Kits() const {
     return kits;
 }
 
-const Weapon* Match::WeaponRow(int item) const { return realm_.facts.WeaponRow(item); }
+const Weapon* Match::WeaponRow(int item) const { return realm_.tables.WeaponRow(item); }
 
 EquipWeaponInfo Match::Loaded(int slot, int item) const {
-    const auto rounds = realm_.facts.RoundsOf(item);
+    const auto rounds = realm_.tables.StartingAmmo(item);
     return {slot, item, rounds.spare, rounds.magazine};
 }
 
 Match::Dropped Match::Lying(int item, std::optional<glm::vec3> place) const {
-    const auto rounds = realm_.facts.RoundsOf(item);
+    const auto rounds = realm_.tables.StartingAmmo(item);
     return {item, rounds.magazine, rounds.spare, place};
 }
 
@@ -100,20 +100,20 @@ std::vector<EquipWeaponInfo> Match::WeaponsOf(const Fighter& fighter) const {
 
 void Match::Arm(Fighter& fighter) {
     fighter.weapons = WeaponsOf(fighter);
-    if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
-    fighter.Load();
+    if (!fighter.weapons.empty()) fighter.activeSlot = fighter.weapons.front().ES;
+    fighter.RefillAmmo();
 }
 
 void Match::TakeInHand(Fighter& from, int slot) {
     const auto* weapon = from.WeaponIn(slot);
     const bool isBomb = slot == kWeaponSlots && from.index == Carrier();
     if (!weapon && !isBomb) return;
-    from.slot = slot;
+    from.activeSlot = slot;
     SYNC_WEAPON_INFO push;
     push.charIndex = static_cast<std::int16_t>(from.index);
     push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;
     push.WS = slot;
-    Tell(push);
+    Broadcast(push);
 }
 
 // ---- attacks ----
@@ -136,7 +136,8 @@ void Match::ShowFire(Fighter& shooter, const UPDATE_FIRE& notice) {
 
 // Whether no wall was between them. Whoever attacks says first where he is.
 bool Match::CanSee(const Fighter& from, const Fighter& victim) const {
-    return realm_.facts.walls.LetHit(room_.info.MI, from.place, victim.SeenOver(from.Late(), Now()));
+    return realm_.tables.walls.HasLineOfSight(room_.info.MI, from.position,
+                                              victim.RecentPositions(from.NetworkDelay(), Now()));
 }
 
 const Weapon* Match::Use(Fighter& from, int item) {
@@ -146,28 +147,28 @@ const Weapon* Match::Use(Fighter& from, int item) {
 
 // When an attack that has just arrived comes out. Whom it hits is asked only after that: walls are dear to
 // ask, and of a flood of attacks few come out.
-std::optional<Match::Turn> Match::TurnOf(Fighter& from, int item) {
+std::optional<Match::ShotTiming> Match::TimeShot(Fighter& from, int item) {
     const bool isWatched =
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, from); });
-    const double arrives = isWatched ? from.figure.Arrives() : 0;
+    const double arrives = isWatched ? from.interpolated.Arrives() : 0;
     const auto wait =
-        from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, arrives, Now());
+        from.ScheduleShot(item, *WeaponRow(item), realm_.tables.StartingAmmo(item).magazine, arrives, Now());
     if (!wait) return std::nullopt;
-    if (isWatched) from.figure.ShootsUntil(Now() + *wait, Now());
-    return Turn{.wait = *wait, .isSeen = arrives <= Now()};
+    if (isWatched) from.interpolated.ShootsUntil(Now() + *wait, Now());
+    return ShotTiming{.wait = *wait, .isSeen = arrives <= Now()};
 }
 
 // Whoever dies while it has to wait for its turn has fired it before. But nobody fires where his enemies
 // never saw him; monsters aren't asked.
-void Match::InTurn(Turn turn, Fighter& from, std::function<void(Fighter& from)> shoot) {
+void Match::AtShotTime(ShotTiming turn, Fighter& from, std::function<void(Fighter& from)> shoot) {
     if (turn.wait > 0 && turn.isSeen) return InThisRound(turn.wait, from, std::move(shoot));
     InThisLife(turn.wait, from, [this, shoot = std::move(shoot)](Fighter& still) {
         if (phase_ == Phase::Playing) shoot(still);
     });
 }
 
-void Match::AtNextBang(Fighter& from, int victim, std::function<void(Fighter& from)> hurt) {
-    if (const auto wait = from.NextBang(victim, Now())) InThisRound(*wait, from, std::move(hurt));
+void Match::AtNextExplosion(Fighter& from, int victim, std::function<void(Fighter& from)> hurt) {
+    if (const auto wait = from.TimeToExplosion(victim, Now())) InThisRound(*wait, from, std::move(hurt));
 }
 
 bool Match::IsPossible(const UPDATE_FIRE& notice) const {
@@ -177,7 +178,7 @@ bool Match::IsPossible(const UPDATE_FIRE& notice) const {
 
 void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
     const auto* gun = IsPossible(notice) ? Use(from, notice.weaponIndex) : nullptr;
-    const auto turn = gun ? TurnOf(from, notice.weaponIndex) : std::nullopt;
+    const auto turn = gun ? TimeShot(from, notice.weaponIndex) : std::nullopt;
     if (!turn) return;
 
     struct Hit {
@@ -188,15 +189,15 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
     std::map<int, bool> isOpen;  // the way to each: of many pellets, most go to the same one
     for (const auto& bullet : notice.bulletList) {
         const Fighter* victim = At(bullet.hitCharIndex);
-        if (!victim || victim->team == kObservers || !AreEnemies(*victim, from)) continue;
-        const double distance = victim->GapTo(from.place, Now());
+        if (!victim || victim->team == kObserverTeam || !AreEnemies(*victim, from)) continue;
+        const double distance = victim->GapTo(from.position, Now());
         if (distance > gun->Range + kReachSlack) continue;
         const auto [way, isNew] = isOpen.try_emplace(victim->index);
         if (isNew) way->second = CanSee(from, *victim);
         if (way->second)
             hits.push_back({victim->index, bullet.hitNodeType, gun->DamageAt(distance, bullet.hitNodeType)});
     }
-    InTurn(*turn, from, [this, hits, notice, kind = gun->Class](Fighter& shooter) {
+    AtShotTime(*turn, from, [this, hits, notice, kind = gun->Class](Fighter& shooter) {
         ShowFire(shooter, notice);
         CountAttack(shooter, kind, hits.size(), notice.bulletList.size());
         for (const Hit& hit : hits)
@@ -208,14 +209,15 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
 void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     const auto* row = Use(from, notice.weaponIndex);
     const auto turn =
-        row && row->Class == WEAPON_CLASS_STRIKE ? TurnOf(from, notice.weaponIndex) : std::nullopt;
+        row && row->Class == WEAPON_CLASS_STRIKE ? TimeShot(from, notice.weaponIndex) : std::nullopt;
     if (!turn) return;
     const Fighter* victim = At(notice.hitCharIndex);
-    const bool hits = victim && victim->team != kObservers && AreEnemies(*victim, from) &&
-                      victim->GapTo(from.place, Now()) <= row->StabRange(notice.attackType) + kReachSlack &&
-                      CanSee(from, *victim);
+    const bool hits =
+        victim && victim->team != kObserverTeam && AreEnemies(*victim, from) &&
+        victim->GapTo(from.position, Now()) <= row->StabRange(notice.attackType) + kReachSlack &&
+        CanSee(from, *victim);
     const double damage = hits ? row->StabAt(notice.attackType, notice.hitNodeType) : 0;
-    InTurn(*turn, from, [this, notice, hits, damage](Fighter& attacker) {
+    AtShotTime(*turn, from, [this, notice, hits, damage](Fighter& attacker) {
         Relay<SYNC_KNIFE_ATTACK>(attacker, [&](auto& push) {
             push.attackType = notice.attackType;
             push.weaponIndex = notice.weaponIndex;
@@ -229,8 +231,8 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
 // Whether what he throws or fires can begin there.
 bool Match::IsAtHand(const Fighter& from, const glm::vec3& start) const {
     constexpr float kFar = 8;  // from his feet, if he has fallen on since the last news of him
-    return glm::distance(start, from.place) <= kFar &&
-           realm_.facts.walls.LetReach(room_.info.MI, start, {&from.place, 1});
+    return glm::distance(start, from.position) <= kFar &&
+           realm_.tables.walls.HasLineOfSightFromPoint(room_.info.MI, start, {&from.position, 1});
 }
 
 // To the thrower as well: only his own copy says whom it hits.
@@ -246,7 +248,7 @@ void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
     push.weaponIndex = notice.weaponIndex;
     push.shotPos = notice.shotPos;
     push.shotVel = notice.shotVel;
-    Tell(push);
+    Broadcast(push);
 }
 
 void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
@@ -256,31 +258,32 @@ void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
 void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
     const auto* row = WeaponRow(notice.WI);
     if (!row || row->Class != WEAPON_CLASS_LAUNCHER || !Use(from, notice.WI)) return;
-    const auto turn = TurnOf(from, notice.WI);
+    const auto turn = TimeShot(from, notice.WI);
     if (!turn || !IsAtHand(from, notice.SP)) return;
-    InTurn(*turn, from, [this, notice, row](Fighter& shooter) {
-        const auto way = realm_.facts.walls.WayOf(room_.info.MI, row->FlightTo(notice.SP, notice.DP));
+    AtShotTime(*turn, from, [this, notice, row](Fighter& shooter) {
+        const auto way =
+            realm_.tables.walls.ProjectilePath(room_.info.MI, row->FlightTo(notice.SP, notice.DP));
         shooter.Launch(notice.WI, *row, way, Now());
         SYNC_FIRE_LAUNCHER push;
         push.CI = static_cast<std::int16_t>(shooter.index);
         push.WI = notice.WI;
         push.SP = notice.SP;
         push.DP = notice.DP;
-        Tell(push, shooter.player);
+        Broadcast(push, shooter.player);
     });
 }
 
 void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
     // A slow line may have brought it together with the shot, whose turn hasn't come.
-    const auto gun = from.guns.find(notice.WI);
+    const auto gun = from.weaponStates.find(notice.WI);
     const auto* row = WeaponRow(notice.WI);
-    if (!row || row->Class != WEAPON_CLASS_LAUNCHER || gun == from.guns.end()) return;
-    const double wait = gun->second.again - PauseAfter(*row) - Now();
+    if (!row || row->Class != WEAPON_CLASS_LAUNCHER || gun == from.weaponStates.end()) return;
+    const double wait = gun->second.nextShotAt - ShotInterval(*row) - Now();
     if (wait > 0) return InThisRound(wait, from, [this, notice](Fighter& still) { BlowUp(still, notice); });
-    const auto rocket = std::ranges::find_if(from.thrown, [&](const Thrown& one) {
+    const auto rocket = std::ranges::find_if(from.projectiles, [&](const Projectile& one) {
         return one.item == notice.WI && !one.isSeen && one.CanExplodeAt(notice.EP, Now());
     });
-    if (rocket == from.thrown.end()) return;
+    if (rocket == from.projectiles.end()) return;
     rocket->isSeen = true;
     SYNC_EXPLOSION_LAUNCHER push;
     push.CI = static_cast<std::int16_t>(from.index);
@@ -288,18 +291,20 @@ void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
     for (const auto& fighter : fighters_)
         if (std::ranges::count(notice.CIL, fighter->index) > 0)
             push.CIL.push_back(static_cast<std::int16_t>(fighter->index));
-    Tell(push, from.player);
+    Broadcast(push, from.player);
     for (const int index : push.CIL) HurtByBlast(from, notice.WI, notice.EP, index);
 }
 
 void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index) {
     Fighter* victim = At(index);
-    if (phase_ != Phase::Playing || !victim || victim->team == kObservers) return;
+    if (phase_ != Phase::Playing || !victim || victim->team == kObserverTeam) return;
     if (!from.Explodes(item, place, index, Now()))
-        return AtNextBang(from, index, [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
+        return AtNextExplosion(from, index,
+                               [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
     const auto& row = *WeaponRow(item);
     if (row.Class == WEAPON_CLASS_LAUNCHER &&  // a grenade may lie half in the ground
-        !realm_.facts.walls.LetReach(room_.info.MI, place, victim->SeenOver(from.Late(), Now())))
+        !realm_.tables.walls.HasLineOfSightFromPoint(room_.info.MI, place,
+                                                     victim->RecentPositions(from.NetworkDelay(), Now())))
         return;
     const bool isOwn = victim == &from || !AreEnemies(*victim, from);
     const double damage = row.BlastAt(victim->GapTo(place, Now()));
@@ -315,8 +320,8 @@ void Match::Die(Fighter& victim) { Kill(victim, victim, 0, kBody); }
 // What he wears there and takes a part of each hit.
 const QivData::CostumeTable::Info* Match::ArmourOf(const Fighter& fighter, eEquipSlot slot) const {
     for (const int worn : fighter.kit.BID) {
-        const auto* item = realm_.facts.items.GetItem(worn);
-        const auto* costume = item ? realm_.facts.costumes.GetItem(item->LinkID) : nullptr;
+        const auto* item = realm_.tables.items.GetItem(worn);
+        const auto* costume = item ? realm_.tables.costumes.GetItem(item->LinkID) : nullptr;
         if (costume && eEquipSlot{costume->EquipSlot} == slot && Harm::ShareOf(*costume) > 0) return costume;
     }
     return nullptr;
@@ -328,7 +333,7 @@ bool Match::IsArmoured(const Fighter& fighter) const {
 }
 
 // What he loses by it, after his armour has taken its part.
-int Match::Wound(Fighter& victim, int node, double damage, Harm::Kind kind) const {
+int Match::ApplyDamage(Fighter& victim, int node, double damage, Harm::Kind kind) const {
     const Harm::Wound wound =
         Harm::Through(ArmourOf(victim, Harm::GuardOf(node)), victim.armour, kind, damage);
     victim.armour = wound.armour;
@@ -338,11 +343,11 @@ int Match::Wound(Fighter& victim, int node, double damage, Harm::Kind kind) cons
 }
 
 void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
-    if (damage <= 0 || !victim.isAlive || Now() < victim.safeUntil) return;
+    if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     if (const auto by = attacker.player->account.id; by != victim.lastAttacker)
         victim.attackerBefore = std::exchange(victim.lastAttacker, by);
     const auto* row = WeaponRow(weapon);
-    const int dealt = Wound(victim, node, damage, row ? Harm::KindOf(row->Class) : Harm::Kind::Blast);
+    const int dealt = ApplyDamage(victim, node, damage, row ? Harm::KindOf(row->Class) : Harm::Kind::Blast);
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
     push.attackerIndex = static_cast<std::int16_t>(attacker.index);
@@ -351,7 +356,7 @@ void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, 
     push.health = static_cast<std::int16_t>(victim.health);
     push.WID = weapon;
     push.AC = static_cast<std::uint8_t>(victim.armour);
-    Tell(push);
+    Broadcast(push);
     if (victim.health <= 0) Kill(victim, attacker, weapon, node);
 }
 
@@ -364,7 +369,7 @@ SYNC_USER_REPLICATION_INFO Match::CountOf(const Fighter& fighter, eUserReplicati
 }
 
 void Match::Count(const Fighter& fighter, eUserReplicationInfoType what, int value) {
-    Tell(CountOf(fighter, what, value));
+    Broadcast(CountOf(fighter, what, value));
 }
 
 void Match::Remember(Fighter& attacker, int node) {
@@ -406,14 +411,14 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     push.assistCharIndex = static_cast<std::int16_t>(helper ? helper->index : attacker.index);
     push.dp.GUID = nextDrop_++;
     push.dp.RM = kDropLives;
-    push.dp.pos = Falling(victim.place);
+    push.dp.pos = Falling(victim.position);
     if (!victim.weapons.empty() && IsGun(eEquipSlot{victim.weapons.front().ES})) {
         const auto& first = victim.weapons.front();
         push.dp.ID = first.WID;
-        LayDown(push.dp.GUID, {first.WID, first.MG, first.CMA, victim.place});
+        LayDown(push.dp.GUID, {first.WID, first.MG, first.CMA, victim.position});
     }
-    Tell(push);
-    LetGo(victim);
+    Broadcast(push);
+    OnDeathOrLeave(victim);
     if (!counts) return;
 
     ++victim.deaths;
@@ -440,14 +445,15 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
 bool Match::Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use) {
     const auto effect = ItemFuncType{use.FuncType};
     Fighter* whom = At(index);
-    if (phase_ != Phase::Playing || !whom || whom->team != from.team || from.team == kObservers) return false;
+    if (phase_ != Phase::Playing || !whom || whom->team != from.team || from.team == kObserverTeam)
+        return false;
     if (effect == ItemFuncType::HealPlayer_Absolute && whom == &from && from.isAlive &&
         from.health < kFullHealth) {
         from.health = std::min(from.health + use.FuncValue, kFullHealth);
         return true;
     }
     if (effect != ItemFuncType::RevivalPlayer || whom->isAlive || !CanRaise()) return false;
-    Place(*whom);
+    Spawn(*whom);
     return true;
 }
 
@@ -460,23 +466,23 @@ void Match::Break(Fighter& from, const UPDATE_BREAK_OBJECT& notice) {
     if (notice.ON < 0 || notice.ON >= kMost || !broken_.insert(notice.ON).second) return;
     SYNC_BREAK_OBJECT push;
     push.ON = notice.ON;
-    Tell(push, from.player);
+    Broadcast(push, from.player);
 }
 
 // Of two who press a button at once both want the same. He hears of it, too: what another one did before may
 // still be on its way to him.
 void Match::MoveThing(Fighter& from, const UPDATE_USE_OBJECT& notice) {
-    constexpr Allowance kMoves{.atOnce = 3, .pause = 2};  // honest clients send none sooner than that
+    constexpr RateLimit kMoves{.burst = 3, .interval = 2};  // honest clients send none sooner than that
     constexpr int kMost = 100;
     if (notice.ON < 0 || notice.ON >= kMost ||
-        !realm_.allowances.Take(kMoves, "moves of things by " + from.player->account.key))
+        !realm_.rateLimiter.TryConsume(kMoves, "moves of things by " + from.player->account.key))
         return;
     const bool isNews = notice.S == 0 ? moved_.erase(notice.ON) > 0 : moved_.insert(notice.ON).second;
     if (!isNews) return;
     SYNC_USE_OBJECT push;
     push.ON = notice.ON;
     push.S = notice.S == 0 ? 0 : 1;
-    Tell(push);
+    Broadcast(push);
 }
 
 void Match::LayDown(int number, Dropped thing) {
@@ -487,7 +493,7 @@ void Match::LayDown(int number, Dropped thing) {
         if (dropped_.erase(number) == 0) return;
         SYNC_REMOVE_DROP_ITEM gone;  // where frames are slow, it would lie there for longer
         gone.GUID = number;
-        Tell(gone);
+        Broadcast(gone);
     });
 }
 
@@ -500,35 +506,34 @@ void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
     push.WID = now ? now->WID : 0;
     push.NEWSI = notice.NEWSI;
     push.dropWSI = notice.SI;
-    const bool isNear = glm::distance(glm::vec3(notice.pos.vP), from.place) <= kDropReach;
-    push.dp = {nextDrop_++, weapon->WID, kDropLives, isNear ? notice.pos : Falling(from.place)};
-    const int left = from.rounds[weapon->WID],
-              magazine = std::clamp(notice.CA, 0, std::min(weapon->MG, left));
+    const bool isNear = glm::distance(glm::vec3(notice.pos.vP), from.position) <= kDropReach;
+    push.dp = {nextDrop_++, weapon->WID, kDropLives, isNear ? notice.pos : Falling(from.position)};
+    const int left = from.ammo[weapon->WID], magazine = std::clamp(notice.CA, 0, std::min(weapon->MG, left));
     const int spare = std::clamp(notice.MA, 0, std::min(weapon->CMA, left - magazine));
-    LayDown(push.dp.GUID, {weapon->WID, magazine, spare, from.place});
-    from.rounds[weapon->WID] -= magazine + spare;
+    LayDown(push.dp.GUID, {weapon->WID, magazine, spare, from.position});
+    from.ammo[weapon->WID] -= magazine + spare;
     from.weapons.erase(weapon);
-    from.slot = notice.NEWSI;
-    Tell(push);
+    from.activeSlot = notice.NEWSI;
+    Broadcast(push);
 }
 
 ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     const auto found = dropped_.find(asked.GUID);
     SYNC_REMOVE_DROP_ITEM gone;
     gone.GUID = asked.GUID;
-    if (found == dropped_.end()) from.player->Tell(Hub::Game, gone);
+    if (found == dropped_.end()) from.player->Send(Hub::Game, gone);
     if (found == dropped_.end() || !from.isAlive || asked.WS < 0 || asked.WS >= kWeaponSlots ||
-        !realm_.facts.Fits(found->second.item, asked.WS) ||
-        (found->second.place && glm::distance(*found->second.place, from.place) >= kDropReach))
+        !realm_.tables.Fits(found->second.item, asked.WS) ||
+        (found->second.place && glm::distance(*found->second.place, from.position) >= kDropReach))
         throw Refusal{eRtn_User_Weapon_Not_Enable};
     const Dropped item = found->second;
     dropped_.erase(found);
-    if (!from.Holds(item.item)) from.rounds[item.item] = 0;
-    from.rounds[item.item] += item.magazine + item.spare;
-    from.loaded[item.item] = item.magazine;
+    if (!from.Holds(item.item)) from.ammo[item.item] = 0;
+    from.ammo[item.item] += item.magazine + item.spare;
+    from.magazineAmmo[item.item] = item.magazine;
     const EquipWeaponInfo weapon = Loaded(asked.WS, item.item);
     from.Take(weapon);
-    Tell(gone);
+    Broadcast(gone);
     if (asked.ISCW) TakeInHand(from, asked.WS);
     ANS_GET_DROP_ITEM answer;
     answer.GUID = asked.GUID;

@@ -48,7 +48,7 @@ glm::vec3 PlaceOf(const MapTool::SpawnPointData& point) { return {point._pos.x, 
 // What boxes and monsters hold.
 std::vector<const QivData::ConsumableInfo::Info*> RaidMatch::Goods() const {
     std::vector<const QivData::ConsumableInfo::Info*> goods;
-    for (const auto& row : realm_.facts.consumables.Infos.Info)
+    for (const auto& row : realm_.tables.consumables.Infos.Info)
         if (const auto effect = ItemFuncType{row.FuncType};
             effect == ItemFuncType::HealPlayer_Absolute || effect == ItemFuncType::AllAmmoRefill)
             goods.push_back(&row);
@@ -63,7 +63,7 @@ std::vector<int> RaidMatch::NewGuns() const {
         carried.insert(kit.BID.begin(), kit.BID.end());
     }
     std::vector<int> guns;
-    for (const auto& row : realm_.facts.items.Infos.Info)
+    for (const auto& row : realm_.tables.items.Infos.Info)
         if (const auto* gun = WeaponRow(row.ID);
             gun && IsMain(eEquipSlot{gun->TargetSlot}) && !carried.contains(row.ID))
             guns.push_back(row.ID);
@@ -72,7 +72,7 @@ std::vector<int> RaidMatch::NewGuns() const {
 
 // Every client learns at once who and what will stand where.
 RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
-    const auto& maps = realm_.facts.raids._dataList;
+    const auto& maps = realm_.tables.raids._dataList;
     const auto map = std::ranges::find(maps, room_.info.MI, &MapTool::DataV2::MapDataElement::_mapID);
     if (map == maps.end()) return;
     const auto goods = Goods();
@@ -98,7 +98,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
         // The first stage's boxes cost all of a player's points: they hold guns, every other one a launcher.
         const auto addGun = [&](int place, const glm::vec3& where) {
             const auto& rack = number % 2 == 0 || launchers.empty() ? guns : launchers;
-            const int item = rack[random_.Whole(0, static_cast<int>(rack.size()))];
+            const int item = rack[random_.NextInt(0, static_cast<int>(rack.size()))];
             stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(place)});
             dropped_[number] = Lying(item, where);
             return number++;
@@ -111,7 +111,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
                 stage.info.sbil.push_back(addBox(point._index, PlaceOf(point)));
             const auto* row = point._type != eSpawnType::staticMonster || point._monsters.empty()
                                   ? nullptr
-                                  : realm_.facts.monsters.GetItem(point._monsters.front());
+                                  : realm_.tables.monsters.GetItem(point._monsters.front());
             if (!row) continue;
             const bool comes = due >= 1;
             due += comes ? crowd - 1 : crowd;
@@ -136,7 +136,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
 
 void RaidMatch::Announce() {
     leader_ = fighters_.front()->index;
-    for (const auto& viewer : fighters_) viewer->player->Tell(Hub::Game, ListFor(*viewer->player));
+    for (const auto& viewer : fighters_) viewer->player->Send(Hub::Game, ListFor(*viewer->player));
 }
 
 SYNC_STAGE_LIST_INFO RaidMatch::ListFor(const Player& viewer) {
@@ -144,7 +144,7 @@ SYNC_STAGE_LIST_INFO RaidMatch::ListFor(const Player& viewer) {
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);
     list.hostIndex = leader_;
     ForAll([&](std::int64_t account, const Fighter& fighter) {
-        const auto known = realm_.accounts.OfId(account);
+        const auto known = realm_.accounts.FindById(account);
         list.ul.push_back({Player::KeyFor(viewer, account), static_cast<std::int16_t>(fighter.index),
                            WeaponsOf(fighter), known ? known->name : ""});
     });
@@ -160,12 +160,12 @@ void RaidMatch::Begin() {
     SYNC_STAGE_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kReady);
     ready.StartStageID = stages_[0].info.ID;
-    Tell(ready);
-    for (const auto& [account, his] : away_) Tell(FallOf(*his));  // since it loaded
+    Broadcast(ready);
+    for (const auto& [account, his] : disconnected_) Broadcast(FallOf(*his));  // since it loaded
     After(kReady, [this] {
         if (phase_ != Phase::Ready) return;
         phase_ = Phase::Playing;
-        Tell(SYNC_STAGE_START());
+        Broadcast(SYNC_STAGE_START());
         BeginStage();
     });
 }
@@ -175,21 +175,23 @@ int RaidMatch::Progress() const { return phase_ == Phase::Playing ? static_cast<
 // Lost is a raid when nobody stands, may get up again, or is on his way back to do so.
 std::optional<int> RaidMatch::WinnerIfAlone() const {
     const double now = Now();
-    const auto goesOn = [&](const auto& one) { return one->isAlive || one->decidesUntil > now; };
+    const auto goesOn = [&](const auto& one) { return one->isAlive || one->revivalDeadline > now; };
     const auto comesBack = [&](const auto& his) {
         const Fighter& away = *his.second;
-        return IsAwaited(away) && (fighters_.empty() || away.health > 0 || away.decidesUntil > away.leftAt);
+        return IsAwaited(away) &&
+               (fighters_.empty() || away.health > 0 || away.revivalDeadline > away.leftAt);
     };
-    return std::ranges::any_of(fighters_, goesOn) || std::ranges::any_of(away_, comesBack) ? std::nullopt
-                                                                                           : std::optional(1);
+    return std::ranges::any_of(fighters_, goesOn) || std::ranges::any_of(disconnected_, comesBack)
+               ? std::nullopt
+               : std::optional(1);
 }
 
-void RaidMatch::CheckSides() {
+void RaidMatch::CheckForWinner() {
     if (phase_ != Phase::Playing) return;
     if (const auto winner = WinnerIfAlone()) return End(*winner);
     if (StandsSomebody()) return;
     for (const auto& fallen : fighters_)  // in a siege all have less time now
-        if (fallen->decidesUntil > Now()) TellTimeToDecide(*fallen);
+        if (fallen->revivalDeadline > Now()) TellTimeToDecide(*fallen);
 }
 
 void RaidMatch::BeginStage() {
@@ -231,8 +233,9 @@ double RaidMatch::TimeToGetUp() const {
 // Or did when his line broke, and is awaited.
 bool RaidMatch::StandsSomebody() const {
     return std::ranges::any_of(fighters_, [](const auto& one) { return one->isAlive; }) ||
-           std::ranges::any_of(
-               away_, [this](const auto& his) { return IsAwaited(*his.second) && his.second->health > 0; });
+           std::ranges::any_of(disconnected_, [this](const auto& his) {
+               return IsAwaited(*his.second) && his.second->health > 0;
+           });
 }
 
 void RaidMatch::EndStage() {
@@ -241,7 +244,7 @@ void RaidMatch::EndStage() {
     if (!isLast) ++stage_;
     SYNC_STAGE_END end;
     end.NextStageID = isLast ? 0 : stages_[stage_].info.ID;
-    Tell(end);
+    Broadcast(end);
     if (isLast) return End(0);
     ForAll([this](std::int64_t, Fighter& fighter) { Recover(fighter); });
     BeginStage();
@@ -258,15 +261,15 @@ void RaidMatch::Recover(Fighter& fighter) {
 glm::vec3 RaidMatch::StartOf(const Fighter& fighter) const {
     for (const auto& point : stages_[stage_].data->_spawnPointDataList)
         if (point._type == eSpawnType::player && point._vbspt == fighter.index) return PlaceOf(point);
-    return fighter.place;
+    return fighter.position;
 }
 
 void RaidMatch::Rise(Fighter& fighter) {
     fighter.isAlive = true;
     Heal(fighter);
-    fighter.safeUntil = Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
-    fighter.decidesUntil = 0;
-    fighter.Put(StartOf(fighter), Now());
+    fighter.invulnerableUntil = Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+    fighter.revivalDeadline = 0;
+    fighter.Teleport(StartOf(fighter), Now());
     Arm(fighter);  // clients give him back what he came with
 }
 
@@ -279,11 +282,11 @@ glm::vec3 RaidMatch::PlaceToReturn(const Fighter& fighter) const {
         for (const auto& [number, monster] : stage.monsters)
             if (monster.health > 0) least = std::min(least, glm::distance(place, WhereIs(monster)));
         for (const auto& mate : fighters_)
-            if (mate.get() != &fighter && mate->isAlive && glm::distance(place, mate->place) < kBeside)
+            if (mate.get() != &fighter && mate->isAlive && glm::distance(place, mate->position) < kBeside)
                 least = 0;
         return least;
     };
-    glm::vec3 best = fighter.place;
+    glm::vec3 best = fighter.position;
     for (const auto& point : stage.data->_spawnPointDataList)
         if (room(best) < kFarEnough && point._type != eSpawnType::staticItem &&
             room(PlaceOf(point)) > room(best))
@@ -311,14 +314,14 @@ glm::vec3 RaidMatch::WhereIs(const Monster& monster) const {
 void RaidMatch::Lead(const Fighter& fighter) {
     SYNC_CHANGE_HOST change;
     change.CI = leader_ = fighter.index;
-    Tell(change);
+    Broadcast(change);
 }
 
 // Monsters stand still while their leader's client does: on a phone, somebody calls him.
 void RaidMatch::GoOn(Fighter& from, const UPDATE_GAME_FRAME&) {
     constexpr double kSilence = 10;
     from.lastFrame = Now();
-    from.player->Tell(Hub::Game, SYNC_PING(), Connection::Weight::Fleeting);
+    from.player->Send(Hub::Game, SYNC_PING(), Connection::Delivery::Unreliable);
     const Fighter* leader = At(leader_);
     if (phase_ == Phase::Playing && leader && from.lastFrame - leader->lastFrame > kSilence) Lead(from);
 }
@@ -337,7 +340,7 @@ void RaidMatch::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATIO
     push.UID = notice.UID;
     push.vFromPos = notice.vFromPos;
     push.vToPos = notice.vToPos;
-    Tell(push);
+    Broadcast(push);
 }
 
 void RaidMatch::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& notice) {
@@ -348,7 +351,7 @@ void RaidMatch::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& 
     SYNC_MONSTER_CHANGE_STATE push;
     push.UID = notice.UID;
     push.State = notice.State;
-    Tell(push, from.player);
+    Broadcast(push, from.player);
 }
 
 // Others see a blow land later than its leader, and where they were then is heard later still: who has
@@ -368,31 +371,32 @@ void RaidMatch::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER
 // Not through a wall. It stretches for who stands higher.
 bool RaidMatch::CanGetAt(const glm::vec3& from, const glm::vec3& victim) const {
     const glm::vec3 arm(from.x, std::max(from.y, victim.y), from.z);
-    return realm_.facts.walls.LetHit(room_.info.MI, arm, {&victim, 1});
+    return realm_.tables.walls.HasLineOfSight(room_.info.MI, arm, {&victim, 1});
 }
 
 void RaidMatch::Strike(int number, const glm::vec3& from, Fighter& victim) {
     const double now = Now();
     Monster* monster = Alive(number);
-    glm::vec3 way = victim.place - from;
+    glm::vec3 way = victim.position - from;
     way.y = 0;  // it stretches for who stands higher
-    if (!monster || !victim.isAlive || now < victim.safeUntil || now < monster->strikesAgain[victim.index] ||
-        glm::length(way) > monster->row->HurtsWithin() || !CanGetAt(from, victim.place))
+    if (!monster || !victim.isAlive || now < victim.invulnerableUntil ||
+        now < monster->strikesAgain[victim.index] || glm::length(way) > monster->row->HurtsWithin() ||
+        !CanGetAt(from, victim.position))
         return;
     const double pause = monster->whirls ? monster->row->kWhirlInterval : monster->row->Attack_rate;
     monster->strikesAgain[victim.index] = now + pause * 0.7;
     SYNC_MONSTER_ATTACK_PLAYER blow;
     blow.UID = number;
     blow.VI = static_cast<std::int16_t>(victim.index);
-    Tell(blow);
+    Broadcast(blow);
     SYNC_DAMAGE hurt;
     hurt.hitNodeType = kBody;
     hurt.victimCharIndex = blow.VI;
     hurt.attackerIndex = static_cast<std::int16_t>(number);
-    hurt.damage = static_cast<std::int16_t>(Wound(victim, hurt.hitNodeType, monster->damage));
+    hurt.damage = static_cast<std::int16_t>(ApplyDamage(victim, hurt.hitNodeType, monster->damage));
     hurt.health = static_cast<std::int16_t>(victim.health);
     hurt.AC = static_cast<std::uint8_t>(victim.armour);
-    Tell(hurt);
+    Broadcast(hurt);
     Count(victim, eUserReplicationInfoType::Health, victim.health);
     if (victim.health == 0) Die(victim);
 }
@@ -404,36 +408,38 @@ void RaidMatch::Die(Fighter& victim) {
     victim.health = 0;
     ++victim.deaths;
     OfferRevival(victim);
-    Tell(FallOf(victim));
+    Broadcast(FallOf(victim));
     Count(victim, Death, victim.deaths);
-    CheckSides();
+    CheckForWinner();
 }
 
 void RaidMatch::OfferRevival(Fighter& fallen) {
-    const bool hasCoin = fallen.player->account.Of(eFixedItem::Revival_coin) > 0;
+    const bool hasCoin = fallen.player->account.Counter(eFixedItem::Revival_coin) > 0;
     constexpr double kEnds = kDecision + kHeldBack;  // his client says so sooner
-    fallen.decidesUntil = hasCoin ? Now() + kEnds : 0;
-    After(kEnds, [this] { CheckSides(); });
+    fallen.revivalDeadline = hasCoin ? Now() + kEnds : 0;
+    After(kEnds, [this] { CheckForWinner(); });
     if (hasCoin) KeepTimeToDecide(fallen);
 }
 
 // His phone may be away when he falls: then he hears late that he may decide, and counts from there.
 void RaidMatch::KeepTimeToDecide(const Fighter& fallen) {
     constexpr double kPause = 2;
-    After(kPause, [this, index = fallen.index, until = fallen.decidesUntil] {
+    After(kPause, [this, index = fallen.index, until = fallen.revivalDeadline] {
         const Fighter* still = At(index);
-        if (still && still->decidesUntil == until && TellTimeToDecide(*still) > 0) KeepTimeToDecide(*still);
+        if (still && still->revivalDeadline == until && TellTimeToDecide(*still) > 0)
+            KeepTimeToDecide(*still);
     });
 }
 
 // While nobody stands in a siege, its end is theirs.
 double RaidMatch::TellTimeToDecide(const Fighter& fallen) const {
-    const double own = fallen.decidesUntil - kHeldBack - Now(),
+    const double own = fallen.revivalDeadline - kHeldBack - Now(),
                  left = StandsSomebody() ? own : std::min(own, TimeToGetUp());
     SYNC_GAME_REPLICATION_INFO time;
     time.type = eRevivalRemainTime;
     time.value1 = std::max(static_cast<int>(std::ceil(left)), 0);
-    fallen.player->Tell(Hub::Game, time, own > 0 ? Connection::Weight::Fleeting : Connection::Weight::Kept);
+    fallen.player->Send(Hub::Game, time,
+                        own > 0 ? Connection::Delivery::Unreliable : Connection::Delivery::Reliable);
     return own;
 }
 
@@ -441,16 +447,16 @@ SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
     push.hitNode = kBody;
-    push.dp.pos = Falling(fighter.place);
+    push.dp.pos = Falling(fighter.position);
     push.RDW = kDecision;
     return push;
 }
 
 ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked) {
     Player& player = *from.player;
-    int& coins = player.account.Of(eFixedItem::Revival_coin);
+    int& coins = player.account.Counter(eFixedItem::Revival_coin);
     const bool mayReturn =
-        phase_ == Phase::Playing && !from.isAlive && from.decidesUntil > Now() && coins > 0;
+        phase_ == Phase::Playing && !from.isAlive && from.revivalDeadline > Now() && coins > 0;
     ANS_PLAYER_REVIVAL answer;
     answer.UT = asked.UT;
     if (asked.UT == kPaysCoin && mayReturn) {
@@ -458,8 +464,8 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
         Rise(from);
         GetUp(from);
     } else if (asked.UT == kGivesUp) {
-        from.decidesUntil = 0;
-        CheckSides();
+        from.revivalDeadline = 0;
+        CheckForWinner();
     } else {
         answer.RS = eRtn_ShopItem_Not_Enough_Goods;
     }
@@ -469,17 +475,17 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
 
 void RaidMatch::GetUp(Fighter& fighter, const Player* knows) {
     fighter.isAlive = true;
-    fighter.safeUntil = Now() + kSafeAgain;
-    fighter.Put(PlaceToReturn(fighter), Now());
+    fighter.invulnerableUntil = Now() + kSafeAgain;
+    fighter.Teleport(PlaceToReturn(fighter), Now());
     SYNC_PLAYER_REVIVAL back;
     back.UT = kPaysCoin;  // what clients have a word for
     back.CI = static_cast<std::int16_t>(fighter.index);
-    Tell(back, knows);
+    Broadcast(back, knows);
     SYNC_RESPAWN place;
     place.charIndex = back.CI;
-    place.vPos = fighter.place;
+    place.vPos = fighter.position;
     place.superModeTime = kSafeAgain;
-    Tell(place, knows);
+    Broadcast(place, knows);
 }
 
 void RaidMatch::HasLeft(int index) {
@@ -492,12 +498,13 @@ void RaidMatch::HasLeft(int index) {
 // ---- a broken line ----
 
 // Clients know from the start who takes part: till he is back, he lies there.
-void RaidMatch::TellOfBreak(const Fighter& fighter) {
-    if (fighter.isAlive) Tell(FallOf(fighter), fighter.player);
+void RaidMatch::BroadcastDisconnect(const Fighter& fighter) {
+    if (fighter.isAlive) Broadcast(FallOf(fighter), fighter.player);
 }
 
 void RaidMatch::Forget(Player& player) {
-    if (const auto his = away_.find(player.account.id); his != away_.end()) TellOut(*his->second);
+    if (const auto his = disconnected_.find(player.account.id); his != disconnected_.end())
+        BroadcastPlayerLeft(*his->second);
     Match::Forget(player);
 }
 
@@ -515,7 +522,7 @@ void RaidMatch::Heal(Fighter& fighter) const {
 
 // His client has to learn anew who and what is there.
 std::vector<PlayerLoadingInfo> RaidMatch::Brief(Player& late) {
-    late.Tell(Hub::Game, ListFor(late), Connection::Weight::Ahead);
+    late.Send(Hub::Game, ListFor(late), Connection::Delivery::BeforeAnswer);
     std::vector<PlayerLoadingInfo> all;
     ForAll([&](std::int64_t account, const Fighter& fighter) {
         all.push_back({Player::KeyFor(late, account), fighter.kit.CID, fighter.kit.BID});
@@ -525,7 +532,7 @@ std::vector<PlayerLoadingInfo> RaidMatch::Brief(Player& late) {
 
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (const int why = WhyNotJoin(player)) throw Refusal{why};
-    if (phase_ == Phase::Ready) throw Later();  // it begins in a moment
+    if (phase_ == Phase::Ready) throw RetryLater();  // it begins in a moment
     const bool wasEmpty = fighters_.empty();
     Fighter& back = Add(player, team);
     if (wasEmpty) {
@@ -535,19 +542,19 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (!At(leader_)) Lead(back);
     ComeBack(back);
     for (const int box : opened_)  // that is full again costs nothing
-        if (IsOfMap(box) && IsFull(box)) player.Tell(Hub::Game, Full(box));
+        if (IsOfMap(box) && IsFull(box)) player.Send(Hub::Game, Full(box));
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = Snapshot();
     answer.RSI = Current();
     answer.RSI.SMT = back.isAlive ? kSafeAgain : 0;
-    answer.RSI.RDW = back.decidesUntil > 0 ? kDecision : 0;
+    answer.RSI.RDW = back.revivalDeadline > 0 ? kDecision : 0;
     answer.RSI.PB = back.hasPaidForBox;
     for (const EquipWeaponInfo& weapon : back.weapons) {
         ANS_GET_DROP_ITEM& his = answer.RSI.WL.emplace_back();
         his.ID = weapon.WID;
         his.WS = weapon.ES;
-        his.CA = std::min(back.loaded[weapon.WID], back.rounds[weapon.WID]);
-        his.MA = back.rounds[weapon.WID] - his.CA;
+        his.CA = std::min(back.magazineAmmo[weapon.WID], back.ammo[weapon.WID]);
+        his.MA = back.ammo[weapon.WID] - his.CA;
         his.MZ = weapon.MG;
     }
     return answer;
@@ -558,7 +565,7 @@ void RaidMatch::ComeBack(Fighter& fighter) {
     constexpr double kSees = 2;  // that he lies there, before he hears that all is lost
     if (fighter.health == 0) {
         OfferRevival(fighter);
-        return After(kSees, [this] { CheckSides(); });
+        return After(kSees, [this] { CheckForWinner(); });
     }
     GetUp(fighter, fighter.player);
     Count(fighter, eUserReplicationInfoType::Health, fighter.health);
@@ -573,11 +580,11 @@ RaidSnapshotInfo RaidMatch::Current() const {
     now.SK = kills_;
     now.TK = score_[0];
     ForAll([&](std::int64_t, const Fighter& fighter) {
-        const auto* weapon = fighter.WeaponIn(fighter.slot);
+        const auto* weapon = fighter.WeaponIn(fighter.activeSlot);
         now.RL.push_back({static_cast<std::int16_t>(fighter.index),
                           static_cast<std::int16_t>(fighter.isAlive ? fighter.health : 0),
                           static_cast<std::int16_t>(fighter.kills), static_cast<std::int16_t>(fighter.deaths),
-                          fighter.Score(), weapon ? weapon->WID : 0, fighter.slot, fighter.place,
+                          fighter.Score(), weapon ? weapon->WID : 0, fighter.activeSlot, fighter.position,
                           static_cast<std::uint8_t>(fighter.armour)});
     });
     for (const auto& [number, monster] : stage.monsters)
@@ -605,14 +612,14 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
     const auto* row = WeaponRow(notice.weaponIndex);
     if (!row || std::ssize(notice.ml) > std::max(row->ShotsPerAmmo, 1) || !Use(from, notice.weaponIndex))
         return;
-    const auto turn = TurnOf(from, notice.weaponIndex);
+    const auto turn = TimeShot(from, notice.weaponIndex);
     if (!turn) return;
 
     constexpr float kFarOff = 20;  // where a monster is follows from what its leader says
     std::map<int, SYNC_MONSTER_DAMAGE> hits;
     for (std::size_t i = 0; i < notice.ml.size(); ++i) {
         const Monster* monster = Alive(notice.ml[i]);
-        const float distance = monster ? glm::distance(from.place, WhereIs(*monster)) : 0;
+        const float distance = monster ? glm::distance(from.position, WhereIs(*monster)) : 0;
         if (!monster || distance > row->Range + kFarOff) continue;
         const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : kBody;
         const double damage =
@@ -621,7 +628,7 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
         hit.hbt.push_back(static_cast<std::uint8_t>(node));
     }
-    InTurn(*turn, from, [=, this, item = notice.weaponIndex](Fighter& shooter) {
+    AtShotTime(*turn, from, [=, this, item = notice.weaponIndex](Fighter& shooter) {
         for (const auto& [number, hit] : hits)
             if (HurtMonster(shooter, number, item, hit)) return;
     });
@@ -631,9 +638,9 @@ void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& m
     for (const std::int16_t number : monsters) {
         const Monster* monster = Alive(number);
         if (!monster) continue;
-        const Thrown* grenade = from.ExplodedNear(WhereIs(*monster), number, Now());
+        const Projectile* grenade = from.ExplodedNear(WhereIs(*monster), number, Now());
         if (!grenade) {
-            AtNextBang(from, number, [=, this](Fighter& still) { BlowUpMonsters(still, {number}); });
+            AtNextExplosion(from, number, [=, this](Fighter& still) { BlowUpMonsters(still, {number}); });
             continue;
         }
         SYNC_MONSTER_DAMAGE hit;
@@ -652,7 +659,7 @@ bool RaidMatch::HurtMonster(Fighter& from, int number, int item, SYNC_MONSTER_DA
     hit.AI = static_cast<std::int16_t>(from.index);
     hit.MH = monster->health;
     hit.WID = item;
-    Tell(hit);
+    Broadcast(hit);
     if (monster->health > 0) return false;
     KillMonster(from, number, *monster);
     if (!IsStageDone(number)) return false;
@@ -669,13 +676,13 @@ void RaidMatch::KillMonster(Fighter& from, int number, Monster& monster) {
         push.DP = box->second.place = WhereIs(monster);
         box->second.isFull = true;
     }
-    Tell(push);
+    Broadcast(push);
     ++from.kills;
     Count(from, eUserReplicationInfoType::Kill, from.kills);
     Count(from, Score, from.Score());
     SYNC_GAME_REPLICATION_INFO all;
     all.value1 = ++score_[0];
-    Tell(all);
+    Broadcast(all);
 }
 
 bool RaidMatch::IsStageDone(int killed) const {
@@ -694,20 +701,20 @@ bool RaidMatch::IsStageDone(int killed) const {
 void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     const auto found = boxes_.find(notice.UID);
     if (phase_ != Phase::Playing || found == boxes_.end() || !found->second.isFull || !from.isAlive ||
-        glm::distance(found->second.place, from.place) > kDropReach)
+        glm::distance(found->second.place, from.position) > kDropReach)
         return Refuse(from, notice.UID);
     Box& box = found->second;
     box.isFull = false;
     const auto effect = ItemFuncType{box.row->FuncType};
     const bool heals = effect == ItemFuncType::HealPlayer_Absolute;
     if (heals) from.health = std::min(from.health + box.row->FuncValue, kFullHealth);
-    if (effect == ItemFuncType::AllAmmoRefill) from.Load();
+    if (effect == ItemFuncType::AllAmmoRefill) from.RefillAmmo();
     SYNC_STAGE_GET_ITEM push;
     push.UID = notice.UID;
     push.CI = static_cast<std::int16_t>(from.index);
     push.FT = box.row->FuncType;
     push.TV = heals ? from.health : box.row->FuncValue;
-    Tell(push);
+    Broadcast(push);
     Emptied(notice.UID, from, [&box] { box.isFull = true; });
 }
 
@@ -715,10 +722,10 @@ void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
 void RaidMatch::Refuse(const Fighter& from, int box) const {
     const auto& here = stages_[stage_].info.bil;
     if (IsFull(box) && std::ranges::count(here, box, &BoxInfo::UID) > 0)
-        return from.player->Tell(Hub::Game, Full(box));
+        return from.player->Send(Hub::Game, Full(box));
     SYNC_REMOVE_DROP_ITEM gone;
     gone.GUID = box;
-    from.player->Tell(Hub::Game, gone);
+    from.player->Send(Hub::Game, gone);
 }
 
 ANS_GET_DROP_ITEM RaidMatch::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
@@ -736,7 +743,7 @@ void RaidMatch::Emptied(int number, Fighter& finder, std::function<void()> fill)
     finder.hasPaidForBox = finder.hasPaidForBox || costs;
     InThisRound(kBoxAgain, [this, number, fill = std::move(fill)] {
         fill();
-        if (IsOfMap(number)) Tell(Full(number));
+        if (IsOfMap(number)) Broadcast(Full(number));
     });
 }
 
@@ -767,7 +774,7 @@ std::vector<Gift> RaidMatch::RewardOf(const Fighter& fighter, bool hasWon) const
     std::vector<const Fighter*> list;
     for (const auto& other : fighters_) list.push_back(other.get());
     if (std::ranges::count(list, &fighter) == 0)
-        for (const auto& [account, other] : away_) list.push_back(other.get());
+        for (const auto& [account, other] : disconnected_) list.push_back(other.get());
     int place = 1;
     bool isBehind = false;
     for (const Fighter* other : list) {
@@ -775,9 +782,9 @@ std::vector<Gift> RaidMatch::RewardOf(const Fighter& fighter, bool hasWon) const
         if (other->Rank() < fighter.Rank() || (!isBehind && other->Rank() == fighter.Rank())) ++place;
     }
     std::vector<Gift> gifts;
-    for (const auto* row : realm_.facts.raidRewards.GetItem(room_.info.MI)) {
+    for (const auto* row : realm_.tables.raidRewards.GetItem(room_.info.MI)) {
         if (row->Mode_Level != room_.info.RO.D || row->Mode_Rank != place) continue;
-        if (const auto* reward = realm_.facts.rewards.GetItem(row->RewardID))
+        if (const auto* reward = realm_.tables.rewards.GetItem(row->RewardID))
             gifts.push_back({reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
     }
     return gifts;

@@ -53,12 +53,12 @@ private:
     void Introduce(const Fighter&) override {}  // clients know everybody from the list of stages
     void HasLeft(int index) override;
     bool CanRaise() const override { return false; }
-    void TellOfBreak(const Fighter& fighter) override;
+    void BroadcastDisconnect(const Fighter& fighter) override;
     void Equip(Fighter& fighter) override;
     void Heal(Fighter& fighter) const;
     void Hurt(Fighter&, Fighter&, double, int, int) override {}  // players don't hurt each other
     void Die(Fighter& victim) override;
-    void CheckSides() override;
+    void CheckForWinner() override;
     bool EndsSoon() const override { return true; }
     std::optional<int> WinnerIfAlone() const override;
     std::vector<int> WinsAt() const override { return {}; }
@@ -73,7 +73,7 @@ private:
     template <class Do>
     void ForAll(const Do& act) const {
         for (const auto& fighter : fighters_) act(fighter->player->account.id, *fighter);
-        for (const auto& [account, fighter] : away_) act(account, *fighter);
+        for (const auto& [account, fighter] : disconnected_) act(account, *fighter);
     }
     game::SYNC_STAGE_LIST_INFO ListFor(const Player& viewer);
     game::RaidSnapshotInfo Current() const;  // all that is true now

@@ -12,18 +12,18 @@ bool RoundMatch::EndsSoon() const {
     return left <= GameDefine::INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT;
 }
 
-void RoundMatch::CheckSides() {
+void RoundMatch::CheckForWinner() {
     if (phase_ != Phase::Playing) return;
     const int a = Living(0), b = Living(1);
     if (a == 0 || b == 0) EndRound(a > 0 ? 0 : b > 0 ? 1 : WinnerOfNone(), 0);
 }
 
-void EliminationMatch::Deal() {
+void EliminationMatch::PrepareRound() {
     constexpr int kPlaces = 40, kWeapons = 5;
-    const auto* map = realm_.facts.maps.GetItem(room_.info.MI);
-    const auto& places = realm_.facts.StartsOf(room_.info.MI, kWeapons);
+    const auto* map = realm_.tables.maps.GetItem(room_.info.MI);
+    const auto& places = realm_.tables.SpawnPoints(room_.info.MI, kWeapons);
     for (std::size_t i = 0; map && i < kPlaces; ++i, ++nextDrop_) {
-        const int item = realm_.facts.spawns.GetInfo(map->WeaponSpawnNum, static_cast<int>(i) + 1);
+        const int item = realm_.tables.spawns.GetInfo(map->WeaponSpawnNum, static_cast<int>(i) + 1);
         if (item == 0 || !WeaponRow(item)) continue;
         Dropped& weapon = dropped_[nextDrop_] = Lying(item, std::nullopt);
         if (i < places.size()) weapon.place = glm::vec3(places[i].X, places[i].Y, places[i].Z);

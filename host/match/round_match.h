@@ -12,7 +12,7 @@ public:
 
 protected:
     bool EndsSoon() const override;
-    void CheckSides() override;
+    void CheckForWinner() override;
     bool LosesRound() const override { return true; }
     virtual int WinnerOfNone() const { return kNobody; }  // when both have nobody left
 };
@@ -24,9 +24,9 @@ public:
 
 private:
     bool Allows(const Weapon& weapon) const override { return weapon.Class == WEAPON_CLASS_STRIKE; }
-    void Deal() override;
+    void PrepareRound() override;
     void TimeIsUp() override;
-    std::vector<int> WinsAt() const override { return {kWon, kWonLastOnes}; }
+    std::vector<int> WinsAt() const override { return {kMatchesWon, kEliminationMatchesWon}; }
 };
 
 }  // namespace host

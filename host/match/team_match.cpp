@@ -19,14 +19,14 @@ bool TeamMatch::EndsSoon() const {
 // Who does nothing but fall waits twice as long each time.
 void TeamMatch::Return(const Fighter& fallen) {
     constexpr int kMostDoubled = 4;
-    const int wait = GameDefine::TD_RespawnTime << std::clamp(fallen.falls - 1, 0, kMostDoubled);
+    const int wait = GameDefine::TD_RespawnTime << std::clamp(fallen.selfKillsInARow - 1, 0, kMostDoubled);
     InThisRound(wait / 1000.0, fallen, [this](Fighter& back) {
-        if (!back.isAlive) Place(back);
+        if (!back.isAlive) Spawn(back);
     });
 }
 
-void TeamMatch::Admit(const Fighter& joiner) {
-    if (joiner.team != kObservers) Return(joiner);
+void TeamMatch::OnLateJoin(const Fighter& joiner) {
+    if (joiner.team != kObserverTeam) Return(joiner);
 }
 
 void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
@@ -35,7 +35,7 @@ void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
         SYNC_GAME_REPLICATION_INFO score;
         score.type = static_cast<std::int16_t>(other);
         score.value1 = ++score_[other];
-        Tell(score);
+        Broadcast(score);
     }
     if (const auto winner = WinnerBy(attacker)) return End(*winner);
     Return(victim);
@@ -45,16 +45,16 @@ void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
 // could end the match for all. Nor does he get new grenades by it sooner than others do, whomever he kills
 // with them.
 bool TeamMatch::IsPoint(Fighter& victim, Fighter& attacker) {
-    constexpr Allowance kMishaps{.atOnce = 2, .pause = 60};
+    constexpr RateLimit kMishaps{.burst = 2, .interval = 60};
     const bool isMishap = &victim == &attacker || !AreEnemies(victim, attacker);
     if (!isMishap) {
-        victim.falls = 0;
+        victim.selfKillsInARow = 0;
         return true;
     }
     constexpr double kLives = 20;  // seconds, as long as others do
-    if (Now() > attacker.safeUntil + kLives) attacker.falls = 0;
-    ++attacker.falls;
-    return realm_.allowances.Take(kMishaps, "mishaps of " + attacker.player->Payer());
+    if (Now() > attacker.invulnerableUntil + kLives) attacker.selfKillsInARow = 0;
+    ++attacker.selfKillsInARow;
+    return realm_.rateLimiter.TryConsume(kMishaps, "mishaps of " + attacker.player->RateLimitKey());
 }
 
 std::optional<int> TeamMatch::WinnerBy(const Fighter&) const {
@@ -86,7 +86,7 @@ void DeathMatch::TimeIsUp() {
 std::optional<int> DeathMatch::WinnerIfAlone() const {
     int last = kNobody;
     for (const auto& fighter : fighters_) {
-        if (fighter->team == kObservers) continue;
+        if (fighter->team == kObserverTeam) continue;
         if (last != kNobody) return std::nullopt;
         last = fighter->index;
     }
@@ -102,7 +102,7 @@ int DeathMatch::MostKills() const {
 // Clients compare teams.
 int DeathMatch::WinnerFor(const Fighter& viewer, int winner) const {
     if (winner == kNobody) return winner;
-    if (viewer.team == kObservers) return 0;
+    if (viewer.team == kObserverTeam) return 0;
     return HasWon(viewer, winner) ? viewer.team : 1 - viewer.team;
 }
 

@@ -16,7 +16,7 @@ protected:
     virtual int MostKills() const { return std::max(score_[0], score_[1]); }  // of one side
     void TimeIsUp() override;
     bool EndsSoon() const override;
-    void Admit(const Fighter& joiner) override;
+    void OnLateJoin(const Fighter& joiner) override;
     int RoundTime() const override { return leftWhenPaused_ > 0 ? leftWhenPaused_ : room_.info.RO.GT; }
 
 private:
@@ -38,7 +38,7 @@ private:
     int MostKills() const override;
     bool HasWon(const Fighter& fighter, int winner) const override { return At(winner) == &fighter; }
     int WinnerFor(const Fighter& viewer, int winner) const override;
-    std::vector<int> WinsAt() const override { return {kWon}; }  // its kind has no row there
+    std::vector<int> WinsAt() const override { return {kMatchesWon}; }  // its kind has no row there
 };
 
 }  // namespace host

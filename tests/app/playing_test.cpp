@@ -1,11 +1,11 @@
-#include "app/playing.h"
-
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <fstream>
 #include <set>
+
+#include "app/game_session.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ struct Guests : testing::Test {
     }
     std::string Device() const {
         FindGame(profile, profile, "");
-        return engine::Application::Now().DeviceId();
+        return engine::Application::Instance().DeviceId();
     }
 };
 

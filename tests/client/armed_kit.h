@@ -38,7 +38,7 @@ struct Armed : Match {
         Who(Me)->characterPassive = std::make_shared<ActionManager::Passive>(0);
         mode->SetShowGameHudRoot(true);
         Define::QivClient()->SetEnabled(false);  // the test moves him
-        engine::Controls::Now().locked = true;
+        engine::Controls::Instance().isCursorLocked = true;
         PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
         stage.TakeLog();
     }

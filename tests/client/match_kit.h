@@ -105,10 +105,10 @@ struct Match : MatchRules {
     }
     std::string TextOf(const std::string& path) {
         const auto object = At(path);
-        return object && object->Active() ? object->Get<engine::Label>()->text : "";
+        return object && object->IsActive() ? object->Get<engine::Label>()->text : "";
     }
     std::string Medal() {
-        return At("medal")->Active() ? At("medal/image")->Get<engine::Sprite>()->name : "";
+        return At("medal")->IsActive() ? At("medal/image")->Get<engine::Sprite>()->name : "";
     }
     void Kill(int victim, int killer, int part) {
         Hud<NHUDKillMarkShower>()->OnKill(victim, killer, kRifle, part);

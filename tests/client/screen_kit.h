@@ -39,8 +39,8 @@ struct ScreenKit : testing::Test, engine::Object {
     }
     void Tap(const std::string& name) {
         const auto object = At(name);
-        ASSERT_TRUE(object && object->Active()) << name;
-        const auto area = stage.ui.At(engine::Stage::PixelsOf(*object));
+        ASSERT_TRUE(object && object->IsActive()) << name;
+        const auto area = stage.ui.TouchAreaAt(engine::Stage::PixelsOf(*object));
         ASSERT_TRUE(area) << name << " can't be touched";
         stage.Tap(area);
         stage.Advance(0.3);
@@ -55,8 +55,8 @@ struct Popups : ScreenKit {
             return engine::Bundle::Stored{name, "template",
                                           tools::WriteSourceLayout("content", "ui_core/" + name)};
         };
-        engine::Application::Now().programFolder = testing::TempDir() + "popups";
-        engine::WriteFile(engine::Application::Now().programFolder / "builtin.bundle",
+        engine::Application::Instance().programFolder = testing::TempDir() + "popups";
+        engine::WriteFile(engine::Application::Instance().programFolder / "builtin.bundle",
                           engine::Bundle::Write({stored("commonpopup"), stored("textviewpopup")}));
     }
     void Ask(ePopupType type, const std::string& text) {

@@ -94,7 +94,7 @@ TEST_F(StillHost, FriendsSeeEachOthersLevelAsItIs) {
     Wait(1);
     ASSERT_EQ(hers.pushes.size(), 1u);
     EXPECT_EQ(SmallHost::Field(hers.pushes[0], "E"), "2") << hers.pushes[0];
-    for (Line* line : {&hers, &his}) hubs->Left(*line);
+    for (Line* line : {&hers, &his}) hubs->OnDisconnected(*line);
 }
 
 TEST_F(Buddies, WhoPlayedTogetherFindsEachOtherAgain) {
@@ -120,9 +120,9 @@ TEST_F(StillHost, WhoComesBackIntoAMatchStillKnowsWhoHasLeftIt) {
     Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara");
     Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     clara.Game("UPDATE_EXIT_WORLD");
-    hubs->Left(bruno.game);
+    hubs->OnDisconnected(bruno.game);
     Wait(2);
-    hubs->Came(bruno.game);
+    hubs->OnConnected(bruno.game);
     for (const char* step : {"ANS_JOIN_ROOM", "ANS_INTRUSION_START", "ANS_INTRUSION_LOADING_END"})
         EXPECT_EQ(SmallHost::Field(bruno.Game(step, R"("RN":1,"PW":"")"), "RS"), "0") << step;
     Wait(2);
@@ -131,7 +131,7 @@ TEST_F(StillHost, WhoComesBackIntoAMatchStillKnowsWhoHasLeftIt) {
     const std::string known = bruno.Ask(buddy, "ANS_BUDDY_LIST");
     for (const char* mate : {"Anna", "Clara"})
         EXPECT_NE(known.find("\"NN\":\"" + std::string(mate) + "\",\"BS\":2"), std::string::npos) << known;
-    hubs->Left(buddy);
+    hubs->OnDisconnected(buddy);
 }
 
 TEST_F(Buddies, WhoChangesHisNameIsStillKnown) {

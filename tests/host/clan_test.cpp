@@ -67,7 +67,7 @@ TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
 }
 
 TEST_F(Clans, RankByWhatTheirMembersHaveDone) {
-    const host::Facts facts(Facts());
+    const host::GameTables facts(Facts());
     host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
     host::Clans clans(accounts.Store());
     std::vector<std::int64_t> players, founded;
@@ -78,12 +78,12 @@ TEST_F(Clans, RankByWhatTheirMembersHaveDone) {
         founded.push_back(clans.Found(wish, 0));
         clans.Add(players.back(), founded.back(), host::kLeader, 0);
     }
-    host::Account joao = *accounts.OfId(players[1]);
+    host::Account joao = *accounts.FindById(players[1]);
     EXPECT_TRUE(accounts.Name(joao, "João"));
     EXPECT_EQ(clans.LedBy("JOÃO").value_or(host::Clans::Info()).CN, "Foxes");
 
     const auto win = [&](int player, int matches) {
-        host::Account account = *accounts.OfId(players[player]);
+        host::Account account = *accounts.FindById(players[player]);
         account.baseLog[1] += matches;
         accounts.Save(account);
     };

@@ -133,12 +133,12 @@ TEST_F(StillHost, WhoDeletesAllMailKeepsWhatHadNoRoomInHisList) {
     { const Person anna(*this, "Anna"); }
     hubs.reset();
     {
-        const host::Facts facts(SmallHost::Facts());
+        const host::GameTables facts(SmallHost::Facts());
         host::Accounts accounts(folder / "data", facts, log);
         for (int i = 0; i < 50; ++i)
-            accounts.Send(accounts.OfDevice("dev-Anna")->id,
+            accounts.Send(accounts.FindByDevice("dev-Anna")->id,
                           {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')},
-                          engine::Date::Utc().Unix());
+                          engine::Date::UtcNow().Unix());
     }
     Start();
     Person anna(*this, "Anna");
@@ -201,7 +201,7 @@ struct WrongDate : StillHost {
 TEST_F(WrongDate, CostsNobodyWhatIsHis) {
     for (const auto& wrong : {Date::Of(2026, 4, 6, 20), Date::Of(2098, 1, 1), Date::Of(2026, 2, 1, 20),
                               Date::Of(2000, 1, 1), Date::Of(1970, 1, 1, 1)}) {
-        SCOPED_TRACE(wrong->Show("yyyy-MM-dd"));
+        SCOPED_TRACE(wrong->Format("yyyy-MM-dd"));
         Forget();
         Begin(Date::Of(2026, 3, 4, 20));
         {
@@ -240,13 +240,13 @@ TEST_F(WrongDate, IsNotThatOfWhoComesBackAfterAHoliday) {
     for (const auto& [day, has] : {std::pair(Date::Of(2026, 3, 5, 19), 1),
                                    {Date::Of(2026, 4, 14, 20), 0},
                                    {Date::Of(2026, 4, 15, 20), 0}}) {
-        SCOPED_TRACE(day->Show("yyyy-MM-dd"));
+        SCOPED_TRACE(day->Format("yyyy-MM-dd"));
         Begin(day);
         Person anna(*this, "Anna");
         EXPECT_EQ(Count(anna.entry, kRifle), has);
         anna.Ask(anna.lobby, "UPDATE_INVENTORY_NEW_ITEM", "\"NewItemList\":[" + rented + "]");
         EXPECT_EQ(Count(anna.Ask(anna.lobby, "ANS_INVENTORY_NEW_ITEM"), rented), has) << "nothing to look at";
-        if (day->Show("MM") == "03") continue;  // she leaves it unread
+        if (day->Format("MM") == "03") continue;  // she leaves it unread
         const std::string notes = anna.Ask(anna.lobby, "ANS_NOTEBOX_LIST", R"("LUID":0)");
         EXPECT_EQ(Count(notes, "See you tomorrow"), 0) << notes;
     }
@@ -259,7 +259,7 @@ TEST_F(WrongDate, EndsNoGiftThatCameLater) {
         Begin(day);
         Person anna(*this, "Anna");
         if (gifts > 2) anna.Ask(anna.lobby, "ANS_COUPON_REWARD", R"("couponNumber":"HARBOURGREETING2")");
-        EXPECT_EQ(Count(Mails(anna), "\"IT\":0"), gifts) << day->Show("yyyy-MM-dd");
+        EXPECT_EQ(Count(Mails(anna), "\"IT\":0"), gifts) << day->Format("yyyy-MM-dd");
     }
 }
 
@@ -288,7 +288,7 @@ TEST_F(WrongDate, LeavesOneOfWhatWasBoughtOnceMoreMeanwhile) {
 
 TEST_F(WrongDate, IsNoReasonToKeepEverythingForEver) {
     Forget();
-    const host::Facts facts(SmallHost::Facts());
+    const host::GameTables facts(SmallHost::Facts());
     host::Accounts accounts(folder / "data", facts, log);
     const std::int64_t anna = accounts.MakeForDevice("dev-Anna")->id, now = 10'000;
     for (int i = 0; i < 150; ++i) {
@@ -299,7 +299,8 @@ TEST_F(WrongDate, IsNoReasonToKeepEverythingForEver) {
     }
     const auto kept = accounts.TakeBack(anna, now);
     EXPECT_EQ(kept.size(), 100u);
-    EXPECT_EQ(std::ranges::min(kept, {}, &host::Item::ends).ends, now - 99 + 3600) << "the last ones";
+    EXPECT_EQ(std::ranges::min(kept, {}, &host::Item::expiresAt).expiresAt, now - 99 + 3600)
+        << "the last ones";
     accounts.Store().Run("SELECT COUNT(*), SUM(item != 0) FROM mail", {}, [](const auto& row) {
         EXPECT_EQ(row.Number(0), 102);
         EXPECT_EQ(row.Number(1), 2) << "what she hasn't taken stays";

@@ -164,7 +164,7 @@ struct OddNumbers : StillHost {
             Ask(chat, "ANS_LOBBY_CHAT_LOGIN", as), Ask(clan, "ANS_LOGIN", as), Ask(buddy, "ANS_LOGIN", as);
         }
         ~Everywhere() {
-            for (Line* line : {&chat, &clan, &buddy}) host.hubs->Left(*line);
+            for (Line* line : {&chat, &clan, &buddy}) host.hubs->OnDisconnected(*line);
         }
         Line& To(const std::string& hub) {
             Line* const all[] = {&auth, &lobby, &game, &chat, &clan, &buddy};
@@ -193,8 +193,8 @@ struct OddNumbers : StillHost {
         try {
             const auto answer = hubs->Call(anna->To(hub), hub, method, text);
             EXPECT_EQ(answer.has_value(), method.starts_with("FUNC_ANS_")) << place << text;
-        } catch (const host::Later&) {
-        } catch (const host::Slow&) {
+        } catch (const host::RetryLater&) {
+        } catch (const host::BackgroundWork&) {
         }
     }
 };

@@ -12,7 +12,7 @@ std::string Code(const std::string& answer) { return SmallHost::Field(answer, "R
 
 // What follows has to find the room's owner alive.
 TEST_F(Harm, AGameIsPlayedOverItsOwnLine) {
-    Start({.keepAlive = 1e9, .absence = 1e9, .hurry = 5000});
+    Start({.keepAlive = 1e9, .reconnectTimeout = 1e9, .timeScale = 5000});
     Visitor bruno(port, "Bruno");
     {
         Guest anna(port, "Anna");
@@ -53,7 +53,7 @@ TEST_F(StillHost, NobodyFillsTheDiskWithGuests) {
 }
 
 TEST_F(Harm, UnusedConnectionsMakeRoom) {
-    Start({.silence = 1e6});  // a busy machine takes long for so many
+    Start({.connectionTimeout = 1e6});  // a busy machine takes long for so many
     Guest anna(port, "Anna");
     for (int i = 0; i < 2100; ++i)
         ASSERT_NE(RawClient::Get(port, "/hub/negotiate?connectionData=%5B%5D"), "503") << i;
@@ -101,7 +101,7 @@ TEST_F(Harm, PasswordsCantBeTriedOut) {
 
 TEST_F(Harm, NobodyWaitsForTheNewPasswordsOfOthers) {
     using Clock = std::chrono::steady_clock;
-    Start({.silence = 1e6});  // a busy machine takes long for so many passwords
+    Start({.connectionTimeout = 1e6});  // a busy machine takes long for so many passwords
     Guest anna(port, "Anna");
     std::vector<std::unique_ptr<RawClient>> crowd;
     for (int i = 0; i < 8; ++i) crowd.push_back(std::make_unique<RawClient>(port, "AuthHub"));
@@ -149,7 +149,7 @@ TEST_F(StillHost, RightPasswordsAreFewAtOnce) {
         const std::string who = R"({"Email":"anna@b.example","PW":"secret","NN":"Anna"})";
         try {
             return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, who).value_or(""));
-        } catch (host::Slow& slow) {
+        } catch (host::BackgroundWork& slow) {
             ++workedOut;
             auth.workedOut = slow.work();
         }
@@ -171,7 +171,7 @@ struct Crowd : StillHost {
         const bool isChat = hub == "lobbychathub";
         who.Ask(line, isChat ? "ANS_LOBBY_CHAT_LOGIN" : "ANS_LOGIN", "\"NN\":\"" + who.name + "\"");
         const std::string answer = who.Ask(line, method, fields);
-        hubs->Left(line);
+        hubs->OnDisconnected(line);
         return answer;
     }
     std::string AskForFriendship(Person& who, const std::string& whom = "Anna") {
@@ -260,7 +260,7 @@ TEST_F(Crowd, GuestsOfOneMachineDoNoMoreThanOne) {
     }
     EXPECT_TRUE(IsWaiting("Bruno"));
     EXPECT_LE(chat.pushes.size(), 60u);
-    hubs->Left(chat);
+    hubs->OnDisconnected(chat);
 }
 
 // He leaves shortly before each count ends, and comes again, also as another guest.
@@ -281,7 +281,7 @@ TEST_F(StillHost, NobodyKeepsARoomFromStarting) {
         EXPECT_NE(anna.Last("SYNC_GAME_START_CANCEL"), "");
         EXPECT_EQ(joins(mallory), "8");
         EXPECT_EQ(SmallHost::Field(mallory.Game("ANS_ROOM_LIST"), "GST"), "0") << "nor is he asked to come";
-        EXPECT_THROW(mallory.Game("ANS_QUICK_JOIN"), host::Later) << "he looks out for another room";
+        EXPECT_THROW(mallory.Game("ANS_QUICK_JOIN"), host::RetryLater) << "he looks out for another room";
     }
     Person sister(*this, "Molly", "mallory's"), again(*this, "Mallory2", "mallory's");
     EXPECT_EQ(joins(sister), "0") << "she has done nothing";

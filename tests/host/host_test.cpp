@@ -28,14 +28,14 @@ struct HostTest : testing::Test, Object {
         ProcessState::ResetAll();
         fs::remove_all(folder);
     }
-    HttpAnswer Get(const std::string& url) {
-        std::optional<HttpAnswer> answer;
-        Http::Get({.url = url}, {this, [&](const HttpAnswer& a) { answer = a; }});
+    HttpResponse Get(const std::string& url) {
+        std::optional<HttpResponse> answer;
+        Http::Get({.url = url}, {this, [&](const HttpResponse& a) { answer = a; }});
         for (int i = 0; i < 10'000 && !answer; ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            world.Frame(world.clock.real + 0.001);
+            world.Frame(world.clock.realTime + 0.001);
         }
-        return answer.value_or(HttpAnswer{});
+        return answer.value_or(HttpResponse{});
     }
 };
 

@@ -106,20 +106,20 @@ TEST_F(Lobby, WhoDeletesAllMailKeepsWhatHeHasNotSeen) {
 }
 
 TEST_F(Lobby, WhoPaysForADayHasADay) {
-    const host::Facts facts(Facts());
+    const host::GameTables facts(Facts());
     host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
     const auto anna = accounts.MakeForDevice("dev")->id;
     constexpr int kDay = 24, kHour = 3600;
     host::Item rifle = accounts.Give(anna, {1110000005, 1, kDay});
     accounts.Begin(rifle, 0);
     accounts.Extend(rifle, kDay, kHour);
-    EXPECT_EQ(rifle.ends, 2 * kDay * kHour);
+    EXPECT_EQ(rifle.expiresAt, 2 * kDay * kHour);
     accounts.Extend(rifle, kDay, 100 * kHour);
-    EXPECT_EQ(rifle.ends, (100 + kDay) * kHour) << "it had run out";
+    EXPECT_EQ(rifle.expiresAt, (100 + kDay) * kHour) << "it had run out";
 }
 
 TEST_F(Lobby, LongMailsCloseNoLine) {
-    const host::Facts facts(Facts());
+    const host::GameTables facts(Facts());
     host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
     const auto anna = accounts.MakeForDevice("dev")->id;
     for (int i = 0; i < 100; ++i)
@@ -130,7 +130,7 @@ TEST_F(Lobby, LongMailsCloseNoLine) {
 }
 
 TEST_F(Lobby, NoGiftIsLostBehindOtherMail) {
-    const host::Facts facts(Facts());
+    const host::GameTables facts(Facts());
     host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
     const auto anna = accounts.MakeForDevice("dev")->id;
     for (int i = 0; i < 200; ++i) accounts.Send(anna, {.sender = "GM", .title = "News", .text = ""}, 0);
@@ -191,7 +191,7 @@ TEST_F(Lobby, ACouponBringsPiecesAndTenOfThemTheWhole) {
 }
 
 TEST_F(Lobby, EverybodyHearsThatTheServersClose) {
-    Start({.hurry = 10});
+    Start({.timeScale = 10});
     Visitor anna(port, "Anna");
     host->CloseForMaintenance(true, 30);
     EXPECT_EQ(Field(anna.lobby->Push(), "ClosingRemain"), "30");

@@ -16,7 +16,7 @@ struct Meeting : SmallHost {
 
     static std::string Events() {
         std::string all;
-        for (const auto& event : host::Bonus(engine::Date::Local()).events)
+        for (const auto& event : host::Bonus(engine::Date::LocalNow()).events)
             all += (all.empty() ? "[" : ",") + engine::ToJson(event);
         return all + "]";
     }
@@ -268,7 +268,7 @@ TEST_F(StillHost, WhoWantsToFightHisFriendsAfterARaidMeetsThemInTwoTeams) {
 
 struct Searches : StillHost {
     static std::string Search(Person& who, const char* field) {  // he looks for a moment
-        EXPECT_THROW(who.Game("ANS_QUICK_JOIN"), host::Later);
+        EXPECT_THROW(who.Game("ANS_QUICK_JOIN"), host::RetryLater);
         who.host.Wait(2);
         return SmallHost::Field(who.Game("ANS_QUICK_JOIN"), field);
     }
@@ -323,7 +323,7 @@ TEST_F(Searches, NobodyIsLedAgainAndAgainToAnOwnerWhoDoesntStart) {
     anna.Ask(annas, "ANS_REQUEST_BUDDY", R"("NN":"Clara")");
     clara.Ask(claras, "ANS_PROCESS_BUDDY_REQUEST", R"("NN":"Anna","R":1)");
     EXPECT_EQ(mark(clara), "2") << "a friend waits for her";
-    for (Line* line : {&annas, &claras}) hubs->Left(*line);
+    for (Line* line : {&annas, &claras}) hubs->OnDisconnected(*line);
 
     dora.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
     anna.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
@@ -340,7 +340,7 @@ TEST_F(StillHost, ALineASecondIsHeard) {
         Wait(1);
     }
     EXPECT_EQ(his.pushes.size(), 100u);
-    for (Line* line : {&hers, &his}) hubs->Left(*line);
+    for (Line* line : {&hers, &his}) hubs->OnDisconnected(*line);
 }
 
 TEST_F(StillHost, WhoWhispersToSomebodyWithoutALineIsTold) {
@@ -350,7 +350,7 @@ TEST_F(StillHost, WhoWhispersToSomebodyWithoutALineIsTold) {
     anna.Ask(hers, "UPDATE_USER_CHAT", R"("CT":4,"_msg":"psst","UN":"Bruno")");
     ASSERT_EQ(hers.pushes.size(), 1u);
     EXPECT_TRUE(hers.pushes[0].starts_with(R"(SYNC_USER_CHAT {"CT":5,"NN":"")"));
-    hubs->Left(hers);
+    hubs->OnDisconnected(hers);
 }
 
 }  // namespace

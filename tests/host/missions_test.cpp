@@ -16,7 +16,7 @@ struct MissionHost : SmallHost {
 };
 
 TEST_F(MissionHost, AMissionIsPaidOnceWhenTheHostHasSeenItDone) {
-    Start({.callsPerSecond = 1e6, .hurry = 200});
+    Start({.callsPerSecond = 1e6, .timeScale = 200});
     Visitor anna(port, "Anna");
     EXPECT_NE(anna.entry.find(R"("MD":[{"ID":1,"V":0,"IC":false},{"ID":2,"V":0,"IC":false}],"CSM":[])"),
               std::string::npos)
@@ -161,7 +161,7 @@ TEST_F(StillHost, WhoIsAwayMayHaveAMissionThatIsNoMore) {
         Line buddy("buddyhub");
         who.Ask(buddy, "ANS_LOGIN", "\"NN\":\"" + who.name + "\"");
         const std::string answer = who.Ask(buddy, method, "\"R\":1,\"NN\":\"" + name + "\"");
-        who.host.hubs->Left(buddy);
+        who.host.hubs->OnDisconnected(buddy);
         return answer;
     };
     {

@@ -1,12 +1,12 @@
 // Which names the game's own tables let somebody have.
 #include "engine/core/files.h"
-#include "host/facts.h"
+#include "host/game_tables.h"
 #include "tests/packed.h"
 
 namespace {
 
 TEST(Names, RudeOnesAreRefusedAndPeoplesOwnAreNot) {
-    const host::Facts facts(engine::ReadFile(Packed() / "host.json").value());
+    const host::GameTables facts(engine::ReadFile(Packed() / "host.json").value());
     for (const char* honest :
          {"Kike",       "Yoshito",   "Yamashita", "Harshit", "Shital",    "Pornchai", "Siriporn",
           "Scunthorpe", "Slutsky",   "Porras",    "Merdan",  "Badminton", "Padmini",  "Dildora",

@@ -12,8 +12,9 @@
 struct StillHost : testing::Test {
     struct Line : host::Connection {
         explicit Line(const std::string& hub) { hubs = {hub}; }
-        void Push(std::string_view, std::string_view method, std::string_view text, Weight weight) override {
-            if (isBroken && weight == Weight::Fleeting) return;
+        void Push(std::string_view, std::string_view method, std::string_view text,
+                  Delivery weight) override {
+            if (isBroken && weight == Delivery::Unreliable) return;
             pushes.push_back(std::string(method.substr(5)) + " " + std::string(text));
         }
         void Close(const std::string&) override {}
@@ -37,10 +38,10 @@ struct StillHost : testing::Test {
             entry = Ask(lobby, "ANS_XJ_LOBBY_ENTER",
                         "\"XjToken\":\"" + field(in, "Token") + "\",\"HashKey\":\"" + hash + "\"");
             game.query = {{"ukey", key}, {"nick", name}};
-            host.hubs->Came(game);
+            host.hubs->OnConnected(game);
         }
         ~Person() {
-            for (Line* line : {&game, &lobby, &auth}) host.hubs->Left(*line);
+            for (Line* line : {&game, &lobby, &auth}) host.hubs->OnDisconnected(*line);
         }
         std::string Ask(Line& line, const std::string& method, const std::string& fields = "\"x\":0") {
             return host.hubs

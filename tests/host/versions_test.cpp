@@ -1,11 +1,10 @@
 // Players come back with every later version of the game.
-#include "host/versions.h"
-
 #include <sqlite3.h>
 
 #include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "host/accounts.h"
+#include "host/migrations.h"
 #include "tests/host/small_host.h"
 
 namespace fs = std::filesystem;
@@ -80,7 +79,7 @@ TEST_F(Versions, APlayerOfEachFindsAllThatIsHis) {
         Fill(earlier);
         Start();
         host.reset();
-        EXPECT_EQ(Differences().first, "") << "what has a new name needs a step in host/versions.cpp";
+        EXPECT_EQ(Differences().first, "") << "what has a new name needs a step in host/migrations.cpp";
         Start();
         Visitor anna(port, "Anna"), bruno(port, "Bruno");
         EXPECT_NE(anna.entry.find("\"GD\":[0,5149,100,0,0,3,"), std::string::npos) << anna.entry;

@@ -21,7 +21,7 @@ struct HostilePushes : Match {
 
     template <std::size_t kCount>
     const char* OneOf(const char* const (&all)[kCount]) {
-        return all[random.Whole(0, static_cast<int>(kCount))];
+        return all[random.NextInt(0, static_cast<int>(kCount))];
     }
 
     // Each number becomes one that nobody expects there, and each list gets something to hold.
@@ -38,7 +38,7 @@ struct HostilePushes : Match {
                 twisted += OneOf(kLists);
                 at += 2;
             } else if (isNumber) {
-                twisted += random.Whole(0, 20) ? OneOf(kNumbers) : OneOf(kOdd);
+                twisted += random.NextInt(0, 20) ? OneOf(kNumbers) : OneOf(kOdd);
                 at = json.find_first_of(",}]", at);
             } else {
                 twisted += json[at++];
@@ -64,7 +64,7 @@ struct HostilePushes : Match {
         const std::pair<std::string, std::string> all[] = {
             {std::string(Pushes::Fields().name), engine::ToJson(Pushes())}...};
         for (int i = 0; i < times; ++i) {
-            const auto& [name, json] = all[random.Whole(0, static_cast<int>(std::size(all)))];
+            const auto& [name, json] = all[random.NextInt(0, static_cast<int>(std::size(all)))];
             Push(name, Twisted(json));
             if (i % 4 == 0) stage.Frames(1), LookAtFigures();
         }

@@ -91,7 +91,7 @@ void ReadSettings(std::string_view text) {
     std::ofstream(file, std::ios::binary) << text;
     Settings settings;
     settings.Load(file);
-    settings.Whole("number"), settings.Real("number"), settings.Text("text");
+    settings.GetInt("number"), settings.GetFloat("number"), settings.GetString("text");
     for (const char* part : {"", ".copy", ".damaged"}) std::filesystem::remove(file.string() + part);
 }
 
@@ -100,7 +100,7 @@ void ReadText(std::string_view text) {
     ToUpper(text);
     FormatAll(text, std::vector<FormatValue>{1, 2.5f, "three"});
     Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
-    Masked(text);
+    MaskSecrets(text);
 }
 
 // It changes the clips of another one, which must be there.
@@ -116,7 +116,7 @@ void ReadOverride(std::string_view text) {
 
 std::shared_ptr<Mesh> Triangle() {
     auto mesh = std::make_shared<Mesh>();
-    mesh->corners = {{{0, 0, 0}}, {{0, 0, 9}}, {{9, 0, 0}}};
+    mesh->vertices = {{{0, 0, 0}}, {{0, 0, 9}}, {{9, 0, 0}}};
     mesh->triangles = {0, 1, 2};
     return mesh;
 }
@@ -146,18 +146,18 @@ const std::vector<Reader>& Readers() {
                                         8),
                             "2026-12-23 06:00:00"};
          }},
-        {"address", [](auto text) { Url::Read(text); },
+        {"address", [](auto text) { Url::Parse(text); },
          [] { return Samples{"https://a.example:80/b?d=%20e#f", "http://127.0.0.1/"}; }},
-        {"hub frame", [](auto bytes) { HubFrame::Read(bytes); },
+        {"hub frame", [](auto bytes) { HubFrame::Parse(bytes); },
          [] {
              return Samples{R"({"C":"d-1,2","M":[{"H":"AuthHub","M":"Joined","A":["{}",3]}],"G":"x","T":1})",
                             R"({"I":"3","R":"{\"RS\":0}"})", R"({"I":"3","E":"refused"})",
                             R"({"C":"a","S":1,"M":[]})", "{}"};
          }},
-        {"hub call", [](auto bytes) { HubCall::Read(bytes); },
-         [] { return Samples{HubCall::Write(7, "LobbyHub", {"Call", {"{}", "x"}})}; }},
-        {"hub offer", [](auto bytes) { FromJson<HubOffer>(bytes); },
-         [] { return Samples{ToJson(HubOffer{})}; }},
+        {"hub call", [](auto bytes) { HubCall::Parse(bytes); },
+         [] { return Samples{HubCall::ToJson(7, "LobbyHub", {"Call", {"{}", "x"}})}; }},
+        {"hub offer", [](auto bytes) { FromJson<NegotiateResponse>(bytes); },
+         [] { return Samples{ToJson(NegotiateResponse{})}; }},
         {"layout", &ReadLayoutText, [] { return Samples{kLayout}; }},
         {"bundle", &ReadBundle,
          [] {

@@ -32,13 +32,13 @@ TEST_P(HostileInput, SurviveDamage) {
     for (const auto& sample : GetParam().samples()) {
         const int size = static_cast<int>(sample.size());
         for (int i = 0; i < 200; ++i)
-            TryToRead(GetParam(), sample.substr(0, static_cast<std::size_t>(random.Whole(0, size))));
+            TryToRead(GetParam(), sample.substr(0, static_cast<std::size_t>(random.NextInt(0, size))));
         for (int i = 0; i < 1000; ++i) {
             std::string changed = sample;
-            for (int change = random.Whole(0, 4); change >= 0; --change) {
-                const auto at = static_cast<std::size_t>(random.Whole(0, size));
-                changed[at] = static_cast<char>(random.Whole(0, 3) ? random.Whole(0, 256) : -1);
-                if (random.Whole(0, 4) == 0) changed.insert(at, changed.substr(at / 2, 40));
+            for (int change = random.NextInt(0, 4); change >= 0; --change) {
+                const auto at = static_cast<std::size_t>(random.NextInt(0, size));
+                changed[at] = static_cast<char>(random.NextInt(0, 3) ? random.NextInt(0, 256) : -1);
+                if (random.NextInt(0, 4) == 0) changed.insert(at, changed.substr(at / 2, 40));
                 changed.resize(static_cast<std::size_t>(size));
             }
             TryToRead(GetParam(), changed);

@@ -1,7 +1,7 @@
 #include "tests/journeys/fingers.h"
 
-#include "app/playing.h"
-#include "app/self_play.h"
+#include "app/auto_player.h"
+#include "app/game_session.h"
 #include "client/items/events/mission_ui.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
@@ -16,11 +16,11 @@
 #include "client/world/map/breakables.h"
 #include "engine/core/date.h"
 #include "engine/core/files.h"
-#include "engine/net/hub_link.h"
-#include "engine/ui/input.h"
+#include "engine/net/hub_transport.h"
+#include "engine/ui/text_input.h"
 #include "tests/packed.h"
-#include "tools/sight.h"
 #include "tools/tour.h"
+#include "tools/visible_widgets.h"
 
 using namespace engine;
 using QivServerCommon::LobbyProtocol::RoomSimpleInfo;
@@ -36,25 +36,27 @@ double Now() {
            kHurry;
 }
 
-bool IsInMatch() { return tools::Showing("weapons/slot0") || tools::Showing("watching/all"); }
-bool IsHome() { return !Ui::now->blocked && tools::Reach("BtnQp") && tools::Reach("BtnRooms"); }
+bool IsInMatch() { return tools::FindVisible("weapons/slot0") || tools::FindVisible("watching/all"); }
+bool IsHome() {
+    return !Ui::current->blocked && tools::FindTouchPoint("BtnQp") && tools::FindTouchPoint("BtnRooms");
+}
 
 // What he does by himself in a match comes as the window would bring it.
 void TakeEvents() {
     for (SDL_Event event; SDL_PollEvent(&event);) {
         const bool isDown = event.type == SDL_KEYDOWN || event.type == SDL_MOUSEBUTTONDOWN;
         if (event.type == SDL_MOUSEMOTION)
-            Controls::Now().TakeMouse({event.motion.xrel, -event.motion.yrel}, 0);
+            Controls::Instance().QueueMouse({event.motion.xrel, -event.motion.yrel}, 0);
         else if (event.type == SDL_KEYDOWN || event.type == SDL_KEYUP)
-            Controls::Now().TakeKey(event.key.keysym.sym, isDown);
+            Controls::Instance().QueueKey(event.key.keysym.sym, isDown);
         else if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP)
-            Controls::Now().TakeKey(keys::Mouse0, isDown);
+            Controls::Instance().QueueKey(keys::Mouse0, isDown);
     }
 }
 
 void SetCalendar(int daysAhead) {
     Date::Set({});
-    Date::Set(Date::Utc().After(daysAhead * 86'400.0));
+    Date::Set(Date::UtcNow().After(daysAhead * 86'400.0));
 }
 
 bool IsRefusal(const std::string& line) {
@@ -70,26 +72,26 @@ bool IsRefusal(const std::string& line) {
 // ---- the line ----
 
 Line::Line(unsigned short port) : relay_(port) {
-    HubLink::dial = [this](const std::string& url, const auto& hubs, const auto& query) {
+    HubTransport::factory = [this](const std::string& url, const auto& hubs, const auto& query) {
         const auto colon = url.rfind(':'), slash = url.find('/', colon);
-        return HubLink::OverSocket(
+        return HubTransport::OpenWebSocket(
             url.substr(0, colon + 1) + std::to_string(relay_.Port()) + url.substr(slash), hubs, query);
     };
 }
 
-Line::~Line() { HubLink::dial = &HubLink::OverSocket; }
+Line::~Line() { HubTransport::factory = &HubTransport::OpenWebSocket; }
 
 void Line::Trouble(std::minstd_rand& random) {
     using std::chrono::milliseconds;
-    relay_.Delay(milliseconds(random() % 20), milliseconds(20 + random() % 50));
+    relay_.SetDelay(milliseconds(random() % 20), milliseconds(20 + random() % 50));
     switch (random() % 4) {
         case 0:
-            return relay_.Cut();
+            return relay_.CloseConnections();
         case 1:
             return Break(random() % 10);
         case 2:
-            relay_.Refuse(true);
-            relay_.Kill();  // his game doesn't know yet that it is dead
+            relay_.RefuseConnections(true);
+            relay_.KillConnections();  // his game doesn't know yet that it is dead
             noticed_ = Now() + kDoubt * kHurry;
             break;
         default:
@@ -100,8 +102,8 @@ void Line::Trouble(std::minstd_rand& random) {
 }
 
 void Line::Break(double seconds) {
-    relay_.Refuse(true);
-    relay_.Cut();
+    relay_.RefuseConnections(true);
+    relay_.CloseConnections();
     isWhole_ = false;
     mends_ = Now() + seconds;
 }
@@ -111,7 +113,7 @@ void Line::Go() {
 }
 
 void Line::Mend() {
-    if (!std::exchange(isWhole_, true)) relay_.Refuse(false);
+    if (!std::exchange(isWhole_, true)) relay_.RefuseConnections(false);
 }
 
 bool Line::Works() const { return isWhole_ && Now() > noticed_; }
@@ -135,7 +137,7 @@ Player::Player(std::string name, const std::string& servers, std::filesystem::pa
 
 void Player::Start() {
     FindGame(Packed(), folder_ / name_, servers_);
-    Application::Now().browser = [](const std::string&) { return true; };
+    Application::Instance().browser = [](const std::string&) { return true; };
     stage_.emplace();
     last_ = Now();
     BeginGame(stage_->world);
@@ -160,7 +162,7 @@ void Player::Frames(double seconds) {
         if (line_.Works()) waited_ += std::min(passed, kStutter);
         Judge();
     } while (Now() < end);
-    if (Application::Now().Quitting()) Restart();
+    if (Application::Instance().Quitting()) Restart();
 }
 
 void Player::Settle() {
@@ -186,7 +188,7 @@ void Player::Say(const std::string& what, const std::string& whom) {
 std::string Player::Story() const {
     std::string all;
     for (const auto& line : story_) all += line + "\n";
-    return all + tools::WhatShows();
+    return all + tools::DescribeVisibleWidgets();
 }
 
 // ---- fingers ----
@@ -199,8 +201,8 @@ void Player::PressAnything(const std::string& page) {
     };
     if (random_() % 4 && !std::ranges::all_of(all, isElsewhere)) std::erase_if(all, isElsewhere);
     const unsigned kind = random_() % 100;
-    const bool plays = Controls::Now().locked;
-    if (plays && tools::Showing("death/all")) Say("has been shot");
+    const bool plays = Controls::Instance().isCursorLocked;
+    if (plays && tools::FindVisible("death/all")) Say("has been shot");
     if (all.size() < 2 && random_() % 8) return Frames(2);  // a count runs, or something loads
     if (plays && random_() % 6 == 0) return ChangeWeapons();
     if (kind < 4)
@@ -211,7 +213,7 @@ void Player::PressAnything(const std::string& page) {
     else if (!all.empty())
         Touch(Choose(all), kind < 18);
     if (plays && random_() % 8 == 0)
-        Controls::Now().TakeMouse({static_cast<int>(random_() % 800) - 400, 0}, 0);
+        Controls::Instance().QueueMouse({static_cast<int>(random_() % 800) - 400, 0}, 0);
     Frames((plays ? 5 : 1) * (0.03 + 0.01 * (random_() % 40)));
 }
 
@@ -225,13 +227,13 @@ glm::vec2 Player::Choose(const std::vector<tools::Touchable>& all) {
     for (int attempt = 0; attempt < 10; ++attempt) {
         const auto& one = all[choice(random_)];
         place = one.place.At({part(), part()});
-        if (stage_->ui.At(place) == one.area) break;  // nothing lies over it there
+        if (stage_->ui.TouchAreaAt(place) == one.area) break;  // nothing lies over it there
     }
     return place;
 }
 
 void Player::Touch(glm::vec2 place, bool drags) {
-    const auto what = stage_->ui.At(place);
+    const auto what = stage_->ui.TouchAreaAt(place);
     const std::string path = what ? what->Owner().Path() : "nothing";
     ++pressed_[path];
     Say(drags ? "drags" : "taps", path);
@@ -249,7 +251,7 @@ void Player::Touch(glm::vec2 place, bool drags) {
 // In a hurry, and whatever is in his hands shoots meanwhile.
 void Player::ChangeWeapons() {
     using enum engine::Touch::Phase;
-    const auto fire = random_() % 2 ? tools::Reach("fire") : std::nullopt;
+    const auto fire = random_() % 2 ? tools::FindTouchPoint("fire") : std::nullopt;
     Say("changes weapons", fire ? "by thumb" : "by keys");
     fire ? stage_->Touch(1, Down, *fire) : stage_->Key(keys::Mouse0, true);
     for (int more = 1 + random_() % 5; more > 0; --more) {
@@ -259,7 +261,7 @@ void Player::ChangeWeapons() {
         const auto which = random_() % std::size(kPlaces);
         if (!fire) {
             Key("12345q"[which], 0.05);
-        } else if (const auto place = tools::Reach(kPlaces[which])) {
+        } else if (const auto place = tools::FindTouchPoint(kPlaces[which])) {
             Say("taps", kPlaces[which]);
             stage_->Touch(2, Down, *place);
             Frames(0.05);
@@ -269,13 +271,13 @@ void Player::ChangeWeapons() {
     fire ? stage_->Release(*fire, 1) : stage_->Key(keys::Mouse0, false);
 }
 
-Ref<Input> Player::Writing() const {
+Ref<TextInput> Player::Writing() const {
     const auto selected = stage_->ui.Selected();
-    const auto field = selected ? selected->Get<Input>() : nullptr;
+    const auto field = selected ? selected->Get<TextInput>() : nullptr;
     return field && field->Focused() ? field : nullptr;
 }
 
-void Player::Write(Input& field) {
+void Player::Write(TextInput& field) {
     static const std::vector<std::string> kTexts{
         "7",
         "4711",
@@ -337,7 +339,7 @@ void Player::Walk(const std::vector<Way>& ways, const std::string& where,
     for (double tried = begin; !isThere(); Frames(0.5)) {
         constexpr double kWait = 4;  // for what may still load
         if (waited_ - begin > kWay) throw Lost("there is no way " + where);
-        if (tools::Reach("gameroom_new/cancel")) continue;  // a count runs
+        if (tools::FindTouchPoint("gameroom_new/cancel")) continue;  // a count runs
         const auto all = tools::AllTouchable();
         if (strays && !all.empty() && random_() % 6 == 0) Touch(Choose(all), false);
         if (Try(ways) || stage_->ui.blocked)
@@ -349,10 +351,12 @@ void Player::Walk(const std::vector<Way>& ways, const std::string& where,
 
 bool Player::Try(const std::vector<Way>& ways) {
     for (const Way& way : ways) {
-        const auto place = *way.unless && tools::Showing(way.unless) ? std::nullopt : tools::Reach(way.tap);
+        const auto place =
+            *way.unless && tools::FindVisible(way.unless) ? std::nullopt : tools::FindTouchPoint(way.tap);
         if (!place) continue;
         if (std::string_view(way.tap) == "dialog/create/okay")
-            if (const auto name = tools::Showing("dialog/create/name")) name->Get<Input>()->text = name_;
+            if (const auto name = tools::FindVisible("dialog/create/name"))
+                name->Get<TextInput>()->text = name_;
         Say("taps", way.tap);
         stage_->Touch(0, engine::Touch::Phase::Down, *place);
         Frames(0.06);
@@ -393,7 +397,7 @@ void Player::OpenRoom() {
 }
 
 void Player::JoinRoom() {
-    const auto isThere = [] { return !!tools::Showing("gameroom_new"); };
+    const auto isThere = [] { return !!tools::FindVisible("gameroom_new"); };
     Walk({{"BtnQp"}, {"one/okay"}, {"close"}, {"again"}, {"rows/row1"}}, "into a room", isThere);
 }
 
@@ -408,7 +412,7 @@ void Player::GoToMatch() {
                                 {"close"}, {"again"},    {"rows/row1"},  {"okay"}};
     const auto mishap = random_() % 4;
     if (mishap == 0) {  // his game dies in the count
-        const auto counts = [] { return !!tools::Reach("gameroom_new/cancel"); };
+        const auto counts = [] { return !!tools::FindTouchPoint("gameroom_new/cancel"); };
         Walk(ways, "to a count", [&] { return isThere() || counts(); });
         if (counts()) Restart(), GoHome(false);
     }
@@ -418,11 +422,11 @@ void Player::GoToMatch() {
         line_.Break(5 + random_() % 15);
     }
     Walk(ways, "to a match", isThere);
-    SelfPlay::Begin(SelfPlay::Deed::Fight);
+    AutoPlayer::Begin(AutoPlayer::Activity::Fight);
 }
 
 void Player::Rest() {
-    SelfPlay::Begin(SelfPlay::Deed::Stand);
+    AutoPlayer::Begin(AutoPlayer::Activity::Stand);
     Settle();
 }
 
@@ -467,7 +471,7 @@ std::string Outline(const RoomSimpleInfo& room) {
 
 std::string Player::Room() {
     const auto& room = GameRoom::currentRoomInfo();
-    if (!tools::Showing("gameroom_new") || room.RN <= 0) return "";  // or it is the bots'
+    if (!tools::FindVisible("gameroom_new") || room.RN <= 0) return "";  // or it is the bots'
     if (room.S == eRoom_Playing) return "";  // its match keeps places for others, whom he doesn't see
     auto users = GameRoom::sData().ToArrayValue();
     std::ranges::sort(users, {}, &GameRoom::User::NN);

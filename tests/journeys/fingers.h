@@ -20,7 +20,7 @@ namespace tools {
 struct Touchable;
 }
 namespace engine {
-class Input;
+class TextInput;
 }
 
 // Both the games and the servers hurry: so nobody waits for a count or a pause.
@@ -85,8 +85,8 @@ private:
     glm::vec2 Choose(const std::vector<tools::Touchable>& all);
     void Touch(glm::vec2 place, bool drags);
     void ChangeWeapons();
-    engine::Ref<engine::Input> Writing() const;  // in a field
-    void Write(engine::Input& field);
+    engine::Ref<engine::TextInput> Writing() const;  // in a field
+    void Write(engine::TextInput& field);
     void Key(int key, double seconds);
 
     const std::string name_, servers_;

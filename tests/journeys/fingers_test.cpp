@@ -95,7 +95,7 @@ public:
           meetings_(folder),
           host_({.packed = Packed(),
                  .data = folder / "host",
-                 .limits = {.absence = 30 * kHurry, .hurry = kHurry},
+                 .limits = {.reconnectTimeout = 30 * kHurry, .timeScale = kHurry},
                  .log = [this](const std::string& line) { Note(line); }}) {
         for (const char* name : kNames) players_[Begin(name)] = name;
     }

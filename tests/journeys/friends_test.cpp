@@ -31,14 +31,14 @@ struct PageClient : JourneyClient {
     }
     bool Shows(const std::string& path) const {
         const auto object = At(path);
-        return object && object->Active();
+        return object && object->IsActive();
     }
     std::string Text(const std::string& path) const {
         return Shows(path) ? At(path)->Get<Label>()->text : "";
     }
     void Tap(const std::string& path) {
-        Until(path.c_str(), [&] { return Shows(path) && !Ui::now->blocked; });
-        const auto area = stage.ui.At(Stage::PixelsOf(*At(path)));
+        Until(path.c_str(), [&] { return Shows(path) && !Ui::current->blocked; });
+        const auto area = stage.ui.TouchAreaAt(Stage::PixelsOf(*At(path)));
         ASSERT_TRUE(area) << path << " can't be touched";
         stage.Tap(area);
         stage.Frames(2);
@@ -58,7 +58,7 @@ TEST_F(FriendsOfAHost, FindAskAnswerAndPart) {
 
     // He is found by his name and asked.
     anna.Tap("tabs/search");
-    anna.At("pages/search/field")->Get<Input>()->text = "bruno";
+    anna.At("pages/search/field")->Get<TextInput>()->text = "bruno";
     anna.Tap("pages/search/find");
     anna.Until("Bruno", [&] { return anna.Text("pages/search/friend/name") == "Bruno"; });
     anna.Tap("pages/search/friend/ask");
@@ -95,7 +95,7 @@ TEST_F(FriendsOfAHost, FindAskAnswerAndPart) {
 
     // Who looks for him needn't ask him again.
     anna.Tap("tabs/search");
-    anna.At("pages/search/field")->Get<Input>()->text = "bruno";
+    anna.At("pages/search/field")->Get<TextInput>()->text = "bruno";
     anna.Tap("pages/search/find");
     anna.Until("him", [&] { return anna.Text("pages/search/friend/name") == "Bruno"; });
     EXPECT_FALSE(anna.Shows("pages/search/friend/ask"));
@@ -106,18 +106,18 @@ TEST_F(FriendsOfAHost, FindAskAnswerAndPart) {
     anna.Tap("ofFriend/part");
     anna.Tap("remove/yes");
     EXPECT_TRUE(anna.Shows("remove/question"));
-    anna.At("remove/field")->Get<Input>()->text = "delete";
+    anna.At("remove/field")->Get<TextInput>()->text = "delete";
     anna.Tap("remove/yes");
     anna.Until("nobody again", [&] { return anna.Shows("mine/empty"); });
 
     // Both ask at once: the later one has said yes.
     anna.Tap("tabs/search");
-    anna.At("pages/search/field")->Get<Input>()->text = "bruno";
+    anna.At("pages/search/field")->Get<TextInput>()->text = "bruno";
     anna.Tap("pages/search/find");
     anna.Until("him again", [&] { return anna.Shows("pages/search/friend/ask"); });
     EXPECT_EQ(ask("ANS_REQUEST_BUDDY", R"("NN":"Anna")"), "0");
     anna.Tap("pages/search/friend/ask");
-    const auto message = World::now->Find<MessageElement>(Among::All);
+    const auto message = World::current->Find<MessageElement>(ObjectFilter::All);
     anna.Until("the news", [&] { return message->m_Label->text == "No Message110374"; });
     anna.stage.TakeLog();
 }

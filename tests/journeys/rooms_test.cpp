@@ -59,7 +59,7 @@ TEST_F(RoomsOfAHost, ThoseThatTakeNobodySayWhy) {
     ASSERT_EQ(anna.Answer(), eRtn_Success);
     ContentsInfo info{eLoadContents::roomlist, "roomlist_new", "", ""};
     const auto page = anna.Open<RoomListUi>("rooms/roomlist_new", info);
-    const auto message = engine::World::now->Find<MessageElement>(engine::Among::All);
+    const auto message = engine::World::current->Find<MessageElement>(engine::ObjectFilter::All);
 
     const struct {
         const char* why;
@@ -107,11 +107,11 @@ TEST_F(RoomsOfAHost, WhoIsLeftOwnsTheRoom) {
     ASSERT_EQ(bruno.Answer(), eRtn_Success);
     ContentsInfo info{eLoadContents::joinroom, "gameroom_new", "", ""};
     const auto page = bruno.Open<GameRoomUi>("rooms/gameroom_new", info);
-    const auto canStart = [&] { return page->StartButton->Owner().Active(); };
+    const auto canStart = [&] { return page->StartButton->Owner().IsActive(); };
     EXPECT_FALSE(canStart());
 
     anna.Tell("UPDATE_GAME_START_COUNT", R"("RN":1)");
-    const auto& only = bruno.stage.ui.only;
+    const auto& only = bruno.stage.ui.modalObjects;
     bruno.Until("the count", [&] { return !only.empty(); });
     anna.game.reset();  // her line breaks
     bruno.Until("its end", [&] { return only.empty(); });
@@ -123,7 +123,7 @@ TEST_F(RoomsOfAHost, WhoIsLeftOwnsTheRoom) {
 
 // The others don't wait for her, and she doesn't stay behind.
 TEST_F(RoomsOfAHost, WhoseLineBreaksInTheCountComesLate) {
-    Start({.absence = 150, .hurry = 5});
+    Start({.reconnectTimeout = 150, .timeScale = 5});
     engine::Relay line(port);
     Visitor bruno(port, "Bruno"), carla(port, "Carla");
     bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
@@ -134,15 +134,15 @@ TEST_F(RoomsOfAHost, WhoseLineBreaksInTheCountComesLate) {
     ContentsInfo info{eLoadContents::joinroom, "gameroom_new", "", ""};
     const auto page = anna.Open<GameRoomUi>("rooms/gameroom_new", info);
     bruno.Tell("UPDATE_GAME_START_COUNT", R"("RN":1)");
-    anna.Until("the count", [&] { return !anna.stage.ui.only.empty(); });
-    line.Refuse(true);
-    line.Cut();
+    anna.Until("the count", [&] { return !anna.stage.ui.modalObjects.empty(); });
+    line.RefuseConnections(true);
+    line.CloseConnections();
     for (const auto& [step, next] : {std::pair("UPDATE_GAME_START", "SYNC_GAME_START "),
                                      {"UPDATE_LOADING_END", "SYNC_ROUND_START_READY"}}) {
         for (Visitor* each : {&bruno, &carla}) each->Tell(step, R"("RN":1)");
         while (!bruno.game->Push().starts_with(next)) continue;
     }
-    line.Refuse(false);
+    line.RefuseConnections(false);
     anna.Until("the match", [] { return GameRoom::currentRoomInfo().S == eRoom_Playing; });
     while (!bruno.game->Push().starts_with("SYNC_INTRUSION_START")) continue;
     page->Exit();
@@ -151,12 +151,12 @@ TEST_F(RoomsOfAHost, WhoseLineBreaksInTheCountComesLate) {
 
 // Her line is dead, and nobody knows it yet.
 TEST_F(RoomsOfAHost, WhoLeavesOverADeadLineIsOutOfTheRoom) {
-    Start({.keepAlive = 0.1, .silence = 1});
+    Start({.keepAlive = 0.1, .connectionTimeout = 1});
     engine::Relay line(port);
     Client anna(line.Port(), "Anna");
     GameHub::Now()->RequestMakeRoom("", true, true, anna.answered);
     ASSERT_EQ(anna.Answer(), eRtn_Success);
-    line.Kill();
+    line.KillConnections();
     GameRoom::update_leave_waiting_room();
     GameHub::Now()->RequestMakeRoom("", true, true, anna.answered);
     ASSERT_EQ(anna.Answer(), eRtn_Success);

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "app/goods_judge.h"
-#include "app/map_flicker.h"
-#include "app/map_judge.h"
+#include "app/balance_analyser.h"
+#include "app/map_analyser.h"
+#include "app/z_fighting.h"
 #include "client/ai/bots/strategic_point.h"
 #include "client/core/layers.h"
 #include "client/data/bundle_patcher.h"
@@ -20,7 +20,7 @@
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
 #include "engine/navigation/nav_mesh.h"
-#include "host/facts.h"
+#include "host/game_tables.h"
 #include "tests/packed.h"
 #include "tests/stage.h"
 
@@ -102,13 +102,13 @@ TEST_F(PackedContent, FiguresTakeWholeStepsWhereverTheyGo) {
         if (auto& bundle = open[record.QivABData]; !bundle && !record.QivABData.starts_with("map_"))
             bundle = engine::Bundle::OpenFile(record.QivABData, Packed() / "files" / record.QivABData);
     const auto figure = engine::FindAsset<engine::Template>("gv_char_a")->Copy();
-    const auto animator = figure->GetBelow<engine::Animator>();
+    const auto animator = figure->FindInDescendants<engine::Animator>();
     animator->animateUnseen = true;
     const auto foot = figure->Find("foot_r");
     for (const auto& [ducks, speed] : {std::pair(false, 7.0f), {true, 3.5f}}) {
         animator->SetBool("sit", ducks);
         for (float aside = 0; aside < 360; aside += 45) {
-            const glm::vec3 way = engine::FromAngles({0, aside, 0}) * glm::vec3(0, 0, 1);
+            const glm::vec3 way = engine::FromEuler({0, aside, 0}) * glm::vec3(0, 0, 1);
             animator->SetFloat("Move_X", std::clamp(way.x * 4 / 3, -1.0f, 1.0f));
             animator->SetFloat("Move_Z", std::clamp(way.z * 4 / 3, -1.0f, 1.0f));
             stage.Advance(0.5);
@@ -118,7 +118,7 @@ TEST_F(PackedContent, FiguresTakeWholeStepsWhereverTheyGo) {
                 const float along = glm::dot(foot->Global().position, way);
                 least = std::min(least, along), most = std::max(most, along);
             }
-            const float half = static_cast<float>(animator->Now().seconds) / 2;  // one foot's share
+            const float half = static_cast<float>(animator->CurrentState().seconds) / 2;  // one foot's share
             EXPECT_GT(most - least, 0.8f * speed * half) << (ducks ? "ducked " : "") << aside;
         }
     }
@@ -167,7 +167,7 @@ TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
                 const auto to = ground->Nearest(place, isBox ? 3 : 0.6f);
                 EXPECT_TRUE(to) << scene << ": nobody can stand at " << stage._id << "/" << point._index;
                 if (from && to)
-                    EXPECT_EQ(ground->FindPath(*from, *to).reach, engine::NavPath::Complete)
+                    EXPECT_EQ(ground->FindPath(*from, *to).status, engine::NavPath::Complete)
                         << scene << ": no way to " << stage._id << "/" << point._index;
                 if (to && point._type == MapTool::eSpawnType::player) from = to;
                 for (const int monster : point._monsters)
@@ -179,7 +179,7 @@ TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
 // Nobody is shot at before he has moved, and a bomb is not planted before anybody can be there.
 TEST_F(PackedContent, MapsAreFairToBothSides) {
     for (const char* map : {"map_depot", "map_pier"}) {
-        const maps::MapJudgement all = maps::JudgeMap(Packed(), map);
+        const maps::MapReport all = maps::JudgeMap(Packed(), map);
         for (const auto& pair : all.startsThatSeeEachOther)
             ADD_FAILURE() << map << ": " << pair.one << " sees " << pair.other;
         for (const auto& name : all.unreachable) ADD_FAILURE() << map << ": nobody can walk to " << name;
@@ -194,13 +194,13 @@ TEST_F(PackedContent, MapsAreFairToBothSides) {
 
 TEST_F(PackedContent, NothingFlickersAsOneWalks) {
     for (const char* map : {"map_depot", "map_pier", "map_shipyard"})
-        for (const auto& [place, size, one, other] : maps::FindFlickers(Packed(), map))
+        for (const auto& [place, size, one, other] : maps::FindZFighting(Packed(), map))
             ADD_FAILURE() << map << ": \"" << one << "\" and \"" << other << "\" lie in one plane at "
                           << place.x << " " << place.y << " " << place.z;
 }
 
 TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
-    const host::Facts facts(*engine::ReadFile(Packed() / "host.json"));
+    const host::GameTables facts(*engine::ReadFile(Packed() / "host.json"));
     const auto& kinds = facts.monsters.Infos.Info;
     const auto& weakest = *std::ranges::min_element(kinds, {}, &PVE::MonsterRow::Attack_Range);
     for (const auto& raid : facts.raids._dataList) {
@@ -217,7 +217,7 @@ TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
 
 // Who plays every evening has something good after the first, most things after a month, and no quicker way.
 TEST_F(PackedContent, WhatPlayersBuyIsWorthTheirEvenings) {
-    const goods::Judge judge(Packed());
+    const goods::BalanceAnalyser judge(Packed());
     const auto weapons = judge.Weapons();
     std::map<int, int> prices;  // of what isn't everybody's, for good
     for (const auto& offer : judge.facts.shop.Infos.Info) {
@@ -263,8 +263,8 @@ TEST_F(PackedContent, WhatPlayersBuyIsWorthTheirEvenings) {
 
 // Somewhere it is the quicker one, or it needs only one shot to the head.
 TEST_F(PackedContent, NoBoughtWeaponIsWorseThanEverybodys) {
-    const goods::Judge judge(Packed());
-    for (const auto wears : {goods::Judge::Wears::Nothing, goods::Judge::Wears::Vest}) {
+    const goods::BalanceAnalyser judge(Packed());
+    for (const auto wears : {goods::BalanceAnalyser::Wears::Nothing, goods::BalanceAnalyser::Wears::Vest}) {
         const auto weapons = judge.Weapons(wears);
         for (const auto& weapon : weapons) {
             constexpr double kHealth = 100;
@@ -278,7 +278,7 @@ TEST_F(PackedContent, NoBoughtWeaponIsWorseThanEverybodys) {
             EXPECT_TRUE(isQuicker(0) || isQuicker(1) || isQuicker(2) ||
                         (weapon.row->Class != WEAPON_CLASS_STRIKE && weapon.head >= kHealth))
                 << judge.Name(weapon.item->NameStringID)
-                << (wears == goods::Judge::Wears::Vest ? " against a vest" : "");
+                << (wears == goods::BalanceAnalyser::Wears::Vest ? " against a vest" : "");
         }
     }
 }
@@ -286,7 +286,7 @@ TEST_F(PackedContent, NoBoughtWeaponIsWorseThanEverybodys) {
 // The servers know of a map what stands still on it. Whom one sees from the bots' ways one may hit, and
 // through walls hardly anybody.
 TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
-    const host::Facts facts(*engine::ReadFile(Packed() / "host.json"));
+    const host::GameTables facts(*engine::ReadFile(Packed() / "host.json"));
     for (const auto& [map, number] : {std::pair("map_depot", 63), {"map_pier", 64}}) {
         engine::World world([](const std::string&) {});
         NameLayers(world.layers);
@@ -306,7 +306,7 @@ TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
                     const glm::vec3 way = other + glm::vec3(0, high, 0) - eye;
                     return !engine::CastRay(eye, way, glm::length(way), world.layers.Mask({"WorldModel"}));
                 });
-                const bool hits = facts.walls.LetHit(number, one, {&other, 1});
+                const bool hits = facts.walls.HasLineOfSight(number, one, {&other, 1});
                 if (sees)
                     EXPECT_TRUE(hits)
                         << map << ": from " << one.x << " " << one.z << " to " << other.x << " " << other.z;
@@ -399,8 +399,8 @@ TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
     };
     for (const auto& [files, mistake] : cases) {
         const auto report = Pack(files);
-        ASSERT_EQ(report.mistakes.size(), 1u) << mistake;
-        EXPECT_EQ(report.mistakes[0].substr(0, mistake.size()), mistake);
+        ASSERT_EQ(report.errors.size(), 1u) << mistake;
+        EXPECT_EQ(report.errors[0].substr(0, mistake.size()), mistake);
         EXPECT_FALSE(fs::exists(out / "files"));  // what was served before stays
     }
 }
@@ -418,7 +418,7 @@ TEST_F(Workbench, AWeaponIsOneFile) {
                                R"({"children": [{"name": "weapon_root"}, {"name": "gunfire"}]})"},
                               {"layouts/parts/world/pv_weapon.json",
                                R"({"children": [{"name": "weapon_root"}, {"name": "gunfire"}]})"}});
-    EXPECT_EQ(report.mistakes, std::vector<std::string>());
+    EXPECT_EQ(report.errors, std::vector<std::string>());
     const auto said = [&](const std::string& text) { return std::ranges::count(report.missing, text); };
     EXPECT_EQ(said("weapons/axe.json:1: axe has no \"name\" in \"br\""), 1);
     const std::string rows = engine::ReadFile(out / "host.json").value_or("");
@@ -436,7 +436,7 @@ TEST_F(Workbench, WhatIsNamedButMissingIsSaidOnce) {
         {"layouts/ui/a.json",
          "{\n\"UILabelEx\": {\"_stringID\": 8},\n\"Sprite\": {\"name\": \"icon_freinds\"}}"},
     });
-    EXPECT_TRUE(report.mistakes.empty());
+    EXPECT_TRUE(report.errors.empty());
     EXPECT_EQ(report.missing, (std::vector<std::string>{
                                   "layouts/ui/a.json:3: no icon icon_freinds",
                                   "layouts/ui/a.json:2: no text 8", "tables/a.json:1: no text 7",

@@ -16,7 +16,8 @@ using namespace tools;
 namespace {
 
 bool IsBetween(const Shape& shape, const glm::vec3& from, const glm::vec3& to) {
-    const glm::vec3 begin = shape.pose.Inside(from), way = shape.pose.Inside(to) - begin, half = shape.Half();
+    const glm::vec3 begin = shape.pose.ToLocal(from), way = shape.pose.ToLocal(to) - begin,
+                    half = shape.Half();
     float enters = 0, leaves = 1;
     for (int i = 0; i < 3; ++i) {
         const float a = (-half[i] - begin[i]) / way[i], b = (half[i] - begin[i]) / way[i];
@@ -37,10 +38,12 @@ TEST(Shapes, WhatIsLeftOfThemFromAfarHasNoHoles) {
     frame.pose.position.x = 2.95f;
     shapes.push_back(frame);
     const engine::Mesh mesh = MakeMesh(shapes);
-    ASSERT_LT(mesh.farCount, mesh.coarse.size()) << "there are trimmings";
+    ASSERT_LT(mesh.farIndexCount, mesh.lowDetailTriangles.size()) << "there are trimmings";
     glm::vec3 open(0);  // the areas of a closed surface cancel each other
-    for (std::size_t i = 0; i < mesh.farCount; i += 3) {
-        const auto at = [&](std::size_t corner) { return mesh.corners[mesh.coarse[i + corner]].position; };
+    for (std::size_t i = 0; i < mesh.farIndexCount; i += 3) {
+        const auto at = [&](std::size_t corner) {
+            return mesh.vertices[mesh.lowDetailTriangles[i + corner]].position;
+        };
         const glm::vec3 area = glm::cross(at(1) - at(0), at(2) - at(0));
         open += area;
         EXPECT_GT(glm::length(area), 0);
@@ -55,11 +58,11 @@ TEST(Shapes, KeepTheirOutlineFromAfar) {
     bow.sides = 3;
     const engine::Mesh mesh = MakeMesh({bow});
     const auto boxOf = [&](const auto& triangles) {
-        engine::Box box{mesh.corners[triangles[0]].position, mesh.corners[triangles[0]].position};
-        for (const auto corner : triangles) box.Include(mesh.corners[corner].position);
+        engine::Aabb box{mesh.vertices[triangles[0]].position, mesh.vertices[triangles[0]].position};
+        for (const auto corner : triangles) box.Include(mesh.vertices[corner].position);
         return box;
     };
-    EXPECT_EQ(boxOf(mesh.coarse), boxOf(mesh.triangles));
+    EXPECT_EQ(boxOf(mesh.lowDetailTriangles), boxOf(mesh.triangles));
 }
 
 // From all sides and at all heights, a few times as far away as it is wide.
@@ -67,20 +70,20 @@ TEST(Shapes, StopShotsOnlyWhereOneSeesThem) {
     ShapeGroups groups;
     std::vector<std::string> names;
     for (const std::string file : {"yard", "shipyard", "props"}) {
-        Source source = ParseSource(file, ReadFile("content/shapes/" + file + ".json"));
+        JsonNode source = ParseSource(file, ReadFile("content/shapes/" + file + ".json"));
         for (const auto& [name, group] : source.members)
             if (group.Find("solids") && name != "supplies_place")
                 names.push_back(name);  // a box stands there
         groups.Add(file, std::move(source));
     }
     for (const std::string& name : names) {
-        Source shape;
-        shape["shape"] = Source::OfText(name);
+        JsonNode shape;
+        shape["shape"] = JsonNode::OfText(name);
         const auto seen = groups.Expand(name, shape),
                    solid = groups.Expand(name, shape, nullptr, ShapeGroups::Meets::Shots);
-        engine::Box box{glm::vec3(0), glm::vec3(0)};
+        engine::Aabb box{glm::vec3(0), glm::vec3(0)};
         for (const Shape& one : solid)
-            for (const float side : {-1.0f, 1.0f}) box.Include(one.pose.Outside(one.Half() * side));
+            for (const float side : {-1.0f, 1.0f}) box.Include(one.pose.FromLocal(one.Half() * side));
         int stopped = 0, inTheAir = 0;
         for (int i = 0; i < 4000; ++i) {
             const glm::vec3 part(i % 11 + 0.5f, i % 13 + 0.5f, i % 17 + 0.5f);
@@ -104,14 +107,14 @@ TEST(Shapes, MonstersCanBeHitWhereOneSeesThem) {
     ShapeGroups groups;
     groups.Add("monsters", ParseSource("monsters", ReadFile("content/shapes/monsters.json")));
     for (const std::string name : {"drifter", "prowler", "hauler", "titan"}) {
-        Source source = ParseSource(name, ReadFile("content/layouts/models/gv_" + name + ".json"));
-        const Source& skin = source["change"]["body"]["SkinnedRenderer"];
+        JsonNode source = ParseSource(name, ReadFile("content/layouts/models/gv_" + name + ".json"));
+        const JsonNode& skin = source["change"]["body"]["SkinnedRenderer"];
         const auto model = ReadSourceLayout("content", "models/gv_" + name);
-        const auto boxes = model->GetAllBelow<HitBox>();
+        const auto boxes = model->FindAllInDescendants<HitBox>();
         const auto canBeHit = [&](const glm::vec3& place) {
             return std::ranges::any_of(boxes, [&](const auto& box) {
                 const auto body = box->Owner().template Get<engine::BoxCollider>();
-                const glm::vec3 away = glm::abs(box->Owner().Global().Inside(place) - body->centre);
+                const glm::vec3 away = glm::abs(box->Owner().Global().ToLocal(place) - body->centre);
                 return glm::all(glm::lessThan(away, body->size / 2.0f));
             });
         };
@@ -119,7 +122,7 @@ TEST(Shapes, MonstersCanBeHitWhereOneSeesThem) {
             for (const Shape& shape : groups.Expand(name, shapes, skin.Find("colours"))) {
                 const glm::vec3 half = shape.Half(), middle = shape.pose.position;
                 if (std::min({half.x, half.y, half.z}) * 2 < kThick) continue;
-                EXPECT_TRUE(canBeHit(model->Find(bone)->Global().Outside(middle)))
+                EXPECT_TRUE(canBeHit(model->Find(bone)->Global().FromLocal(middle)))
                     << name << ", " << bone << " at " << middle.x << " " << middle.y << " " << middle.z;
             }
     }

@@ -40,10 +40,10 @@ TEST(Tour, NewsAndBrokenLinesAreNoFaults) {
 TEST(Tour, AStepFailsThatIsNotReachedOrTellsOfAFault) {
     const auto folder = std::filesystem::path(testing::TempDir()) / "tour";  // pictures of what failed
     std::filesystem::create_directories(folder);
-    engine::Application::Now().frameRate = 1000;
+    engine::Application::Instance().frameRate = 1000;
     {
         engine::Program program(
-            {.size = {640, 360}, .kind = engine::Window::Hidden, .log = [](const std::string&) {}});
+            {.size = {640, 360}, .kind = engine::Window::Headless, .log = [](const std::string&) {}});
         tools::Tour tour(folder);
         tour.program = [&]() -> engine::Program& { return program; };
         tour.print = [](const std::string&) {};

@@ -42,8 +42,8 @@ void AIBotController::Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mod
     levelTable.SetLevel(static_cast<int>(mode.LevelOf(player.team)));
     _navAgent = Owner().Add<NavAgent>();
     _navAgent->speed = levelTable.RunMoveSpeed;
-    _navAgent->turns = false;
-    _navAgent->avoids = true;
+    _navAgent->updatesRotation = false;
+    _navAgent->avoidsAgents = true;
     _navAgent->radius = 1;
     _navAgent->SetEnabled(false);
 }
@@ -52,7 +52,7 @@ void AIBotController::OnRespawn(const glm::vec3& pos) {
     _navAgent->SetEnabled(false);
     Owner().SetPosition(pos);
     curTargetPoint = StartOf(gamePlayer->team);
-    _lastMet = World::now->clock.game;
+    _lastMet = World::current->clock.gameTime;
     _nextState = eAIBotState::Idle;
 }
 
@@ -74,7 +74,7 @@ void AIBotController::OnUpdate() {
     if (_curState == eAIBotState::Move && !Climbs() && (_navAgent->RemainingDistance() <= 3 || IsHeldUp()))
         FindNextMoveTarget();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
-    if (!_navAgent->Enabled()) return;
+    if (!_navAgent->IsEnabled()) return;
     _navAgent->speed = levelTable.RunMoveSpeed;
     gamePlayer->SetGoalPos(Climbs() ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity);
 }
@@ -109,14 +109,14 @@ void AIBotController::LookBack() {
     for (const Player& enemy : gamePlayer->enemyPlayerList) {
         const glm::vec3 eye = EyesOf(*gamePlayer), way = enemy ? EyesOf(*enemy) - eye : glm::vec3(0);
         if (!enemy || enemy->IsDead || glm::length(way) > kNear ||
-            CastRay(eye, way, glm::length(way), World::now->layers.Mask({"WorldModel"})))
+            CastRay(eye, way, glm::length(way), World::current->layers.Mask({"WorldModel"})))
             continue;
         LookAt(enemy->GetEyePos());
         CanAttackTaget(enemy);  // from the next look on, when he has turned
         return;
     }
     const auto [foot, top] = LadderAhead();
-    if (foot != top) gamePlayer->SetLookRot(Looking({top.x - foot.x, 0, top.z - foot.z}), false);
+    if (foot != top) gamePlayer->SetLookRot(RotationFacing({top.x - foot.x, 0, top.z - foot.z}), false);
 }
 
 // ---- states ----
@@ -128,33 +128,33 @@ void AIBotController::LeaveState() {
 
 void AIBotController::EnterState() {
     const bool walks = _curState == eAIBotState::Move || _curState == eAIBotState::Attack;
-    if (_navAgent->Enabled() != walks) _navAgent->SetEnabled(walks);
+    if (_navAgent->IsEnabled() != walks) _navAgent->SetEnabled(walks);
     _navAgent->crossesLinks = _curState != eAIBotState::Attack;  // who fights stays on his ground
     switch (_curState) {
         case eAIBotState::Idle:
             if (!curTargetPoint) curTargetPoint = StartOf(gamePlayer->team);
-            _doing = StartRoutine(Rest());
+            _doing = RunCoroutine(Rest());
             break;
         case eAIBotState::Move:
             if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
             _navAgent->SetDestination(curTargetPoint->Pos());
-            _heldSince = World::now->clock.game;
-            _doing = StartRoutine(LookAround());
+            _heldSince = World::current->clock.gameTime;
+            _doing = RunCoroutine(LookAround());
             break;
         case eAIBotState::Attack:
-            _lastMet = World::now->clock.game;
-            _doing = StartRoutine(Fight());
-            _dodging = StartRoutine(Dodge());
+            _lastMet = World::current->clock.gameTime;
+            _doing = RunCoroutine(Fight());
+            _dodging = RunCoroutine(Dodge());
             break;
         case eAIBotState::Dead:
-            if (gamePlayer->IsDead) _fell = World::now->clock.game, _fellAt = gamePlayer->GetPos();
+            if (gamePlayer->IsDead) _fell = World::current->clock.gameTime, _fellAt = gamePlayer->GetPos();
             gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0});
             break;
     }
 }
 
-Routine AIBotController::Rest() {
-    co_await Seconds(std::exchange(isFirstRespawn, false) ? 5 : Random::Now().Real(1, 4));
+Coroutine AIBotController::Rest() {
+    co_await Seconds(std::exchange(isFirstRespawn, false) ? 5 : Random::Instance().NextFloat(1, 4));
     ChangeState(eAIBotState::Move);
 }
 
@@ -163,7 +163,7 @@ bool AIBotController::IsHeldUp() {
     constexpr float kStep = 1;
     constexpr double kPatience = 1.5;
     const glm::vec3 place = _navAgent->NextPosition();
-    const double now = World::now->clock.game;
+    const double now = World::current->clock.gameTime;
     if (glm::distance(place, _heldAt) > kStep) _heldAt = place, _heldSince = now;
     if (now - _heldSince < kPatience) return false;
     _heldSince = now;
@@ -178,7 +178,7 @@ bool AIBotController::IsDeadly(const NavPath& way) const {
     for (const auto& [index, player] : botGameMode->Get3rdPlayerDictionary()) {
         const auto* mate = dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
         const auto mind = mate && mate->team == gamePlayer->team ? mate->AIController : nullptr;
-        if (!mind || World::now->clock.game - mind->_fell > kJust) continue;
+        if (!mind || World::current->clock.gameTime - mind->_fell > kJust) continue;
         for (std::size_t i = 1; i < way.corners.size(); ++i) {
             const glm::vec2 from = level(way.corners[i - 1]), along = level(way.corners[i]) - from;
             const glm::vec2 fallen = level(mind->_fellAt) - from;
@@ -192,7 +192,7 @@ bool AIBotController::IsDeadly(const NavPath& way) const {
 // Who has met nobody for a while goes where somebody is: hiding helps for a moment only.
 bool AIBotController::Hunt() {
     constexpr double kPatience = 12;
-    if (World::now->clock.game - _lastMet < kPatience) return false;
+    if (World::current->clock.gameTime - _lastMet < kPatience) return false;
     Player nearest;
     for (const Player& enemy : gamePlayer->enemyPlayerList)
         if (enemy && !enemy->IsDead && enemy->team != Game3rdPlayer::OBSERVER_TEAM &&
@@ -207,13 +207,14 @@ bool AIBotController::Hunt() {
     // Round the side: over some other place that is near him.
     constexpr float kBeside = 35;
     std::vector<Ref<StrategicPoint>> ways;
-    for (const auto& point : World::now->FindAll<StrategicPoint>())
+    for (const auto& point : World::current->FindAll<StrategicPoint>())
         if (glm::distance(point->Pos(), there) < kBeside &&
             glm::distance(point->Pos(), gamePlayer->GetPos()) > 3 &&
             !IsDeadly(_navAgent->PathTo(point->Pos())))
             ways.push_back(point);
     if (ways.empty()) return false;
-    curTargetPoint = ways[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(ways.size())))];
+    curTargetPoint =
+        ways[static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(ways.size())))];
     return _navAgent->SetDestination(curTargetPoint->Pos());
 }
 
@@ -231,10 +232,10 @@ void AIBotController::FindNextMoveTarget() {
 // ---- eyes ----
 
 void AIBotController::LookAt(const glm::vec3& place) {
-    gamePlayer->SetLookRot(Looking(place - gamePlayer->GetEyePos()), false);
+    gamePlayer->SetLookRot(RotationFacing(place - gamePlayer->GetEyePos()), false);
 }
 
-Routine AIBotController::LookAround() {
+Coroutine AIBotController::LookAround() {
     for (;;) {
         co_await Seconds(0.5);
         if (_navAgent->OnLink()) {
@@ -242,7 +243,7 @@ Routine AIBotController::LookAround() {
             continue;
         }
         const glm::vec3 ahead = _navAgent->Destination() - gamePlayer->GetPos();
-        gamePlayer->SetLookRot(Looking({ahead.x, 0, ahead.z}), false);
+        gamePlayer->SetLookRot(RotationFacing({ahead.x, 0, ahead.z}), false);
         SearchTarget();
     }
 }
@@ -253,7 +254,7 @@ bool AIBotController::CanAttackTaget(const Player& enemy) {
     const float distance = glm::length(way);
     if (distance > levelTable.AttackRange) return false;
     if (AngleBetween(gamePlayer->Gv_LookRot() * glm::vec3(0, 0, 1), way) > levelTable.ViewAngle) return false;
-    if (CastRay(eye, way, distance, World::now->layers.Mask({"WorldModel"}))) return false;
+    if (CastRay(eye, way, distance, World::current->layers.Mask({"WorldModel"}))) return false;
     attackTarget = enemy;
     ChangeState(eAIBotState::Attack);
     return true;
@@ -274,17 +275,17 @@ void AIBotController::SearchTarget() {
 
 // ---- fighting ----
 
-Routine AIBotController::Fight() {
+Coroutine AIBotController::Fight() {
     co_await Seconds(levelTable.GetRandReactionRate());
     const float buffed = gamePlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent) - 1;
     const float interval = buffed > 0 ? buffed / 1000 : 0.1f;
     do {
         const int count = imReload ? 0 : levelTable.GetRandShootCount();
-        const Clock& clock = World::now->clock;
-        double due = clock.game;
+        const Clock& clock = World::current->clock;
+        double due = clock.gameTime;
         for (int shot = 1; shot <= count; ++shot) {
             due += interval;  // in the nearest frame, as players shoot
-            co_await Seconds(due - clock.game - clock.delta / 2);
+            co_await Seconds(due - clock.gameTime - clock.delta / 2);
             OnFire(shot == 1);
         }
         co_await Seconds(levelTable.GetRandAttackSpeed());
@@ -307,7 +308,7 @@ void AIBotController::OnFire(bool checkTarget) {
         bullet.hitCharIndex = static_cast<std::int16_t>(attackTarget->playerIndex);
     const glm::vec3 aim = gamePlayer->Gv_LookRot() * glm::vec3(0, 0, 1);
     const auto spread = [&] {
-        const auto near = [](float part) { return Random::Now().Real(part - 0.5f, part + 0.5f); };
+        const auto near = [](float part) { return Random::Instance().NextFloat(part - 0.5f, part + 0.5f); };
         return weapon->nWeaponClass == WEAPON_CLASS_SHOTGUN ? glm::vec3(near(aim.x), near(aim.y), near(aim.z))
                                                             : aim;
     };
@@ -328,7 +329,7 @@ glm::vec3 AIBotController::WayOutOfLine() const {
     return aside < 0 ? -right : right;
 }
 
-Routine AIBotController::Dodge() {
+Coroutine AIBotController::Dodge() {
     constexpr float kStep = 3;
     constexpr int kLooks = 5;  // a second
     static constexpr glm::vec3 kWays[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
@@ -338,16 +339,17 @@ Routine AIBotController::Dodge() {
         if (aside != glm::vec3(0))
             _navAgent->SetDestination(gamePlayer->GetPos() + aside * kStep);
         else if (look % kLooks == 0)
-            _navAgent->SetDestination(gamePlayer->GetPos() +
-                                      gamePlayer->Gv_Rotation() * kWays[Random::Now().Whole(0, 5)] * kStep);
+            _navAgent->SetDestination(gamePlayer->GetPos() + gamePlayer->Gv_Rotation() *
+                                                                 kWays[Random::Instance().NextInt(0, 5)] *
+                                                                 kStep);
     }
 }
 
 void AIBotController::StartReload() {
-    if (!std::exchange(imReload, true)) StartRoutine(Reload());
+    if (!std::exchange(imReload, true)) RunCoroutine(Reload());
 }
 
-Routine AIBotController::Reload() {
+Coroutine AIBotController::Reload() {
     gamePlayer->OnReload();
     botGameMode->PlayVoiceSound(gamePlayer->playerIndex, PlayerVoiceType::Reload);
     co_await Seconds(2);

@@ -44,11 +44,11 @@ private:
     void StartReload();
     glm::vec3 WayOutOfLine() const;
 
-    engine::Routine Rest();
-    engine::Routine LookAround();
-    engine::Routine Fight();
-    engine::Routine Dodge();
-    engine::Routine Reload();
+    engine::Coroutine Rest();
+    engine::Coroutine LookAround();
+    engine::Coroutine Fight();
+    engine::Coroutine Dodge();
+    engine::Coroutine Reload();
 
     static constexpr int kMagazine = 30;
 
@@ -58,9 +58,9 @@ private:
     engine::Ref<StrategicPoint> curTargetPoint;
     BotLevelTable levelTable;
     eAIBotState _curState = eAIBotState::Dead, _nextState = eAIBotState::Dead;
-    engine::RoutineHandle _doing, _dodging;  // end with the state
-    double _lastMet = 0;                     // an enemy, in game time
-    double _fell = -1e9;                     // the last time, and there
+    engine::CoroutineHandle _doing, _dodging;  // end with the state
+    double _lastMet = 0;                       // an enemy, in game time
+    double _fell = -1e9;                       // the last time, and there
     glm::vec3 _fellAt{0};
     double _heldSince = 0;  // within a step of there, though he walks
     glm::vec3 _heldAt{0};

@@ -42,11 +42,11 @@ void AIBotLocalServer::Initialize(GameMode& mode) {
 
 void AIBotLocalServer::GameStart(float gameTime, Handler<> onGameEnd) {
     _onGameTimeOver = std::move(onGameEnd);
-    _began = World::now->clock.real;
+    _began = World::current->clock.realTime;
     _gameEndTime = _began + gameTime;
 }
 
-double AIBotLocalServer::Played() const { return World::now->clock.real - _began; }
+double AIBotLocalServer::Played() const { return World::current->clock.realTime - _began; }
 
 glm::vec3 AIBotLocalServer::GetSpawnPos(int team) {
     const int side = team == 0 ? 0 : 1;
@@ -55,7 +55,7 @@ glm::vec3 AIBotLocalServer::GetSpawnPos(int team) {
 }
 
 void AIBotLocalServer::OnPhysicsStep() {
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (_gameEndTime && *_gameEndTime <= now) {
         _gameEndTime.reset();
         _onGameTimeOver();
@@ -72,7 +72,8 @@ void AIBotLocalServer::SendNow(const std::string& key, std::string json) {
 }
 
 void AIBotLocalServer::SendLater(double waitTime, std::string key, std::string json) {
-    sendEventList.emplace(World::now->clock.real + waitTime, std::pair(std::move(key), std::move(json)));
+    sendEventList.emplace(World::current->clock.realTime + waitTime,
+                          std::pair(std::move(key), std::move(json)));
 }
 
 AIBotLocalServer::Player AIBotLocalServer::PlayerOf(int charIndex) const {

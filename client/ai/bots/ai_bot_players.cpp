@@ -62,7 +62,7 @@ void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     if (Owner().Get<NavAgent>()) return;
     const auto room = Owner().Add<NavAgent>();  // the bots go around him
     room->radius = 1;
-    room->turns = false;
+    room->updatesRotation = false;
 }
 
 void AIBotGamePlayer::SendReloadFinish() { OnMessageReloadFinish(); }

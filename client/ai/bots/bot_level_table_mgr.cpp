@@ -44,12 +44,14 @@ void BotLevelTable::SetLevel(int level) {
 }
 
 float BotLevelTable::GetRandReactionRate() const {
-    return Random::Now().Real(ReactionRate[0], ReactionRate[1]);
+    return Random::Instance().NextFloat(ReactionRate[0], ReactionRate[1]);
 }
-float BotLevelTable::GetRandAttackSpeed() const { return Random::Now().Real(AttackSpeed[0], AttackSpeed[1]); }
+float BotLevelTable::GetRandAttackSpeed() const {
+    return Random::Instance().NextFloat(AttackSpeed[0], AttackSpeed[1]);
+}
 int BotLevelTable::GetRandShootCount() const {
-    return Random::Now().Whole(static_cast<int>(ShootCount[0]), static_cast<int>(ShootCount[1]));
+    return Random::Instance().NextInt(static_cast<int>(ShootCount[0]), static_cast<int>(ShootCount[1]));
 }
 bool BotLevelTable::RandAttackSuccess() const {
-    return static_cast<float>(Random::Now().Whole(0, 100)) < Accuracy;
+    return static_cast<float>(Random::Instance().NextInt(0, 100)) < Accuracy;
 }

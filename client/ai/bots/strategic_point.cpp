@@ -17,7 +17,8 @@ void StrategicPoint::OnStart() { Owner().SetActive(false); }
 
 Ref<StrategicPoint> StrategicPoint::GetNextPoint() const {
     if (NodeList.empty()) return {};
-    return NodeList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(NodeList.size())))]
+    return NodeList[static_cast<std::size_t>(
+                        Random::Instance().NextInt(0, static_cast<int>(NodeList.size())))]
         .point;
 }
 

@@ -157,7 +157,7 @@ void StageDataLoader::Release() {
 
 namespace DataV2 {
 
-std::string GetSceneName() { return World::now->Scene().name; }
+std::string GetSceneName() { return World::current->Scene().name; }
 
 void Clear(MapDataElement& map) {
     if (const auto* table = QivData::GameData::getMapInfoTable()) {
@@ -213,13 +213,13 @@ MapDataManager Upgrade() {
 void CamController::OnCreated() { _camera = Owner().Get<Camera>(); }
 
 void CamController::myUpdate() {
-    const Controls& controls = Controls::Now();
-    if (!controls.locked || !_camera) return;
-    const auto seconds = static_cast<float>(World::now->clock.delta);
+    const Controls& controls = Controls::Instance();
+    if (!controls.isCursorLocked || !_camera) return;
+    const auto seconds = static_cast<float>(World::current->clock.delta);
     yaw += controls.Axis("Mouse X") * mouseSensitivity * seconds;
     pitch -= controls.Axis("Mouse Y") * mouseSensitivity * seconds;
     SceneObject& camera = _camera->Owner();
-    camera.SetRotation(FromAngles({pitch, yaw, 0}));
+    camera.SetRotation(FromEuler({pitch, yaw, 0}));
     const float way = speedKey * seconds * (controls.Held(keys::LeftShift) ? 3.0f : 1.0f);
     const glm::quat turn = camera.Global().rotation;
     const std::pair<int, glm::vec3> directions[] = {{'w', turn * glm::vec3(0, 0, 1)},

@@ -62,7 +62,7 @@ void DisplayAttribute::PlayAnimation(const std::string& AnimName, float speed) {
 }
 
 bool DisplayAttribute::IsPlayAnimationClip(const std::string& aniName) const {
-    return _Animator && _Animator->Now().Is(aniName);
+    return _Animator && _Animator->CurrentState().Is(aniName);
 }
 
 void DisplayAttribute::ShowInAir(const std::string& clip) {
@@ -75,14 +75,14 @@ void DisplayAttribute::ShowInAir(const std::string& clip) {
 
 void DisplayAttribute::SetOpacity(float part) {
     if (std::exchange(_opacity, part) == part) return;
-    for (const auto& renderer : Owner().GetAllBelow<Renderer>())
+    for (const auto& renderer : Owner().FindAllInDescendants<Renderer>())
         for (std::size_t i = 0; i < renderer->materials.size(); ++i)
             if (const auto material = renderer->OwnMaterial(i)) material->colour.a = part;
 }
 
 float DisplayAttribute::Played() const {
     return IsPlayAnimationClip(_currentPlayAniName)
-               ? std::min(static_cast<float>(_Animator->Now().time), 1.0f)
+               ? std::min(static_cast<float>(_Animator->CurrentState().time), 1.0f)
                : 0;
 }
 

@@ -94,9 +94,9 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     agent->speed = static_cast<float>(_monsterData->MoveSpeed);
     agent->stoppingDistance = StopsShort();
     agent->stopped = false;
-    agent->room = std::max(Room() - agent->radius, 0.0f);
+    agent->cornerClearance = std::max(Room() - agent->radius, 0.0f);
     SceneObject& object = agent->Owner();
-    object.SetGlobal({_pos, FromAngles(_rot)});
+    object.SetGlobal({_pos, FromEuler(_rot)});
     object.SetActive(true);
     agent->SetEnabled(true);
     agent->Warp(_pos);
@@ -145,7 +145,7 @@ void NPC::PutAt(const glm::vec3& place) {
 
 void NPC::Leap(const glm::vec3& place) {
     const glm::vec3 way = place - GetPos();
-    _navMeshAgent->Owner().SetRotation(Looking({way.x, 0, way.z}));
+    _navMeshAgent->Owner().SetRotation(RotationFacing({way.x, 0, way.z}));
     Define::SoundMgr().PlaySound(_monsterData->JumpSound, GetPos());
     PutAt(place);
     _leap = glm::length(_behind);
@@ -154,7 +154,7 @@ void NPC::Leap(const glm::vec3& place) {
 
 void NPC::Push(const glm::vec3& way) {
     const glm::vec3 place = _navMeshAgent->NextPosition();
-    _navMeshAgent->Owner().SetPosition(WalkStraight(place, place + way));
+    _navMeshAgent->Owner().SetPosition(MoveAlongGround(place, place + way));
 }
 
 // It only hurries or slows down: unless it leaps, nobody sees it fly, or walk backwards. The dead lie where
@@ -234,7 +234,7 @@ void NormalZombieSyncObject::ModelResourceLoad() {
     const auto model = Define::QivGVModelFactory().CreateAndGetZombie(_monsterData->BundleName);
     if (!model) return QivLog::LogError("model is null");
     model->SetActive(true);
-    _modelObj = model->GetBelow<DisplayAttribute>();
+    _modelObj = model->FindInDescendants<DisplayAttribute>();
     if (!_modelObj) return;
     _modelObj->Init();
     _modelObj->InitHitBox(_uid);
@@ -302,7 +302,7 @@ void NormalZombieSyncObject::Destroy() { Manager::Instance().DeactiveNPC(_uid); 
 void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<std::uint8_t>& hitList) {
     const auto sounds = DataUtil::StringToList(_monsterData->HitSound);
     if (!sounds.empty())
-        Define::SoundMgr().PlaySound(sounds[Random::Now().Whole(0, static_cast<int>(sounds.size()))],
+        Define::SoundMgr().PlaySound(sounds[Random::Instance().NextInt(0, static_cast<int>(sounds.size()))],
                                      GetPos());
     Player* const player = Manager::Instance().GetPlayer(index);
     if (!player) return;
@@ -325,20 +325,22 @@ void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& attackPos, const 
 // On what stands behind it, else on the ground.
 void NormalZombieSyncObject::SpawnBlood(const glm::vec3& hitPos, const glm::vec3& dir, bool isBody) {
     constexpr float kReach = 4.5f;
-    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hitPos, Looking(dir), 3);
+    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hitPos, RotationFacing(dir), 3);
     if (SpawnBloodDecal(hitPos, dir, kReach)) return;
-    const glm::vec3 aside = Normalised(dir) * (isBody ? -1.0f : 1.0f) * Random::Now().Real(0.1f, 0.7f);
+    const glm::vec3 aside =
+        Normalised(dir) * (isBody ? -1.0f : 1.0f) * Random::Instance().NextFloat(0.1f, 0.7f);
     SpawnBloodDecal(hitPos, glm::vec3(0, -1, 0) + aside, kReach);
 }
 
 bool NormalZombieSyncObject::SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& dir, float dist) {
-    const engine::Hit wall = CastRay(hitPos, dir, dist, World::now->layers.Mask({"WorldModel"}));
+    const engine::Hit wall = CastRay(hitPos, dir, dist, World::current->layers.Mask({"WorldModel"}));
     if (!wall) return false;
-    Random& random = Random::Now();
+    Random& random = Random::Instance();
     Define::EffectManager().Spawn(
-        random.Whole(0, 2) ? eEventName::Zombie_BloodMark1 : eEventName::Zombie_BloodMark2,
-        wall.point + wall.normal * 0.01f, Looking(wall.normal) * AroundAxis({0, 0, 1}, random.Real(0, 360)),
-        8, glm::vec3(random.Real(1, 2.5f)));
+        random.NextInt(0, 2) ? eEventName::Zombie_BloodMark1 : eEventName::Zombie_BloodMark2,
+        wall.point + wall.normal * 0.01f,
+        RotationFacing(wall.normal) * AxisAngle({0, 0, 1}, random.NextFloat(0, 360)), 8,
+        glm::vec3(random.NextFloat(1, 2.5f)));
     return true;
 }
 
@@ -451,7 +453,7 @@ bool TitanBossAi::UpdateStep() {
 }
 
 bool TitanBossAi::IsMovingAttack() const {
-    return Random::Now().Whole(0, 100) < _movingAttackRatio[_curStep];
+    return Random::Instance().NextInt(0, 100) < _movingAttackRatio[_curStep];
 }
 
 // The clips say when the wind rises, blows and ends.

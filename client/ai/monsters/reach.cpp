@@ -16,7 +16,7 @@ namespace PVE {
 
 namespace {
 
-LayerMask Walls() { return World::now->layers.Mask({"WorldModel"}); }
+LayerMask Walls() { return World::current->layers.Mask({"WorldModel"}); }
 
 // Whether who leaps there meets him on its way, and all he sees is its belly.
 bool LeadsThrough(const glm::vec3& from, const glm::vec3& to, const glm::vec3& player) {
@@ -64,7 +64,7 @@ glm::vec3 LungeAt(const MonsterRow& row, const glm::vec3& player, const glm::vec
     const float length = glm::length(way);
     if (length == 0) return from;
     const float left = std::clamp(length - row.Reach(), -kLunge, kLunge);
-    const glm::vec3 end = WalkStraight(from, from + way * (left / length));
+    const glm::vec3 end = MoveAlongGround(from, from + way * (left / length));
     return left > 0 || Touches(row, player, end) ? end : from;
 }
 
@@ -83,13 +83,13 @@ std::optional<glm::vec3> WayTo(const MonsterRow& row, const glm::vec3& player, c
             const auto place = NearestGround(player + aside, kAside);
             if (!place || glm::distance(*place, from) < kHere || !CanStrike(row, player, *place)) continue;
             const NavPath way = FindPath(from, *place);
-            if (way.reach == NavPath::Complete) return place;
-            if (way.reach == NavPath::None) continue;
+            if (way.status == NavPath::Complete) return place;
+            if (way.status == NavPath::None) continue;
             const glm::vec3 end = way.corners.back();
             const bool isThere = glm::distance(end, from) < kHere;
             if (!isThere && CanStrike(row, player, end)) return end;
             const NavPath back = FindPath(*place, end);
-            const glm::vec3 landing = back.reach == NavPath::None ? end : back.corners.back();
+            const glm::vec3 landing = back.status == NavPath::None ? end : back.corners.back();
             if (LeadsOver(from, landing, kFar)) {
                 if (!LeadsThrough(from, landing, player)) return landing;
                 if (!through) through = landing;
@@ -117,8 +117,8 @@ std::optional<glm::vec3> WhirlTo(const MonsterRow& row, const glm::vec3& player,
     const glm::vec3 off(from.x - player.x, 0, from.z - player.z);
     if (!way || glm::length(off) > room + 1) return way;
     const auto round = [&](float turn) {
-        const glm::vec3 side = FromAngles({0, turn, 0}) * Normalised(off) * room;
-        return WalkStraight(from, glm::vec3(player.x, from.y, player.z) + side);
+        const glm::vec3 side = FromEuler({0, turn, 0}) * Normalised(off) * room;
+        return MoveAlongGround(from, glm::vec3(player.x, from.y, player.z) + side);
     };
     const glm::vec3 left = round(kTurn), right = round(-kTurn);
     return glm::distance(from, right) > glm::distance(from, left) + 1 ? right : left;

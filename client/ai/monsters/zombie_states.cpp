@@ -25,7 +25,7 @@ namespace {
 
 constexpr float kStray = 2;  // a target may go so far before its follower turns after it
 
-double Now() { return World::now->clock.game; }
+double Now() { return World::current->clock.gameTime; }
 
 // Figures walk a little behind their players. Where one is oneself one knows better.
 glm::vec3 PlaceOf(const Game3rdPlayer& player) {
@@ -146,7 +146,8 @@ void DecidingState::GoFor(const PlayerList& playerList, int index) {
     const auto* player = Living(playerList, index);
     if (player && CanStrike(*player)) return AnnounceStrike(MonsterOrder::kStrike, *player);
     if (const auto way = player ? WayTo(*player) : std::nullopt) return SendMove(*way);
-    _looksAgain = Now() + Random::Now().Real(0.3f, 0.6f);  // not all at once: it takes long to find no way
+    _looksAgain =
+        Now() + Random::Instance().NextFloat(0.3f, 0.6f);  // not all at once: it takes long to find no way
     ChangeTo(eAiState::idle);
 }
 
@@ -166,8 +167,9 @@ void RamdomMoveState::Decide(const PlayerList& playerList) {
     if (next >= 0) return GoFor(playerList, next);
     const float reach = static_cast<float>(Row().Serch_Range) / 1.5f;
     for (int i = 0; i < kTries; ++i)
-        if (const auto place = NearestGround(Agent().NextPosition() + Random::Now().InSphere() * reach, 1);
-            place && Agent().PathTo(*place).reach == NavPath::Complete)
+        if (const auto place =
+                NearestGround(Agent().NextPosition() + Random::Instance().InSphere() * reach, 1);
+            place && Agent().PathTo(*place).status == NavPath::Complete)
             return SendMove(*place);
     ChangeTo(eAiState::idle);
 }
@@ -192,7 +194,7 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     CatchUp(*move);
     constexpr float kFar = 20;
     if (LeadsOver(move->_start, move->_goal, kFar) &&
-        FindPath(move->_start, move->_goal).reach == NavPath::Partial)
+        FindPath(move->_start, move->_goal).status == NavPath::Partial)
         return _subject->Leap(move->_goal);
     Agent().SetDestination(move->_goal, move->_start);
 }
@@ -323,7 +325,7 @@ void AttackZomebieState::Lunge() {
     glm::vec3 way = _goal - Agent().NextPosition();
     way.y = 0;
     const float left = glm::length(way);
-    const float step = static_cast<float>(Row().MoveSpeed * World::now->clock.delta);
+    const float step = static_cast<float>(Row().MoveSpeed * World::current->clock.delta);
     if (left > 0.01f) _subject->Push(way * std::min(step / left, 1.0f));
 }
 
@@ -332,9 +334,9 @@ void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
     SceneObject& object = Agent().Owner();
     glm::vec3 ahead = player.GetPos() - Agent().NextPosition();
     ahead.y = 0;
-    const float part = static_cast<float>(World::now->clock.delta) * kTurns;
+    const float part = static_cast<float>(World::current->clock.delta) * kTurns;
     if (glm::length(ahead) > 0.01f)
-        object.SetRotation(Slerp(object.Global().rotation, Looking(ahead), Clamp01(part)));
+        object.SetRotation(Slerp(object.Global().rotation, RotationFacing(ahead), Clamp01(part)));
 }
 
 // A short one tells where the lunge ends that the host's client has decided on.
@@ -352,8 +354,8 @@ void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
     _subject->Dead();
     constexpr glm::vec3 kUp(0, 1, 0);
     const engine::Hit ground =
-        CastRay(_subject->GetPos() + kUp, -kUp, 3, World::now->layers.Mask({"Character_Collider"}));
-    _lies = FromTo(kUp, ground ? ground.normal : kUp) * Agent().Owner().Global().rotation;
+        CastRay(_subject->GetPos() + kUp, -kUp, 3, World::current->layers.Mask({"Character_Collider"}));
+    _lies = RotationBetween(kUp, ground ? ground.normal : kUp) * Agent().Owner().Global().rotation;
 }
 
 void DeadZomebieState::Update(const PlayerList& /*playerList*/) {

@@ -17,7 +17,7 @@ FIELDS(CutSceneSequenceSet, void, _stageIndexList, _sequenceDataList)
 FIELDS(CutSceneSequencer, void, _cutSceneCamera, _sequenceSetList)
 REGISTER_COMPONENT(CutSceneSequencer)
 
-Ref<CutSceneSequencer> CutSceneSequencer::Instance() { return World::now->Find<CutSceneSequencer>(); }
+Ref<CutSceneSequencer> CutSceneSequencer::Instance() { return World::current->Find<CutSceneSequencer>(); }
 
 void CutSceneSequencer::Init() {
     if (_cutSceneCamera) _cutSceneCamera->Owner().SetActive(false);
@@ -29,15 +29,15 @@ void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
     });
     if (set == _sequenceSetList.end() || !_cutSceneCamera) return endCallback();
     auto& cameras = GameCameraManager::Instance();
-    if (!_playSequenceCoroutine.Running()) _cameraBefore = cameras.currentState;
+    if (!_playSequenceCoroutine.IsRunning()) _cameraBefore = cameras.currentState;
     cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
     _endCallback = std::move(endCallback);
     _cutSceneCamera->Owner().SetActive(true);
     _playSequenceCoroutine.Stop();
-    _playSequenceCoroutine = StartRoutine(Run(*set));
+    _playSequenceCoroutine = RunCoroutine(Run(*set));
 }
 
-Routine CutSceneSequencer::Run(CutSceneSequenceSet set) {
+Coroutine CutSceneSequencer::Run(CutSceneSequenceSet set) {
     for (const CutSceneSequenceData& step : set._sequenceDataList) {
         co_await Glide(step);
         co_await NextFrame();
@@ -45,7 +45,7 @@ Routine CutSceneSequencer::Run(CutSceneSequenceSet set) {
     Stop();
 }
 
-Routine CutSceneSequencer::Glide(CutSceneSequenceData step) {
+Coroutine CutSceneSequencer::Glide(CutSceneSequenceData step) {
     SceneObject& camera = _cutSceneCamera->Owner();
     if (step._from) {
         camera.SetPosition(step._from->Global().position);
@@ -60,7 +60,7 @@ Routine CutSceneSequencer::Glide(CutSceneSequenceData step) {
     }
     const Pose from = step._from->Global(), to = step._to->Global();
     for (float t = 0; t <= step._playTime;) {
-        t += static_cast<float>(World::now->clock.delta);
+        t += static_cast<float>(World::current->clock.delta);
         const float share = step._playTime > 0 ? std::min(t / step._playTime, 1.0f) : 1;
         if (step._cutSceneType == CutSceneType::Move)
             camera.SetPosition(glm::mix(from.position, to.position, share));
@@ -73,7 +73,7 @@ Routine CutSceneSequencer::Glide(CutSceneSequenceData step) {
 // Whoever waits for the end hears of it before he sees through his own eyes again. The fallen get back the
 // camera they had, unless somebody has helped them up meanwhile.
 void CutSceneSequencer::Stop() {
-    if (!_playSequenceCoroutine.Running()) return;
+    if (!_playSequenceCoroutine.IsRunning()) return;
     _cutSceneCamera->Owner().SetActive(false);
     std::exchange(_endCallback, {})();
     _playSequenceCoroutine.Stop();

@@ -35,10 +35,10 @@ public:
     void Stop();
 
 private:
-    engine::Routine Run(CutSceneSequenceSet set);
-    engine::Routine Glide(CutSceneSequenceData step);
+    engine::Coroutine Run(CutSceneSequenceSet set);
+    engine::Coroutine Glide(CutSceneSequenceData step);
 
     engine::Handler<> _endCallback;
-    engine::RoutineHandle _playSequenceCoroutine;
+    engine::CoroutineHandle _playSequenceCoroutine;
     GameCameraManager::CameraState _cameraBefore = GameCameraManager::CameraState::PlayCam;
 };

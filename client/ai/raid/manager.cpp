@@ -42,7 +42,7 @@ auto* Find(List& list, const Value& value, Key key) {
 
 glm::quat Towards(const glm::vec3& way) {
     const glm::vec3 flat(way.x, 0, way.z);
-    return glm::length(flat) > 0.01f ? Looking(flat) : glm::quat(1, 0, 0, 0);
+    return glm::length(flat) > 0.01f ? RotationFacing(flat) : glm::quat(1, 0, 0, 0);
 }
 
 // Monsters wait for who comes.
@@ -119,7 +119,7 @@ void Manager::MakeStaticNpcs(const StageInfo& stage) {
         }
         monster->_uid = uid;
         monster->_pos = PlaceOf(*point);
-        monster->_rot = ToAngles(TowardsStart(*data, monster->_pos));
+        monster->_rot = ToEuler(TowardsStart(*data, monster->_pos));
         monster->_stageIndex = stage.ID;
         monster->_id = info->ID;
         monster->_fullHp = info->HP;
@@ -267,10 +267,10 @@ void Manager::MakeRoom(const glm::vec3& place) {
         if (!agent || monster->_isDead || glm::distance(agent->NextPosition(), place) >= kRoom) continue;
         const glm::quat away = Towards(agent->NextPosition() - place);
         for (const float turn : {0, 45, -45, 90, -90, 135, -135, 180}) {
-            const glm::vec3 aside = away * FromAngles({0, turn, 0}) * glm::vec3(0, 0, kRoom);
+            const glm::vec3 aside = away * FromEuler({0, turn, 0}) * glm::vec3(0, 0, kRoom);
             const auto there = NearestGround(place + aside, 2);
             const NavPath way = there ? FindPath(place, *there) : NavPath();
-            if (way.reach != NavPath::Complete || way.Length() > 1.5f * kRoom) continue;
+            if (way.status != NavPath::Complete || way.Length() > 1.5f * kRoom) continue;
             agent->Warp(*there);
             break;
         }
@@ -287,7 +287,7 @@ glm::quat Manager::GetLookRot(const glm::vec3& place) const {
         if (nearest == place || glm::distance(place, there) < glm::distance(place, nearest)) nearest = there;
     }
     const auto& corners = FindPath(place, nearest).corners;
-    const LayerMask walls = World::now->layers.Mask({"WorldModel"});
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     const auto isSeen = [&](const glm::vec3& corner) {
         return !CastRay(place + kEyes, corner - place, glm::distance(place, corner), walls);
     };
@@ -317,7 +317,7 @@ void Manager::KeepApart(float dt) {
     };
     for (const Npc& monster : _activeNpcList) {
         const Agent& agent = monster->_navMeshAgent;
-        if (!agent || !agent->Enabled()) continue;
+        if (!agent || !agent->IsEnabled()) continue;
         const float room = monster->Room(), wide = monster->RoomForPlayers();
         const glm::vec3 here = agent->NextPosition();
         glm::vec3 way(0);
@@ -328,12 +328,12 @@ void Manager::KeepApart(float dt) {
                             off = away(*agent, place, wide);
             const bool keepsOff =  // it comes nearer where only that helps
                 !monster->_strikes && off != glm::vec3(0) &&
-                CanStrike(*monster->_monsterData, place, WalkStraight(here, here + off));
+                CanStrike(*monster->_monsterData, place, MoveAlongGround(here, here + off));
             way += keepsOff ? off : touched;
             isPushed = isPushed || touched != glm::vec3(0);
         }
         for (const Npc& other : _activeNpcList) {
-            if (isPushed || other == monster || !other->_navMeshAgent || !other->_navMeshAgent->Enabled())
+            if (isPushed || other == monster || !other->_navMeshAgent || !other->_navMeshAgent->IsEnabled())
                 continue;
             const glm::vec3 off =
                 away(*agent, other->_navMeshAgent->NextPosition(), room + other->Room()) / 2.0f;
@@ -350,7 +350,7 @@ void Manager::SetPause(bool value) {
     if (value) _syncList.clear();
     for (const Npc& monster : _activeNpcList) {
         const Agent agent = monster->_navMeshAgent;
-        if (!agent || !agent->Enabled()) continue;  // it is dead
+        if (!agent || !agent->IsEnabled()) continue;  // it is dead
         if (value) monster->InitState();
         agent->stopped = value;
     }
@@ -443,7 +443,7 @@ void Manager::CreateNavMeshPool() {
         const auto agent = object->Add<NavAgent>();
         agent->radius = 1;
         agent->height = 4;
-        agent->turning = 720;
+        agent->turnSpeed = 720;
         _navMeshAgentPool.push_back(agent);
     }
 }

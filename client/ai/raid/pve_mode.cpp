@@ -237,7 +237,7 @@ void PVEMode::ExitWorld() {
 
 void PVEMode::Update() {
     GameMode::Update();
-    const auto dt = static_cast<float>(World::now->clock.delta);
+    const auto dt = static_cast<float>(World::current->clock.delta);
     Stages().Update(dt);
     for (const auto& [index, player] : _3rdPlayers)
         if (!IsLocal(index) && !player->IsDead) InteractItemElement::OpenFor(player->GetPos());

@@ -137,7 +137,7 @@ void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float su
     Manager::Instance().MakeRoom(vPos);
     if (_gameHud) UpdateRanks();
     if (auto* const player = Manager::Instance().GetPlayer(charIndex))
-        player->_unseenUntil = World::now->clock.game + superModeTime;
+        player->_unseenUntil = World::current->clock.gameTime + superModeTime;
     if (IsLocal(charIndex)) {
         _isOut = false;
         _gamePlayer->Face(Manager::Instance().GetLookRot(vPos));
@@ -260,7 +260,7 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
     constexpr glm::vec3 kUp{0, 1, 0};
     std::vector<std::int16_t> hurt;
     if (!IsLocal(attacker)) return hurt;
-    const auto& layers = World::now->layers;
+    const auto& layers = World::current->layers;
     const LayerMask inTheWay =
         layers.Mask({"WorldModel"}) | static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
     for (const auto& monster : Manager::Instance().GetLiveNpcList()) {

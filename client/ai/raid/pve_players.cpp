@@ -22,7 +22,7 @@ void PVEGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& 
     constexpr std::int16_t kNoPlayer = 99;
     bullet.hitCharIndex = kNoPlayer;
     uidList.push_back(hit.hitCharIndex);
-    const auto& layers = engine::World::now->layers;
+    const auto& layers = engine::World::current->layers;
     if (hit.hitLayer != layers.Number("HitBox_BL") && hit.hitLayer != layers.Number("HitBox_GR")) return;
     MatchView::Now().hits(false);
     const auto monster = PVE::Manager::Instance().GetLiveNpc(hit.hitCharIndex);

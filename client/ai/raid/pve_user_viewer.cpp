@@ -94,12 +94,12 @@ void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTab
 // ---- the room ----
 
 void PVEUserViewer::SetupUiElements() {
-    _userSlots = _userSlotRoot->Owner().GetAllBelow<GameRoomUserSlot>();
+    _userSlots = _userSlotRoot->Owner().FindAllInDescendants<GameRoomUserSlot>();
     if (_rewardPopupBtn) _rewardPopupBtn->onClick.Set({this, &PVEUserViewer::OnClickRewardPopupBtn});
     if (_coinBtn && _buyPopup) _coinBtn->onClick.Set({this, &PVEUserViewer::OnClickCoins});
 }
 
-void PVEUserViewer::OnSwitchedOn() {
+void PVEUserViewer::OnActivated() {
     if (_storyScrollBar) _storyScrollBar->Set(0);
 }
 

@@ -72,7 +72,7 @@ public:
     void OnClickRewardPopupBtn();
 
 private:
-    void OnSwitchedOn() override;
+    void OnActivated() override;
     void SetupStoryText(int mapIndex);
     void ShowCoins();
     void OnClickCoins();

@@ -119,7 +119,7 @@ void ABRGameMode::RegisterPacketMessages() {
             mode.OnRecevieSetRoundStart();
             const auto manager = AIManager::Instance();
             ++AIManager::CurrentRound();
-            manager->StartRoutine(manager->DoOneRound(m.ml));
+            manager->RunCoroutine(manager->DoOneRound(m.ml));
         });
     Listen(
         "SYNC_RAID_MONSETER_DIE",
@@ -259,7 +259,7 @@ std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINF
         const glm::vec3 way = zombie->Owner().Global().position + kChest - Expos;
         const float distance = glm::length(way);
         if (distance > wi.fRange) continue;
-        const Hit wall = CastRay(Expos, way, distance, World::now->layers.Mask({"WorldModel"}));
+        const Hit wall = CastRay(Expos, way, distance, World::current->layers.Mask({"WorldModel"}));
         if (BlocksBlast(wall) || !DealsBlastDamage(wi, distance)) continue;
         hurt.push_back(static_cast<std::int16_t>(uid));
         zombie->OnHit(wi.weaponItemID, attacker, eHitBoxType::Body, 0, -1);

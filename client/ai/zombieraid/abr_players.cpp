@@ -26,10 +26,10 @@ void ABRGamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t itsTeam, const 
     GamePlayer::EnterMyInfo(index, itsTeam, nickName);
     EnterMyinfoDone = true;
     Wm.Stop();
-    Wm = StartRoutine(WaitForModel());
+    Wm = RunCoroutine(WaitForModel());
 }
 
-Routine ABRGamePlayer::WaitForModel() {
+Coroutine ABRGamePlayer::WaitForModel() {
     while (!_my3rdPlayer || !_my3rdPlayer->GetGvHitBox(eHitBoxType::Body)) co_await Seconds(0.1);
     hitboxM.Init(_my3rdPlayer->GetTrans(), m_nPlayerIndex, team, _my3rdPlayer->characterID);
     hitboxM.SetActiveCollider(!_bDead);
@@ -57,14 +57,15 @@ void ABRGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& 
 
 // It flinches at once; what it has lost the server says.
 bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from) {
-    const auto& layers = World::now->layers;
+    const auto& layers = World::current->layers;
     if (hit.hitLayer != layers.Number("HitBox_BL") && hit.hitLayer != layers.Number("HitBox_GR"))
         return false;
     const auto manager = AIManager::Instance();
     const auto zombie = manager ? manager->GetZombieByUID(hit.hitCharIndex) : nullptr;
     if (!zombie || zombie->IsDead()) return false;
     Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
-    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, Looking(hit.point - from), 3);
+    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, RotationFacing(hit.point - from),
+                                  3);
     MatchView::Now().hits(false);
     const WEAPONINFO* const weapon = CurWeaponInfo();
     zombie->OnHit(weapon ? weapon->weaponItemID : -1, m_nPlayerIndex, hit.hitNodeType, 0, -1);
@@ -113,6 +114,6 @@ void ABRGame3rdPlayer::Update(float deltaTime) {
     if (const auto ground = NearestGround(GetPos(), 1))
         Abs_Floor = *ground;
     else if (const Hit floor =
-                 CastRay(GetEyePos(), {0, -1, 0}, kDown, World::now->layers.Mask({"Character_Collider"})))
+                 CastRay(GetEyePos(), {0, -1, 0}, kDown, World::current->layers.Mask({"Character_Collider"})))
         Abs_Floor = floor.point;
 }

@@ -29,11 +29,11 @@ public:
 private:
     void OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
                         QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
-    engine::Routine WaitForModel();
+    engine::Coroutine WaitForModel();
     void OnSupplyEnd();
 
     HitBoxManager hitboxM;  // zombies strike these
-    engine::RoutineHandle Wm;
+    engine::CoroutineHandle Wm;
     engine::Handler<> SupplyEndCallback;
     std::vector<std::int16_t> _hits;  // of this shot: the zombies it has met
 };

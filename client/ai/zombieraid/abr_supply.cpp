@@ -36,7 +36,7 @@ void ABRSupply::OnTriggerExit(Collider& other) {
 }
 
 // It goes with its wave, even from under his hands.
-void ABRSupply::OnSwitchedOff() { CancelUse(); }
+void ABRSupply::OnDeactivated() { CancelUse(); }
 
 void ABRSupply::CancelUse() {
     if (const auto user = std::exchange(_user, nullptr)) user->SetInterectSupply(0, {}, {});

@@ -22,7 +22,7 @@ public:
 
 private:
     void OnCreated() override;
-    void OnSwitchedOff() override;
+    void OnDeactivated() override;
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
     void CancelUse();

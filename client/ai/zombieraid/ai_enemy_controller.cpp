@@ -25,38 +25,38 @@ void AIEnemyController::Init() {
     object.SetActive(true);
 
     OnInit();
-    _Agent->avoids = true;
+    _Agent->avoidsAgents = true;
     if (_Animator) _Animator->animateUnseen = true;  // it can be hit
     CanMove = true;
     Current_State_Name = StartIndex;
     ReStartMind();
     Drive();
     if (!_Box) _Box = object.Add<BoxCollider>();
-    _Box->Owner().layer = World::now->layers.Number("GVModel");
+    _Box->Owner().layer = World::current->layers.Number("GVModel");
 }
 
 // The ground to walk on is only nearly as high as the floor, so it looks from a little above.
 void AIEnemyController::StandOnFloor() {
     const glm::vec3 above = Owner().Global().position + glm::vec3(0, 1, 0);
-    if (const Hit floor = CastRay(above, {0, -1, 0}, kUnlimited, World::now->layers.Mask({"WorldModel"})))
+    if (const Hit floor = CastRay(above, {0, -1, 0}, kUnlimited, World::current->layers.Mask({"WorldModel"})))
         Owner().SetPosition(floor.point);
 }
 
 void AIEnemyController::StopUpdate() {
     ++_drive;
-    StopRoutines();
+    StopCoroutines();
 }
 
 void AIEnemyController::ResetState() { Drive(); }
 
 void AIEnemyController::ReStartMind() {
     MindUpdator.Stop();
-    MindUpdator = StartRoutine(MindUpdate());
+    MindUpdator = RunCoroutine(MindUpdate());
 }
 
 // ---- the mind ----
 
-Routine AIEnemyController::MindUpdate() {
+Coroutine AIEnemyController::MindUpdate() {
     for (;;) {
         co_await Seconds(0.05);
         FindTarget();
@@ -78,16 +78,16 @@ void AIEnemyController::FindTarget() {
 
 // ---- states ----
 
-Routine AIEnemyController::StateUpdate() {
+Coroutine AIEnemyController::StateUpdate() {
     for (const int drive = _drive;;) {
         Prive_State_Name = Current_State_Name;
-        RoutineHandle state = Begin(Current_State_Name);
+        CoroutineHandle state = Begin(Current_State_Name);
         if (drive != _drive) {  // it has set another one at once
             state.Stop();
             co_return;
         }
         Current_State = state;
-        co_await Until([state] { return !state.Running(); });
+        co_await Until([state] { return !state.IsRunning(); });
     }
 }
 
@@ -95,7 +95,7 @@ void AIEnemyController::Drive() {
     UpdateStateCoroutine.Stop();
     Current_State.Stop();
     const int drive = ++_drive;
-    const RoutineHandle driver = StartRoutine(StateUpdate());
+    const CoroutineHandle driver = RunCoroutine(StateUpdate());
     if (drive == _drive) UpdateStateCoroutine = driver;
 }
 
@@ -108,7 +108,7 @@ void AIEnemyController::SetNext(const std::string& _name, bool isForced) {
 // ---- where to ----
 
 bool AIEnemyController::IsOnGround() const {
-    return _Agent && _Agent->Running() && NearestGround(_Agent->NextPosition(), _Agent->height);
+    return _Agent && _Agent->IsRunning() && NearestGround(_Agent->NextPosition(), _Agent->height);
 }
 
 void AIEnemyController::SetTarget(const Ref<StrategicPoint>& point) {
@@ -121,7 +121,7 @@ void AIEnemyController::SetTarget(const Ref<StrategicPoint>& point) {
 void AIEnemyController::SetTarget(const glm::vec3& position) {
     if (!IsOnGround()) return;
     const bool goesThere = _Agent->HasPath() && _Agent->Destination() == position;
-    if (!goesThere && _Agent->PathTo(position).reach != NavPath::Complete) return;
+    if (!goesThere && _Agent->PathTo(position).status != NavPath::Complete) return;
     if (!goesThere) _Agent->SetDestination(position);
     TargetPos = position;
 }
@@ -133,7 +133,7 @@ void AIEnemyController::SetAnimation(const std::string& AnimName, float speed) {
     if (!_Animator || !_Animator->HasState(AnimName)) return;
     _Animator->speed = speed;
     const auto clips = _Animator->ClipsPlaying();
-    if (!clips.empty() && clips[0]->loop && _Animator->Now().Is(AnimName)) return;
+    if (!clips.empty() && clips[0]->loop && _Animator->CurrentState().Is(AnimName)) return;
     _Animator->Play(AnimName, 0);
 }
 

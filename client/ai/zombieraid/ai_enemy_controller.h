@@ -1,7 +1,7 @@
 // An enemy that walks the map: a mind that looks around twenty times a second, and a body that does one thing
 // at a time.
 //
-// What it does is a state: a routine that has a name. It begins anew whenever it ends, until the mind sets
+// What it does is a state: a coroutine that has a name. It begins anew whenever it ends, until the mind sets
 // another.
 #pragma once
 
@@ -54,7 +54,7 @@ public:
     float PointDistenceRange = 5;  // no enemy heeds it so far
 
 protected:
-    virtual engine::RoutineHandle Begin(const std::string& state) = 0;
+    virtual engine::CoroutineHandle Begin(const std::string& state) = 0;
     virtual void OnInit() {}
     virtual void OnAlert() {}
     virtual void OnNormal() {}
@@ -64,10 +64,10 @@ protected:
 
     void StandOnFloor();
     bool IsOnGround() const;  // it can be sent somewhere
-    engine::Routine MindUpdate();
-    engine::Routine StateUpdate();
+    engine::Coroutine MindUpdate();
+    engine::Coroutine StateUpdate();
 
-    engine::RoutineHandle UpdateStateCoroutine, MindUpdator, Current_State;
+    engine::CoroutineHandle UpdateStateCoroutine, MindUpdator, Current_State;
 
 private:
     void Drive();

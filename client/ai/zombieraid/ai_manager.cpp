@@ -42,7 +42,7 @@ struct Shared {
     static Shared& Now() { return ProcessState::Of<Shared>(); }
 };
 
-double Now() { return World::now->clock.real; }
+double Now() { return World::current->clock.realTime; }
 
 const QivData::ZombieInfoTable::Info* RowOf(int kind) {
     const auto* const rows = GameData::getZombieInfoTable();
@@ -58,7 +58,7 @@ std::vector<const QivData::ZombieRoundInfoTable::Info*> RoundsHere() {
 
 template <class T>
 const T& OneOf(const std::vector<T>& list) {
-    return list[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(list.size())))];
+    return list[static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(list.size())))];
 }
 
 }  // namespace
@@ -74,7 +74,7 @@ void AIManager::OnCreated() { Shared::Now().manager = this; }
 
 void AIManager::Init() {
     remainEnemy = 0;
-    Paths = PathRoot ? PathRoot->GetAllBelow<StrategicPoint>() : std::vector<Ref<StrategicPoint>>();
+    Paths = PathRoot ? PathRoot->FindAllInDescendants<StrategicPoint>() : std::vector<Ref<StrategicPoint>>();
     Spawns.clear();
     for (std::size_t i = 0; i < _SpawnList.size(); ++i) Spawns[static_cast<int>(i)] = _SpawnList[i];
     ZacoIDX = -1;
@@ -90,7 +90,7 @@ void AIManager::OnExitWorld() {
     for (const auto& [uid, zombie] : std::map(EnemyList))
         if (zombie) zombie->StopUpdate();
     RemoveAllZombie();
-    StopRoutines();
+    StopCoroutines();
     CurrentRound() = remainEnemy = 0;
     ZacoIDX = -1;
     Shared::Now().supplies.clear();
@@ -98,7 +98,7 @@ void AIManager::OnExitWorld() {
 
 // ---- waves ----
 
-Routine AIManager::DoOneRound(std::vector<Monster_Info> MobList) {
+Coroutine AIManager::DoOneRound(std::vector<Monster_Info> MobList) {
     remainEnemy += static_cast<int>(MobList.size());
     const auto rounds = RoundsHere();
     if (rounds.empty()) co_return;
@@ -123,7 +123,7 @@ Routine AIManager::DoOneRound(std::vector<Monster_Info> MobList) {
 }
 
 // Until all have fallen, or for so many seconds; 0: however long it takes.
-Routine AIManager::WaitForEnd(float ForceTime) {
+Coroutine AIManager::WaitForEnd(float ForceTime) {
     for (const double start = Now(); !EnemyList.empty() && (ForceTime == 0 || Now() - start <= ForceTime);)
         co_await Seconds(1);
 }
@@ -136,7 +136,7 @@ void AIManager::ShowSupplies(int wave) {
     }
 }
 
-Routine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
+Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
     constexpr int kLastRound = 5;
     if (CurrentRound() == kLastRound && isLastWave) ForceTime = 0;
     const auto* const waves = GameData::getZombieWaveInfoTable();
@@ -317,7 +317,7 @@ void AIManager::RemoveZombie(int UID, int ZombieType) {
 void AIManager::RemoveAllZombie() {
     for (const auto& [uid, zombie] : std::map(EnemyList)) {
         if (!zombie) continue;
-        zombie->StopRoutines();
+        zombie->StopCoroutines();
         zombie->OnDie();
     }
 }

@@ -39,8 +39,8 @@ public:
 
     // ---- waves ----
 
-    engine::Routine DoOneRound(std::vector<Monster_Info> MobList);           // the server's
-    engine::Routine Round(int waveIndex, float ForceTime, bool isLastWave);  // the wave table's
+    engine::Coroutine DoOneRound(std::vector<Monster_Info> MobList);           // the server's
+    engine::Coroutine Round(int waveIndex, float ForceTime, bool isLastWave);  // the wave table's
     void SpawnAI(int AIIndex, int AiType, int SpawnPos, int TargetPlayerIDX);
     void SpawnAI(int AIIndex, int AiType, int SpawnPos);  // in groups, where its kind has them
 
@@ -79,7 +79,7 @@ public:
 
 private:
     void OnCreated() override;
-    engine::Routine WaitForEnd(float ForceTime);
+    engine::Coroutine WaitForEnd(float ForceTime);
     static void ShowSupplies(int wave);
     Zombie Take(int AIIndex, int AiType);
     void Begin(const Zombie& zombie, int SpawnPos);

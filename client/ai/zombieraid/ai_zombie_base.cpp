@@ -32,7 +32,7 @@ namespace {
 
 constexpr glm::vec3 kUp{0, 1, 0};
 
-double Now() { return World::now->clock.real; }
+double Now() { return World::current->clock.realTime; }
 
 GameMode* Mode() {
     const auto client = Define::QivClient();
@@ -69,18 +69,18 @@ void AIZombieBase::OnInit() {
     AddState();
 
     _Agent->speed = _MyInfo.MoveSpeed;
-    _Agent->turning = 200;
+    _Agent->turnSpeed = 200;
     _Agent->acceleration = kAtOnce;
     _Agent->crossesLinks = false;
     _Agent->radius = 1;
-    _Agent->turns = true;
+    _Agent->updatesRotation = true;
     _Agent->stopped = false;
     _Agent->areas = CanJump ? kAllAreas : static_cast<NavAreas>(kAllAreas & ~kJump);
     if (AttackRange) AttackRange->_Detector = {this, &AIZombieBase::AddDamageToPlayer};
-    for (const auto& events : Owner().GetAllBelow<AIZombieAnimkey>()) events->MyBase = this;
+    for (const auto& events : Owner().FindAllInDescendants<AIZombieAnimkey>()) events->MyBase = this;
     if (_Box) _Box->SetEnabled(true);
     PlaySound(ZSoundType::Spawn);
-    StartRoutine(JumpSolver());
+    RunCoroutine(JumpSolver());
 }
 
 void AIZombieBase::OnChangeRoomMaster() {
@@ -92,7 +92,7 @@ void AIZombieBase::SetState(const std::string& stateName, bool isForeced) {
     if (!isDead || stateName == "Die") SetNext(stateName, isForeced);
 }
 
-Routine AIZombieBase::Die() {
+Coroutine AIZombieBase::Die() {
     constexpr float kLiesThere = 3;
     hitManager.SetActiveCollider(false);
     if (AttackRange) AttackRange->ResetCheck();
@@ -104,7 +104,7 @@ Routine AIZombieBase::Die() {
     if (isOnOffmesh) StandOnFloor();  // it falls out of its jump
     PlaySound(ZSoundType::Die);
     CanMove = false;
-    SetAnimation(Random::Now().Whole(0, 2) == 0 ? "Death" : "Death00", 1);
+    SetAnimation(Random::Instance().NextInt(0, 2) == 0 ? "Death" : "Death00", 1);
     co_await Seconds(kLiesThere);
     OnDie();
     co_await NextFrame();
@@ -116,13 +116,13 @@ void AIZombieBase::OnDie() {
     if (const auto manager = AIManager::Instance()) manager->RemoveZombie(Index(), ZombieType);
 }
 
-RoutineHandle AIZombieBase::Begin(const std::string& state) {
-    if (state == "Move") return StartRoutine(Move());
-    if (state == "Move_test") return StartRoutine(Move_test());
-    if (state == "Idle") return StartRoutine(Idle());
-    if (state == "Attack") return StartRoutine(Attack());
-    if (state == "Die") return StartRoutine(Die());
-    if (state == "OffMeshControll") return StartRoutine(OffMeshControll());
+CoroutineHandle AIZombieBase::Begin(const std::string& state) {
+    if (state == "Move") return RunCoroutine(Move());
+    if (state == "Move_test") return RunCoroutine(Move_test());
+    if (state == "Idle") return RunCoroutine(Idle());
+    if (state == "Attack") return RunCoroutine(Attack());
+    if (state == "Die") return RunCoroutine(Die());
+    if (state == "OffMeshControll") return RunCoroutine(OffMeshControll());
     return {};
 }
 
@@ -208,13 +208,13 @@ void AIZombieBase::OnRage() {
 }
 
 void AIZombieBase::OnUpdate() {
-    if (_Agent && !_Agent->turns && !isOnOffmesh) LookTarget();
+    if (_Agent && !_Agent->updatesRotation && !isOnOffmesh) LookTarget();
 }
 
 // As near to its goal as it gets, which is not near enough.
 bool AIZombieBase::IsStuck() const {
     return glm::distance(Owner().Global().position, _Agent->Destination()) < 1 &&
-           _Agent->PathTo(TargetPos).reach != NavPath::Complete;
+           _Agent->PathTo(TargetPos).status != NavPath::Complete;
 }
 
 void AIZombieBase::GoToNearestPoint() {
@@ -227,14 +227,14 @@ glm::vec3 AIZombieBase::GetShootPos() const { return Owner().Global().position +
 bool AIZombieBase::CalcTarget(const glm::vec3& Pos) const {
     const glm::vec3 from = GetShootPos(), way = Pos - 1.5f * kUp - from;
     return !CastBox(from, glm::vec3(0.5f), Owner().Global().rotation, way, glm::length(way),
-                    World::now->layers.Mask({"WorldModel"}));
+                    World::current->layers.Mask({"WorldModel"}));
 }
 
 void AIZombieBase::LookTarget() { LookTarget(_Agent->Destination()); }
 
 void AIZombieBase::LookTarget(const glm::vec3& Pos) {
     const glm::vec3 way = Pos - Owner().Global().position;
-    if (glm::length(glm::vec2(way.x, way.z)) > 0.01f) Owner().SetRotation(Looking({way.x, 0, way.z}));
+    if (glm::length(glm::vec2(way.x, way.z)) > 0.01f) Owner().SetRotation(RotationFacing({way.x, 0, way.z}));
 }
 
 // ---- walking ----
@@ -255,11 +255,11 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
     _Agent->SetDestination(TargetPos);
     _Agent->stopped = false;
     SetAnimation(animation, speed);
-    if (_Animator) NextAnimTime = Now() + _Animator->Now().seconds;
-    _Agent->avoids = !_Agent->NextLink();  // nobody pushes it off where it has to jump
+    if (_Animator) NextAnimTime = Now() + _Animator->CurrentState().seconds;
+    _Agent->avoidsAgents = !_Agent->NextLink();  // nobody pushes it off where it has to jump
 }
 
-Routine AIZombieBase::Move() {
+Coroutine AIZombieBase::Move() {
     NextAnimTime = -1;
     if (isOnOffmesh || !CanMove || TargetIdx == -1) {
         if (!isOnOffmesh) _Agent->SetEnabled(false);  // a jump takes it along
@@ -273,27 +273,27 @@ Routine AIZombieBase::Move() {
 }
 
 // For trials: from corner to corner of its path, without the agent's own steps.
-Routine AIZombieBase::Move_test() {
+Coroutine AIZombieBase::Move_test() {
     if (!CanMove) co_return;
     for (std::size_t corner = 1;; co_await Seconds(0.01)) {
         const NavPath path = _Agent->PathTo(TargetPos);
-        if (path.reach != NavPath::Complete || path.corners.size() <= corner) continue;
+        if (path.status != NavPath::Complete || path.corners.size() <= corner) continue;
         const glm::vec3 place = Owner().Global().position;
         LookTarget(path.corners[corner]);
-        const float step = static_cast<float>(World::now->clock.delta) * _Agent->speed;
+        const float step = static_cast<float>(World::current->clock.delta) * _Agent->speed;
         Owner().SetPosition(place + Owner().Global().Forward() *
                                         std::min(step, glm::distance(place, path.corners[corner])));
     }
 }
 
-Routine AIZombieBase::Idle() {
+Coroutine AIZombieBase::Idle() {
     CanMove = false;
     NextAnimTime = -1;
     for (IdleTime = 0;; co_await Seconds(1)) {
         _Agent->SetEnabled(false);
         if (Now() >= IdleTime) {
             SetAnimation("Idle", 1);
-            IdleTime = Now() + (_Animator ? _Animator->Now().seconds : 0);
+            IdleTime = Now() + (_Animator ? _Animator->CurrentState().seconds : 0);
         }
         if (!Target()) continue;
         CanMove = true;
@@ -303,10 +303,10 @@ Routine AIZombieBase::Idle() {
     }
 }
 
-Routine AIZombieBase::Attack() { co_await NextFrame(); }
-Routine AIZombieBase::OffMeshControll() { co_await NextFrame(); }
+Coroutine AIZombieBase::Attack() { co_await NextFrame(); }
+Coroutine AIZombieBase::OffMeshControll() { co_await NextFrame(); }
 
-Routine AIZombieBase::Strike(std::string animation, float seconds) {
+Coroutine AIZombieBase::Strike(std::string animation, float seconds) {
     if (!Target()) co_return;
     Stand();
     PlaySound(ZSoundType::Attack);
@@ -326,9 +326,9 @@ bool AIZombieBase::Chase(const Game3rdPlayer& player) {
 
 // ---- jumping ----
 
-Routine AIZombieBase::JumpSolver() {
+Coroutine AIZombieBase::JumpSolver() {
     for (;; co_await NextFrame()) {
-        if (!_Agent->Running() || !_Agent->OnLink()) continue;
+        if (!_Agent->IsRunning() || !_Agent->OnLink()) continue;
         if (!CanJump) {
             if (const auto link = _Agent->NextLink()) link->area = kJump;  // it plans around these
             co_await Seconds(0.5);
@@ -340,12 +340,12 @@ Routine AIZombieBase::JumpSolver() {
     }
 }
 
-Routine AIZombieBase::Jump() {
+Coroutine AIZombieBase::Jump() {
     constexpr float kHigh = 8, kLow = -5, kFurther = 8;
     constexpr double kInAir = 0.9, kLands = 0.7;
     isOnOffmesh = true;
     const bool seeks = std::exchange(FindingTargetActive, false);
-    _Agent->avoids = _Agent->turns = false;
+    _Agent->avoidsAgents = _Agent->updatesRotation = false;
     const glm::vec3 start = Owner().Global().position, link = _Agent->LinkEnd();
     LookTarget(link);
     const auto ground = NearestGround(link + Owner().Global().Forward() * kFurther, 2);
@@ -367,7 +367,7 @@ Routine AIZombieBase::Jump() {
     _Agent->CompleteLink(end);
     isOnOffmesh = false;
     FindingTargetActive |= seeks;  // or a charge has ended meanwhile
-    _Agent->turns = true;
+    _Agent->updatesRotation = true;
 }
 
 // ---- being hurt, and hurting ----
@@ -384,14 +384,14 @@ void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitNod
         DamageSaver.clear();
     if (!PlayHit || Now() - _lastHitTime < 1) return;
     _lastHitTime = Now();
-    if (!HitCoroutine.Running()) HitCoroutine = StartRoutine(Hit());
+    if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Hit());
 }
 
-Routine AIZombieBase::Hit() {
+Coroutine AIZombieBase::Hit() {
     PlaySound(ZSoundType::Hit);
     SetAnimation("Hit", 1);
     const auto clips = _Animator ? _Animator->ClipsPlaying() : ClipList();
-    const double seconds = clips.size() < 2 ? 1 : clips[0]->seconds * _Animator->Now().time;
+    const double seconds = clips.size() < 2 ? 1 : clips[0]->seconds * _Animator->CurrentState().time;
     if (!Stun_resistance && IsOnGround()) {
         _Agent->acceleration = kBrakes;
         Stand();
@@ -418,7 +418,7 @@ void AIZombieBase::HurtNear(const glm::vec3& place) {
 void AIZombieBase::PlaySound(ZSoundType type) {
     const auto& names = _MyInfo.SoundDict[type];
     if (names.empty()) return;
-    const auto one = static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(names.size())));
+    const auto one = static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(names.size())));
     Define::SoundMgr().PlaySound(names[one], &Owner(), false);
 }
 
@@ -428,7 +428,7 @@ namespace {
 
 void StartToCheck(CollisionDetector& detector) {
     detector.CheckLayer = true;
-    detector.SetDetectLayer({World::now->layers.Number("HitBox_GR")});
+    detector.SetDetectLayer({World::current->layers.Number("HitBox_GR")});
     detector.SetStartCheck(true);
 }
 

@@ -70,23 +70,23 @@ public:
 
     // ---- states ----
 
-    virtual engine::Routine Move();
-    virtual engine::Routine Move_test();
-    virtual engine::Routine Idle();
-    virtual engine::Routine Attack();
-    virtual engine::Routine Die();
-    virtual engine::Routine OffMeshControll();  // for kinds that cross links in a way of their own
+    virtual engine::Coroutine Move();
+    virtual engine::Coroutine Move_test();
+    virtual engine::Coroutine Idle();
+    virtual engine::Coroutine Attack();
+    virtual engine::Coroutine Die();
+    virtual engine::Coroutine OffMeshControll();  // for kinds that cross links in a way of their own
 
     void PlaySound(ZSoundType type);
 
 protected:
     static constexpr float kAtOnce = 5e9f, kBrakes = 120;  // accelerations
 
-    engine::RoutineHandle Begin(const std::string& state) override;
+    engine::CoroutineHandle Begin(const std::string& state) override;
     virtual void AddState() {}  // each kind says here how it begins
     virtual glm::vec3 GetShootPos() const;
     virtual void LookTarget();
-    virtual engine::Routine Hit();
+    virtual engine::Coroutine Hit();
     void LookTarget(const glm::vec3& Pos);
     bool CalcTarget(const glm::vec3& Pos) const;  // nothing stands between
     float GetAcceleration() const { return kAtOnce; }
@@ -114,17 +114,17 @@ protected:
     bool IsStuck() const;
     void GoToNearestPoint();
     bool Chase(const Game3rdPlayer& player);  // whether he is within reach
-    engine::Routine Strike(std::string animation, float seconds);
+    engine::Coroutine Strike(std::string animation, float seconds);
     void HurtNear(const glm::vec3& place);  // the local player, by an explosion there
 
     bool isDead = false, isOnOffmesh = false, PlayHit = true;
     double NextAnimTime = -1, IdleTime = 0, _lastHitTime = 0;  // on the real-time clock
-    engine::RoutineHandle HitCoroutine;
+    engine::CoroutineHandle HitCoroutine;
     HitBoxManager hitManager;
 
 private:
-    engine::Routine JumpSolver();
-    engine::Routine Jump();
+    engine::Coroutine JumpSolver();
+    engine::Coroutine Jump();
 };
 
 // Sits beside a zombie's animator; its clips call these by name.

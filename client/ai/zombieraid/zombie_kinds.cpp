@@ -63,12 +63,12 @@ void ABRNormalZombie::AddState() {
     isHaveRun = CanJump = true;
 }
 
-Routine ABRNormalZombie::Attack() { co_await Strike("Attack", _MyInfo.AttackNum); }
+Coroutine ABRNormalZombie::Attack() { co_await Strike("Attack", _MyInfo.AttackNum); }
 
 // ---- the one that charges ----
 
-RoutineHandle ABRHulkZombie::Begin(const std::string& state) {
-    return state == "SpecialAttack" ? StartRoutine(SpecialAttack()) : AIZombieBase::Begin(state);
+CoroutineHandle ABRHulkZombie::Begin(const std::string& state) {
+    return state == "SpecialAttack" ? RunCoroutine(SpecialAttack()) : AIZombieBase::Begin(state);
 }
 
 void ABRHulkZombie::AddState() {
@@ -76,12 +76,12 @@ void ABRHulkZombie::AddState() {
     isHaveRun = Stun_resistance = true;
 }
 
-Routine ABRHulkZombie::Move() {
+Coroutine ABRHulkZombie::Move() {
     _Agent->speed = _MyInfo.MoveSpeed;
     co_await AIZombieBase::Move();
 }
 
-Routine ABRHulkZombie::Attack() { co_await Strike("Attack00", 2); }
+Coroutine ABRHulkZombie::Attack() { co_await Strike("Attack00", 2); }
 
 void ABRHulkZombie::OnChangeTarget() {
     if (Current_State_Name == "SpecialAttack") return;
@@ -89,7 +89,7 @@ void ABRHulkZombie::OnChangeTarget() {
     SetState("SpecialAttack", true);
 }
 
-Routine ABRHulkZombie::SpecialAttack() {
+Coroutine ABRHulkZombie::SpecialAttack() {
     _Agent->SetEnabled(true);
     _Agent->speed = 2 * _MyInfo.MoveSpeed;
     GoOn();
@@ -113,8 +113,8 @@ Routine ABRHulkZombie::SpecialAttack() {
 
 // ---- the one that strikes back ----
 
-RoutineHandle ABRGhostZombie::Begin(const std::string& state) {
-    return state == "SpecialAttack" ? StartRoutine(SpecialAttack()) : AIZombieBase::Begin(state);
+CoroutineHandle ABRGhostZombie::Begin(const std::string& state) {
+    return state == "SpecialAttack" ? RunCoroutine(SpecialAttack()) : AIZombieBase::Begin(state);
 }
 
 void ABRGhostZombie::AddState() {
@@ -124,7 +124,7 @@ void ABRGhostZombie::AddState() {
 }
 
 // It walks on when it has lost its prey.
-Routine ABRGhostZombie::Move() {
+Coroutine ABRGhostZombie::Move() {
     NextAnimTime = -1;
     if (!isOnOffmesh && CanMove) {
         Walk("Run", MoveAnimSpeed);
@@ -133,7 +133,7 @@ Routine ABRGhostZombie::Move() {
     co_await NextFrame();
 }
 
-Routine ABRGhostZombie::Attack() {
+Coroutine ABRGhostZombie::Attack() {
     Stand();
     SetAnimation("Attack00", 1);
     PlaySound(ZSoundType::Attack);
@@ -151,7 +151,7 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, i
     SetState("SpecialAttack", false);
 }
 
-Routine ABRGhostZombie::SpecialAttack() {
+Coroutine ABRGhostZombie::SpecialAttack() {
     if (MultiAttIdx != -1) {
         Stand();
         LookTarget();
@@ -187,7 +187,7 @@ void ABRHostZombie::AddState() {
     isHaveRun = true;
 }
 
-Routine ABRHostZombie::Attack() {
+Coroutine ABRHostZombie::Attack() {
     Stand();
     if (!Target()) co_return;
     SetAnimation("Attack", 1);
@@ -225,12 +225,12 @@ void ABRHostZombie::Throw() {
 
 // ---- the elite ----
 
-RoutineHandle ABREliteZombie::Begin(const std::string& state) {
+CoroutineHandle ABREliteZombie::Begin(const std::string& state) {
     if (SpecialAttackRange && state != "SpecialAttackDo") SpecialAttackRange->ResetCheck();
     if (state == "Die") DropShield();
-    if (state == "SpecialAttack") return StartRoutine(SpecialAttack());
-    if (state == "SpecialAttackDo") return StartRoutine(SpecialAttackDo());
-    if (state == "MissileShootReady") return StartRoutine(MissileShootReady());
+    if (state == "SpecialAttack") return RunCoroutine(SpecialAttack());
+    if (state == "SpecialAttackDo") return RunCoroutine(SpecialAttackDo());
+    if (state == "MissileShootReady") return RunCoroutine(MissileShootReady());
     return AIZombieBase::Begin(state);
 }
 
@@ -243,7 +243,7 @@ void ABREliteZombie::AddState() {
         SpecialAttackRange->_Detector = {this, &ABREliteZombie::SpecialAttack_AddDamageToPlayer};
 }
 
-Routine ABREliteZombie::Attack() { co_await Strike("Attack", _MyInfo.AttackNum); }
+Coroutine ABREliteZombie::Attack() { co_await Strike("Attack", _MyInfo.AttackNum); }
 
 void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
     const Player player = OwnerOf(target);
@@ -257,7 +257,7 @@ void ABREliteZombie::OnChangeTarget() {
     SetState("SpecialAttack", true);
 }
 
-Routine ABREliteZombie::SpecialAttack() {
+Coroutine ABREliteZombie::SpecialAttack() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     GoOn();
@@ -277,16 +277,17 @@ Routine ABREliteZombie::SpecialAttack() {
     NextAnimTime = -1;
 }
 
-Routine ABREliteZombie::SpecialAttackDo() {
+Coroutine ABREliteZombie::SpecialAttackDo() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     _Agent->stopped = CanMove = FindingTargetActive = false;
-    const double end = World::now->clock.game + SpecialAttackTime;
-    for (Player player; World::now->clock.game < end && (player = Target()); co_await Seconds(0.01)) {
+    const double end = World::current->clock.gameTime + SpecialAttackTime;
+    for (Player player; World::current->clock.gameTime < end && (player = Target()); co_await Seconds(0.01)) {
         const bool isThere = Chase(*player);
         if (isThere) _Agent->acceleration = kBrakes;
         _Agent->stopped = isThere;
-        if (_Animator && !_Animator->Now().Is("RotatingAttack")) SetAnimation("RotatingAttack", SpinSpeed);
+        if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
+            SetAnimation("RotatingAttack", SpinSpeed);
     }
     GoOn();
     FindingTargetActive = true;
@@ -313,7 +314,7 @@ int ABREliteZombie::VolleysDue() const {
                                            static_cast<float>(std::max(_MyInfo.MaxHp, 1))));
 }
 
-Routine ABREliteZombie::MissileShootReady() {
+Coroutine ABREliteZombie::MissileShootReady() {
     constexpr std::size_t kMissiles = 3;
     ++iShooted;
     Setshield();
@@ -353,10 +354,10 @@ void ABREliteZombie::Setshield() {
     if (ShieldEffect) ShieldEffect->SetActive(true);
     ShieldHP += _MyInfo.Shild;
     ShiledTimeCalcer.Stop();
-    if (_MyInfo.ShiledTime > 0) ShiledTimeCalcer = StartRoutine(ShiledCalc());
+    if (_MyInfo.ShiledTime > 0) ShiledTimeCalcer = RunCoroutine(ShiledCalc());
 }
 
-Routine ABREliteZombie::ShiledCalc() {
+Coroutine ABREliteZombie::ShiledCalc() {
     co_await Seconds(_MyInfo.ShiledTime);
     DropShield();
 }
@@ -407,7 +408,7 @@ void ABRRedZacoZombie::OnRage() {
 }
 
 // It then waits for the server to say that it is dead.
-Routine ABRRedZacoZombie::Attack() {
+Coroutine ABRRedZacoZombie::Attack() {
     MindUpdator.Stop();
     SetAnimation("Attack_Red", 1);
     PlaySound(ZSoundType::Attack);
@@ -416,7 +417,7 @@ Routine ABRRedZacoZombie::Attack() {
     SetState("Idle", true);
 }
 
-Routine ABRRedZacoZombie::Die() {
+Coroutine ABRRedZacoZombie::Die() {
     const glm::vec3 place = Owner().Global().position;
     Define::EffectManager().Spawn(eEventName::C4Explosion, place, {1, 0, 0, 0}, 1);
     PlaySound(ZSoundType::Die);
@@ -509,7 +510,7 @@ void ABRSamZacoZombie::Arrange() {
         const glm::vec3 middle = leader->Owner().Global().position;
         const glm::vec3 side = middle + glm::vec3(0, 0, LeftRight == 1 ? -kBeside : kBeside);
         _Agent->SetEnabled(true);
-        const bool leadsThere = IsOnGround() && _Agent->PathTo(side).reach == NavPath::Complete;
+        const bool leadsThere = IsOnGround() && _Agent->PathTo(side).status == NavPath::Complete;
         SetTarget(leadsThere ? side : middle);
     }
     const auto group = IsLeader ? Groups().find(MasterIDX) : Groups().end();
@@ -521,12 +522,12 @@ void ABRSamZacoZombie::Arrange() {
     }
 }
 
-Routine ABRSamZacoZombie::Move() {
+Coroutine ABRSamZacoZombie::Move() {
     if (!isOnOffmesh) Arrange();
     co_await AIZombieBase::Move();
 }
 
-Routine ABRSamZacoZombie::Attack() {
+Coroutine ABRSamZacoZombie::Attack() {
     Stand();
     const Player player = Target();
     if (!player) co_return;
@@ -546,7 +547,7 @@ Routine ABRSamZacoZombie::Attack() {
     co_await NextFrame();
 }
 
-Routine ABRSamZacoZombie::Die() {
+Coroutine ABRSamZacoZombie::Die() {
     Leave();
     co_await AIZombieBase::Die();
 }

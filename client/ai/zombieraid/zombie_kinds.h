@@ -8,7 +8,7 @@
 class ABRNormalZombie : public AIZombieBase {
 public:
     HAS_FIELDS(ABRNormalZombie)
-    engine::Routine Attack() override;
+    engine::Coroutine Attack() override;
 
 protected:
     void AddState() override;
@@ -18,13 +18,13 @@ protected:
 class ABRHulkZombie : public AIZombieBase {
 public:
     HAS_FIELDS(ABRHulkZombie)
-    engine::Routine Move() override;
-    engine::Routine Attack() override;
-    engine::Routine SpecialAttack();
+    engine::Coroutine Move() override;
+    engine::Coroutine Attack() override;
+    engine::Coroutine SpecialAttack();
     void OnChangeTarget() override;
 
 protected:
-    engine::RoutineHandle Begin(const std::string& state) override;
+    engine::CoroutineHandle Begin(const std::string& state) override;
     void AddState() override;
 };
 
@@ -32,13 +32,13 @@ protected:
 class ABRGhostZombie : public AIZombieBase {
 public:
     HAS_FIELDS(ABRGhostZombie)
-    engine::Routine Move() override;
-    engine::Routine Attack() override;
-    engine::Routine SpecialAttack();
+    engine::Coroutine Move() override;
+    engine::Coroutine Attack() override;
+    engine::Coroutine SpecialAttack();
     void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP) override;
 
 protected:
-    engine::RoutineHandle Begin(const std::string& state) override;
+    engine::CoroutineHandle Begin(const std::string& state) override;
     void AddState() override;
     void LookTarget() override;
     void OnNormal() override;
@@ -53,7 +53,7 @@ class ABRHostZombie : public AIZombieBase {
 public:
     engine::Ref<engine::SceneObject> Projectile;  // copied for each throw; none: it only strikes
     HAS_FIELDS(ABRHostZombie)
-    engine::Routine Attack() override;
+    engine::Coroutine Attack() override;
 
 protected:
     void AddState() override;
@@ -74,10 +74,10 @@ public:
     float SpinSpeed = 5;
     HAS_FIELDS(ABREliteZombie)
 
-    engine::Routine Attack() override;
-    engine::Routine SpecialAttack();
-    engine::Routine SpecialAttackDo();
-    engine::Routine MissileShootReady();
+    engine::Coroutine Attack() override;
+    engine::Coroutine SpecialAttack();
+    engine::Coroutine SpecialAttackDo();
+    engine::Coroutine MissileShootReady();
     void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) override;
     void OnChangeTarget() override;
 
@@ -85,18 +85,18 @@ public:
     int iShooted = 0;  // volleys
 
 protected:
-    engine::RoutineHandle Begin(const std::string& state) override;
+    engine::CoroutineHandle Begin(const std::string& state) override;
     void AddState() override;
 
 private:
     void SpecialAttack_AddDamageToPlayer(engine::SceneObject& target);
     void Setshield();
     void DropShield();
-    engine::Routine ShiledCalc();
+    engine::Coroutine ShiledCalc();
     void FireMissile(const glm::vec3& pos);
     int VolleysDue() const;
 
-    engine::RoutineHandle ShiledTimeCalcer;
+    engine::CoroutineHandle ShiledTimeCalcer;
     static constexpr float MaxHight = 30;  // of its missiles
 };
 
@@ -104,8 +104,8 @@ private:
 class ABRRedZacoZombie : public AIZombieBase {
 public:
     HAS_FIELDS(ABRRedZacoZombie)
-    engine::Routine Attack() override;
-    engine::Routine Die() override;
+    engine::Coroutine Attack() override;
+    engine::Coroutine Die() override;
 
 protected:
     void AddState() override;
@@ -123,9 +123,9 @@ public:
 
     static std::map<int, Group>& Groups();  // members by their leader's number
 
-    engine::Routine Move() override;
-    engine::Routine Attack() override;
-    engine::Routine Die() override;
+    engine::Coroutine Move() override;
+    engine::Coroutine Attack() override;
+    engine::Coroutine Die() override;
     void OnDie() override;
     void SetLeader(int idx);  // joins its group, if there is one
     void Lead();              // a new one

@@ -24,7 +24,7 @@ REGISTER_COMPONENT(EliteMissileScript)
 namespace {
 
 // What it hits: walls and players.
-LayerMask Targets() { return World::now->layers.Mask({"WorldModel", "HitBox_GR"}); }
+LayerMask Targets() { return World::current->layers.Mask({"WorldModel", "HitBox_GR"}); }
 
 }  // namespace
 
@@ -32,7 +32,7 @@ LayerMask Targets() { return World::now->layers.Mask({"WorldModel", "HitBox_GR"}
 
 void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed,
                                Handler<> EndCall, int Zombieindex, int zombieUID) {
-    const Layers& layers = World::now->layers;
+    const Layers& layers = World::current->layers;
     const auto* const rows = QivData::GameData::getZombieInfoTable();
     Shooter = rows ? rows->GetItem(Zombieindex) : nullptr;
     UID = zombieUID;
@@ -44,20 +44,20 @@ void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, 
     before = glm::vec3(0);
 
     SceneObject& object = Owner();
-    object.SetRotation(Looking(Dir));
+    object.SetRotation(RotationFacing(Dir));
     object.SetPosition(StartPos);
     object.layer = layers.Number("CheckCharacter");
     if (const auto body = object.Child(std::size_t{0})) body->layer = layers.Number("Default");
     if (const auto collider = _collider ? _collider : object.Get<Collider>()) collider->trigger = true;
-    if (object.Active()) _Move = StartRoutine(Fly());
+    if (object.IsActive()) _Move = RunCoroutine(Fly());
 }
 
-Routine ABRZombieProjectile::Fly() {
+Coroutine ABRZombieProjectile::Fly() {
     constexpr glm::vec3 kHalf{0.5f, 0.5f, 0.5f};
     const glm::vec3 ahead = Normalised(_Dir);
     for (;; co_await NextFrame()) {
         before = Owner().Global().position;
-        const float step = _Speed * static_cast<float>(World::now->clock.delta);
+        const float step = _Speed * static_cast<float>(World::current->clock.delta);
         Owner().SetPosition(before + ahead * step);
         if (const Hit hit = CastBox(before, kHalf, Owner().Global().rotation, ahead, step, Targets()))
             Damage(hit.Object());
@@ -73,7 +73,7 @@ void ABRZombieProjectile::OnTriggerEnter(Collider& other) {
 void ABRZombieProjectile::Damage(SceneObject& obj) {
     if (std::exchange(_hasHit, true)) return;
     _Move.Stop();
-    const auto box = obj.layer == World::now->layers.Number("WorldModel") ? nullptr : obj.Get<HitBox>();
+    const auto box = obj.layer == World::current->layers.Number("WorldModel") ? nullptr : obj.Get<HitBox>();
     const auto client = Define::QivClient();
     const auto* const mode = client ? client->GetGameMode() : nullptr;
     const auto player = box && mode ? mode->Get3rdPlayer(box->ParentCharacterIndex) : nullptr;
@@ -87,24 +87,24 @@ void ABRZombieProjectile::Damage(SceneObject& obj) {
 void EliteMissileScript::SetCurvInfo(const glm::vec3& stp, const glm::vec3& tp, const glm::vec3& fwp,
                                      const glm::vec3& enp, float time) {
     Owner().SetLocalScale(glm::vec3(2));
-    StartRoutine(Fly({enp, tp, fwp, stp}, time));
+    RunCoroutine(Fly({enp, tp, fwp, stp}, time));
 }
 
-Routine EliteMissileScript::Fly(std::vector<glm::vec3> points, float time) {
-    const double end = World::now->clock.real + time;
+Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> points, float time) {
+    const double end = World::current->clock.realTime + time;
     for (bool isThere = false; !isThere; co_await NextFrame()) {
-        const double rest = end - World::now->clock.real;
+        const double rest = end - World::current->clock.realTime;
         isThere = rest <= 0;
         const float part = Clamp01(static_cast<float>(rest / time));
         const glm::vec3 place = Bezier::GetPosition(points, part);
         Owner().SetPosition(place);
-        Owner().SetRotation(Looking(Lerp(points[0], points[1], part) - place));
+        Owner().SetRotation(RotationFacing(Lerp(points[0], points[1], part) - place));
     }
     Define::EffectManager().Spawn(eEventName::C4Explosion, Owner().Global().position, {1, 0, 0, 0}, 1);
     End();
 }
 
 void EliteMissileScript::End() {
-    StopRoutines();
+    StopCoroutines();
     DestroyCallback();
 }

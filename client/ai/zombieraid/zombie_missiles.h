@@ -29,10 +29,10 @@ public:
 
 private:
     void OnTriggerEnter(engine::Collider& other) override;
-    void OnSwitchedOff() override { StopRoutines(); }
-    engine::Routine Fly();
+    void OnDeactivated() override { StopCoroutines(); }
+    engine::Coroutine Fly();
 
-    engine::RoutineHandle _Move;
+    engine::CoroutineHandle _Move;
     glm::vec3 before{0};  // where it was when the present step began
     bool _hasHit = false;
 };
@@ -50,5 +50,5 @@ public:
     engine::Handler<> DestroyCallback;
 
 private:
-    engine::Routine Fly(std::vector<glm::vec3> points, float time);
+    engine::Coroutine Fly(std::vector<glm::vec3> points, float time);
 };

@@ -15,9 +15,9 @@ void AnchorSafeArea::OnCreated() {
 
 void AnchorSafeArea::UpdateAnchorSafeArea() {
     using Side = ScreenAnchor::Side;
-    const Screen& screen = Screen::Now();
-    if (!_anchor || safeArea == screen.Safe()) return;
-    safeArea = screen.Safe();
+    const Screen& screen = Screen::Instance();
+    if (!_anchor || safeArea == screen.SafeAreaInPixels()) return;
+    safeArea = screen.SafeAreaInPixels();
     const auto clear = [](float notch) { return notch < PIXEL_OVER_LIMIT ? 0 : notch; };
     switch (_anchor->side) {
         case Side::BottomLeft:

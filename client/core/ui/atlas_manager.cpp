@@ -42,7 +42,7 @@ void AtlasManager::AddLoaded() {
     for (const char* name : {kCommon, "atlas_rank_ko_obj"})
         if (const auto loaded = Define::QivDataLoader()->GetAsset<Template>(name))
             Add(name, loaded->root->Get<Atlas>());
-    if (const auto common = GetAtlas(kCommon)) Atlas::usual = common;
+    if (const auto common = GetAtlas(kCommon)) Atlas::defaultAtlas = common;
 }
 
 void AtlasManager::SetSprite(const std::string& atlasName, Sprite& sprite) {

@@ -50,12 +50,12 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
 
 // To leave a question is to say no; what only informs has been read.
 void CommonPopup::OnFrame() {
-    const bool asks = _twoBtnSet._gameObject && _twoBtnSet._gameObject->SwitchedOn();
+    const bool asks = _twoBtnSet._gameObject && _twoBtnSet._gameObject->IsLocallyActive();
     const ButtonSet& buttons = asks ? _twoBtnSet : _oneBtnSet;
     const bool isYes = _issueToken.TakesKey(keys::Return);
     if (!isYes && !_issueToken.TakesBackKey()) return;
     const auto& answer = isYes || !asks ? buttons._confirmBtn : buttons._cancelBtn;
-    if (answer && buttons._gameObject->SwitchedOn()) answer->onClick();  // some only ask to wait
+    if (answer && buttons._gameObject->IsLocallyActive()) answer->onClick();  // some only ask to wait
 }
 
 void CommonPopup::Hide() {

@@ -11,7 +11,7 @@ struct IgnoreUiEventManager::State {
 
     static State& Now() { return engine::ProcessState::Of<State>(); }
     void Apply() const {
-        if (engine::Ui::now) engine::Ui::now->blocked = !held.empty();
+        if (engine::Ui::current) engine::Ui::current->blocked = !held.empty();
     }
 };
 

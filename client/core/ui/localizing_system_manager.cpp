@@ -25,7 +25,7 @@ struct LocalizingSystem {
     const char* font;
     const char* rankMaterial;
     NumberMarks numbers = {};
-    const char* day = nullptr;  // as Date::Show takes it; none: as everywhere
+    const char* day = nullptr;  // as Date::Format takes it; none: as everywhere
 };
 constexpr LocalizingSystem kSystems[] = {
     {"", "", ""},
@@ -56,7 +56,7 @@ void LocalizingSystemManager::Setup() {
 
 void LocalizingSystemManager::SetLocalizingType(eLocalizing toType) {
     _localizingType = toType;
-    NumberMarks::Now() = SystemOf(toType).numbers;
+    NumberMarks::Current() = SystemOf(toType).numbers;
 }
 
 std::vector<std::string> LocalizingSystemManager::Missing(eLocalizing type) {
@@ -73,11 +73,12 @@ std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _
     auto missing = Missing(_type);
     if (!missing.empty()) return missing;
 
-    for (const auto& label : World::now->FindAll<UILabelEx>(Among::Active)) label->UpdateStringFromID();
+    for (const auto& label : World::current->FindAll<UILabelEx>(ObjectFilter::Active))
+        label->UpdateStringFromID();
     onTexts();
     if (const auto shared = Loaded<Template>(kTargetFont)->root->Get<SharedFont>()) {
         shared->font = Loaded<Font>(system.font);
-        SharedFont::usual = shared;
+        SharedFont::defaultFont = shared;
     }
     const auto ranks = Loaded<Template>(kRankAtlas)->root->Get<Atlas>();
     if (const auto material = Loaded<Material>(system.rankMaterial); ranks && material)
@@ -86,14 +87,14 @@ std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _
 }
 
 bool LocalizingSystemManager::GetUserLocalizeInfomation(int& localizingFlag) {
-    localizingFlag = Settings::Now().Whole(LOCALIZING_INFO_NAME, -1);
+    localizingFlag = Settings::Instance().GetInt(LOCALIZING_INFO_NAME, -1);
     return localizingFlag > static_cast<int>(eLocalizing::none) &&
            localizingFlag < static_cast<int>(eLocalizing::max);
 }
 
 void LocalizingSystemManager::SaveUserLocalizeInfomation(int localizingFlag) {
-    Settings::Now().Set(LOCALIZING_INFO_NAME, localizingFlag);
-    Settings::Now().Save();
+    Settings::Instance().Set(LOCALIZING_INFO_NAME, localizingFlag);
+    Settings::Instance().Save();
 }
 
 bool LocalizingSystemManager::IsLanguageSelected() const {
@@ -106,11 +107,11 @@ std::string LocalizingSystemManager::SuffixOf(eLocalizing type) { return SystemO
 
 std::string LocalizingSystemManager::ShowDay(const Date& day, const char* usual) const {
     const char* const own = SystemOf(_localizingType).day;
-    return day.Show(own ? own : usual);
+    return day.Format(own ? own : usual);
 }
 
 std::string LocalizingSystemManager::ShowMoment(const Date& moment) const {
-    return ShowDay(moment, "yyyy-MM-dd") + moment.Show(" HH:mm");
+    return ShowDay(moment, "yyyy-MM-dd") + moment.Format(" HH:mm");
 }
 
 std::string LocalizingSystemManager::ShowDay(const std::string& day) const {

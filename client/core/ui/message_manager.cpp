@@ -72,12 +72,12 @@ void MessageManager::ReleaseMessage(int _uid) {
 
 bool MessageManager::IsAliveMessage(int) {
     const auto& shown = State::Now().shown;
-    return shown && shown->Owner().Active();
+    return shown && shown->Owner().IsActive();
 }
 
-void MessageManager::OnSwitchedOn() {
+void MessageManager::OnActivated() {
     pump.Stop();
-    pump = StartRoutine(Pump());
+    pump = RunCoroutine(Pump());
 }
 
 // Whoever waits for one that is left out goes on.
@@ -89,7 +89,7 @@ void MessageManager::SkipToNewest() {
     for (const MessageInfo& info : skipped) info.callBack();
 }
 
-Routine MessageManager::Pump() {
+Coroutine MessageManager::Pump() {
     auto& waiting = State::Now().waiting;
     while (true) {
         co_await NextFrame();
@@ -115,16 +115,16 @@ namespace {
 // In one line if it can be, else in lines of about the same length.
 void Fit(Label& label) {
     constexpr float kMargin = 64, kWord = 100, kLine = 40;
-    const Screen& screen = Screen::Now();
-    const float hidden = std::max(screen.hiddenLow.x, screen.hiddenHigh.x) / screen.PixelsPerUnit();
+    const Screen& screen = Screen::Instance();
+    const float hidden = std::max(screen.safeInsetLow.x, screen.safeInsetHigh.x) / screen.PixelsPerUnit();
     const float room = screen.Area().Size().x - 2 * (kMargin + hidden);
     label.fit = Label::Fit::Free;
-    const float length = label.Size().x;
+    const float length = label.UpdateSize().x;
     if (length > room) {
         label.fit = Label::Fit::Wrap;
         label.size.x = std::min(room, length / std::ceil(length / room) + kWord);
     }
-    const float more = std::max(label.Size().y - kLine, 0.0f);  // grows downwards: it stands high up
+    const float more = std::max(label.UpdateSize().y - kLine, 0.0f);  // grows downwards: it stands high up
     label.Owner().SetLocalPosition({0, -more / 2, 0});
 }
 
@@ -169,10 +169,10 @@ void MessageElement::OnFinishShow() {
 void MessageElement::Renew_Release(float holdTime) {
     if (!isIng) return;
     Coroutine_Release.Stop();
-    Coroutine_Release = StartRoutine(HideAfter(holdTime));
+    Coroutine_Release = RunCoroutine(HideAfter(holdTime));
 }
 
-Routine MessageElement::HideAfter(float seconds) {
+Coroutine MessageElement::HideAfter(float seconds) {
     co_await Seconds(seconds);
     Hide();
 }

@@ -48,11 +48,11 @@ public:
 private:
     struct State;
 
-    void OnSwitchedOn() override;
-    engine::Routine Pump();
+    void OnActivated() override;
+    engine::Coroutine Pump();
     static void SkipToNewest();
 
-    engine::RoutineHandle pump;
+    engine::CoroutineHandle pump;
 };
 
 // The one that shows them.
@@ -73,9 +73,9 @@ public:
 private:
     void OnFinishShow();
     void OnGone();
-    engine::Routine HideAfter(float seconds);
+    engine::Coroutine HideAfter(float seconds);
 
     MessageManager::MessageInfo _info;
     bool isIng = false;
-    engine::RoutineHandle Coroutine_Release;
+    engine::CoroutineHandle Coroutine_Release;
 };

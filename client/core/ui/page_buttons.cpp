@@ -4,8 +4,8 @@
 
 #include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/cause.h"
 #include "engine/ui/touch_area.h"
+#include "engine/ui/ui_event.h"
 
 using namespace engine;
 
@@ -15,7 +15,7 @@ REGISTER_COMPONENT(PageButtons)
 void PageButtons::OnStart() {
     for (const auto& object : _list) {
         if (!object) continue;
-        TouchArea& area = TouchArea::Of(*object);
+        TouchArea& area = TouchArea::GetOrAdd(*object);
         area.onDragStart.Add({this, [this] { _swiped = {0, 0}, _hasTurned = false; }});
         area.onDrag.Add({this, &PageButtons::FollowSwipe});
         area.onWheel.Add({this, &PageButtons::FollowWheel});
@@ -30,13 +30,13 @@ void PageButtons::Turn(int by) {
 // The list goes with the finger: to the left or up comes what follows.
 void PageButtons::FollowSwipe() {
     constexpr float kSwipe = 40;
-    _swiped += Cause::Now().moved / Screen::Now().PixelsPerUnit();
+    _swiped += UiEvent::Current().moved / Screen::Instance().PixelsPerUnit();
     const float way = std::abs(_swiped.x) > std::abs(_swiped.y) ? -_swiped.x : _swiped.y;
     if (std::abs(way) > kSwipe && !std::exchange(_hasTurned, true)) Turn(way > 0 ? 1 : -1);
 }
 
 void PageButtons::FollowWheel() {
-    const float wheel = Cause::Now().wheel;
+    const float wheel = UiEvent::Current().wheel;
     if (wheel * _wheeled < 0) _wheeled = 0;
     _wheeled += wheel;
     if (std::abs(_wheeled) >= 1) Turn(std::exchange(_wheeled, 0.0f) > 0 ? -1 : 1);

@@ -3,15 +3,15 @@
 #include "engine/input/keys.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/scene_object.h"
-#include "engine/ui/cause.h"
 #include "engine/ui/touch_area.h"
+#include "engine/ui/ui_event.h"
 
 using namespace engine;
 
 FIELDS(PagePopup, void, onBack, confirm, always)
 REGISTER_COMPONENT(PagePopup)
 
-void PagePopup::OnSwitchedOff() {
+void PagePopup::OnDeactivated() {
     _keys.Release();
     Owner().SetActive(false);
 }
@@ -19,6 +19,6 @@ void PagePopup::OnSwitchedOff() {
 void PagePopup::OnFrame() {
     if (_keys.TakesBackKey(always)) return onBack.Empty() ? Owner().SetActive(false) : onBack();
     for (const auto& button : confirm)
-        if (button && button->Running() && _keys.TakesKey(keys::Return, always))
-            return Cause::Raise(button->onClick, *button);
+        if (button && button->IsRunning() && _keys.TakesKey(keys::Return, always))
+            return UiEvent::Raise(button->onClick, *button);
 }

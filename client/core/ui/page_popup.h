@@ -21,8 +21,8 @@ public:
     HAS_FIELDS(PagePopup)
 
 private:
-    void OnSwitchedOn() override { _keys.TakeKeys(); }
-    void OnSwitchedOff() override;
+    void OnActivated() override { _keys.TakeKeys(); }
+    void OnDeactivated() override;
     void OnFrame() override;
 
     PopupManager::Token _keys;

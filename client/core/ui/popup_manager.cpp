@@ -13,7 +13,7 @@
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/world.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 #include "engine/ui/ui.h"
 
 using namespace engine;
@@ -40,7 +40,7 @@ struct PopupManager::State {
         auto* loader = Define::QivDataLoader();
         auto made = loader && loader->IsLoaded(asset) ? loader->GetAsset<Template>(asset) : nullptr;
         if (!made) made = Bundle::BuiltIn().Find<Template>(asset);
-        if (made) known = made->Copy(World::now->Scene().Find("UI Root"))->template Get<T>();
+        if (made) known = made->Copy(World::current->Scene().Find("UI Root"))->template Get<T>();
         if (!known) QivLog::LogError(std::string("no popup: ") + asset);
         return known;
     }
@@ -63,14 +63,14 @@ void PopupManager::Token::Take() {
     Release();
     auto& state = State::Now();
     _number = ++state.lastToken;
-    state.openTokens[_number] = {World::now->clock.frame, World::now->clock.real};
+    state.openTokens[_number] = {World::current->clock.frame, World::current->clock.realTime};
 }
 
 // Or Enter would send what was written behind it as well.
 void PopupManager::Token::TakeKeys() {
     Take();
-    _writing = Input::Current();
-    if (Ui::now) Ui::now->Select(nullptr);
+    _writing = TextInput::Current();
+    if (Ui::current) Ui::current->Select(nullptr);
 }
 
 void PopupManager::Token::Release() {
@@ -79,7 +79,7 @@ void PopupManager::Token::Release() {
     const bool isInFront = open.upper_bound(_number) == open.end();
     open.erase(std::exchange(_number, -1));
     const auto writing = std::exchange(_writing, nullptr);
-    if (writing && writing->Running() && isInFront) writing->Focus();
+    if (writing && writing->IsRunning() && isInFront) writing->Focus();
 }
 
 bool PopupManager::Token::TakesBackKey(bool always) const { return TakesKey(keys::Escape, always); }
@@ -89,12 +89,12 @@ bool PopupManager::Token::TakesBackKey(bool always) const { return TakesKey(keys
 bool PopupManager::Token::TakesKey(int key, bool always) const {
     constexpr double kNotices = 0.3;  // seconds
     constexpr long kPress = 2;        // frames, however long they are
-    if (_number == -1 || !Controls::Now().Pressed(key)) return false;
+    if (_number == -1 || !Controls::Instance().Pressed(key)) return false;
     auto& state = State::Now();
-    const Clock& clock = World::now->clock;
+    const Clock& clock = World::current->clock;
     const auto& [front, opened] = *state.openTokens.rbegin();
-    const bool isSeen = clock.frame - opened.frame > kPress && clock.real - opened.time > kNotices;
-    if (front != _number || !isSeen || state.keyTaken == clock.frame || (Ui::now->blocked && !always))
+    const bool isSeen = clock.frame - opened.frame > kPress && clock.realTime - opened.time > kNotices;
+    if (front != _number || !isSeen || state.keyTaken == clock.frame || (Ui::current->blocked && !always))
         return false;
     state.keyTaken = clock.frame;
     return true;
@@ -102,7 +102,7 @@ bool PopupManager::Token::TakesKey(int key, bool always) const {
 
 bool PopupManager::IsActiveIssueToken() {
     const auto& state = State::Now();
-    return !state.openTokens.empty() || state.keyTaken == World::now->clock.frame;
+    return !state.openTokens.empty() || state.keyTaken == World::current->clock.frame;
 }
 
 // ---- the common popup ----
@@ -134,7 +134,7 @@ void PopupManager::HideCommomPopup() {
 
 bool PopupManager::IsShowingPopup() {
     const auto& popup = State::Now().common;
-    return popup && popup->Owner().SwitchedOn();
+    return popup && popup->Owner().IsLocallyActive();
 }
 
 void PopupManager::SetCommonPopupMessage(const std::string& newMsg) {
@@ -149,7 +149,7 @@ void PopupManager::ShowTextViewPopup(const PopupText& title, const PopupText& co
 
 bool PopupManager::IsTextViewPopupRunning() {
     const auto& popup = State::Now().textView;
-    return popup && popup->Owner().SwitchedOn();
+    return popup && popup->Owner().IsLocallyActive();
 }
 
 void PopupManager::SetTermsOfService(const std::string& text) { State::Now().termsOfService = text; }

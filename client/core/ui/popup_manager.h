@@ -11,7 +11,7 @@
 enum class ePopupType : int { NoneButton, OneButton, TwoButton };
 
 namespace engine {
-class Input;
+class TextInput;
 }
 class CommonPopup;
 class TextViewPopup;
@@ -65,7 +65,7 @@ public:
 
     private:
         int _number = -1;
-        engine::Ref<engine::Input> _writing;  // goes on then
+        engine::Ref<engine::TextInput> _writing;  // goes on then
     };
     static bool IsActiveIssueToken();  // or one has just closed by the back key
 

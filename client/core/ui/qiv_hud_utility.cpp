@@ -9,7 +9,7 @@ using namespace engine;
 
 namespace {
 
-Routine WaitForFuctionStart(float waitTime, QivHudUtility::Function func) {
+Coroutine WaitForFuctionStart(float waitTime, QivHudUtility::Function func) {
     co_await Seconds(waitTime);
     func();
 }
@@ -24,22 +24,23 @@ float QivHudUtility::GetRidianAngle(const glm::vec3& attackerDir, const glm::vec
     return angle < 0 ? angle + 360 : angle;
 }
 
-RoutineHandle QivHudUtility::WaitForStartFuction(Component& component, float waitTime, Function func) {
-    return func.Alive() ? component.StartRoutine(WaitForFuctionStart(waitTime, std::move(func)))
-                        : RoutineHandle();
+CoroutineHandle QivHudUtility::WaitForStartFuction(Component& component, float waitTime, Function func) {
+    return func.Alive() ? component.RunCoroutine(WaitForFuctionStart(waitTime, std::move(func)))
+                        : CoroutineHandle();
 }
 
-RoutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> widget, float alpha, float time) {
-    return component.StartRoutine(StartFadeOut(std::move(widget), alpha, time));
+CoroutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> widget, float alpha,
+                                            float time) {
+    return component.RunCoroutine(StartFadeOut(std::move(widget), alpha, time));
 }
 
-Routine QivHudUtility::StartFadeOut(Ref<Widget> widget, float alpha, float time) {
-    const double start = World::now->clock.real;
+Coroutine QivHudUtility::StartFadeOut(Ref<Widget> widget, float alpha, float time) {
+    const double start = World::current->clock.realTime;
     const float from = widget->alpha;
     for (float part = 0; widget && time > 0 && part < 1;) {
         co_await NextFrame();
         if (!widget) co_return;
-        part = std::min(static_cast<float>(World::now->clock.real - start) / time, 1.0f);
+        part = std::min(static_cast<float>(World::current->clock.realTime - start) / time, 1.0f);
         widget->alpha = std::lerp(from, alpha, part);
     }
 }

@@ -15,13 +15,13 @@ struct QivHudUtility {
     // Where somebody stands around the player: 0 is ahead, 90 on the right, up to 360.
     static float GetRidianAngle(const glm::vec3& attackerDir, const glm::vec3& playerForward);
 
-    static engine::RoutineHandle WaitForStartFuction(engine::Component& component, float waitTime,
-                                                     Function func);
+    static engine::CoroutineHandle WaitForStartFuction(engine::Component& component, float waitTime,
+                                                       Function func);
 
     // From the present alpha to the given one.
-    static engine::RoutineHandle StartFadeOut(engine::Component& component,
-                                              engine::Ref<engine::Widget> widget, float alpha, float time);
-    static engine::Routine StartFadeOut(engine::Ref<engine::Widget> widget, float alpha, float time);
+    static engine::CoroutineHandle StartFadeOut(engine::Component& component,
+                                                engine::Ref<engine::Widget> widget, float alpha, float time);
+    static engine::Coroutine StartFadeOut(engine::Ref<engine::Widget> widget, float alpha, float time);
 
     // The short way round. The answer is from 0 to 360, both included.
     static float LerpDegrees(float start, float end, float amount);

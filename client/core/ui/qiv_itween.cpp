@@ -22,11 +22,11 @@ constexpr EaseTimeValueInfo kBounce[] = {{0, 0}, {0.4f, 1}, {0.55f, 0.7f}, {0.7f
 constexpr std::array<std::span<const EaseTimeValueInfo>, 3> kCurves{kLinear, kBack, kBounce};
 
 struct Running {
-    std::unordered_map<const SceneObject*, std::vector<RoutineHandle>> _ItweenCoroutine;
+    std::unordered_map<const SceneObject*, std::vector<CoroutineHandle>> _ItweenCoroutine;
 
     void DropEnded() {
         for (auto& [object, all] : _ItweenCoroutine)
-            std::erase_if(all, [](const RoutineHandle& one) { return !one.Running(); });
+            std::erase_if(all, [](const CoroutineHandle& one) { return !one.IsRunning(); });
         std::erase_if(_ItweenCoroutine, [](const auto& entry) { return entry.second.empty(); });
     }
 };
@@ -46,11 +46,11 @@ float QivItween::Eased(QivEaseType type, float part) {
     return 1;
 }
 
-Routine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime, QivEaseType EaseType,
-                       Place place) {
-    const double start = World::now->clock.real;
+Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime, QivEaseType EaseType,
+                         Place place) {
+    const double start = World::current->clock.realTime;
     while (target) {
-        const auto elapsed = static_cast<float>(World::now->clock.real - start);
+        const auto elapsed = static_cast<float>(World::current->clock.realTime - start);
         if (elapsed >= waitTime) {
             place(to);
             co_return;
@@ -60,36 +60,37 @@ Routine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float waitTi
     }
 }
 
-RoutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
-                               QivEaseType EaseType, Place place) {
+CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
+                                 QivEaseType EaseType, Place place) {
     const auto host = Define::QivClient();
-    if (!host || !host->Owner().Active()) return {};
+    if (!host || !host->Owner().IsActive()) return {};
     Running& running = ProcessState::Of<Running>();
     running.DropEnded();
-    const auto handle = host->StartRoutine(Run(target, from, to, waitTime, EaseType, std::move(place)));
+    const auto handle = host->RunCoroutine(Run(target, from, to, waitTime, EaseType, std::move(place)));
     running._ItweenCoroutine[target.Get()].push_back(handle);
     return handle;
 }
 
-RoutineHandle QivItween::ITweenScaleTo(Target targetObj, glm::vec3 scale, float waitTime,
-                                       QivEaseType EaseType) {
+CoroutineHandle QivItween::ITweenScaleTo(Target targetObj, glm::vec3 scale, float waitTime,
+                                         QivEaseType EaseType) {
     return Start(targetObj, targetObj->Local().scale, scale, waitTime, EaseType,
                  [targetObj](const glm::vec3& value) { targetObj->SetLocalScale(value); });
 }
 
-RoutineHandle QivItween::ITweenMoveTo(Target targetObj, glm::vec3 pos, float waitTime, QivEaseType EaseType) {
+CoroutineHandle QivItween::ITweenMoveTo(Target targetObj, glm::vec3 pos, float waitTime,
+                                        QivEaseType EaseType) {
     return Start(targetObj, targetObj->Global().position, pos, waitTime, EaseType,
                  [targetObj](const glm::vec3& value) { targetObj->SetPosition(value); });
 }
 
-RoutineHandle QivItween::ITweenPositionTo(Target targetObj, glm::vec3 pos, float waitTime,
-                                          QivEaseType EaseType) {
+CoroutineHandle QivItween::ITweenPositionTo(Target targetObj, glm::vec3 pos, float waitTime,
+                                            QivEaseType EaseType) {
     return Start(targetObj, targetObj->Local().position, pos, waitTime, EaseType,
                  [targetObj](const glm::vec3& value) { targetObj->SetLocalPosition(value); });
 }
 
-RoutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::vec2 pos, float waitTime,
-                                                  QivEaseType EaseType) {
+CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::vec2 pos, float waitTime,
+                                                    QivEaseType EaseType) {
     const Target object = &targetObj->Owner();
     return ITweenPositionTo(object, {pos, object->Local().position.z}, waitTime, EaseType);
 }
@@ -98,6 +99,6 @@ void QivItween::Stop(const Target& targetObj) {
     auto& all = ProcessState::Of<Running>()._ItweenCoroutine;
     const auto found = all.find(targetObj.Get());
     if (found == all.end()) return;
-    for (RoutineHandle& one : found->second) one.Stop();
+    for (CoroutineHandle& one : found->second) one.Stop();
     all.erase(found);
 }

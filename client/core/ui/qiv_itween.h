@@ -23,15 +23,15 @@ public:
     static void Initalize();
 
     // These answer a handle that doesn't run when there is no client object to run it.
-    static engine::RoutineHandle ITweenScaleTo(Target targetObj, glm::vec3 scale, float waitTime,
-                                               QivEaseType EaseType);
-    static engine::RoutineHandle ITweenMoveTo(Target targetObj, glm::vec3 pos, float waitTime,
-                                              QivEaseType EaseType);
-    static engine::RoutineHandle ITweenPositionTo(Target targetObj, glm::vec3 pos, float waitTime,
-                                                  QivEaseType EaseType);  // within its parent
-    static engine::RoutineHandle ITweenMoveTo_AnchoredPos(engine::Ref<engine::Widget> targetObj,
-                                                          glm::vec2 pos, float waitTime,
-                                                          QivEaseType EaseType);
+    static engine::CoroutineHandle ITweenScaleTo(Target targetObj, glm::vec3 scale, float waitTime,
+                                                 QivEaseType EaseType);
+    static engine::CoroutineHandle ITweenMoveTo(Target targetObj, glm::vec3 pos, float waitTime,
+                                                QivEaseType EaseType);
+    static engine::CoroutineHandle ITweenPositionTo(Target targetObj, glm::vec3 pos, float waitTime,
+                                                    QivEaseType EaseType);  // within its parent
+    static engine::CoroutineHandle ITweenMoveTo_AnchoredPos(engine::Ref<engine::Widget> targetObj,
+                                                            glm::vec2 pos, float waitTime,
+                                                            QivEaseType EaseType);
 
     static void Stop(const Target& targetObj);  // all that move or scale it
 
@@ -40,8 +40,8 @@ public:
 
 private:
     using Place = std::function<void(const glm::vec3&)>;
-    static engine::RoutineHandle Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
-                                       QivEaseType EaseType, Place place);
-    static engine::Routine Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime,
-                               QivEaseType EaseType, Place place);
+    static engine::CoroutineHandle Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
+                                         QivEaseType EaseType, Place place);
+    static engine::Coroutine Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime,
+                                 QivEaseType EaseType, Place place);
 };

@@ -64,7 +64,7 @@ void SubLoading::Update() {
     if (!veil && !reason) return;  // it went with its scene
     if (!veil)
         if (const auto overlay = Bundle::BuiltIn().Find<Template>("subloading"))
-            veil = overlay->Copy(World::now->Scene().Find("UI Root"));
+            veil = overlay->Copy(World::current->Scene().Find("UI Root"));
     if (!veil) return QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
     const auto fade = veil->Get<AlphaTween>();
     if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
@@ -74,7 +74,7 @@ void SubLoading::Update() {
     if (const auto waits = veil->Get<SubLoading>()) waits->OfferWayOut(reason && reason->offersWayOut);
     if (reason) {
         veil->SetActive(true);
-        if (const auto label = veil->GetBelow<Label>()) label->text = reason->text;
+        if (const auto label = veil->FindInDescendants<Label>()) label->text = reason->text;
     } else {
         fade->finished.Set({&*veil, [veil = veil] { veil->SetActive(false); }});
     }

@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 #include "engine/scene/component.h"
 
 class SubLoading : public engine::Component {
@@ -34,5 +34,5 @@ private:
 
     void OfferWayOut(bool offers);
 
-    engine::RoutineHandle _offer;
+    engine::CoroutineHandle _offer;
 };

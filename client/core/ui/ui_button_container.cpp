@@ -25,7 +25,7 @@ void UIButtonContainer::OnCreated() {
     SetContainersColor(_lastSetType);
 }
 
-void UIButtonContainer::OnSwitchedOff() {
+void UIButtonContainer::OnDeactivated() {
     if (_lastSetType != Selected && _lastSetType != Disable) SetContainersColor(Normal);
 }
 

@@ -41,7 +41,7 @@ public:
 
 private:
     void OnCreated() override;
-    void OnSwitchedOff() override;
+    void OnDeactivated() override;
     void SetContainersColor(ButtonEventType type);
     const engine::Colour& ColourOf(ButtonEventType type) const;
 

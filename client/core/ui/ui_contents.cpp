@@ -22,8 +22,8 @@ constexpr int kOverPopup = 50;   // higher than what a popup holds
 int DepthOfPopup(const SceneObject& popup) {
     int depth = kOverPages;
     if (!popup.Parent()) return depth;
-    for (const auto& other : popup.Parent()->GetAllBelow<UiContents>(Among::Active))
-        if (&other->Owner() != &popup && other->contentsRoot && other->contentsRoot->Owner().Active())
+    for (const auto& other : popup.Parent()->FindAllInDescendants<UiContents>(ObjectFilter::Active))
+        if (&other->Owner() != &popup && other->contentsRoot && other->contentsRoot->Owner().IsActive())
             if (const auto page = other->Owner().Get<Widget>())
                 depth = std::max(depth, page->depth + kOverPopup);
     return depth;
@@ -48,7 +48,7 @@ void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 
 bool UiContents::Show() {
     const Ref<SceneObject> root = &contentsRoot->Owner();
-    const bool shows = root->SwitchedOn() && contentsRoot->from == 0 && contentsRoot->to == 1;
+    const bool shows = root->IsLocallyActive() && contentsRoot->from == 0 && contentsRoot->to == 1;
     if (shows) {  // it has faded in from nothing before, and not out again
         OnFinishedShowTween();
         return false;

@@ -64,7 +64,7 @@ void UiContentsLoader::OnLoadDone(const Open& open) {
     if (!open->ui) {
         if (const auto page = Define::QivDataLoader()->GetAsset<Template>(key)) {
             page->root->SetActive(false);
-            open->ui = page->Copy(&Owner())->GetBelow<UiContents>();
+            open->ui = page->Copy(&Owner())->FindInDescendants<UiContents>();
         }
     }
     if (wanted && open->ui) return Enter(*open, {this, &UiContentsLoader::HideDownloadUI});
@@ -149,7 +149,7 @@ void UiContentsLoader::ShowDownloadUI() {
 }
 
 void UiContentsLoader::HideDownloadUI() {
-    if (!tweenAlpha || !tweenAlpha->Owner().SwitchedOn()) return;
+    if (!tweenAlpha || !tweenAlpha->Owner().IsLocallyActive()) return;
     tweenAlpha->from = tweenAlpha->Value();
     tweenAlpha->to = 0;
     tweenAlpha->finished.Set({this, [this] { tweenAlpha->Owner().SetActive(false); }});

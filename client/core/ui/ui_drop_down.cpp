@@ -57,7 +57,7 @@ void UIDropDown::OnCreated() {
 }
 
 // Who is led away from an open list finds it closed when he comes back.
-void UIDropDown::OnSwitchedOff() {
+void UIDropDown::OnDeactivated() {
     _backKey.Release();
     if (Current() != this) return;
     Current() = nullptr;
@@ -68,14 +68,14 @@ void UIDropDown::OnSwitchedOff() {
 // A touch beside it closes it.
 void UIDropDown::OnFrame() {
     if (_backKey.TakesBackKey()) return Toggle(false);
-    if (Current() != this || !Ui::now || Ui::now->Selected() == selectedBefore) return;
-    const auto& selected = Ui::now->Selected();
-    if (!selected || selected->GetAbove<UIDropDown>() != this) Toggle(false);
+    if (Current() != this || !Ui::current || Ui::current->Selected() == selectedBefore) return;
+    const auto& selected = Ui::current->Selected();
+    if (!selected || selected->FindInAncestors<UIDropDown>() != this) Toggle(false);
 }
 
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
     if (!std::exchange(knowsLines, true) && DropDownsRoot)
-        pool = DropDownsRoot->GetAllBelow<UIDropDownElement>();
+        pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
     if (Current() == this) Toggle(false);  // it closes
     for (const auto& line : DropDowns) line->Owner().SetActive(false);
     pool.insert(pool.begin(), DropDowns.begin(), DropDowns.end());  // each keeps its place
@@ -107,7 +107,7 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
 void UIDropDown::Toggle(bool open) {
     open ? _backKey.Take() : _backKey.Release();
     Current() = open ? this : nullptr;
-    selectedBefore = open && Ui::now ? Ui::now->Selected() : nullptr;
+    selectedBefore = open && Ui::current ? Ui::current->Selected() : nullptr;
     for (const auto& line : DropDowns)
         if (line->_chosen) line->_chosen->SetActive(line->ToString() == CurrentHold->ToString());
     ShowDropDown(open);
@@ -120,7 +120,7 @@ void UIDropDown::OnClickDownButton() {
 }
 
 void UIDropDown::ShowDropDown(bool _show) {
-    const float height = CurrentHold && CurrentHold->BG ? CurrentHold->BG->Size().y : 0;
+    const float height = CurrentHold && CurrentHold->BG ? CurrentHold->BG->UpdateSize().y : 0;
     for (std::size_t i = 0; i < DropDowns.size(); ++i) {
         const auto& line = DropDowns[i];
         line->Owner().SetActive(true);

@@ -69,7 +69,7 @@ public:
 protected:
     void OnCreated() override;
     void OnFrame() override;
-    void OnSwitchedOff() override;
+    void OnDeactivated() override;
     virtual void ShowDropDown(bool _show);
 
     std::vector<engine::Ref<UIDropDownElement>> DropDowns;

@@ -17,7 +17,7 @@ void UILabelEx::SetText(std::string literal) {
 }
 
 void UILabelEx::UpdateStringFromID() {
-    if (_stringID == -1 || !Running() || !QivData::GameData::getStringInfoTable()) return;
+    if (_stringID == -1 || !IsRunning() || !QivData::GameData::getStringInfoTable()) return;
     text = GetString(_stringID);
 }
 
@@ -27,7 +27,7 @@ std::string UILabelEx::GetString(int _id) {
     return text;
 }
 
-void UILabelEx::OnSwitchedOn() {
+void UILabelEx::OnActivated() {
     UpdateStringFromID();
-    Label::OnSwitchedOn();
+    Label::OnActivated();
 }

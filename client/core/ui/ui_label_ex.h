@@ -16,5 +16,5 @@ public:
     static std::string GetString(int _id);
 
 protected:
-    void OnSwitchedOn() override;
+    void OnActivated() override;
 };

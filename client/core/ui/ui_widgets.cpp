@@ -5,7 +5,7 @@
 #include "client/core/qiv_log.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/cause.h"
+#include "engine/ui/ui_event.h"
 
 using namespace engine;
 
@@ -45,7 +45,7 @@ void UIInputFocusController::Select(int step, const std::string& caller) {
     _inputs[focused == _inputs.end() ? 0 : (place + step + count) % count]->Focus();
 }
 
-void UIInputFocusController::SelectTarget(const Ref<Input>& target) {
+void UIInputFocusController::SelectTarget(const Ref<TextInput>& target) {
     if (!target) return QivLog::Log(" *** [ UIInputFocusController.SetTarget ] target is Null");
     if (std::ranges::count(_inputs, target) > 0) return target->Focus();
     QivLog::Log(" *** [ UIInputFocusController.SetTarget ] target " + target->Owner().name +
@@ -58,8 +58,8 @@ void UIInputFocusController::SetEnableInputs(bool isEnable) {
 }
 
 void UIInputFocusController::UpdateInput() {
-    const auto& controls = Controls::Now();
-    const auto isInSight = [](const Ref<Input>& input) { return input && input->PlaceInSight(); };
+    const auto& controls = Controls::Instance();
+    const auto isInSight = [](const Ref<TextInput>& input) { return input && input->VisibleCentre(); };
     if (!controls.Pressed(keys::Tab) || std::ranges::none_of(_inputs, isInSight)) return;  // behind a popup
     if (controls.Held(keys::LeftShift) || controls.Held(keys::RightShift))
         SelectPrev();
@@ -81,7 +81,7 @@ bool UITextListEx::Shows(const Paragraph& paragraph) const {
 // ---- drags ----
 
 void UiDrag::OnPress(bool pressed) {
-    const int finger = Cause::Now().touch;
+    const int finger = UiEvent::Current().touch;
     if (isDrag == pressed || (isDrag && finger != _finger)) return;
     _finger = finger;
     isDrag = pressed;
@@ -89,24 +89,24 @@ void UiDrag::OnPress(bool pressed) {
 }
 
 void UiDrag::OnFrame() {
-    const auto& fingers = Controls::Now().Fingers();
+    const auto& fingers = Controls::Instance().Fingers();
     const auto finger = std::ranges::find(fingers, _finger, &Touch::id);
     if (!isDrag || finger == fingers.end()) return;
     Dele(finger->moved.x);
     onDragPosition(finger->moved);
 }
 
-void UiDrag::OnSwitchedOff() {
+void UiDrag::OnDeactivated() {
     if (std::exchange(isDrag, false)) MouseInput_dele(false);
 }
 
 void PopupCloseEvent::OnFrame() {
-    if (Controls::Now().Released(keys::Mouse1)) Owner().SetActive(false);
+    if (Controls::Instance().Released(keys::Mouse1)) Owner().SetActive(false);
 }
 
 // ---- tweens ----
 
-void UITweenController::OnSwitchedOn() {
+void UITweenController::OnActivated() {
     if (_onEnableTween) PlayTween();
 }
 
@@ -114,10 +114,10 @@ void UITweenController::PlayTween() {
     for (const auto& tween : _tweenerArr)
         if (tween) tween->Restart();
     _waitDurationCoroutine.Stop();
-    _waitDurationCoroutine = StartRoutine(WaitDuration());
+    _waitDurationCoroutine = RunCoroutine(WaitDuration());
 }
 
-Routine UITweenController::WaitDuration() {
+Coroutine UITweenController::WaitDuration() {
     co_await Seconds(GetMaxStartDelay() + GetMaxDuration());
     _finishAction();
 }

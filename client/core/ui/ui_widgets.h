@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "engine/ui/grid.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 #include "engine/ui/text_list.h"
 #include "engine/ui/toggle.h"
 #include "engine/ui/tweens.h"
@@ -12,19 +12,19 @@
 // Tab and Shift with Tab walk through the fields of a form.
 class UIInputFocusController {
 public:
-    void Add(const engine::Ref<engine::Input>& input) { _inputs.push_back(input); }
-    void Remvoe(const engine::Ref<engine::Input>& input) { std::erase(_inputs, input); }
+    void Add(const engine::Ref<engine::TextInput>& input) { _inputs.push_back(input); }
+    void Remvoe(const engine::Ref<engine::TextInput>& input) { std::erase(_inputs, input); }
     void Clear() { _inputs.clear(); }
     void SelectNext() { Select(1, "SelectNext"); }
     void SelectPrev() { Select(-1, "SelectPrev"); }
-    void SelectTarget(const engine::Ref<engine::Input>& target);  // one of the form's
+    void SelectTarget(const engine::Ref<engine::TextInput>& target);  // one of the form's
     void SetEnableInputs(bool isEnable);
     void UpdateInput();  // the owner calls it in every frame
 
 private:
     void Select(int step, const std::string& caller);
 
-    std::vector<engine::Ref<engine::Input>> _inputs;
+    std::vector<engine::Ref<engine::TextInput>> _inputs;
 };
 
 // A text list that can leave out paragraphs of some kinds.
@@ -51,7 +51,7 @@ public:
 
 private:
     void OnFrame() override;
-    void OnSwitchedOff() override;  // it hears of no finger then
+    void OnDeactivated() override;  // it hears of no finger then
 
     bool isDrag = false;
     int _finger = 0;  // other ones don't turn it
@@ -100,12 +100,12 @@ public:
     float GetMaxDuration() const { return Longest(&engine::Tween::duration); }
 
 private:
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override { ResetVariable(); }
-    engine::Routine WaitDuration();
+    void OnActivated() override;
+    void OnDeactivated() override { ResetVariable(); }
+    engine::Coroutine WaitDuration();
     float Longest(float engine::Tween::* time) const;
 
-    engine::RoutineHandle _waitDurationCoroutine;
+    engine::CoroutineHandle _waitDurationCoroutine;
 };
 
 // Fades in and out what its tween belongs to.

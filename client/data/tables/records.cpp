@@ -11,7 +11,7 @@ std::optional<engine::Date> Moment(std::string text) {
     return engine::Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
 }
 
-void ReadRows(std::string_view text, const engine::Record& row, void* rows,
+void ReadRows(std::string_view text, const engine::RecordType& row, void* rows,
               void* (*add)(void* rows, std::size_t count)) {
     thread_local simdjson::dom::parser parser;
     simdjson::dom::array items;

@@ -33,7 +33,7 @@ namespace QivData {
 std::optional<engine::Date> Moment(std::string text);
 
 // Reads a table's text row by row. Throws an engine::JsonError that says which one is damaged.
-void ReadRows(std::string_view text, const engine::Record& row, void* rows,
+void ReadRows(std::string_view text, const engine::RecordType& row, void* rows,
               void* (*add)(void* rows, std::size_t count));
 
 template <class Row>

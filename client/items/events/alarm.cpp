@@ -14,18 +14,18 @@ FIELDS(Alarm, void)
 REGISTER_COMPONENT(Alarm)
 
 Alarm& Alarm::instance() {
-    if (const auto known = World::now->Find<Alarm>()) return *known;
+    if (const auto known = World::current->Find<Alarm>()) return *known;
     return *Create("Alarm")->Add<Alarm>();
 }
 
-void Alarm::OnCreated() { Keep(&Owner()); }
+void Alarm::OnCreated() { KeepAcrossScenes(&Owner()); }
 
 void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
     const auto answered = [this, onRecevieSuccess](const LobbyProtocol::ANS_SERVER_TIME& answer) {
         // Zones differ by quarters of an hour, the rest is how wrong clocks are: nobody wants to read 00:03.
         constexpr std::int64_t kQuarter = 900 * Date::kSecond;
         if (const auto there = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss")) {
-            const double quarters = static_cast<double>(there->ticks - Date::Local().ticks) / kQuarter;
+            const double quarters = static_cast<double>(there->ticks - Date::LocalNow().ticks) / kQuarter;
             _ahead = std::llround(quarters) * kQuarter;
         }
         onRecevieSuccess();
@@ -35,6 +35,6 @@ void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
 }
 
 Date Alarm::EndOfTurn(int days) const {
-    const std::int64_t turn = days * Date::kDay, there = Date::Local().ticks + _ahead;
+    const std::int64_t turn = days * Date::kDay, there = Date::LocalNow().ticks + _ahead;
     return {(there / turn + 1) * turn - _ahead};
 }

@@ -54,7 +54,7 @@ void GiftPage::RequestDefaultItem() {
 }
 
 void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& counts) {
-    if (!contentsRoot->Owner().Active()) return;  // closed meanwhile
+    if (!contentsRoot->Owner().IsActive()) return;  // closed meanwhile
     Clear();
     const auto add = [this](const Owned<ItemBase>& item) {
         if (item) Add(*item);

@@ -35,7 +35,7 @@ void LobbyEventManager::SetGameEventInfo(const std::vector<EventInfo>& infos) {
 // The server also names those that come next.
 std::vector<EventInfo> LobbyEventManager::GameEvents() {
     auto events = Running::Now().events;
-    const std::int64_t now = Date::Utc().ticks;
+    const std::int64_t now = Date::UtcNow().ticks;
     std::erase_if(events, [now](const EventInfo& event) { return now < event.TS || event.TE <= now; });
     return events;
 }
@@ -87,7 +87,7 @@ void LobbyEventUI::Show() {
     Hide();
     if (LobbyEventManager::GameEvents().empty()) return;
     Owner().SetActive(true);
-    loopCoroutine = StartRoutine(Loop());
+    loopCoroutine = RunCoroutine(Loop());
 }
 
 void LobbyEventUI::Hide() {
@@ -95,7 +95,7 @@ void LobbyEventUI::Hide() {
     Owner().SetActive(false);
 }
 
-Routine LobbyEventUI::Loop() {
+Coroutine LobbyEventUI::Loop() {
     constexpr float loopDelay = 10;
     for (std::size_t next = 0;; ++next) {
         const auto events = LobbyEventManager::GameEvents();

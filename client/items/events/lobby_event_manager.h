@@ -36,11 +36,11 @@ public:
 
     void Show();  // one event after the other; nothing if none runs
     void Hide();
-    void ShowEventDetail() { eventDetailObj->SetActive(!eventDetailObj->SwitchedOn()); }
+    void ShowEventDetail() { eventDetailObj->SetActive(!eventDetailObj->IsLocallyActive()); }
 
 private:
-    engine::Routine Loop();
+    engine::Coroutine Loop();
     void SetEventInfo(const LobbyEventManager::EventInfo& event);
 
-    engine::RoutineHandle loopCoroutine;
+    engine::CoroutineHandle loopCoroutine;
 };

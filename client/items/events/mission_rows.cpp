@@ -59,7 +59,7 @@ void MissionUIGoods::OnClick() {
         Ref<MissionUIGoods> clicked;  // of all cells
     };
     const bool isSame = std::exchange(ProcessState::Of<Last>().clicked, this) == this;
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     const bool isDouble = isSame && now - _lastClickTime < kDoubleClick;
     _lastClickTime = isDouble ? now - kDoubleClick : now;  // a third click begins anew
     if (isDouble) OnDoubleClick();
@@ -83,8 +83,8 @@ void MissionUIElement::UpdateInfo(const MissionInfo& mission, const Handler<>& g
 
 void MissionUIElement::SetProgressBar(double currentValue, double maxValue) {
     _progressBar->value = maxValue > 0 ? currentValue / maxValue : 1;
-    _progressMaxValue->text = "/" + ::Show(maxValue);
-    _progressCurValue->text = ::Show(currentValue);
+    _progressMaxValue->text = "/" + ::FormatNumber(maxValue);
+    _progressCurValue->text = ::FormatNumber(currentValue);
 }
 
 // ---- what was received ----

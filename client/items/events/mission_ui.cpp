@@ -60,7 +60,7 @@ bool MissionUI::Show() {
 void MissionUI::TurnToReward(MissionType type) {
     const Missions& missions = DisplayInfo(type);
     const auto waits = std::ranges::find(missions, MissionInfo::RewardWaits, &MissionInfo::_state);
-    const auto rows = static_cast<int>(_typeRoot[type]->GetAllBelow<MissionUIElement>().size());
+    const auto rows = static_cast<int>(_typeRoot[type]->FindAllInDescendants<MissionUIElement>().size());
     if (waits != missions.end())
         _pageSave[type] = static_cast<int>(waits - missions.begin()) / std::max(rows, 1);
 }
@@ -69,7 +69,7 @@ void MissionUI::OnClickCloseBtn() { LobbyScene::instance()->CloseContentsByConte
 
 void MissionUI::SyncMissionUI() {
     const auto page = instance();
-    if (page && page->_currentType != Max && page->contentsRoot->Owner().SwitchedOn())
+    if (page && page->_currentType != Max && page->contentsRoot->Owner().IsLocallyActive())
         page->UpdateView(page->_currentType, page->_pageSave[page->_currentType]);
 }
 
@@ -91,7 +91,7 @@ void MissionUI::UpdateView(MissionType _type, int _page) {
     for (std::size_t i = 0; i < _tapNews.size(); ++i)
         _tapNews[i]->SetActive(IsRemainReward(static_cast<MissionType>(i)));
     const Missions& missions = DisplayInfo(_type);
-    const auto rows = _typeRoot[_type]->GetAllBelow<MissionUIElement>();
+    const auto rows = _typeRoot[_type]->FindAllInDescendants<MissionUIElement>();
     const int perPage = static_cast<int>(rows.size());
     const int pages = PageButtons::PagesFor(static_cast<int>(missions.size()), perPage);
     const int page = _pageSave[_type] = std::clamp(_page, 0, std::max(pages - 1, 0));

@@ -45,8 +45,8 @@ void Notification::DoFunctionByType() {
         case eNoticeType::ServerCheck:
             if (now.isServerClose) return;
             now.isServerClose = true;
-            if (const auto client = Define::QivClient(); client && !now.coQuitClient.Running())
-                now.coQuitClient = client->StartRoutine(QuitClientTimer());
+            if (const auto client = Define::QivClient(); client && !now.coQuitClient.IsRunning())
+                now.coQuitClient = client->RunCoroutine(QuitClientTimer());
             now.onSetActiveCountDown(true);
             return now.onChangeCloseTime(GetCurrentServerCloseTime());
         case eNoticeType::ServerCloseCancel:
@@ -79,12 +79,12 @@ void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage
 // ---- until the servers close ----
 
 // Later notices change the time that it counts down. The servers don't wait for who draws slowly.
-Routine Notification::QuitClientTimer() {
-    double counted = World::now->clock.real;
+Coroutine Notification::QuitClientTimer() {
+    double counted = World::current->clock.realTime;
     while (Now().serverCloseRemainTime > 0.5) {
         co_await Seconds(1);
         Now().serverCloseRemainTime -=
-            World::now->clock.real - std::exchange(counted, World::now->clock.real);
+            World::current->clock.realTime - std::exchange(counted, World::current->clock.realTime);
         Now().onChangeCloseTime(GetCurrentServerCloseTime());
     }
     co_await EndOfFrame();

@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 #include "engine/net/hub_client.h"
 
 enum class eNoticeType : int { Normal, ServerCheck, ServerClose, ServerCloseCancel, Emergency, Cancel };
@@ -21,7 +21,7 @@ public:
         eNoticeType currentNotificationType = eNoticeType::Normal;
         double serverCloseRemainTime = 300;  // seconds
         bool isServerClose = false;          // they are counted down
-        engine::RoutineHandle coQuitClient;
+        engine::CoroutineHandle coQuitClient;
 
         // The scene that shows notices takes these over.
         engine::Handler<const std::string&, int /*timing*/, int /*play count*/> onNotificationLine;
@@ -41,5 +41,5 @@ public:
 
 private:
     static void DoFunctionByType();
-    static engine::Routine QuitClientTimer();
+    static engine::Coroutine QuitClientTimer();
 };

@@ -81,8 +81,8 @@ void NoticeMessageLineElement::Show(const std::string& message, float timing, fl
     SetTextStyle();
     Owner().SetActive(true);
     flowCoroutine.Stop();
-    if (!Owner().Active()) return;  // a match still loads: once it shows, its manager looks again
-    flowCoroutine = StartRoutine(Flow(timing, speed));
+    if (!Owner().IsActive()) return;  // a match still loads: once it shows, its manager looks again
+    flowCoroutine = RunCoroutine(Flow(timing, speed));
 }
 
 void NoticeMessageLineElement::SetTextStyle() {
@@ -95,15 +95,15 @@ void NoticeMessageLineElement::SetTextStyle() {
     lineWidget->size.y = isUrgent ? 66 : strip > 0 ? strip : 45;
     if (strip == 0) return;
     const auto place = Owner().Get<Widget>();
-    const bool isFootHidden = Screen::Now().hiddenLow.y > 0;  // by a phone's own bar
+    const bool isFootHidden = Screen::Instance().safeInsetLow.y > 0;  // by a phone's own bar
     place->top = isFootHidden ? Anchor(1, -head) : Anchor(0, strip);
     lineWidget->top.offset = isFootHidden ? 0 : lineWidget->size.y - strip;
 }
 
-Routine NoticeMessageLineElement::Flow(float timing, float speed) {
-    const float half = lineWidget->Size().x / 2;
+Coroutine NoticeMessageLineElement::Flow(float timing, float speed) {
+    const float half = lineWidget->UpdateSize().x / 2;
     flowText_Tween->from = {half, 0, 0};
-    flowText_Tween->to = {-half - flowText->Size().x - 20, 0, 0};
+    flowText_Tween->to = {-half - flowText->UpdateSize().x - 20, 0, 0};
     flowText_Tween->duration = speed;
     flowText_Tween->curve = Tween::Curve::Linear;
     do {
@@ -125,7 +125,7 @@ void NoticeMessageLineElement::Hide() {
 // ---- the count-down and the popup ----
 
 void NoticeCountDownElement::SetTimeText(const std::string& text) {
-    if (Owner().Active()) _timeLabel->text = text;
+    if (Owner().IsActive()) _timeLabel->text = text;
 }
 
 void NoticePopupElement::Show(const std::string& message, const std::string& title) {
@@ -144,6 +144,7 @@ void NoticePopupElement::Show(const std::string& message, const std::string& tit
 }
 
 void NoticePopupElement::OnClick_Label() {
-    const std::string link = (isLargeView ? lage_Message : small_Message)->LinkAt(Controls::Now().Pointer());
-    if (!link.empty()) Application::Now().OpenUrl(link);
+    const std::string link =
+        (isLargeView ? lage_Message : small_Message)->LinkAt(Controls::Instance().Pointer());
+    if (!link.empty()) Application::Instance().OpenUrl(link);
 }

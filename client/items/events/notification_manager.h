@@ -20,9 +20,9 @@ public:
 
 private:
     void SetTextStyle();
-    engine::Routine Flow(float timing, float speed);
+    engine::Coroutine Flow(float timing, float speed);
 
-    engine::RoutineHandle flowCoroutine;
+    engine::CoroutineHandle flowCoroutine;
 };
 
 class NoticeCountDownElement : public engine::Component {
@@ -67,5 +67,5 @@ public:
     void SetCountDownActive(bool isShow);
 
 private:
-    void OnSwitchedOn() override { CheckNotifications(); }
+    void OnActivated() override { CheckNotifications(); }
 };

@@ -39,7 +39,7 @@ bool HasGun(int bag) {
 
 // The bag that he takes along without a gun because he wants to.
 std::string KeptAs() { return "BagWithoutGun " + MyInfo::Instance().UKey; }
-int Wanted() { return Settings::Now().Whole(KeptAs(), -1); }
+int Wanted() { return Settings::Instance().GetInt(KeptAs(), -1); }
 
 void Say(const std::string& text) { MessageManager::AddMessage(MessageManager::Normal, text, 3); }
 
@@ -54,12 +54,12 @@ bool BagPreset::Show() {
     const bool begins = UiContents::Show();
     SetBagInfo(ItemManager::Instance().currentBagIndex, false);
     _filling.Stop();
-    _filling = StartRoutine(KeepFilled());
+    _filling = RunCoroutine(KeepFilled());
     return begins;
 }
 
 // Where something has run out comes what the server puts there.
-Routine BagPreset::KeepFilled() {
+Coroutine BagPreset::KeepFilled() {
     constexpr int kLook = 1, kAskAgain = 10;  // seconds
     const auto filled = [this] {
         SetBagInfo(ItemManager::Instance().currentBagIndex, true);
@@ -82,8 +82,8 @@ void BagPreset::Exit() {
         std::exchange(Last::Now().refused, HasGun(chosen) ? -1 : chosen) == chosen || Wanted() == chosen;
     const int wanted = !HasGun(chosen) && isMeant ? chosen : -1;
     if (wanted != Wanted()) {
-        Settings::Now().Set(KeptAs(), wanted);
-        Settings::Now().Save();
+        Settings::Instance().Set(KeptAs(), wanted);
+        Settings::Instance().Save();
         constexpr int kAllTheSame = 110875;
         if (wanted >= 0) Say(Format(UILabelEx::GetString(kAllTheSame), wanted + 1));
     }

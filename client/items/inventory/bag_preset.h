@@ -35,10 +35,10 @@ public:
 
 private:
     void UpdateBag(eEquipSlot slot);
-    engine::Routine KeepFilled();
+    engine::Coroutine KeepFilled();
     void OnChangedMainWeapon(int result);
     struct Last;
 
     int waiting = 0;  // until the server has heard
-    engine::RoutineHandle _filling;
+    engine::CoroutineHandle _filling;
 };

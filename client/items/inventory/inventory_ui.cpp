@@ -162,7 +162,7 @@ void InventoryUi::SetUiFilter() {
     }
 }
 
-void InventoryUi::OnClick_OpenFilter() { filterRoot->SetActive(!filterRoot->SwitchedOn()); }
+void InventoryUi::OnClick_OpenFilter() { filterRoot->SetActive(!filterRoot->IsLocallyActive()); }
 
 void InventoryUi::SelectFilter(int idx) {
     filterRoot->SetActive(false);
@@ -183,7 +183,7 @@ void InventoryUi::SelectFilter(int idx) {
 
 void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
     if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
-    const auto cells = _itemPoolParent->GetAllBelow<InventoryUiItem>();
+    const auto cells = _itemPoolParent->FindAllInDescendants<InventoryUiItem>();
     const int perPage = static_cast<int>(cells.size());
     const int pages = PageButtons::PagesFor(static_cast<int>(_lastViewItems.size()), perPage);
     pageIndex = std::max(std::min(pageIndex, pages - 1), 0);
@@ -199,6 +199,6 @@ void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
 void InventoryUi::UpdateChildItemsUi(const std::vector<std::int64_t>& uids) {
     if (std::erase_if(_lastViewItems, [](const auto& item) { return !item; }) > 0)
         return UpdateUiApplyFilter(_pages->Page());
-    for (const auto& cell : _itemPoolParent->GetAllBelow<InventoryUiItem>())
-        if (std::ranges::count(uids, cell->UID()) > 0 && cell->Owner().SwitchedOn()) cell->UpdateUi();
+    for (const auto& cell : _itemPoolParent->FindAllInDescendants<InventoryUiItem>())
+        if (std::ranges::count(uids, cell->UID()) > 0 && cell->Owner().IsLocallyActive()) cell->UpdateUi();
 }

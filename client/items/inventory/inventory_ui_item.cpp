@@ -144,7 +144,7 @@ ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate
     Show(countText, !isPiece);
     Show(_inventoryItemPieceUI, isPiece);
     if (isPiece && _inventoryItemPieceUI) _inventoryItemPieceUI->SetInformation(*item);
-    OnSwitchedOn();
+    OnActivated();
     return item;
 }
 
@@ -168,18 +168,18 @@ bool InventoryUiItem::UpdateUi() {
         ShowText(_remainText, Etc::GetRemainTime(Etc::HourToSecond(item->expiredHour)));
         return false;
     }
-    const bool runs = item->remainTime >= static_cast<int>(World::now->clock.real);
+    const bool runs = item->remainTime >= static_cast<int>(World::current->clock.realTime);
     Owner().SetActive(runs);
     if (runs) ShowText(_remainText, Etc::GetRemainTime(item->remainTime, itemlocate != eItemLocate::none));
     return runs;
 }
 
-void InventoryUiItem::OnSwitchedOn() {
+void InventoryUiItem::OnActivated() {
     _coRemainTime.Stop();
-    if (_uid != -1 && Owner().Active()) _coRemainTime = StartRoutine(KeepRemainTime());
+    if (_uid != -1 && Owner().IsActive()) _coRemainTime = RunCoroutine(KeepRemainTime());
 }
 
-Routine InventoryUiItem::KeepRemainTime() {
+Coroutine InventoryUiItem::KeepRemainTime() {
     while (UpdateUi()) co_await Seconds(1);
 }
 

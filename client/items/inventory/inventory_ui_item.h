@@ -99,10 +99,10 @@ protected:
     engine::Owned<ItemUI::Base> _itemUi;
 
 private:
-    void OnSwitchedOn() override;
-    engine::Routine KeepRemainTime();
+    void OnActivated() override;
+    engine::Coroutine KeepRemainTime();
 
     std::int64_t _uid = -1;
     eItemLocate itemlocate = eItemLocate::none;
-    engine::RoutineHandle _coRemainTime;
+    engine::CoroutineHandle _coRemainTime;
 };

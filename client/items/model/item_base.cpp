@@ -14,12 +14,13 @@ void ItemBase::Set(int count, int remainTime, bool isActive, int expireHour, boo
     expiredHour = static_cast<std::int16_t>(expireHour);
     this->remainTime = remainTime;
     if (remainTime == -1 || !applyRealTime) return;
-    const auto end = remainTime + static_cast<std::int64_t>(engine::World::now->clock.real);
+    const auto end = remainTime + static_cast<std::int64_t>(engine::World::current->clock.realTime);
     this->remainTime = static_cast<int>(std::min<std::int64_t>(end, std::numeric_limits<int>::max()));
 }
 
 bool ItemBase::HasRunOut() const {
-    return isActive && remainTime != -1 && remainTime < static_cast<int>(engine::World::now->clock.real);
+    return isActive && remainTime != -1 &&
+           remainTime < static_cast<int>(engine::World::current->clock.realTime);
 }
 
 const QivData::ItemInfoTable::Info* ItemBase::data() const { return GameData::ItemOf(itemID); }

@@ -62,10 +62,10 @@ void ShopProductItem::Init(const Shop::Row* row) {
     const std::string market = MarketPrice(row->ID);
     price->text = market.empty() ? Shop::PriceOf(*row) : market;
     if (const auto* store = Elements::iap(); store && market == store->priceReady())
-        co = StartRoutine(WaitForMarketPrice());
+        co = RunCoroutine(WaitForMarketPrice());
 }
 
-Routine ShopProductItem::WaitForMarketPrice() {
+Coroutine ShopProductItem::WaitForMarketPrice() {
     for (;;) {
         co_await Seconds(1);
         const auto* store = Elements::iap();

@@ -20,13 +20,13 @@ public:
     void OnClick();
 
 private:
-    engine::Routine WaitForMarketPrice();
+    engine::Coroutine WaitForMarketPrice();
     void InitStore();
     void OnPurchaseSuccess(int amount);
     void OnPurchaseFail(int code);
 
     int shopItemInfo = -1;
-    engine::RoutineHandle co;
+    engine::CoroutineHandle co;
 };
 
 class BillingShopViewer : public ShopViewer {

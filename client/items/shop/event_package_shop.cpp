@@ -100,7 +100,7 @@ void NormalPackageList::SetCategory(int category) {
 }
 
 void NormalPackageList::ChangePage(int page) {
-    const auto cells = itemGridRoot->GetAllBelow<ShopItem>();
+    const auto cells = itemGridRoot->FindAllInDescendants<ShopItem>();
     const int perPage = static_cast<int>(cells.size());
     _pages->Show(page, PageButtons::PagesFor(static_cast<int>(_shown.size()), perPage));
     auto next = static_cast<std::size_t>(page * perPage);

@@ -20,7 +20,7 @@ REGISTER_COMPONENT(GachaItemSlot)
 // ---- the cover ----
 
 void GachaEffectSlot::ResetSlotEffect() {
-    for (const auto& tween : Owner().GetAllBelow<Tween>()) {
+    for (const auto& tween : Owner().FindAllInDescendants<Tween>()) {
         tween->Restart();
         tween->Stop();
     }
@@ -30,7 +30,7 @@ void GachaEffectSlot::ResetSlotEffect() {
 
 void GachaEffectSlot::Open(const Gacha::SelectedItem& resultItem) {
     _rareItemFrameEffect->SetActive(resultItem.RA > 0);
-    if (!_effectRoot->SwitchedOn()) return;
+    if (!_effectRoot->IsLocallyActive()) return;
     _startTween->finished.Set({this, [this] { _endTweener->Restart(); }});
     _endTweener->finished.Set({this, [this] { _effectRoot->SetActive(false); }});
     _startTween->Restart();

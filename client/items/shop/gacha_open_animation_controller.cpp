@@ -19,15 +19,15 @@ void GachaOpenAnimationController::DoOpenAnimation(int boxID, bool isRareInclude
                                                    Handler<> onAnimationDone) {
     constexpr float kTease = 0.05f;
     _onAnimationDone = std::move(onAnimationDone);
-    const auto looksRare = [&] { return isRareIncluded || Random::Now().Real(0, 1) <= kTease; };
+    const auto looksRare = [&] { return isRareIncluded || Random::Instance().NextFloat(0, 1) <= kTease; };
     const bool isGolden = std::ranges::count(_goldenBoxes, boxID) > 0;
     const auto& box = isGolden || looksRare() ? _rareBoxAnimator : _normalBoxAnimator;
     const auto& effect = looksRare() ? _rareBoxOpenEffect : _normalBoxOpenEffect;
     _opening.Stop();
-    _opening = StartRoutine(OpenBox(box, effect));
+    _opening = RunCoroutine(OpenBox(box, effect));
 }
 
-Routine GachaOpenAnimationController::OpenBox(Animator selectedBox, Ref<SceneObject> selectedOpenEffect) {
+Coroutine GachaOpenAnimationController::OpenBox(Animator selectedBox, Ref<SceneObject> selectedOpenEffect) {
     co_await Seconds(0.5);
     selectedBox->Owner().SetActive(true);
     selectedOpenEffect->SetActive(true);

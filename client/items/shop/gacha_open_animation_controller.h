@@ -18,8 +18,8 @@ public:
 
 private:
     using Animator = engine::Ref<engine::Animator>;
-    engine::Routine OpenBox(Animator selectedBox, engine::Ref<engine::SceneObject> selectedOpenEffect);
+    engine::Coroutine OpenBox(Animator selectedBox, engine::Ref<engine::SceneObject> selectedOpenEffect);
 
     engine::Handler<> _onAnimationDone;
-    engine::RoutineHandle _opening;
+    engine::CoroutineHandle _opening;
 };

@@ -52,7 +52,7 @@ void GachaPercentageViewer::SetShow(bool isShow) {
 
 void GachaPercentageViewer::OnPageChange(int page) {
     const auto rewards = RewardsOf(_boxID);
-    const auto slots = _slotRoot->GetAllBelow<GachaItemSlot>();
+    const auto slots = _slotRoot->FindAllInDescendants<GachaItemSlot>();
     const int perPage = static_cast<int>(slots.size());
     _pages->Show(page, PageButtons::PagesFor(static_cast<int>(rewards.size()), perPage));
     auto next = static_cast<std::size_t>(page * perPage);

@@ -26,7 +26,7 @@ REGISTER_COMPONENT(GachaUi)
 void GachaResultViewer::Show(Items items, bool is3View, Handler<> onClose) {
     std::ranges::sort(items, std::ranges::greater(), &Gacha::SelectedItem::GR);
     Owner().SetActive(true);
-    _slots = _resultSlotRoot->GetAllBelow<GachaItemSlot>();
+    _slots = _resultSlotRoot->FindAllInDescendants<GachaItemSlot>();
     _items = std::move(items);
     _onClose = std::move(onClose);
     _page = 0;
@@ -34,7 +34,7 @@ void GachaResultViewer::Show(Items items, bool is3View, Handler<> onClose) {
     ShowArrows();
     _showEventCoroutine.Stop();
     _changePageCoroutine.Stop();
-    _showEventCoroutine = StartRoutine(is3View ? ShowOpenThree() : ShowOpenEvent());
+    _showEventCoroutine = RunCoroutine(is3View ? ShowOpenThree() : ShowOpenEvent());
 }
 
 std::size_t GachaResultViewer::OnPage() const {
@@ -66,7 +66,7 @@ void GachaResultViewer::ShowArrows() {
     show(_rightBtn, isShowFinished && _page + 1 < PageCount());
 }
 
-Routine GachaResultViewer::ShowOpenThree() {
+Coroutine GachaResultViewer::ShowOpenThree() {
     ResetAllSlots();
     for (std::size_t i = 0; i < OnPage(); ++i) {
         _slots[i]->Open(_items[i]);
@@ -74,7 +74,7 @@ Routine GachaResultViewer::ShowOpenThree() {
     }
 }
 
-Routine GachaResultViewer::ShowOpenEvent() {
+Coroutine GachaResultViewer::ShowOpenEvent() {
     for (;; ++_page) {
         ResetAllSlots();
         SlideGrid(_rightToPos, _centerPos);
@@ -94,10 +94,10 @@ Routine GachaResultViewer::ShowOpenEvent() {
 
 void GachaResultViewer::OnClickMovePage(bool isRight) {
     const bool exists = isRight ? _page + 1 < PageCount() : _page > 0;
-    if (exists && !_changePageCoroutine.Running()) _changePageCoroutine = StartRoutine(MovePage(isRight));
+    if (exists && !_changePageCoroutine.IsRunning()) _changePageCoroutine = RunCoroutine(MovePage(isRight));
 }
 
-Routine GachaResultViewer::MovePage(bool isRight) {
+Coroutine GachaResultViewer::MovePage(bool isRight) {
     SlideGrid(_centerPos, isRight ? _leftToPos : _rightToPos);
     co_await Seconds(_itemGridTween->duration);
     _page += isRight ? 1 : -1;
@@ -141,7 +141,7 @@ void GachaUi::OnGachaModelLoadDone() {
     if (!_isOpen) return;
     const auto place = Define::QivDataLoader()->GetAsset<Template>("gachabackground");
     if (!place) return OnOpenEventDone();
-    _gachaSceneModel = place->Copy()->GetBelow<GachaOpenAnimationController>();
+    _gachaSceneModel = place->Copy()->FindInDescendants<GachaOpenAnimationController>();
     DoOpenEvent();
 }
 
@@ -172,7 +172,7 @@ void GachaUi::CloseBox() {
 void GachaUi::OnFrame() {
     if (!_backKey.TakesBackKey() && !_backKey.TakesKey(keys::Return)) return;
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer})
-        if (viewer->Owner().Active()) return viewer->OnClickClose();
+        if (viewer->Owner().IsActive()) return viewer->OnClickClose();
     if (_gachaSceneModel) _gachaSceneModel->Skip();
 }
 

@@ -27,9 +27,9 @@ public:
     void OnClickClose();
 
 private:
-    engine::Routine ShowOpenThree();
-    engine::Routine ShowOpenEvent();
-    engine::Routine MovePage(bool isRight);
+    engine::Coroutine ShowOpenThree();
+    engine::Coroutine ShowOpenEvent();
+    engine::Coroutine MovePage(bool isRight);
     void ShowArrows();
     void ResetAllSlots();  // covers what the page holds
     void OpenAll();
@@ -40,7 +40,7 @@ private:
     std::vector<engine::Ref<GachaItemSlot>> _slots;
     Items _items;  // the best first
     std::size_t _page = 0;
-    engine::RoutineHandle _showEventCoroutine, _changePageCoroutine;
+    engine::CoroutineHandle _showEventCoroutine, _changePageCoroutine;
     bool isShowFinished = false;
     engine::Handler<> _onClose;
 };

@@ -41,9 +41,9 @@ void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoT
     firstBuyExplainRoot->SetActive(isFirst);
     firstBuyPackageMark->SetActive(isFirst);
     const std::string since = package.BuyChekStartday.substr(0, 10);  // the day will do
-    firstBuyExplainText->text =
-        Format(UILabelEx::GetString(100938), ServiceManager::Instance().localizing.ShowDay(
-                                                 since.empty() ? Date::Local().Show("yyyy-MM-dd") : since));
+    firstBuyExplainText->text = Format(UILabelEx::GetString(100938),
+                                       ServiceManager::Instance().localizing.ShowDay(
+                                           since.empty() ? Date::LocalNow().Format("yyyy-MM-dd") : since));
     priceText->text = Shop::PriceOf(row);
     priceIcon->name = Shop::CoinOf(row.PriceType);
 }

@@ -30,8 +30,9 @@ namespace {
 // What is left of an item's time, in seconds; -1 for good.
 int SecondsLeft(const ItemBase& item) {
     if (!item.isActive) return Etc::HourToSecond(item.expiredHour);
-    return item.remainTime == -1 ? -1
-                                 : std::max(item.remainTime - static_cast<int>(World::now->clock.real), 0);
+    return item.remainTime == -1
+               ? -1
+               : std::max(item.remainTime - static_cast<int>(World::current->clock.realTime), 0);
 }
 
 // What else is worn there: it has to come off. "" where there is nothing.
@@ -213,7 +214,7 @@ void ShopBuyPopup::OnBuyDone(int result) {
 void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {
     if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::ReasonOf(result)));
     const auto inWords = [](int seconds) {  // as the inventory says it
-        const auto now = static_cast<std::int64_t>(World::now->clock.real);
+        const auto now = static_cast<std::int64_t>(World::current->clock.realTime);
         return seconds == -1 ? Etc::GetRemainTime(-1) : Etc::GetRemainTime(now + seconds, true);
     };
     ShowResult(true, Format("{0}\n{1} > {2}", UILabelEx::GetString(651), inWords(before), inWords(after)));

@@ -129,7 +129,9 @@ void ShopUi::SetSideCategory() {
     }
 }
 
-void ShopUi::OnClickSideCategory() { SideCategoryBtnRoot->SetActive(!SideCategoryBtnRoot->SwitchedOn()); }
+void ShopUi::OnClickSideCategory() {
+    SideCategoryBtnRoot->SetActive(!SideCategoryBtnRoot->IsLocallyActive());
+}
 
 void ShopUi::OnSelectSideBtn(int side) {
     const auto& sides = SidesOf(_currentMidCategory);
@@ -270,7 +272,7 @@ void ShopUi::LinkToBillingPage(int priceType) {
 
 void ShopUi::SetSelectSingle(ShopItem& cell) {
     SingleTarget = SingleTarget == cell.ItmeID() ? -1 : cell.ItmeID();
-    for (const auto& other : contentsRoot->Owner().GetAllBelow<ShopItem>())
+    for (const auto& other : contentsRoot->Owner().FindAllInDescendants<ShopItem>())
         other->OnSelected(other->ItmeID() == SingleTarget);
 }
 

@@ -50,10 +50,12 @@ void ShopViewer::OnPageChange(int page) {
 
 // ---- a grid ----
 
-int NormalShopViewer::PerPage() const { return static_cast<int>(Owner().GetAllBelow<ShopItem>().size()); }
+int NormalShopViewer::PerPage() const {
+    return static_cast<int>(Owner().FindAllInDescendants<ShopItem>().size());
+}
 
 void NormalShopViewer::ShowItems(const Rows& showList) {
-    const auto cells = Owner().GetAllBelow<ShopItem>();
+    const auto cells = Owner().FindAllInDescendants<ShopItem>();
     for (std::size_t i = 0; i < cells.size(); ++i)
         cells[i]->Show(i < showList.size() ? showList[i] : nullptr);
 }

@@ -23,7 +23,7 @@ public:
     void SetItems(std::vector<int> rows) { _items = std::move(rows); }
     void Show();  // from the first page on
     void Hide() { Owner().SetActive(false); }
-    bool IsShowing() const { return Owner().Active(); }
+    bool IsShowing() const { return Owner().IsActive(); }
     void RefreshViewer() { OnPageChange(_page); }
     bool CanMove(bool isNext) const;
     void MovePage(bool isNext);  // stays at either end

@@ -94,13 +94,13 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     const auto addBot = [&](const char* colour, int number, int team, int slot) {
         User bot;
         bot.UKey = engine::Format("botUkey_{0}_{1}", colour, number);
-        const int name = engine::Random::Now().Whole(0, static_cast<int>(names.size()));
+        const int name = engine::Random::Instance().NextInt(0, static_cast<int>(names.size()));
         bot.NN =
             names.empty() ? engine::Format("{0}_{1}", colour, number) : names[static_cast<std::size_t>(name)];
         if (!names.empty()) names.erase(names.begin() + name);
         bot.TI = static_cast<std::uint8_t>(team);
         bot.SI = slot;
-        bot.TE = engine::Random::Now().Whole(100, 80000);
+        bot.TE = engine::Random::Instance().NextInt(100, 80000);
         add(bot);
     };
     const int count = std::atoi(ServiceManager::Instance().platformConfig.AIPlayerCount.c_str());

@@ -47,12 +47,12 @@ void GameRoomUi::OnCreated() {
     StartButtonFill->finished.Add({this, [this] { StartButtonFillBox->SetActive(false); }});
     _allowIntrusionUiBtn->onClick.Set({this, &GameRoomUi::OnClickIntrusionAllow});
     _btnLockChange->onClick.Set({this, &GameRoomUi::OnClickLockChange});
-    _userViewers = _userViewerRoot->GetAllBelow<GameRoomUserViewerBase>();
+    _userViewers = _userViewerRoot->FindAllInDescendants<GameRoomUserViewerBase>();
     for (const auto& viewer : _userViewers) {
         viewer->SetupUiElements();
         viewer->SetActive(false);
     }
-    _bgmPlayer = World::now->Find<BGMPlayer>();
+    _bgmPlayer = World::current->Find<BGMPlayer>();
 }
 
 void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
@@ -111,27 +111,27 @@ void GameRoomUi::Exit() {
 
 void GameRoomUi::OnFrame() {
     const bool isAsked = PopupManager::IsShowingPopup();
-    if (Controls::Now().Pressed(keys::Mouse0) && !isAsked) {
+    if (Controls::Instance().Pressed(keys::Mouse0) && !isAsked) {
         _start.Stop();  // he wants to change something, or starts himself
         StopTrainingCount();
     }
-    if (_coroutineCountDown.Running() && _gameStartIssueToken.TakesBackKey()) UiBtn_ClickCancleBtn();
+    if (_coroutineCountDown.IsRunning() && _gameStartIssueToken.TakesBackKey()) UiBtn_ClickCancleBtn();
     // A popup that comes up meanwhile, such as one about a lost connection, has to be answered.
-    const bool isCounting = Ui::now && !Ui::now->only.empty();
+    const bool isCounting = Ui::current && !Ui::current->modalObjects.empty();
     if (!isCounting || !_isGameCountDownStarted || !isAsked) return;
     CountDown(false);
-    if (Room().RN == GameRoom::sAIRoomNo) _start = StartRoutine(StartOnceAnswered());
+    if (Room().RN == GameRoom::sAIRoomNo) _start = RunCoroutine(StartOnceAnswered());
 }
 
-Routine GameRoomUi::StartOnceAnswered() {
+Coroutine GameRoomUi::StartOnceAnswered() {
     co_await Until([] { return !PopupManager::IsShowingPopup(); });
     UiBtn_ClickStartBtn();
 }
 
 // Nobody else waits for a training: whoever reaches for its rules during the count may change them.
 void GameRoomUi::StopTrainingCount() {
-    if (!_coroutineCountDown.Running() || Room().RN != GameRoom::sAIRoomNo) return;
-    const auto touched = Ui::now->At(Controls::Now().Pointer());
+    if (!_coroutineCountDown.IsRunning() || Room().RN != GameRoom::sAIRoomNo) return;
+    const auto touched = Ui::current->TouchAreaAt(Controls::Instance().Pointer());
     if (touched != StartButton && touched != CancleButton) UiBtn_ClickCancleBtn();
 }
 
@@ -270,7 +270,7 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
         if (std::exchange(_isGameCountDownStarted, true)) return;
         // The server may think otherwise, and says nothing then.
         constexpr double kCountBegins = 3;
-        const auto ask = [this] { _isGameCountDownStarted = _coroutineCountDown.Running(); };
+        const auto ask = [this] { _isGameCountDownStarted = _coroutineCountDown.IsRunning(); };
         _giveUp = CallLater(kCountBegins, {this, ask});
         GameRoom::update_game_start_count();
     } else {
@@ -281,7 +281,7 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
 // Once for as long as it can be read.
 void GameRoomUi::RefuseStart(int why) {
     constexpr float kSeconds = 2;
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (now - _refusedAt < kSeconds) return;
     _refusedAt = now;
     MessageManager::Refuse(why, kSeconds);
@@ -336,9 +336,9 @@ void GameRoomUi::CountDown(bool start) {
     SetStartButtonInteractable();
     SetUiInteract(!start);
     if (start)
-        _coroutineCountDown = StartRoutine(CountDowner());
+        _coroutineCountDown = RunCoroutine(CountDowner());
     else
-        _coroutineBgmControl = StartRoutine(FadeInBgm());
+        _coroutineBgmControl = RunCoroutine(FadeInBgm());
 }
 
 // Only the cancel button takes touches until the count has ended.
@@ -350,17 +350,17 @@ void GameRoomUi::SetUiInteract(bool on) {
     if (_countVeil) _countVeil->SetActive(!on);
     if (on) {
         _gameStartIssueToken.Release();
-        if (Ui::now) Ui::now->only.clear();
+        if (Ui::current) Ui::current->modalObjects.clear();
     } else {
         _gameStartIssueToken.Take();
         setting->OnGameStart();
-        if (Ui::now) Ui::now->only = {&CancleButton->Owner()};
+        if (Ui::current) Ui::current->modalObjects = {&CancleButton->Owner()};
     }
 }
 
-Routine GameRoomUi::CountDowner() {
+Coroutine GameRoomUi::CountDowner() {
     constexpr int kSeconds = 5;  // of real time: all players count alike, however slow their devices are
-    const double end = World::now->clock.real + kSeconds;
+    const double end = World::current->clock.realTime + kSeconds;
     for (int i = kSeconds; i > 0; --i) {
         if (Notification::Now().isServerClose) {  // nobody could end that match
             GameRoom::update_game_start_cancel();
@@ -374,7 +374,7 @@ Routine GameRoomUi::CountDowner() {
                                                        .HoldTime = 0.2f,
                                                        .fontSize = 100,
                                                        .fontColor = {0.96f, 0.525f, 0.011f, 1}});
-        while (World::now->clock.real < end - i + 1) co_await NextFrame();
+        while (World::current->clock.realTime < end - i + 1) co_await NextFrame();
         MessageManager::ReleaseMessage(number);  // a slow device would show it after the match
     }
     CancleButton->Owner().SetActive(false);
@@ -390,7 +390,7 @@ void GameRoomUi::OnMatchMissing() {
     MessageManager::Refuse(100459, 2);
 }
 
-Routine GameRoomUi::FadeInBgm() {
+Coroutine GameRoomUi::FadeInBgm() {
     constexpr int kSteps = 5;
     if (_bgmPlayer) _bgmPlayer->PlayBgm();
     const float step = (1 - BGMPlayer::Fade()) / kSteps;

@@ -72,10 +72,10 @@ private:
     void OnGameStartCancel() { CountDown(false); }
     void CountDown(bool start);
     void StopTrainingCount();
-    engine::Routine StartOnceAnswered();  // a training, which waits for nobody else
+    engine::Coroutine StartOnceAnswered();  // a training, which waits for nobody else
     void SetUiInteract(bool on);
-    engine::Routine CountDowner();
-    engine::Routine FadeInBgm();
+    engine::Coroutine CountDowner();
+    engine::Coroutine FadeInBgm();
     void OnMatchMissing();
 
     std::vector<Ref<GameRoomUserViewerBase>> _userViewers;
@@ -85,6 +85,6 @@ private:
     static constexpr double kNever = -10;
     double _refusedAt = kNever;  // the start button last said why it can't
     PopupManager::Token _gameStartIssueToken;
-    engine::RoutineHandle _coroutineCountDown, _coroutineBgmControl, _giveUp, _start;
+    engine::CoroutineHandle _coroutineCountDown, _coroutineBgmControl, _giveUp, _start;
     Ref<BGMPlayer> _bgmPlayer;
 };

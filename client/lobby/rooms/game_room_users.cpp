@@ -79,9 +79,9 @@ void TDUserviewer::SetupUiElements() {
     change(_changeTeamBlueBtn, kBlue);
     change(_changeTeamObserverBtn, kObservers);
     if (_allowObserverBtn) _allowObserverBtn->onClick.Set({this, &TDUserviewer::OnClickObserverAllow});
-    _redTeamUserSlots = _redTeamSlotRoot->GetAllBelow<GameRoomUserSlot>();
-    _blueTeamUserSlots = _blueTeamSlotRoot->GetAllBelow<GameRoomUserSlot>();
-    _observerTeamUserSlots = _observerTeamSlotRoot->GetAllBelow<GameRoomUserSlot>();
+    _redTeamUserSlots = _redTeamSlotRoot->FindAllInDescendants<GameRoomUserSlot>();
+    _blueTeamUserSlots = _blueTeamSlotRoot->FindAllInDescendants<GameRoomUserSlot>();
+    _observerTeamUserSlots = _observerTeamSlotRoot->FindAllInDescendants<GameRoomUserSlot>();
 }
 
 void TDUserviewer::OnUpdatePlayerList(const Users& users) {

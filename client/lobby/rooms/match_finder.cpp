@@ -13,7 +13,7 @@
 #include "client/net/protocol/room_mark.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 #include "engine/ui/ui.h"
 
 using namespace engine;
@@ -21,26 +21,27 @@ using QivSignalR::GameHub;
 
 namespace {
 
-bool IsCounting() { return Ui::now && !Ui::now->only.empty(); }
+bool IsCounting() { return Ui::current && !Ui::current->modalObjects.empty(); }
 
 // He reads or writes something else, or is on his way into a room. The count before a training can be
 // stopped.
 bool IsBusy() {
-    return (PopupManager::IsActiveIssueToken() && !IsCounting()) || Input::Current() ||
-           (Ui::now && Ui::now->blocked);
+    return (PopupManager::IsActiveIssueToken() && !IsCounting()) || TextInput::Current() ||
+           (Ui::current && Ui::current->blocked);
 }
 
 }  // namespace
 
 void MatchFinder::LookOn() {
     _look.Stop();
-    _look = Define::QivClient()->StartRoutine(Look());
+    _look = Define::QivClient()->RunCoroutine(Look());
 }
 
-Routine MatchFinder::Look() {
+Coroutine MatchFinder::Look() {
     constexpr double kPause = 3, kLongest = 600;  // seconds since he trained: he may have gone away
-    for (double end = World::now->clock.real + kLongest; World::now->clock.real < end;) {
-        if (Define::QivClient()->UserSceneStays == QivClient::eGame) end = World::now->clock.real + kLongest;
+    for (double end = World::current->clock.realTime + kLongest; World::current->clock.realTime < end;) {
+        if (Define::QivClient()->UserSceneStays == QivClient::eGame)
+            end = World::current->clock.realTime + kLongest;
         if (auto* const rooms = GameHub::Now()) rooms->RenewRoomList({this, &MatchFinder::OnRooms});
         co_await Seconds(kPause);
         if (GameRoom::IsOnServer()) break;  // he has gone there himself
@@ -53,14 +54,14 @@ Routine MatchFinder::Look() {
 void MatchFinder::OnRooms() {
     constexpr int kSomebodyWaits = 110743;
     const double kReads = IsCounting() ? 0 : 1;  // seconds
-    if (!_look.Running()) return;
+    if (!_look.IsRunning()) return;
     const auto found =
         std::ranges::find(RoomList::sDataList(), static_cast<int>(TakesHim), &RoomList::Room::GST);
     if (found == RoomList::sDataList().end()) return _question.Withdraw();
     if (IsBusy()) return;
-    const auto onceRead = [this, since = World::now->clock.real + kReads](const auto& answer) {
+    const auto onceRead = [this, since = World::current->clock.realTime + kReads](const auto& answer) {
         return Handler<>(this, [since, answer] {
-            if (World::now->clock.real >= since) answer();
+            if (World::current->clock.realTime >= since) answer();
         });
     };
     _question.Ask(Format(UILabelEx::GetString(kSomebodyWaits), found->RT), onceRead([this] { Go(); }),

@@ -4,7 +4,7 @@
 
 #include "client/core/account_state.h"
 #include "client/hud/nhud_question.h"
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 
 class MatchFinder : public AccountSingleton<MatchFinder> {
 public:
@@ -13,11 +13,11 @@ public:
     bool Arrives() { return std::exchange(_goes, false); }  // on the lobby's first page, which searches anew
 
 private:
-    engine::Routine Look();
+    engine::Coroutine Look();
     void OnRooms();
     void Go();
 
     bool _goes = false;
     NHUDQuestion _question;
-    engine::RoutineHandle _look;
+    engine::CoroutineHandle _look;
 };

@@ -117,9 +117,9 @@ void RoomListUiElement::Select(bool value) {
 
 // The room may stand in another row by now.
 void RoomListUiElement::UiBtn_Click() {
-    const auto meant = _room.Meant();
+    const auto meant = _room.TouchedItem();
     if (!meant) return;
-    for (const auto& row : Owner().Parent()->GetAllBelow<RoomListUiElement>()) {
+    for (const auto& row : Owner().Parent()->FindAllInDescendants<RoomListUiElement>()) {
         if (!row->Shown() || row->Shown()->RN != meant->RN) continue;
         onSelect()(meant->RN);
         row->Select(true);
@@ -152,9 +152,9 @@ std::string RoomListUiSortBtn::KeyOf(const RoomList::Room& room) {
 void RoomListUiSortBtn::UiClickBtn() {
     sSortValue() = sSortType() == _sortType ? 1 - sSortValue() : 0;
     sSortType() = _sortType;
-    for (const auto& head : Owner().Parent()->GetAllBelow<RoomListUiSortBtn>()) head->ShowChosen();
+    for (const auto& head : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>()) head->ShowChosen();
     if (_tweener) _tweener->Restart();
-    if (const auto list = Owner().GetAbove<RoomListUi>()) list->UpdateUi_List();
+    if (const auto list = Owner().FindInAncestors<RoomListUi>()) list->UpdateUi_List();
 }
 
 void RoomListUiSortBtn::ShowChosen() {
@@ -169,7 +169,7 @@ void RoomListUiSortBtn::ShowChosen() {
 // ---- fetching it anew ----
 
 double RoomListRefreshButtonUi::GetRemainTime() const {
-    return _lastSendTime == -1 ? 0 : World::now->clock.real - (_lastSendTime + _refreshTime);
+    return _lastSendTime == -1 ? 0 : World::current->clock.realTime - (_lastSendTime + _refreshTime);
 }
 
 void RoomListRefreshButtonUi::Init() {
@@ -182,7 +182,7 @@ void RoomListRefreshButtonUi::Init() {
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     GameHub* const hub = GameHub::Now();
     if (GetRemainTime() < 0 || !hub) return;
-    _lastSendTime = World::now->clock.real;
+    _lastSendTime = World::current->clock.realTime;
     Init();
     const auto answered = [updateAction](int code) {
         if (code == eRtn_Success)
@@ -207,13 +207,13 @@ bool RoomListUi::Show() {
     if (!UiContents::Show()) return false;
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     _refreshBtn->Init();
-    _renewsAt = World::now->clock.real + kRenews;
+    _renewsAt = World::current->clock.realTime + kRenews;
     MovePage(0);
     return true;
 }
 
 void RoomListUi::OnFrame() {
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (now < _renewsAt) return;
     _renewsAt = now + kRenews;
     if (auto* hub = GameHub::Now()) hub->RenewRoomList({this, &RoomListUi::OnRenewed});

@@ -9,7 +9,7 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/lobby/rooms/room_list.h"
-#include "engine/ui/aimed.h"
+#include "engine/ui/row_item.h"
 #include "engine/ui/sprite.h"
 
 // What the rooms are ordered by.
@@ -37,10 +37,10 @@ public:
     void UpdateUi(const RoomList::Room* room);  // hidden without one
     void Select(bool value);
     void UiBtn_Click();
-    const RoomList::Room* Shown() const { return _room.Shown(); }
+    const RoomList::Room* Shown() const { return _room.ShownItem(); }
 
 private:
-    engine::Aimed<RoomList::Room, &RoomList::Room::RN> _room;
+    engine::RowItem<RoomList::Room, &RoomList::Room::RN> _room;
 };
 
 // The head of a column: orders the rooms by it, and the other way round when it is pressed again.
@@ -58,7 +58,7 @@ public:
     void UiClickBtn();
 
 private:
-    void OnSwitchedOn() override { ShowChosen(); }
+    void OnActivated() override { ShowChosen(); }
     void ShowChosen();
 };
 
@@ -75,7 +75,7 @@ public:
 private:
     static constexpr double _refreshTime = 3;
     double _lastSendTime = -1;
-    engine::RoutineHandle _buttonEnable;
+    engine::CoroutineHandle _buttonEnable;
 };
 
 // It follows what others do: while it shows, the list is fetched anew by itself.

@@ -26,7 +26,7 @@ REGISTER_COMPONENT(RoomUsePasswordPopupUI)
 
 void RoomPopupUI::OnCreated() {
     _inputField->limit = QivServerCommon::Protocol::Define::GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH;
-    _inputField->accepts = Input::Accepts::Digits;
+    _inputField->accepts = TextInput::Accepts::Digits;
     _inputField->onSubmit.Set({this, &RoomPopupUI::OnClick_Yes});
 }
 

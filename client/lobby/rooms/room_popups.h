@@ -2,13 +2,13 @@
 #pragma once
 
 #include "client/core/ui/popup_ui.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 #include "engine/ui/toggle.h"
 
 // Each sends one request with what was typed, and closes with its answer.
 class RoomPopupUI : public PopupUI {
 public:
-    engine::Ref<engine::Input> _inputField;  // for up to six digits
+    engine::Ref<engine::TextInput> _inputField;  // for up to six digits
     HAS_FIELDS(RoomPopupUI)
 
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;

@@ -22,7 +22,7 @@ namespace {
 void TellOfNewAccount(const char* event) {
     if (auto* analytics = Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName},
-                                            {"Time", Date::Local().Show("yyyy-MM-dd HH:mm:ss")}});
+                                            {"Time", Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss")}});
 }
 
 }  // namespace
@@ -31,9 +31,9 @@ void TellOfNewAccount(const char* event) {
 
 void Login::LoginToAuth() { QivSignalR::AuthHub::Instance().ReqLogin(CurrUUID, _onLoginResponse); }
 
-Routine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
+Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 
-Routine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> result) {
+Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> result) {
     struct Answer {
         int code = -1, existed = 0;
     };
@@ -50,7 +50,7 @@ Routine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> result)
     }
 }
 
-Routine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
+Coroutine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
     const auto exists = std::make_shared<int>(-1);
     CurrUUID = uuid;
     co_await IsExistsAccount(uuid, {this, [exists](eExistsAccount is) { *exists = static_cast<int>(is); }});
@@ -76,12 +76,12 @@ void Login::OnCreatedAccount(const std::string&, int resultCode) {
 
 // ---- the first time ----
 
-Routine FirstLogin::StartProcess(std::string UDID) {
+Coroutine FirstLogin::StartProcess(std::string UDID) {
     const auto* login = Elements::login();
     return login && login->IsSignIn() ? StartProcessSocialLogin() : StartProcessGuestLogin(std::move(UDID));
 }
 
-Routine FirstLogin::StartProcessSocialLogin() {
+Coroutine FirstLogin::StartProcessSocialLogin() {
     const auto certified = [this](bool isDone, const std::string& uuid) {
         if (!isDone) return _loginUI->FirebaseFaultedResignGoogle();
         CurrUUID = uuid;
@@ -91,7 +91,7 @@ Routine FirstLogin::StartProcessSocialLogin() {
     co_await CertFirebase({this, certified});
 }
 
-Routine FirstLogin::StartProcessGuestLogin(std::string UDID) {
+Coroutine FirstLogin::StartProcessGuestLogin(std::string UDID) {
     const auto known = [this, UDID](eExistsAccount exists) {
         if (exists == eExistsAccount::existed) {
             CurrUUID = UDID;
@@ -104,12 +104,12 @@ Routine FirstLogin::StartProcessGuestLogin(std::string UDID) {
     co_await IsExistsAccount(UDID, {this, known});
 }
 
-Routine FirstLogin::CreateAccountAsGuest(std::string UDID) {
+Coroutine FirstLogin::CreateAccountAsGuest(std::string UDID) {
     CurrUUID = UDID;
     co_await QivSignalR::AuthHub::Instance().CreateAccount(CurrUUID, {this, &FirstLogin::OnCreatedAccount});
 }
 
-Routine FirstLogin::CreateAccountAsSocial() {
+Coroutine FirstLogin::CreateAccountAsSocial() {
     const auto account = std::make_shared<std::string>();
     co_await CertFirebase(
         {this, [account](bool isDone, const std::string& uuid) { *account = isDone ? uuid : ""; }});
@@ -118,17 +118,17 @@ Routine FirstLogin::CreateAccountAsSocial() {
 
 // ---- the next times ----
 
-Routine ReturnLogin::StartProcess(std::string) {
+Coroutine ReturnLogin::StartProcess(std::string) {
     _loginUI->CreateAccountSequence();
     co_await NextFrame();
 }
 
-Routine ReturnLogin::CreateAccountAsGuest(std::string) {
+Coroutine ReturnLogin::CreateAccountAsGuest(std::string) {
     TellOfNewAccount("NewGuestAccount");
     co_await LoginOrCreateAccount(CurrUUID, nullptr);
 }
 
-Routine ReturnLogin::CreateAccountAsSocial() {
+Coroutine ReturnLogin::CreateAccountAsSocial() {
     const auto account = std::make_shared<std::string>();
     co_await CertFirebase(
         {this, [account](bool isDone, const std::string& uuid) { *account = isDone ? uuid : ""; }});

@@ -31,7 +31,7 @@ void LoginScene::OnStart() {
 
 void LoginScene::SetUp() {
     NotificationManager::ShowIn(_notificationManager);
-    _versionText->text = Format("Client : {0}\nRes : {1}", Application::Now().version,
+    _versionText->text = Format("Client : {0}\nRes : {1}", Application::Instance().version,
                                 ServiceManager::Instance().platformConfig.Version);
     _loginUiState->text = "";
 }
@@ -76,10 +76,10 @@ void LoginScene::ResponseChannelList(const std::vector<ChannelListManager::Chann
     _targetLoginUI->Hide();
     _loginUiState->text = UILabelEx::GetString(100428);
     _coWaitFor.Stop();
-    _coWaitFor = StartRoutine(WaitforDownload());
+    _coWaitFor = RunCoroutine(WaitforDownload());
 }
 
-Routine LoginScene::WaitforDownload() {
+Coroutine LoginScene::WaitforDownload() {
     _loginUiState->text = UILabelEx::GetString(1200);
     while (Define::QivDataLoader()->IsDownloading()) co_await NextFrame();
     _loginUiState->text = UILabelEx::GetString(100438);

@@ -26,8 +26,8 @@ private:
     void OnAuthHubConnected();
     void OnLoginProcessSuccess();
     void ResponseChannelList(const std::vector<ChannelListManager::ChannelInfo>& channelList);
-    engine::Routine WaitforDownload();
+    engine::Coroutine WaitforDownload();
 
-    engine::RoutineHandle _coWaitFor;
+    engine::CoroutineHandle _coWaitFor;
     engine::Owned<LoginUI> _targetLoginUI;
 };

@@ -21,13 +21,13 @@ namespace {
 constexpr const char* kGiftKey = "firstlogingift";  // 1: the first login has happened
 
 void StoreGift(int value) {
-    Settings::Now().Set(kGiftKey, value);
-    Settings::Now().Save();
+    Settings::Instance().Set(kGiftKey, value);
+    Settings::Instance().Save();
 }
 
 std::string ThisDevice() {
     const auto* device = Elements::nativeProxy();
-    return device ? device->GetDeviceUDID() : Application::Now().DeviceId();
+    return device ? device->GetDeviceUDID() : Application::Instance().DeviceId();
 }
 
 }  // namespace
@@ -38,8 +38,8 @@ LoginUI::LoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner, c
     : _login(login),
       _routineRunner(routineRunner),
       _uiRoot(uiRoot),
-      _termsAndConditionsPopUp(World::now->Find<TermsAndConditionsPopUp>()),
-      _nickNamePopup(World::now->Find<NickNamePopup>()) {
+      _termsAndConditionsPopUp(World::current->Find<TermsAndConditionsPopUp>()),
+      _nickNamePopup(World::current->Find<NickNamePopup>()) {
     if (_termsAndConditionsPopUp) _termsAndConditionsPopUp->Hide();
     if (_nickNamePopup) _nickNamePopup->Hide();
 }
@@ -49,9 +49,9 @@ LoginUI::~LoginUI() {
     _coWaitForGoogleLogoutAndRelogin.Stop();
 }
 
-void LoginUI::Run(Routine routine) {
+void LoginUI::Run(Coroutine routine) {
     _coWaitingResponse.Stop();
-    if (_routineRunner) _coWaitingResponse = _routineRunner->StartRoutine(std::move(routine));
+    if (_routineRunner) _coWaitingResponse = _routineRunner->RunCoroutine(std::move(routine));
 }
 
 void LoginUI::StartLoginProcess(Handler<> OnLoginSuccess) {
@@ -68,7 +68,7 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
     if (res.RS == eRtn_Account_Has_No_Nick) return SpawnNickNameUI();
     if (res.RS != 0) return Show();
 
-    if (!Settings::Now().Has(kGiftKey)) StoreGift(1);
+    if (!Settings::Instance().Has(kGiftKey)) StoreGift(1);
     auto& me = MyInfo::Instance();
     me.UKey = res.UKey;
     me.NickName = res.NN;
@@ -109,7 +109,7 @@ void LoginUI::OnSetupNickName(int resultCode) {
 
 MobileLoginUI::MobileLoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner,
                              const Ref<SceneObject>& uiRoot)
-    : LoginUI(login, routineRunner, uiRoot), _tweensLogin(uiRoot->GetAllBelow<Tween>()) {
+    : LoginUI(login, routineRunner, uiRoot), _tweensLogin(uiRoot->FindAllInDescendants<Tween>()) {
     uiRoot->Child("social/Google_BT")->Get<Button>()->onClick.Set({this, &MobileLoginUI::OnClickSocialLogin});
     uiRoot->Child("guest/Sprite")->Get<Button>()->onClick.Set({this, &MobileLoginUI::OnClickGuestLogin});
 }
@@ -138,10 +138,10 @@ void MobileLoginUI::OnClickSocialLogin() {
 
 void MobileLoginUI::FirebaseFaultedResignGoogle() {
     _coWaitForGoogleLogoutAndRelogin.Stop();
-    _coWaitForGoogleLogoutAndRelogin = _routineRunner->StartRoutine(coWaitForGoogleLogoutAndRelogin());
+    _coWaitForGoogleLogoutAndRelogin = _routineRunner->RunCoroutine(coWaitForGoogleLogoutAndRelogin());
 }
 
-Routine MobileLoginUI::coWaitForGoogleLogoutAndRelogin() {
+Coroutine MobileLoginUI::coWaitForGoogleLogoutAndRelogin() {
     const auto result = std::make_shared<std::string>();
     if (auto* login = Elements::login())
         co_await login->SignOut({this, [result](const std::string& text) { *result = text; }});
@@ -152,7 +152,7 @@ Routine MobileLoginUI::coWaitForGoogleLogoutAndRelogin() {
 
 PCLoginUI::PCLoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner,
                      const Ref<SceneObject>& uiRoot)
-    : LoginUI(login, routineRunner, uiRoot), _idInputText(uiRoot->Child("IDInput")->Get<Input>()) {
-    _idInputText->text = uiRoot->Child("PWInput")->Get<Input>()->text = "";
+    : LoginUI(login, routineRunner, uiRoot), _idInputText(uiRoot->Child("IDInput")->Get<TextInput>()) {
+    _idInputText->text = uiRoot->Child("PWInput")->Get<TextInput>()->text = "";
     uiRoot->Child("logInButton")->Get<Button>()->onClick.Set({this, &PCLoginUI::OnLoginBtnClick});
 }

@@ -29,12 +29,12 @@ public:
 
 protected:
     virtual void StartLoginNextProcess() {}
-    void Run(engine::Routine routine);  // in place of the one that runs
+    void Run(engine::Coroutine routine);  // in place of the one that runs
 
     engine::Ref<Login> _login;
     engine::Ref<engine::Component> _routineRunner;
     engine::Ref<engine::SceneObject> _uiRoot;
-    engine::RoutineHandle _coWaitingResponse, _coWaitForGoogleLogoutAndRelogin;
+    engine::CoroutineHandle _coWaitingResponse, _coWaitForGoogleLogoutAndRelogin;
 
 private:
     void SetupNickName(const std::string& nickname);
@@ -57,7 +57,7 @@ private:
     void StartLoginNextProcess() override;
     void OnClickGuestLogin();
     void OnClickSocialLogin();
-    engine::Routine coWaitForGoogleLogoutAndRelogin();
+    engine::Coroutine coWaitForGoogleLogoutAndRelogin();
 
     std::vector<engine::Ref<engine::Tween>> _tweensLogin;
 };
@@ -71,7 +71,7 @@ public:
 private:
     void OnLoginBtnClick() { Run(_login->StartProcess(_idInputText->text)); }
 
-    engine::Ref<engine::Input> _idInputText;
+    engine::Ref<engine::TextInput> _idInputText;
 };
 
 class WebglLoginUI : public PCLoginUI {

@@ -43,8 +43,8 @@ constexpr Level kLevels[] = {{0, 1'000'000, 2048, false, 0.6f, 0.5f, 2, false, f
                              {4, 100'000'000, 3072, true, 2, 1, 12, true, true}};
 
 void Store(const char* key, bool value) {
-    Settings::Now().Set(key, value ? 1 : 0);
-    Settings::Now().Save();
+    Settings::Instance().Set(key, value ? 1 : 0);
+    Settings::Instance().Save();
 }
 
 constexpr const char *kMusic = "musicVolume", *kEffects = "effectVolume";
@@ -59,7 +59,7 @@ std::string TurningKey() { return "Turning " + MyInfo::Instance().UKey; }
 // for both if none has. What thumbs begin with is never the mouse's. What the mouse begins with may be that
 // of thumbs that have played: older accounts have it for both.
 void TakeTurning(GameOption::KeptByServers& options, const GameOption::Turning& saved) {
-    const std::vector<int> known = DataUtil::SplitValueBy(Settings::Now().Text(TurningKey()));
+    const std::vector<int> known = DataUtil::SplitValueBy(Settings::Instance().GetString(TurningKey()));
     if (known.size() == 4) {
         options.byThumb = {Part(known[0]), Part(known[1])};
         options.byMouse = {Part(known[2]), Part(known[3])};
@@ -74,7 +74,7 @@ void TakeTurning(GameOption::KeptByServers& options, const GameOption::Turning& 
 void Remember(const GameOption::KeptByServers& options) {
     const auto percent = [](float part) { return GameOption::InPercent(part); };
     const GameOption::Turning &thumb = options.byThumb, &mouse = options.byMouse;
-    auto& settings = Settings::Now();
+    auto& settings = Settings::Instance();
     settings.Set(kMusic, percent(options.BgmSound));
     settings.Set(kEffects, percent(options.EffectSound));
     if (!MyInfo::Instance().UKey.empty())
@@ -96,8 +96,8 @@ GameOption::Values& GameOption::Now() { return engine::ProcessState::Of<Values>(
 
 void GameOption::Init() {
     InitDefaultOption();
-    Now().BgmSound = Part(Settings::Now().Whole(kMusic, 100));
-    Now().EffectSound = Part(Settings::Now().Whole(kEffects, 100));
+    Now().BgmSound = Part(Settings::Instance().GetInt(kMusic, 100));
+    Now().EffectSound = Part(Settings::Instance().GetInt(kEffects, 100));
     Apply();
 }
 
@@ -123,17 +123,17 @@ void GameOption::SetQualityLevel(int idx) {
 void GameOption::Apply() {
     const Values& now = Now();
     const Level& level = kLevels[now.QualityLevel];
-    engine::Screen::Now().samples = level.samples;
-    engine::Quality::Now() = {.pixels = level.pixels,
-                              .shadows = level.shadows,
-                              .soft = level.soft,
-                              .detail = level.detail,
-                              .effects = level.effects,
-                              .lamps = level.lamps,
-                              .corners = now.PostProcessing,
-                              .tone = now.PostProcessing,
-                              .rim = now.PostProcessing,
-                              .flashes = level.flashes};
+    engine::Screen::Instance().samples = level.samples;
+    engine::Quality::Instance() = {.pixels = level.pixels,
+                                   .shadowMapSize = level.shadows,
+                                   .softEdges = level.soft,
+                                   .lodDistanceScale = level.detail,
+                                   .particleDensity = level.effects,
+                                   .maxLamps = level.lamps,
+                                   .ambientOcclusion = now.PostProcessing,
+                                   .colourGrading = now.PostProcessing,
+                                   .rim = now.PostProcessing,
+                                   .flashes = level.flashes};
     Define::SoundMgr().UpdateSoundObj();
     const auto world = RunningWorld();
     if (!world) return;
@@ -221,13 +221,13 @@ void GameOption::Save() {
 // ---- what this machine keeps ----
 
 bool GameOption::IsFireButtonFix() {
-    if (!Settings::Now().Has(AIM_BUTTON_FIX_KEY)) Store(AIM_BUTTON_FIX_KEY, true);
-    return Settings::Now().Whole(AIM_BUTTON_FIX_KEY) == 1;
+    if (!Settings::Instance().Has(AIM_BUTTON_FIX_KEY)) Store(AIM_BUTTON_FIX_KEY, true);
+    return Settings::Instance().GetInt(AIM_BUTTON_FIX_KEY) == 1;
 }
 
 void GameOption::SetIsFireButtonFix(bool fix) { Store(AIM_BUTTON_FIX_KEY, fix); }
 bool GameOption::AimAutoFire() {
-    if (!Settings::Now().Has(AIM_AUTO_FIRE)) Store(AIM_AUTO_FIRE, true);
+    if (!Settings::Instance().Has(AIM_AUTO_FIRE)) Store(AIM_AUTO_FIRE, true);
     return false;
 }
 void GameOption::SetAimAutoFire(bool autoFire) { Store(AIM_AUTO_FIRE, autoFire); }

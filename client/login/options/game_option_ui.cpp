@@ -89,7 +89,7 @@ void GameOptionUi::OnTabToggleValueChange(Ref<Toggle> caller, Ref<SceneObject> t
                                           Ref<UIButtonContainer> callerBtn) {
     tabTarget->SetActive(caller->on);
     if (callerBtn) callerBtn->SetSelect(caller->on);
-    if (caller->on && _couponInput->Running()) _couponInput->Focus();
+    if (caller->on && _couponInput->IsRunning()) _couponInput->Focus();
     HideTipBox();
 }
 
@@ -112,7 +112,7 @@ void GameOptionUi::LoadSetting() {
     GunPointFlash = options.GunPointFlash;
     GraphicGrade = options.GraphicQuality;
     _hasSound = options.PlaySound;
-    _byFinger = Controls::Now().byFinger;
+    _byFinger = Controls::Instance().usesTouch;
     for (int i = 0; i < kPercentages; ++i) values[i] = InPercent(Percentage(i));
     UpdateUi();
 }
@@ -208,7 +208,7 @@ void GameOptionUi::LetHear(Percentage which) {
     auto& sounds = Define::SoundMgr();
     sounds.TryVolumes(static_cast<float>(values[Bgm]) / 100, static_cast<float>(values[Effect]) / 100);
     constexpr double kPause = 0.15;  // seconds between two samples, while he drags
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (which != Effect || now - lastSample < kPause) return;
     lastSample = now;
     sounds.PlaySound("ui_click", nullptr, false);

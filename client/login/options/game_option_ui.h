@@ -13,8 +13,8 @@
 #include "client/login/options/game_option.h"
 #include "client/net/protocol/reward_protocol.h"
 #include "engine/ui/button.h"
-#include "engine/ui/input.h"
 #include "engine/ui/slider.h"
+#include "engine/ui/text_input.h"
 #include "engine/ui/toggle.h"
 
 class GameOptionUi : public UiContents {
@@ -40,7 +40,7 @@ public:
 
     Ref<UIDropDown> _localizingDropdown, _regionDropdown;
 
-    Ref<engine::Input> _couponInput;
+    Ref<engine::TextInput> _couponInput;
     Ref<engine::Button> _pasteBtn, _requestBtn;
     Ref<engine::SceneObject> _loadingRoot;
     HAS_FIELDS(GameOptionUi)
@@ -129,7 +129,7 @@ private:
     void LogoutProcess();
     void MoveToLoginScene();
     void OnLogoutFail();
-    engine::Routine WaitForLogoutResult(engine::Handler<> onSuccess, engine::Handler<> onFail);
+    engine::Coroutine WaitForLogoutResult(engine::Handler<> onSuccess, engine::Handler<> onFail);
 
     void InitCouponTab();
     void OnClickPasteBtn();
@@ -140,7 +140,7 @@ private:
     void InitializeLanguageUi();
     void ShowCurrentLanguage();
     void OnLocalizingDropdownValueChange(int index);
-    engine::Routine ApplyChangeLanguage(eLocalizing languageType);
+    engine::Coroutine ApplyChangeLanguage(eLocalizing languageType);
 
     void InitializeRegionUi();
     void ShowCurrentRegion();
@@ -155,5 +155,5 @@ private:
     bool _byFinger = false;  // whose turning is shown: that of the hand that opened the page
     int _messageID_100911 = -1;
     double lastSample = 0;  // of how loud sounds are, when
-    engine::RoutineHandle _changeLanguage, _regionChange, _corotuine;
+    engine::CoroutineHandle _changeLanguage, _regionChange, _corotuine;
 };

@@ -91,7 +91,7 @@ void GameOptionUi::ShowPushToastMessage() {
     MessageManager::AddMessage(
         MessageManager::Normal,
         Format(UILabelEx::GetString(100834),
-               ServiceManager::Instance().localizing.ShowDay(Date::Local(), "yyyy.MM.dd"),
+               ServiceManager::Instance().localizing.ShowDay(Date::LocalNow(), "yyyy.MM.dd"),
                word(push && push->GetAgreeToProvide()), word(push && push->GetNightAgreeToProvide())),
         1);
 }
@@ -116,13 +116,13 @@ void GameOptionUi::OnClickNickNameChange() {
 
 void GameOptionUi::RequestNickName(const std::string& name) {
     const auto answered = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
-        const auto popup = World::now->Find<NickNamePopup>();
+        const auto popup = World::current->Find<NickNamePopup>();
         if (answer.RS != 0) {
             if (popup) popup->ShowFailure(QivSignalR::ReasonOf(answer.RS, 100719));
             return;
         }
         MyInfo::Instance().NickName = nickName->text = name;
-        if (const auto home = World::now->Find<LobbyMain>()) home->nickName->text = name;
+        if (const auto home = World::current->Find<LobbyMain>()) home->nickName->text = name;
         if (popup) popup->OnClose();
     };
     AuthProtocol::REQ_XJ_SET_NICKNAME request;
@@ -145,11 +145,11 @@ void GameOptionUi::OnClickLogin() {
 void GameOptionUi::LogoutProcess() {
     if (auto* analytics = Elements::analytics())
         analytics->SendEventMessage("LogOut", {{"NickName", MyInfo::Instance().NickName},
-                                               {"Time", Date::Local().Show("yyyy-MM-dd HH:mm:ss")}});
+                                               {"Time", Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss")}});
     const auto* login = Elements::login();
     if (!login || !login->IsSignIn()) return MoveToLoginScene();
     _corotuine.Stop();
-    _corotuine = StartRoutine(
+    _corotuine = RunCoroutine(
         WaitForLogoutResult({this, &GameOptionUi::MoveToLoginScene}, {this, &GameOptionUi::OnLogoutFail}));
 }
 
@@ -165,7 +165,7 @@ void GameOptionUi::OnLogoutFail() {
     MessageManager::AddMessage(MessageManager::Normal, "[ dev ] Social Louout Fail", 2);
 }
 
-Routine GameOptionUi::WaitForLogoutResult(Handler<> onSuccess, Handler<> onFail) {
+Coroutine GameOptionUi::WaitForLogoutResult(Handler<> onSuccess, Handler<> onFail) {
     const auto result = std::make_shared<std::string>("success");
     if (auto* login = Elements::login())
         co_await login->SignOut({this, [result](const std::string& text) { *result = text; }});
@@ -179,14 +179,14 @@ Routine GameOptionUi::WaitForLogoutResult(Handler<> onSuccess, Handler<> onFail)
 
 void GameOptionUi::InitCouponTab() {
     _couponInput->limit = 16;
-    _couponInput->accepts = Input::Accepts::LettersAndDigits;
+    _couponInput->accepts = TextInput::Accepts::LettersAndDigits;
     _pasteBtn->onClick.Set({this, &GameOptionUi::OnClickPasteBtn});
     _requestBtn->onClick.Set({this, &GameOptionUi::OnClickRequestBtn});
 }
 
 void GameOptionUi::OnClickPasteBtn() {
     _couponInput->SelectAll();
-    _couponInput->Type(Application::Now().Clipboard());  // without the dashes between its parts
+    _couponInput->Type(Application::Instance().Clipboard());  // without the dashes between its parts
 }
 
 void GameOptionUi::OnClickRequestBtn() {
@@ -238,11 +238,11 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
     const eLocalizing language = LocalizingSystemManager::LanguageDPInfomations().at(index).LocalizingType;
     if (language == ServiceManager::Instance().localizingType()) return;
     _changeLanguage.Stop();
-    _changeLanguage = StartRoutine(ApplyChangeLanguage(language));
+    _changeLanguage = RunCoroutine(ApplyChangeLanguage(language));
 }
 
 // All of it comes at once, at the end: whoever is led away meanwhile keeps the language that he had.
-Routine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
+Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
     const auto blocked = IgnoreUiEventManager::HoldFor("waitForChangeLanguage");
     auto& localizing = ServiceManager::Instance().localizing;
     const auto hasTexts = std::make_shared<bool>(false);
@@ -299,7 +299,7 @@ void GameOptionUi::LogoutForChangeRegion(const std::string& toRegion) {
     const auto* login = Elements::login();
     if (!login || !login->IsSignIn()) return ChangeRegion(toRegion);
     _regionChange.Stop();
-    _regionChange = StartRoutine(WaitForLogoutResult({this, [this, toRegion] { ChangeRegion(toRegion); }},
+    _regionChange = RunCoroutine(WaitForLogoutResult({this, [this, toRegion] { ChangeRegion(toRegion); }},
                                                      {this, &GameOptionUi::OnLogoutFail}));
 }
 

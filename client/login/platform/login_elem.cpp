@@ -18,7 +18,7 @@ std::unique_ptr<abSocialSignInAdapter> SignInAdapterFactory::Create(eSignInAdapt
     return known ? std::make_unique<FacebookSignInAdapter>() : nullptr;
 }
 
-engine::Routine LoginElem::Init(eSignInAdapterEnum adapterType) {
+engine::Coroutine LoginElem::Init(eSignInAdapterEnum adapterType) {
     _adapterType = adapterType;
     _adapter = SignInAdapterFactory::Create(adapterType);
     if (!_adapter) co_return;
@@ -45,7 +45,7 @@ void LoginElem::CallME(engine::Handler<bool> callback) {
         callback(false);
 }
 
-engine::Routine LoginElem::SignOut(engine::Handler<const std::string&> onResult) {
+engine::Coroutine LoginElem::SignOut(engine::Handler<const std::string&> onResult) {
     if (_adapter) _adapter->CallLogout();
     for (int tries = 0; IsSignIn() && tries < kPatience * 10; ++tries) co_await engine::Seconds(0.1);
     onResult(IsSignIn() ? "still signed in" : "success");

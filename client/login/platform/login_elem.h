@@ -26,12 +26,12 @@ struct SignInAdapterFactory {
 
 class LoginElem : public ILogin, public engine::Object {
 public:
-    engine::Routine Init(eSignInAdapterEnum adapterType) override;
+    engine::Coroutine Init(eSignInAdapterEnum adapterType) override;
     eSignInAdapterEnum GetAdapterType() const override { return _adapterType; }
     bool IsSignIn() const override { return _adapter && _adapter->IsLoggedIn(); }
     void SignIn(engine::Handler<bool> callback) override;
     void CallME(engine::Handler<bool> callback) override;
-    engine::Routine SignOut(engine::Handler<const std::string&> onResult) override;
+    engine::Coroutine SignOut(engine::Handler<const std::string&> onResult) override;
     std::string GetAccountUUID() const override { return _adapter ? _adapter->ID : ""; }
     std::string GetUserName() const override { return _adapter ? _adapter->DisplayName : ""; }
     std::string GetEmail() const override { return _adapter ? _adapter->Mail : ""; }

@@ -15,7 +15,7 @@ struct Elements::Slots {
     std::shared_ptr<IWebView> webView;
     std::shared_ptr<NaverCafe> naverCafe;
 
-    static Slots& Now() { return engine::ProcessState::Lasting<Slots>(); }
+    static Slots& Now() { return engine::ProcessState::Persistent<Slots>(); }
 };
 
 INativeProxy* Elements::nativeProxy() { return Slots::Now().nativeProxy.get(); }
@@ -36,12 +36,12 @@ void Elements::Set(std::shared_ptr<IPushMessage> service) { Slots::Now().pushMes
 void Elements::Set(std::shared_ptr<IWebView> service) { Slots::Now().webView = std::move(service); }
 void Elements::Set(std::shared_ptr<NaverCafe> service) { Slots::Now().naverCafe = std::move(service); }
 
-engine::Routine Elements::Init() {
-    engine::Application::Now().neverSleeps = true;
+engine::Coroutine Elements::Init() {
+    engine::Application::Instance().keepsScreenOn = true;
     co_await engine::EndOfFrame();
 }
 
-engine::Routine Elements::InitLogin(eSignInAdapterEnum adapterType, bool isReNew) {
+engine::Coroutine Elements::InitLogin(eSignInAdapterEnum adapterType, bool isReNew) {
     if (!isReNew && login()) co_return;
     const auto element = std::make_shared<LoginElem>();
     Set(std::shared_ptr<ILogin>(element));

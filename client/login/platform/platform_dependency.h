@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/core/routine.h"
+#include "engine/core/coroutine.h"
 #include "engine/core/signal.h"
 
 namespace PlatformDependency {
@@ -19,7 +19,7 @@ enum class eSignInAdapterEnum : int { guest, facebook, google, xj, apple, none }
 class INativeProxy {
 public:
     virtual ~INativeProxy() = default;
-    virtual engine::Routine Init() = 0;
+    virtual engine::Coroutine Init() = 0;
     virtual std::string GetDeviceUDID() const = 0;
     virtual std::string GetStoreName() const = 0;       // "playstore", "onestore"
     virtual std::string GetDeviceDataJson() const = 0;  // {"deviceSpec":{...}}
@@ -31,12 +31,12 @@ public:
 class ILogin {
 public:
     virtual ~ILogin() = default;
-    virtual engine::Routine Init(eSignInAdapterEnum adapterType) = 0;
+    virtual engine::Coroutine Init(eSignInAdapterEnum adapterType) = 0;
     virtual eSignInAdapterEnum GetAdapterType() const = 0;
     virtual bool IsSignIn() const = 0;
     virtual void SignIn(engine::Handler<bool> callback) = 0;  // true once the profile is read, too
     virtual void CallME(engine::Handler<bool> callback) = 0;  // reads the profile
-    virtual engine::Routine SignOut(engine::Handler<const std::string&> onResult) = 0;  // "success" or not
+    virtual engine::Coroutine SignOut(engine::Handler<const std::string&> onResult) = 0;  // "success" or not
     virtual std::string GetAccountUUID() const = 0;
     virtual std::string GetUserName() const = 0;
     virtual std::string GetEmail() const = 0;
@@ -54,7 +54,7 @@ public:
 class IIAP {
 public:
     virtual ~IIAP() = default;
-    virtual engine::Routine Init() = 0;
+    virtual engine::Coroutine Init() = 0;
     virtual std::string priceReady() const = 0;  // shown until the prices have come
     virtual std::string GetMarketPrice(int shopItemID) const = 0;
     virtual std::string GetProductName(const std::string& productID) const = 0;
@@ -123,10 +123,10 @@ public:
     static void Set(std::shared_ptr<IWebView> service);
     static void Set(std::shared_ptr<NaverCafe> service);
 
-    static engine::Routine Init();  // before anything else of the client runs
+    static engine::Coroutine Init();  // before anything else of the client runs
 
     // Signing in through an outside provider; again with `isReNew`.
-    static engine::Routine InitLogin(eSignInAdapterEnum adapterType, bool isReNew);
+    static engine::Coroutine InitLogin(eSignInAdapterEnum adapterType, bool isReNew);
 
 private:
     struct Slots;

@@ -17,10 +17,11 @@ FIELDS(LookCamera, void, mouseSensitivityX, mouseSensitivityY)
 REGISTER_COMPONENT(CameraShake)
 REGISTER_COMPONENT(LookCamera)
 
-Noise::Noise(float speed) : seed(Random::Now().Part(), Random::Now().Part()), speed(speed) {}
+Noise::Noise(float speed)
+    : seed(Random::Instance().NextFraction(), Random::Instance().NextFraction()), speed(speed) {}
 
 float Noise::Update() {
-    seed += speed * static_cast<float>(World::now->clock.delta);
+    seed += speed * static_cast<float>(World::current->clock.delta);
     return std::clamp(glm::perlin(seed), -1.0f, 1.0f);
 }
 
@@ -42,11 +43,11 @@ void LookCamera::OnStart() {
 
 void LookCamera::OnFrame() {
     constexpr float kSteepest = 89.5f;
-    const auto& controls = Controls::Now();
+    const auto& controls = Controls::Instance();
     if (controls.Held(keys::Mouse1)) {
-        const float yaw = ToAngles(Owner().Local().rotation).y + controls.Axis("Mouse X") * mouseSensitivityX;
+        const float yaw = ToEuler(Owner().Local().rotation).y + controls.Axis("Mouse X") * mouseSensitivityX;
         rotY = std::clamp(rotY + controls.Axis("Mouse Y") * mouseSensitivityY, -kSteepest, kSteepest);
-        Owner().SetLocalRotation(FromAngles({-rotY, yaw, 0}));
+        Owner().SetLocalRotation(FromEuler({-rotY, yaw, 0}));
     }
     if (controls.Held('u')) Owner().SetLocalPosition({0, 3500, 0});
 }

@@ -68,7 +68,7 @@ void PvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
 glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos, const glm::quat& rot,
                                                      float dist) {
     const glm::vec3 back = rot * glm::vec3(0, 0, -1);
-    if (const Hit wall = CastRay(playerPos, back, dist, World::now->layers.Mask({"WorldModel"})))
+    if (const Hit wall = CastRay(playerPos, back, dist, World::current->layers.Mask({"WorldModel"})))
         return playerPos + back * std::max(wall.distance - 1.5f, wall.distance / 4);  // never before him
     return playerPos + back * dist;
 }
@@ -86,7 +86,7 @@ void GvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camer
 void GvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (!_targetPlayer) return;
     const glm::vec2& drag = GameCameraManager::Instance().thirdCameraRotation;
-    const glm::quat rotation = FromAngles(ToAngles(_camRot) + glm::vec3(drag, 0));
+    const glm::quat rotation = FromEuler(ToEuler(_camRot) + glm::vec3(drag, 0));
     const glm::vec3 eye = _targetPlayer->GetEyePos();
     gameCamera->Owner().SetPosition(GetObserverCameraPos(eye, rotation, CAM_RANGE));
     gameCamera->LookAt(eye);
@@ -98,7 +98,7 @@ void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
     Switch(pvCamera, false, camera, true);
     camera->Owner().SetParent({});
     _diePlayer = Watched();
-    _entered = World::now->clock.game;  // as he falls
+    _entered = World::current->clock.gameTime;  // as he falls
     if (_diePlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(_diePlayer, true);
 }
 
@@ -112,18 +112,18 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     constexpr float kAside = 0.8f;
     const glm::vec3 toBody = model ? model->Global().position - eye : glm::vec3(0);
     gameCamera->Owner().SetRotation(
-        Looking(way * std::max(glm::dot(toBody, way), kAside) + glm::vec3(0, toBody.y, 0)));
+        RotationFacing(way * std::max(glm::dot(toBody, way), kAside) + glm::vec3(0, toBody.y, 0)));
 
     // At first his head is still around the camera.
     constexpr float kClear = 2.2f;
     constexpr double kFallen = 0.8;  // seconds, wherever he lies
     const auto head = _diePlayer->GetGvHitBox(eHitBoxType::Head);
     const bool isClear =
-        !head || World::now->clock.game - _entered > kFallen ||
+        !head || World::current->clock.gameTime - _entered > kFallen ||
         glm::distance(head->Owner().Global().position, gameCamera->Owner().Global().position) > kClear;
     _diePlayer->SetGVModelRender(isClear);
     const auto figure = _diePlayer->GetTrans();
-    if (const auto animator = figure ? figure->GetBelow<Animator>() : nullptr)
+    if (const auto animator = figure ? figure->FindInDescendants<Animator>() : nullptr)
         animator->animateUnseen = !isClear;  // he falls meanwhile
 }
 
@@ -136,8 +136,8 @@ void BombCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
     const auto& world = client->QivSceneManager().qivWorld;
     const int site = client->GetGameMode() ? client->GetGameMode()->CurrentBombSite() : 0;
     const bool ticks = world && site >= 1 && site <= static_cast<int>(world->BombSiteCamera.size());
-    const Ref<SceneObject> eye =
-        ticks ? world->BombSiteCamera[static_cast<std::size_t>(site - 1)] : World::now->Find("StartCamera");
+    const Ref<SceneObject> eye = ticks ? world->BombSiteCamera[static_cast<std::size_t>(site - 1)]
+                                       : World::current->Find("StartCamera");
     if (!eye) return;
     camera->Owner().SetPosition(eye->Global().position);
     camera->Owner().SetRotation(eye->Global().rotation);

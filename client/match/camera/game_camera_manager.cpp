@@ -38,7 +38,7 @@ Ref<Game3rdPlayer> PlayerOf(int index) { return Mode() ? Mode()->Get3rdPlayer(in
 void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCamera) {
     _pvCamera = pvCamera;
     _gameCamera = gameCamera;
-    if (const auto start = World::now->Find("StartCamera"))
+    if (const auto start = World::current->Find("StartCamera"))
         start->SetActive(false);  // it showed the map so far
     _gameCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
     _pvCamera->layers = {"PV", "Shell"};
@@ -151,7 +151,7 @@ void GameCameraManager::SetCameraFov(CameraType type, float toFov) {
 void GameCameraManager::SetGameCameraFov(float across) {
     constexpr float kNarrow = 4.0f / 3;  // a window that is narrower shows less to the sides, and no more sky
     _gameFov = across;
-    const glm::vec2& screen = Screen::Now().size;
+    const glm::vec2& screen = Screen::Instance().size;
     SetCameraFov(CameraType::GameCamera, glm::degrees(across / std::max(screen.x / screen.y, kNarrow)));
 }
 
@@ -181,7 +181,7 @@ glm::vec3 GameCameraManager::GetScreenToWorldPoint(CameraType type, const glm::v
 }
 glm::vec3 GameCameraManager::GetWorldToViewPortPoint(CameraType type, const glm::vec3& position) const {
     const auto& camera = CameraOf(type);
-    return camera ? camera->ToView(position) : glm::vec3(0);
+    return camera ? camera->ToViewport(position) : glm::vec3(0);
 }
 glm::vec3 GameCameraManager::GetTransformDirection(CameraType type, const glm::vec3& dir) const {
     const auto& camera = CameraOf(type);
@@ -189,7 +189,7 @@ glm::vec3 GameCameraManager::GetTransformDirection(CameraType type, const glm::v
 }
 glm::vec3 GameCameraManager::GetInverseTransformPoint(CameraType type, const glm::vec3& pos) const {
     const auto& camera = CameraOf(type);
-    return camera ? camera->Owner().Global().Inside(pos) : glm::vec3(0);
+    return camera ? camera->Owner().Global().ToLocal(pos) : glm::vec3(0);
 }
 glm::vec3 GameCameraManager::GetCameraPosition(CameraType type, bool isLocal) const {
     const auto& camera = CameraOf(type);
@@ -215,12 +215,12 @@ std::shared_ptr<Texture> GameCameraManager::GetScreenCapture() const {
 
 void GameCameraManager::ShakeGameCamera(std::vector<float> valuesX, std::vector<float> valuesY,
                                         float intervalTime) {
-    if (!_coCameraShake.Running())
+    if (!_coCameraShake.IsRunning())
         _coCameraShake =
-            Define::QivClient()->StartRoutine(Shake(std::move(valuesX), std::move(valuesY), intervalTime));
+            Define::QivClient()->RunCoroutine(Shake(std::move(valuesX), std::move(valuesY), intervalTime));
 }
 
-Routine GameCameraManager::Shake(std::vector<float> x, std::vector<float> y, float intervalTime) {
+Coroutine GameCameraManager::Shake(std::vector<float> x, std::vector<float> y, float intervalTime) {
     const std::size_t steps = x.size() + (x.size() > y.size() ? x.size() - y.size() : y.size() - x.size());
     for (std::size_t i = 0; i < steps; ++i) {
         cameraPositionOffset = {i < x.size() ? x[i] : 0, i < y.size() ? y[i] : 0, 0};

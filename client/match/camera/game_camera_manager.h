@@ -89,14 +89,14 @@ private:
     void OnChangePVObserver();
     void OnLeavePVObserver();
     void CheckPVObserverKnifeAttack(int blow);
-    engine::Routine Shake(std::vector<float> x, std::vector<float> y, float intervalTime);
+    engine::Coroutine Shake(std::vector<float> x, std::vector<float> y, float intervalTime);
     const Camera& CameraOf(CameraType type) const;
     void SetNearest();
 
     std::array<std::unique_ptr<ICameraMode>, static_cast<int>(CameraState::Max)> cameraModes;
     Camera _pvCamera, _gameCamera;
     engine::Ref<engine::SceneObject> pvObserveObject;
-    engine::RoutineHandle _coCameraShake;
+    engine::CoroutineHandle _coCameraShake;
     float _gameFov = 0;
     bool _isInitialized = false;
 };

@@ -30,7 +30,7 @@ void MatchKeyList::OnCreated() {
 }
 
 // The player may have chosen another language since.
-void MatchKeyList::OnSwitchedOn() {
+void MatchKeyList::OnActivated() {
     for (const auto& [names, keys] : lines_) {
         names->text.clear();
         for (const int key : keys) names->text += (names->text.empty() ? "" : " ") + NameOfKey(key);
@@ -38,5 +38,5 @@ void MatchKeyList::OnSwitchedOn() {
 }
 
 void MatchKeyList::OnFrame() {
-    if (const auto list = Owner().Get<Widget>()) list->alpha = Controls::Now().byFinger ? 0 : 1;
+    if (const auto list = Owner().Get<Widget>()) list->alpha = Controls::Instance().usesTouch ? 0 : 1;
 }

@@ -18,7 +18,7 @@ private:
     };
 
     void OnCreated() override;
-    void OnSwitchedOn() override;
+    void OnActivated() override;
     void OnFrame() override;
 
     std::vector<Line> lines_;

@@ -84,5 +84,5 @@ std::string NameOfKey(int key) {
         {keys::Mouse1, 111257}, {kWheelKey, 111258},       {kMouseKey, 111259}};
     if (const auto text = kTexts.find(key); text != kTexts.end()) return UILabelEx::GetString(text->second);
     if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);
-    return engine::Application::Now().LetterAt(key);
+    return engine::Application::Instance().KeyLabel(key);
 }

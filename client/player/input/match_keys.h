@@ -20,7 +20,7 @@ struct MatchKey {
     void (*held)(GamePlayer& me) = nullptr;
     void (*released)(GamePlayer& me) = nullptr;
 
-    bool inTurn = false;  // what it does depends on the others that say so, see Controls::inTurn
+    bool inTurn = false;  // what it does depends on the others that say so, see Controls::orderedKeys
 };
 
 std::span<const MatchKey> MatchKeys();

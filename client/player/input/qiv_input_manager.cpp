@@ -32,15 +32,15 @@ bool IsCursorOnActionKey(int key) {
 }
 
 ButtonState StateOf(int key) {
-    const Controls& controls = Controls::Now();
-    if (!controls.locked && !IsCursorOnActionKey(key)) return ButtonState::NONE;
+    const Controls& controls = Controls::Instance();
+    if (!controls.isCursorLocked && !IsCursorOnActionKey(key)) return ButtonState::NONE;
     return controls.Pressed(key)    ? ButtonState::DOWN
            : controls.Released(key) ? ButtonState::UP
            : controls.Held(key)     ? ButtonState::PRESS
                                     : ButtonState::NONE;
 }
 
-GameOption::Turning& TurningNow() { return GameOption::Now().TurningBy(Controls::Now().byFinger); }
+GameOption::Turning& TurningNow() { return GameOption::Now().TurningBy(Controls::Instance().usesTouch); }
 
 void Turn(float by, const char* text) {
     QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + by);

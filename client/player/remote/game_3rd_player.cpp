@@ -27,7 +27,9 @@ using namespace engine;
 using QivData::CharacterInfoTable::VoiceType;
 
 Game3rdPlayer::Game3rdPlayer(GameMode& gameMode)
-    : weaponSlotMgr(new GameWeaponSlotMgr), _gameMode(gameMode), LastVoicePlayed(World::now->clock.real) {}
+    : weaponSlotMgr(new GameWeaponSlotMgr),
+      _gameMode(gameMode),
+      LastVoicePlayed(World::current->clock.realTime) {}
 Game3rdPlayer::~Game3rdPlayer() = default;
 
 bool Game3rdPlayer::IsMine() const {
@@ -119,7 +121,7 @@ void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     static constexpr const char* kNames[] = {"LocateEnemy", "Reload",          "KillEnemy",
                                              "EnemySniper", "EnemyMachineGun", "C4Deplite"};
     if (static_cast<std::size_t>(voiceType) >= std::size(kNames)) return;  // servers may send anything
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (now - LastVoicePlayed < kPause) return;
     LastVoicePlayed = now;
     const auto voice = Voices.find(voiceType);
@@ -206,9 +208,9 @@ void Game3rdPlayer::OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& sho
         const glm::vec3 start = muzzle->Global().position;
         const auto hit = _gameMode.ProcFire(*weapon, start, direction, GetEnemyHitBoxLayer(), false);
         PlayBulletPassing(start, hit.IsHit ? hit.point : start + direction * weapon->fRange);
-        if (hit.IsHit) effects.Spawn(eEventName::BulletTracer, start, Looking(hit.point - start), 1);
+        if (hit.IsHit) effects.Spawn(eEventName::BulletTracer, start, RotationFacing(hit.point - start), 1);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
-        muzzle->SetLocalRotation(FromAngles({0, 90, 0}));
+        muzzle->SetLocalRotation(FromEuler({0, 90, 0}));
         effects.Spawn(eEventName::GVMuzzle_Target, muzzle, 0.5f);
     }
 }
@@ -334,7 +336,7 @@ Ref<HitBox> Game3rdPlayer::GetGvHitBox(eHitBoxType type) const {
 }
 
 int Game3rdPlayer::GetEnemyHitBoxLayer() const {
-    return static_cast<int>(World::now->layers.Mask({team != 0 ? "HitBox_GR" : "HitBox_BL"}));
+    return static_cast<int>(World::current->layers.Mask({team != 0 ? "HitBox_GR" : "HitBox_BL"}));
 }
 
 float Game3rdPlayer::GetBuffedValue(ItemFuncType type) const {
@@ -344,12 +346,12 @@ float Game3rdPlayer::GetBuffedValue(ItemFuncType type) const {
 }
 
 bool Game3rdPlayer::IsSuperMode() const {
-    return World::now->clock.game - LastRecvSpawnTime <= Define::SUPERMODE_TIME;
+    return World::current->clock.gameTime - LastRecvSpawnTime <= Define::SUPERMODE_TIME;
 }
 
 // ---- everybody for himself ----
 
 int DMGame3rdPlayer::GetEnemyHitBoxLayer() const {
-    return static_cast<int>(World::now->layers.Mask({"HitBox_BL", "HitBox_GR"}));
+    return static_cast<int>(World::current->layers.Mask({"HitBox_BL", "HitBox_GR"}));
 }
 void DMGame3rdPlayer::SetTeam(int) {}

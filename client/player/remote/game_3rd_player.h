@@ -197,7 +197,7 @@ private:
     glm::vec3 m_vGoalPos{0}, m_vGoalDelta{0}, m_vCurGoalDelta{0}, m_vCurPos{0}, m_vVel{0};
     glm::vec3 m_vOldPos{0};  // where it stood still last
     glm::quat lookRotation{1, 0, 0, 0};
-    engine::RoutineHandle discoveredCoroutine;
+    engine::CoroutineHandle discoveredCoroutine;
 };
 
 // Every other player is an enemy, so nobody wears a team's markers.

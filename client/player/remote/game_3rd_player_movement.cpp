@@ -26,7 +26,7 @@ namespace {
 
 glm::vec3 Flat(const glm::vec3& v) { return Normalised({v.x, 0, v.z}); }
 
-LayerMask Walls() { return World::now->layers.Mask({"WorldModel", "Character_Collider"}); }
+LayerMask Walls() { return World::current->layers.Mask({"WorldModel", "Character_Collider"}); }
 
 }  // namespace
 
@@ -43,7 +43,7 @@ float Game3rdPlayer::DirectionOf(const glm::vec3& place) const {
 
 bool Game3rdPlayer::HasJustCome() const {
     constexpr double kMoment = 0.2;
-    return World::now->clock.game - LastRecvSpawnTime <= kMoment;
+    return World::current->clock.gameTime - LastRecvSpawnTime <= kMoment;
 }
 
 // What arrives so soon after a respawn was sent before it, or a bad line has brought both at once. Who stands
@@ -53,7 +53,7 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel) {
     const bool isEarly = HasJustCome();
     _standsAt = isEarly && vVel == glm::vec3(0) ? std::optional(vPos) : std::nullopt;
     if (isEarly) return;
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     LearnReach(static_cast<float>(now - std::exchange(m_nLastTime, now)));
     m_vGoalPos = vPos;
     _isOnWay = true;
@@ -101,7 +101,7 @@ void Game3rdPlayer::Update(float deltaTime) {
     FadeBeforeEyes();
     if (IsDead) return Drop(deltaTime);
     if (const auto place = _standsAt; place && !HasJustCome()) SetGoalPos(*place, glm::vec3(0));
-    const bool isFresh = World::now->clock.real < m_nLastTime + _reach + kLate;
+    const bool isFresh = World::current->clock.realTime < m_nLastTime + _reach + kLate;
     const glm::vec3 velocity = isFresh ? m_vVel : glm::vec3(0);
     MoveLegs(deltaTime, velocity);
     if (isFresh) {
@@ -147,7 +147,7 @@ void Game3rdPlayer::ClimbLadders(const glm::vec3& velocity) {
     const bool rises = speed > std::max(aside, kClimbs);
     const glm::vec3 knees = m_vCurPos + glm::vec3(0, 0.5f, 0);
     const auto stands = [&] {
-        return CastRay(knees, {0, -1, 0}, 0.8f, World::now->layers.Mask({"WorldModel"}));
+        return CastRay(knees, {0, -1, 0}, 0.8f, World::current->layers.Mask({"WorldModel"}));
     };
     const bool holds = _climbs && aside < kClimbs && !stands();
     const auto* const ladder = speed < kFlies && (rises || holds) ? LadderTrigger::At(knees) : nullptr;
@@ -193,7 +193,7 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
     constexpr double kOneStep = 0.15;
     _curMoveSoundTime = 0;
     const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
-    const double now = World::now->clock.game;
+    const double now = World::current->clock.gameTime;
     const bool isHeard = _climbs ? PoseState == CharPoseState::Pose_Stand
                                  : glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
     if (IsMine() || !isHeard || now - _lastStepTime < kOneStep) return;
@@ -208,7 +208,7 @@ void Game3rdPlayer::Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseSt
     SetPos(pos);
     m_vGoalPos = m_vOldPos = pos;
     m_vVel = m_vGoalDelta = m_vCurGoalDelta = _stride = glm::vec3(0);
-    m_nLastTime = World::now->clock.real;
+    m_nLastTime = World::current->clock.realTime;
     _isOnWay = false;
     _standsAt.reset();
     SetPoseState(pose);
@@ -216,7 +216,7 @@ void Game3rdPlayer::Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseSt
 }
 
 void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
-    LastRecvSpawnTime = World::now->clock.game;
+    LastRecvSpawnTime = World::current->clock.gameTime;
     IsDead = false;
     isParticipate = true;
     isDiscoveredEnemy = false;  // where he fell
@@ -237,7 +237,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 
 void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
     constexpr double kApart = 0.5;
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     if (IsDead || now - _lastHitTime < kApart) return;
     _lastHitTime = now;
 
@@ -250,26 +250,27 @@ void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
                   1);
     const auto box = GetGvHitBox(static_cast<eHitBoxType>(hitNodeIndex));
     const glm::vec3 point = box ? box->Owner().Global().position : GetPos(), way = point - attackPos;
-    Define::EffectManager().Spawn(eEventName::BloodImpact, point, Looking(way), 3);
+    Define::EffectManager().Spawn(eEventName::BloodImpact, point, RotationFacing(way), 3);
     LeaveBlood(point, way, hitNodeIndex == static_cast<int>(eHitBoxType::Body));
 }
 
 // On what stands behind him, else on the ground.
 void Game3rdPlayer::LeaveBlood(const glm::vec3& point, const glm::vec3& way, bool isBody) {
     constexpr float kReach = 4.5f;
-    Random& random = Random::Now();
+    Random& random = Random::Instance();
     auto marks = Decal::GetArrEffectPosDir(point, way, kReach);
     if (marks.empty()) {
-        const glm::vec3 aside = Normalised(way) * (isBody ? -1.0f : 1.0f) * random.Real(0.1f, 0.7f);
+        const glm::vec3 aside = Normalised(way) * (isBody ? -1.0f : 1.0f) * random.NextFloat(0.1f, 0.7f);
         const Hit ground =
-            CastRay(point, glm::vec3(0, -1, 0) + aside, kReach, World::now->layers.Mask({"WorldModel"}));
+            CastRay(point, glm::vec3(0, -1, 0) + aside, kReach, World::current->layers.Mask({"WorldModel"}));
         if (ground) marks.push_back({ground.point, ground.normal});
     }
     for (const EffectPosDir& mark : marks)
-        Define::EffectManager().Spawn(random.Whole(0, 2) ? eEventName::BloodMark1 : eEventName::BloodMark2,
-                                      mark._pos + mark._dir * 0.01f,
-                                      Looking(mark._dir) * AroundAxis({0, 0, 1}, random.Real(0, 360)), 8,
-                                      glm::vec3(random.Real(1, 2.5f)));
+        Define::EffectManager().Spawn(
+            random.NextInt(0, 2) ? eEventName::BloodMark1 : eEventName::BloodMark2,
+            mark._pos + mark._dir * 0.01f,
+            RotationFacing(mark._dir) * AxisAngle({0, 0, 1}, random.NextFloat(0, 360)), 8,
+            glm::vec3(random.NextFloat(1, 2.5f)));
 }
 
 // ---- dying ----

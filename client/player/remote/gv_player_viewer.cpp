@@ -133,8 +133,8 @@ void GvPlayerViewer::SetPos(const glm::vec3& pos) {
 
 void GvPlayerViewer::SetLookRot(const glm::quat& rRot, bool forceClampLowerBody) {
     _look = rRot;
-    const glm::vec3 angles = ToAngles(rRot);
-    Owner().SetRotation(FromAngles({0, angles.y, angles.z}));
+    const glm::vec3 angles = ToEuler(rRot);
+    Owner().SetRotation(FromEuler({0, angles.y, angles.z}));
     if (!gv_CharacterModel) return;
     gv_CharacterModel->SetLookRot(rRot, curSpeed > 0.1f);
     if (forceClampLowerBody) gv_CharacterModel->ForceClampLowerBody();

@@ -61,7 +61,7 @@ void Switch(RigidBody& limb, bool kinematic) {
 }  // namespace
 
 void Game3rdPlayerRagdollController::Init() {
-    const int layer = World::now->layers.Number("RagDoll_Collider");
+    const int layer = World::current->layers.Number("RagDoll_Collider");
     HitinfoDictonary = {{RagdollInfo::Hip, Hip},   {RagdollInfo::Head, Head}, {RagdollInfo::Body, Body},
                         {LUpperArm, LeftUpperArm}, {LForeArm, LeftForeArm},   {RUpperArm, RightUpperArm},
                         {RForeArm, RightForeArm},  {LHip, LeftHip},           {LCalf, LeftCalf},
@@ -95,7 +95,7 @@ void Game3rdPlayerRagdollController::SetForceVector(const glm::vec3& Dist) {
 }
 
 void Game3rdPlayerRagdollController::SetDead(bool TF) {
-    StopRoutines();
+    StopCoroutines();
     CheckDeadAnimationCollider();
     if (Anima) Anima->SetEnabled(!TF);
     ResetAllBody(!TF);
@@ -118,10 +118,10 @@ void Game3rdPlayerRagdollController::Free(RagdollInfo info, const glm::vec3& for
 }
 
 void Game3rdPlayerRagdollController::OnHit(RagdollInfo info, const glm::vec3& Dist, float Force) {
-    if (!isDead) StartRoutine(Hit(info, Dist, IsRaid() ? Force / 2 : Force));
+    if (!isDead) RunCoroutine(Hit(info, Dist, IsRaid() ? Force / 2 : Force));
 }
 
-Routine Game3rdPlayerRagdollController::Hit(RagdollInfo info, glm::vec3 Dist, float Force) {
+Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo info, glm::vec3 Dist, float Force) {
     constexpr double kForEachClip = 0.2;
     const bool isBelow =
         info == RagdollInfo::Hip || info == LHip || info == LCalf || info == RHip || info == RCalf;
@@ -137,14 +137,14 @@ Routine Game3rdPlayerRagdollController::Hit(RagdollInfo info, glm::vec3 Dist, fl
     }
     if (Anima) Anima->SetEnabled(true);
     ResetAllBody(true);
-    ragdollingEndTime = World::now->clock.game;
+    ragdollingEndTime = World::current->clock.gameTime;
     if (UseMotionBlend) CurrentState = RagdollState::blendToAnim;
 }
 
 // After the clips have put the limbs where they want them.
 void Game3rdPlayerRagdollController::OnLateFrame() {
     if (CurrentState != RagdollState::blendToAnim) return;
-    const double since = World::now->clock.game - ragdollingEndTime - animatorToGetUpTransitionTime;
+    const double since = World::current->clock.gameTime - ragdollingEndTime - animatorToGetUpTransitionTime;
     const float left = Clamp01(1 - static_cast<float>(since) / ragdollToAnimatorBlendTime);
     if (left == 0) CurrentState = RagdollState::animated;
     for (const BodyPart& part : Parts) {
@@ -164,11 +164,11 @@ void Game3rdPlayerRagdollController::StartCheck(bool TF) {
 void Game3rdPlayerRagdollController::CheckDeadAnimationCollider() {
     if (!WallcheckCollider) return;
     WallcheckCorutine.Stop();
-    WallcheckCorutine = StartRoutine(Check());
+    WallcheckCorutine = RunCoroutine(Check());
     StartCheck(true);
 }
 
-Routine Game3rdPlayerRagdollController::Check() {
+Coroutine Game3rdPlayerRagdollController::Check() {
     while (!isDead) {
         co_await NextFrame();
         if (!std::exchange(WallcheckCollider->isHitWall, false)) continue;
@@ -185,6 +185,6 @@ void WallCheckCollider::OnCreated() {
 }
 
 void WallCheckCollider::OnTriggerEnter(Collider& other) {
-    if (isCheckStart && other.Owner().layer == World::now->layers.Number("Character_Collider"))
+    if (isCheckStart && other.Owner().layer == World::current->layers.Number("Character_Collider"))
         isHitWall = true;
 }

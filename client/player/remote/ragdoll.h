@@ -71,7 +71,7 @@ public:
     void SetForceVector(const glm::vec3& Dist);  // the next death throws the body away from there
     void SetDead(bool TF);
     void OnHit(RagdollInfo info, const glm::vec3& Dist, float Force);  // starts Hit() on a living body
-    engine::Routine Hit(RagdollInfo info, glm::vec3 Dist, float Force);
+    engine::Coroutine Hit(RagdollInfo info, glm::vec3 Dist, float Force);
 
     // While a death clip plays: at a wall the body falls by itself.
     void CheckDeadAnimationCollider();
@@ -83,11 +83,11 @@ public:
 private:
     void OnLateFrame() override;
     void Free(RagdollInfo info, const glm::vec3& force);
-    engine::Routine Check();
+    engine::Coroutine Check();
 
     std::map<RagdollInfo, Limb> HitinfoDictonary;
     glm::vec3 ForceVector{0};
     bool isVectorSet = false;
     double ragdollingEndTime = -100;
-    engine::RoutineHandle WallcheckCorutine;
+    engine::CoroutineHandle WallcheckCorutine;
 };

@@ -33,9 +33,9 @@ constexpr glm::vec3 kDown{0, -1, 0};
 GameMode& Mode() { return *Define::QivClient()->GetGameMode(); }
 
 // In real time, because a fuse burns on when the game runs in slow motion.
-Routine WaitRealSeconds(double seconds) {
-    const double end = World::now->clock.real + seconds;
-    while (World::now->clock.real < end) co_await NextFrame();
+Coroutine WaitRealSeconds(double seconds) {
+    const double end = World::current->clock.realTime + seconds;
+    while (World::current->clock.realTime < end) co_await NextFrame();
 }
 
 }  // namespace
@@ -55,7 +55,7 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     SceneObject& model = _ModelObj->Owner();
     model.SetParent({});
     model.SetActive(true);
-    model.layer = World::now->layers.Number("Default");
+    model.layer = World::current->layers.Number("Default");
     _flight = model.Get<QivGVGrenadeObject>();
     if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
     _flight->Throw(pos, vel);
@@ -63,13 +63,13 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->Ball());
     switch (_WeaponInfo->grenadeType) {
         case GRENADE_TYPE_EXPLOSION:
-            StartRoutine(Boom(fuse));
+            RunCoroutine(Boom(fuse));
             break;
         case GRENADE_TYPE_SMOKE:
-            StartRoutine(SmokeThrow());
+            RunCoroutine(SmokeThrow());
             break;
         case GRENADE_TYPE_FLASH_BANG:
-            StartRoutine(FlashBang());
+            RunCoroutine(FlashBang());
             break;
         default:
             break;
@@ -88,8 +88,8 @@ void Grenade::OnDestroyed() {
 
 // ---- explosion ----
 
-Routine Grenade::Boom(float fuse) {
-    StartRoutine(WarnLocalPlayer());
+Coroutine Grenade::Boom(float fuse) {
+    RunCoroutine(WarnLocalPlayer());
     co_await WaitRealSeconds(fuse);
     const glm::vec3 position = GetPosition();
     Define::EffectManager().Spawn(eEventName::GrenadeExplosion, position, {1, 0, 0, 0}, 1);
@@ -114,7 +114,7 @@ void Grenade::ShakeCamera(const glm::vec3& position) const {
 
 // The local player's character calls out a warning as soon as an enemy's grenade could hit him. There is none
 // for the grenades of his own team, because the thrower announces those.
-Routine Grenade::WarnLocalPlayer() {
+Coroutine Grenade::WarnLocalPlayer() {
     constexpr double kCheckInterval = 0.2;  // seconds
     for (;;) {
         co_await Seconds(kCheckInterval);
@@ -149,7 +149,7 @@ void Grenade::CheckBoom(const glm::vec3& position) {
 
 // The explosion has to reach his head or his chest.
 bool Grenade::CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player) {
-    const LayerMask obstacles = World::now->layers.Mask({"WorldModel", "Default"});
+    const LayerMask obstacles = World::current->layers.Mask({"WorldModel", "Default"});
     const bool isCrouching = player.PoseState == CharPoseState::Pose_Sit;
     return std::ranges::any_of(QivData::Harm::HeadAndChest(isCrouching), [&](float height) {
         const glm::vec3 direction = player.GetPos() + glm::vec3(0, height, 0) - position;
@@ -161,10 +161,10 @@ bool Grenade::CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& play
 
 // Waits until the grenade is close above the ground, but for the shortest flight at least, so that it doesn't
 // go off in the thrower's hand.
-Routine Grenade::WaitUntilLanded() {
+Coroutine Grenade::WaitUntilLanded() {
     constexpr double kShortestFlight = 1.8;  // seconds
     constexpr float kHeightAboveGround = 0.5f, kLowestPoint = -50;
-    const LayerMask ground = World::now->layers.Mask({"WorldModel", "Character_Collider"});
+    const LayerMask ground = World::current->layers.Mask({"WorldModel", "Character_Collider"});
     co_await WaitRealSeconds(kShortestFlight);
     while (!CastRay(GetPosition(), kDown, kHeightAboveGround, ground)) {
         if (GetPosition().y < kLowestPoint) End();  // it has fallen off the map
@@ -172,7 +172,7 @@ Routine Grenade::WaitUntilLanded() {
     }
 }
 
-Routine Grenade::SmokeThrow() {
+Coroutine Grenade::SmokeThrow() {
     constexpr float kDuration = 27;  // seconds
     co_await WaitUntilLanded();
     const glm::vec3 position = GetPosition();
@@ -197,7 +197,7 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
     return isHalved ? seconds / 2 : seconds;
 }
 
-Routine Grenade::FlashBang() {
+Coroutine Grenade::FlashBang() {
     co_await WaitUntilLanded();
     const glm::vec3 position = GetPosition();
     const auto player = Mode().GetGamePlayer();

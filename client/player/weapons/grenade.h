@@ -25,11 +25,11 @@ public:
     static bool CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player);
 
 private:
-    engine::Routine Boom(float fuse);
-    engine::Routine SmokeThrow();
-    engine::Routine FlashBang();
-    engine::Routine WarnLocalPlayer();
-    engine::Routine WaitUntilLanded();
+    engine::Coroutine Boom(float fuse);
+    engine::Coroutine SmokeThrow();
+    engine::Coroutine FlashBang();
+    engine::Coroutine WarnLocalPlayer();
+    engine::Coroutine WaitUntilLanded();
 
     glm::vec3 GetPosition() const;
     void ShakeCamera(const glm::vec3& position) const;

@@ -165,8 +165,8 @@ void ReadModels(const Row& row, WEAPONINFO& weapon) {
     weapon.vModelPos = ParseVector(row.ModelPos);
     weapon.ZoomPos = ParseVector(row.ZoomPos);
     weapon.vModelScale = ParseVector(row.PVModelScale);
-    weapon.qModelRot = engine::FromAngles(ParseVector(row.ModelRot));
-    weapon.ZoomRot = engine::FromAngles(ParseVector(row.ZoomRot));
+    weapon.qModelRot = engine::FromEuler(ParseVector(row.ModelRot));
+    weapon.ZoomRot = engine::FromEuler(ParseVector(row.ZoomRot));
 }
 
 void ReadRateOfFire(const Row& row, WEAPONINFO& weapon) {

@@ -9,7 +9,7 @@
 #include "engine/core/text.h"
 #include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/cause.h"
+#include "engine/ui/ui_event.h"
 
 using namespace engine;
 
@@ -40,8 +40,9 @@ void Block(const std::string& nickName) { Buddy_Interwork::MoveBuddy(nickName, e
 // The popup's upper left corner is at the finger, as far as the screen has room for it.
 void PlaceAtFinger(Widget& popup) {
     constexpr float kEdge = 16;
-    const Rect screen = Screen::Now().Area();
-    const glm::vec2 finger = Screen::Now().ToPlace(Cause::Now().position), size = popup.Size();
+    const Rect screen = Screen::Instance().Area();
+    const glm::vec2 finger = Screen::Instance().ToUnits(UiEvent::Current().position),
+                    size = popup.UpdateSize();
     popup.Owner().SetPosition({std::min(finger.x, screen.high.x - size.x - kEdge),
                                std::max(finger.y, screen.low.y + size.y + kEdge), 0});
 }
@@ -59,27 +60,27 @@ void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     if (_rank) _rank->ShowLevel(info->E);
     if (!_playerState) return;
     constexpr int kOffline = 110360;  // the others follow
-    _playerState->colour = IsHere(*info) ? _normalColour : *ColourOf("8C8C8C");
+    _playerState->colour = IsHere(*info) ? _normalColour : *ParseColour("8C8C8C");
     if (info->US <= eUserState::Playing) _playerState->SetStringID(kOffline + static_cast<int>(info->US));
 }
 
 void BuddyListUiElement::OpenPopup() {
-    const auto meant = _info.Meant();
-    if (const auto page = Owner().GetAbove<BuddyListSub>(); page && meant) page->ShowPopup(*meant);
+    const auto meant = _info.TouchedItem();
+    if (const auto page = Owner().FindInAncestors<BuddyListSub>(); page && meant) page->ShowPopup(*meant);
 }
 
 void BuddyListUiElement::OnClick_RecommendBuddyToInvite() {
-    if (const auto meant = _info.Meant())
+    if (const auto meant = _info.TouchedItem())
         Buddy_Interwork::buddyHub().req_request_buddy(meant->NN, &Buddy_Interwork::RemoveBuddyInfo);
 }
 
 void BuddyListUiElement::OnClick_Accept() {
-    if (const auto meant = _info.Meant())
+    if (const auto meant = _info.TouchedItem())
         Buddy_Interwork::buddyHub().req_process_buddy_request(meant->NN, true, &Befriend);
 }
 
 void BuddyListUiElement::OnClick_Reject() {
-    if (const auto meant = _info.Meant())
+    if (const auto meant = _info.TouchedItem())
         Buddy_Interwork::buddyHub().req_process_buddy_request(meant->NN, false,
                                                               &Buddy_Interwork::RemoveBuddyInfo);
 }
@@ -106,7 +107,7 @@ void BuddyRows::OnFrame() {
 void BuddyListSubTitle::OnCreated() {
     Buddy_Interwork::GetList(TitleType).changed.Add({this, &BuddyListSubTitle::SetBuddyCount});
     SetBuddyCount();
-    SetOpen(_grid->SwitchedOn());
+    SetOpen(_grid->IsLocallyActive());
 }
 
 void BuddyListSubTitle::SetBuddyCount() {
@@ -119,7 +120,7 @@ void BuddyListSubTitle::SetBuddyCount() {
 
 void BuddyListSubTitle::SetOpen(bool isOpen) {
     _grid->SetActive(isOpen);
-    _openList->SetLocalRotation(FromAngles({0, 0, isOpen ? 0 : 90}));
+    _openList->SetLocalRotation(FromEuler({0, 0, isOpen ? 0 : 90}));
 }
 
 // ---- what can be done with them ----
@@ -154,7 +155,7 @@ void BuddyListSub::OnClick_BuddyInfo() {
 }
 
 void BuddyListSub::OnRequestBuddyInfo(const std::string& ukey) {
-    if (!Owner().Active()) return;  // he didn't wait for it
+    if (!Owner().IsActive()) return;  // he didn't wait for it
     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, ukey);
 }
 

@@ -8,9 +8,9 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui_element_pool.h"
 #include "client/social/buddy/buddy_interwork.h"
-#include "engine/ui/aimed.h"
 #include "engine/ui/button.h"
-#include "engine/ui/input.h"
+#include "engine/ui/row_item.h"
+#include "engine/ui/text_input.h"
 
 // One player.
 class BuddyListUiElement : public engine::Component {
@@ -18,11 +18,11 @@ public:
     engine::Ref<RankUI> _rank;
     engine::Ref<engine::Label> _level, _playerName;
     engine::Ref<UILabelEx> _playerState;
-    engine::Colour _normalColour = *engine::ColourOf("57C1F5");  // of that, where he isn't away
+    engine::Colour _normalColour = *engine::ParseColour("57C1F5");  // of that, where he isn't away
     HAS_FIELDS(BuddyListUiElement)
 
     void UpdateUi(const QivBuddyInfo* info);  // hidden without one
-    const QivBuddyInfo* Shown() const { return _info.Shown(); }
+    const QivBuddyInfo* Shown() const { return _info.ShownItem(); }
 
     void OpenPopup();  // with what can be done
     void OnClick_RecommendBuddyToInvite();
@@ -30,7 +30,7 @@ public:
     void OnClick_Reject();
 
 private:
-    engine::Aimed<QivBuddyInfo, &QivBuddyInfo::NN> _info;
+    engine::RowItem<QivBuddyInfo, &QivBuddyInfo::NN> _info;
 };
 
 // All of one kind, those who are here first. They stand below its object, which is a grid.
@@ -58,7 +58,7 @@ public:
     engine::Ref<engine::Label> _buddyCount;             // of those who are here, and of all
     HAS_FIELDS(BuddyListSubTitle)
 
-    void OnClick_OpenSubList() { SetOpen(!_grid->SwitchedOn()); }
+    void OnClick_OpenSubList() { SetOpen(!_grid->IsLocallyActive()); }
 
 private:
     void OnCreated() override;
@@ -69,7 +69,7 @@ private:
 // Asks for a word before a friend is gone.
 class PopupBuddyRemove : public engine::Component {
 public:
-    engine::Ref<engine::Input> _input;
+    engine::Ref<engine::TextInput> _input;
     engine::Ref<engine::Label> _messageLabel;
     engine::Ref<engine::SceneObject> _root;
     HAS_FIELDS(PopupBuddyRemove)
@@ -106,7 +106,7 @@ public:
     void OnClick_Block();
 
 private:
-    void OnSwitchedOff() override { HidePopup(); }
+    void OnDeactivated() override { HidePopup(); }
     void OnRequestBuddyInfo(const std::string& ukey);
 
     std::string _targetNickName;

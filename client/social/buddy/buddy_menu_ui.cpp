@@ -47,7 +47,7 @@ void BuddyMenuUi::ShowSubMenu(eBuddySubMenu index) {
     const auto shown = static_cast<std::size_t>(index);
     for (std::size_t i = 0; i < _subMenus.size(); ++i) _subMenus[i]->SetActive(i == shown);
     for (std::size_t i = 0; i < _buddyTabBtns.size(); ++i) _buddyTabBtns[i]->SetSelect(i == shown);
-    for (const auto& list : _subMenus[shown]->GetAllBelow<ScrollView>()) list->ToStart();
+    for (const auto& list : _subMenus[shown]->FindAllInDescendants<ScrollView>()) list->ToStart();
 }
 
 void BuddyMenuUi::ShowNewRequest() {
@@ -86,7 +86,7 @@ void BuddyMenuUi::WaittingDone() {
 
 // ---- recommended players ----
 
-void InviteListSub::OnSwitchedOn() {
+void InviteListSub::OnActivated() {
     if (Buddy_Interwork::GetList(eBuddyState::Recommend).list().empty()) OnClick_RefreshList();
 }
 
@@ -107,7 +107,7 @@ void InviteListSub::OnRequestRefreshList(const std::vector<QivBuddyInfo>& list) 
 
 void SearchBuddySub::OnCreated() { _inputUi->onSubmit.Add({this, &SearchBuddySub::OnClick_Search}); }
 
-void SearchBuddySub::OnSwitchedOn() {
+void SearchBuddySub::OnActivated() {
     _searchResult->UpdateUi(nullptr);
     _inputUi->hint = UILabelEx::GetString(100419);
     _inputUi->text.clear();

@@ -43,7 +43,7 @@ private:
     void WaittingDone();
     void ShowNewRequest();
 
-    engine::RoutineHandle _waittingDone;
+    engine::CoroutineHandle _waittingDone;
 };
 
 // Players whom the server recommends.
@@ -55,14 +55,14 @@ public:
     void OnClick_RefreshList();
 
 private:
-    void OnSwitchedOn() override;
+    void OnActivated() override;
     void OnRequestRefreshList(const std::vector<QivBuddyInfo>& list);
 };
 
 // Finds a player by his name.
 class SearchBuddySub : public engine::Component {
 public:
-    engine::Ref<engine::Input> _inputUi;
+    engine::Ref<engine::TextInput> _inputUi;
     engine::Ref<BuddyListUiElement> _searchResult;
     engine::Ref<engine::SceneObject> _addBtn;  // for who isn't a friend yet
     HAS_FIELDS(SearchBuddySub)
@@ -72,6 +72,6 @@ public:
 
 private:
     void OnCreated() override;
-    void OnSwitchedOn() override;
+    void OnActivated() override;
     void OnSearchResult(const QivBuddyInfo* info);
 };

@@ -113,7 +113,7 @@ void ChattingManager::ShowPenalty(double now) {
 }
 
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
-    const double now = engine::World::now->clock.real;
+    const double now = engine::World::current->clock.realTime;
     if (GotpaneltyTime > now) return ShowPenalty(now), false;
     if (!CheckChattingRule(now)) return false;
     const Chatting_Struct line = ReadLine(message);
@@ -159,8 +159,8 @@ std::string ChattingManager::MakeString(const std::string& userName, const std::
     std::string filtered = TextFilter::SlangFilter::Instance().ChatFiltering(message);
     std::ranges::replace_if(
         filtered, [](unsigned char c) { return c < ' '; }, ' ');  // or he writes two lines
-    return std::string("[") + ColourOf(type) + "]" + engine::PlainText(sender) +
-           (sender.empty() ? "" : " : ") + engine::PlainText(filtered);
+    return std::string("[") + ColourOf(type) + "]" + engine::EscapeMarkup(sender) +
+           (sender.empty() ? "" : " : ") + engine::EscapeMarkup(filtered);
 }
 
 // What a match's room and teams say stays there, until he has left its result.

@@ -41,7 +41,7 @@ bool LobbyChattingUI::Show() {
     _TextList->scroll = 1;  // the newest lines first
     for (std::size_t i = 1; i < TagButton.size(); ++i) TagButton[i]->SetEnable(false, false);
     ApplyFilter();
-    if (!Controls::Now().byFinger) TextInput->Focus();  // a phone's keyboard would cover the lines
+    if (!Controls::Instance().usesTouch) TextInput->Focus();  // a phone's keyboard would cover the lines
     return begins;
 }
 
@@ -55,7 +55,7 @@ void LobbyChattingUI::Exit() {
 
 void LobbyChattingUI::OnFrame() {
     if (!TextInput->Focused()) return;
-    const Controls& controls = Controls::Now();
+    const Controls& controls = Controls::Instance();
     if (controls.Pressed(keys::Up)) ChooseType(true);
     if (controls.Pressed(keys::Down)) ChooseType(false);
 }
@@ -78,7 +78,7 @@ void LobbyChattingUI::AddMessage(const std::string& line, ChattingType type) {
 }
 
 void LobbyChattingUI::OnChattingTypeChange(ChattingType type) {
-    if (ChattingTypeSprite) ChattingTypeSprite->colour = *ColourOf(ChattingManager::ColourOf(type));
+    if (ChattingTypeSprite) ChattingTypeSprite->colour = *ParseColour(ChattingManager::ColourOf(type));
     TextInput->hint = UILabelEx::GetString(type == ChattingType::GroupMessage     ? 110321
                                            : type == ChattingType::ClanMessage    ? 110322
                                            : type == ChattingType::WhisperMessage ? 110323
@@ -144,6 +144,6 @@ void MiniChattingUI::OnChattingRecived(const std::string& line, ChattingType) {
 void MiniChattingUI::OnFrame() {
     auto& chat = ChattingManager::Instance();
     if (chat.whisperStays <= 0) return;
-    chat.whisperStays -= World::now->clock.shown;
+    chat.whisperStays -= World::current->clock.visualDelta;
     OneLineChatting->text = chat.whisperStays > 0 ? chat.whisper : chat.NewestLine();
 }

@@ -14,7 +14,7 @@ class LobbyChattingUI : public UiContents {
 public:
     static constexpr int MAX_CHARACTER_LENGTH = 50;  // the server takes no longer line
 
-    engine::Ref<engine::Input> TextInput;
+    engine::Ref<engine::TextInput> TextInput;
     engine::Ref<UITextListEx> _TextList;
     std::vector<engine::Ref<UIButtonContainer>> TagButton;  // what to show: usual lines, whispers, the clan's
     engine::Ref<engine::Sprite> ChattingTypeSprite;         // in the colour of the next line

@@ -7,7 +7,7 @@
 #include "client/social/clan/clan_interwork.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/cause.h"
+#include "engine/ui/ui_event.h"
 
 using namespace engine;
 using QivServerCommon::ClanProtocol::ClanInfo;
@@ -29,7 +29,7 @@ void ClanCreateUI::ShowSubMenu() {
 void ClanCreateUI::Close() { Clan::Instance().OpenSubMenu(ClanUI::Choice); }
 
 void ClanCreateUI::UpdateType(eClanJoinType type) {
-    if (Cause::Sender<Toggle>()->on) _type = type;
+    if (UiEvent::Sender<Toggle>()->on) _type = type;
 }
 
 void ClanCreateUI::Confirm() {

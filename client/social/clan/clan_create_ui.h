@@ -3,12 +3,12 @@
 
 #include "client/social/clan/clan_mark_ui.h"
 #include "client/social/clan/clan_ui.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 #include "engine/ui/toggle.h"
 
 class ClanCreateUI : public ClanUISubWindow {
 public:
-    engine::Ref<engine::Input> _clanName, _clanDes;
+    engine::Ref<engine::TextInput> _clanName, _clanDes;
     engine::Ref<ClanMarkSettingUI> _clanMarkSetUI;
     engine::Ref<engine::Toggle> _startToggle;  // the way to join that is chosen at first
     HAS_FIELDS(ClanCreateUI)

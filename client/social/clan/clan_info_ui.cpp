@@ -62,7 +62,7 @@ void ClanMemberListSimpleViewUI::UpdatePageView(int page) {
     const auto& store = Clan_Interwork::Now();
     const auto known = store.sMemberData.size();
     const auto all = static_cast<std::size_t>(std::max(MyClanInfo::Instance().ClanMemberCount, 0));
-    const auto needed = _list._grid->GetAllBelow<ClanMemeberSimpleElement>().size() * (page + 1);
+    const auto needed = _list._grid->FindAllInDescendants<ClanMemeberSimpleElement>().size() * (page + 1);
     if (known < std::min(all, needed) && std::exchange(_askedAfter, store.sLastIndex) != store.sLastIndex)
         return Clan_Interwork::Now()._clanHub.req_memeber_list(
             store.sLastIndex, {this, &ClanMemberListSimpleViewUI::ReUpdatePage});

@@ -7,8 +7,8 @@
 #include "client/social/clan/my_clan_info.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/cause.h"
 #include "engine/ui/toggle.h"
+#include "engine/ui/ui_event.h"
 
 using namespace engine;
 
@@ -32,19 +32,19 @@ void MemberManagePopup::Open(const std::string& Ukey, const std::string& Name) {
     targetUkey = Ukey;
     title->text = Name;
     cmdType = eClanCommandType::None;
-    for (const auto& command : Owner().GetAllBelow<Toggle>()) command->on = false;
+    for (const auto& command : Owner().FindAllInDescendants<Toggle>()) command->on = false;
     Owner().SetActive(true);
 }
 
 // One at most is chosen; touched again, none.
 void MemberManagePopup::UpdateCommand(eClanCommandType cmd) {
-    const auto changed = Cause::Sender<Toggle>();
+    const auto changed = UiEvent::Sender<Toggle>();
     if (!changed->on) {
         if (cmdType == cmd) cmdType = eClanCommandType::None;
         return;
     }
     cmdType = cmd;
-    for (const auto& command : Owner().GetAllBelow<Toggle>())
+    for (const auto& command : Owner().FindAllInDescendants<Toggle>())
         if (command != changed) command->Set(false);
 }
 
@@ -66,8 +66,8 @@ void ClanMemeberElement::SetInfo(const ClanMember* info) {
 }
 
 void ClanMemeberElement::OpenManagePopup() {
-    if (const auto meant = _member.Meant())
-        Owner().GetAbove<ClanMemberListUI>()->_popup->Open(meant->UKey, meant->NN);
+    if (const auto meant = _member.TouchedItem())
+        Owner().FindInAncestors<ClanMemberListUI>()->_popup->Open(meant->UKey, meant->NN);
 }
 
 void ClanMemberListUI::ShowMenu() {
@@ -91,7 +91,7 @@ void ClanMemberListUI::SearchMember() {
 }
 
 void ClanMemberListUI::SearchResult() {
-    if (!Owner().Active()) return;
+    if (!Owner().IsActive()) return;
     Clan::Instance().SetWaitPage(false);
     const auto& found = Clan_Interwork::Now().sMemberInfo;
     if (found) return _list.UpdateList<ClanMemeberElement>(std::vector{*found});

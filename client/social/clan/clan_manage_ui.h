@@ -3,8 +3,8 @@
 #pragma once
 
 #include "client/social/clan/clan_info_ui.h"
-#include "engine/ui/aimed.h"
-#include "engine/ui/input.h"
+#include "engine/ui/row_item.h"
+#include "engine/ui/text_input.h"
 
 class ClanManageSubWindow : public engine::Component {
 public:
@@ -40,13 +40,13 @@ public:
     void OpenManagePopup();
 
 private:
-    engine::Aimed<ClanMember, &ClanMember::UKey> _member;
+    engine::RowItem<ClanMember, &ClanMember::UKey> _member;
 };
 
 class ClanMemberListUI : public ClanManageSubWindow {
 public:
     ClanPages _list;
-    engine::Ref<engine::Input> _input;
+    engine::Ref<engine::TextInput> _input;
     engine::Ref<MemberManagePopup> _popup;
     HAS_FIELDS(ClanMemberListUI)
 

@@ -2,8 +2,8 @@
 
 #include "client/data/tables/game_data.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/cause.h"
 #include "engine/ui/toggle.h"
+#include "engine/ui/ui_event.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -68,7 +68,7 @@ void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
         _tabs[i]->SetSelect(static_cast<int>(i) + ClanMarkUI::Symbol == type);
     const auto& ids = _idLists[type];
     std::size_t next = 0;
-    for (const auto& cell : _clanMarkGrid->GetAllBelow<ClanMarkTextureToggle>()) {
+    for (const auto& cell : _clanMarkGrid->FindAllInDescendants<ClanMarkTextureToggle>()) {
         cell->Owner().SetActive(next < ids.size());
         if (next < ids.size()) cell->Init(ids[next], ids[next] == kFirstRow + ByteOf(type));
         ++next;
@@ -76,7 +76,7 @@ void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
 }
 
 void ClanMarkSettingUI::TextureId() {
-    const auto toggle = Cause::Sender<Toggle>();
+    const auto toggle = UiEvent::Sender<Toggle>();
     if (!toggle->on) return;
     const int id = toggle->Owner().Get<ClanMarkTextureToggle>()->TextureID;
     const auto* row = RowOf(id);

@@ -15,7 +15,7 @@ struct ClanPages {
     // A page behind the last one changes nothing. `all` counts records that are still to be fetched, too.
     template <class Row, class Record>
     void UpdatePageView(int page, const std::vector<Record>& records, std::size_t all = 0) const {
-        const auto rows = _grid->GetAllBelow<Row>();
+        const auto rows = _grid->FindAllInDescendants<Row>();
         const auto start = rows.size() * static_cast<std::size_t>(page);
         if (!records.empty() && start >= records.size()) return;
         Fill(rows, records, start);
@@ -24,7 +24,7 @@ struct ClanPages {
     }
     template <class Row, class Record>
     void UpdateList(const std::vector<Record>& records) const {  // leaves the buttons as they are
-        Fill(_grid->GetAllBelow<Row>(), records, 0);
+        Fill(_grid->FindAllInDescendants<Row>(), records, 0);
     }
 
 private:

@@ -6,7 +6,7 @@
 #include "client/social/clan/my_clan_info.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/cause.h"
+#include "engine/ui/ui_event.h"
 
 using namespace engine;
 
@@ -36,7 +36,7 @@ void ClanSearchBar::Show(eClanSearchType type, const std::string& value) {
 }
 
 void ClanSearchBar::UpdateType(eClanSearchType type) {
-    if (Cause::Sender<Toggle>()->on) _searchType = type;
+    if (UiEvent::Sender<Toggle>()->on) _searchType = type;
 }
 
 void ClanSearchBar::OnClickSearchBtn() {
@@ -70,7 +70,7 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
 }
 
 void ClanSearchElementUI::SingUpClan() {
-    const auto meant = _info.Meant();
+    const auto meant = _info.TouchedItem();
     if (!meant) return;
     const bool atOnce = static_cast<eClanJoinType>(meant->JT) == eClanJoinType::eAuto;
     const auto join = [clan = meant->CU] { Clan::Instance().OnClickSignClan(clan); };
@@ -79,7 +79,7 @@ void ClanSearchElementUI::SingUpClan() {
 
 void ClanSearchElementUI::CancelSignUp() {
     const auto cancel = [] { Clan::Instance().OnClickCancelSignClan(); };
-    if (const auto meant = _info.Meant()) ClanUI::Ask(100052, meant->CN, {this, cancel});
+    if (const auto meant = _info.TouchedItem()) ClanUI::Ask(100052, meant->CN, {this, cancel});
 }
 
 // ---- the window ----

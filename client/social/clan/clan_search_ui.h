@@ -5,14 +5,14 @@
 #include "client/social/clan/clan_mark_ui.h"
 #include "client/social/clan/clan_pages.h"
 #include "client/social/clan/clan_ui.h"
-#include "engine/ui/aimed.h"
-#include "engine/ui/input.h"
+#include "engine/ui/row_item.h"
+#include "engine/ui/text_input.h"
 #include "engine/ui/toggle.h"
 
 // Searches by the clan's or its leader's name.
 class ClanSearchBar : public engine::Component {
 public:
-    engine::Ref<engine::Input> searchInput;
+    engine::Ref<engine::TextInput> searchInput;
     std::vector<engine::Ref<engine::Toggle>> _types;  // by eClanSearchType
     HAS_FIELDS(ClanSearchBar)
 
@@ -39,7 +39,7 @@ public:
     void CancelSignUp();
 
 private:
-    engine::Aimed<ClanInfo, &ClanInfo::CU> _info;
+    engine::RowItem<ClanInfo, &ClanInfo::CU> _info;
 };
 
 class ClanSearchUI : public ClanUISubWindow {

@@ -69,7 +69,7 @@ void ClanUI::Tell(const std::string& text, Handler<> done) {
 void ClanUI::Ask(int question, const std::string& name, Handler<> yes) {
     if (const auto dialogs = DialogPopup::Instance())
         dialogs->OpenPopup(DialogPopup::Confirmation, UILabelEx::GetString(620),
-                           Format(UILabelEx::GetString(question), PlainText(name)), std::move(yes));
+                           Format(UILabelEx::GetString(question), EscapeMarkup(name)), std::move(yes));
 }
 
 // ---- the page ----
@@ -95,21 +95,21 @@ bool ClanUI::Show() {
     Clan_Interwork::Now().ForgetMembers();
     SetWaitingPage(true);
     if (!Hub().IsLoggingIn()) AskClanState();
-    StartRoutine(LookAtMembers());
+    RunCoroutine(LookAtMembers());
     return true;
 }
 
 // Nobody says when others come and go.
-Routine ClanUI::LookAtMembers() {
+Coroutine ClanUI::LookAtMembers() {
     for (;;) {
         co_await Seconds(5);
-        if (_subMenu[ClanInfo]->Owner().Active() && !_waitingPage->Active()) Hub().LookForNews();
+        if (_subMenu[ClanInfo]->Owner().IsActive() && !_waitingPage->IsActive()) Hub().LookForNews();
     }
 }
 
 void ClanUI::Hide() {
     UiContents::Hide();
-    StopRoutines();
+    StopCoroutines();
     Clan::Instance() = {};
     HideSubMenu();
 }
@@ -148,10 +148,10 @@ void ClanUI::OpenSubMenu(eClanSubMenu menu) {
 void ClanUI::SetWaitingPage(bool flag) { _waitingPage->SetActive(flag); }
 
 void ClanUI::Soon(Handler<> next) {
-    if (Owner().Active()) StartRoutine(AfterAMoment(std::move(next)));
+    if (Owner().IsActive()) RunCoroutine(AfterAMoment(std::move(next)));
 }
 
-Routine ClanUI::AfterAMoment(Handler<> next) {
+Coroutine ClanUI::AfterAMoment(Handler<> next) {
     co_await Seconds(0.5f);
     next();
 }
@@ -280,7 +280,7 @@ void ClanUI::OnErrorMessage(int code) {
         SetWaitingPage(false);
         if (std::ranges::count(kOutdated, code)) return LookAgain();
         const bool hasWindow =
-            std::ranges::any_of(_subMenu, [](const auto& window) { return window->Owner().Active(); });
+            std::ranges::any_of(_subMenu, [](const auto& window) { return window->Owner().IsActive(); });
         if (!hasWindow) Close();
     };
     const auto tell = [this, code, seen] { Tell(TextOf(code), {this, seen}); };

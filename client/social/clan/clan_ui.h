@@ -42,7 +42,7 @@ public:
 private:
     void OnFrame() override;
     void Close();
-    engine::Routine LookAtMembers();
+    engine::Coroutine LookAtMembers();
 
     // ---- windows ----
 
@@ -50,7 +50,7 @@ private:
     void HideSubMenu();
     void SetWaitingPage(bool flag);
     void Soon(engine::Handler<> next);
-    engine::Routine AfterAMoment(engine::Handler<> next);
+    engine::Coroutine AfterAMoment(engine::Handler<> next);
 
     // ---- what the windows want, and what comes of it ----
 

@@ -38,7 +38,7 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
 }
 
 void ClanWaitingUserElement::Answer(bool isAllow) {
-    const auto meant = _user.Meant();
+    const auto meant = _user.TouchedItem();
     if (!meant) return;
     const auto answered = [this, isAllow, user = *meant] {
         auto& store = Clan_Interwork::Now();
@@ -47,7 +47,7 @@ void ClanWaitingUserElement::Answer(bool isAllow) {
             store.AddClanMember(user);
             ++MyClanInfo::Instance().ClanMemberCount;
         }
-        Owner().GetAbove<ClanWaitingPopup>()->UpdatePageView(0);
+        Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(0);
     };
     const auto gone = [this, name = meant->NN] {
         Clan_Interwork::Now()._clanHub.req_wait_sign_user({this, [this, name] { TellWhoHasGone(name); }});
@@ -59,6 +59,6 @@ void ClanWaitingUserElement::Answer(bool isAllow) {
 void ClanWaitingUserElement::TellWhoHasGone(const std::string& name) {
     constexpr int kAsksNoMore = 111974;
     Clan::Instance().SetWaitPage(false);
-    Owner().GetAbove<ClanWaitingPopup>()->UpdatePageView(0);
-    ClanUI::Tell(Format(UILabelEx::GetString(kAsksNoMore), PlainText(name)));
+    Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(0);
+    ClanUI::Tell(Format(UILabelEx::GetString(kAsksNoMore), EscapeMarkup(name)));
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "client/social/clan/clan_manage_ui.h"
-#include "engine/ui/aimed.h"
+#include "engine/ui/row_item.h"
 
 class ClanWaitingPopup : public ClanManageSubWindow {
 public:
@@ -29,5 +29,5 @@ private:
     void Answer(bool isAllow);
     void TellWhoHasGone(const std::string& name);
 
-    engine::Aimed<ClanMember, &ClanMember::UKey> _user;
+    engine::RowItem<ClanMember, &ClanMember::UKey> _user;
 };

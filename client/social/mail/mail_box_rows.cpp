@@ -49,7 +49,7 @@ void Ask(int question, const Handler<>& yes) {
 
 // Which notes he has read, only this machine knows.
 std::string KeptAs() { return "ReadNotes " + MyInfo::Instance().UKey; }
-std::vector<int> ReadNotes() { return DataUtil::SplitValueBy(Settings::Now().Text(KeptAs())); }
+std::vector<int> ReadNotes() { return DataUtil::SplitValueBy(Settings::Instance().GetString(KeptAs())); }
 
 void RememberRead(int uid) {
     constexpr std::size_t kMost = 200;  // more than a box holds
@@ -59,8 +59,8 @@ void RememberRead(int uid) {
     std::string list;
     for (const int one : read | std::views::drop(read.size() - std::min(read.size(), kMost)))
         list += (list.empty() ? "" : ",") + std::to_string(one);
-    Settings::Now().Set(KeptAs(), list);
-    Settings::Now().Save();
+    Settings::Instance().Set(KeptAs(), list);
+    Settings::Instance().Save();
 }
 
 }  // namespace
@@ -83,7 +83,7 @@ void MailBoxUiItem::Show(const ShownMail& mail) {
 }
 
 void MailBoxUiItem::OnTouch() {
-    const auto meant = _mail.Meant();
+    const auto meant = _mail.TouchedItem();
     if (!meant) return;
     if (meant->IT == 1) return Ask(100827, meant->actions.removeItem);
     meant->actions.getItem();
@@ -101,7 +101,7 @@ void MailBoxUIElement::UpdateInfo(const MailBox* mail, MailActions actions) {
 }
 
 void MailBoxUIElement::OnClick() {
-    if (const auto meant = _mail.Meant()) Open(*meant);
+    if (const auto meant = _mail.TouchedItem()) Open(*meant);
 }
 
 void MailBoxUIElement::Fill(const ShownMail& mail) {
@@ -117,12 +117,12 @@ void MailBoxUILetterElement::Fill(const ShownMail& note) {
     const bool whole = Utf16Length(note.DES) < most;
     ShowText(_sendDate, ServiceManager::Instance().localizing.ShowDay(note.RD));
     ShowText(_title, note.SN);
-    ShowText(_msg, whole ? note.DES : FirstUnits(note.DES, most) + "...");
+    ShowText(_msg, whole ? note.DES : TruncateUtf16(note.DES, most) + "...");
     ShowWhetherNew();
 }
 
 void MailBoxUILetterElement::ShowWhetherNew() {
-    if (_newIcon) _newIcon->SetActive(std::ranges::count(ReadNotes(), _mail.Shown()->UID) == 0);
+    if (_newIcon) _newIcon->SetActive(std::ranges::count(ReadNotes(), _mail.ShownItem()->UID) == 0);
 }
 
 void MailBoxUILetterElement::Open(const ShownMail& note) {
@@ -132,9 +132,9 @@ void MailBoxUILetterElement::Open(const ShownMail& note) {
 }
 
 void MailBoxUILetterElement::OnClickTrash() {
-    if (const auto meant = _mail.Meant())
+    if (const auto meant = _mail.TouchedItem())
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
-                                      Format(UILabelEx::GetString(100363), PlainText(meant->SN)),
+                                      Format(UILabelEx::GetString(100363), EscapeMarkup(meant->SN)),
                                       meant->actions.removeItem, {});
 }
 
@@ -193,7 +193,7 @@ void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
 }
 
 void MailBoxLetterUI::OnClickTap(Type type) {
-    if (type == SendLetter && _sendLetter._root->SwitchedOn()) return;  // what he has written stays
+    if (type == SendLetter && _sendLetter._root->IsLocallyActive()) return;  // what he has written stays
     const auto open = _currentMailData;
     Show(type, type == SendLetter && open ? &*open : nullptr);
     if (type == ReceiveLetter) _showList();

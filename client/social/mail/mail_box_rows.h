@@ -9,9 +9,9 @@
 #include "client/core/ui/ui_button_container.h"
 #include "client/items/inventory/inventory_ui_item.h"
 #include "client/net/protocol/base_protocol.h"
-#include "engine/ui/aimed.h"
 #include "engine/ui/button.h"
-#include "engine/ui/input.h"
+#include "engine/ui/row_item.h"
+#include "engine/ui/text_input.h"
 
 using QivServerCommon::BaseProtocol::MailBox;
 
@@ -24,7 +24,7 @@ struct MailActions {
 struct ShownMail : MailBox {
     MailActions actions;
 };
-using AimedMail = engine::Aimed<ShownMail, &ShownMail::UID>;
+using AimedMail = engine::RowItem<ShownMail, &ShownMail::UID>;
 
 // The item that came with a mail. One that was taken can only be deleted with its mail.
 class MailBoxUiItem : public InventoryUiItem {
@@ -104,7 +104,7 @@ public:
     };
     struct Letter {
         engine::Ref<engine::SceneObject> _root;
-        engine::Ref<engine::Input> _sender, _msg;  // to whom, and what
+        engine::Ref<engine::TextInput> _sender, _msg;  // to whom, and what
         HAS_FIELDS(Letter)
     };
 
@@ -115,7 +115,7 @@ public:
 
     void Init(SendMail sendMail, engine::Handler<int /*its UID*/> removeLetter, engine::Handler<> showList);
     void Show(Type type, const MailBox* mail = nullptr);  // received notes, or an answer to this one
-    bool HidesList() const { return _letterDetail._root->Active() || _sendLetter._root->Active(); }
+    bool HidesList() const { return _letterDetail._root->IsActive() || _sendLetter._root->IsActive(); }
     void OnClickTap(Type type);
     void OnClickReplyBtnAtLetterDetail();
     void OnClickRemove();

@@ -101,7 +101,7 @@ void MailBoxUI::UpdatePageView(int page) {
 void MailBoxUI::UpdateView() {
     const auto box = static_cast<std::size_t>(_currentType);
     for (std::size_t i = 0; i < _pageRoot.size(); ++i) _pageRoot[i]->SetActive(i == box);
-    const auto rows = _pageRoot[box]->GetAllBelow<MailBoxUIElement>();
+    const auto rows = _pageRoot[box]->FindAllInDescendants<MailBoxUIElement>();
 
     const int perPage = static_cast<int>(rows.size());
     const int pages = PageButtons::PagesFor(static_cast<int>(sData.size()), perPage);
@@ -118,7 +118,8 @@ void MailBoxUI::UpdateView() {
     _removeAllBtn->SetEnabled(!sData.empty());
     const bool holdsItems = std::ranges::count(sData, 0, &MailBox::IT) > 0;
     _getAllBtn->SetEnabled(holdsItems);
-    if (_currentType != eMailBoxType::eNoteBox && !_waitingPage->SwitchedOn()) _holdsItems[box] = holdsItems;
+    if (_currentType != eMailBoxType::eNoteBox && !_waitingPage->IsLocallyActive())
+        _holdsItems[box] = holdsItems;
     MarkNews();
 }
 

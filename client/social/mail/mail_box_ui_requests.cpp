@@ -21,7 +21,9 @@ using QivSignalR::Manager;
 
 namespace {
 
-int Deadline(int seconds) { return seconds == -1 ? -1 : seconds + static_cast<int>(World::now->clock.real); }
+int Deadline(int seconds) {
+    return seconds == -1 ? -1 : seconds + static_cast<int>(World::current->clock.realTime);
+}
 
 }  // namespace
 
@@ -30,8 +32,8 @@ TAKES_PUSH("SYNC_NEW_MAIL", &MailBoxUI::FUNC_SYNC_NEW_MAIL, lobby)
 void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
     LobbyScene::AddNewEventIndicator("mail");
     Clan_Interwork::Now()._clanHub.LookForNews();
-    const auto page = World::now->Find<MailBoxUI>(Among::Active);
-    if (page && page->contentsRoot->Owner().Active()) page->LookAgain();
+    const auto page = World::current->Find<MailBoxUI>(ObjectFilter::Active);
+    if (page && page->contentsRoot->Owner().IsActive()) page->LookAgain();
 }
 
 // ---- lists ----

@@ -80,11 +80,11 @@ namespace {
 // One view alone is copied until there are so many.
 template <class View>
 std::vector<Ref<View>> Enough(SceneObject& root, std::size_t count) {
-    const auto views = root.GetAllBelow<View>();
+    const auto views = root.FindAllInDescendants<View>();
     if (views.size() != 1) return views;
     SceneObject& only = views[0]->Owner();
     for (std::size_t i = 1; i < count; ++i) Copy(&only, only.Parent());
-    return root.GetAllBelow<View>();
+    return root.FindAllInDescendants<View>();
 }
 
 }  // namespace
@@ -111,7 +111,7 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     element->TitleName->SetStringID(121);
     element->SetOpen(true);
     const auto groups = ProfileSubInfo::ListOf(*profile);
-    const auto views = Owner().GetAllBelow<ProfileRecordSub>();
+    const auto views = Owner().FindAllInDescendants<ProfileRecordSub>();
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
 }
 
@@ -124,7 +124,7 @@ void ProfileRecordElement::Create(const std::vector<ProfileSubInfo>& groups) {
 
 void ProfileRecordElement::SetOpen(bool isOpen) {
     SubRoot->SetActive(isOpen);
-    OpenSub->SetLocalRotation(FromAngles({0, 0, isOpen ? 0 : 90}));
+    OpenSub->SetLocalRotation(FromEuler({0, 0, isOpen ? 0 : 90}));
 }
 
 void ProfileRecordSub::Create(const ProfileSubInfo& group) {
@@ -137,7 +137,7 @@ void ProfileRecordSub::Create(const ProfileSubInfo& group) {
 
 void ProfileRecordSub::Set(const ProfileSubInfo& group) {
     SubTitle->text = group._titleName;
-    const auto lines = Owner().GetAllBelow<ProfileRecordLabel>();
+    const auto lines = Owner().FindAllInDescendants<ProfileRecordLabel>();
     for (std::size_t i = 0; i < std::min(group._recordList.size(), lines.size()); ++i)
         lines[i]->SetLabel(group._recordList[i]._recordTitle, group._recordList[i]._recordValue);
 }

@@ -44,7 +44,7 @@ public:
 
     void Create(const std::vector<ProfileSubInfo>& groups);
     void SetOpen(bool isOpen);
-    void OnClickOpenSub() { SetOpen(!SubRoot->SwitchedOn()); }
+    void OnClickOpenSub() { SetOpen(!SubRoot->IsLocallyActive()); }
 };
 
 // The groups below it are filled in their order, too, and a single one is copied. Tables stack them then.

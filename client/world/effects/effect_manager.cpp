@@ -15,9 +15,9 @@
 #include "engine/core/fields.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
+#include "engine/render/decal_renderer.h"
 #include "engine/render/light.h"
 #include "engine/render/particles.h"
-#include "engine/render/stain.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -44,13 +44,13 @@ struct Kind {
 };
 
 bool Plays(const Ref<SceneObject>& object) {
-    for (const auto& particles : object->GetAllBelow<Particles>())
-        if (particles->Playing()) return true;
+    for (const auto& particles : object->FindAllInDescendants<Particles>())
+        if (particles->IsPlaying()) return true;
     return false;
 }
 
-void Stop(const Ref<SceneObject>& object, Particles::Ending ending) {
-    for (const auto& particles : object->GetAllBelow<Particles>()) particles->Stop(ending);
+void Stop(const Ref<SceneObject>& object, Particles::StopMode ending) {
+    for (const auto& particles : object->FindAllInDescendants<Particles>()) particles->Stop(ending);
 }
 
 }  // namespace
@@ -82,7 +82,7 @@ void EffectManager::SetUp() {
 void EffectManager::Pools::Read() {
     if (!kinds.empty()) return;
     waiting = Create("effectParent");
-    Keep(waiting);
+    KeepAcrossScenes(waiting);
     QivData::Records<QivData::EffectDataTable::Info> table;
     try {
         table.Read(ProcessState::Of<EffectData>().json);
@@ -133,7 +133,7 @@ void EffectManager::ReleasePool() {
 // What went with a thing it was attached to is not made anew: the pool has one less.
 void EffectManager::Pools::GiveBack(Kind& kind, Effect effect) {
     if (!effect.object) return;
-    Stop(effect.object, Particles::Ending::AtOnce);
+    Stop(effect.object, Particles::StopMode::StopAndClear);
     effect.object->SetActive(false);
     effect.object->SetParent(waiting);
     kind.idle.push_back({effect.object});
@@ -165,19 +165,19 @@ int EffectManager::Pools::Start(eEventName name, bool attached, const Ref<SceneO
     Effect effect = kind.idle.front();
     kind.idle.pop_front();
     effect.index = ++spawns;
-    effect.end = duration < 0 ? -1 : World::now->clock.real + duration;
+    effect.end = duration < 0 ? -1 : World::current->clock.realTime + duration;
     SceneObject& object = *effect.object;
     object.SetParent(target);
     object.SetLocal(pose);
     object.SetActive(true);
-    for (const auto& particles : object.GetAllBelow<Particles>()) {
+    for (const auto& particles : object.FindAllInDescendants<Particles>()) {
         particles->loops = particles->loops || duration < 0;
         particles->Clear();
         particles->Play();
     }
-    for (const auto& light : object.GetAllBelow<Light>())
+    for (const auto& light : object.FindAllInDescendants<Light>())
         light->SetEnabled(GameOption::LevelOf(name) == eEffectLevel::High);
-    for (const auto& stain : object.GetAllBelow<Stain>())
+    for (const auto& stain : object.FindAllInDescendants<DecalRenderer>())
         if (duration > 0) stain->life = duration;
     kind.used.push_back(effect);
     return effect.index;
@@ -209,14 +209,14 @@ void EffectManager::Despawn(int spawnIndex, bool isImmediate) {
 }
 
 void EffectManager::Update() {
-    const double now = World::now->clock.real;
+    const double now = World::current->clock.realTime;
     for (auto& [name, kind] : _pools->kinds)
         for (std::size_t i = 0; i < kind.used.size();) {
             Effect& effect = kind.used[i];
-            const bool hidden = effect.object && !effect.object->Active();
+            const bool hidden = effect.object && !effect.object->IsActive();
             if (effect.object && !hidden && !effect.fades && effect.end >= 0 && effect.end < now) {
                 effect.fades = true;
-                Stop(effect.object, Particles::Ending::LetFade);
+                Stop(effect.object, Particles::StopMode::StopEmitting);
             }
             if (effect.object && !hidden && !(effect.fades && !Plays(effect.object))) {
                 ++i;

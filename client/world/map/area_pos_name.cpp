@@ -24,6 +24,6 @@ void AreaPosName::OnTriggerExit(Collider& other) {
     onExit();
 }
 
-void AreaPosName::OnSwitchedOff() {
+void AreaPosName::OnDeactivated() {
     if (_inside) OnTriggerExit(*_inside);
 }

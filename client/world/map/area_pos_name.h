@@ -19,7 +19,7 @@ public:
     void OnTriggerExit(engine::Collider& other) override;
 
 private:
-    void OnSwitchedOff() override;
+    void OnDeactivated() override;
 
     engine::Ref<engine::Collider> _inside;  // the local player
 };

@@ -73,21 +73,22 @@ void QivBreakableObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackD
 }
 void QivBreakableObject::Breake() {
     const glm::vec3 place = Owner().Global().position;
-    Define::EffectManager().Spawn(eEventName::WoodImpact, place, FromAngles({-90, 0, 0}), 1, glm::vec3(3));
+    Define::EffectManager().Spawn(eEventName::WoodImpact, place, FromEuler({-90, 0, 0}), 1, glm::vec3(3));
     PlaySound();
     Vanish();
 }
 
 static std::vector<Ref<QivBreakableObject>> OfMap() {
     const auto world = QivWorld::instance();
-    return world ? world->Owner().GetAllBelow<QivBreakableObject>() : std::vector<Ref<QivBreakableObject>>();
+    return world ? world->Owner().FindAllInDescendants<QivBreakableObject>()
+                 : std::vector<Ref<QivBreakableObject>>();
 }
 
 Ref<QivBreakableObject> QivBreakableObject::Whole(int number) {
     const auto all = OfMap();
     const bool isOne = number >= 0 && number < std::ssize(all);
     const auto thing = isOne ? all[static_cast<std::size_t>(number)] : nullptr;
-    return thing && thing->Owner().SwitchedOn() ? thing : nullptr;
+    return thing && thing->Owner().IsLocallyActive() ? thing : nullptr;
 }
 
 void QivBreakableObject::TakeAway(int number) {
@@ -95,14 +96,14 @@ void QivBreakableObject::TakeAway(int number) {
 }
 
 void QivBreakableObject::BlowAt(const WEAPONINFO& weapon, const glm::vec3& place) {
-    const LayerMask inTheWay = World::now->layers.Mask({"Default", "WorldModel"});
+    const LayerMask inTheWay = World::current->layers.Mask({"Default", "WorldModel"});
     for (const auto& thing : OfMap()) {
-        if (!thing || !thing->Owner().Active()) continue;
+        if (!thing || !thing->Owner().IsActive()) continue;
         const glm::vec3 way = thing->Owner().Global().position + kOverFloor - place;
         const float distance = glm::length(way);
         if (!DealsBlastDamage(weapon, distance)) continue;
         const Hit wall = CastRay(place, way, distance, inTheWay);
-        if (BlocksBlast(wall) && wall.Object().GetAbove<QivBreakableObject>() != thing) continue;
+        if (BlocksBlast(wall) && wall.Object().FindInAncestors<QivBreakableObject>() != thing) continue;
         thing->GetHit(weapon, weapon.nWeaponClass == WEAPON_CLASS_THROWN ? place : way);
     }
 }
@@ -119,17 +120,17 @@ void QivBreakableObject::Vanish() {
 void QivBreakableObject::PlaySound() {
     if (PlayList.empty()) return;
     const auto& source =
-        PlayList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(PlayList.size())))];
+        PlayList[static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(PlayList.size())))];
     if (source) SoundMgr::PlayClip(source->clip, Owner().Global().position);  // it is gone itself
 }
 
 // ---- barrels ----
 
 void QivExplosionObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
-    if (!Suffer(info, AttackDir) && UseTimeer && !std::exchange(isStartCount, true)) StartRoutine(Burn());
+    if (!Suffer(info, AttackDir) && UseTimeer && !std::exchange(isStartCount, true)) RunCoroutine(Burn());
 }
 
-Routine QivExplosionObject::Burn() {
+Coroutine QivExplosionObject::Burn() {
     for (; CountTime > 0; --CountTime) {
         co_await Seconds(1);
         Health -= HPDownInOneCount;
@@ -139,7 +140,7 @@ Routine QivExplosionObject::Burn() {
 
 void QivExplosionObject::Breake() {
     constexpr double kBurns = 1.5;
-    StopRoutines();
+    StopCoroutines();
     if (FireParticle) {
         FireParticle = Copy(FireParticle);
         FireParticle->SetPosition(Owner().Global().position - glm::vec3(0, 2.5f, 0));
@@ -168,7 +169,7 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
         const float distance = glm::length(way);
         if (distance > weaponinfo.fRange) continue;
         const Hit wall =
-            CastRay(vPos, way + kOverFloor, distance, World::now->layers.Mask({"Default", "WorldModel"}));
+            CastRay(vPos, way + kOverFloor, distance, World::current->layers.Mask({"Default", "WorldModel"}));
         if (!BlocksBlast(wall) && DealsBlastDamage(weaponinfo, distance))
             hurt.push_back(static_cast<std::int16_t>(index));
     }

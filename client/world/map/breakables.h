@@ -67,7 +67,7 @@ public:
 
 private:
     void PlaySound() override;
-    engine::Routine Burn();
+    engine::Coroutine Burn();
 
     bool isStartCount = false;
 };

@@ -26,7 +26,7 @@ struct Lying {
     std::vector<Ref<DropItemElement>> elements;
 };
 
-int Layer(const char* name) { return World::now->layers.Number(name); }
+int Layer(const char* name) { return World::current->layers.Number(name); }
 
 }  // namespace
 
@@ -61,7 +61,7 @@ void DropItemElement::Init(const DropItem& dropItem) {
     SceneObject& object = Owner();
     object.layer = Layer("DropWeapon");
     object.SetPosition(dropItem.pos.vP);
-    object.SetRotation(FromAngles({0, ToAngles(dropItem.pos.rot).y, 0}));
+    object.SetRotation(FromEuler({0, ToEuler(dropItem.pos.rot).y, 0}));
     TakeShape();
     if (!_object)
         Define::QivGVModelFactory().DownloadWeaponAssets(dropItem.ID, {this, &DropItemElement::TakeShape});
@@ -76,10 +76,10 @@ void DropItemElement::Init(const DropItem& dropItem) {
 void DropItemElement::OnCollisionEnter(Collider&) {
     if (!Owner().Get<RigidBody>()) return;
     coDestory.Stop();
-    coDestory = StartRoutine(Rest());
+    coDestory = RunCoroutine(Rest());
 }
 
-Routine DropItemElement::Rest() {
+Coroutine DropItemElement::Rest() {
     constexpr float kReach = 3;
     co_await Seconds(1);
     if (const auto body = Owner().Get<RigidBody>()) Destroy(body);

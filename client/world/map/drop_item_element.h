@@ -35,12 +35,12 @@ private:
     void TakeShape();  // once it has been fetched
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
-    engine::Routine Rest();
+    engine::Coroutine Rest();
     void End();
 
     std::unique_ptr<QivServerCommon::GameProtocol::DropItem> _dropItem;
     engine::Ref<QivModelObject> _object;
     std::string _goKey;  // the pool it came from, if it is no weapon
-    engine::RoutineHandle coDestory;
+    engine::CoroutineHandle coDestory;
     OnPick _onClickChangeWeapon;
 };

@@ -49,7 +49,7 @@ void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& p
             return known->DeactivateInteraction();  // the match begins again
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
-    auto zone = model->Owner().GetBelow<InteractColliderObject>();
+    auto zone = model->Owner().FindInDescendants<InteractColliderObject>();
     if (!zone) {
         const auto object = engine::Create("InteractCol");
         object->SetParent(&model->Owner(), false);
@@ -77,7 +77,7 @@ void InteractItemElement::Init(const Ref<QivModelObject>& model, const glm::vec3
         round->radius = kReach;
         _collider = round;
     }
-    Owner().layer = World::now->layers.Number("Character_Trigger");
+    Owner().layer = World::current->layers.Number("Character_Trigger");
     SetArmed(false);
 }
 

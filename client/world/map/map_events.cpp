@@ -34,12 +34,13 @@ bool ExplosionEvent::DoEvent() {
     static const WEAPONINFO kSpark;  // enough to light a fuse
     const WEAPONINFO* blast = WeaponButeManager::GetWeaponInfo(kBlast);
     for (const auto& bomb : Bombs)
-        if (bomb && bomb->Owner().Active()) bomb->GetHit(blast ? *blast : kSpark, Owner().Global().position);
+        if (bomb && bomb->Owner().IsActive())
+            bomb->GetHit(blast ? *blast : kSpark, Owner().Global().position);
     return false;
 }
 
 bool ExplosionEvent::IsPossible() const {
-    return std::ranges::any_of(Bombs, [](const auto& bomb) { return bomb && bomb->Owner().Active(); });
+    return std::ranges::any_of(Bombs, [](const auto& bomb) { return bomb && bomb->Owner().IsActive(); });
 }
 
 void ExplosionWallEvent::OnCreated() {
@@ -48,7 +49,7 @@ void ExplosionWallEvent::OnCreated() {
 }
 
 bool CrainEvent::DoEvent() {
-    if (doAnimation.Running()) return false;
+    if (doAnimation.IsRunning()) return false;
     Follow(1 - state);
     return true;
 }
@@ -73,26 +74,26 @@ void QivButtonTrigger::DoAction() {
 }
 
 void QivButtonTrigger::OnTriggerEnter(Collider& other) {
-    if (other.Owner().Get<GamePlayerObject>() && !std::exchange(isOnTrigger, true)) StartRoutine(Check());
+    if (other.Owner().Get<GamePlayerObject>() && !std::exchange(isOnTrigger, true)) RunCoroutine(Check());
 }
 
 void QivButtonTrigger::OnTriggerExit(Collider& other) {
     if (other.Owner().tag == "Player") isOnTrigger = false;
 }
 
-Routine QivButtonTrigger::Check() {
+Coroutine QivButtonTrigger::Check() {
     constexpr float kArm = 4;
     for (; isOnTrigger; co_await NextFrame()) {
         const auto& cameras = Cameras::Instance();
         const Hit seen = CastRay(cameras.GetCameraPosition(Cameras::CameraType::PvCamera, false),
                                  cameras.GetTransformDirection(Cameras::CameraType::PvCamera, {0, 0, 1}),
-                                 kArm, World::now->layers.Mask({"WorldModel"}));
+                                 kArm, World::current->layers.Mask({"WorldModel"}));
         if (!seen || &seen.Object() != SeeObject.Get() || (Event && !Event->IsPossible())) {
             UseOffer::Withdraw(*this);
             continue;
         }
         UseOffer::Make(*this, Message);
-        if (Controls::Now().Released('e')) isDoAction = false;
+        if (Controls::Instance().Released('e')) isDoAction = false;
         if (!UseOffer::Taken() || std::exchange(isDoAction, true) || !isImmediateEvent) continue;
         DoAction();
         break;  // he comes in anew to press it again

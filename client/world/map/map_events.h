@@ -59,7 +59,7 @@ public:
     void Follow(int newState) override;
 
 private:
-    engine::RoutineHandle doAnimation;
+    engine::CoroutineHandle doAnimation;
 };
 
 // Works for whoever stands in its zone, looks at it and presses E.
@@ -77,7 +77,7 @@ public:
 private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
-    engine::Routine Check();
+    engine::Coroutine Check();
 
     bool isDoAction = false, isOnTrigger = false;
 };

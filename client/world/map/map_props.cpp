@@ -40,18 +40,18 @@ bool IsVisitor(const Collider& other) { return !other.fixed && !other.trigger; }
 }  // namespace
 
 void ServiceDoor::OnTriggerStay(Collider& other) {
-    if (!IsVisitor(other) || other.Owner().GetAbove<ServiceDoor>()) return;  // a leaf is none, either
-    _lastSeen = World::now->clock.game;
+    if (!IsVisitor(other) || other.Owner().FindInAncestors<ServiceDoor>()) return;  // a leaf is none, either
+    _lastSeen = World::current->clock.gameTime;
     if (doorStatus) return;
     const glm::vec3 place = other.Owner().Global().position;
     const auto frame = Owner().Parent();
-    const float side = (frame ? frame->Global().Inside(place) : place).z - Owner().Local().position.z;
+    const float side = (frame ? frame->Global().ToLocal(place) : place).z - Owner().Local().position.z;
     SetDoor(true, side < 0 ? -doorOpenAngle : doorOpenAngle);
 }
 
 void ServiceDoor::OnFrame() {
     constexpr double kWaits = 0.6;
-    if (doorStatus && World::now->clock.game - _lastSeen > kWaits) SetDoor(false, doorClosedAngle);
+    if (doorStatus && World::current->clock.gameTime - _lastSeen > kWaits) SetDoor(false, doorClosedAngle);
 }
 
 void ServiceDoor::SetDoor(bool open, float angle) {
@@ -59,13 +59,13 @@ void ServiceDoor::SetDoor(bool open, float angle) {
     if (open) SetSolid(false);
     SoundMgr::PlayClip(open ? openSound : closeSound, Owner().Global().position);
     _moving.Stop();
-    _moving = StartRoutine(MoveDoor(AroundAxis({0, 1, 0}, angle)));
+    _moving = RunCoroutine(MoveDoor(AxisAngle({0, 1, 0}, angle)));
 }
 
-Routine ServiceDoor::MoveDoor(glm::quat goal) {
+Coroutine ServiceDoor::MoveDoor(glm::quat goal) {
     constexpr float kThere = 0.5f;  // degrees
     while (AngleBetween(Owner().Local().rotation, goal) > kThere) {
-        const float part = std::min(static_cast<float>(World::now->clock.delta) * speed, 1.0f);
+        const float part = std::min(static_cast<float>(World::current->clock.delta) * speed, 1.0f);
         Owner().SetLocalRotation(Slerp(Owner().Local().rotation, goal, part));
         co_await NextFrame();
     }
@@ -74,43 +74,45 @@ Routine ServiceDoor::MoveDoor(glm::quat goal) {
 
 // Its colliders are fixed, or all that stands around would be compared with them at each step.
 void ServiceDoor::SetSolid(bool isSolid) {
-    for (const auto& leaf : Owner().GetAllBelow<BoxCollider>())
+    for (const auto& leaf : Owner().FindAllInDescendants<BoxCollider>())
         if (!leaf->trigger) leaf->SetEnabled(isSolid);
 }
 
 void Gate::OnStart() {
     constexpr double kAllHaveAPlace = 1;  // seconds: until then players stand in the middle of the map
-    _begins = World::now->clock.game + kAllHaveAPlace;
+    _begins = World::current->clock.gameTime + kAllHaveAPlace;
     for (const auto& part : gates)
-        if (const auto bar = part ? part->GetBelow<BoxCollider>() : nullptr) boxColliders.push_back(bar);
+        if (const auto bar = part ? part->FindInDescendants<BoxCollider>() : nullptr)
+            boxColliders.push_back(bar);
     if (!gates.empty()) return;
     QivLog::Log("Gate has no rotating parts assigned in inspector. Ignoring this gate");
     Destroy(this);
 }
 
 void Gate::OnTriggerStay(Collider& other) {
-    if (World::now->clock.game < _begins || !IsVisitor(other)) return;
+    if (World::current->clock.gameTime < _begins || !IsVisitor(other)) return;
     if (std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0) return;
-    _lastSeen = World::now->clock.game;
-    if (!std::exchange(_isOpen, true)) StartRoutine(Open());
+    _lastSeen = World::current->clock.gameTime;
+    if (!std::exchange(_isOpen, true)) RunCoroutine(Open());
 }
 
-Routine Gate::Open() {
+Coroutine Gate::Open() {
     SoundMgr::PlayClip(gateSound, Owner().Global().position);
     SetBars(false);
     const auto turn = [this](float angle) {
         for (const auto& arms : gates)
-            if (arms) arms->SetLocalRotation(arms->Local().rotation * AroundAxis({0, 1, 0}, angle));
+            if (arms) arms->SetLocalRotation(arms->Local().rotation * AxisAngle({0, 1, 0}, angle));
     };
     constexpr float kTurn = 120, kSpeed = 300;  // degrees: one of its three arms gives way to the next
     for (float turned = 0; turned < kTurn; co_await NextFrame()) {
-        const float more = std::min(kSpeed * static_cast<float>(World::now->clock.delta), kTurn - turned);
+        const float more = std::min(kSpeed * static_cast<float>(World::current->clock.delta), kTurn - turned);
         turned += more;
         turn(more);
     }
     turn(-kTurn);  // looks the same, and the bar belongs to the first arm
     co_await Seconds(3 - kTurn / kSpeed);
-    while (World::now->clock.game - _lastSeen < 0.2) co_await NextFrame();  // not on whoever stands there
+    while (World::current->clock.gameTime - _lastSeen < 0.2)
+        co_await NextFrame();  // not on whoever stands there
     SetBars(true);
     _isOpen = false;
 }
@@ -175,13 +177,13 @@ void Train_PA::OnTriggerExit(Collider& other) {
 }
 
 // Nobody ends with the train he sits in.
-void Train_PA::OnSwitchedOff() {
+void Train_PA::OnDeactivated() {
     for (const auto& passenger : std::exchange(_aboard, {}))
         if (passenger) passenger->SetParent({});
 }
 
 void Script_ObjectRotate_001::OnFrame() {
     constexpr float kTurn = -500;  // degrees a second
-    Owner().SetRotation(AroundAxis({0, 1, 0}, kTurn * static_cast<float>(World::now->clock.delta)) *
+    Owner().SetRotation(AxisAngle({0, 1, 0}, kTurn * static_cast<float>(World::current->clock.delta)) *
                         Owner().Global().rotation);
 }

@@ -31,9 +31,9 @@ private:
     void OnFrame() override;
     void SetDoor(bool open, float angle);
     void SetSolid(bool isSolid);
-    engine::Routine MoveDoor(glm::quat goal);
+    engine::Coroutine MoveDoor(glm::quat goal);
 
-    engine::RoutineHandle _moving;
+    engine::CoroutineHandle _moving;
     double _lastSeen = 0;  // somebody, in game time
 };
 
@@ -48,7 +48,7 @@ private:
     void OnStart() override;
     void OnTriggerEnter(engine::Collider& other) override { OnTriggerStay(other); }
     void OnTriggerStay(engine::Collider& other) override;
-    engine::Routine Open();
+    engine::Coroutine Open();
     void SetBars(bool closed);
 
     std::vector<engine::Ref<engine::BoxCollider>> boxColliders;
@@ -84,7 +84,7 @@ protected:
 private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
-    void OnSwitchedOff() override { SetZone(false); }
+    void OnDeactivated() override { SetZone(false); }
     void OnFrame() override;
     void SetZone(bool isInside);
 
@@ -115,7 +115,7 @@ public:
 private:
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
-    void OnSwitchedOff() override;
+    void OnDeactivated() override;
 
     std::vector<engine::Ref<engine::SceneObject>> _aboard;
 };

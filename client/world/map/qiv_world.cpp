@@ -35,7 +35,7 @@ Ref<QivWorld> QivWorld::instance() { return ProcessState::Of<Loaded>().world; }
 
 void QivWorld::OnCreated() {
     ProcessState::Of<Loaded>().world = this;
-    if (const auto below = World::now->Find("DeadZone")) below->Add<DeadZone>();
+    if (const auto below = World::current->Find("DeadZone")) below->Add<DeadZone>();
 }
 
 // Until then what is left on the map may still ask its match.
@@ -49,7 +49,7 @@ void QivWorld::DoInteractionEvent(int ObjectNumber, int state) const {
 }
 
 QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::string>& playName) const {
-    const auto animations = Owner().GetBelow<QivAnimationObject>();
+    const auto animations = Owner().FindInDescendants<QivAnimationObject>();
     QivAnimationObject::Playing started;
     for (const std::string& name : playName)
         if (animations) std::ranges::copy(animations->Play(name), std::back_inserter(started));
@@ -57,7 +57,7 @@ QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::st
 }
 
 void QivWorld::FinishMapAnimation(const std::vector<std::string>& playName) const {
-    if (const auto animations = Owner().GetBelow<QivAnimationObject>())
+    if (const auto animations = Owner().FindInDescendants<QivAnimationObject>())
         for (const std::string& name : playName) animations->Finish(name);
 }
 
@@ -70,7 +70,7 @@ void QivWorld::ActiveWorldLights(bool active) {
 Ref<StrategicPoint> QivWorld::GetStartMoveTarget(int team) const {
     const auto& points = team == 0 ? aiBot.RedMoveStartTarget : aiBot.BlueMoveStartTarget;
     if (points.empty()) return {};
-    return points[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(points.size())))];
+    return points[static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(points.size())))];
 }
 
 void QivWorld::ActiveCharacterLight(bool active) { Switch(CharacterLight, active); }

@@ -43,14 +43,15 @@ void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, cons
 
 void QivRoketObject::End(int Index, const glm::vec3& place) {
     constexpr float kNear = 20;  // he may have fired another one since
-    for (const auto& one : World::now->FindAll<QivRoketObject>())
+    for (const auto& one : World::current->FindAll<QivRoketObject>())
         if (one->shooter && one->shooter->playerIndex == Index &&
             glm::distance(one->Owner().Global().position, place) < kNear)
             return one->CompulsionExplosion(place);
 }
 
-Hits QivRoketObject::Obstacles(int enemyHitBoxes) {
-    return {World::now->layers.Mask({"WorldModel"}) | static_cast<LayerMask>(enemyHitBoxes), Triggers::Hit};
+CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
+    return {World::current->layers.Mask({"WorldModel"}) | static_cast<LayerMask>(enemyHitBoxes),
+            Triggers::Hit};
 }
 
 void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion) {
@@ -79,21 +80,21 @@ void QivRoketObject::MoveStraight(const glm::vec3& firePos, float moveSpeed, con
 }
 
 void QivRoketObject::Fire(const QivData::Flight& flight, const glm::vec3& dir) {
-    StopRoutines();
+    StopCoroutines();
     Owner().SetPosition(flight.from);
-    Owner().SetRotation(Looking(dir));
+    Owner().SetRotation(RotationFacing(dir));
     if (!shooter) return DoExplosion();
-    StartRoutine(Fly(flight));
-    StartRoutine([](QivRoketObject* self) -> Routine {
+    RunCoroutine(Fly(flight));
+    RunCoroutine([](QivRoketObject* self) -> Coroutine {
         co_await Seconds(QivData::Flight::kFuse);
         self->DoExplosion();
     }(this));
 }
 
 // It looks as far ahead as two frames take it.
-Routine QivRoketObject::Fly(QivData::Flight flight) {
+Coroutine QivRoketObject::Fly(QivData::Flight flight) {
     for (float flown = 0; shooter; co_await NextFrame()) {
-        const float frame = static_cast<float>(World::now->clock.delta), ahead = flown + frame * 2;
+        const float frame = static_cast<float>(World::current->clock.delta), ahead = flown + frame * 2;
         for (float from = flown, to = from; from < ahead; from = to) {
             to = std::min(from + QivData::Flight::kPiece, ahead);
             if (Meets(flight.At(from), flight.At(to))) co_return;
@@ -120,7 +121,7 @@ void QivRoketObject::CompulsionExplosion(const glm::vec3& pos) {
 }
 
 void QivRoketObject::DoExplosion() {
-    StopRoutines();
+    StopCoroutines();
     const glm::vec3 place = Owner().Global().position;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (std::exchange(_doExplosion, false) && weapon) {

@@ -19,7 +19,7 @@ public:
     // It burst there, says whoever fired it. On other screens it may have missed what it hit.
     static void End(int Index, const glm::vec3& place);
     // What it bursts on: it flies through mates.
-    static engine::Hits Obstacles(int enemyHitBoxes);
+    static engine::CastFilter Obstacles(int enemyHitBoxes);
 
     // `doExplosion`: this client says whom it hurts. Whoever made it hears once when it is over.
     void Init(int weaponID, engine::Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion);
@@ -29,7 +29,7 @@ public:
 
 private:
     void Fire(const QivData::Flight& flight, const glm::vec3& dir);
-    engine::Routine Fly(QivData::Flight flight);
+    engine::Coroutine Fly(QivData::Flight flight);
     bool Meets(const glm::vec3& from, const glm::vec3& to);
     void DoExplosion();
 

@@ -52,7 +52,7 @@ Ref<GamePlayer> LocalPlayer(const Collider& other) {
 
 bool IsInBox(const SceneObject& zone, const glm::vec3& place) {
     const auto box = zone.Get<BoxCollider>();
-    return box && glm::all(glm::lessThanEqual(glm::abs(zone.Global().Inside(place) - box->centre),
+    return box && glm::all(glm::lessThanEqual(glm::abs(zone.Global().ToLocal(place) - box->centre),
                                               box->size / 2.0f));
 }
 
@@ -99,19 +99,19 @@ void TriggerVolume::Active(bool active) {
 
 // ---- out of the map ----
 
-void DeadZone::OnSwitchedOn() {
+void DeadZone::OnActivated() {
     if (const auto collider = Owner().Get<Collider>()) collider->trigger = true;
 }
 
 void DeadZone::OnTriggerEnter(Collider& other) {
     const auto player = LocalPlayer();
-    if (player && other.Owner().layer == World::now->layers.Number("PV")) player->OnCommandOn_Suicide();
+    if (player && other.Owner().layer == World::current->layers.Number("PV")) player->OnCommandOn_Suicide();
 }
 
 // ---- ladders ----
 
-void LadderTrigger::OnSwitchedOn() { AllLadders().push_back(this); }
-void LadderTrigger::OnSwitchedOff() { std::erase(AllLadders(), this); }
+void LadderTrigger::OnActivated() { AllLadders().push_back(this); }
+void LadderTrigger::OnDeactivated() { std::erase(AllLadders(), this); }
 
 const LadderTrigger* LadderTrigger::At(const glm::vec3& place) {
     const auto found = std::ranges::find_if(AllLadders(), [&](const Ref<LadderTrigger>& ladder) {
@@ -119,7 +119,9 @@ const LadderTrigger* LadderTrigger::At(const glm::vec3& place) {
     });
     return found == AllLadders().end() ? nullptr : found->Get();
 }
-glm::quat LadderTrigger::Rungs() const { return Looking(Owner().Global().rotation * glm::vec3(0, 0, -1)); }
+glm::quat LadderTrigger::Rungs() const {
+    return RotationFacing(Owner().Global().rotation * glm::vec3(0, 0, -1));
+}
 
 void LadderTrigger::OnTriggerEnter(Collider& other) {
     if (LocalPlayer(other)) bIsPlayerOn = true;
@@ -152,7 +154,7 @@ void LadderFlowTrigger::OnTriggerEnter(Collider& other) {
 // ---- what a blow meets ----
 
 void CollisionDetector::SetStartCheck(bool TF) {
-    Owner().layer = World::now->layers.Number("Character_Collider");
+    Owner().layer = World::current->layers.Number("Character_Collider");
     StartCheck = TF;
     Owner().SetActive(TF);
 }

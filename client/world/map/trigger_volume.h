@@ -46,7 +46,7 @@ public:
     HAS_FIELDS(DeadZone)
 
 private:
-    void OnSwitchedOn() override;
+    void OnActivated() override;
     void OnTriggerEnter(engine::Collider& other) override;
 };
 
@@ -61,8 +61,8 @@ public:
     bool bIsPlayerOn = false;
 
 private:
-    void OnSwitchedOn() override;
-    void OnSwitchedOff() override;
+    void OnActivated() override;
+    void OnDeactivated() override;
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerStay(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;

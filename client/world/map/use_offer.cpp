@@ -43,7 +43,7 @@ void UseOffer::Make(const Component& thing, int prompt) {
     if (std::ranges::count(things, Ref(&thing)) > 0) return;
     things.emplace_back(&thing);
     if (prompt < 0) return;
-    const std::string how = Controls::Now().byFinger ? UILabelEx::GetString(kHand) : NameOfKey('e');
+    const std::string how = Controls::Instance().usesTouch ? UILabelEx::GetString(kHand) : NameOfKey('e');
     MatchView::Now().prompted(Format(UILabelEx::GetString(prompt), how), 0);
 }
 
@@ -59,11 +59,11 @@ bool UseOffer::Stands() {
     return !things.empty();
 }
 
-void UseOffer::Take() { Offers::Now().taken = World::now->clock.frame; }
+void UseOffer::Take() { Offers::Now().taken = World::current->clock.frame; }
 
 bool UseOffer::Taken() {
     const long taken = std::exchange(Offers::Now().taken, -1);
-    return taken >= 0 && World::now->clock.frame - taken <= 1;  // whoever runs before the player's keys
+    return taken >= 0 && World::current->clock.frame - taken <= 1;  // whoever runs before the player's keys
 }
 
 void UseButton::Use() {
@@ -71,5 +71,5 @@ void UseButton::Use() {
 }
 
 void UseButton::OnFrame() {
-    if (button && button->SwitchedOn() != UseOffer::Stands()) button->SetActive(UseOffer::Stands());
+    if (button && button->IsLocallyActive() != UseOffer::Stands()) button->SetActive(UseOffer::Stands());
 }

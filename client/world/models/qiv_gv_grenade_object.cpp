@@ -34,7 +34,7 @@ void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
 }
 
 void QivGVGrenadeObject::SetActiveThrow(bool on) {
-    StopRoutines();
+    StopCoroutines();
     _boundCount = 0;
     _flies = on;
     if (_SphereCollider) _SphereCollider->SetEnabled(on);
@@ -42,10 +42,10 @@ void QivGVGrenadeObject::SetActiveThrow(bool on) {
     if (!on && _rigidBody) Destroy(std::exchange(_rigidBody, nullptr));
     if (!on) return;
     Owner().SetActive(true);
-    StartRoutine(StartThow());
+    RunCoroutine(StartThow());
 }
 
-Routine QivGVGrenadeObject::StartThow() {
+Coroutine QivGVGrenadeObject::StartThow() {
     _TrailRenderer->Clear();
     co_await Seconds(0.1);
     _TrailRenderer->time = _TrailTime;
@@ -70,7 +70,7 @@ void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     _rigidBody->drag *= _dragDecrease;
     _rigidBody->angularDrag *= _rotIncrease;
     const bool lands = bool(CastRay(Owner().Global().position, {0, -1, 0}, _SphereCollider->radius + 0.1f,
-                                    World::now->layers.Mask({"WorldModel", "Character_Collider"})));
+                                    World::current->layers.Mask({"WorldModel", "Character_Collider"})));
     if (!lands) return;
     if (++_boundCount == 1 && std::abs(velocity.y) < _firstMinVelY) velocity.y = _firstMinVelY;
     if (_boundCount <= 2 && std::abs(velocity.y) >= GrenadeaSkipSpeed) return;

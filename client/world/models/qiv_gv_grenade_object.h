@@ -30,7 +30,7 @@ public:
 private:
     void OnPhysicsStep() override;
     void OnCollisionEnter(engine::Collider& other) override;
-    engine::Routine StartThow();
+    engine::Coroutine StartThow();
 
     engine::Ref<engine::RigidBody> _rigidBody;
     engine::Ref<engine::SphereCollider> _SphereCollider;

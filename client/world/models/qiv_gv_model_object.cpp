@@ -34,9 +34,9 @@ void QivGVModelObject::OnCreated() {
 }
 
 void QivGVModelObject::OnFrame() {
-    const auto seconds = static_cast<float>(World::now->clock.delta);
+    const auto seconds = static_cast<float>(World::current->clock.delta);
     _goalLookRotDelta += seconds * 5;
-    _lookRot = Blend(_startLookRot, _goalLookRot, Clamp01(_goalLookRotDelta));
+    _lookRot = Nlerp(_startLookRot, _goalLookRot, Clamp01(_goalLookRotDelta));
     if (_turnsLowerBody) TurnLowerBody();
     if (EnableLookIK && _AimIK) _AimIK->target = GetLookPos();
 }
@@ -47,7 +47,7 @@ void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
     _startLookRot = _lookRot;
     _goalLookRot = rotation;
     _goalLookRotDelta = 0;
-    const float turn = TurnTo(Heading(Owner().Global().rotation), Heading(rotation));
+    const float turn = AngleDifference(Heading(Owner().Global().rotation), Heading(rotation));
     if (!EnableLookIK || (!isMove && std::abs(turn) < kMost)) return;
     _turnsLowerBody = true;
     ShowTurn(isMove ? 0 : turn);
@@ -66,9 +66,9 @@ void QivGVModelObject::SetLookIKActive(bool on) {
 
 void QivGVModelObject::TurnBody(const glm::quat& towards) {
     constexpr float kPace = 14;
-    const auto seconds = static_cast<float>(World::now->clock.delta);
-    const float from = Heading(Owner().Global().rotation), turn = TurnTo(from, Heading(towards));
-    Owner().SetRotation(FromAngles({0, from + turn * (1 - std::exp(-kPace * seconds)), 0}));
+    const auto seconds = static_cast<float>(World::current->clock.delta);
+    const float from = Heading(Owner().Global().rotation), turn = AngleDifference(from, Heading(towards));
+    Owner().SetRotation(FromEuler({0, from + turn * (1 - std::exp(-kPace * seconds)), 0}));
 }
 
 // After the look that he has by now, not the one he will have: so both go the same way round. Hands that aim
@@ -77,14 +77,14 @@ void QivGVModelObject::TurnLowerBody() {
     constexpr float kThere = 3;
     const float from = Heading(Owner().Global().rotation);
     TurnBody(_lookRot);
-    if (std::abs(TurnTo(from, Heading(_goalLookRot))) > kThere) return;
+    if (std::abs(AngleDifference(from, Heading(_goalLookRot))) > kThere) return;
     _turnsLowerBody = false;
     ShowTurn(0);
 }
 
 void QivGVModelObject::ForceClampLowerBody() {
     _lookRot = _startLookRot = _goalLookRot;
-    Owner().SetRotation(FromAngles({0, Heading(_lookRot), 0}));
+    Owner().SetRotation(FromEuler({0, Heading(_lookRot), 0}));
     _turnsLowerBody = false;
     ShowTurn(0);
 }

@@ -49,7 +49,7 @@ void QivModelFactoryBase::DisposeAssets() {
 
 QivModelFactoryBase::Thing QivModelFactoryBase::Root(const char* name) {
     const Thing root = Create(name);
-    Keep(root);
+    KeepAcrossScenes(root);
     return root;
 }
 

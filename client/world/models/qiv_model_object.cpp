@@ -18,7 +18,7 @@ REGISTER_COMPONENT(ModelSocket)
 REGISTER_COMPONENT(QivAnimKey)
 
 void SetObjectLayer(SceneObject& object, const char* layer) {
-    const int number = World::now->layers.Number(layer);
+    const int number = World::current->layers.Number(layer);
     object.Walk([&](SceneObject& each) {
         each.layer = number;
         return false;
@@ -28,14 +28,14 @@ void SetObjectLayer(SceneObject& object, const char* layer) {
 // ---- any model ----
 
 void QivModelObject::OnCreated() {
-    _Animator = Owner().GetBelow<Animator>();
-    _renderers = Owner().GetAllBelow<Renderer>();
+    _Animator = Owner().FindInDescendants<Animator>();
+    _renderers = Owner().FindAllInDescendants<Renderer>();
 }
 
 void QivModelObject::SetAnimatorController(const std::shared_ptr<AnimationController>& controller) {
     if (!_Animator) return;
     _Animator->SetController(controller);
-    if (_Animator->Running()) _Animator->Advance(0);
+    if (_Animator->IsRunning()) _Animator->Advance(0);
 }
 
 void QivModelObject::PlayAnimState(NameHash state, int layer, double start) {
@@ -48,7 +48,7 @@ void QivModelObject::RebindAnimator() {
     if (!_Animator) return;
     _Animator->Owner().SetActive(true);
     _Animator->Rebind();
-    if (_Animator->Running()) _Animator->Advance(0);
+    if (_Animator->IsRunning()) _Animator->Advance(0);
 }
 
 void QivModelObject::SetVisible(bool visible) {
@@ -62,11 +62,11 @@ void QivModelObject::SetShadowCastingMode(Renderer::Shadows mode) {
 }
 
 bool QivModelObject::IsVisible() const {
-    return !_renderers.empty() && _renderers[0] && _renderers[0]->Visible();
+    return !_renderers.empty() && _renderers[0] && _renderers[0]->IsVisible();
 }
 
 QivModelObject::Ref<SceneObject> QivModelObject::GetSocket(const std::string& name) const {
-    for (const auto& socket : Owner().GetAllBelow<ModelSocket>())
+    for (const auto& socket : Owner().FindAllInDescendants<ModelSocket>())
         if (socket->_SocketName == name) return &socket->Owner();
     return nullptr;
 }
@@ -88,10 +88,10 @@ void QivModelObject::SetOpacity(float part) {
 
 void QivModelObject::SetSuperMode(float time) {
     _highlight.Stop();
-    _highlight = StartRoutine(StartHighlight(time));
+    _highlight = RunCoroutine(StartHighlight(time));
 }
 
-Routine QivModelObject::StartHighlight(float waitTime) {
+Coroutine QivModelObject::StartHighlight(float waitTime) {
     SetHighlight(true);
     co_await Seconds(waitTime);
     SetHighlight(false);

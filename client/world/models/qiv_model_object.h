@@ -71,11 +71,11 @@ private:
     void SetVisible(bool visible);
     void SetHighlight(bool on);
     void ChangeMaterials(const std::function<void(engine::Material&)>& change);
-    engine::Routine StartHighlight(float waitTime);
+    engine::Coroutine StartHighlight(float waitTime);
 
     Ref<engine::Animator> _Animator;
     std::vector<Ref<engine::Renderer>> _renderers;
-    engine::RoutineHandle _highlight;
+    engine::CoroutineHandle _highlight;
     float _opacity = 1;
 };
 

@@ -9,7 +9,7 @@
 
 void PlayHit(const std::string& sound, const glm::vec3& from) {
     constexpr float kBeside = 3, kHere = 0.5f;
-    const auto listener = engine::AudioListener::Now();
+    const auto listener = engine::AudioListener::Current();
     const glm::vec3 ear = listener ? listener->Owner().Global().position : from;
     const glm::vec3 way = (from - ear) * glm::vec3(1, 0, 1);  // who stands close has his feet below one
     if (glm::length(way) > kHere)
@@ -20,7 +20,7 @@ void PlayHit(const std::string& sound, const glm::vec3& from) {
 
 void PlayBulletPassing(const glm::vec3& from, const glm::vec3& to) {
     constexpr float kClose = 5, kHand = 6;  // one's own muzzle, and whoever stands beside, are no miss
-    const auto listener = engine::AudioListener::Now();
+    const auto listener = engine::AudioListener::Current();
     const float length = glm::distance(from, to);
     if (!listener || length < kHand) return;
     const glm::vec3 ear = listener->Owner().Global().position, way = (to - from) / length;

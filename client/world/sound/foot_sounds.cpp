@@ -9,7 +9,7 @@ using namespace engine;
 
 std::string FootSoundAt(const glm::vec3& place, bool isLeft) {
     const Hit ground =
-        CastRay(place + glm::vec3(0, 1, 0), {0, -1, 0}, 2.5f, World::now->layers.Mask({"WorldModel"}));
+        CastRay(place + glm::vec3(0, 1, 0), {0, -1, 0}, 2.5f, World::current->layers.Mask({"WorldModel"}));
     if (!ground) return "";
     constexpr std::pair<const char*, const char*> kGrounds[] = {
         {"Stone", "concrete"}, {"Metal", "metal"}, {"Wood", "wood"}};
@@ -20,5 +20,5 @@ std::string FootSoundAt(const glm::vec3& place, bool isLeft) {
 
 std::string FootSoundOn(const char* ground, bool isLeft) {
     return Format("sound_footstep_{0}_run_{1}0{2}", ground, isLeft ? "left" : "right",
-                  Random::Now().Whole(1, 3));
+                  Random::Instance().NextInt(1, 3));
 }

@@ -45,12 +45,12 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
     const auto wanted = std::ranges::find(SnapShotsList, snapName, &SnapShot::SnapshotName);
     if (wanted == SnapShotsList.end()) return;
     _blend.Stop();
-    _blend = StartRoutine(Blend(*wanted, perTime));
+    _blend = RunCoroutine(Blend(*wanted, perTime));
 }
 
 // One column after the other. Each sound keeps its own loudness beside the others, however often somebody
 // turns round in a door.
-Routine QivAudioMixer::Blend(SnapShot to, float perTime) {
+Coroutine QivAudioMixer::Blend(SnapShot to, float perTime) {
     constexpr double kStep = 0.1;
     const int steps = static_cast<int>(perTime * 10);
     for (std::size_t i = 0; i < std::min(reached_.Colums.size(), to.Colums.size()); ++i) {
@@ -94,15 +94,15 @@ void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
         std::ranges::any_of(relativeEffect, rests))
         return;
     IsCoolDown = true;
-    if (UseCoolDown) StartRoutine(Rest());
+    if (UseCoolDown) RunCoroutine(Rest());
     auto source = Audio;
     if (UseRandomSound && !SoundList.empty())
-        source =
-            SoundList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(SoundList.size())))];
+        source = SoundList[static_cast<std::size_t>(
+            Random::Instance().NextInt(0, static_cast<int>(SoundList.size())))];
     if (source) Audio->PlayOnce(source->clip);
 }
 
-Routine SoundEffectTrigger::Rest() {
+Coroutine SoundEffectTrigger::Rest() {
     for (float count = CoolDown; count >= 0; --count) co_await Seconds(1);
     IsCoolDown = false;
 }

@@ -39,11 +39,11 @@ public:
 
 private:
     void OnCreated() override { Init(); }
-    engine::Routine Blend(SnapShot to, float perTime);
+    engine::Coroutine Blend(SnapShot to, float perTime);
 
     std::array<std::vector<Source>, 4> _channels;
     SnapShot reached_;  // somewhere between two, while it blends
-    engine::RoutineHandle _blend;
+    engine::CoroutineHandle _blend;
 };
 
 // Puts the sound beside it into a channel.
@@ -82,7 +82,7 @@ public:
 
 private:
     void OnTriggerEnter(engine::Collider& other) override;
-    engine::Routine Rest();
+    engine::Coroutine Rest();
 
     bool IsCoolDown = false;
 };

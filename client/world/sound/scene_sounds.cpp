@@ -40,10 +40,10 @@ constexpr float kMusicChanges = 2.5f;  // seconds
 
 void BGMPlayer::OnCreated() {
     SetFade(1);
-    StartRoutine(ComeUp());
+    RunCoroutine(ComeUp());
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
-    bgmSource->fades = kMusicChanges;
+    bgmSource->fadeOutSeconds = kMusicChanges;
     bgmSource->SetEnabled(true);
     PlayBgm();
 }
@@ -52,14 +52,14 @@ void BGMPlayer::OnDestroyed() { SetFade(1); }
 
 // Music comes up as what was heard before goes: a scene that is there for a second cuts nothing in pieces.
 // Long music takes a moment before it can be heard.
-Routine BGMPlayer::ComeUp() {
+Coroutine BGMPlayer::ComeUp() {
     Rise(0);
     const auto clip = bgmSource ? bgmSource->clip : nullptr;
-    while (clip && !clip->Ready() && !clip->Beginning()) co_await NextFrame();
-    const auto before = World::now->Find<StayingSound>();
+    while (clip && !clip->TryUnpack() && !clip->Beginning()) co_await NextFrame();
+    const auto before = World::current->Find<StayingSound>();
     const auto old = before ? before->Owner().Get<AudioSource>() : nullptr;
     const float was = old ? old->volume : 0;
-    for (float part = 0; part < 1; part += static_cast<float>(World::now->clock.delta) / kMusicChanges) {
+    for (float part = 0; part < 1; part += static_cast<float>(World::current->clock.delta) / kMusicChanges) {
         Rise(part);
         if (old) old->volume = was * (1 - part);
         co_await NextFrame();
@@ -69,7 +69,7 @@ Routine BGMPlayer::ComeUp() {
 }
 
 void BGMPlayer::PlayBgm() {
-    if (bgmSource && !bgmSource->Playing()) bgmSource->Play();
+    if (bgmSource && !bgmSource->IsPlaying()) bgmSource->Play();
 }
 
 void BGMPlayer::StopBgm() {
@@ -84,8 +84,8 @@ void BGMPlayer::SetFade(float part) {
 }
 
 void StayingSound::OnStart() {
-    const auto before = World::now->Kept().Child(Owner().name);
-    if (!before) return Keep(&Owner());
+    const auto before = World::current->PersistentRoot().Child(Owner().name);
+    if (!before) return KeepAcrossScenes(&Owner());
     const auto known = before->Get<AudioSource>(), own = Owner().Get<AudioSource>();
     if (known && own) known->volume = own->volume;  // music may have begun to take its place
     Destroy(&Owner());
@@ -96,30 +96,31 @@ void StayingSound::OnStart() {
 namespace {
 
 Ref<AudioSource> AnyOf(const std::vector<Ref<AudioSource>>& sources) {
-    return sources.empty() ? nullptr : sources[Random::Now().Whole(0, static_cast<int>(sources.size()))];
+    return sources.empty() ? nullptr
+                           : sources[Random::Instance().NextInt(0, static_cast<int>(sources.size()))];
 }
 
 }  // namespace
 
 void SoundRandomPlayer::OnStart() {
-    if (MySource) StartRoutine(PlayOn());
+    if (MySource) RunCoroutine(PlayOn());
 }
 
-Routine SoundRandomPlayer::PlayOn() {
-    co_await Seconds(Random::Now().Real(0, RandomEndTime));  // not all at once when a match begins
+Coroutine SoundRandomPlayer::PlayOn() {
+    co_await Seconds(Random::Instance().NextFloat(0, RandomEndTime));  // not all at once when a match begins
     for (;;) {
         if (const auto one = AnyOf(RandomAudios); one && one->clip) {
             MySource->clip = one->clip;
             MySource->Play();
             co_await Seconds(MySource->clip->Seconds());
         }
-        co_await Seconds(Random::Now().Real(RandomStartTime, RandomEndTime));
+        co_await Seconds(Random::Instance().NextFloat(RandomStartTime, RandomEndTime));
     }
 }
 
-void QivLoopSound::OnStart() { StartRoutine(PlayOn()); }
+void QivLoopSound::OnStart() { RunCoroutine(PlayOn()); }
 
-Routine QivLoopSound::PlayOn() {
+Coroutine QivLoopSound::PlayOn() {
     for (;;) {
         co_await Seconds(loopTime);
         if (const auto one = AnyOf(audioList)) one->PlayOnce(one->clip);

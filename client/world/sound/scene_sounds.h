@@ -23,7 +23,7 @@ public:
     static void SetFade(float part);
 
 private:
-    engine::Routine ComeUp();
+    engine::Coroutine ComeUp();
 
     static constexpr int kChannel = 100;  // has the music to itself
 };
@@ -46,7 +46,7 @@ public:
     void OnStart() override;
 
 private:
-    engine::Routine PlayOn();
+    engine::Coroutine PlayOn();
 };
 
 // One of its sounds every few seconds.
@@ -59,7 +59,7 @@ public:
     void OnStart() override;
 
 private:
-    engine::Routine PlayOn();
+    engine::Coroutine PlayOn();
 };
 
 // Heard when a finger comes down on its object.

@@ -45,9 +45,9 @@ Ref<SoundObject> MakeSource(const Ref<SceneObject>& root) {
 }
 
 Ref<SceneObject> Root() {
-    if (const auto root = World::now->Kept().Child("AudioSources")) return root;
+    if (const auto root = World::current->PersistentRoot().Child("AudioSources")) return root;
     const auto root = Create("AudioSources");
-    Keep(root);
+    KeepAcrossScenes(root);
     return root;
 }
 
@@ -55,7 +55,7 @@ Ref<SceneObject> Root() {
 SoundObject& FreeOne(std::vector<Ref<SoundObject>>& pool) {
     std::erase(pool, nullptr);
     const auto free =
-        std::ranges::find_if(pool, [](const auto& sound) { return !sound->_audioSource->Playing(); });
+        std::ranges::find_if(pool, [](const auto& sound) { return !sound->_audioSource->IsPlaying(); });
     if (free == pool.end())
         pool.push_back(MakeSource(Root()));
     else
@@ -82,9 +82,9 @@ void SoundMgr::Initialize() {
 }
 
 std::shared_ptr<Sound> SoundMgr::AnyOf(const Takes& takes) {
-    return takes.size() > 1
-               ? takes[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(takes.size())))]
-               : takes.at(0);
+    return takes.size() > 1 ? takes[static_cast<std::size_t>(
+                                  Random::Instance().NextInt(0, static_cast<int>(takes.size())))]
+                            : takes.at(0);
 }
 
 SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::string& fileName, float option) {
@@ -109,10 +109,10 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     sound.isForemost = row->BundleName == "sound_voice" || std::ranges::any_of(kForemost, isNamed);
     const bool isThere = ToLower(row->Sound3D) == "y";
     if (isThere || std::ranges::any_of(kStruck, isNamed)) {  // nothing sounds twice the same; tunes do
-        source.pitch = Random::Now().Real(0.96f, 1.04f);
-        sound.baseVolume *= Random::Now().Real(0.84f, 1.19f);
+        source.pitch = Random::Instance().NextFloat(0.96f, 1.04f);
+        sound.baseVolume *= Random::Instance().NextFloat(0.84f, 1.19f);
         constexpr double kDeaf = 0.25;  // seconds
-        if (isThere && !sound.isForemost && World::now->clock.real - _ownShot < kDeaf)
+        if (isThere && !sound.isForemost && World::current->clock.realTime - _ownShot < kDeaf)
             sound.baseVolume *= 0.7f;
     }
     source.volume = sound.baseVolume * option;
@@ -123,9 +123,9 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
 SoundMgr::Playing SoundMgr::PrepareAt(const glm::vec3& place, const std::string& fileName) {
     constexpr std::size_t kTold = 3;
     if (!IsSoundOn()) return {};
-    const long frame = World::now->clock.frame;
+    const long frame = World::current->clock.frame;
     if (std::exchange(_frame, frame) != frame) _begun.clear();
-    const auto ear = AudioListener::Now();
+    const auto ear = AudioListener::Current();
     const float away = ear ? glm::distance(ear->Owner().Global().position, place) : 0;
     auto& same = _begun[fileName];
     if (same.size() == kTold) {
@@ -173,7 +173,7 @@ void SoundMgr::PlayClip(const std::shared_ptr<Sound>& clip, const glm::vec3& pos
 void SoundMgr::PlayOwnShot(const std::string& fileName) {
     _ownShot = -1;  // the shot before doesn't lower this one
     PlaySound(fileName, nullptr, false);
-    _ownShot = World::now->clock.real;
+    _ownShot = World::current->clock.realTime;
 }
 
 SoundMgr::Playing SoundMgr::PlayBgm(const std::string& fileName) {

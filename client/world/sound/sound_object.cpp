@@ -14,11 +14,11 @@ namespace {
 bool IsBehindWall(const glm::vec3& place) {
     constexpr glm::vec3 kChest{0, 2, 0};
     constexpr float kOnIt = 0.5f;  // a bullet in the wall is heard as it is
-    const auto ear = AudioListener::Now();
+    const auto ear = AudioListener::Current();
     if (!ear) return false;
     const glm::vec3 from = ear->Owner().Global().position, way = place + kChest - from;
     const float distance = glm::length(way) - kOnIt;
-    return distance > kOnIt && CastRay(from, way, distance, World::now->layers.Mask({"WorldModel"}));
+    return distance > kOnIt && CastRay(from, way, distance, World::current->layers.Mask({"WorldModel"}));
 }
 
 }  // namespace
@@ -54,19 +54,19 @@ void SoundObject::Play(float spatialBlend) {
     ActiveAudioSource(true);
     _audioSource->spatialBlend = spatialBlend;
     const bool isMuffled = spatialBlend > 0 && !isForemost && IsBehindWall(Owner().Global().position);
-    _audioSource->muffled = isMuffled ? 1.0f : 0.0f;
+    _audioSource->occlusion = isMuffled ? 1.0f : 0.0f;
     _audioSource->Play();
     _coUpdateSound.Stop();
-    _coUpdateSound = StartRoutine(Watch());
+    _coUpdateSound = RunCoroutine(Watch());
 }
 
-Routine SoundObject::Watch() {
+Coroutine SoundObject::Watch() {
     do {
         co_await NextFrame();
         if (goesOn && !goesOn()) _audioSource->Stop();
         if (_makesRoom) MakeRoom(true);  // another one may have ended
         if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
-    } while (_audioSource->Playing());
+    } while (_audioSource->IsPlaying());
     OnPlayEnd();
 }
 

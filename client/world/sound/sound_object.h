@@ -24,9 +24,9 @@ public:
 private:
     void Play(float spatialBlend);
     void MakeRoom(bool makes);
-    engine::Routine Watch();
+    engine::Coroutine Watch();
 
     engine::Ref<engine::SceneObject> _parent;  // whom it follows
     bool _makesRoom = false;
-    engine::RoutineHandle _coUpdateSound;
+    engine::CoroutineHandle _coUpdateSound;
 };

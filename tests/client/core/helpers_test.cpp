@@ -62,11 +62,11 @@ TEST(SmallControls, WorkAsALayoutPutsThemTogether) {
     EXPECT_EQ(finished, 1);
 
     for (const bool down : {true, false}) {
-        EXPECT_TRUE(menu->Active());
+        EXPECT_TRUE(menu->IsActive());
         stage.Key(keys::Mouse1, down);
         stage.Frames(1);
     }
-    EXPECT_FALSE(menu->Active());
+    EXPECT_FALSE(menu->IsActive());
     UIInputFocusController().SelectPrev();
     EXPECT_EQ(stage.TakeLog(), "[Info]  *** [ UIInputFocusController.SelectPrev ] _inputs count is 0\n");
 }
@@ -113,14 +113,14 @@ TEST(Pools, TheOneTakenLongestAgoComesAgain) {
     ObjectPoolMgr::Create("spark", 2, store);
     const auto take = [&] { return ObjectPoolMgr::NewItemRotation("spark", true, wall); };
     const auto one = take(), two = take();
-    EXPECT_TRUE(one->Active() && two->Active() && one != two);
+    EXPECT_TRUE(one->IsActive() && two->IsActive() && one != two);
     EXPECT_EQ(take(), one);
     EXPECT_EQ(take(), two);
     ObjectPoolMgr::Destroy(two, 0.5f);
     stage.Advance(0.4);
-    EXPECT_TRUE(two->Active());
+    EXPECT_TRUE(two->IsActive());
     stage.Advance(0.2);
-    EXPECT_FALSE(two->Active());
+    EXPECT_FALSE(two->IsActive());
     EXPECT_EQ(take(), two);
     ObjectPoolMgr::Release(one);
     EXPECT_EQ(one->Parent(), store);
@@ -139,7 +139,7 @@ TEST(Etc, TimeIsCountedInWholeDaysAndBelowOneInHours) {
             {"Index":1034,"Value":"{0} min"},{"Index":100943,"Value":"moments"}])");
     stage.Advance(7);
     constexpr int kHour = 3600, kDay = 24 * kHour;
-    const auto now = static_cast<std::int64_t>(stage.world.clock.real);
+    const auto now = static_cast<std::int64_t>(stage.world.clock.realTime);
     const struct {
         std::int64_t seconds;
         const char *still, *running;
@@ -157,7 +157,7 @@ TEST(Etc, TimeIsCountedInWholeDaysAndBelowOneInHours) {
 
 TEST(Extensions, ReadRotationsAsTheyWereMade) {
     float yaw, pitch, roll;
-    QuaternionExtensions::EulerAngle(engine::FromAngles({20, 30, 10}), yaw, pitch, roll);
+    QuaternionExtensions::EulerAngle(engine::FromEuler({20, 30, 10}), yaw, pitch, roll);
     EXPECT_NEAR(glm::degrees(pitch), 20, 0.01);
     EXPECT_NEAR(glm::degrees(yaw), 30, 0.01);
     EXPECT_NEAR(glm::degrees(roll), 10, 0.01);

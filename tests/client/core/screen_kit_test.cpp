@@ -10,7 +10,7 @@
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/core/ui/qiv_itween.h"
 #include "client/core/ui/ui_drop_down.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 
 using namespace engine;
 
@@ -55,17 +55,17 @@ TEST_F(Popups, TheBackKeyClosesWhatIsInFront) {
     stage.Frames(1);
     press(keys::Return);
     EXPECT_EQ(Heard(), Lines{"asked again yes"});
-    EXPECT_TRUE(inPage->SwitchedOn()) << "it lies behind";
+    EXPECT_TRUE(inPage->IsLocallyActive()) << "it lies behind";
     press(keys::Return);
-    EXPECT_TRUE(inPage->SwitchedOn()) << "it may have more than one answer";
+    EXPECT_TRUE(inPage->IsLocallyActive()) << "it may have more than one answer";
     press();
-    EXPECT_FALSE(inPage->SwitchedOn());
+    EXPECT_FALSE(inPage->IsLocallyActive());
     EXPECT_FALSE(PopupManager::IsActiveIssueToken());
 
     inPage->SetActive(true);
     page->SetActive(false);
     page->SetActive(true);
-    EXPECT_FALSE(inPage->SwitchedOn()) << "the next visit begins without it";
+    EXPECT_FALSE(inPage->IsLocallyActive()) << "the next visit begins without it";
 }
 
 // Who presses a key twice means what was there before.
@@ -89,7 +89,7 @@ TEST_F(Popups, NobodyAnswersWhatHeHasNotSeen) {
 
 TEST_F(Popups, WhoWritesGoesOnOnceHeHasRead) {
     Add("parts/lobby_dialog");
-    const auto field = Add("parts/input")->Add<Input>();
+    const auto field = Add("parts/input")->Add<TextInput>();
     field->Focus();
     const auto tell = [this](DialogPopup::eDialogType type) {
         DialogPopup::Instance()->OpenPopup(type, "Notice", "", Hears("read"));
@@ -121,12 +121,12 @@ TEST_F(Popups, ALongAbsenceLeadsBackToTheLogin) {
                        {QivClient::eLoading, 61, true}, {QivClient::eResult, 61, true}};
     for (const auto& [place, seconds, asked] : cases) {
         client->UserSceneStays = place;
-        Application::Now().SetPaused(true);
-        stage.world.clock.real += seconds;
-        Application::Now().SetPaused(false);
+        Application::Instance().SetPaused(true);
+        stage.world.clock.realTime += seconds;
+        Application::Instance().SetPaused(false);
         EXPECT_EQ(PopupManager::IsShowingPopup(), asked) << place << " " << seconds;
         PopupManager::HideCommomPopup();
-        stage.world.Tell(&Component::OnApplicationPause, false);  // again, as some phones do
+        stage.world.Notify(&Component::OnApplicationPause, false);  // again, as some phones do
         EXPECT_FALSE(PopupManager::IsShowingPopup());
     }
 }
@@ -209,18 +209,18 @@ TEST_F(ScreenKit, OneListIsOpenAtATime) {
         list->Get<UIDropDown>()->OnValueChange.Add({this, [&](int line) { chosen.push_back(line); }});
     }
     Tap("regions/header");
-    EXPECT_TRUE(At("regions/lines/line2")->Active());
+    EXPECT_TRUE(At("regions/lines/line2")->IsActive());
     Tap("languages/header");
-    EXPECT_FALSE(At("regions/lines/line2")->Active());
+    EXPECT_FALSE(At("regions/lines/line2")->IsActive());
     Tap("languages/lines/line3");  // a copy: the layout has two
     EXPECT_EQ(chosen, std::vector<int>{2});
     EXPECT_EQ(At("languages/header/word")->Get<Sprite>()->name, "label_europe");
-    EXPECT_FALSE(At("languages/lines/line2")->Active());
+    EXPECT_FALSE(At("languages/lines/line2")->IsActive());
 
     Tap("regions/header");
     stage.Touch(0, Touch::Phase::Down, {1, 1});
     stage.Advance(0.5);
-    EXPECT_FALSE(At("regions/lines/line2")->Active()) << "a touch beside it closes it";
+    EXPECT_FALSE(At("regions/lines/line2")->IsActive()) << "a touch beside it closes it";
 
     Tap("regions/header");
     EXPECT_TRUE(PopupManager::IsActiveIssueToken());

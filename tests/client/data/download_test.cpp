@@ -121,14 +121,14 @@ struct Downloads : testing::Test, Object {
             if (std::chrono::steady_clock::now() - start > std::chrono::seconds(100)) return false;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             onFrame();
-            world.Frame(world.clock.real + 0.1);
+            world.Frame(world.clock.realTime + 0.1);
         }
         return true;
     }
 
     // What the first two scenes and the login ask for.
     [[nodiscard]] bool StartUp() {
-        Application::Now().dataFolder = folder;
+        Application::Instance().dataFolder = folder;
         auto& service = ServiceManager::Instance();
         service.localizing.SetLocalizingType(eLocalizing::en);
         service.SetServiceRegion("US");
@@ -151,7 +151,7 @@ struct Downloads : testing::Test, Object {
         done = false;
         patcher.StartBundlePreDownload(scene, hear(), {this, [this](float p) { progress.push_back(p); }});
         if (!Until([&] { return done; })) return false;
-        scene->StartRoutine(patcher.DownloadAssetBundleManifest());
+        scene->RunCoroutine(patcher.DownloadAssetBundleManifest());
         auto& loader = *Define::QivDataLoader();
         if (!Until([&] {
                 return !AssetBundles::AssetBundleManager::GetAssetbundleDependencies("page").empty();
@@ -226,7 +226,7 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         left = 2;
         waited.clear();
         onFrame = [&] {  // nobody waits long for what never comes, nor loses patience with a busy machine
-            NetSettings::Now().readWait =
+            NetSettings::Instance().readTimeout =
                 std::chrono::seconds(trouble == FileServer::Silent && left > 0 ? 1 : 60);
         };
         onFrame();
@@ -272,7 +272,7 @@ TEST_F(Downloads, AChosenLanguageBringsItsTextsAndItsTerms) {
     ASSERT_TRUE(StartUp());
     std::optional<bool> hasTexts;
     const Handler<bool> answered(this, [&hasTexts](bool are) { hasTexts = are; });
-    scene->StartRoutine(
+    scene->RunCoroutine(
         BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(eLocalizing::br), answered));
     ASSERT_TRUE(Until([&] { return hasTexts.has_value(); }));
     EXPECT_TRUE(*hasTexts);
@@ -288,13 +288,13 @@ TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
         SCOPED_TRACE(lack);
         int left = 4;  // that one comes late, but it comes
         // At once, as a busy machine doesn't: what hasn't been answered isn't asked for again meanwhile.
-        Http::AnswerBy([&, lack](const HttpRequest& request) -> HttpAnswer {
+        Http::SetMockServer([&, lack](const HttpRequest& request) -> HttpResponse {
             std::string file = request.url.substr(host.Address().size());
             file.resize(file.find('?'));
             const bool isAway = file == "page" || file == "agreements/ToS_en.txt" || file == kSpare ||
                                 file == "json/PackageTable_Client.json" || (file == kNeeded && left-- > 0);
-            return isAway ? HttpAnswer{.status = lack}
-                          : HttpAnswer{.status = 200, .body = host.files.at(file)};
+            return isAway ? HttpResponse{.status = lack}
+                          : HttpResponse{.status = 200, .body = host.files.at(file)};
         });
         ASSERT_TRUE(StartUp());
         Lines expected;  // what is asked for again meanwhile has no wait of its own

@@ -30,7 +30,7 @@ struct Loader : testing::Test, Object {
     Lines asked, heard;
 
     void Serve(std::map<std::string, Lines> needs, eDataLoaderType type, int loaders = 1) {
-        Application::Now().dataFolder = folder;
+        Application::Instance().dataFolder = folder;
         auto manifest = std::make_shared<Manifest>();
         std::string map;
         for (const auto& [name, others] : needs) {
@@ -43,12 +43,12 @@ struct Loader : testing::Test, Object {
         manifest->needs = std::move(needs);
         QivData::GameData::SetDataInfoTable(map + "]");
         AssetBundleManager::SetManifest(manifest);
-        Http::AnswerBy([this](const HttpRequest& request) {
+        Http::SetMockServer([this](const HttpRequest& request) {
             const std::string name = request.url.substr(0, request.url.find('?'));
             asked.push_back(name);
             const auto bundle = host.find(name);
-            return bundle == host.end() ? HttpAnswer{.status = 404}
-                                        : HttpAnswer{.status = 200, .body = bundle->second};
+            return bundle == host.end() ? HttpResponse{.status = 404}
+                                        : HttpResponse{.status = 200, .body = bundle->second};
         });
         Define::CreateQivDataLoader(type);
         Now().StartLoadCoroutine(loaders);
@@ -174,7 +174,7 @@ TEST_F(Loader, EachLanguageBringsItsTextsLettersAndBadges) {
         }
         EXPECT_TRUE(localizing.UpdateLocalizing(language).empty());
         EXPECT_EQ(label->text, text);
-        EXPECT_EQ(SharedFont::usual->font->regular, letters);
+        EXPECT_EQ(SharedFont::defaultFont->font->regular, letters);
         EXPECT_EQ(Now().GetAsset<Template>("atlas_rank_ko_obj")->root->Get<Atlas>()->material->queue, badges);
     }
 }

@@ -10,7 +10,7 @@
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "engine/input/controls.h"
 #include "engine/physics/collider.h"
-#include "engine/ui/cause.h"
+#include "engine/ui/ui_event.h"
 #include "tests/client/match_kit.h"
 
 using namespace engine;
@@ -27,7 +27,7 @@ struct Thumbs : Match {
             Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_1, kRifle, 30, 30, 30));
         thumbs = Hud<NHUDMobileInputUI>();
         Define::QivClient()->SetEnabled(false);
-        Controls::Now().locked = true;  // no menu is open
+        Controls::Instance().isCursorLocked = true;  // no menu is open
     }
     glm::vec2 PlaceOf(const std::string& name) { return Stage::PixelsOf(*At(name)); }
     glm::vec2 Turned() {
@@ -63,7 +63,7 @@ TEST_F(Thumbs, TurnByTheSameAngleHoweverOftenTheirWayIsTold) {
         EXPECT_NEAR(turned.x, expected->x, expected->x * 0.01f) << framesASecond << ", " << eventsASecond;
         EXPECT_NEAR(turned.y, expected->y, expected->y * 0.01f) << framesASecond << ", " << eventsASecond;
     }
-    EXPECT_NEAR(expected->x, kWay.x / Screen::Now().size.x * 120, 0.1f);
+    EXPECT_NEAR(expected->x, kWay.x / Screen::Instance().size.x * 120, 0.1f);
 }
 
 TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
@@ -79,12 +79,12 @@ TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
     stage.Touch(3, Down, PlaceOf("reload"));
     EXPECT_EQ(std::exchange(thumbs->ButtonKeyCode, 0), 'r');
     stage.Touch(3, Moved, PlaceOf("reload") + glm::vec2(40, 0));
-    EXPECT_NEAR(Turned().x, 40 / Screen::Now().size.x * 120, 0.1f) << "a drag that begins on a button";
+    EXPECT_NEAR(Turned().x, 40 / Screen::Instance().size.x * 120, 0.1f) << "a drag that begins on a button";
     stage.Touch(3, Up, PlaceOf("reload") + glm::vec2(40, 0));
     EXPECT_TRUE(thumbs->IsFire);
     EXPECT_NEAR(thumbs->_stickPower, 80.0f / 90, 0.01f);
 
-    stage.Touch(1, Lost, stick), stage.Touch(2, Lost, fire);  // a call comes in
+    stage.Touch(1, Cancelled, stick), stage.Touch(2, Cancelled, fire);  // a call comes in
     EXPECT_FALSE(thumbs->IsFire);
     EXPECT_EQ(thumbs->_stickPower, 0);
     stage.Touch(4, Down, stick);
@@ -116,7 +116,7 @@ TEST_F(Thumbs, DontFireWhereTheyMissAnotherButton) {
             EXPECT_FALSE(thumbs->IsFire) << button << side.x << side.y;
             stage.Touch(1, Up, beside);
         }
-    stage.Touch(1, Down, {Screen::Now().size.x - 1, fire.y});
+    stage.Touch(1, Down, {Screen::Instance().size.x - 1, fire.y});
     EXPECT_FALSE(thumbs->IsFire) << "a palm";
 }
 
@@ -199,7 +199,7 @@ TEST_F(Thumbs, EndWhereAnotherFingerComesThoughNobodySaysThatTheyHaveLeft) {
         stage.Touch(3, Up, stick), stage.Touch(4, Up, next);
         EXPECT_FALSE(thumbs->IsFire || thumbs->_stickPower > 0);
         stage.Frames(3);
-        EXPECT_TRUE(Controls::Now().Fingers().empty());
+        EXPECT_TRUE(Controls::Instance().Fingers().empty());
     }
 }
 
@@ -360,7 +360,7 @@ TEST_F(Thumbs, DontLeapOnceALostLineIsBack) {
 }
 
 TEST_F(Thumbs, DoNothingBesideAnOpenMenu) {
-    Controls::Now().locked = false;
+    Controls::Instance().isCursorLocked = false;
     for (const char* button : {"reload", "duck"})
         stage.Touch(1, Down, PlaceOf(button)), stage.Touch(1, Up, PlaceOf(button));
     EXPECT_FALSE(thumbs->ButtonKeyCode || thumbs->IsDuckMode) << "it would act once the menu is closed";
@@ -392,7 +392,7 @@ TEST_F(Thumbs, DontRunOffWhereTheChatClosesUnderThem) {
 // Which closes it, but only a moment later.
 TEST_F(Thumbs, DoWhatTheyTouchBesideTheOpenChat) {
     Hud<NHUDMobileChatting>()->ShowChatting();
-    Controls::Now().locked = false;
+    Controls::Instance().isCursorLocked = false;
     stage.Advance(0.3);
     stage.Touch(1, Down, PlaceOf("reload")), stage.Touch(1, Up, PlaceOf("reload"));
     EXPECT_EQ(thumbs->ButtonKeyCode, 'r');
@@ -404,10 +404,10 @@ TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
     const glm::vec2 button = PlaceOf("common/list");
     const auto touch = [&](double seconds) {
         stage.Touch(1, Down, button);
-        EXPECT_TRUE(board->UiRoot->SwitchedOn());
+        EXPECT_TRUE(board->UiRoot->IsLocallyActive());
         stage.Advance(seconds);
         stage.Touch(1, Up, button);
-        return board->UiRoot->SwitchedOn();
+        return board->UiRoot->IsLocallyActive();
     };
     EXPECT_TRUE(touch(0.1)) << "a tap leaves them open";
     EXPECT_FALSE(touch(0.1)) << "the next one closes them";
@@ -415,7 +415,7 @@ TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
     EXPECT_TRUE(touch(0.1));
     stage.Key(keys::Escape, true);
     stage.Frames(1);
-    EXPECT_FALSE(board->UiRoot->SwitchedOn() || Hud<NHUDGameMenu>()->IsShown()) << "a phone's way back";
+    EXPECT_FALSE(board->UiRoot->IsLocallyActive() || Hud<NHUDGameMenu>()->IsShown()) << "a phone's way back";
 }
 
 // Somebody whose balls for the thumbs' help are there, as seen from the player's eyes.

@@ -48,11 +48,11 @@
 #include "engine/physics/rigid_body.h"
 #include "engine/render/camera.h"
 #include "engine/ui/button.h"
-#include "engine/ui/drawing/shown.h"
+#include "engine/ui/drawing/visible_widget.h"
 #include "engine/ui/grid.h"
-#include "engine/ui/input.h"
 #include "engine/ui/slider.h"
 #include "engine/ui/sprite.h"
+#include "engine/ui/text_input.h"
 #include "tests/client/match_kit.h"
 
 using namespace engine;
@@ -75,10 +75,11 @@ void HaveAMap() {
     for (const char* site : {"BombSite1", "BombSite2"}) Create(site);
 }
 std::map<std::string, int> Marks() {  // how many of each
-    World::now->Frame(World::now->clock.real + 0.1);
+    World::current->Frame(World::current->clock.realTime + 0.1);
     std::map<std::string, int> icons;
-    for (const auto& mark : NHUDManager::Find<NHUDMinimap>()->Owner().GetAllBelow<NHUDMinimapProps>())
-        if (mark->Owner().Active())
+    for (const auto& mark :
+         NHUDManager::Find<NHUDMinimap>()->Owner().FindAllInDescendants<NHUDMinimapProps>())
+        if (mark->Owner().IsActive())
             ++icons[mark->Icon->name + (mark->Icon->colour == hud::kRed ? ", red" : "")];
     return icons;
 }
@@ -98,8 +99,8 @@ TEST_F(Match, TellsTimeScoresAndWhoLives) {
     stage.Advance(0.3);
     EXPECT_EQ(TextOf("scores/time"), "1 : 05");
     EXPECT_EQ(TextOf("scores/top/red"), "18");
-    EXPECT_TRUE(At("a1")->Active());
-    EXPECT_FALSE(At("a2")->Active());
+    EXPECT_TRUE(At("a1")->IsActive());
+    EXPECT_FALSE(At("a2")->IsActive());
     EXPECT_GT(At("a0")->Get<Sprite>()->colour.r, 0.9f);
     EXPECT_LT(At("a1")->Get<Sprite>()->colour.r, 0.1f) << "the dead come last, and dark";
     stage.Advance(9);
@@ -108,15 +109,16 @@ TEST_F(Match, TellsTimeScoresAndWhoLives) {
 
 TEST_F(Match, ASlowMachineCountsAfterTheLastRound) {
     Begin(ModeIndex_Eliminate);
-    const double ended = stage.world.clock.real;
+    const double ended = stage.world.clock.realTime;
     const auto go = [&](double seconds) {  // ten times slower than it should be
-        while (stage.world.clock.real < ended + seconds) stage.world.Frame(stage.world.clock.real + 0.25);
+        while (stage.world.clock.realTime < ended + seconds)
+            stage.world.Frame(stage.world.clock.realTime + 0.25);
     };
     Hud<NHUDMatchInfo>()->OnRecRoundStartReady(0, false);
     go(2);
-    EXPECT_TRUE(At("round/all")->SwitchedOn());
+    EXPECT_TRUE(At("round/all")->IsLocallyActive());
     go(5);
-    EXPECT_FALSE(At("round/all")->SwitchedOn()) << "said in time";
+    EXPECT_FALSE(At("round/all")->IsLocallyActive()) << "said in time";
     Hud<NHUDRoundStart>()->OnRoundStartReady(5);
     go(7.5);
     EXPECT_EQ(TextOf("start/all/count"), "3");
@@ -146,11 +148,11 @@ TEST_F(Match, TheGoalOfANewSideStaysBesideTheCount) {
         start->OnRoundStartReady(5);
         for (const double seconds : {1.5, 2.0}) {
             stage.Advance(seconds);
-            EXPECT_EQ(goal->Active(), isNewSide);
+            EXPECT_EQ(goal->IsActive(), isNewSide);
         }
-        EXPECT_TRUE(At("start/all/count")->Active());
+        EXPECT_TRUE(At("start/all/count")->IsActive());
         stage.Advance(2);
-        EXPECT_FALSE(goal->Active());
+        EXPECT_FALSE(goal->IsActive());
     }
 }
 
@@ -158,13 +160,13 @@ TEST_F(Match, WhoWaitedForOthersSeesTheCountAsTheyDo) {
     Begin(ModeIndex_TeamDeath);
     Push("SYNC_WAIT_OTHER_PLAYER", "{}");
     stage.Frames(2);
-    EXPECT_TRUE(At("start/all/dim")->Active());
+    EXPECT_TRUE(At("start/all/dim")->IsActive());
     Hud<NHUDRoundStart>()->OnRoundStartReady(5);
-    EXPECT_FALSE(At("start/all/dim")->Active());
+    EXPECT_FALSE(At("start/all/dim")->IsActive());
     stage.Advance(2.5);
-    EXPECT_TRUE(At("start/all/count")->SwitchedOn());
+    EXPECT_TRUE(At("start/all/count")->IsLocallyActive());
     Push("SYNC_GAME_END", R"({"winTeam":0})");  // the others have left
-    EXPECT_FALSE(At("start/all/count")->SwitchedOn()) << "it would still be heard";
+    EXPECT_FALSE(At("start/all/count")->IsLocallyActive()) << "it would still be heard";
 }
 
 TEST_F(Match, TheScoresCanBeReadBetweenRounds) {
@@ -173,12 +175,12 @@ TEST_F(Match, TheScoresCanBeReadBetweenRounds) {
         stage.Key(keys::Tab, down);
         stage.Frames(1);
         mode->OnKeyInputUpdate();
-        return At("table/board")->SwitchedOn();
+        return At("table/board")->IsLocallyActive();
     };
     mode->OnRecevieSetRoundEnd();
     EXPECT_TRUE(tab(true));
     Push("SYNC_GAME_END", "{}");
-    EXPECT_TRUE(At("table/board")->Active()) << "he reads them as the match ends";
+    EXPECT_TRUE(At("table/board")->IsActive()) << "he reads them as the match ends";
     EXPECT_FALSE(tab(false));
 }
 
@@ -202,17 +204,17 @@ TEST_F(Match, ARaidsTableTakesThePlaceOfTheCallsButNotOfTheQuestion) {
     Begin(ModeIndex_AIRaid);
     mode->GetGamePlayer()->SetDeadState(false);
     Hud<NHUDMobileInputUI>()->OnRadioButton();
-    EXPECT_TRUE(At("calls")->Active());
+    EXPECT_TRUE(At("calls")->IsActive());
     const auto table = Hud<NHUDZombieTabBoard>();
     table->Show();
-    EXPECT_FALSE(At("calls")->Active());
+    EXPECT_FALSE(At("calls")->IsActive());
     Hud<NHUDZombieReviveMenu>()->ShowRevivePopup(10);
-    EXPECT_FALSE(table->UiRoot->Active());
+    EXPECT_FALSE(table->UiRoot->IsActive());
     table->Show();
-    EXPECT_FALSE(table->UiRoot->Active());
+    EXPECT_FALSE(table->UiRoot->IsActive());
     Hud<NHUDZombieReviveMenu>()->HidePopups();
     table->Show();
-    EXPECT_TRUE(table->UiRoot->Active());
+    EXPECT_TRUE(table->UiRoot->IsActive());
 }
 
 TEST_F(Match, RanksShareAPlaceInDeathmatches) {
@@ -224,7 +226,7 @@ TEST_F(Match, RanksShareAPlaceInDeathmatches) {
     stage.Advance(0.3);
     std::vector<std::string> lines;
     for (const auto& line : At("places")->Children())
-        if (line->Active())
+        if (line->IsActive())
             lines.push_back(line->Get<Label>()->text + ": " + line->Child("kills")->Get<Label>()->text);
     EXPECT_EQ(lines,
               (std::vector<std::string>{"1  Rail_Rat: 5", "2  Mira: 3", "2  Heron_7: 3", "4  Sidekick: 1"}));
@@ -255,7 +257,7 @@ TEST_F(Match, KillsAreMarkedTheNewestFirst) {
     Kill(Foe, Me, kBody);
     EXPECT_EQ(Medal(), "Nice_Kill") << "after his death he begins anew";
     std::size_t row = 0;
-    for (const auto& mark : At("foot/marks")->Children()) row += mark->Active();
+    for (const auto& mark : At("foot/marks")->Children()) row += mark->IsActive();
     EXPECT_EQ(row, 3u);
 }
 
@@ -279,7 +281,7 @@ TEST_F(Match, KillsAreListedInTheirOrder) {
     list->OnMsgSCDie(Foe2, kNoWeapon, Foe2);
     std::vector<std::string> lines;
     for (const auto& line : list->KillMessageRoot->Owner().Children())
-        if (line->Active())
+        if (line->IsActive())
             lines.push_back(line->Child("killer")->Get<Label>()->text + "-" +
                             line->Child("killed")->Get<Label>()->text);
     EXPECT_EQ(lines, (std::vector<std::string>{"Sidekick-Mira", "Sidekick-Heron_7", "-Sidekick"}));
@@ -289,13 +291,13 @@ TEST_F(Match, CallsAreLimited) {
     Begin(ModeIndex_TeamDeath);
     mode->GetGamePlayer()->SetDeadState(false);
     const auto call = [this](int which) {
-        if (!At("calls")->Active()) Hud<NHUDMobileInputUI>()->OnRadioButton();
+        if (!At("calls")->IsActive()) Hud<NHUDMobileInputUI>()->OnRadioButton();
         Hud<NHUDMobileRadioMessage>()->InputPlayRadioSoundKey(which);
         stage.Frames(1);
         return TextOf("line0") + TextOf("line1");
     };
     EXPECT_NE(call(0).find("Roger"), std::string::npos);
-    EXPECT_FALSE(At("calls")->Active());
+    EXPECT_FALSE(At("calls")->IsActive());
     stage.Advance(1);
     EXPECT_EQ(call(1).find("Negative"), std::string::npos);
     EXPECT_NE(call(1).find("Too many"), std::string::npos);
@@ -304,8 +306,8 @@ TEST_F(Match, CallsAreLimited) {
     Hud<NHUDMobileInputUI>()->OnRadioButton();
     mode->GetGamePlayer()->SetDeadState(true);
     stage.Advance(0.2);
-    EXPECT_FALSE(At("calls")->Active()) << "they would cover who it was";
-    EXPECT_FALSE(At("common/radio")->Get<Button>()->Enabled()) << "nobody would hear him";
+    EXPECT_FALSE(At("calls")->IsActive()) << "they would cover who it was";
+    EXPECT_FALSE(At("common/radio")->Get<Button>()->IsEnabled()) << "nobody would hear him";
 }
 
 TEST_F(Match, WhatWasSaidGoesOnceItWasReadWhateverComesAfterIt) {
@@ -343,10 +345,10 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
     };
     mode->GetGamePlayer()->SetDeadState(false);
     Hud<NHUDMobileInputUI>()->OnRadioButton();
-    EXPECT_TRUE(At("calls")->Active());
+    EXPECT_TRUE(At("calls")->IsActive());
     enter();
     EXPECT_TRUE(chat->isChattingShow);
-    EXPECT_FALSE(At("calls")->Active()) << "they would lie on it";
+    EXPECT_FALSE(At("calls")->IsActive()) << "they would lie on it";
     for (const char* line : {"Hello", "/w Mira hello"}) {
         chat->_TextInput->text = line;
         enter();
@@ -380,7 +382,7 @@ TEST_F(Match, KeysOpenNothingInPlaceOfTheMenuOrItsOptions) {
             stage.Key(key, down);
             stage.Frames(1);
             QivInputManager::OnUpdate();
-            isOpen |= At(what)->Active();
+            isOpen |= At(what)->IsActive();
         }
         return isOpen;
     };
@@ -408,16 +410,16 @@ TEST_F(Match, AWatchersHelpGoesOnceItWasSeen) {
     for (const int key : {keys::Escape, keys::Tab}) {
         MatchView::Now().unveiled(false);  // it still loads
         press(key);
-        EXPECT_TRUE(help->Active());
+        EXPECT_TRUE(help->IsActive());
         MatchView::Now().unveiled(true);
         press(key);
-        EXPECT_FALSE(help->Active());
+        EXPECT_FALSE(help->IsActive());
         press('h');
     }
     press(keys::Escape);
     press(keys::Escape);
     press('h');
-    EXPECT_TRUE(At("menu/choices")->Active()) << "help comes in place of nothing else";
+    EXPECT_TRUE(At("menu/choices")->IsActive()) << "help comes in place of nothing else";
 }
 
 // To read what was said before, and to say it to others.
@@ -466,7 +468,7 @@ TEST_F(Match, ANewcomerIsToldWhatHeHasNotDone) {
     GameWeaponSlotMgr& slots = *Who(Me)->weaponSlotMgr;
     const auto gun = slots.Replace(eEquipSlot::WEAPONSLOT_MAIN_1, kRifle, 30, 30, 30);
     slots.curSlot = eEquipSlot::WEAPONSLOT_MAIN_1;
-    Controls::Now().byFinger = false;
+    Controls::Instance().usesTouch = false;
     const auto told = [&](const std::function<void(int)>& does) {
         for (int i = 0; i < 6; ++i) does(i), stage.Advance(0.1);
         return TextOf("first steps/foot/words");
@@ -476,7 +478,7 @@ TEST_F(Match, ANewcomerIsToldWhatHeHasNotDone) {
     me->SetDeadState(false);
     EXPECT_NE(told(nothing).find("W A S D"), std::string::npos);
     EXPECT_EQ(told([&](int i) { me->Owner().SetPosition({i, 0, 0}); }).find("W A S D"), std::string::npos);
-    told([&](int i) { me->cameraLookRotation = FromAngles({0, 5.0f * static_cast<float>(i), 0}); });
+    told([&](int i) { me->cameraLookRotation = FromEuler({0, 5.0f * static_cast<float>(i), 0}); });
     EXPECT_NE(told(nothing).find("111205"), std::string::npos) << "nobody is there yet: he can jump";
     stage.world.Find("eye")->SetPosition(Who(Foe)->GetEyePos() - glm::vec3(0, 0, 20));
     EXPECT_NE(told(nothing).find("111207"), std::string::npos) << "how to fire";
@@ -510,7 +512,7 @@ TEST_F(Match, ThePointerIsThereAsLongAsSomethingNeedsIt) {
         {[&] { revival->ShowRevivePopup(10); }, [&] { revival->HidePopups(); }},
         {[&] { popup.Take(); }, [&] { popup.Release(); }},
         {[&] { client->IsStart = false; }, [&] { client->IsStart = true; }}};
-    const auto hasPointer = [&] { return stage.Frames(1), !Controls::Now().locked; };
+    const auto hasPointer = [&] { return stage.Frames(1), !Controls::Instance().isCursorLocked; };
     client->IsStart = true;
     GameModeAdapter::Instance().Clear();  // only its HUD is left
     EXPECT_FALSE(hasPointer());
@@ -534,7 +536,7 @@ TEST_F(Match, OneWindowLiesInFrontWhateverIsOpened) {
     const char* const others[] = {"menu/choices", "page", "offer", "writing"};  // take the pointer
     const auto seen = [this](const auto& names) {
         std::string all;
-        for (const char* name : names) all += At(name)->Active() ? std::string(name) + "; " : "";
+        for (const char* name : names) all += At(name)->IsActive() ? std::string(name) + "; " : "";
         return all;
     };
     for (const auto kind : {ModeIndex_TeamDeath, ModeIndex_AIRaid}) {
@@ -544,7 +546,7 @@ TEST_F(Match, OneWindowLiesInFrontWhateverIsOpened) {
             for (; count > 0; --count) {
                 stage.Frames(1);
                 QivInputManager::OnUpdate();
-                Controls::Now().locked = !MatchView::Now().needsPointer();
+                Controls::Instance().isCursorLocked = !MatchView::Now().needsPointer();
             }
         };
         const auto key = [&](int code) {  // as the program passes it on
@@ -555,7 +557,7 @@ TEST_F(Match, OneWindowLiesInFrontWhateverIsOpened) {
             stage.Key(code, false), frames(1);
         };
         const auto touch = [&](const char* name) {
-            if (At(name)->Active()) stage.Tap(At(name)->Get<Widget>());
+            if (At(name)->IsActive()) stage.Tap(At(name)->Get<Widget>());
         };
         const auto revival = Hud<NHUDZombieReviveMenu>();
         bool holdsTab = false;
@@ -581,14 +583,14 @@ TEST_F(Match, OneWindowLiesInFrontWhateverIsOpened) {
             {"back", [&] { mode->GetGamePlayer()->SetDeadState(false), revival->HidePopups(); }},
             {"waits", [&] { frames(60); }}};
         for (int step = 0; step < 3000 && !HasFailure(); ++step) {
-            const auto& [name, deed] = deeds[Random::Now().Whole(0, std::ssize(deeds))];
+            const auto& [name, deed] = deeds[Random::Instance().NextInt(0, std::ssize(deeds))];
             done = done.substr(done.size() > 200 ? done.find(' ') + 1 : 0) + name + " ";
             SCOPED_TRACE(done);
             deed();
             frames(8);  // a chat that was left closes by itself
             const std::string needPointer = seen(others), all = seen(glances) + needPointer;
             EXPECT_TRUE(std::ranges::count(all, ';') <= 1 || all == "offer; writing; ") << all;
-            EXPECT_EQ(Controls::Now().locked, needPointer.empty()) << all;
+            EXPECT_EQ(Controls::Instance().isCursorLocked, needPointer.empty()) << all;
             EXPECT_EQ(bool(NHUDManager::instance()->Front()), !all.empty()) << all;
         }
         DestroyNow(&NHUDManager::instance()->Owner());
@@ -604,7 +606,7 @@ TEST_F(Match, EscapeLeadsFromTheOptionsToTheMenu) {
     stage.Key(keys::Escape, true);
     stage.Frames(1);
     EXPECT_TRUE(menu->IsShown());
-    EXPECT_FALSE(Hud<NHUDOption>()->UiRoot->SwitchedOn());
+    EXPECT_FALSE(Hud<NHUDOption>()->UiRoot->IsLocallyActive());
 
     Tap("buttons/options");
     Tap("pause");  // it stays beside them
@@ -651,12 +653,12 @@ TEST_F(Match, AWeaponOnTheGroundIsTakenOnce) {
     Define::QivClient()->SetEnabled(false);
     Tap("take");
     EXPECT_EQ(asked, 0) << "beside an open menu";
-    Controls::Now().locked = true;
+    Controls::Instance().isCursorLocked = true;
     Tap("take");
-    EXPECT_TRUE(At("take")->Active()) << "it was refused";
+    EXPECT_TRUE(At("take")->IsActive()) << "it was refused";
     Tap("take");
     stage.Advance(0.3);
-    EXPECT_FALSE(At("take")->Active());
+    EXPECT_FALSE(At("take")->IsActive());
     EXPECT_EQ(asked, 2);
 }
 
@@ -683,9 +685,9 @@ TEST_F(Match, CountsWhoIsLeftFromHisOwnSide) {
     Begin(ModeIndex_Eliminate);
     const auto left = Hud<NHUDRemainPlayer>();
     left->SetTeam();
-    EXPECT_TRUE(At("redHeart")->SwitchedOn());
+    EXPECT_TRUE(At("redHeart")->IsLocallyActive());
     Push("SYNC_ENTER_MY_INFO", R"({"charIndex":0,"team":1})");
-    EXPECT_TRUE(At("blueHeart")->SwitchedOn() && !At("redHeart")->SwitchedOn());
+    EXPECT_TRUE(At("blueHeart")->IsLocallyActive() && !At("redHeart")->IsLocallyActive());
     left->SetTeamRemain(3, 2);
     left->Show();
     EXPECT_EQ(TextOf("living/own") + ":" + TextOf("living/others"), "2:3");
@@ -707,8 +709,8 @@ TEST_F(Match, MarksFollowItemsUntilTheyAreTaken) {
     const int first = marks->AddTraceDropItem("HUD_C4", ahead);
     marks->AddTraceDropItem("HUD_B", behind);
     stage.Advance(0.3);
-    EXPECT_TRUE(At("marks/HUD_C4")->Active());
-    EXPECT_FALSE(At("marks/HUD_B")->Active()) << "nobody has eyes in his back";
+    EXPECT_TRUE(At("marks/HUD_C4")->IsActive());
+    EXPECT_FALSE(At("marks/HUD_B")->IsActive()) << "nobody has eyes in his back";
     const float before = At("marks/HUD_C4")->Global().position.x;
     ahead->SetPosition({1, 0, 10});
     stage.Advance(0.04);
@@ -729,7 +731,7 @@ TEST_F(Match, ABlowSwingsTheViewOutAndBack) {
     for (const double wait : {0.3, 0.35, 0.5}) {
         stage.Advance(wait);
         me.UpdateRotation(0, 0, 0);
-        seen.push_back(std::remainder(ToAngles(me.cameraLookRotation).y, 360.0f));
+        seen.push_back(std::remainder(ToEuler(me.cameraLookRotation).y, 360.0f));
     }
     EXPECT_NEAR(seen[0], glm::degrees(0.1f), 0.5f) << "the way out takes less than the way back";
     EXPECT_NEAR(seen[1], glm::degrees(0.05f), 0.5f);
@@ -743,10 +745,10 @@ TEST_F(Match, TheDeadLookDownFromTheirEyesToWhereTheyFall) {
     auto& cameras = GameCameraManager::Instance();
     cameras.SetCameraMode(GameCameraManager::CameraState::DeadCam);
     cameras.Update();
-    const Pose& eye = World::now->Find("eye")->Global();
+    const Pose& eye = World::current->Find("eye")->Global();
     EXPECT_EQ(eye.position, Who(Me)->GetEyePos());
-    EXPECT_NEAR(ToAngles(eye.rotation).y, 90, 0.01f) << "though his body is right below";
-    EXPECT_NEAR(ToAngles(eye.rotation).x, 80, 1);
+    EXPECT_NEAR(ToEuler(eye.rotation).y, 90, 0.01f) << "though his body is right below";
+    EXPECT_NEAR(ToEuler(eye.rotation).x, 80, 1);
 }
 
 TEST_F(Match, TheArrowsOfTheDeadDontFollowTheirFall) {
@@ -755,9 +757,9 @@ TEST_F(Match, TheArrowsOfTheDeadDontFollowTheirFall) {
     Who(Foe)->GetTrans()->SetPosition({10, -10, 0});
     Hud<NHUDHitEffect>()->ShowDamageArrow(Foe);
     const auto turned = [&](float eyes) {
-        World::now->Find("eye")->SetRotation(FromAngles({0, eyes, 0}));
+        World::current->Find("eye")->SetRotation(FromEuler({0, eyes, 0}));
         stage.Advance(0.04);
-        return std::remainder(ToAngles(At("arrows")->Children().back()->Global().rotation).z, 360.0f);
+        return std::remainder(ToEuler(At("arrows")->Children().back()->Global().rotation).z, 360.0f);
     };
     EXPECT_NEAR(turned(0), -90, 0.1f);
     EXPECT_NEAR(turned(90), 0, 0.1f);
@@ -772,24 +774,24 @@ TEST_F(Match, WoundsStayWithWhoeverHasThem) {
     for (const int who : {Me, Mate}) {
         cameras.SetPlayer(who, GameCameraManager::CameraState::ObserveGV);
         EXPECT_EQ(At("hits/red")->Get<Widget>()->alpha, 0);
-        EXPECT_FALSE(At("arrows")->Children().back()->Active());
-        EXPECT_FALSE(At("flash/all")->Active());
+        EXPECT_FALSE(At("arrows")->Children().back()->IsActive());
+        EXPECT_FALSE(At("flash/all")->IsActive());
         Hud<NHUDHitEffect>()->ShowHitScreen(who, 50);
         Hud<NHUDHitEffect>()->ShowDamageArrow(Foe);
         EXPECT_EQ(At("hits/red")->Get<Widget>()->alpha, 1);
-        EXPECT_TRUE(At("arrows")->Children().back()->Active());
+        EXPECT_TRUE(At("arrows")->Children().back()->IsActive());
         MatchView::Now().blinded(8);
-        EXPECT_TRUE(At("flash/all")->Active());
+        EXPECT_TRUE(At("flash/all")->IsActive());
     }
     MatchView::Now().appears();
-    EXPECT_FALSE(At("flash/all")->Active()) << "a new life begins with clear eyes";
+    EXPECT_FALSE(At("flash/all")->IsActive()) << "a new life begins with clear eyes";
 }
 
 TEST_F(Match, AWeakFlashDoesNotClearTheEyesOfTheBlind) {
     Begin(ModeIndex_TeamDeath);
     const auto white = [&](double seconds) {
         stage.Advance(seconds);
-        return At("flash/all")->Active() ? At("flash/all/white")->Get<Widget>()->alpha : 0;
+        return At("flash/all")->IsActive() ? At("flash/all/white")->Get<Widget>()->alpha : 0;
     };
     MatchView::Now().blinded(8.5f);
     EXPECT_EQ(white(1), 1);
@@ -815,8 +817,8 @@ TEST_F(Match, AnObserverReadsTheNamesOfAllWhomHeSees) {
     const auto names = [&] {  // from the farthest, each on its plate
         stage.Advance(0.5);
         std::string all;
-        for (const Shown& one : Shown::Find(~0u))
-            if (one.widget->Owner().GetAbove<NHUDObjectMark>()) {
+        for (const VisibleWidget& one : VisibleWidget::Find(~0u))
+            if (one.widget->Owner().FindInAncestors<NHUDObjectMark>()) {
                 const auto* label = dynamic_cast<const Label*>(one.widget);
                 all += label ? label->text : "_";
             }
@@ -840,7 +842,7 @@ TEST_F(Match, NoNameLiesOnTheMapOrOnThePlaceBelowIt) {
         Who(Mate)->GetTrans()->SetPosition(GameCameraManager::Instance().GetScreenToWorldPoint(
             GameCameraManager::CameraType::GameCamera, {place, 20}));
         stage.Advance(0.3);
-        return names->UiRoot->GetAllBelow<NHUDHpBarProp>().back()->PlayerName->alpha > 0;
+        return names->UiRoot->FindAllInDescendants<NHUDHpBarProp>().back()->PlayerName->alpha > 0;
     };
     EXPECT_TRUE(isRead("health/panel"));
     EXPECT_FALSE(isRead("minimap/area"));
@@ -859,7 +861,7 @@ TEST_F(Match, MachinesServeOnlyTheLiving) {
     for (const bool dead : {false, true}) {
         mode->GetGamePlayer()->SetDeadState(dead);
         stage.Advance(0.1);
-        EXPECT_EQ(At("use/touch")->Active(), !dead);
+        EXPECT_EQ(At("use/touch")->IsActive(), !dead);
     }
 }
 
@@ -889,8 +891,8 @@ TEST_F(Match, ATrainingThatEndsEvenIsNoDefeat) {
     Begin(ModeIndex_BotMode_TD);
     Push("SYNC_GAME_END", R"({"winTeam":-1})");
     stage.Advance(0.6);
-    EXPECT_TRUE(At("end/all/draw")->Active());
-    EXPECT_FALSE(At("end/all/lost")->Active());
+    EXPECT_TRUE(At("end/all/draw")->IsActive());
+    EXPECT_FALSE(At("end/all/lost")->IsActive());
 }
 
 TEST_F(Match, NothingLiesOverAnObserversLists) {
@@ -901,8 +903,8 @@ TEST_F(Match, NothingLiesOverAnObserversLists) {
     stage.Frames(1);
     QivInputManager::OnUpdate();
     stage.Advance(0.3);
-    EXPECT_TRUE(At("lists/reds")->Active());
-    for (const char* other : {"order/side", "line0", "writing"}) EXPECT_FALSE(At(other)->Active()) << other;
+    EXPECT_TRUE(At("lists/reds")->IsActive());
+    for (const char* other : {"order/side", "line0", "writing"}) EXPECT_FALSE(At(other)->IsActive()) << other;
 }
 
 TEST_F(Match, TheMapShowsAWatcherAllOfTheBomb) {
@@ -963,7 +965,7 @@ TEST_F(Match, EachTeamHasItsSideOfTheScores) {
     board->Show();
     const auto names = [](Grid& side) {
         std::string all;
-        for (const auto& slot : side.Owner().GetAllBelow<NHUDTabPlayerSlot>(Among::Active))
+        for (const auto& slot : side.Owner().FindAllInDescendants<NHUDTabPlayerSlot>(ObjectFilter::Active))
             all += slot->UserName->text + " ";
         return all;
     };
@@ -982,8 +984,8 @@ TEST_F(Match, AnEnemyIsNamedOnlyToWhoAimsAtHim) {
     }
     stage.Advance(0.3);
     std::string read;
-    for (const auto& plate : names->UiRoot->GetAllBelow<NHUDHpBarProp>())
-        if (plate->Owner().Active()) read += plate->PlayerName->text;
+    for (const auto& plate : names->UiRoot->FindAllInDescendants<NHUDHpBarProp>())
+        if (plate->Owner().IsActive()) read += plate->PlayerName->text;
     EXPECT_EQ(read, "Rail_Rat");
 }
 
@@ -994,7 +996,7 @@ TEST_F(Match, TheDeadReadNoNameOfTheMateWhoseEyesTheyUse) {
     names->OnPlayerIn(Mate);
     const auto isNamed = [&] {
         stage.Advance(0.3);
-        return names->UiRoot->GetAllBelow<NHUDHpBarProp>().back()->Owner().Active();
+        return names->UiRoot->FindAllInDescendants<NHUDHpBarProp>().back()->Owner().IsActive();
     };
     EXPECT_TRUE(isNamed());
     GameCameraManager::Instance().currentPlayer = Mate;
@@ -1010,7 +1012,7 @@ TEST_F(Match, ActionsAndBombsTakeTheirTime) {
     EXPECT_EQ(TextOf("bar/what"), "Planting");
     stage.Advance(2.3);
     EXPECT_EQ(Heard(), (std::vector<std::string>{"exploded", "planted"}));
-    EXPECT_FALSE(At("action/bar")->Active());
+    EXPECT_FALSE(At("action/bar")->IsActive());
 }
 
 TEST_F(Match, WhoHasFallenSeesNothingThatBelongsToHisHealthAndHisMap) {
@@ -1020,7 +1022,7 @@ TEST_F(Match, WhoHasFallenSeesNothingThatBelongsToHisHealthAndHisMap) {
         if (isDead) MatchView::Now().fell("Mira", kRifle);
         stage.Frames(1);
         for (const char* part : {"health/panel", "minimap/corner", "below the map/signal", "kill row/foot"})
-            EXPECT_NE(At(part)->Active(), isDead) << part;
+            EXPECT_NE(At(part)->IsActive(), isDead) << part;
     }
 }
 
@@ -1035,10 +1037,10 @@ TEST_F(Match, TheResultHasTheMiddleOfTheScreenToItself) {
     Hud<NHUDOption>()->Show();
     const char* const before[] = {"death/all",  "start/all",      "round/all",
                                   "action/bar", "bomb timer/top", "options page/page"};
-    for (const char* what : before) EXPECT_TRUE(At(what)->Active()) << what;
+    for (const char* what : before) EXPECT_TRUE(At(what)->IsActive()) << what;
     Push("SYNC_GAME_END", R"({"winTeam":1})");
     stage.Advance(0.3);
-    for (const char* what : before) EXPECT_FALSE(At(what)->Active()) << what;
+    for (const char* what : before) EXPECT_FALSE(At(what)->IsActive()) << what;
 }
 
 TEST_F(Match, WhoHasLeftHearsNothingMoreOfIt) {
@@ -1074,7 +1076,7 @@ TEST_F(Match, ClocksGoByWhatCameInTime) {
 TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     GiveTwoRevivalCoins();
     Begin(ModeIndex_AIRaid);
-    EXPECT_FALSE(At("scores/top")->Active()) << "the raid has its own";
+    EXPECT_FALSE(At("scores/top")->IsActive()) << "the raid has its own";
     Hud<NHUDZombieScoreBoard>()->InitGoalUi(MapTool::eStageClearCondition::monsterKillCount, 30);
     Hud<NHUDZombieScoreBoard>()->InitGoalUi(MapTool::eStageClearCondition::limitTime, 90);
     EXPECT_EQ(TextOf("raid scores/goal/value") + ", " + TextOf("raid scores/time"), "0/30, 1 : 30");
@@ -1092,7 +1094,7 @@ TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     Tap("revive");  // no server answers
     stage.Advance(0.5);
     EXPECT_TRUE(menu->IsRevivePopupActive());
-    EXPECT_FALSE(At("offer/waiting")->Active());
+    EXPECT_FALSE(At("offer/waiting")->IsActive());
     mode->GetGamePlayer()->SetDeadState(false);  // or he would watch the others
     menu->HidePopups();
     menu->ShowRevivePopup(60);

@@ -48,8 +48,8 @@ struct ItemPages : Popups {
     template <class Cell, class Read>
     Lines Shown(const std::string& list, Read read) {
         Lines shown;
-        for (const auto& cell : At(list)->GetAllBelow<Cell>())
-            if (cell->Owner().Active()) shown.push_back(std::to_string(read(*cell)));
+        for (const auto& cell : At(list)->FindAllInDescendants<Cell>())
+            if (cell->Owner().IsActive()) shown.push_back(std::to_string(read(*cell)));
         return shown;
     }
 };
@@ -153,19 +153,19 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
         R"({"RS":0,"GI":1,"C":0,"PGI":-1,"ii":{"UID":5,"ID":1131000014,"RemainTime":-1,"EH":-1}})";
     GameData::SetPackageInfoTable("[]");
     Tap("ware1/item");
-    EXPECT_EQ(At("options")->GetBelow<ShopPriceInfomation>()->Price->text, "70");
-    EXPECT_EQ(At("prices/balance")->GetBelow<Label>()->text, "930");
+    EXPECT_EQ(At("options")->FindInDescendants<ShopPriceInfomation>()->Price->text, "70");
+    EXPECT_EQ(At("prices/balance")->FindInDescendants<Label>()->text, "930");
     Tap("prices/once");
     EXPECT_TRUE(At("result/text")->Get<Label>()->text.ends_with("110872")) << "it isn't on yet";
     Tap("buy/window/close");
-    EXPECT_TRUE(At("ware1/item/owned")->Active()) << "however he closes it";
+    EXPECT_TRUE(At("ware1/item/owned")->IsActive()) << "however he closes it";
     EXPECT_EQ(At("ware1/item/price")->Get<Label>()->text, "") << "he has it for good";
     const auto premium = At("premiumCharacter")->Get<PremiumCharacterShopViewer>();
     premium->SetItems({2});
     premium->Show();
-    EXPECT_TRUE(At("premiumCharacter/shelf/owned")->Active());
-    EXPECT_FALSE(At("premiumCharacter/cost")->Active() ||
-                 At("premiumCharacter/buyIt")->Get<Button>()->Enabled());
+    EXPECT_TRUE(At("premiumCharacter/shelf/owned")->IsActive());
+    EXPECT_FALSE(At("premiumCharacter/cost")->IsActive() ||
+                 At("premiumCharacter/buyIt")->Get<Button>()->IsEnabled());
     EXPECT_FALSE(Shop::HasForGood(1200000002)) << "one can always have more gold";
     stage.TakeLog();
 }
@@ -186,7 +186,7 @@ TEST_F(ItemPages, AnotherBagCanHaveAnotherOneOfWhatLasts) {
     Open<ShopUi>("ui_lobby/shop_new");
     Shop::AskToBuy(*Shop::RowOf(2));
     stage.Advance(0.3);
-    EXPECT_FALSE(At("buy/window")->Active()) << "he is asked before";
+    EXPECT_FALSE(At("buy/window")->IsActive()) << "he is asked before";
     Tap("two/okay");
     Tap("prices/once");
     EXPECT_TRUE(At("result/text")->Get<Label>()->text.ends_with("110872")) << "the new one isn't on yet";
@@ -248,7 +248,7 @@ struct PackagePages : ItemPages {
     Lines Offered(const std::string& list = "wares") {
         return Shown<ShopItem>(list, [](const ShopItem& cell) { return cell.ItmeID(); });
     }
-    bool CanTouch(const std::string& name) { return At(name)->Get<Button>()->Enabled(); }
+    bool CanTouch(const std::string& name) { return At(name)->Get<Button>()->IsEnabled(); }
 
     static constexpr int kCash = 2, kWon = 11;
 };
@@ -257,7 +257,7 @@ TEST_F(PackagePages, FirstPurchasesAreForWhoHasNotPaidSinceTheyCame) {
     Open<EventPackageShop>("ui_lobby/eventpackage");
     EXPECT_EQ(Offered(), (Lines{"2", "1"}));
     Tap("kinds/weapons");
-    EXPECT_TRUE(At("normal/nothing")->Active());
+    EXPECT_TRUE(At("normal/nothing")->IsActive());
     MyInfo::Instance().LastPayDate = *Date::Of(2024, 1, 2);
     Tap("stock/packages");
     EXPECT_EQ(Offered(), (Lines{"1"}));
@@ -280,7 +280,7 @@ TEST_F(PackagePages, AFirstPurchaseIsHisWhereverHeHasMadeIt) {
     Shop::AskToBuy(*Shop::RowOf(2));
     stage.Advance(0.3);
     EXPECT_TRUE(PopupManager::IsShowingPopup());
-    EXPECT_FALSE(At("buy/window")->Active()) << "he is told before";
+    EXPECT_FALSE(At("buy/window")->IsActive()) << "he is told before";
     Tap("commonpopup/one/okay");
     Open<EventPackageShop>("ui_lobby/eventpackage");
     EXPECT_EQ(Offered("eventpackage/wares"), (Lines{"1"}));
@@ -300,16 +300,16 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
     Tap("one/okay");
     EXPECT_FALSE(CanTouch("offer/buyIt"));
     EXPECT_EQ(At("offer/price")->Get<Label>()->text, "");
-    EXPECT_TRUE(At("levels/news")->Active());
+    EXPECT_TRUE(At("levels/news")->IsActive());
     servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":false,"LD":0,"LSL":[1]}})";
     Tap("growth/claim");
     Tap("one/okay");
     EXPECT_FALSE(CanTouch("growth/claim"));
-    EXPECT_FALSE(At("levels/news")->Active());
-    EXPECT_TRUE(At("growth/gifts/gift1/received")->Active());
+    EXPECT_FALSE(At("levels/news")->IsActive());
+    EXPECT_TRUE(At("growth/gifts/gift1/received")->IsActive());
     Tap("growth/after");
     EXPECT_FALSE(CanTouch("growth/claim")) << "not reached";
-    EXPECT_FALSE(At("growth/gifts/gift2")->Active()) << "it brings one thing only";
+    EXPECT_FALSE(At("growth/gifts/gift2")->IsActive()) << "it brings one thing only";
 
     MyInfo::Instance().SetExp(200);
     Tap("growth/before");
@@ -320,7 +320,7 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
     EXPECT_FALSE(CanTouch("offer/buyIt")) << "it is sold once";
     EXPECT_FALSE(CanTouch("growth/claim"));
     Tap("growth/before");
-    EXPECT_TRUE(At("growth/gifts/gift1/received")->Active());
+    EXPECT_TRUE(At("growth/gifts/gift1/received")->IsActive());
     stage.TakeLog();
 }
 
@@ -328,7 +328,7 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
 TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
     struct Store : PlatformDependency::IIAP {
         std::string price;
-        Routine Init() override { co_return; }
+        Coroutine Init() override { co_return; }
         std::string priceReady() const override { return ""; }
         std::string GetMarketPrice(int) const override { return price; }
         std::string GetProductName(const std::string&) const override { return ""; }
@@ -347,8 +347,8 @@ TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
     Tap("ware1/item");
     for (int attempt = 0; attempt < 2; ++attempt) {
         Tap("window/buyIt");
-        EXPECT_FALSE(At("window/waiting")->Active());
-        EXPECT_TRUE(At("buy/window")->Active());
+        EXPECT_FALSE(At("window/waiting")->IsActive());
+        EXPECT_TRUE(At("buy/window")->IsActive());
         EXPECT_FALSE(PopupManager::IsShowingPopup());
     }
     EXPECT_TRUE(MyInfo::Instance().CurrentPackageList.empty());
@@ -358,7 +358,7 @@ TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
 // The server knows whether today's has been given: its day may be another than here.
 TEST_F(PackagePages, WhatAMonthBringsIsAskedForUntilItIsOver) {
     auto& open = MyInfo::Instance().incompletePackageList;
-    open = {{5, false, 0, {}}, {6, false, Date::Utc().ticks, {29}}};
+    open = {{5, false, 0, {}}, {6, false, Date::UtcNow().ticks, {29}}};
     const auto asked = [this](const char* answer) {
         servers.answers["FUNC_ANS_PACKAGE_REWARD"] = answer;
         EventPackageShop::Request_MonthlyPackageReward();

@@ -26,7 +26,7 @@
 #include "engine/input/controls.h"
 #include "engine/render/screen.h"
 #include "engine/ui/button.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 #include "tests/hub_stand_in.h"
 #include "tests/stage.h"
 #include "tools/sources.h"
@@ -105,7 +105,7 @@ struct Road : testing::Test {
         return stage.TakeLog().find("scene name : " + scene) != std::string::npos;
     }
     std::string Said() {
-        const auto popup = stage.world.Find<CommonPopup>(Among::Active);
+        const auto popup = stage.world.Find<CommonPopup>(ObjectFilter::Active);
         return popup ? popup->_contentLabel->text : "";
     }
 };
@@ -118,7 +118,7 @@ TEST_F(Road, LeadsThroughAChannelIntoTheLobby) {
     stage.Advance(1);
     EXPECT_TRUE(WentTo("lobbyscene_new"));
     EXPECT_EQ(servers.dialled, (std::vector<std::string>{"http://channel1", "http://channel1"}));
-    EXPECT_EQ(servers.query, (HubLink::Query{{"ukey", "a1"}, {"nick", "Anna"}}));
+    EXPECT_EQ(servers.query, (HubTransport::Query{{"ukey", "a1"}, {"nick", "Anna"}}));
     const MyInfo& my = MyInfo::Instance();
     EXPECT_EQ(my.UKey + my.SKey + my.XjToken + my.NickName, "a1stokenAnna");
     EXPECT_EQ(my.CurExp, 700);
@@ -146,11 +146,11 @@ TEST_F(Road, WhoseLineIsBackHasAllOthersToo) {
     Show("lobbyscene_new");
     stage.Frames(3);
     const char* const hubs[] = {"LobbyHub", "LobbyChatHub", "BuddyHub", "ClanHub"};
-    for (const char* hub : hubs) servers.Say(hub, HubLink::News::Dropped);
-    servers.Say("LobbyHub", HubLink::News::Up);
+    for (const char* hub : hubs) servers.Say(hub, HubTransport::EventType::Interrupted);
+    servers.Say("LobbyHub", HubTransport::EventType::Connected);
     stage.Frames(2);
     for (const char* hub : hubs)
-        if (hub != hubs[0]) servers.Say(hub, HubLink::News::Down);
+        if (hub != hubs[0]) servers.Say(hub, HubTransport::EventType::Closed);
     stage.Frames(2);
     for (const char* hub : hubs) EXPECT_TRUE(servers.Connected(hub)) << hub;
 }
@@ -199,7 +199,7 @@ TEST_F(Road, AnEndedSessionIsTriedThreeTimes) {
     MyInfo::Instance().channelNum = MyInfo::kReconnect;
     Answer("CHANNEL_MOVER_ENTRY", R"({"RS":2017})");
     Show("channelscene_new");
-    EXPECT_FALSE(At("list")->Active());
+    EXPECT_FALSE(At("list")->IsActive());
     stage.Advance(5);
     EXPECT_FALSE(WentTo("mobileloginscene_new"));
     stage.Advance(5);
@@ -210,7 +210,7 @@ TEST_F(Road, AnEndedSessionIsTriedThreeTimes) {
     Channels(1);
     QivSignalR::AuthHub::Connecting({});
     Show("channelscene_new");
-    EXPECT_TRUE(At("row1")->Active());
+    EXPECT_TRUE(At("row1")->IsActive());
 }
 
 TEST_F(Road, ChannelsAreListedPageByPage) {
@@ -219,18 +219,18 @@ TEST_F(Road, ChannelsAreListedPageByPage) {
     const auto numbers = [&] {
         std::string shown;
         for (const auto& number : At("numbers")->Children())
-            if (number->Active()) shown += number->Find("text")->Get<Label>()->text + " ";
+            if (number->IsActive()) shown += number->Find("text")->Get<Label>()->text + " ";
         return shown;
     };
     EXPECT_EQ(numbers(), "1 2 3 4 5 ");
     const auto state = [&](const char* row) { return At(row)->Find("state")->Get<Label>()->text; };
     EXPECT_NE(state("row1").find("100496"), std::string::npos);
     EXPECT_NE(state("row2").find("100499"), std::string::npos) << "it is full";
-    EXPECT_FALSE(At("left")->Get<Button>()->Enabled());
+    EXPECT_FALSE(At("left")->Get<Button>()->IsEnabled());
     Tap("right");
     EXPECT_EQ(numbers(), "6 ");
-    EXPECT_TRUE(At("row1")->Active());
-    EXPECT_FALSE(At("row2")->Active());
+    EXPECT_TRUE(At("row1")->IsActive());
+    EXPECT_FALSE(At("row2")->IsActive());
     Tap("left");
     EXPECT_EQ(numbers(), "1 2 3 4 5 ");
 }
@@ -300,30 +300,30 @@ TEST_F(Road, BackClosesWhatLiesOnTop) {
         stage.Advance(0.5);
         std::string all;
         for (const auto& page : At("pages")->Children())
-            if (page->Active()) all += page->name + " ";
+            if (page->IsActive()) all += page->name + " ";
         return all;
     };
     EXPECT_EQ(open(), "lobbymain_new ");
-    EXPECT_FALSE(At("back")->Active());
+    EXPECT_FALSE(At("back")->IsActive());
     lobby->ContentsToBack();
     EXPECT_EQ(open(), "lobbymain_new ");
     lobby->LoadContents(inven, "");
     EXPECT_EQ(open(), "lobbymain_new ") << "that page is still to come";
     lobby->LoadContents_popup(Friend, "");
     EXPECT_EQ(open(), "lobbymain_new ") << "that one is closed";
-    EXPECT_TRUE(At("dialogs")->Find("shown")->Active());
+    EXPECT_TRUE(At("dialogs")->Find("shown")->IsActive());
 
     lobby->LoadContents(roomlist, "");
     lobby->LoadContents_popup(profile, "");
     lobby->LoadContents_popup(popup, "620,100815");
     EXPECT_EQ(lobby->uiContentsLoader->GetCurrentActiveContents()->contentsInfo.argm, "popup,620,100815");
     EXPECT_EQ(open(), "roomlist_new profile_new popupui ");
-    EXPECT_TRUE(At("back")->Active());
+    EXPECT_TRUE(At("back")->IsActive());
     for (const char* left : {"roomlist_new profile_new ", "roomlist_new ", "lobbymain_new "}) {
         lobby->ContentsToBack();
         EXPECT_EQ(open(), left);
     }
-    EXPECT_FALSE(At("back")->Active());
+    EXPECT_FALSE(At("back")->IsActive());
 }
 
 TEST_F(Road, NobodyJoinsAMatchWithTheEmptyBagThatHeLooksInto) {
@@ -374,7 +374,9 @@ TEST_F(Road, APageThatNeverCameBlocksNobody) {
 
 TEST_F(Road, NewsAreTheirsWhoGotThem) {
     Show("lobbyscene_new");
-    const auto hasMail = [this] { return At("mail")->Get<LobbySceneBtn>()->indicator->Owner().SwitchedOn(); };
+    const auto hasMail = [this] {
+        return At("mail")->Get<LobbySceneBtn>()->indicator->Owner().IsLocallyActive();
+    };
     LobbyScene::AddNewEventIndicator("mail");
     EXPECT_TRUE(hasMail());
     Show("lobbyscene_new");
@@ -418,7 +420,7 @@ struct Forum : PlatformDependency::NaverCafe {
 TEST_F(Road, TheLobbyOffersAForumWhereThereIsOne) {
     Connect();
     Show("lobbyscene_new");
-    EXPECT_FALSE(At("forum")->Active());
+    EXPECT_FALSE(At("forum")->IsActive());
 
     DestroyNow(root);
     const auto forum = std::make_shared<Forum>();
@@ -433,22 +435,22 @@ TEST_F(Road, DevelopersChooseTheQualityByKeys) {
     Connect();
     Show("lobbyscene_new");
     const auto press = [this](int key) {
-        Controls::Now().TakeKey(key, true);
+        Controls::Instance().QueueKey(key, true);
         stage.Frames(1);
-        Controls::Now().TakeKey(key, false);
+        Controls::Instance().QueueKey(key, false);
         stage.Frames(1);
     };
     press(keys::F2);
     stage.Tap(At("quality")->Find("low")->Get<Button>());
-    EXPECT_EQ(Screen::Now().samples, 0);
-    const auto text = Create("text", root)->Add<Input>();
+    EXPECT_EQ(Screen::Instance().samples, 0);
+    const auto text = Create("text", root)->Add<TextInput>();
     text->Focus();
-    Controls::Now().TakeKey(keys::LeftShift, true);
+    Controls::Instance().QueueKey(keys::LeftShift, true);
     press('1');
-    EXPECT_EQ(Screen::Now().samples, 0);
+    EXPECT_EQ(Screen::Instance().samples, 0);
     text->Focus(false);
     press('1');
-    EXPECT_EQ(Screen::Now().samples, 4);
+    EXPECT_EQ(Screen::Instance().samples, 4);
 }
 
 TEST_F(Road, WhoSignsInElsewhereIsAskedAtTheLogin) {

@@ -35,7 +35,7 @@ struct Login : testing::Test {
 
     Login() {
         stage.world.layers[5] = "UI";
-        Keep(&client->Owner());
+        KeepAcrossScenes(&client->Owner());
         stage.Frames(1);
         QivSignalR::Manager::Init();
         QivSignalR::Manager::AddConnectAddress(eConnectAddressType::auth, "auth_server", "http://auth");
@@ -44,7 +44,7 @@ struct Login : testing::Test {
         QivData::GameData::SetSlangNameTable(R"([{"Text":"badword"}])");
         ServiceManager::Instance().platformConfig.Version = "1.0.3_US";
         ServiceManager::Instance().platformConfig.BuildVersion = "1.0.0";
-        for (const char* key : {"PrivacyPolicy", "TermsOfService"}) Settings::Now().Set(key, 1);
+        for (const char* key : {"PrivacyPolicy", "TermsOfService"}) Settings::Instance().Set(key, 1);
         Answer("CHECK_EXIST_GUEST", R"({"RS":106})");
         Answer("CREATE_GUEST", R"({"RS":0,"UKey":"a1","Token":"t"})");
         Answer("GUEST_LOGIN", R"({"RS":0,"UKey":"a1","Token":"t2"})");
@@ -71,20 +71,20 @@ struct Login : testing::Test {
         if (!object) throw std::runtime_error("no " + path);
         return object;
     }
-    bool Shows(const std::string& path) { return At(path)->Active(); }
+    bool Shows(const std::string& path) { return At(path)->IsActive(); }
     void Click(const std::string& path) {
         stage.Tap(At(path)->Get<TouchArea>());
         stage.Frames(20);
     }
     void Write(const std::string& path, const std::string& text) {
-        const auto input = At(path)->Get<Input>();
+        const auto input = At(path)->Get<TextInput>();
         input->text.clear();
         input->Type(text);
     }
     void Confirm() {  // the popup on screen
         const auto popup = stage.world.Find<CommonPopup>();
         for (const auto* set : {&popup->_oneBtnSet, &popup->_twoBtnSet})
-            if (set->_gameObject->Active()) return stage.Tap(set->_confirmBtn), stage.Frames(20);
+            if (set->_gameObject->IsActive()) return stage.Tap(set->_confirmBtn), stage.Frames(20);
         FAIL() << "no popup";
     }
     Texts Asked() {
@@ -111,7 +111,7 @@ TEST_F(Login, AKnownDeviceSignsInByItself) {
 }
 
 TEST_F(Login, ANewPlayerAcceptsTheTermsAndPicksAName) {
-    Settings::Now().Set("TermsOfService", 0);
+    Settings::Instance().Set("TermsOfService", 0);
     Answer("XJ_AUTH_ENTER", R"({"RS":2505,"HashKey":"h"})");
     Enter();
     EXPECT_EQ(Asked(), Texts());
@@ -121,7 +121,7 @@ TEST_F(Login, ANewPlayerAcceptsTheTermsAndPicksAName) {
     Click("terms/root/dialog/privacy/box");
     Click("terms/root/dialog/confirm");
     EXPECT_FALSE(Shows("terms/root"));
-    EXPECT_EQ(Settings::Now().Whole("TermsOfService"), 1);
+    EXPECT_EQ(Settings::Instance().GetInt("TermsOfService"), 1);
     EXPECT_EQ(Asked(), Texts{"CHECK_EXIST_GUEST"});
 
     Click("login/GuestloginBTN");
@@ -214,7 +214,7 @@ TEST_F(Login, EveryFailureLeavesAWayOn) {
         Enter();
         EXPECT_EQ(PopupManager::IsShowingPopup(), each.popup) << each.request;
         EXPECT_EQ(Shows("login"), !each.popup) << each.request;
-        EXPECT_TRUE(each.popup || At("login/GuestloginBTN")->Get<Button>()->Enabled()) << each.request;
+        EXPECT_TRUE(each.popup || At("login/GuestloginBTN")->Get<Button>()->IsEnabled()) << each.request;
         EXPECT_FALSE(WentToChannels()) << each.request;
         DestroyNow(root);
         servers.answers[method] = before;
@@ -235,7 +235,7 @@ TEST_F(Login, ALostConnectionStartsTheLoginAnew) {
         if (each.entry) Answer("XJ_AUTH_ENTER", each.entry);
         Enter();
         stage.TakeLog();
-        servers.Say("AuthHub", HubLink::News::Down);
+        servers.Say("AuthHub", HubTransport::EventType::Closed);
         stage.Frames(20);
         Confirm();
         EXPECT_TRUE(WentTo("mobileloginscene_new")) << each.where;
@@ -266,7 +266,7 @@ TEST_F(Login, OnlyOtherContentMakesAllBeginAnew) {
     service.SetServiceRegion("US");
     service.platformConfig = service.PlatformConfigIn(config("7", "8"));
     const struct {
-        HttpAnswer answer;
+        HttpResponse answer;
         const char* scene;
     } cases[] = {
         {{.status = 200, .body = config("7", "8")}, "channelscene_new"},
@@ -276,7 +276,7 @@ TEST_F(Login, OnlyOtherContentMakesAllBeginAnew) {
         {{.status = 0, .error = "Connection refused"}, "channelscene_new"},
     };
     for (const auto& each : cases) {
-        Http::AnswerBy([&](const HttpRequest&) { return each.answer; });
+        Http::SetMockServer([&](const HttpRequest&) { return each.answer; });
         Enter();
         EXPECT_TRUE(WentTo(each.scene)) << each.answer.body;
         DestroyNow(root);
@@ -293,19 +293,19 @@ TEST_F(Login, AnOlderAppIsToldOfTheNewOne) {
         {"2.0.0", "1.9.9", ePopupType::NoneButton}, {"1.2.10", "1.2.9", ePopupType::NoneButton},
     };
     for (const auto& each : cases) {
-        Application::Now().version = each.app;
+        Application::Instance().version = each.app;
         ServiceManager::Instance().platformConfig.BuildVersion = each.build;
         Enter();
         const auto popup = stage.world.Find<CommonPopup>();
-        EXPECT_EQ(popup && popup->_oneBtnSet._gameObject->Active(), each.popup == ePopupType::OneButton);
-        EXPECT_EQ(popup && popup->_twoBtnSet._gameObject->Active(), each.popup == ePopupType::TwoButton);
+        EXPECT_EQ(popup && popup->_oneBtnSet._gameObject->IsActive(), each.popup == ePopupType::OneButton);
+        EXPECT_EQ(popup && popup->_twoBtnSet._gameObject->IsActive(), each.popup == ePopupType::TwoButton);
         EXPECT_EQ(Asked().empty(), each.popup != ePopupType::NoneButton) << each.app << " " << each.build;
         DestroyNow(root);
     }
 
-    Application::Now().version = "1.2.0";
+    Application::Instance().version = "1.2.0";
     ServiceManager::Instance().platformConfig.BuildVersion = "1.3.0";
-    Settings::Now().Set("TermsOfService", 0);
+    Settings::Instance().Set("TermsOfService", 0);
     Enter();
     stage.Tap(stage.world.Find<CommonPopup>()->_twoBtnSet._cancelBtn);
     stage.Frames(20);
@@ -356,7 +356,7 @@ TEST_F(Login, ThePublishersAnswersLeadOn) {
             EXPECT_FALSE(stage.ui.Selected()) << "a password would be written behind it, for all to read";
             Confirm();
         }
-        EXPECT_EQ(At("emailLogin/dialog/PasswordInput")->Get<Input>()->text.empty(), each.cleared);
+        EXPECT_EQ(At("emailLogin/dialog/PasswordInput")->Get<TextInput>()->text.empty(), each.cleared);
         const Texts asked = Asked();
         EXPECT_EQ(asked.size() > 1 ? asked[1] : "", each.next) << each.answer;
     }
@@ -380,7 +380,7 @@ TEST_F(Login, NobodySignsInTwiceOnASlowLine) {
 }
 
 TEST_F(Login, WhoCameByMailCanSignInOtherwise) {
-    Settings::Now().Set("lastMail", "anna@yard.io");
+    Settings::Instance().Set("lastMail", "anna@yard.io");
     Answer("XJ_AUTH", R"({"RS":0,"XjCode":7,"UKey":"b2","XjToken":"x"})");
     Answer("XJ_BIND_USER_INFO", R"({"RS":0,"XjCode":0})");
     Enter();
@@ -400,10 +400,10 @@ TEST_F(Login, TheBackKeyClosesWhatIsInFront) {
     Click("login/XJLoginBTN");
     Click("emailLogin/dialog/ButtonGrid/RegisterBtn");
     back();
-    EXPECT_FALSE(At("register")->Active());
-    EXPECT_TRUE(At("emailLogin")->Active());
+    EXPECT_FALSE(At("register")->IsActive());
+    EXPECT_TRUE(At("emailLogin")->IsActive());
     back();
-    EXPECT_FALSE(At("emailLogin")->Active());
+    EXPECT_FALSE(At("emailLogin")->IsActive());
     EXPECT_FALSE(PopupManager::IsShowingPopup());
     back();
     EXPECT_TRUE(PopupManager::IsShowingPopup()) << "it asks whether to end the game";
@@ -527,7 +527,7 @@ TEST_F(Login, WithoutProvidersTheirButtonsGiveUp) {
 
 TEST_F(Login, TheRegionCanBeGuessed) {
     const struct {
-        HttpAnswer answer;
+        HttpResponse answer;
         bool selected;
         const char* region;  // none: no row has it
     } cases[] = {
@@ -537,15 +537,15 @@ TEST_F(Login, TheRegionCanBeGuessed) {
     };
     for (const auto& each : cases) {
         ServiceManager service;
-        Http::AnswerBy([&](const HttpRequest&) { return each.answer; });
-        client->StartRoutine(service.GetIPInfo());
+        Http::SetMockServer([&](const HttpRequest&) { return each.answer; });
+        client->RunCoroutine(service.GetIPInfo());
         stage.Frames(5);
         EXPECT_EQ(service.IsRegionSelected(), each.selected);
         service.SaveRegionData();
-        EXPECT_EQ(Settings::Now().Text("USER_REGION"), each.region);
+        EXPECT_EQ(Settings::Instance().GetString("USER_REGION"), each.region);
         ServiceManager::ClearRegionData();
     }
-    Http::AnswerBy(nullptr);
+    Http::SetMockServer(nullptr);
 }
 
 }  // namespace

@@ -69,7 +69,7 @@ struct Joining : Armed {
     }
     void Watch() {  // as who has no player of his own
         Come(ModeIndex_TeamDeath, MatchPhase::Playing, 2);
-        Controls::Now().locked = false;
+        Controls::Instance().isCursorLocked = false;
         GameCameraManager::Instance().currentPlayer = -1;
         NHUDManager::instance()->Show();
         NHUDManager::instance()->SetObserveHUD();
@@ -187,7 +187,7 @@ TEST_F(Joining, FindsBrokenWhatIsBrokenForTheOthers) {
     }
     const auto whole = [&] {
         std::string all;
-        for (const auto& box : boxes) all += box->Owner().Active() ? 'o' : 'x';
+        for (const auto& box : boxes) all += box->Owner().IsActive() ? 'o' : 'x';
         return all;
     };
     now.GSI.BO = {1, 7};
@@ -206,7 +206,7 @@ TEST_F(Joining, HasAllThatOneNeedsToFight) {
     for (const MatchPhase phase : {MatchPhase::Playing, MatchPhase::Ready}) {
         SCOPED_TRACE(static_cast<int>(phase));
         Come(ModeIndex_TeamDeath, phase);
-        EXPECT_FALSE(At("cross/dot")->Active()) << "there is nothing to aim with";
+        EXPECT_FALSE(At("cross/dot")->IsActive()) << "there is nothing to aim with";
         if (phase == MatchPhase::Ready) {
             EXPECT_EQ(TextOf("start/all/count"), "2");
             Push("SYNC_ROUND_START", "{}");  // before he appears
@@ -214,7 +214,7 @@ TEST_F(Joining, HasAllThatOneNeedsToFight) {
         Appear();
         EXPECT_TRUE(Player().CanAct());
         for (const char* part : {"cross/dot", "live/stick", "weapons/slot0"})
-            EXPECT_TRUE(At(part) && At(part)->Active()) << part;
+            EXPECT_TRUE(At(part) && At(part)->IsActive()) << part;
         EXPECT_EQ(Who(1)->replicationData._score, 300);
         TearDown();
     }
@@ -273,11 +273,11 @@ TEST_F(Joining, ReadsThatHeHasToWaitForTheNextRound) {
                                                    {ModeIndex_TeamDeath, MatchPhase::Playing, 0, false}}) {
         SCOPED_TRACE(testing::Message() << kind << " " << static_cast<int>(phase) << " " << int{team});
         Come(kind, phase, team);
-        EXPECT_EQ(At("start/waiting")->Active(), waits);
+        EXPECT_EQ(At("start/waiting")->IsActive(), waits);
         MatchView::Now().roundOver(0, true);
-        EXPECT_FALSE(At("start/waiting")->Active()) << "it says who won, and who attacks now";
+        EXPECT_FALSE(At("start/waiting")->IsActive()) << "it says who won, and who attacks now";
         Push("SYNC_ROUND_START_READY", R"({"waitingTime":5,"HBCI":-1})");
-        EXPECT_FALSE(At("start/waiting")->Active());
+        EXPECT_FALSE(At("start/waiting")->IsActive());
         TearDown();
     }
 }
@@ -331,7 +331,7 @@ TEST_F(Joining, SeesTheMapWhereNobodyIsLeftToWatch) {
         Who(0)->IsDead = true;
         Copy(tools::ReadSourceLayout("content", "scenes/ingameloadingscene").get());
         stage.Frames(2);
-        stage.world.Find<InGameLoadingScene>()->StopRoutines();  // the map that it leads to is here already
+        stage.world.Find<InGameLoadingScene>()->StopCoroutines();  // the map that it leads to is here already
         stage.Advance(4);
         EXPECT_FALSE(stage.world.Find<InGameLoadingScene>()) << "he looks at the loading picture";
         EXPECT_EQ(GameCameraManager::Instance().currentState, GameCameraManager::CameraState::BombCam);
@@ -402,7 +402,7 @@ TEST_F(Joining, FindsARaidAsItIsNow) {
         EXPECT_TRUE(Who(Foe)->IsDead);
         EXPECT_FALSE(Who(Foe2));
         if (stands) {
-            EXPECT_TRUE(At("cross/dot")->Active());
+            EXPECT_TRUE(At("cross/dot")->IsActive());
             EXPECT_EQ(Who(Me)->replicationData._hp, 70);
             const auto weapon = Player().GetCurWeapon();
             ASSERT_TRUE(weapon);
@@ -453,17 +453,17 @@ TEST_F(Joining, NobodyIsNamedBelowTheTickingBomb) {
     MatchView::Now().watches();
     GameCameraManager::Instance().SetPlayer(Mate, GameCameraManager::CameraState::ObservePV);
     Push("SYNC_FINISH_SETUP_C4", R"({"SI":2,"bombTime":40})");
-    EXPECT_TRUE(At("watched/panel")->Active());
+    EXPECT_TRUE(At("watched/panel")->IsActive());
     Push("SYNC_PLAYER_OUT", R"({"charIndex":1})");
     EXPECT_EQ(GameCameraManager::Instance().currentState, GameCameraManager::CameraState::BombCam);
-    EXPECT_FALSE(At("watched/panel")->Active());
+    EXPECT_FALSE(At("watched/panel")->IsActive());
 }
 
 TEST_F(Joining, AWindowOfAnotherShapeShowsAsMuchToTheSidesUnlessItIsNarrow) {
     Begin(ModeIndex_TeamDeath);
     auto& cameras = GameCameraManager::Instance();
     const auto fov = [&](const glm::vec2& window) {
-        Screen::Now().size = window;
+        Screen::Instance().size = window;
         cameras.Update();
         return cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera);
     };
@@ -485,7 +485,7 @@ TEST_F(Joining, AScopeStaysWithTheSniper) {
     const auto watch = [&](int who) {
         cameras.SetPlayer(who, ObservePV);
         stage.Frames(1);
-        return At("scope/glass")->Active();
+        return At("scope/glass")->IsActive();
     };
     Who(Mate)->ChangeWeapon(items.at("sniper"));
     Who(Foe)->ChangeWeapon(items.at("rifle"));
@@ -497,12 +497,12 @@ TEST_F(Joining, AScopeStaysWithTheSniper) {
         EXPECT_FALSE(watch(Foe));
         EXPECT_TRUE(watch(Mate));
         cameras.SetCameraMode(WorldCamera);  // a raid shows its boss
-        EXPECT_FALSE(At("scope/glass")->Active());
+        EXPECT_FALSE(At("scope/glass")->IsActive());
         cameras.SetCameraMode(ObservePV);
-        EXPECT_TRUE(At("scope/glass")->Active());
+        EXPECT_TRUE(At("scope/glass")->IsActive());
         cameras.SetCameraMode(DeadCam);  // he has fallen
-        EXPECT_FALSE(At("scope/glass")->Active());
-        EXPECT_FALSE(At("cross/dot")->Active());
+        EXPECT_FALSE(At("scope/glass")->IsActive());
+        EXPECT_FALSE(At("cross/dot")->IsActive());
         EXPECT_FLOAT_EQ(cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera), wide);
     }
 }
@@ -517,7 +517,7 @@ TEST_F(Joining, WhoWatchesAimsAsTheOtherOneDoes) {
         cameras.OnChangeWeapon(Mate, items.at(gun));
         Who(Mate)->ChangeWeapon(items.at(gun));
         stage.Advance(0.3);
-        EXPECT_EQ(At("cross/dot")->Active() && At("cross/l")->Get<Sprite>()->alpha > 0, hasLines) << gun;
+        EXPECT_EQ(At("cross/dot")->IsActive() && At("cross/l")->Get<Sprite>()->alpha > 0, hasLines) << gun;
     }
 }
 
@@ -548,7 +548,7 @@ TEST_F(Joining, WhoWatchesHearsTheShots) {
     const std::vector<std::int16_t> second(44100);
     const_cast<Bundle&>(Bundle::BuiltIn()).Add("bang", std::make_shared<Sound>("bang", 44100, 1, second));
     const auto heard = [] {
-        return std::ranges::count_if(World::now->FindAll<AudioSource>(), [](const auto& source) {
+        return std::ranges::count_if(World::current->FindAll<AudioSource>(), [](const auto& source) {
             return source->clip && source->clip->name == "bang";
         });
     };
@@ -575,7 +575,7 @@ TEST_F(Joining, AFlashBlindsNobodyWhoHasFallen) {
         Who(1)->IsDead = !lives;
         mode->OnRecevieSetThrowGrenade(0, flash, {0, 1, 2}, {});
         stage.Advance(2.5);
-        EXPECT_EQ(At("flash/all")->Active(), lives);
+        EXPECT_EQ(At("flash/all")->IsActive(), lives);
         stage.Advance(9);
     }
 }

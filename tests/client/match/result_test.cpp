@@ -26,10 +26,10 @@ struct ResultScreen : ScreenKit {
     // The names on a team's board from the top; "*" leads his team, "!" is the best of all.
     std::string Board(const std::string& team) {
         std::string names;
-        for (const auto& row : At(team)->GetAllBelow<LobbyRoundResultProp>())
-            if (row->Owner().SwitchedOn())
-                names += row->NameLable->text + (row->BestPlayerMark->SwitchedOn() ? "*" : "") +
-                         (row->AceMark->SwitchedOn() ? "!" : "") + " ";
+        for (const auto& row : At(team)->FindAllInDescendants<LobbyRoundResultProp>())
+            if (row->Owner().IsLocallyActive())
+                names += row->NameLable->text + (row->BestPlayerMark->IsLocallyActive() ? "*" : "") +
+                         (row->AceMark->IsLocallyActive() ? "!" : "") + " ";
         return names;
     }
 };
@@ -38,7 +38,7 @@ struct ResultScreen : ScreenKit {
 
 TEST_F(ResultScreen, RanksTeamsAndMarksTheBest) {
     const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
-    const auto teams = screen->GetBelow<TDResultViewer>();
+    const auto teams = screen->FindInDescendants<TDResultViewer>();
     teams->Setup();
 
     // Within a team deaths decide before assists; between the leaders it is the other way round.
@@ -47,13 +47,13 @@ TEST_F(ResultScreen, RanksTeamsAndMarksTheBest) {
                 1);
     EXPECT_EQ(Board("redTeamRoot"), "a* b ");
     EXPECT_EQ(Board("blueTeamRoot"), "x*! ");
-    EXPECT_FALSE(At("redTeamWinRoot")->SwitchedOn());
-    EXPECT_TRUE(At("blueTeamWinRoot")->SwitchedOn());
+    EXPECT_FALSE(At("redTeamWinRoot")->IsLocallyActive());
+    EXPECT_TRUE(At("blueTeamWinRoot")->IsLocallyActive());
 
     teams->Show({Player("alone", 0, 3, 0, 0)}, -1);
     EXPECT_EQ(Board("redTeamRoot"), "alone ");
     EXPECT_EQ(Board("blueTeamRoot"), "");
-    EXPECT_FALSE(At("blueTeamWinRoot")->SwitchedOn());
+    EXPECT_FALSE(At("blueTeamWinRoot")->IsLocallyActive());
 }
 
 TEST_F(ResultScreen, SaysWhoHasWonAndByHowMuch) {
@@ -64,7 +64,7 @@ TEST_F(ResultScreen, SaysWhoHasWonAndByHowMuch) {
     end = std::make_unique<QivServerCommon::GameProtocol::SYNC_GAME_END>();
     end->teamAScore = 12, end->teamBScore = 30;
     const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
-    const auto teams = screen->GetBelow<TDResultViewer>();
+    const auto teams = screen->FindInDescendants<TDResultViewer>();
     teams->Setup();
     At("board")->SetActive(true);
     const auto read = [](const auto& label) { return label->template Get<engine::Label>()->text; };
@@ -78,7 +78,7 @@ TEST_F(ResultScreen, SaysWhoHasWonAndByHowMuch) {
 
 TEST_F(ResultScreen, MarksNobodyWhoSharesTheFirstPlaceOrIsAlone) {
     const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
-    const auto all = screen->GetBelow<DMResultViewer>();
+    const auto all = screen->FindInDescendants<DMResultViewer>();
     all->Setup();
     const std::vector even{Player("a", 0, 1, 1, 0), Player("b", 1, 1, 1, 0), Player("c", 0, 0, 0, 0)};
     all->Show(even, 0);

@@ -225,13 +225,13 @@ TEST_F(OpenField, ABotThatHasFallenIsDoneWithItsFight) {
 }
 
 TEST_F(OpenField, ABotFightsOnceItIsOffItsLadder) {
-    World::now->Find<NavGround>()->mesh = NavMesh::Build(
+    World::current->Find<NavGround>()->mesh = NavMesh::Build(
         {{-9, 0, -30}, {-9, 0, 0}, {9, 0, 0}, {9, 0, -30}, {-9, 6, 4}, {-9, 6, 30}, {9, 6, 30}, {9, 6, 4}},
         {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, {});
     const auto foot = Create("foot"), top = Create("top");
     foot->SetPosition({0, 0, -1}), top->SetPosition({0, 6, 5});
     foot->Add<NavLink>()->end = top;
-    World::now->Find<StrategicPoint>()->Owner().SetPosition({0, 6, 25});
+    World::current->Find<StrategicPoint>()->Owner().SetPosition({0, 6, 25});
     const auto bot = Bot(Ben);
     bot->CreateModel(false);
     bot->enemyPlayerList.clear();  // or it may fight before it gets there

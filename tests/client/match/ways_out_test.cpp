@@ -53,7 +53,7 @@ struct WaysOut : testing::Test {
 
     // The program does it by loading a scene; here it only has to go.
     void EnterEmptyScene() {
-        stage.world.Enter(std::make_shared<SceneObject>("next"));
+        stage.world.SetNextScene(std::make_shared<SceneObject>("next"));
         stage.Frames(1);
     }
     void Connect() {
@@ -67,7 +67,7 @@ struct WaysOut : testing::Test {
         client->SceneSwitcher()->SwitchScene(eSceneName::ingameloadingscene);
         Copy(tools::ReadSourceLayout("content", "scenes/ingameloadingscene").get());
         stage.Frames(2);
-        stage.world.Find<InGameLoadingScene>()->StopRoutines();  // the map that it leads to isn't here
+        stage.world.Find<InGameLoadingScene>()->StopCoroutines();  // the map that it leads to isn't here
         GameModeAdapter::Instance().SetMode(Owned<GameMode>(new GameMode));
         GameModeAdapter::Instance().GameMode()->RegisterPacketMessages();
     }
@@ -81,7 +81,7 @@ struct WaysOut : testing::Test {
         Wait();
         stage.world.Find<InGameLoadingScene>()->RemoveLoadingUI({});
         stage.Advance(1);
-        EXPECT_TRUE(Controls::Now().locked);
+        EXPECT_TRUE(Controls::Instance().isCursorLocked);
     }
     void SeeResult() {
         Play();
@@ -93,7 +93,7 @@ struct WaysOut : testing::Test {
         return stage.TakeLog().find("scene name : " + scene) != std::string::npos;
     }
     std::string Said() {
-        const auto popup = stage.world.Find<CommonPopup>(Among::Active);
+        const auto popup = stage.world.Find<CommonPopup>(ObjectFilter::Active);
         return popup ? popup->_contentLabel->text : "";
     }
     void PressOkay() {
@@ -101,14 +101,14 @@ struct WaysOut : testing::Test {
         const auto popup = stage.world.Find<CommonPopup>();
         ASSERT_TRUE(popup);
         const auto& okay = popup->_oneBtnSet._confirmBtn;
-        EXPECT_EQ(stage.ui.At(engine::Stage::PixelsOf(okay->Owner())), okay.Get())
+        EXPECT_EQ(stage.ui.TouchAreaAt(engine::Stage::PixelsOf(okay->Owner())), okay.Get())
             << "something lies over it";
         stage.Tap(okay);
         stage.Frames(2);
     }
 };
 
-using HubNews = HubLink::News;
+using EventType = HubTransport::EventType;
 
 TEST_F(WaysOut, LeadToTheLoginWheneverTheSessionEnds) {
     const std::pair<const char*, void (WaysOut::*)()> stages[] = {{"loading", &WaysOut::Load},
@@ -120,10 +120,10 @@ TEST_F(WaysOut, LeadToTheLoginWheneverTheSessionEnds) {
         std::function<void()> comes;
     };
     const End ends[] = {
-        {"lobby lost", "100915", [&] { servers.Say("LobbyHub", HubNews::Down); }},
-        {"match lost", "100915", [&] { servers.Say("GameHub", HubNews::Down); }},
+        {"lobby lost", "100915", [&] { servers.Say("LobbyHub", EventType::Closed); }},
+        {"match lost", "100915", [&] { servers.Say("GameHub", EventType::Closed); }},
         {"not taken up again", "100954",
-         [&] { servers.Say("GameHub", HubNews::Dropped), servers.Say("GameHub", HubNews::Down); }},
+         [&] { servers.Say("GameHub", EventType::Interrupted), servers.Say("GameHub", EventType::Closed); }},
         {"signed in elsewhere", "100458", [&] { servers.Push("LobbyHub", "SYNC_DUPLICATE_LOGIN", "{}"); }},
     };
     for (const auto& [when, reach] : stages)
@@ -135,13 +135,13 @@ TEST_F(WaysOut, LeadToTheLoginWheneverTheSessionEnds) {
             end.comes();
             stage.Frames(3);
             EXPECT_NE(Said().find(end.says), std::string::npos) << Said();
-            EXPECT_FALSE(Controls::Now().locked);
+            EXPECT_FALSE(Controls::Instance().isCursorLocked);
             EXPECT_FALSE(client->IsStart);
             client->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);  // the result screen does so
             EXPECT_FALSE(WentTo("lobbyscene_new")) << "before he has read it";
             PressOkay();
             EXPECT_TRUE(WentTo("mobileloginscene_new"));
-            EXPECT_FALSE(Controls::Now().locked);
+            EXPECT_FALSE(Controls::Instance().isCursorLocked);
             EXPECT_FALSE(GameRoom::ans_intrusion_start());
             EnterEmptyScene();
             EXPECT_FALSE(stage.world.Find("picture")) << "the loading picture is still there";
@@ -156,7 +156,7 @@ TEST_F(WaysOut, MaintenanceEndsAMatch) {
     stage.Advance(4);
     EXPECT_EQ(client->UserSceneStays, QivClient::eNone);
     EXPECT_FALSE(client->IsStart);
-    EXPECT_FALSE(Controls::Now().locked);
+    EXPECT_FALSE(Controls::Instance().isCursorLocked);
     EXPECT_FALSE(servers.Connected("GameHub"));
 }
 
@@ -239,9 +239,9 @@ TEST_F(WaysOut, APopupBorrowsTheMouseOfARunningMatch) {
     Play();
     PopupManager::ShowCommonPopup(ePopupType::OneButton, "Notice", "News", {}, {});
     stage.Frames(1);
-    EXPECT_FALSE(Controls::Now().locked);
+    EXPECT_FALSE(Controls::Instance().isCursorLocked);
     PressOkay();
-    EXPECT_TRUE(Controls::Now().locked);
+    EXPECT_TRUE(Controls::Instance().isCursorLocked);
 }
 
 }  // namespace

@@ -80,7 +80,7 @@ TEST_F(Servers, AccountsAreCheckedAndNamed) {
 TEST_F(Servers, RoomsAreListedByNumberAndKeptWhenTheServerRefuses) {
     GameHub::Connecting({}, {{"ukey", "me"}, {"nick", "Rook"}});
     stage.Frames(1);
-    EXPECT_EQ(servers.query, (engine::HubLink::Query{{"ukey", "me"}, {"nick", "Rook"}}));
+    EXPECT_EQ(servers.query, (engine::HubTransport::Query{{"ukey", "me"}, {"nick", "Rook"}}));
     auto& game = dynamic_cast<GameHub&>(*Manager::GetHub(eHubType::game));
     for (const char* answer : {R"({"RS":0,"RIL":[{"RN":12},{"RN":3},{"RN":7}]})", R"({"RS":4,"RIL":[]})"}) {
         servers.answers["FUNC_ANS_ROOM_LIST"] = answer;

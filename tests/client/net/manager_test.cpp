@@ -11,7 +11,7 @@
 
 using namespace QivSignalR;
 using namespace QivServerCommon::LobbyProtocol;
-using News = engine::HubLink::News;
+using EventType = engine::HubTransport::EventType;
 using Lines = std::vector<std::string>;
 
 namespace {
@@ -80,7 +80,7 @@ TEST_F(Hubs, EveryRequestEndsOnce) {
         {"a web page", answer("<html>502</html>"), nothing, 0.1, "mails 10000"},
         {"damaged", answer(R"({"RS":0,"ML":5})"), nothing, 0.1, "mails 10000"},
         {"failed call", [&] { servers.failing.insert(method); }, nothing, 0.1, "mails 10000"},
-        {"lost", nothing, [&] { servers.Say("LobbyHub", News::Down); }, 0.1, "mails 10000"},
+        {"lost", nothing, [&] { servers.Say("LobbyHub", EventType::Closed); }, 0.1, "mails 10000"},
         {"silence", nothing, nothing, 30.1, "mails 10000"},
         {"not connected", [&] { Manager::CloseAll(); }, nothing, 0.1, "mails 10000"},
     };
@@ -127,7 +127,7 @@ struct Veil : Hubs {
     std::string Says() {
         stage.Advance(0.2);
         const auto shown = screens->Child("subloading");
-        return shown && shown->Active() ? shown->GetBelow<engine::Label>()->text : "";
+        return shown && shown->IsActive() ? shown->FindInDescendants<engine::Label>()->text : "";
     }
 };
 
@@ -137,7 +137,7 @@ TEST_F(Veil, TellsWhoseTouchesWait) {
     EXPECT_EQ(Says(), "");
     stage.Advance(0.1);
     EXPECT_NE(Says(), "");
-    servers.Say("LobbyHub", News::Down);
+    servers.Say("LobbyHub", EventType::Closed);
     EXPECT_EQ(Says(), "");
 }
 
@@ -145,7 +145,7 @@ TEST_F(Veil, FreesWhoeverWaitsForWhatHeCanDoWithout) {
     Manager::Connect(eConnectAddressType::chatLobby, {eHubType::chatLobby}, {});
     stage.Frames(1);
     AskMails(true, eHubType::chatLobby);
-    servers.Say("LobbyChatHub", News::Dropped);
+    servers.Say("LobbyChatHub", EventType::Interrupted);
     stage.Advance(1);
     EXPECT_NE(Says(), "");
     heard.clear();
@@ -153,24 +153,24 @@ TEST_F(Veil, FreesWhoeverWaitsForWhatHeCanDoWithout) {
     EXPECT_EQ(Says(), "");
     EXPECT_FALSE(InputBlocked());
     EXPECT_EQ(heard, Lines()) << "the line may still bring it";
-    servers.Say("LobbyChatHub", News::Down);
+    servers.Say("LobbyChatHub", EventType::Closed);
     stage.Frames(1);
     EXPECT_EQ(heard, Lines{"mails 10000"});
 }
 
 TEST_F(Veil, StaysUntilTheLastLineIsBack) {
-    for (const char* hub : {"LobbyHub", "GameHub"}) servers.Say(hub, News::Dropped);
+    for (const char* hub : {"LobbyHub", "GameHub"}) servers.Say(hub, EventType::Interrupted);
     EXPECT_EQ(Says(), "Reconnecting!!!");
-    servers.Say("LobbyHub", News::Up);
+    servers.Say("LobbyHub", EventType::Connected);
     EXPECT_EQ(Says(), "Reconnecting!!!") << "the other one isn't";
     EnterScene(QivClient::eChannel);
     EXPECT_EQ(Says(), "Reconnecting!!!");
-    servers.Say("GameHub", News::Up);
+    servers.Say("GameHub", EventType::Connected);
     EXPECT_EQ(Says(), "");
 }
 
 TEST_F(Veil, LeavesAMatchThatGoesOnWithoutTheLobby) {
-    servers.Say("LobbyHub", News::Dropped);
+    servers.Say("LobbyHub", EventType::Interrupted);
     EXPECT_EQ(Says(), "Reconnecting!!!");
     for (const auto scene : {QivClient::eLoading, QivClient::eGame}) {
         EnterScene(scene);
@@ -188,12 +188,12 @@ TEST_F(Hubs, NobodyGivesUpWhileTheLineIsMended) {
     heard.clear();
     AskMails();
     stage.Advance(20);
-    servers.Say("LobbyHub", News::Dropped);
+    servers.Say("LobbyHub", EventType::Interrupted);
     stage.Advance(1);
     AskMails();
     stage.Advance(31);
     EXPECT_EQ(heard, Lines());
-    servers.Say("LobbyHub", News::Up);
+    servers.Say("LobbyHub", EventType::Connected);
     stage.Advance(29);
     EXPECT_EQ(heard, Lines());
     stage.Advance(2);
@@ -236,12 +236,12 @@ TEST_F(Hubs, ALostConnectionSaysWhy) {
     Connect();
     servers.reachable = true;
     Connect();
-    servers.Say("LobbyHub", News::Dropped);
+    servers.Say("LobbyHub", EventType::Interrupted);
     stage.Frames(1);
-    servers.Say("LobbyHub", News::Down);
+    servers.Say("LobbyHub", EventType::Closed);
     stage.Frames(1);
     Connect();
-    servers.Say("LobbyHub", News::Down);
+    servers.Say("LobbyHub", EventType::Closed);
     stage.Frames(1);
     EXPECT_EQ(heard, (Lines{"closed 3", "connected", "closed 1", "connected", "closed 3"}));
     EXPECT_NE(stage.TakeLog().find("subloading"), std::string::npos) << "a veil tells it; there is none here";

@@ -5,7 +5,7 @@
 #include "engine/core/maths.h"
 #include "engine/input/keys.h"
 #include "engine/physics/collider.h"
-#include "host/match/figure.h"
+#include "host/match/interpolated_position.h"
 #include "tests/client/armed_kit.h"
 
 using namespace engine;
@@ -30,9 +30,9 @@ struct Feet : Armed {
     }
     static Ref<SceneObject> Box(const glm::vec3& middle, const glm::vec3& size, float slope = 0) {
         const auto box = Create("box");
-        box->layer = World::now->layers.Number("Character_Collider");
+        box->layer = World::current->layers.Number("Character_Collider");
         box->SetPosition(middle);
-        box->SetRotation(FromAngles({slope, 0, 0}));
+        box->SetRotation(FromEuler({slope, 0, 0}));
         box->Add<BoxCollider>()->size = size;
         return box;
     }
@@ -40,9 +40,9 @@ struct Feet : Armed {
     static void Ladder(float high) {
         Box({0, high / 2, 5}, {10, high, 10});
         const auto zone = Box({0, high / 2 + 1.5f, -1.2f}, {2.2f, high + 3, 2.5f});
-        zone->layer = World::now->layers.Number("Character_Trigger");
+        zone->layer = World::current->layers.Number("Character_Trigger");
         zone->Get<BoxCollider>()->trigger = true;
-        zone->SetRotation(FromAngles({0, 180, 0}));
+        zone->SetRotation(FromEuler({0, 180, 0}));
         zone->Add<LadderTrigger>();
     }
 
@@ -56,7 +56,7 @@ struct Feet : Armed {
     }
     void Frame() {
         stage.Frames(1, 1.0 / rate);
-        Player().FirstUpdate(), Player().OnUpdate(static_cast<float>(World::now->clock.delta));
+        Player().FirstUpdate(), Player().OnUpdate(static_cast<float>(World::current->clock.delta));
         Cameras::Instance().Update();
     }
     void Play(float seconds) {
@@ -89,7 +89,7 @@ TEST_F(Feet, GetNowhereSoonerThanServersBelieve) {
                     if (leaps) stage.Key(keys::Space, Stands());
                     Frame();
                 }
-                EXPECT_LT(host::TimeBetween(before, At()), 1) << glm::distance(before, At());
+                EXPECT_LT(host::MinTravelTime(before, At()), 1) << glm::distance(before, At());
             }
         }
 }
@@ -232,7 +232,7 @@ TEST_F(Feet, JumpUnderARoofAndTheEyesStayBelowIt) {
             for (int frame = 0; frame < rate; ++frame) {
                 Frame();
                 for (const float edge : {0.0f, 1.0f})
-                    highest = std::max(highest, camera->FromView({0.5f, edge, camera->nearest}).y);
+                    highest = std::max(highest, camera->FromViewport({0.5f, edge, camera->nearest}).y);
             }
             EXPECT_GT(highest, kRoof - 0.2f);
             EXPECT_LT(highest, kRoof) << camera->nearest;

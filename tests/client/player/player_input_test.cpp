@@ -63,7 +63,7 @@ struct PlayerInput : Armed {
     void AddFloor() {
         for (const char* layer : {"WorldModel", "Character_Collider"}) {
             const auto floor = Create("floor");
-            floor->layer = World::now->layers.Number(layer);
+            floor->layer = World::current->layers.Number(layer);
             floor->SetPosition({0, -0.5f, 0});
             floor->Add<BoxCollider>()->size = {200, 1, 200};
         }
@@ -275,7 +275,7 @@ TEST_F(PlayerInput, DoesTheLastActionWithTheLastRequestedWeapon) {
             then = Nothing, thrown = countThrows();
             pause();
             if (random() / 8 % 2) {
-                then = random() / 8 % 2 && (!byTouch || At("live/zoom")->Active()) ? Scope : Shot;
+                then = random() / 8 % 2 && (!byTouch || At("live/zoom")->IsActive()) ? Scope : Shot;
                 then == Scope ? press(keys::Mouse1, "live/zoom") : press(keys::Mouse0, "fire");
                 pause();
             }
@@ -297,7 +297,8 @@ TEST_F(PlayerInput, DragsTurnTheViewEquallyFromEveryButton) {
         const glm::vec2 from = Stage::PixelsOf(*At(button));
         TouchButton(button, Down);
         for (float way = 8; way <= 40; way += 8) stage.Touch(1, Moved, from + glm::vec2(way, 0));
-        EXPECT_NEAR(Hud<NHUDMobileInputUI>()->AngleDelta.x, 40 / Screen::Now().size.x * 120, 0.1f) << button;
+        EXPECT_NEAR(Hud<NHUDMobileInputUI>()->AngleDelta.x, 40 / Screen::Instance().size.x * 120, 0.1f)
+            << button;
         Hud<NHUDMobileInputUI>()->ClearAimDelta();
         stage.Touch(1, Up, from + glm::vec2(40, 0));
     }
@@ -313,7 +314,7 @@ TEST_F(PlayerInput, AimAssistStaysWithTheFirstTarget) {
     const auto play = [&](double seconds) {
         for (double passed = 0; passed < seconds; passed += 0.02)
             UpdatePlayer(0.02), Cameras::Instance().Update();
-        return ToAngles(Player().cameraLookRotation);
+        return ToEuler(Player().cameraLookRotation);
     };
     const auto aside = [&] { return std::remainder(play(1).y, 360); };
     play(0.5);
@@ -345,7 +346,7 @@ TEST_F(PlayerInput, AimAssistStaysWithTheFirstTarget) {
         << "after the burst the view doesn't return to where the player aims";
 
     const auto crate = Create("crate");
-    crate->layer = World::now->layers.Number("WorldModel");
+    crate->layer = World::current->layers.Number("WorldModel");
     crate->SetPosition(Cameras::Eye() + glm::vec3(0, -1.06f, 29));
     crate->Add<BoxCollider>()->size = {9, 2, 0.5f};
     const glm::vec3 stood = figures[Foe]->Global().position;
@@ -526,9 +527,9 @@ TEST_F(PlayerInput, SwitchesTheMagnificationOfAScope) {
         steps += std::to_string(Player().GetZoomStep());
     };
     for (const char* button : {"live/zoom", "live/scoped/zoom", "live/scoped/zoom"}) press(button);
-    Controls::Now().locked = false;
+    Controls::Instance().isCursorLocked = false;
     for (const char* button : {"live/scoped/zoom", "live/unzoom"}) press(button);
-    Controls::Now().locked = true;
+    Controls::Instance().isCursorLocked = true;
     press("live/unzoom");
     EXPECT_EQ(steps, "121110") << "the zoom changes while a menu is open";
 }
@@ -570,7 +571,7 @@ TEST_F(PlayerInput, IgnoresWeaponButtonsWhileAMenuIsOpen) {
     Begin(ModeIndex_TeamDeath);
     const auto rifle = Equip("rifle"), pistol = Equip("pistol");
     for (const bool isOpen : {true, false}) {
-        Controls::Now().locked = !isOpen;
+        Controls::Instance().isCursorLocked = !isOpen;
         TouchButton("weapons/slot0", Down), TouchButton("weapons/slot0", Up), UpdateInput(0.1);
         EXPECT_EQ(Player().GetCurWeapon(), isOpen ? pistol : rifle);
     }
@@ -580,13 +581,13 @@ TEST_F(PlayerInput, ZoomButtonBelongsToTheHeldWeapon) {
     Begin(ModeIndex_Eliminate);
     const int sniper = items.at("sniper"), pistol = items.at("pistol");
     mode->OnRecevieSetGetDropItem(0, 7, sniper, 0, 20, 5, 5, true);
-    EXPECT_TRUE(At("zoom")->Active());
+    EXPECT_TRUE(At("zoom")->IsActive());
     mode->OnRecevieSetGetDropItem(0, 8, pistol, 2, 24, 12, 12, false);
-    EXPECT_TRUE(At("zoom")->Active()) << "the button is that of a pistol which he doesn't hold";
+    EXPECT_TRUE(At("zoom")->IsActive()) << "the button is that of a pistol which he doesn't hold";
     Player().SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_PISTOL);
-    EXPECT_FALSE(At("zoom")->Active());
+    EXPECT_FALSE(At("zoom")->IsActive());
     Push("SYNC_WEAPON_INFO", R"({"charIndex":0,"WS":0,"weaponIndex":)" + std::to_string(sniper) + "}");
-    EXPECT_FALSE(At("zoom")->Active()) << "a late message about the previous weapon shows its button";
+    EXPECT_FALSE(At("zoom")->IsActive()) << "a late message about the previous weapon shows its button";
 }
 
 // Some matches give the player only the second main weapon.
@@ -602,14 +603,14 @@ TEST_F(PlayerInput, FirstNumberKeySelectsTheOnlyMainWeapon) {
 TEST_F(PlayerInput, RecoilGrowsWithEachShotAndFades) {
     Begin(ModeIndex_TeamDeath);
     const auto floor = Create("floor");
-    floor->layer = World::now->layers.Number("Character_Collider");
+    floor->layer = World::current->layers.Number("Character_Collider");
     floor->SetPosition({0, -1, 0});
     floor->Add<BoxCollider>()->size = {40, 2, 40};
     Player().GetPlayerObject()->Owner().SetPosition({0, 0.1f, 0});
     const auto weapon = Equip("rifle");
     const auto rise = [&] {  // degrees between the view and where the mouse aims
         UpdatePlayer(0.02);
-        return -std::remainder(ToAngles(Player().cameraLookRotation).x, 360.0f);
+        return -std::remainder(ToEuler(Player().cameraLookRotation).x, 360.0f);
     };
     const auto riseAfter = [&](int shots) {
         for (int frame = 0; frame < 100 && weapon->CurAmmo > 30 - shots; ++frame) rise();
@@ -628,7 +629,7 @@ TEST_F(PlayerInput, RecoilGrowsWithEachShotAndFades) {
 TEST_F(PlayerInput, PlantsTheBombWhileTheButtonIsHeld) {
     Begin(ModeIndex_BombMatch);
     const auto floor = Create("floor");
-    floor->layer = World::now->layers.Number("WorldModel");
+    floor->layer = World::current->layers.Number("WorldModel");
     floor->Add<BoxCollider>()->size = {100, 1, 100};
     floor->SetPosition({0, -0.5f, 0});
     const auto player = BombGameMode::Now()->GetBombPlayer();
@@ -700,10 +701,10 @@ TEST_F(PlayerInput, DefusesWithOnePressWhilePickingUpAGun) {
     DropMachineGun(), UpdatePlayer(2);
     servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
         R"({"GUID":7,"ISCW":true,"ID":)" + std::to_string(items.at("walrus")) + "}";
-    servers.Say("GameHub", HubLink::News::Dropped);
+    servers.Say("GameHub", HubTransport::EventType::Interrupted);
     stage.Key('f', true), UpdatePlayer(0.1), stage.Key('f', false);
     stage.Key('e', true), UpdatePlayer(0.1);
-    servers.Say("GameHub", HubLink::News::Up), UpdatePlayer(0.1);
+    servers.Say("GameHub", HubTransport::EventType::Connected), UpdatePlayer(0.1);
     EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_DEFUSE);
 }
 
@@ -783,7 +784,7 @@ TEST_F(PlayerInput, ClimbsALadderAfterJumpingAtIt) {
     Equip("rifle");
     const auto put = [](const char* layer, const glm::vec3& place, const glm::vec3& size) {
         const auto thing = Create("thing");
-        thing->layer = World::now->layers.Number(layer);
+        thing->layer = World::current->layers.Number(layer);
         thing->SetPosition(place);
         thing->Add<BoxCollider>()->size = size;
         return thing;
@@ -792,7 +793,7 @@ TEST_F(PlayerInput, ClimbsALadderAfterJumpingAtIt) {
     put("Character_Collider", {0, 2.8f, 12}, {6, 5.6f, 20});
     const auto ladder = put("Character_Trigger", {0, 4.3f, 0.8f}, {2.2f, 8.6f, 2.5f});
     ladder->Get<BoxCollider>()->trigger = true;
-    ladder->SetRotation(FromAngles({0, 180, 0}));
+    ladder->SetRotation(FromEuler({0, 180, 0}));
     ladder->Add<LadderTrigger>();
     const auto body = Player().GetPlayerObject();
     body->Owner().SetPosition({0, 0.5f, 0.2f});
@@ -807,7 +808,7 @@ TEST_F(PlayerInput, JumpsOutOfAGapThatHeIsStuckIn) {
     Equip("rifle");
     const auto put = [](float x, const glm::vec3& size) {
         const auto thing = Create("thing");
-        thing->layer = World::now->layers.Number("Character_Collider");
+        thing->layer = World::current->layers.Number("Character_Collider");
         thing->Add<BoxCollider>()->size = size;
         thing->SetPosition({x, 0, 0});
     };
@@ -831,12 +832,12 @@ TEST_F(PlayerInput, SendsHisPositionAfterReconnecting) {
     const auto told = Times("UPDATE_VELOCITY_ROTATION");
     UpdatePlayer(1);
     EXPECT_EQ(Times("UPDATE_VELOCITY_ROTATION"), told) << "he stands";
-    servers.Say("GameHub", HubLink::News::Dropped);
+    servers.Say("GameHub", HubTransport::EventType::Interrupted);
     UpdatePlayer(0.1);
     Player().GetPlayerObject()->Owner().SetPosition({5, 0, 5});
     UpdatePlayer(1);
     EXPECT_EQ(Times("UPDATE_VELOCITY_ROTATION"), told);
-    servers.Say("GameHub", HubLink::News::Up);
+    servers.Say("GameHub", HubTransport::EventType::Connected);
     UpdatePlayer(1);
     EXPECT_EQ(Times("UPDATE_VELOCITY_ROTATION"), told + 1);
     EXPECT_NE(servers.sent.back().text.find("\"x\":5,"), std::string::npos) << servers.sent.back().text;
@@ -880,7 +881,7 @@ TEST_F(PlayerInput, ProjectilesStartInFrontOfWalls) {
         using GamePlayer::ThrowGrenade;
     };
     const auto board = Create("board");
-    board->layer = World::now->layers.Number("WorldModel");
+    board->layer = World::current->layers.Number("WorldModel");
     board->SetPosition({0, 1, 0});
     board->Add<BoxCollider>()->size = {3, 0.1f, 3};
     Player().GetPlayerObject()->Owner().SetPosition({0, 0, 0.5f});  // a step that takes him under the board
@@ -906,7 +907,7 @@ TEST_F(PlayerInput, SendsHisPositionBeforeEachAttack) {
         using GamePlayer::ThrowGrenade;
     };
     const auto foe = Create("foe");
-    foe->layer = World::now->layers.Number("HitBox_BL");
+    foe->layer = World::current->layers.Number("HitBox_BL");
     foe->SetPosition(GameCameraManager::Eye() + glm::vec3(0, 0, 2));
     foe->Add<BoxCollider>()->size = {20, 1, 1};
     foe->Add<HitBox>();
@@ -936,7 +937,7 @@ TEST_F(PlayerInput, RocketsAimAtTheFirstObstacle) {
     Equip("rocket");
     for (const auto& [layer, isFar] : {std::pair("GVModel", true), {"HitBox_BL", false}}) {
         const auto body = Create("body");
-        body->layer = World::now->layers.Number(layer);
+        body->layer = World::current->layers.Number(layer);
         body->SetPosition(GameCameraManager::Eye() + glm::vec3(0, 0, 2));
         body->Add<BoxCollider>();
         (Player().*(&Hands::ShootLauncher))();
@@ -952,7 +953,7 @@ TEST_F(PlayerInput, KnifeBreaksABoxForAllPlayers) {
     Begin(ModeIndex_TeamDeath);
     Equip("knife");
     const auto box = Create("box");
-    box->layer = World::now->layers.Number("WorldModel");
+    box->layer = World::current->layers.Number("WorldModel");
     box->SetPosition(GameCameraManager::Eye() + GameCameraManager::Look() * glm::vec3(0, 0, 4));
     box->Add<BoxCollider>()->size = {3, 3, 3};
     box->Add<QivBreakableObject>()->isBreakable = true;
@@ -962,11 +963,11 @@ TEST_F(PlayerInput, KnifeBreaksABoxForAllPlayers) {
     };
     constexpr int kBlows = 2;
     for (int blow = 0; blow < kBlows; ++blow) {
-        EXPECT_TRUE(box->Active());
+        EXPECT_TRUE(box->IsActive());
         (Player().*(&Swing::ProcessClientShootingKnife))();
         stage.Advance(0.1);
     }
-    EXPECT_FALSE(box->Active());
+    EXPECT_FALSE(box->IsActive());
     EXPECT_EQ(Times("UPDATE_KNIFE_ATTACK"), kBlows);
 }
 
@@ -995,7 +996,7 @@ TEST_F(PlayerInput, KeepsHisWeaponIfThePickUpFails) {
         const int own = Equip("rifle")->weaponItemID;
         DropMachineGun(), UpdatePlayer(2);
         servers.failing = {"FUNC_ANS_GET_DROP_ITEM"};
-        servers.Say("GameHub", HubLink::News::Dropped);
+        servers.Say("GameHub", HubTransport::EventType::Interrupted);
         stage.Key('f', true), UpdatePlayer(0.1), stage.Key('f', false);
         Push("SYNC_DROP_ITEM",
              Format(R"({"dp":{"GUID":9,"RM":20,"ID":{1}},"charIndex":{0},"NEWSI":1,"dropWSI":0})", int{Me},
@@ -1003,7 +1004,7 @@ TEST_F(PlayerInput, KeepsHisWeaponIfThePickUpFails) {
         if (changesHisMind) stage.Key('3', true), UpdatePlayer(0.1), stage.Key('3', false);
         UpdatePlayer(0.1);
         Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
-        servers.Say("GameHub", HubLink::News::Up);
+        servers.Say("GameHub", HubTransport::EventType::Connected);
         servers.failing.clear();
         servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
             Format(R"({"GUID":9,"WS":0,"ISCW":{0},"CA":12,"MA":34,"ID":{1}})",
@@ -1030,9 +1031,9 @@ TEST_F(PlayerInput, OffersAGunThatLiesBesideAKnife) {
     AddFloor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     DropWeapon("knife", 6), UpdatePlayer(2);
-    EXPECT_FALSE(At("take")->Active());
+    EXPECT_FALSE(At("take")->IsActive());
     DropMachineGun(), UpdatePlayer(2);
-    EXPECT_TRUE(At("take")->Active());
+    EXPECT_TRUE(At("take")->IsActive());
     stage.Key('f', true), UpdatePlayer(0.1), stage.Key('f', false);
     ASSERT_EQ(Times("ANS_GET_DROP_ITEM"), 1);
     EXPECT_NE(servers.sent.back().text.find(R"("GUID":7)"), std::string::npos) << servers.sent.back().text;
@@ -1048,13 +1049,13 @@ TEST_F(PlayerInput, DoesNotOfferAnItemThatWasTaken) {
     DropMachineGun();
     UpdatePlayer(1.2);
     stage.Key('w', true), UpdatePlayer(1), stage.Key('w', false);
-    ASSERT_TRUE(At("take")->Active());
+    ASSERT_TRUE(At("take")->IsActive());
     stage.Key('f', true), UpdatePlayer(0.5), stage.Key('f', false);
-    EXPECT_FALSE(At("take")->Active());
+    EXPECT_FALSE(At("take")->IsActive());
     DropItemElement::OfferAgain(7);
     Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
     UpdatePlayer(0.5);
-    EXPECT_FALSE(At("take")->Active());
+    EXPECT_FALSE(At("take")->IsActive());
 }
 
 TEST_F(PlayerInput, LatePickUpKeepsTheWeaponSelectedMeanwhile) {
@@ -1071,13 +1072,13 @@ TEST_F(PlayerInput, LatePickUpKeepsTheWeaponSelectedMeanwhile) {
             const auto pistol = Equip("pistol");
             Who(Me)->weaponSlotMgr->Remove(eEquipSlot::WEAPONSLOT_MAIN_1);
             DropMachineGun(), UpdatePlayer(2);
-            servers.Say("GameHub", HubLink::News::Dropped);
+            servers.Say("GameHub", HubTransport::EventType::Interrupted);
             TouchButton("fire", Down), UpdatePlayer(0.1);
             stage.Touch(2, Down, Stage::PixelsOf(*At("take"))),
                 stage.Touch(2, Up, Stage::PixelsOf(*At("take")));
             PvSMB::_curAnimState() = arms;
             for (const char key : changes) stage.Key(key, true), UpdatePlayer(0.1), stage.Key(key, false);
-            servers.Say("GameHub", HubLink::News::Up), UpdatePlayer(1);
+            servers.Say("GameHub", HubTransport::EventType::Connected), UpdatePlayer(1);
             PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
             Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
             TouchButton("fire", Up), UpdatePlayer(0.1);
@@ -1096,10 +1097,10 @@ TEST_F(PlayerInput, LatePickUpShowsTheRightModel) {
     const int gun = items.at("walrus");
     servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
         R"({"GUID":7,"WS":0,"ISCW":true,"ID":)" + std::to_string(gun) + "}";
-    servers.Say("GameHub", HubLink::News::Dropped);
+    servers.Say("GameHub", HubTransport::EventType::Interrupted);
     mode->SendGetDropItem(*Who(Me), 7, eEquipSlot::WEAPONSLOT_MAIN_1, true);
     stage.Key('1', true), UpdateInput(0.1), stage.Key('1', false);
-    servers.Say("GameHub", HubLink::News::Up), UpdateInput(0.1);
+    servers.Say("GameHub", HubTransport::EventType::Connected), UpdateInput(0.1);
     EXPECT_EQ(Player().GetCurWeapon()->weaponItemID, gun);
     EXPECT_EQ(Who(Me)->curWeaponInfo, WeaponButeManager::GetWeaponInfo(gun));
 }
@@ -1125,13 +1126,13 @@ TEST_F(PlayerInput, PicksUpMedicineWhileAGunIsOffered) {
     AddFloor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     lies(7, gun);
-    EXPECT_TRUE(At("take")->Active());
+    EXPECT_TRUE(At("take")->IsActive());
     servers.failing = {"FUNC_ANS_GET_DROP_ITEM"};
-    servers.Say("GameHub", HubLink::News::Dropped);  // delays the answer
+    servers.Say("GameHub", HubTransport::EventType::Interrupted);  // delays the answer
     stage.Key('f', true), UpdatePlayer(0.1), stage.Key('f', false);
     lies(8, kMedicine), lies(9, kMedicine);
-    EXPECT_FALSE(At("take")->Active());
-    servers.Say("GameHub", HubLink::News::Up);
+    EXPECT_FALSE(At("take")->IsActive());
+    servers.Say("GameHub", HubTransport::EventType::Connected);
     UpdatePlayer(0.2);
     EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 1);
     Push("SYNC_STAGE_GET_ITEM", R"({"UID":8,"CI":0,"FT":1,"TV":80})");
@@ -1139,7 +1140,7 @@ TEST_F(PlayerInput, PicksUpMedicineWhileAGunIsOffered) {
     EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 2);
     Push("SYNC_STAGE_GET_ITEM", R"({"UID":9,"CI":0,"FT":1,"TV":80})");
     UpdatePlayer(0.1);
-    EXPECT_TRUE(At("take")->Active()) << "the gun that still lies there isn't offered";
+    EXPECT_TRUE(At("take")->IsActive()) << "the gun that still lies there isn't offered";
 }
 
 TEST_F(PlayerInput, OffersAGunAgainAfterRespawn) {
@@ -1149,9 +1150,9 @@ TEST_F(PlayerInput, OffersAGunAgainAfterRespawn) {
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     DropMachineGun();
     UpdatePlayer(2);
-    EXPECT_TRUE(At("take")->Active());
+    EXPECT_TRUE(At("take")->IsActive());
     Player().OnDie(), UpdatePlayer(0.5);
-    EXPECT_FALSE(At("take")->Active());
+    EXPECT_FALSE(At("take")->IsActive());
     Player().SetDeadState(false), UpdatePlayer(0.5);
-    EXPECT_TRUE(At("take")->Active());
+    EXPECT_TRUE(At("take")->IsActive());
 }

@@ -127,7 +127,7 @@ TEST_F(OtherPlayers, FollowWhatTheServerTells) {
 
     other.OnDie({0, 0, 5}, kRifle, 0);
     other.SetGoalPos({9, 0, 0}, {7, 0, 0});
-    other.SetLookRot(FromAngles({0, 90, 0}), false);
+    other.SetLookRot(FromEuler({0, 90, 0}), false);
     Pass(0.3);
     EXPECT_LE(other.GetPos().x, 1) << "the dead stay";
     EXPECT_NEAR(AngleBetween(other.Gv_Rotation(), {1, 0, 0, 0}), 0, 0.1f) << "and lie still";
@@ -147,11 +147,11 @@ TEST_F(OtherPlayers, GlideOverABadLine) {
     constexpr float kSpeed = 7, kFrame = 0.02f;
     Appear();
     Pass(0.3);
-    const double start = stage.world.clock.real;
+    const double start = stage.world.clock.realTime;
     constexpr double kLate[] = {0, 0.08, 0.03, 0.1, 0.01, 0.06};
     double last = 0;
     for (int frame = 0, word = 0; frame < 400; ++frame) {
-        const double now = stage.world.clock.real - start;
+        const double now = stage.world.clock.realTime - start;
         while (0.1 * word + kLate[word % 6] <= now) {
             other.SetGoalPos({kSpeed * 0.1 * word, 0, 0}, {kSpeed, 0, 0});
             ++word;
@@ -171,13 +171,14 @@ TEST_F(OtherPlayers, AreWhereTheyWereAgainSoonAfterALineHasHungOnce) {
     constexpr float kSpeed = 7;
     Appear();
     Pass(0.3);
-    const double start = stage.world.clock.real;
+    const double start = stage.world.clock.realTime;
     float before = 0;
     for (int word = 0; word < 22; ++word) {
         const bool hangs = word >= 11 && word < 14;
         if (!hangs) other.SetGoalPos({kSpeed * 0.1f * word, 0, 0}, {kSpeed, 0, 0});
         Pass(0.1);
-        const float behind = kSpeed * static_cast<float>(stage.world.clock.real - start) - other.GetPos().x;
+        const float behind =
+            kSpeed * static_cast<float>(stage.world.clock.realTime - start) - other.GetPos().x;
         if (word == 10) before = behind;
         if (word > 18) EXPECT_NEAR(behind, before, 0.2f) << word;
     }
@@ -192,7 +193,7 @@ TEST_F(OtherPlayers, MoveTheirLegsWhereTheyGo) {
     const auto run = [&](float speed, float look) {
         for (int word = 0; word < 10; ++word) {
             other.SetGoalPos(other.GetPos() + glm::vec3(speed / 10, 0, 0), {speed, 0, 0});
-            other.SetLookRot(FromAngles({0, look, 0}), false);
+            other.SetLookRot(FromEuler({0, look, 0}), false);
             for (int frame = 0; frame < 5; ++frame) {
                 const glm::vec2 last(body.GetFloat("Move_X"), body.GetFloat("Move_Z"));
                 Pass(0.02);
@@ -222,13 +223,13 @@ TEST_F(OtherPlayers, PutTheirGunAwayOnALadder) {
     Appear();
     Pass(0.3);
     RaiseLadder();
-    const auto shows = [&] { return other.Viewer().gv_WeaponModel()->Renderers().at(0)->Enabled(); };
+    const auto shows = [&] { return other.Viewer().gv_WeaponModel()->Renderers().at(0)->IsEnabled(); };
     EXPECT_TRUE(shows());
     other.SetGoalPos({0, 1, 0}, {0, 6, 0}), Pass(0.1);
     EXPECT_FALSE(shows());
     other.SetGoalPos({0, 2, 0}, {0, 0, 0}), Pass(0.3);
     EXPECT_FALSE(shows()) << "he rests on it";
-    other.SetLookRot(FromAngles({0, 80, 0}), false), Pass(0.4);
+    other.SetLookRot(FromEuler({0, 80, 0}), false), Pass(0.4);
     EXPECT_LT((other.Gv_Rotation() * glm::vec3(0, 0, 1)).z, -0.99f)
         << "he faces the rungs, wherever he looks";
     other.SetGoalPos({0, 1.5f, 0}, {0, -9, 0}), Pass(0.1);
@@ -257,10 +258,10 @@ TEST_F(OtherPlayers, FlinchFromWhereTheyAreHit) {
         const glm::vec3 from{10 * std::sin(glm::radians(degrees)), 4, 10 * std::cos(glm::radians(degrees))};
         other.OnHit(from, 1);
         Pass(0.04);
-        EXPECT_TRUE(other.Body().Now(1).Is("GV_Hit.Hit_Body_" + std::string(side))) << degrees;
+        EXPECT_TRUE(other.Body().CurrentState(1).Is("GV_Hit.Hit_Body_" + std::string(side))) << degrees;
         other.OnHit(-from, 1);
         Pass(0.04);
-        EXPECT_TRUE(other.Body().Now(1).Is("GV_Hit.Hit_Body_" + std::string(side)))
+        EXPECT_TRUE(other.Body().CurrentState(1).Is("GV_Hit.Hit_Body_" + std::string(side)))
             << "too soon for another one";
         Pass(0.6);
     }
@@ -269,7 +270,7 @@ TEST_F(OtherPlayers, FlinchFromWhereTheyAreHit) {
     other.OnDie({0, 0, 5}, kRifle, 0);
     Pass(0.04);
     stage.Frames(2);
-    EXPECT_TRUE(other.Body().Now(0).Is("GV_Death.Death_Crouch_Head_Front"));
+    EXPECT_TRUE(other.Body().CurrentState(0).Is("GV_Death.Death_Crouch_Head_Front"));
 }
 
 TEST_F(OtherPlayers, ComeDownWhenTheyDieInTheAir) {
@@ -307,7 +308,8 @@ TEST_F(OtherPlayers, FallWhereThereIsRoom) {
             other.SetPoseState(pose);
             other.OnDie({0, 0, 5}, kRifle, static_cast<int>(eHitBoxType::Body));
             Pass(0.04);
-            EXPECT_TRUE(other.Body().Now(0).Is(std::string("GV_Death.Death_") + fall)) << away << " " << fall;
+            EXPECT_TRUE(other.Body().CurrentState(0).Is(std::string("GV_Death.Death_") + fall))
+                << away << " " << fall;
         }
 }
 
@@ -325,7 +327,7 @@ TEST_F(OtherPlayers, HideNothingWhileTheyStandBeforeOnesEyes) {
     Appear();
     mode.Create3rdPlayer("me", 0)->team = other.team;
     GameCameraManager::Instance().currentPlayer = 0;
-    auto& materials = other.Viewer().gv_WeaponModel()->Owner().GetBelow<Renderer>()->materials;
+    auto& materials = other.Viewer().gv_WeaponModel()->Owner().FindInDescendants<Renderer>()->materials;
     materials = {std::make_shared<Material>()};
     Pass(0.02);
     EXPECT_LT(materials[0]->colour.a, 1);
@@ -338,7 +340,7 @@ TEST_F(OtherPlayers, HideNothingWhileTheyStandBeforeOnesEyes) {
 TEST_F(OtherPlayers, HoldNothingWhereTheyFell) {
     Appear();
     mode.OnVisibleGVModel(&other, false);
-    const auto shows = [&] { return other.Viewer().gv_WeaponModel()->Renderers().at(0)->Enabled(); };
+    const auto shows = [&] { return other.Viewer().gv_WeaponModel()->Renderers().at(0)->IsEnabled(); };
     mode.OnVisibleGVModel(&other, true);
     EXPECT_TRUE(shows());
     mode.OnVisibleGVModel(&other, false);
@@ -357,9 +359,10 @@ TEST_F(OtherPlayers, AreHeardToReloadOnlyAsLongAsTheyDo) {
     sounds.Initialize();
     sounds.Download("reload", false);
     const auto isHeard = [] {
-        const auto sources =
-            World::now->Kept().Child("AudioSources")->GetAllBelow<AudioSource>(Among::Active);
-        return std::ranges::any_of(sources, [](const auto& source) { return source->Playing(); });
+        const auto sources = World::current->PersistentRoot()
+                                 .Child("AudioSources")
+                                 ->FindAllInDescendants<AudioSource>(ObjectFilter::Active);
+        return std::ranges::any_of(sources, [](const auto& source) { return source->IsPlaying(); });
     };
     const auto reload = [&] {
         const auto figure = other.Viewer().gv_CharacterModel;
@@ -396,7 +399,7 @@ TEST_F(OtherPlayers, AreHeardOnALadderWhileTheyClimbAndDontSneak) {
         other.SetGoalPos(other.GetPos() + glm::vec3(0, 0.6f, 0), {0, 6, 0}), Pass(0.1);
         figure._OnModelKeyFunc(figure, KeyType::GV_FootL);
         heard += steps;
-        EXPECT_EQ(std::ranges::count_if(World::now->FindAll<AudioSource>(),
+        EXPECT_EQ(std::ranges::count_if(World::current->FindAll<AudioSource>(),
                                         [](const auto& source) { return bool(source->clip); }),
                   heard)
             << static_cast<int>(pose);
@@ -417,7 +420,7 @@ TEST_F(OtherPlayers, AreHeardOnceByWhoLooksThroughTheirEyes) {
     for (const auto& [view, shots] : {std::pair(State::ObservePV, 0), {State::ObserveGV, 1}}) {
         GameCameraManager::Instance().currentState = view;
         figure._OnModelKeyFunc(figure, KeyType::GunFireSound);
-        EXPECT_EQ(std::ranges::count_if(World::now->FindAll<AudioSource>(),
+        EXPECT_EQ(std::ranges::count_if(World::current->FindAll<AudioSource>(),
                                         [](const auto& source) { return bool(source->clip); }),
                   shots)
             << "his arms have sounds of their own";
@@ -438,11 +441,11 @@ TEST_F(OtherPlayers, AreDressedWhenTheirFigureArrives) {
     ASSERT_TRUE(other.Viewer().gv_CharacterModel);
     ASSERT_TRUE(other.Viewer().gv_WeaponModel());
     EXPECT_EQ(other.Viewer().gv_CharacterModel->_weaponName, "rifle") << "the last one asked for";
-    EXPECT_FALSE(other.Viewer().gv_CharacterModel->Owner().Get<BoxCollider>()->Enabled());
+    EXPECT_FALSE(other.Viewer().gv_CharacterModel->Owner().Get<BoxCollider>()->IsEnabled());
 
     const auto figure = other.Viewer().gv_CharacterModel;
     other.ExitWorld();
-    EXPECT_FALSE(figure->Owner().Active()) << "back in its pool";
+    EXPECT_FALSE(figure->Owner().IsActive()) << "back in its pool";
     EXPECT_FALSE(figure->weaponObj);
 }
 

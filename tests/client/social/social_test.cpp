@@ -56,7 +56,7 @@ struct Social : Popups {
     }
     std::string TextOf(const std::string& name) {
         const auto object = At(name);
-        return object && object->Active() ? object->Get<Label>()->text : "";
+        return object && object->IsActive() ? object->Get<Label>()->text : "";
     }
     Lines Sent(const std::string& method) const {
         Lines texts;
@@ -198,7 +198,7 @@ TEST_F(Chat, NobodyWritesTwoLinesAtOnce) {
 }
 
 TEST_F(Chat, ARefusedLoginIsTriedAgainAndHoldsUpNobody) {
-    servers.Say("LobbyChatHub", HubLink::News::Down);
+    servers.Say("LobbyChatHub", HubTransport::EventType::Closed);
     stage.Frames(1);
     servers.answers["FUNC_ANS_LOBBY_CHAT_LOGIN"] = R"({"RS":7})";
     chat.ConnectChat_Lobby();
@@ -278,7 +278,7 @@ TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {
     Say("other");
     EXPECT_EQ(sent(), 1u);
 
-    servers.Say("LobbyChatHub", HubLink::News::Down);
+    servers.Say("LobbyChatHub", HubTransport::EventType::Closed);
     for (int i = 0; i < 5; ++i) stage.Advance(0.4), Say("same");
     EXPECT_EQ(shown.back(), "[F4B82D]System : Connection lost") << "who isn't heard floods nothing";
     stage.TakeLog();
@@ -287,7 +287,7 @@ TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {
 TEST_F(Chat, NamesAndLinesShowAsTheyWereWritten) {
     servers.Push("LobbyChatHub", "SYNC_USER_CHAT", R"({"CT":3,"NN":"[b]Kim","_msg":"[ff0000]red[-]"})");
     stage.Frames(1);
-    EXPECT_EQ(shown, Lines{"[A0D79B]" + PlainText("[b]Kim") + " : " + PlainText("[ff0000]red[-]")});
+    EXPECT_EQ(shown, Lines{"[A0D79B]" + EscapeMarkup("[b]Kim") + " : " + EscapeMarkup("[ff0000]red[-]")});
 }
 
 TEST_F(Chat, TheWindowShowsWhatCameBeforeItAndWhatIsWritten) {
@@ -316,7 +316,7 @@ TEST_F(Chat, TheWindowShowsWhatCameBeforeItAndWhatIsWritten) {
     Tap("usual");
     EXPECT_NE(lines().find("early"), std::string::npos);
 
-    servers.Say("LobbyChatHub", HubLink::News::Down);
+    servers.Say("LobbyChatHub", HubTransport::EventType::Closed);
     stage.Frames(2);
     EXPECT_NE(lines().find("Connection lost"), std::string::npos);
     Tap("reconnect");
@@ -394,7 +394,7 @@ TEST_F(Mail, AnItemIsTakenOnce) {
     Tap("itemRows/row1/item");
     EXPECT_EQ(Popup(), "You received Rifle.");
     EXPECT_TRUE(ItemManager::Instance().GetItem(77));
-    EXPECT_TRUE(At("itemRows/row1/item/taken")->Active());
+    EXPECT_TRUE(At("itemRows/row1/item/taken")->IsActive());
     Tap("one/okay");
     ItemManager::Instance().SetFixedItemCountByIdx(1, 300);
     servers.answers["FUNC_ANS_TAKE_MAILBOX"] = R"({"RS":0,"UID":2,"ERT":60,"GI":1,"C":500})";
@@ -441,10 +441,10 @@ TEST_F(Mail, ItOpensWhereTheNewsIs) {
     servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0,"ML":[],"NB":[2]})";
     const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
     EXPECT_EQ(TextOf("noteRows/row1/words"), "Hi");
-    EXPECT_TRUE(At("clan/news")->Active());
-    EXPECT_FALSE(At("notes/news")->Active()) << "he sees it";
+    EXPECT_TRUE(At("clan/news")->IsActive());
+    EXPECT_FALSE(At("notes/news")->IsActive()) << "he sees it";
     Tap("head/items");
-    EXPECT_TRUE(At("rows/empty")->Active()) << "where the player wants to look";
+    EXPECT_TRUE(At("rows/empty")->IsActive()) << "where the player wants to look";
 }
 
 TEST_F(Mail, TheLobbyMarksWhatHeHasNotSeen) {
@@ -454,7 +454,7 @@ TEST_F(Mail, TheLobbyMarksWhatHeHasNotSeen) {
     const auto isMarkedAfterwards = [&] {
         page->Exit();
         stage.Advance(0.5);
-        return mark->SwitchedOn();
+        return mark->IsLocallyActive();
     };
     servers.Push("LobbyHub", "SYNC_NEW_MAIL", "{}");
     servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0,"NB":[2]})";
@@ -477,7 +477,7 @@ TEST_F(Mail, WhatLiesUnderANoteIsStillToBeRead) {
     Tap("letters/received");
     EXPECT_EQ(TextOf("noteRows/row1/words"), "Hi");
     page->Exit();
-    EXPECT_TRUE(mark->SwitchedOn()) << "there may be a gift, too";
+    EXPECT_TRUE(mark->IsLocallyActive()) << "there may be a gift, too";
     stage.TakeLog();
 }
 
@@ -485,7 +485,7 @@ TEST_F(Mail, ANoteThatComesIsInTheOpenList) {
     servers.answers["FUNC_ANS_NOTEBOX_LIST"] = servers.answers["FUNC_ANS_DELETE_MAILBOX"] = R"({"RS":0})";
     Open<MailBoxUI>("ui_lobby/mail_new");
     Tap("head/notes");
-    EXPECT_TRUE(At("rows/empty")->Active());
+    EXPECT_TRUE(At("rows/empty")->IsActive());
     const auto come = [&](const std::string& words) {
         servers.answers["FUNC_ANS_NOTEBOX_LIST"] =
             R"({"RS":0,"ML":[{"UID":5,"SN":"Kim","DES":")" + words + "\"}]}";
@@ -496,7 +496,7 @@ TEST_F(Mail, ANoteThatComesIsInTheOpenList) {
     EXPECT_EQ(come("Hi"), "Hi");
     Tap("letters/write");
     EXPECT_EQ(come("Again"), "Hi") << "it would count as read, and he writes";
-    EXPECT_TRUE(At("letters/letter")->Active());
+    EXPECT_TRUE(At("letters/letter")->IsActive());
     Tap("letters/received");
     EXPECT_EQ(TextOf("noteRows/row1/words"), "Again");
     for (const std::string way : {"back", "remove"}) {
@@ -514,16 +514,16 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     servers.answers["FUNC_ANS_SEND_NOTE"] = R"({"RS":2403})";
     const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
     Tap("head/notes");
-    EXPECT_TRUE(At("noteRows/row1/new")->Active());
+    EXPECT_TRUE(At("noteRows/row1/new")->IsActive());
     Tap("noteRows/row1/words");
-    EXPECT_FALSE(At("noteRows/row1/new")->Active());
+    EXPECT_FALSE(At("noteRows/row1/new")->IsActive());
     EXPECT_EQ(TextOf("letters/open/words"), "Join us tonight?");
     EXPECT_FALSE(At("letters/open/sender")->Get<Label>()->markup);
     Tap("letters/open/reply");
     stage.Key(keys::Escape, true);
     stage.Frames(2);
     stage.Key(keys::Escape, false);
-    EXPECT_FALSE(At("letters/letter")->Active()) << "back to the list";
+    EXPECT_FALSE(At("letters/letter")->IsActive()) << "back to the list";
     Tap("noteRows/row1/words");
     Tap("letters/open/reply");
     EXPECT_TRUE(page->_letterSystem->_sendLetter._msg->Focused());
@@ -536,11 +536,11 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     servers.answers["FUNC_ANS_SEND_NOTE"] = R"({"RS":0})";
     Tap("letters/letter/send");
     EXPECT_EQ(Popup(), "Sent");
-    EXPECT_FALSE(At("letters/letter")->Active());
+    EXPECT_FALSE(At("letters/letter")->IsActive());
     Tap("one/okay");
     Tap("head/items");
     Tap("head/notes");
-    EXPECT_FALSE(At("noteRows/row1/new")->Active()) << "he has read it";
+    EXPECT_FALSE(At("noteRows/row1/new")->IsActive()) << "he has read it";
 }
 
 // ---- item cells ----
@@ -566,11 +566,11 @@ TEST_F(Mail, ACellTellsHowLongItsItemStaysAndWhereItIs) {
         SCOPED_TRACE(now.name);
         ItemManager::CreateItem(7, 1110000005, now.remains, now.active, now.hours, 1, true, &mine);
         cell->Get<InventoryUiItem>()->Init(7, InventoryUiItem::eItemLocate::inven);
-        EXPECT_EQ(cell->Active(), now.left != nullptr);
+        EXPECT_EQ(cell->IsActive(), now.left != nullptr);
         if (!now.left) continue;
         EXPECT_EQ(cell->Find("left")->Get<Label>()->text, now.left);
-        EXPECT_EQ(cell->Find("unused")->Active(), now.unused);
-        EXPECT_FALSE(cell->Find("worn")->Active());
+        EXPECT_EQ(cell->Find("unused")->IsActive(), now.unused);
+        EXPECT_FALSE(cell->Find("worn")->IsActive());
     }
 
     ItemManager::CreateItem(7, 1110000005, 2, true, 72, 1, true, &mine);
@@ -578,9 +578,9 @@ TEST_F(Mail, ACellTellsHowLongItsItemStaysAndWhereItIs) {
     mine.SetEquipWeapon(7, eEquipSlot::WEAPONSLOT_MAIN_1, 1);
     cell->Get<InventoryUiItem>()->Init(7, InventoryUiItem::eItemLocate::inven);
     EXPECT_EQ(cell->Find("where")->Get<Label>()->text, "not found id 100405");
-    EXPECT_TRUE(cell->Active());
+    EXPECT_TRUE(cell->IsActive());
     stage.Advance(4);
-    EXPECT_FALSE(cell->Active()) << "its time is over";
+    EXPECT_FALSE(cell->IsActive()) << "its time is over";
     stage.TakeLog();
 }
 
@@ -624,7 +624,7 @@ TEST_F(Social, TheProfileShowsWhatTheServerCounts) {
     EXPECT_EQ(TextOf("record/experience"), "250 / 500 (50%)");
     EXPECT_EQ(TextOf("overall/value"), "40 matches / 30 won / 10 lost (75%)");
     EXPECT_EQ(TextOf("time/value"), "2 h");
-    const auto weapons = At("weapons")->GetAllBelow<ProfileRecordLabel>();
+    const auto weapons = At("weapons")->FindAllInDescendants<ProfileRecordLabel>();
     EXPECT_EQ(weapons[1]->Record->text, "1 / 3 (33.3%)");
     EXPECT_EQ(weapons[1]->Subject->left.offset - weapons[0]->Subject->left.offset, 20);
     stage.TakeLog();
@@ -636,9 +636,9 @@ TEST_F(Social, ARecordIsMadeOfOneLine) {
     const auto record = Add("look/record")->Find("record")->Get<ProfileUIRecord>();
     record->Init("you");
     stage.Frames(2);
-    const auto groups = record->Owner().GetAllBelow<ProfileRecordSub>();
+    const auto groups = record->Owner().FindAllInDescendants<ProfileRecordSub>();
     ASSERT_EQ(groups.size(), 5u);
-    const auto lines = groups[3]->Owner().GetAllBelow<ProfileRecordLabel>();
+    const auto lines = groups[3]->Owner().FindAllInDescendants<ProfileRecordLabel>();
     ASSERT_EQ(lines.size(), 9u);
     EXPECT_EQ(lines[1]->Record->text, "1 / 3 (33.3%)");
     EXPECT_EQ(lines[1]->Subject->left.offset - lines[0]->Subject->left.offset, 20);
@@ -671,7 +671,7 @@ TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
         Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"NN":"Lee","BS":4})"));
         stage.Frames(2);
         Tap("mates/players/friend/ask");
-        EXPECT_FALSE(At("popups")->Active()) << "that is another part of the row";
+        EXPECT_FALSE(At("popups")->IsActive()) << "that is another part of the row";
         EXPECT_EQ(Buddy_Interwork::Find("Kim") != nullptr, answer.stays);
         Buddy_Interwork::buddyHub().req_process_buddy_request("Lee", false,
                                                               &Buddy_Interwork::RemoveBuddyInfo);
@@ -715,13 +715,13 @@ TEST_F(Social, TheLobbyMarksFriendsWhileSomebodyWaits) {
     Buddy_Interwork::buddyHub().Connect();
     stage.Frames(4);
     hears(4);
-    EXPECT_TRUE(mark->SwitchedOn());
+    EXPECT_TRUE(mark->IsLocallyActive());
     hears(0);
-    EXPECT_FALSE(mark->SwitchedOn()) << "she has thought better of it";
+    EXPECT_FALSE(mark->IsLocallyActive()) << "she has thought better of it";
     hears(4);
     mark->Parent()->Get<LobbySceneBtn>()->OnClickBtn();
     Open<BuddyMenuUi>("ui_lobby/friend")->Exit();
-    EXPECT_TRUE(mark->SwitchedOn()) << "he hasn't answered";
+    EXPECT_TRUE(mark->IsLocallyActive()) << "he hasn't answered";
     stage.TakeLog();
 }
 
@@ -742,12 +742,12 @@ TEST_F(Social, WhatWasAskedHoldsThoughTheAnswerComesInAMatch) {
     };
     const auto leave = [this](const Ref<SceneObject>& page) {
         DestroyNow(page);
-        servers.Say("BuddyHub", HubLink::News::Up);
+        servers.Say("BuddyHub", HubTransport::EventType::Connected);
         stage.Frames(3);
     };
 
     auto page = open(BuddyMenuUi::eBuddySubMenu::BuddyList);
-    servers.Say("BuddyHub", HubLink::News::Dropped);
+    servers.Say("BuddyHub", HubTransport::EventType::Interrupted);
     Tap("mine/players/friend");
     Tap("ofFriend/block");
     Tap("two/okay");
@@ -755,9 +755,9 @@ TEST_F(Social, WhatWasAskedHoldsThoughTheAnswerComesInAMatch) {
     EXPECT_EQ(Buddy_Interwork::Find("Kim")->BS, eBuddyState::BlockList);
 
     page = open(BuddyMenuUi::eBuddySubMenu::Search);
-    At("pages/search/field")->Get<Input>()->text = "Kim";
+    At("pages/search/field")->Get<TextInput>()->text = "Kim";
     Tap("pages/search/find");
-    servers.Say("BuddyHub", HubLink::News::Dropped);
+    servers.Say("BuddyHub", HubTransport::EventType::Interrupted);
     Tap("pages/search/friend/ask");
     leave(page);
     EXPECT_FALSE(Buddy_Interwork::Find("Kim")) << "who is asked isn't blocked";

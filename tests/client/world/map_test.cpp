@@ -63,9 +63,9 @@ TEST_F(MapTest, AHitBarrelBurnsUntilItBlowsUp) {
     barrel->GetHit(rifle, {0, 0, 0});
     barrel->GetHit(rifle, {0, 0, 0});
     stage.Advance(4.5);
-    EXPECT_TRUE(barrel->Owner().Active());
+    EXPECT_TRUE(barrel->Owner().IsActive());
     stage.Advance(1);
-    EXPECT_FALSE(barrel->Owner().Active());
+    EXPECT_FALSE(barrel->Owner().IsActive());
 }
 
 TEST_F(MapTest, ASwitchBlowsUpABarrelOnce) {
@@ -129,9 +129,9 @@ TEST_F(MapTest, ABlastReachesThingsButNotBehindWalls) {
     WEAPONINFO rocket;
     rocket.nWeaponClass = WEAPON_CLASS_LAUNCHER, rocket.fRange = 20, rocket.fAmmoDamage = 100;
     QivBreakableObject::BlowAt(rocket, {0, 1, 0});
-    EXPECT_FALSE(boxes[0]->Owner().Active());
-    EXPECT_TRUE(boxes[1]->Owner().Active()) << "it stands behind a wall";
-    EXPECT_TRUE(boxes[2]->Owner().Active()) << "it is too far away";
+    EXPECT_FALSE(boxes[0]->Owner().IsActive());
+    EXPECT_TRUE(boxes[1]->Owner().IsActive()) << "it stands behind a wall";
+    EXPECT_TRUE(boxes[2]->Owner().IsActive()) << "it is too far away";
 }
 
 TEST_F(MapTest, WhoDucksBehindLowCoverIsHiddenFromGrenades) {
@@ -177,7 +177,7 @@ TEST_F(MapTest, TrainsTakeAlongWhoGetsOnAndLeaveHimBehindWhenTheyEnd) {
     EXPECT_EQ(rider->Global().position, glm::vec3(0, 0, 50));
     Destroy(&train->Owner());
     stage.Advance(0.1);
-    EXPECT_TRUE(rider->Active());
+    EXPECT_TRUE(rider->IsActive());
 }
 
 TEST_F(MapTest, AGateOpensForItsGuestsAndNotForItsOwnBars) {
@@ -193,17 +193,17 @@ TEST_F(MapTest, AGateOpensForItsGuestsAndNotForItsOwnBars) {
     const auto weapon = Create("weapon to take")->Add<SphereCollider>();
     weapon->trigger = true;
     stage.Advance(2);
-    EXPECT_TRUE(bar->Enabled());
+    EXPECT_TRUE(bar->IsEnabled());
     const auto guest = Create("guest");
     guest->Add<SphereCollider>();
     guest->Add<RigidBody>()->kinematic = true;
     stage.Advance(0.5);
-    EXPECT_FALSE(bar->Enabled());
+    EXPECT_FALSE(bar->IsEnabled());
     stage.Advance(5);
-    EXPECT_FALSE(bar->Enabled()) << "it doesn't close on whoever stands there";
+    EXPECT_FALSE(bar->IsEnabled()) << "it doesn't close on whoever stands there";
     guest->SetPosition({0, 0, 50});
     stage.Advance(0.5);
-    EXPECT_TRUE(bar->Enabled());
+    EXPECT_TRUE(bar->IsEnabled());
     EXPECT_NEAR(bar->Owner().Global().position.z, 1, 0.01f) << "it stands in the way again";
 }
 
@@ -256,7 +256,7 @@ TEST_F(MapTest, ThingsHaveAnOutlineUntilTheLastOfTheirAreasIsLeft) {
 
 TEST_F(MapTest, AlikeThingsBecomeOneSurface) {
     const auto tile = std::make_shared<Mesh>();
-    tile->corners = {{{0, 0, 0}}, {{0, 0, 1}}, {{1, 0, 0}}};
+    tile->vertices = {{{0, 0, 0}}, {{0, 0, 1}}, {{1, 0, 0}}};
     tile->triangles = {0, 1, 2};
     const auto stone = std::make_shared<Material>(), wood = std::make_shared<Material>();
     const auto floor = Create("floor");
@@ -272,7 +272,7 @@ TEST_F(MapTest, AlikeThingsBecomeOneSurface) {
     const auto whole = floor->Add<MeshRenderer>();
     floor->Add<MeshCombiner>();
     stage.Frames(1);
-    EXPECT_TRUE(!pieces[0]->Enabled() && !pieces[1]->Enabled() && !pieces[2]->Enabled());
+    EXPECT_TRUE(!pieces[0]->IsEnabled() && !pieces[1]->IsEnabled() && !pieces[2]->IsEnabled());
     const auto other = floor->Find("combined");
     ASSERT_TRUE(other) << "each material has a surface of its own";
     EXPECT_EQ(other->Get<MeshRenderer>()->materials.front(), wood);
@@ -280,7 +280,7 @@ TEST_F(MapTest, AlikeThingsBecomeOneSurface) {
     EXPECT_EQ(whole->mesh->Bounds().low, glm::vec3(-3, 0, 0));
     EXPECT_EQ(whole->mesh->Bounds().high, glm::vec3(0, 0, 1));
     const auto& t = whole->mesh->triangles;
-    const auto at = [&](std::size_t i) { return whole->mesh->corners[t[i]].position; };
+    const auto at = [&](std::size_t i) { return whole->mesh->vertices[t[i]].position; };
     EXPECT_GT(glm::cross(at(1) - at(0), at(2) - at(0)).y, 0) << "mirrored, and still to be seen from above";
 }
 

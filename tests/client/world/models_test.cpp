@@ -84,7 +84,7 @@ TEST_F(Models, AreFetchedOnceAndUsedAgain) {
     EXPECT_EQ(one->_itemID, kRanger);
     EXPECT_EQ(two->_itemID, kScout) << "it only looks the same";
     factory.Remove3rdPlayer(one);
-    EXPECT_FALSE(one->Owner().Active());
+    EXPECT_FALSE(one->Owner().IsActive());
     EXPECT_EQ(factory.GetCharacterGVModel(kRanger), one);
     EXPECT_FALSE(factory.GetCharacterGVModel(404));
     factory.DisposePool();
@@ -111,7 +111,7 @@ TEST_F(Models, AFigureGoesOnWhenItsWeaponChanges) {
     EXPECT_TRUE(animator.GetBool("sit"));
     EXPECT_FALSE(animator.GetBool("now"));
     stage.Frames(1);
-    EXPECT_TRUE(animator.Now(1).Is("swap"));
+    EXPECT_TRUE(animator.CurrentState(1).Is("swap"));
     EXPECT_EQ(figure->weaponObj, rifle) << "it went back and came again";
     EXPECT_EQ(figure->_DualWeaponObj->Owner().Parent()->name, "left");
     EXPECT_EQ(figure->_DualWeaponObj->Owner().Local().scale.x, 1);
@@ -134,7 +134,7 @@ TEST_F(Models, CostumesAreSeenUntilTheyAreTakenBack) {
     const auto wears = [&] {
         std::string names;
         for (const char* name : {"cap", "helmet", "boots"})
-            if (viewer->ModelPos->Find(name)->SwitchedOn()) names += std::string(name) + " ";
+            if (viewer->ModelPos->Find(name)->IsLocallyActive()) names += std::string(name) + " ";
         return names + (viewer->ModelPos->Find("hair")->Local().scale.x == 0 ? "" : "hair");
     };
     viewer->Show(kRanger, kRifle);
@@ -167,10 +167,10 @@ TEST_F(Models, FeetFollowOnceTheLookIsTooFarAside) {
                  {-120, true, -120, "whoever runs has his feet below him"},
                  {60, false, 60, "right round"}};
     for (const auto& [look, isMove, feet, why] : cases) {
-        figure->SetLookRot(FromAngles({0, look, 0}), isMove);
+        figure->SetLookRot(FromEuler({0, look, 0}), isMove);
         stage.Advance(0.6);
-        const float yaw = ToAngles(figure->Owner().Global().rotation).y;
-        EXPECT_NEAR(TurnTo(feet, yaw), 0, 3) << why;
+        const float yaw = ToEuler(figure->Owner().Global().rotation).y;
+        EXPECT_NEAR(AngleDifference(feet, yaw), 0, 3) << why;
     }
 }
 
@@ -178,10 +178,10 @@ TEST_F(Models, FeetStandStillAgainWhileHandsStillAim) {
     const auto figure = factory.GetCharacterGVModel(kRanger);
     const auto aim = [&] {
         for (const float hand : {119, 121, 120, 122, 118, 120}) {
-            figure->SetLookRot(FromAngles({0, hand, 0}), false);
+            figure->SetLookRot(FromEuler({0, hand, 0}), false);
             stage.Advance(0.1);
         }
-        return ToAngles(figure->Owner().Global().rotation).y;
+        return ToEuler(figure->Owner().Global().rotation).y;
     };
     aim();
     const float feet = aim();

@@ -54,9 +54,10 @@ struct Sounds : testing::Test {
     }
     static const AudioSource& Of(const SoundMgr::Playing& sound) { return *sound->_audioSource; }
     static Ref<AudioSource> Heard() {  // any of the effects
-        for (const auto& source :
-             World::now->Kept().Child("AudioSources")->GetAllBelow<AudioSource>(Among::Active))
-            if (source->Playing()) return source;
+        for (const auto& source : World::current->PersistentRoot()
+                                      .Child("AudioSources")
+                                      ->FindAllInDescendants<AudioSource>(ObjectFilter::Active))
+            if (source->IsPlaying()) return source;
         return {};
     }
 };
@@ -64,13 +65,13 @@ struct Sounds : testing::Test {
 TEST_F(Sounds, PlayUntilTheirEndAndGiveTheirSourceBack) {
     GameOption::Now().EffectSound = 0.5f;
     const auto count = sounds.PlaySound("count", nullptr, false);
-    EXPECT_TRUE(Of(count).Playing());
+    EXPECT_TRUE(Of(count).IsPlaying());
     EXPECT_EQ(Of(count).volume, 0.25f);
     GameOption::Now().EffectSound = 1;
     sounds.UpdateSoundObj();
     EXPECT_EQ(Of(count).volume, 0.5f);
     stage.Advance(1.1);
-    EXPECT_FALSE(Of(count).Enabled());
+    EXPECT_FALSE(Of(count).IsEnabled());
 
     std::vector<SoundMgr::Playing> all;
     for (int i = 0; i < 121; ++i) all.push_back(sounds.PlaySound("count", nullptr, false));
@@ -99,9 +100,9 @@ TEST_F(Sounds, OfOthersComeFromWhereTheyAre) {
     EXPECT_EQ(Of(shot).spatialBlend, 1);
 
     const auto song = sounds.PlayBgm("song");
-    EXPECT_TRUE(Of(song).loop && Of(song).Playing());
+    EXPECT_TRUE(Of(song).loop && Of(song).IsPlaying());
     sounds.DisposePool();
-    EXPECT_FALSE(Of(song).Playing());
+    EXPECT_FALSE(Of(song).IsPlaying());
     EXPECT_TRUE(sounds.IsExist("beep"));
     EXPECT_FALSE(sounds.IsExist("bang"));
 }
@@ -124,7 +125,7 @@ TEST_F(Sounds, OfManyAtOnceTheNearestAreHeard) {
     const auto heard = [&] {
         std::set<float> places;
         for (const auto& sound : all)
-            if (sound && Of(sound).Playing()) places.insert(sound->Owner().Global().position.x);
+            if (sound && Of(sound).IsPlaying()) places.insert(sound->Owner().Global().position.x);
         return places;
     };
     EXPECT_EQ(heard(), std::set<float>({1, 5, 10}));
@@ -195,7 +196,7 @@ TEST_F(Sounds, EveryStepIsHeardOnItsGround) {
     NameLayers(stage.world.layers);
     const auto ground = [](const char* layer, const char* tag, float height) {
         const auto made = Create("ground");
-        made->layer = World::now->layers.Number(layer);
+        made->layer = World::current->layers.Number(layer);
         made->tag = tag;
         made->SetPosition({0, height - 0.5f, 0});
         made->Add<BoxCollider>()->fixed = true;

@@ -56,17 +56,17 @@ struct Gun {
     Ref<ClipListener> listener = object->Add<ClipListener>();
     Ref<Animator> animator = object->Add<Animator>();
     Ref<SceneObject> arm = Create("arm", object), leg = Create("leg", object);
-    double time = stage.world.clock.real;
+    double time = stage.world.clock.realTime;
 
     Gun() {
-        animator->SetController(StateMachine::Read(kGun)), stage.Frames(1), time = stage.world.clock.real;
+        animator->SetController(StateMachine::Read(kGun)), stage.Frames(1), time = stage.world.clock.realTime;
     }
 
     void Run(double seconds, double frame) {
         for (double end = time + seconds; time < end - 1e-9;) stage.world.Frame(time += frame);
     }
     std::vector<std::string> Heard() { return std::exchange(listener->heard, {}); }
-    std::string State() const { return animator->Now().state->name; }
+    std::string State() const { return animator->CurrentState().state->name; }
 };
 
 using Texts = std::vector<std::string>;
@@ -88,7 +88,7 @@ TEST(Animator, ClipEventsComeOnceEachWhateverTheFrameRate) {
         gun.Run(1.51, frame);
         gun.animator->speed = 2;
         gun.Run(0.76, frame);
-        const double walked = gun.animator->Now().time;
+        const double walked = gun.animator->CurrentState().time;
         EXPECT_NEAR(walked, 10, 0.8) << frame;
         EXPECT_EQ(gun.Heard(), Texts(1 + static_cast<std::size_t>(walked * 2), "step")) << frame;
     }
@@ -100,7 +100,7 @@ TEST(Animator, TimeLeftOverGoesToTheNextState) {
     gun.Run(0.02, 0.02);
     gun.Run(0.3, 0.1);
     EXPECT_EQ(gun.State(), "Idle");
-    EXPECT_NEAR(gun.animator->Now().time * gun.animator->Now().seconds, 0.22, 0.001);
+    EXPECT_NEAR(gun.animator->CurrentState().time * gun.animator->CurrentState().seconds, 0.22, 0.001);
     EXPECT_EQ(LastKind::kind, 0);
 }
 
@@ -109,15 +109,15 @@ TEST(Animator, AStateAskedForIsCurrentAfterTheNextStep) {
     gun.animator->Play("Reload", 0, 0.5);
     EXPECT_EQ(gun.State(), "Idle");
     gun.animator->Advance(0);
-    EXPECT_TRUE(gun.animator->Now().Is("Reload"));
-    EXPECT_TRUE(gun.animator->Now().Is("Body.Reload"));
-    EXPECT_EQ(gun.animator->Now().seconds, 2);
-    EXPECT_EQ(gun.animator->Now().time, 0.5);
+    EXPECT_TRUE(gun.animator->CurrentState().Is("Reload"));
+    EXPECT_TRUE(gun.animator->CurrentState().Is("Body.Reload"));
+    EXPECT_EQ(gun.animator->CurrentState().seconds, 2);
+    EXPECT_EQ(gun.animator->CurrentState().time, 0.5);
     EXPECT_EQ(LastKind::kind, 4);
 
     gun.animator->Play("Upper.GV_Hit.Hit_Body_Back");
     gun.stage.Frames(1);
-    EXPECT_TRUE(gun.animator->Now(1).Is("Hit_Body_Back"));
+    EXPECT_TRUE(gun.animator->CurrentState(1).Is("Hit_Body_Back"));
     EXPECT_EQ(gun.animator->ClipsPlaying(1)[0]->name, "Hit");
     EXPECT_FALSE(gun.animator->HasState("hit_body_back"));
 
@@ -140,7 +140,7 @@ TEST(Animator, ParametersLeadFromStateToState) {
     gun.animator->SetTrigger("Zoom");
     gun.stage.Frames(6);
     EXPECT_TRUE(gun.animator->InTransition());
-    EXPECT_NEAR(gun.animator->Transition(), 0.5, 0.11);
+    EXPECT_NEAR(gun.animator->TransitionProgress(), 0.5, 0.11);
     EXPECT_EQ(gun.State(), "Idle");
     EXPECT_FALSE(gun.animator->GetBool("Zoom"));  // used up
     gun.stage.Frames(6);
@@ -210,7 +210,7 @@ TEST(Animator, OverridesCanChangeWhileTheyPlay) {
     lay(R"({"clips": [{"name": "walk", "seconds": 1, "loop": true}]})");  // which moves nothing
     lay(R"({"clips": [{"name": "walk", "seconds": 1, "loop": true, "keys": [{"at": 0, "arm": [0, 40, 0]}]}]})");
     gun.Run(1, 0.1);
-    EXPECT_NEAR(ToAngles(gun.arm->Local().rotation).y, 40, 0.1);
+    EXPECT_NEAR(ToEuler(gun.arm->Local().rotation).y, 40, 0.1);
 }
 
 TEST(Animator, ClipsMoveWhatTheyNameAndLayersLieOverEachOther) {
@@ -219,8 +219,8 @@ TEST(Animator, ClipsMoveWhatTheyNameAndLayersLieOverEachOther) {
     gun.animator->SetBool("Move", true);
     gun.animator->Play("Hit_Body_Back");
     gun.Run(0.15, 0.05);
-    EXPECT_NEAR(ToAngles(gun.leg->Local().rotation).x, 330, 0.5);
-    EXPECT_NEAR(ToAngles(gun.arm->Local().rotation).y, 45, 0.5);  // the upper layer has half its weight
+    EXPECT_NEAR(ToEuler(gun.leg->Local().rotation).x, 330, 0.5);
+    EXPECT_NEAR(ToEuler(gun.arm->Local().rotation).y, 45, 0.5);  // the upper layer has half its weight
     EXPECT_NEAR(gun.arm->Local().position.y, 0.5, 0.01);
     gun.Run(0.6, 0.05);
     EXPECT_NEAR(gun.arm->Local().position.y, 0, 0.001);
@@ -270,9 +270,9 @@ TEST(ClipPlayer, PlaysByNameAndEnds) {
     EXPECT_FALSE(player->Play("close"));
     EXPECT_TRUE(player->Play("open"));
     stage.Advance(0.5);
-    EXPECT_NEAR(ToAngles(door->Local().rotation).y, 45, 3);
+    EXPECT_NEAR(ToEuler(door->Local().rotation).y, 45, 3);
     stage.Advance(0.6);
-    EXPECT_NEAR(ToAngles(door->Local().rotation).y, 90, 0.1);
+    EXPECT_NEAR(ToEuler(door->Local().rotation).y, 90, 0.1);
 }
 
 TEST(AnimationFiles, AreReadWholeOrNotAtAll) {

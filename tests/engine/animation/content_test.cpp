@@ -2,7 +2,7 @@
 #include "engine/animation/animator.h"
 #include "engine/assets/bundle.h"
 #include "tests/stage.h"
-#include "tools/source_file.h"
+#include "tools/json_node.h"
 #include "tools/sources.h"
 
 using namespace engine;
@@ -13,7 +13,7 @@ class KeyLog : public Component {
 public:
     std::vector<std::pair<double, std::string>> heard;
     std::vector<int> sounds;
-    void Hear(const std::string& what) { heard.emplace_back(World::now->clock.game, what); }
+    void Hear(const std::string& what) { heard.emplace_back(World::current->clock.gameTime, what); }
     void OnAnimKey(int key) { Hear("key " + std::to_string(key)); }
     void ReloadFinished() { Hear("reloaded"); }
     void ThrowGrenade() { Hear("throw"); }
@@ -43,18 +43,18 @@ struct Figure {
     }
 };
 
-tools::Source ReadContent(const std::string& file) {
+tools::JsonNode ReadContent(const std::string& file) {
     return tools::ParseSource(file, tools::ReadFile("content/" + file));
 }
 
 // With what a set of its own changes, as the packer lays it over them.
 std::shared_ptr<AnimationController> MovesOf(const std::string& controller, const std::string& set) {
-    tools::Source moves = ReadContent("animation/" + controller + ".json");
+    tools::JsonNode moves = ReadContent("animation/" + controller + ".json");
     if (!set.empty()) {
-        tools::Source own = ReadContent("animation/" + set + ".json");
+        tools::JsonNode own = ReadContent("animation/" + set + ".json");
         for (const auto& [pose, turns] : own["poses"].members) moves["poses"][pose] = turns;
-        for (tools::Source& clip : moves["clips"].items)
-            for (const tools::Source& other : own["clips"].items)
+        for (tools::JsonNode& clip : moves["clips"].items)
+            for (const tools::JsonNode& other : own["clips"].items)
                 if (other.Text("name") == clip.Text("name")) clip = other;
     }
     return StateMachine::Read(moves.Json());
@@ -83,14 +83,14 @@ TEST(AnimationContent, WeaponsKeepTheirTimes) {
     };
     Figure arms("pv_basecontroller");
     for (const auto& [state, seconds, then, heard] : cases) {
-        const double begin = arms.stage.world.clock.game;
+        const double begin = arms.stage.world.clock.gameTime;
         arms.animator->Play(state);
         arms.animator->Advance(0);
-        EXPECT_NEAR(arms.animator->Now().seconds, seconds, 1e-6) << state;
+        EXPECT_NEAR(arms.animator->CurrentState().seconds, seconds, 1e-6) << state;
         arms.stage.Advance(seconds - 0.04);
-        EXPECT_EQ(arms.animator->Now().state->name, state);
+        EXPECT_EQ(arms.animator->CurrentState().state->name, state);
         arms.stage.Advance(0.1);
-        EXPECT_EQ(arms.animator->Now().state->name, then) << state;
+        EXPECT_EQ(arms.animator->CurrentState().state->name, then) << state;
         const auto events = std::exchange(arms.log->heard, {});
         ASSERT_EQ(events.size(), heard.size()) << state;
         for (std::size_t i = 0; i < heard.size(); ++i) {
@@ -149,9 +149,9 @@ TEST(AnimationContent, FiguresKnowTheStatesThatPlayersAndHostName) {
           "Upper.GV_Hit.Hit_Body_Left", "Upper.GV_Hit.Hit_Body_Right"}) {
         figure.animator->Play(state, 1);
         figure.stage.Advance(0.06);
-        EXPECT_TRUE(figure.animator->Now(1).Is(state)) << state;
+        EXPECT_TRUE(figure.animator->CurrentState(1).Is(state)) << state;
         figure.stage.Advance(5);
-        EXPECT_TRUE(figure.animator->Now(1).Is("Upper.idle")) << state;
+        EXPECT_TRUE(figure.animator->CurrentState(1).Is("Upper.idle")) << state;
     }
     figure.log->heard.clear();
     figure.animator->SetFloat("Move_Z", 1);
@@ -179,7 +179,7 @@ TEST(AnimationContent, AFigureAimsAhead) {
         const Pose weapon = bones->Find("weapon_r")->Global();
         EXPECT_GT(weapon.Forward().z, 0.98);
         EXPECT_LT(
-            glm::length(weapon.Inside(bones->Find("hand_l")->Global().position) - glm::vec3(0, 0, 0.26)),
+            glm::length(weapon.ToLocal(bones->Find("hand_l")->Global().position) - glm::vec3(0, 0, 0.26)),
             0.1);
     };
     look();
@@ -196,8 +196,8 @@ TEST(AnimationContent, AFigureAimsAhead) {
 TEST(AnimationContent, AFigureAtRestKeepsItsHandsFromWhereWeaponsHurt) {
     const std::string usual = "gv_clips";
     const std::function<std::string(const std::string&)> movesOf = [&](const std::string& name) {
-        const tools::Source weapon = ReadContent("weapons/" + name + ".json");
-        const tools::Source* row = weapon.Find("row");
+        const tools::JsonNode weapon = ReadContent("weapons/" + name + ".json");
+        const tools::JsonNode* row = weapon.Find("row");
         const std::string own = row ? row->Text("GVManAnimController") : "", like = weapon.Text("like");
         return !own.empty() || like.empty() ? own : movesOf(like);
     };
@@ -216,7 +216,7 @@ TEST(AnimationContent, AFigureAtRestKeepsItsHandsFromWhereWeaponsHurt) {
         figure.animator->Play("lobby_idle_1");
         figure.stage.Advance(1);
         const glm::vec3 hand =
-            bones->Find("weapon_r")->Global().Inside(bones->Find("hand_l")->Global().position);
+            bones->Find("weapon_r")->Global().ToLocal(bones->Find("hand_l")->Global().position);
         const bool isInTheWay = glm::length(glm::vec2(hand)) < 0.12f && hand.z > end[2] - 0.12;
         EXPECT_FALSE(isInTheWay) << name;
         ++seen;

@@ -51,36 +51,36 @@ struct Loudness {
 
 TEST(AudioSource, EndsOnTimeWithoutADevice) {
     Room room;
-    EXPECT_FALSE(room.source->Playing());
+    EXPECT_FALSE(room.source->IsPlaying());
     room.source->Play();
-    EXPECT_TRUE(room.source->Playing());
+    EXPECT_TRUE(room.source->IsPlaying());
     room.stage.Advance(0.9);
-    EXPECT_TRUE(room.source->Playing());
+    EXPECT_TRUE(room.source->IsPlaying());
     room.stage.Advance(0.2);
-    EXPECT_FALSE(room.source->Playing());
+    EXPECT_FALSE(room.source->IsPlaying());
 
     room.source->pitch = 2;
     AudioChannel::Of(3).pitch = 0.5f;
     room.source->Play();
     room.stage.Advance(0.55);
-    EXPECT_FALSE(room.source->Playing());
+    EXPECT_FALSE(room.source->IsPlaying());
     room.source->channel = 3;
     room.source->Play();
     room.stage.Advance(0.9);
-    EXPECT_TRUE(room.source->Playing());
+    EXPECT_TRUE(room.source->IsPlaying());
     room.stage.Advance(0.2);
-    EXPECT_FALSE(room.source->Playing());
+    EXPECT_FALSE(room.source->IsPlaying());
 
     room.source->loop = true;
     room.source->Play();
     room.stage.Advance(5);
-    EXPECT_TRUE(room.source->Playing());
+    EXPECT_TRUE(room.source->IsPlaying());
     room.source->SetEnabled(false);
-    EXPECT_FALSE(room.source->Playing());
+    EXPECT_FALSE(room.source->IsPlaying());
     room.source->clip = nullptr;
     room.source->SetEnabled(true);
     room.source->Play();
-    EXPECT_FALSE(room.source->Playing());
+    EXPECT_FALSE(room.source->IsPlaying());
 }
 
 TEST(AudioSource, SoundsAtAPlaceCleanUpBehindThem) {
@@ -92,14 +92,14 @@ TEST(AudioSource, SoundsAtAPlaceCleanUpBehindThem) {
     ASSERT_TRUE(there);
     room.stage.Advance(0.4);
     EXPECT_FALSE(there);
-    EXPECT_TRUE(room.source->Playing());
+    EXPECT_TRUE(room.source->IsPlaying());
     room.stage.Advance(0.2);
-    EXPECT_FALSE(room.source->Playing());
+    EXPECT_FALSE(room.source->IsPlaying());
 }
 
 TEST(AudioSource, IsHeardFromItsPlace) {
     AudioOutput output(AudioOutput::Memory);
-    ASSERT_TRUE(output.Heard());
+    ASSERT_TRUE(output.IsAvailable());
     Room room;
     room.source->loop = true;
     room.source->spatialBlend = 1;
@@ -120,7 +120,7 @@ TEST(AudioSource, IsHeardFromItsPlace) {
 
     const Loudness half = heard([&] { room.object->SetPosition({11, 0, 0}); });
     EXPECT_NEAR(half.left, around.left / 4, around.left * 0.05);
-    EXPECT_LT(heard([&] { room.source->muffled = 1; }).left, half.left * 0.7);
+    EXPECT_LT(heard([&] { room.source->occlusion = 1; }).left, half.left * 0.7);
     EXPECT_LT(heard([&] { room.object->SetPosition({30, 0, 0}); }).left, 1);
 
     const Loudness flat = heard([&] { room.source->spatialBlend = 0; });
@@ -135,7 +135,7 @@ TEST(AudioSource, MusicFadesAlsoWhenItsSceneGoes) {
     AudioOutput output(AudioOutput::Memory);
     Room room;
     room.source->loop = true;
-    room.source->fades = 1;
+    room.source->fadeOutSeconds = 1;
     room.source->Play();
     room.stage.Frames(1);
     const Loudness before = Loudness(output);
@@ -152,7 +152,7 @@ TEST(AudioSource, SlowFramesSwallowNothing) {
     AudioOutput output(AudioOutput::Memory);
     Room room;
     room.source->clip = Tone(0.1);
-    double time = room.stage.world.clock.real, loud = 0;
+    double time = room.stage.world.clock.realTime, loud = 0;
     for (int i = 0; i < 5; ++i) {
         room.source->Play();
         room.stage.world.onDraw.Set({room.source.Get(), [&] {
@@ -162,7 +162,7 @@ TEST(AudioSource, SlowFramesSwallowNothing) {
         room.stage.world.Frame(time += 0.14);
     }
     EXPECT_GT(loud / (5 * 0.1 * AudioOutput::kRate * 2), 2000);
-    EXPECT_FALSE(room.source->Playing());
+    EXPECT_FALSE(room.source->IsPlaying());
 }
 
 TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
@@ -180,7 +180,7 @@ TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
         room.stage.Frames(1);
         EXPECT_GT(Loudness(output).left, 500) << round;
         room.stage.Frames(6);
-        for (const auto& source : sources) ASSERT_FALSE(source->Playing());
+        for (const auto& source : sources) ASSERT_FALSE(source->IsPlaying());
     }
 }
 
@@ -190,12 +190,12 @@ TEST(AudioOutput, FindsADeviceThatComesLater) {
     };
     choose("none");
     AudioOutput output;
-    EXPECT_FALSE(output.Heard());
+    EXPECT_FALSE(output.IsAvailable());
     choose("dummy");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-    while (!output.Heard() && std::chrono::steady_clock::now() < end)
+    while (!output.IsAvailable() && std::chrono::steady_clock::now() < end)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_TRUE(output.Heard());
+    EXPECT_TRUE(output.IsAvailable());
     EXPECT_THROW(output.Record(0.1), std::logic_error) << "it would take what the device is to play";
     SDL_ResetHint(SDL_HINT_AUDIODRIVER);
 }
@@ -205,7 +205,7 @@ TEST(AudioOutput, IsSilentBeforeItsLibraryEnds) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto leave = [] {
         AudioOutput output;
-        std::exit(output.Heard() ? 0 : 1);
+        std::exit(output.IsAvailable() ? 0 : 1);
     };
     EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "^$") << "it says when a device is still open";
 }
@@ -218,7 +218,7 @@ TEST(AudioSource, LongMusicBeginsBeforeAllOfItIsThereAndNobodyHearsTheRestCome) 
     room.source->clip = Sound::Read(Tone(60)->Write());
     room.source->Play();
     std::vector<double> loud;  // in each frame, once it has begun
-    double time = room.stage.world.clock.real;
+    double time = room.stage.world.clock.realTime;
     while (loud.size() < 150) {
         if (loud.size() == 100) room.source->clip->Samples();  // all is there
         room.stage.world.Frame(time += 0.02);

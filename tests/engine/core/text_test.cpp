@@ -19,7 +19,7 @@ TEST(Texts, SurviveUtf16) {
     EXPECT_EQ(ToUtf16(text).size(), 5u);
     EXPECT_EQ(ToUtf8(ToUtf16(text)), text);
     EXPECT_EQ(Utf16Length(text), 5u);
-    EXPECT_EQ(FirstUnits(text, 4), "a\u00e9\uD55C") << "no half of a pair";
+    EXPECT_EQ(TruncateUtf16(text, 4), "a\u00e9\uD55C") << "no half of a pair";
     EXPECT_EQ(ToUtf8(std::u16string(1, char16_t(0xD800)) + u"x"), "\uFFFDx");
     std::size_t at = 0;
     EXPECT_EQ(NextLetter("\xC0\xAF", at), 0xFFFDu) << "a slash in disguise";
@@ -37,7 +37,7 @@ TEST(Texts, HideSecretsInTheLog) {
         {"no field key: Sprite", "no field key: Sprite"},
         {"no item with UID : 7", "no item with UID : 7"},
         {"token data is invalid.", "token data is invalid."}};
-    for (const auto& [line, shown] : cases) EXPECT_EQ(Masked(line), shown);
+    for (const auto& [line, shown] : cases) EXPECT_EQ(MaskSecrets(line), shown);
 }
 
 TEST(Texts, KnowLettersOfAllPlayers) {
@@ -71,7 +71,7 @@ TEST(Texts, ShowNumbersAsPatternsSay) {
         {Format("{0:N99999999}{0:?}", 1), "11"},
     };
     for (const auto& [shown, expected] : cases) EXPECT_EQ(shown, expected);
-    NumberMarks::Now() = {'.', ','};
+    NumberMarks::Current() = {'.', ','};
     EXPECT_EQ(Format("{0:N0} {1:N2} {1:G} {1}", 1234567, 1234.5), "1.234.567 1.234,50 1234,5 1234.5");
     ProcessState::ResetAll();
 }
@@ -80,24 +80,24 @@ TEST(Dates, AreReadOnlyWhenTheyExist) {
     constexpr auto kPattern = "yyyy-MM-dd HH:mm:ss";
     const auto date = Date::Parse("2024-02-29 23:59:01", kPattern);
     ASSERT_TRUE(date);
-    EXPECT_EQ(date->Show("yyyy.MM.dd"), "2024.02.29");
+    EXPECT_EQ(date->Format("yyyy.MM.dd"), "2024.02.29");
     EXPECT_EQ(date->ticks, 638448479410000000) << "counted from the year 1";
-    EXPECT_EQ(date->Midnight().Show(kPattern), "2024-02-29 00:00:00");
+    EXPECT_EQ(date->Midnight().Format(kPattern), "2024-02-29 00:00:00");
     EXPECT_EQ(date->ToLocal().ToUtc(), *date);
     for (const char* wrong : {"2023-02-29 00:00:00", "2024-02-29", "2024-02-29 24:00:00",
                               "2024-2-29 00:00:00", "2024-02-29 00:00:00 ", "0000-01-01 00:00:00", ""})
         EXPECT_FALSE(Date::Parse(wrong, kPattern)) << wrong;
     Date::Set(date);
-    EXPECT_EQ(Date::Utc(), *date);
+    EXPECT_EQ(Date::UtcNow(), *date);
     ProcessState::ResetAll();
-    EXPECT_NE(Date::Utc(), *date);
+    EXPECT_NE(Date::UtcNow(), *date);
 }
 
 TEST(Dates, DontChangeWhereItIsNoon) {
     for (const char* now : {"2024-02-29 00:00:00", "2024-02-29 12:00:00", "2024-02-29 23:59:59"}) {
         Date::Set(Date::Parse(now, "yyyy-MM-dd HH:mm:ss"));
         Date::MoveToNoon();
-        EXPECT_EQ(Date::Local().Show("yyyy-MM-dd HH:mm:ss"), "2024-02-29 12:00:00") << now;
+        EXPECT_EQ(Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss"), "2024-02-29 12:00:00") << now;
     }
     Date::Set({});
     Date::MoveToNoon();
@@ -106,23 +106,23 @@ TEST(Dates, DontChangeWhereItIsNoon) {
 TEST(Chance, FollowsItsSeedAndStaysInItsRange) {
     Random first(7), second(7);
     for (int i = 0; i < 1000; ++i) {
-        const int whole = first.Whole(-2, 3);
-        EXPECT_EQ(whole, second.Whole(-2, 3));
+        const int whole = first.NextInt(-2, 3);
+        EXPECT_EQ(whole, second.NextInt(-2, 3));
         EXPECT_TRUE(whole >= -2 && whole < 3);
     }
-    EXPECT_EQ(first.Whole(5, 5), 5);
+    EXPECT_EQ(first.NextInt(5, 5), 5);
     EXPECT_GE(first.Next(), 0);
     EXPECT_LE(glm::length(first.InSphere()), 1.0001f);
 }
 
 TEST(Ciphers, OpenOnlyWhatFits) {
     const std::string key = "0123456789abcdef", start = "fedcba9876543210", text = "tables \0 and texts";
-    const std::string closed = Encipher(text, key, start);
-    EXPECT_EQ(Decipher(closed, key, start), text);
-    EXPECT_EQ(Decipher(Encipher(text, key + key, start), key + key, start), text);
-    EXPECT_THROW(Decipher(closed, "0123456789abcdeX", start), CipherError);
-    EXPECT_THROW(Decipher(closed.substr(1), key, start), CipherError);
-    EXPECT_THROW(Encipher(text, "short", start), CipherError);
+    const std::string closed = EncryptAes(text, key, start);
+    EXPECT_EQ(DecryptAes(closed, key, start), text);
+    EXPECT_EQ(DecryptAes(EncryptAes(text, key + key, start), key + key, start), text);
+    EXPECT_THROW(DecryptAes(closed, "0123456789abcdeX", start), CipherError);
+    EXPECT_THROW(DecryptAes(closed.substr(1), key, start), CipherError);
+    EXPECT_THROW(EncryptAes(text, "short", start), CipherError);
     for (const std::string bytes : {"", "a", "ab", "abc", "\xff\x01"})
         EXPECT_EQ(FromBase64(ToBase64(bytes)), bytes);
     for (const char* wrong : {"abc", "ab=c", "====", "ab!d"}) EXPECT_THROW(FromBase64(wrong), CipherError);
@@ -132,12 +132,12 @@ TEST(Ciphers, OpenOnlyWhatFits) {
 TEST(Rotations, LookWhereTheyShould) {
     const glm::vec3 up(0, 1, 0), forward(0, 0, 1);
     for (const glm::vec3 way : {glm::vec3(1, 0, 0), glm::vec3(0, 0, -2), glm::vec3(1, 2, -3), up, -up}) {
-        EXPECT_LT(AngleBetween(Looking(way) * forward, way), 0.1f);
-        EXPECT_LT(AngleBetween(FromTo(forward, way) * forward, way), 0.1f);
+        EXPECT_LT(AngleBetween(RotationFacing(way) * forward, way), 0.1f);
+        EXPECT_LT(AngleBetween(RotationBetween(forward, way) * forward, way), 0.1f);
     }
-    EXPECT_EQ(Looking({0, 0, 0}), glm::quat(1, 0, 0, 0));
-    EXPECT_LT(AngleBetween(AroundAxis(up, 90) * forward, {1, 0, 0}), 0.1f) << "to the right";
-    EXPECT_FLOAT_EQ(TurnTo(350, 10), 20);
+    EXPECT_EQ(RotationFacing({0, 0, 0}), glm::quat(1, 0, 0, 0));
+    EXPECT_LT(AngleBetween(AxisAngle(up, 90) * forward, {1, 0, 0}), 0.1f) << "to the right";
+    EXPECT_FLOAT_EQ(AngleDifference(350, 10), 20);
     EXPECT_FLOAT_EQ(Lerp(1.0f, 3.0f, 7.0f), 3);
     EXPECT_FLOAT_EQ(Clamp01(std::nanf("")), 0);
 }

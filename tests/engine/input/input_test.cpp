@@ -1,6 +1,4 @@
 // From events to fingers, keys and letters.
-#include "engine/ui/input.h"
-
 #include <SDL.h>
 
 #include <csignal>
@@ -10,7 +8,8 @@
 #include "engine/application/program.h"
 #include "engine/core/process_state.h"
 #include "engine/ui/button.h"
-#include "engine/ui/cause.h"
+#include "engine/ui/text_input.h"
+#include "engine/ui/ui_event.h"
 #include "tests/seeds.h"
 #include "tests/stage.h"
 
@@ -20,7 +19,7 @@ namespace {
 
 TEST(ControlsTest, AKeyIsPressedHeldAndReleased) {
     Stage stage;
-    const Controls& controls = Controls::Now();
+    const Controls& controls = Controls::Instance();
     const auto now = [&](int key) {
         stage.Frames(1);
         return std::string(controls.Pressed(key) ? "p" : "") + (controls.Held(key) ? "h" : "") +
@@ -47,15 +46,15 @@ TEST(ControlsTest, AKeyIsPressedHeldAndReleased) {
     stage.Touch(4, Touch::Phase::Down, {5, 5});
     EXPECT_EQ(now(keys::Mouse0), "r");
     EXPECT_EQ(now(keys::Mouse0), "ph");
-    Controls::Now().LetGo();
+    Controls::Instance().ReleaseAll();
     stage.Frames(2);
     EXPECT_TRUE(controls.Fingers().empty());
 }
 
 TEST(ControlsTest, AKeyWaitsForNoClicks) {
     Stage stage;
-    Controls& controls = Controls::Now();
-    controls.inTurn = {'1', '2'};
+    Controls& controls = Controls::Instance();
+    controls.orderedKeys = {'1', '2'};
     const auto tap = [&](std::initializer_list<int> keys) {
         for (const int key : keys) stage.Key(key, true), stage.Key(key, false);
     };
@@ -75,7 +74,7 @@ TEST(ControlsTest, AKeyWaitsForNoClicks) {
     stage.Frames(1);
     EXPECT_TRUE(controls.Pressed('1') && controls.Pressed('2'));
     EXPECT_FALSE(controls.Pressed(keys::Mouse0)) << "they were meant for what was there before";
-    controls.inTurn.clear();
+    controls.orderedKeys.clear();
 }
 
 class Pad : public Component {
@@ -83,23 +82,23 @@ public:
     std::string heard;
     glm::vec2 dragged{0, 0};
     void OnCreated() override {
-        TouchArea& area = TouchArea::Of(Owner());
+        TouchArea& area = TouchArea::GetOrAdd(Owner());
         area.onPress.Add({this, &Pad::Press});
         area.onDrag.Add({this, &Pad::Drag});
         area.onRelease.Add({this, &Pad::Release});
     }
     void Press() { heard += "down "; }
     void Release() { heard += "up "; }
-    void Drag() { dragged += Cause::Now().moved; }
+    void Drag() { dragged += UiEvent::Current().moved; }
 };
 
 // The whole program without a screen. Events are SDL's own.
 class ProgramTest : public testing::Test {
 protected:
     ProgramTest() {
-        Application::Now().frameRate = 1000;
+        Application::Instance().frameRate = 1000;
         program.emplace(Program::Options{.size = {640, 360},
-                                         .kind = Window::Hidden,
+                                         .kind = Window::Headless,
                                          .log = [](const std::string& line) { ADD_FAILURE() << line; }});
         program->Frame();
     }
@@ -162,7 +161,7 @@ TEST_F(ProgramTest, TheMouseIsAFinger) {
 TEST_F(ProgramTest, WhatIsTypedGoesIntoTheFocusedInput) {
     const auto object = Create("name");
     object->Add<Widget>();
-    const auto input = object->Add<Input>();
+    const auto input = object->Add<TextInput>();
     program->Frame();
     Button(true, 320, 180), Button(false, 320, 180);
     program->Frame(), program->Frame();
@@ -175,7 +174,7 @@ TEST_F(ProgramTest, WhatIsTypedGoesIntoTheFocusedInput) {
     Key(true, SDLK_BACKSPACE);
     program->Frame();
     EXPECT_EQ(input->text, "한");
-    Application::Now().SetClipboard("xy");
+    Application::Instance().SetClipboard("xy");
     Key(true, SDLK_v, KMOD_CTRL);
     program->Frame();
     EXPECT_EQ(input->text, "한xy");
@@ -195,7 +194,7 @@ TEST_F(ProgramTest, AWordThatIsStillComposedCounts) {
         const auto object = Create("field");
         object->SetLocalPosition({x, 0, 0});
         object->Add<Widget>()->size = {200, 100};
-        return object->Add<Input>();
+        return object->Add<TextInput>();
     };
     const auto name = add(-320), about = add(320);
     std::string sent;
@@ -246,19 +245,19 @@ TEST_F(ProgramTest, AWordThatIsStillComposedCounts) {
 // Return opens its field, and sends what was written there.
 class Chat : public Component {
 public:
-    Ref<Input> input;
+    Ref<TextInput> input;
     std::vector<std::string> sent;
     std::string pressed;  // keys of the game
 
     void OnCreated() override {
-        input = Owner().Get<Input>();
+        input = Owner().Get<TextInput>();
         input->onSubmit.Add({this, [this] {
                                  sent.push_back(std::exchange(input->text, ""));
                                  input->Focus(false);
                              }});
     }
     void OnFrame() override {
-        const Controls& controls = Controls::Now();
+        const Controls& controls = Controls::Instance();
         for (const char key : {'g', '4'})
             if (controls.Pressed(key) || controls.Held(key)) pressed += key;
         if (controls.Pressed(keys::Return)) input->Focus();
@@ -268,7 +267,7 @@ public:
 TEST_F(ProgramTest, AllThatIsTypedInALongFrameArrivesWhereItBelongs) {
     const auto object = Create("chat");
     object->Add<Widget>();
-    object->Add<Input>();
+    object->Add<TextInput>();
     const auto chat = object->Add<Chat>();
     program->Frame();
     const auto write = [&](const char* letters) {
@@ -298,7 +297,7 @@ TEST_F(ProgramTest, AllThatIsTypedInALongFrameArrivesWhereItBelongs) {
 TEST_F(ProgramTest, WhoTypesOnBeforeHeLetsGoOfReturnLosesNoLetter) {
     const auto object = Create("chat");
     object->Add<Widget>();
-    object->Add<Input>();
+    object->Add<TextInput>();
     const auto chat = object->Add<Chat>();
     program->Frame();
     const auto enter = [&] { Key(true, SDLK_RETURN), Key(false, SDLK_RETURN); };
@@ -315,14 +314,14 @@ TEST_F(ProgramTest, WhoTypesOnBeforeHeLetsGoOfReturnLosesNoLetter) {
 TEST_F(ProgramTest, NoLetterIsLostInABusyMachine) {
     constexpr int kFields = 3;
     const std::string words[kFields] = {"gulls", "terns", "all"};
-    std::vector<Ref<Input>> fields;
+    std::vector<Ref<TextInput>> fields;
     const auto add = [&](int row) {
         const auto object = Create("row");
         object->SetLocalPosition({0, 300 - 150 * row, 0});
         object->Add<Widget>()->size = {200, 100};
         return object;
     };
-    for (int i = 0; i < kFields; ++i) fields.push_back(add(i)->Add<Input>());
+    for (int i = 0; i < kFields; ++i) fields.push_back(add(i)->Add<TextInput>());
     const auto button = add(kFields)->Add<engine::Button>();
     std::vector<std::string> read;
     button->onClick.Add({&*button, [&] {
@@ -383,8 +382,8 @@ TEST_F(ProgramTest, ATapInABusyMachineFindsWhatTheOneBeforeItHasOpened) {
 
 TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     const auto pad = AddPad("pad", {0, 0, 0});
-    Controls& controls = Controls::Now();
-    controls.locked = true, controls.byFinger = false;
+    Controls& controls = Controls::Instance();
+    controls.isCursorLocked = true, controls.usesTouch = false;
     program->Frame();
     for (int i = 0; i < 5; ++i) Move(320, 180, 7, -3);
     Button(true, 320, 180);
@@ -399,7 +398,7 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     program->Frame();
     EXPECT_EQ(pad->heard, "down ");
     EXPECT_FALSE(controls.Held(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
-    EXPECT_TRUE(controls.byFinger);
+    EXPECT_TRUE(controls.usesTouch);
     EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_DISABLE) << "an arrow would lie under his thumb";
     SDL_Delay(250);
     for (const int turned : {0, 7}) {
@@ -412,7 +411,7 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
 TEST_F(ProgramTest, WhatTheWheelDidInAMatchScrollsNoListAfterIt) {
     const auto pad = AddPad("list", {0, 0, 0});
     float turned = 0;
-    TouchArea::Of(pad->Owner()).onWheel.Add({&*pad, [&] { turned += Cause::Now().wheel; }});
+    TouchArea::GetOrAdd(pad->Owner()).onWheel.Add({&*pad, [&] { turned += UiEvent::Current().wheel; }});
     const auto turn = [&] {
         SDL_MouseWheelEvent wheel{};
         wheel.y = 1;
@@ -420,10 +419,10 @@ TEST_F(ProgramTest, WhatTheWheelDidInAMatchScrollsNoListAfterIt) {
         program->Frame();
     };
     Move(320, 180, 1, 1);
-    Controls::Now().locked = true;
+    Controls::Instance().isCursorLocked = true;
     program->Frame();
     for (int i = 0; i < 5; ++i) turn();
-    Controls::Now().locked = false;
+    Controls::Instance().isCursorLocked = false;
     program->Frame();
     Move(320, 180, 1, 1);
     program->Frame();
@@ -433,7 +432,7 @@ TEST_F(ProgramTest, WhatTheWheelDidInAMatchScrollsNoListAfterIt) {
 }
 
 TEST_F(ProgramTest, AMouseThatMovesInAnotherWindowTurnsNothing) {
-    Controls::Now().locked = true, Controls::Now().byFinger = false;
+    Controls::Instance().isCursorLocked = true, Controls::Instance().usesTouch = false;
     program->Frame();
     for (const bool isWatched : {false, true}) {
         SDL_WindowEvent focus{};
@@ -441,13 +440,13 @@ TEST_F(ProgramTest, AMouseThatMovesInAnotherWindowTurnsNothing) {
         Push(SDL_WINDOWEVENT, &SDL_Event::window, focus);
         Move(320, 180, 9, 0);
         program->Frame();
-        EXPECT_EQ(Controls::Now().Axis("Mouse X") != 0, isWatched);
+        EXPECT_EQ(Controls::Instance().Axis("Mouse X") != 0, isWatched);
     }
 }
 
 TEST_F(ProgramTest, TheClickThatBringsTheWindowToTheFrontFiresNothing) {
-    const Controls& controls = Controls::Now();
-    Controls::Now().locked = true;
+    const Controls& controls = Controls::Instance();
+    Controls::Instance().isCursorLocked = true;
     program->Frame();
     SDL_WindowEvent focus{};
     focus.event = SDL_WINDOWEVENT_FOCUS_GAINED;
@@ -464,14 +463,14 @@ TEST_F(ProgramTest, TheClickThatBringsTheWindowToTheFrontFiresNothing) {
 }
 
 TEST_F(ProgramTest, WhatIsPressedAsTheWindowGoesAwayIsNotHeldAfterIt) {
-    Controls::Now().locked = true;
+    Controls::Instance().isCursorLocked = true;
     program->Frame();
     Button(true, 320, 180);
     SDL_WindowEvent lost{};
     lost.event = SDL_WINDOWEVENT_FOCUS_LOST;
     Push(SDL_WINDOWEVENT, &SDL_Event::window, lost);
     for (int i = 0; i < 3; ++i) program->Frame();
-    EXPECT_FALSE(Controls::Now().Held(keys::Mouse0)) << "he would shoot on without end";
+    EXPECT_FALSE(Controls::Instance().Held(keys::Mouse0)) << "he would shoot on without end";
 }
 
 TEST_F(ProgramTest, KeysOfAGameLieWhereTheyDoOnEveryKeyboard) {
@@ -481,17 +480,17 @@ TEST_F(ProgramTest, KeysOfAGameLieWhereTheyDoOnEveryKeyboard) {
         values.keysym.scancode = place, values.keysym.sym = there;
         Push(SDL_KEYDOWN, &SDL_Event::key, values);
         program->Frame();
-        EXPECT_TRUE(Controls::Now().Held(key)) << key;
+        EXPECT_TRUE(Controls::Instance().Held(key)) << key;
     }
 }
 
 TEST_F(ProgramTest, AButtonLiftedOverAMenuIsNoLongerHeld) {
-    Controls& controls = Controls::Now();
-    controls.locked = true;
+    Controls& controls = Controls::Instance();
+    controls.isCursorLocked = true;
     Button(true, 320, 180);
     program->Frame();
     EXPECT_TRUE(controls.Held(keys::Mouse0));
-    controls.locked = false;
+    controls.isCursorLocked = false;
     program->Frame();
     Button(false, 320, 180);
     program->Frame();
@@ -505,7 +504,7 @@ TEST_F(ProgramTest, ATapOfAMomentIsSeenAndAnInterruptionClicksNothing) {
     int clicks = 0;
     button->onClick.Add({&*button, [&] { ++clicks; }});
     program->Frame();
-    const Controls& controls = Controls::Now();
+    const Controls& controls = Controls::Instance();
     SDL_TouchFingerEvent finger{};
     finger.x = finger.y = 0.5f;
     Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger), Push(SDL_FINGERUP, &SDL_Event::tfinger, finger);
@@ -538,7 +537,7 @@ TEST_F(ProgramTest, HoweverManyFingersLeaveUnnoticedTheNextOneIsHeard) {
         program->Frame(), program->Frame();
         EXPECT_TRUE(pad->heard.ends_with("down ")) << finger.fingerId << ": " << pad->heard;
     }
-    EXPECT_EQ(Controls::Now().Fingers().size(), 10u);
+    EXPECT_EQ(Controls::Instance().Fingers().size(), 10u);
 }
 
 TEST_F(ProgramTest, ItPausesAndEnds) {
@@ -557,13 +556,13 @@ TEST_F(ProgramTest, ItPausesAndEnds) {
         found->type = SDL_APP_DIDENTERFOREGROUND;
         return 1;
     };
-    const double left = program->world.clock.real;
+    const double left = program->world.clock.realTime;
     SDL_SetEventFilter(wait, nullptr);
     std::raise(SIGTERM);
     program->Frame();
     SDL_SetEventFilter(nullptr, nullptr);
-    EXPECT_FALSE(Application::Now().Paused());
-    EXPECT_GE(program->world.clock.real - left, kAway / 1000.0)
+    EXPECT_FALSE(Application::Instance().Paused());
+    EXPECT_GE(program->world.clock.realTime - left, kAway / 1000.0)
         << "who comes back asks for how long he was away";
     program->Frame();
     EXPECT_GT(program->world.clock.frame, frame);

@@ -19,14 +19,15 @@ struct Ground {
         const glm::vec3 middle = (low + high) / 2.0f, half = (high - low) / 2.0f;
         const auto first = static_cast<std::uint32_t>(corners.size());
         for (int corner = 0; corner < 8; ++corner)
-            corners.push_back(middle + FromAngles({pitch, 0, 0}) *
+            corners.push_back(middle + FromEuler({pitch, 0, 0}) *
                                            (half * glm::vec3(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1,
                                                              corner & 4 ? 1 : -1)));
         for (const auto& side : kSides)
             for (const int at : {0, 2, 1, 0, 3, 2}) triangles.push_back(first + side[at]);
     }
     std::shared_ptr<NavMesh> Build() const {
-        return NavMesh::Build(corners, triangles, {.radius = 1, .height = 4, .climbs = 0.8f, .slope = 45});
+        return NavMesh::Build(corners, triangles,
+                              {.radius = 1, .height = 4, .stepHeight = 0.8f, .slopeLimit = 45});
     }
 };
 
@@ -66,7 +67,7 @@ struct Navigation : testing::Test {
 TEST(NavMesh, PathsLeadThroughDoorsAndEndWhereTheGroundDoes) {
     const auto mesh = Halls();
     const NavPath path = mesh->FindPath({-20, 0, -10}, {-20, 0, 10});
-    EXPECT_EQ(path.reach, NavPath::Complete);
+    EXPECT_EQ(path.status, NavPath::Complete);
     ASSERT_GE(path.corners.size(), 4u);
     EXPECT_TRUE(Near(path.corners.front(), {-20, 0, -10}, 0.1f));
     EXPECT_TRUE(Near(path.corners.back(), {-20, 0, 10}, 0.1f));
@@ -74,10 +75,10 @@ TEST(NavMesh, PathsLeadThroughDoorsAndEndWhereTheGroundDoes) {
     for (const auto& corner : path.corners) EXPECT_NEAR(corner.y, 0, 0.15f);
 
     const NavPath ledge = mesh->FindPath({0, 0, 10}, {-25, 5, 25});
-    EXPECT_EQ(ledge.reach, NavPath::Partial);
+    EXPECT_EQ(ledge.status, NavPath::Partial);
     EXPECT_TRUE(Near(ledge.corners.back(), {-25, 0, 18}, 8));
-    EXPECT_EQ(mesh->FindPath({0, 0, 10}, {500, 0, 0}).reach, NavPath::None);
-    EXPECT_EQ(mesh->FindPath({std::nanf(""), 0, 0}, {0, 0, 10}).reach, NavPath::None);
+    EXPECT_EQ(mesh->FindPath({0, 0, 10}, {500, 0, 0}).status, NavPath::None);
+    EXPECT_EQ(mesh->FindPath({std::nanf(""), 0, 0}, {0, 0, 10}).status, NavPath::None);
 }
 
 TEST(NavMesh, KnowsStairsSlopesAndTheNearestGround) {
@@ -87,16 +88,16 @@ TEST(NavMesh, KnowsStairsSlopesAndTheNearestGround) {
     ground.Add({2, 1.7f, 9.3f}, {10, 2.5f, 19.3f}, -30);
     const auto mesh = ground.Build();
     const NavPath stairs = mesh->FindPath({-5, 0, 0}, {-5, 5.6f, 30});
-    EXPECT_EQ(stairs.reach, NavPath::Complete);
+    EXPECT_EQ(stairs.status, NavPath::Complete);
     const auto slope = mesh->Nearest({6, 2, 14}, 4);
     ASSERT_TRUE(slope);
     EXPECT_GT(slope->y, 1);
-    EXPECT_EQ(mesh->FindPath({5, 0, 0}, *slope).reach, NavPath::Complete);
+    EXPECT_EQ(mesh->FindPath({5, 0, 0}, *slope).status, NavPath::Complete);
 
     EXPECT_TRUE(Near(mesh->Nearest({0, 1, -12}, 5).value(), {0, 0, -9}, 0.6f));
     EXPECT_FALSE(mesh->Nearest({0, 1, -20}, 5));
     EXPECT_TRUE(mesh->Nearest({0, 1, -300}, 500));
-    const glm::vec3 edge = mesh->Walk({0, 0, 0}, {3, 0, -100});
+    const glm::vec3 edge = mesh->MoveAlongSurface({0, 0, 0}, {3, 0, -100});
     EXPECT_NEAR(edge.z, -9, 0.6f);
 }
 
@@ -111,7 +112,7 @@ TEST(NavMesh, NobodyIsThrownAsideOnStraightWays) {
         glm::vec3 at(10, 0.05f, -8.5f);
         for (int step = 0; step < 10 / stride; ++step) {
             const glm::vec3 before = at, way = glm::vec3(2, 0.05f, 2) - at;
-            at = mesh->Walk(at, at + way * (stride / glm::length(way)));
+            at = mesh->MoveAlongSurface(at, at + way * (stride / glm::length(way)));
             ASSERT_LT(glm::distance(at, before), stride + 0.01f) << before.x << " " << before.z;
         }
         EXPECT_TRUE(Near(at, {4, 0, -0.5f}, 0.5f)) << stride;
@@ -121,11 +122,11 @@ TEST(NavMesh, NobodyIsThrownAsideOnStraightWays) {
 TEST(NavMesh, ReadsWhatItWroteAndNothingElse) {
     const std::string bytes = Halls()->Write();
     const NavPath path = NavMesh::Read(bytes)->FindPath({-20, 0, -10}, {-20, 0, 10});
-    EXPECT_EQ(path.reach, NavPath::Complete);
+    EXPECT_EQ(path.status, NavPath::Complete);
     for (std::size_t size : {std::size_t{0}, std::size_t{7}, bytes.size() / 2, bytes.size() - 1})
         EXPECT_THROW(NavMesh::Read(bytes.substr(0, size)), std::runtime_error);
 
-    const NavMesh::Walker walker;
+    const NavMesh::AgentSettings walker;
     const float none = std::nanf("");
     EXPECT_THROW(NavMesh::Build({}, {}, walker), std::runtime_error);
     EXPECT_THROW(NavMesh::Build({{0, 0, 0}}, {0, 1, 2}, walker), std::runtime_error);
@@ -166,7 +167,7 @@ TEST_F(Navigation, AgentsKnowTheirWayAtOnceAndWalkIt) {
 }
 
 TEST_F(Navigation, WideAgentsPassADoorInItsMiddleAndGetThere) {
-    agent->room = 3;
+    agent->cornerClearance = 3;
     ASSERT_TRUE(agent->SetDestination({-20, 0, 10}));
     for (int i = 0; i < 1000 && At().z < 0; ++i) stage.Frames(1);
     EXPECT_NEAR(At().x, 13, 0.7f);
@@ -182,7 +183,7 @@ TEST_F(Navigation, WideAgentsAreNotHeldUpWhereTheyTurnWide) {
     yard.Add({-30, 0, 8}, {-1, 5, 10});
     yard.Add({5.5f, 0, -2}, {15, 5, 2});
     ground->mesh = yard.Build();
-    agent->room = 1.5f;
+    agent->cornerClearance = 1.5f;
     agent->speed = 4;
     agent->acceleration = 12;
     agent->Warp({-15, 0, -15});
@@ -208,7 +209,7 @@ TEST_F(Navigation, AgentsThatArePushedBackFindTheirWayAgain) {
 }
 
 TEST_F(Navigation, AgentsThatDontMoveTheirObjectGoOnWithoutIt) {
-    agent->moves = agent->turns = false;
+    agent->updatesPosition = agent->updatesRotation = false;
     agent->SetDestination({0, 0, -10});
     stage.Advance(3);
     EXPECT_TRUE(Near(At(), {-20, 0, -10}, 0.01f));
@@ -222,15 +223,15 @@ TEST_F(Navigation, ObstaclesCloseAndOpenTheWay) {
     obstacle->size = {8, 6, 4};
     agent->SetDestination({-20, 0, 10});
     stage.Frames(1);
-    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).reach, NavPath::Partial);
-    EXPECT_EQ(agent->Path().reach, NavPath::Partial);  // it noticed
+    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::Partial);
+    EXPECT_EQ(agent->Path().status, NavPath::Partial);  // it noticed
     door->SetActive(false);
     stage.Frames(1);
-    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).reach, NavPath::Complete);
-    EXPECT_EQ(agent->Path().reach, NavPath::Complete);
+    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::Complete);
+    EXPECT_EQ(agent->Path().status, NavPath::Complete);
 
     ground->SetEnabled(false);
-    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).reach, NavPath::None);
+    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::None);
     EXPECT_FALSE(NearestGround({0, 0, 0}, 500));
     EXPECT_FALSE(agent->SetDestination({0, 0, 10}));
     stage.Frames(2);
@@ -244,8 +245,8 @@ TEST_F(Navigation, LinksLeadWhereTheGroundDoesNot) {
     link->end = top;
     const glm::vec3 ledge{-25, 5, 26};
     stage.Frames(1);
-    EXPECT_EQ(FindPath({0, 0, 10}, ledge).reach, NavPath::Complete);
-    EXPECT_EQ(FindPath(ledge, {0, 0, 10}).reach, NavPath::Complete);
+    EXPECT_EQ(FindPath({0, 0, 10}, ledge).status, NavPath::Complete);
+    EXPECT_EQ(FindPath(ledge, {0, 0, 10}).status, NavPath::Complete);
 
     agent->Warp({0, 0, 10});
     agent->SetDestination(ledge);
@@ -270,16 +271,16 @@ TEST_F(Navigation, LinksLeadWhereTheGroundDoesNot) {
     link->area = kJump;
     agent->areas = kAllAreas & ~kJump;
     stage.Frames(1);
-    EXPECT_EQ(agent->PathTo(ledge).reach, NavPath::Partial);
+    EXPECT_EQ(agent->PathTo(ledge).status, NavPath::Partial);
     agent->areas = kAllAreas;
-    EXPECT_EQ(agent->PathTo(ledge).reach, NavPath::Complete);
+    EXPECT_EQ(agent->PathTo(ledge).status, NavPath::Complete);
 }
 
 TEST_F(Navigation, AgentsThatAvoidOthersStepAside) {
     const auto stubborn = Create("stubborn")->Add<NavAgent>();
     stubborn->Warp({0, 0, -10});
     agent->Warp({0, 0, -10});
-    agent->avoids = true;
+    agent->avoidsAgents = true;
     agent->radius = stubborn->radius = 1;
     stage.Advance(1);
     EXPECT_TRUE(Near(stubborn->NextPosition(), {0, 0, -10}, 0.01f));

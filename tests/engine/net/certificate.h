@@ -4,7 +4,8 @@
 
 namespace engine {
 
-// Signed by itself, for one address; with its key, as PEM. Holds for two hours; `begins`: seconds from now.
-std::string MakeCertificate(const std::string& address, int begins = -3600);
+// Returns a self-signed certificate for an IP address, and its private key, as PEM. It is valid for two hours
+// that begin `startsIn` seconds from now.
+std::string MakeCertificate(const std::string& address, int startsIn = -3600);
 
 }  // namespace engine

@@ -12,76 +12,84 @@
 #include <random>
 #include <set>
 
-#include "engine/net/stream.h"
+#include "engine/net/connections.h"
 
 namespace engine {
 
 using asio::ip::tcp;
 
+// What runs on the relay's thread.
 struct Relay::Work {
     using Socket = std::shared_ptr<tcp::socket>;
+    enum class Direction { ToServer, ToClient };
 
     Task<> Accept() {
         for (;;) {
             const auto client =
                 std::make_shared<tcp::socket>(co_await acceptor.async_accept(asio::use_awaitable));
-            if (refuses) continue;
-            const auto other = std::make_shared<tcp::socket>(io);
-            co_await other->async_connect({asio::ip::address_v4::loopback(), server}, asio::use_awaitable);
+            if (refusesConnections) continue;
+            const auto server = std::make_shared<tcp::socket>(io);
+            co_await server->async_connect({asio::ip::address_v4::loopback(), serverPort},
+                                           asio::use_awaitable);
             client->set_option(tcp::no_delay(true));
-            other->set_option(tcp::no_delay(true));
-            open.insert({client, other});
-            const int number = ++connections;
-            clients[number] = client;
-            asio::co_spawn(io, Pass(number, client, other, false), asio::detached);
-            asio::co_spawn(io, Pass(number, other, client, true), asio::detached);
+            server->set_option(tcp::no_delay(true));
+            openSockets.insert({client, server});
+            const int connection = ++lastConnection;
+            clients[connection] = client;
+            asio::co_spawn(io, Forward(connection, client, server, Direction::ToServer), asio::detached);
+            asio::co_spawn(io, Forward(connection, server, client, Direction::ToClient), asio::detached);
         }
     }
-    Task<> Pass(int connection, Socket from, Socket to, bool holds) {
-        std::array<char, 16384> bytes;
+    Task<> Forward(int connection, Socket from, Socket to, Direction direction) {
+        std::array<char, 16384> buffer;
         try {
             for (;;) {
-                const auto size = co_await from->async_read_some(asio::buffer(bytes), asio::use_awaitable);
-                if (longest > longest.zero())
-                    co_await Pause(Milliseconds(std::uniform_int_distribution<std::int64_t>(
-                        shortest.count(), longest.count())(random)));
-                if (connection <= lastDead) continue;
-                if (holds && holdsBack) {
-                    heldBack += size;
-                    continue;
+                const auto size = co_await from->async_read_some(asio::buffer(buffer), asio::use_awaitable);
+                if (maxDelay > maxDelay.zero()) co_await Pause(RandomDelay());
+                if (connection <= lastKilled) continue;
+                if (direction == Direction::ToServer) {
+                    co_await asio::async_write(*to, asio::buffer(buffer, size), asio::use_awaitable);
+                } else if (dropsServerData) {
+                    droppedBytes += size;
+                } else {
+                    const auto forwarded = std::min(size, bytesUntilClose);
+                    if (bytesUntilClose != kNever) bytesUntilClose -= forwarded;
+                    const bool closes = bytesUntilClose == 0;
+                    if (closes) bytesUntilClose = kNever;
+                    co_await asio::async_write(*to, asio::buffer(buffer, forwarded), asio::use_awaitable);
+                    if (closes) throw std::runtime_error("closed by the test");
                 }
-                const auto passed = holds ? std::min(size, left) : size;
-                const bool cuts = holds && left != kAny && (left -= passed) == 0;
-                if (cuts) left = kAny;
-                co_await asio::async_write(*to, asio::buffer(bytes, passed), asio::use_awaitable);
-                if (cuts) throw std::runtime_error("cut");
             }
         } catch (const std::exception&) {
             for (const auto& socket : {from, to}) {
-                open.erase(socket);
+                openSockets.erase(socket);
                 boost::system::error_code ignored;
                 socket->close(ignored);
             }
         }
     }
+    Milliseconds RandomDelay() {
+        std::uniform_int_distribution<std::int64_t> distribution(minDelay.count(), maxDelay.count());
+        return Milliseconds(distribution(random));
+    }
 
     asio::io_context io{1};
     tcp::acceptor acceptor{io, {asio::ip::address_v4::loopback(), 0}};
-    unsigned short server = 0;
-    std::set<Socket> open;
-    std::map<int, std::weak_ptr<tcp::socket>> clients;  // by connection
-    bool refuses = false, holdsBack = false;
-    std::atomic<int> connections = 0, lastDead = 0;
-    Milliseconds shortest{}, longest{};
+    unsigned short serverPort = 0;
+    std::set<Socket> openSockets;
+    std::map<int, std::weak_ptr<tcp::socket>> clients;    // by the connection's number
+    std::atomic<int> lastConnection = 0, lastKilled = 0;  // numbers
+    bool refusesConnections = false, dropsServerData = false;
+    Milliseconds minDelay{}, maxDelay{};
     std::minstd_rand random;
-    std::atomic<std::size_t> heldBack = 0;
-    static constexpr std::size_t kAny = std::numeric_limits<std::size_t>::max();
-    std::size_t left = kAny;  // bytes that the server can still send
+    std::atomic<std::size_t> droppedBytes = 0;
+    static constexpr std::size_t kNever = std::numeric_limits<std::size_t>::max();
+    std::size_t bytesUntilClose = kNever;  // that the server can still send
     std::thread thread;
 };
 
-Relay::Relay(unsigned short server) : work_(std::make_unique<Work>()) {
-    work_->server = server;
+Relay::Relay(unsigned short serverPort) : work_(std::make_unique<Work>()) {
+    work_->serverPort = serverPort;
     asio::co_spawn(work_->io, work_->Accept(), asio::detached);
     work_->thread = std::thread([io = &work_->io] { io->run(); });
 }
@@ -93,46 +101,48 @@ Relay::~Relay() {
 
 unsigned short Relay::Port() const { return work_->acceptor.local_endpoint().port(); }
 
-void Relay::Cut() {
+void Relay::CloseConnections() {
     asio::post(work_->io, [work = work_.get()] {
-        for (const auto& socket : std::exchange(work->open, {})) {
+        for (const auto& socket : std::exchange(work->openSockets, {})) {
             boost::system::error_code ignored;
             socket->close(ignored);
         }
     });
 }
 
-// Nor does the system answer for them any longer.
-void Relay::Kill() {
-    work_->lastDead = work_->connections.load();
-    asio::post(work_->io, [work = work_.get(), last = work_->lastDead.load()] {
-        constexpr int kHops = 255;  // what comes with fewer left isn't heard, and everybody sends with fewer
-        for (const auto& [number, client] : work->clients) {
+// The system has to be silent, too: otherwise it would answer the keep-alive packets of the client's system.
+void Relay::KillConnections() {
+    work_->lastKilled = work_->lastConnection.load();
+    asio::post(work_->io, [work = work_.get(), lastKilled = work_->lastKilled.load()] {
+        constexpr int kMinHopsLeft = 255;  // more than any packet has, so the system ignores all of them
+        for (const auto& [connection, client] : work->clients) {
             const auto socket = client.lock();
-            if (!socket || !socket->is_open() || number > last) continue;
-            if (setsockopt(socket->native_handle(), IPPROTO_IP, IP_MINTTL, &kHops, sizeof kHops) != 0)
-                ADD_FAILURE() << "a line can't be silenced: " << std::strerror(errno);
+            if (!socket || !socket->is_open() || connection > lastKilled) continue;
+            if (setsockopt(socket->native_handle(), IPPROTO_IP, IP_MINTTL, &kMinHopsLeft,
+                           sizeof kMinHopsLeft) != 0)
+                ADD_FAILURE() << "a connection can't be silenced: " << std::strerror(errno);
         }
     });
 }
 
-void Relay::CutAfter(int bytes) {
-    asio::post(work_->io, [bytes, work = work_.get()] { work->left = static_cast<std::size_t>(bytes); });
+void Relay::CloseAfter(int bytes) {
+    asio::post(work_->io,
+               [bytes, work = work_.get()] { work->bytesUntilClose = static_cast<std::size_t>(bytes); });
 }
 
-void Relay::Refuse(bool on) {
-    asio::post(work_->io, [on, work = work_.get()] { work->refuses = on; });
+void Relay::RefuseConnections(bool on) {
+    asio::post(work_->io, [on, work = work_.get()] { work->refusesConnections = on; });
 }
 
-void Relay::HoldBack(bool on) {
-    if (on) work_->heldBack = 0;
-    asio::post(work_->io, [on, work = work_.get()] { work->holdsBack = on; });
+void Relay::DropServerData(bool on) {
+    if (on) work_->droppedBytes = 0;
+    asio::post(work_->io, [on, work = work_.get()] { work->dropsServerData = on; });
 }
 
-std::size_t Relay::HeldBack() const { return work_->heldBack; }
+std::size_t Relay::DroppedBytes() const { return work_->droppedBytes; }
 
-void Relay::Delay(std::chrono::milliseconds least, std::chrono::milliseconds most) {
-    asio::post(work_->io, [=, work = work_.get()] { work->shortest = least, work->longest = most; });
+void Relay::SetDelay(std::chrono::milliseconds min, std::chrono::milliseconds max) {
+    asio::post(work_->io, [=, work = work_.get()] { work->minDelay = min, work->maxDelay = max; });
 }
 
 }  // namespace engine

@@ -1,4 +1,4 @@
-// Stands between a client and a server on this machine, and does to what passes whatever lines do.
+// Stands between a client and a server on this machine, and interrupts or slows down their connections.
 #pragma once
 
 #include <chrono>
@@ -8,19 +8,19 @@ namespace engine {
 
 class Relay {
 public:
-    explicit Relay(unsigned short server);
+    explicit Relay(unsigned short serverPort);
     ~Relay();
-    unsigned short Port() const;
+    unsigned short Port() const;  // that clients connect to instead of the server's
 
-    void Cut();                    // every connection that is open now
-    void Kill();                   // as well, at once and in silence: what goes into them is lost
-    void CutAfter(int bytes);      // once the server has sent so many more
-    void Refuse(bool on);          // cuts new ones at once
-    void HoldBack(bool on);        // what the server sends stays here; what is held back is lost in a cut
-    std::size_t HeldBack() const;  // bytes, since it was last asked to
+    void CloseConnections();
+    void KillConnections();            // they lose all data from now on, without being closed
+    void CloseAfter(int bytes);        // closes the connection over which the server sends the last of them
+    void RefuseConnections(bool on);   // closes new ones at once
+    void DropServerData(bool on);      // what the server sends doesn't reach the clients
+    std::size_t DroppedBytes() const;  // since DropServerData(true)
 
-    // How long everything is on its way, each time anew between these two; nothing overtakes.
-    void Delay(std::chrono::milliseconds least, std::chrono::milliseconds most);
+    // Delays each piece of data by a random time between these two. The order stays the same.
+    void SetDelay(std::chrono::milliseconds min, std::chrono::milliseconds max);
 
 private:
     struct Work;

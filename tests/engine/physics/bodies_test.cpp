@@ -146,7 +146,7 @@ TEST_F(Bodies, KeepOutOfLayersAndWhatTheyIgnore) {
     floor->Owner().layer = 8;
     const auto sinks = Ball({0, 1, 0}), ignores = Ball({5, 1, 0}), stays = Ball({10, 1, 0});
     sinks->Owner().layer = 5;
-    stage.world.layers.SetMeet(5, 8, false);
+    stage.world.layers.SetCollision(5, 8, false);
     ignores->Owner().Get<Collider>()->Ignore(Ref<Collider>(floor));
     EXPECT_TRUE(floor->Ignores(*ignores->Owner().Get<Collider>()));
     stage.Advance(2);
@@ -224,7 +224,7 @@ TEST_F(Bodies, TriggersTellOfChangesInPlay) {
     EXPECT_EQ(Heard(), Lines{"ball enters zone"});
 
     ball->layer = 5;
-    stage.world.layers.SetMeet(0, 5, false);
+    stage.world.layers.SetCollision(0, 5, false);
     stage.Frames(1);
     EXPECT_EQ(Heard(), Lines{"ball leaves zone"});
     ball->layer = 6;

@@ -31,7 +31,7 @@ std::shared_ptr<Mesh> Floor(float half) {
     auto mesh = std::make_shared<Mesh>();
     for (const glm::vec3& at : {glm::vec3(-half, 0, -half), glm::vec3(-half, 0, half),
                                 glm::vec3(half, 0, half), glm::vec3(half, 0, -half)})
-        mesh->corners.push_back({at});
+        mesh->vertices.push_back({at});
     mesh->triangles = {0, 1, 2, 0, 2, 3};
     return mesh;
 }
@@ -78,9 +78,9 @@ TEST_F(Casts, FindTheNearestOfEachShape) {
 
 TEST_F(Casts, MeetWideBoxesAtFlatAngles) {
     const auto floor = Box("floor", {0, -0.5f, 0}, {400, 1, 400});
-    floor->Owner().SetRotation(FromAngles({0, 30, 0}));
+    floor->Owner().SetRotation(FromEuler({0, 30, 0}));
     for (int i = 0; i < 1000; ++i) {
-        const glm::vec3 way = FromAngles({1, static_cast<float>(i), 0}) * glm::vec3(0, 0, 2);
+        const glm::vec3 way = FromEuler({1, static_cast<float>(i), 0}) * glm::vec3(0, 0, 2);
         const glm::vec3 on(static_cast<float>(i % 100) - 50, 0, static_cast<float>(i) / 10 - 50);
         const Hit hit = CastRay(on - way / 2.0f, way, 2);
         ASSERT_TRUE(hit) << i;
@@ -92,7 +92,7 @@ TEST_F(Casts, MeetWideBoxesAtFlatAngles) {
 TEST_F(Casts, GoByLayerTriggerAndSwitch) {
     const auto near = Box("near", {0, 0, 5}, {2, 2, 2}), far = Box("far", {0, 0, 10}, {2, 2, 2});
     near->Owner().layer = 8;
-    const auto hit = [](Hits hits = {}) {
+    const auto hit = [](CastFilter hits = {}) {
         const Hit found = CastRay({0, 0, 0}, {0, 0, 1}, 100, hits);
         return found ? found.Object().name : "";
     };
@@ -133,7 +133,7 @@ TEST_F(Casts, FollowScaleAndTurnOfEverythingAbove) {
     box->Owner().SetLocalPosition({0, 0, 5});
     parent->SetLocalScale({2, 2, 2});
     EXPECT_NEAR(CastRay({0, 0, 0}, {0, 0, 1}).distance, 8, 0.01f);
-    parent->SetRotation(FromAngles({0, 90, 0}));
+    parent->SetRotation(FromEuler({0, 90, 0}));
     EXPECT_FALSE(CastRay({0, 0, 0}, {0, 0, 1}));
     EXPECT_NEAR(CastRay({0, 0, 0}, {1, 0, 0}).distance, 8, 0.01f);
 }

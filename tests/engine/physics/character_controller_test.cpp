@@ -27,7 +27,7 @@ struct Character : testing::Test {
     void Box(const glm::vec3& low, const glm::vec3& high, const glm::vec3& turned = {0, 0, 0}) {
         const auto object = Create("box");
         object->SetPosition((low + high) / 2.0f);
-        object->SetRotation(FromAngles(turned));
+        object->SetRotation(FromEuler(turned));
         const auto box = object->Add<BoxCollider>();
         box->size = high - low;
         box->fixed = true;
@@ -44,7 +44,7 @@ struct Character : testing::Test {
     void RestsAt(float ground) {
         EXPECT_GE(At().y, ground + 0.01f - 1e-3f);
         EXPECT_LE(At().y, ground + 0.02f + 1e-3f);
-        EXPECT_TRUE(body->Grounded());
+        EXPECT_TRUE(body->IsGrounded());
     }
 };
 
@@ -61,7 +61,7 @@ TEST_F(Character, RestsJustAboveTheFloorHoweverItGetsThere) {
     for (int i = 0; i < 1000; ++i) body->Move({0, -0.01f, 0});
     RestsAt(0);
     body->Move({0, 2, 0});
-    EXPECT_FALSE(body->Grounded());
+    EXPECT_FALSE(body->IsGrounded());
     body->SetEnabled(false);
     body->Move({0, -2, 0});
     EXPECT_GT(At().y, 2);
@@ -176,7 +176,7 @@ TEST_F(Character, PassesItsOwnPartsAndWhatItIgnores) {
     wall->layer = 8;
     wall->SetPosition({0, 2, 15});
     wall->Add<SphereCollider>();
-    stage.world.layers.SetMeet(0, 8, false);
+    stage.world.layers.SetCollision(0, 8, false);
     body->Move({0, 0, 20});
     EXPECT_NEAR(At().z, 20, 0.01f);
 }
@@ -192,10 +192,13 @@ TEST_F(Character, NeverFallsThroughOrSticksOnAFullMap) {
     Random random;
     random.Seed(7);
     for (int i = 0; i < 500; ++i) {
-        const glm::vec3 at{random.Real(-kHalf, kHalf), random.Real(0.0f, 3.0f), random.Real(-kHalf, kHalf)};
-        const glm::vec3 half{random.Real(0.1f, 3.0f), random.Real(0.1f, 2.0f), random.Real(0.1f, 3.0f)};
+        const glm::vec3 at{random.NextFloat(-kHalf, kHalf), random.NextFloat(0.0f, 3.0f),
+                           random.NextFloat(-kHalf, kHalf)};
+        const glm::vec3 half{random.NextFloat(0.1f, 3.0f), random.NextFloat(0.1f, 2.0f),
+                             random.NextFloat(0.1f, 3.0f)};
         Box(at - half, at + half,
-            {random.Real(-40.0f, 40.0f), random.Real(0.0f, 360.0f), random.Real(-40.0f, 40.0f)});
+            {random.NextFloat(-40.0f, 40.0f), random.NextFloat(0.0f, 360.0f),
+             random.NextFloat(-40.0f, 40.0f)});
     }
     stage.Frames(2);
     Put({0, 20, 0});
@@ -207,10 +210,10 @@ TEST_F(Character, NeverFallsThroughOrSticksOnAFullMap) {
             idle = glm::length(At() - since) < 0.05f ? idle + 1 : 0;
             ASSERT_LT(idle, 4) << At().x << " " << At().y << " " << At().z;
             since = At();
-            direction = AroundAxis({0, 1, 0}, random.Real(0.0f, 360.0f)) * glm::vec3(0, 0, 1);
+            direction = AxisAngle({0, 1, 0}, random.NextFloat(0.0f, 360.0f)) * glm::vec3(0, 0, 1);
             if (frame % 180 == 0) speed = 23;
         }
-        speed = body->Grounded() && speed < 0 ? -1 : std::max(speed - 50 / kSecond, -40.0f);
+        speed = body->IsGrounded() && speed < 0 ? -1 : std::max(speed - 50 / kSecond, -40.0f);
         body->Move(direction * kSpeed * 1.5f + glm::vec3(0, speed / kSecond, 0));
         ASSERT_GT(At().y, -0.01f) << frame;
         ASSERT_LT(glm::abs(At().x), kHalf) << frame;

@@ -6,13 +6,13 @@
 #include "engine/application/application.h"
 #include "engine/assets/mesh.h"
 #include "engine/render/camera.h"
+#include "engine/render/decal_renderer.h"
+#include "engine/render/draw_list.h"
 #include "engine/render/light.h"
 #include "engine/render/particles.h"
 #include "engine/render/quality.h"
 #include "engine/render/renderer.h"
-#include "engine/render/scenery.h"
 #include "engine/render/sky.h"
-#include "engine/render/stain.h"
 #include "engine/render/trail.h"
 #include "engine/render/window.h"
 #include "engine/scene/class_info.h"
@@ -36,7 +36,7 @@ protected:
     RenderTest() {
         stage.world.layers[8] = "WorldModel";
         camera = AddCamera();
-        Screen::Now().size = {320, 180};
+        Screen::Instance().size = {320, 180};
     }
     static Ref<Camera> AddCamera() {
         const auto added = Create("camera")->Add<Camera>();
@@ -74,19 +74,19 @@ TEST_F(RenderTest, EveryRendererKnowsWhetherACameraHasItInView) {
                   {"too far", {0, 0, 600}, false}};
     for (const auto& [what, place, seen] : kCases) {
         cube->Owner().SetPosition(place);
-        EXPECT_EQ(cube->Visible(), seen) << what;
+        EXPECT_EQ(cube->IsVisible(), seen) << what;
     }
     cube->Owner().SetPosition({0, 0, 5});
     camera->layers = {"WorldModel"};
-    EXPECT_FALSE(cube->Visible()) << "on a layer that no camera shows";
+    EXPECT_FALSE(cube->IsVisible()) << "on a layer that no camera shows";
     cube->Owner().layer = 8;
-    EXPECT_TRUE(cube->Visible());
+    EXPECT_TRUE(cube->IsVisible());
     camera->LookAt({0, 0, -9});
-    EXPECT_FALSE(cube->Visible());
+    EXPECT_FALSE(cube->IsVisible());
     AddCamera();
-    EXPECT_TRUE(cube->Visible()) << "any camera will do";
+    EXPECT_TRUE(cube->IsVisible()) << "any camera will do";
     cube->SetEnabled(false);
-    EXPECT_FALSE(cube->Visible());
+    EXPECT_FALSE(cube->IsVisible());
 }
 
 TEST_F(RenderTest, ABoneTakesItsPartAlong) {
@@ -117,7 +117,7 @@ TEST_F(RenderTest, ParticlesTellWhenTheLastIsGone) {
     const auto hearer = part->Add<Hearer>();
     below->onStopped.Add({hearer.Get(), &Hearer::Hear});
     for (const auto& one : {above, below}) one->loops = false, one->duration = 0.5f, one->life = {0.3f, 0.3f};
-    above->Stop(Particles::Ending::AtOnce);
+    above->Stop(Particles::StopMode::StopAndClear);
     stage.Advance(1);
     EXPECT_EQ(hearer->stops, 0) << "an immediate stop says nothing";
 
@@ -126,22 +126,22 @@ TEST_F(RenderTest, ParticlesTellWhenTheLastIsGone) {
     EXPECT_GT(below->Count(), 0u);
     stage.Advance(0.6);
     EXPECT_EQ(hearer->stops, 1);
-    EXPECT_FALSE(above->Playing());
+    EXPECT_FALSE(above->IsPlaying());
 
     below->loops = true;
     above->Play();
     stage.Advance(2);
-    EXPECT_TRUE(below->Playing());
+    EXPECT_TRUE(below->IsPlaying());
     above->Stop();
-    EXPECT_TRUE(below->Playing()) << "what flies fades first";
+    EXPECT_TRUE(below->IsPlaying()) << "what flies fades first";
     stage.Advance(0.5);
     EXPECT_EQ(hearer->stops, 2);
 
     above->Play();
-    above->Stop(Particles::Ending::AtOnce);
+    above->Stop(Particles::StopMode::StopAndClear);
     above->Play();
     stage.Advance(0.1);
-    EXPECT_TRUE(below->Playing()) << "restarted in the same call";
+    EXPECT_TRUE(below->IsPlaying()) << "restarted in the same call";
     effect->SetActive(false);
     EXPECT_EQ(below->Count(), 0u);
     EXPECT_EQ(hearer->stops, 2);
@@ -150,12 +150,12 @@ TEST_F(RenderTest, ParticlesTellWhenTheLastIsGone) {
 TEST_F(RenderTest, AFlashIsSeenHoweverLongFramesTake) {
     const auto flash = Create("flash")->Add<Particles>();
     flash->loops = false, flash->burst = 1, flash->rate = 0, flash->life = {0.05f, 0.05f};
-    flash->Stop(Particles::Ending::AtOnce);
+    flash->Stop(Particles::StopMode::StopAndClear);
     stage.Advance(1);
     flash->Play();
-    stage.world.Frame(stage.world.clock.real + 0.1);
+    stage.world.Frame(stage.world.clock.realTime + 0.1);
     EXPECT_EQ(flash->Count(), 1u);
-    stage.world.Frame(stage.world.clock.real + 0.1);
+    stage.world.Frame(stage.world.clock.realTime + 0.1);
     EXPECT_EQ(flash->Count(), 0u);
 }
 
@@ -195,11 +195,11 @@ protected:
     }
     void Draw() {
         window.Clear({0, 0, 0, 1});
-        for (const Camera* each : Camera::Running()) window.Draw(*each);
-        picture = window.Picture();
+        for (const Camera* each : Camera::AllInDrawOrder()) window.Draw(*each);
+        picture = window.Screenshot();
     }
 
-    Window window{{320, 180}, Window::Hidden};
+    Window window{{320, 180}, Window::Headless};
     std::shared_ptr<Texture> picture;
 };
 
@@ -208,10 +208,10 @@ TEST(WindowDeathTest, DrawsWithWhatPhonesHave) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto draw = [] {
         setenv("MESA_GL_VERSION_OVERRIDE", "3.2", 1);
-        Window window({64, 36}, Window::Hidden);
+        Window window({64, 36}, Window::Headless);
         bool isGood = !epoxy_is_desktop_gl();
         for (const int samples : {0, 2, 4}) {
-            Screen::Now().samples = samples;
+            Screen::Instance().samples = samples;
             window.Clear(kRed);
             window.Show();
             isGood = isGood && glGetError() == GL_NO_ERROR;
@@ -253,7 +253,7 @@ TEST_F(DrawTest, TheSunShinesAndCastsShadows) {
     const auto ground = Add(kGrey, {0, -2, 8}, {20, 1, 20}, "lit");
     const auto box = Add(kGrey, {0, 0, 8}, {1, 1, 1}, "lit");
     const auto light = Create("sun")->Add<Light>();
-    light->Owner().SetRotation(FromAngles({60, 0, 0}));  // from behind the camera
+    light->Owner().SetRotation(FromEuler({60, 0, 0}));  // from behind the camera
     const glm::vec3 shaded(0, -1.5f, 8.85f), open(2.5f, -1.5f, 8.85f);
     camera->Owner().SetPosition({4, 4, 3});  // the box hides nothing of its shadow
     camera->LookAt({0, -1, 9});
@@ -292,7 +292,7 @@ TEST_F(DrawTest, AFiguresShadowShrinksAsTheFigureFades) {
     skin->Owner().SetPosition({0, -1, 8});
     const auto light = Create("sun")->Add<Light>();
     light->shadows = Light::Shadows::Hard;
-    light->Owner().SetRotation(FromAngles({45, 0, 0}));
+    light->Owner().SetRotation(FromEuler({45, 0, 0}));
     camera->Owner().SetPosition({3, 4, 14});
     camera->LookAt({0, -1, 9});
     const auto seen = [&](float opacity) {
@@ -308,13 +308,13 @@ TEST_F(DrawTest, AFiguresShadowShrinksAsTheFigureFades) {
 
 // Small things are brought into the world by the processor and drawn at once, textured ones by themselves.
 TEST_F(DrawTest, SmallThingsDrawnAtOnceLookAsIfDrawnAlone) {
-    Create("sun")->Add<Light>()->Owner().SetRotation(FromAngles({40, 30, 0}));
+    Create("sun")->Add<Light>()->Owner().SetRotation(FromEuler({40, 30, 0}));
     const auto box = Add(kGrey, {0, 0, 4}, {1, 1, 1}, "lit"),
                turned = Add(kRed, {1.6f, 0, 4}, {1, 1, 1}, "lit");
     box->Owner().SetLocalScale({-0.7f, 1.5f, 1.2f});  // squeezed and mirrored
-    turned->Owner().SetLocalRotation(FromAngles({30, 50, 20}));
+    turned->Owner().SetLocalRotation(FromEuler({30, 50, 20}));
     box->materials[0]->colour = turned->materials[0]->colour = {0.9f, 0.6f, 0.3f, 1};
-    box->Owner().SetLocalRotation(FromAngles({20, 40, 0}));
+    box->Owner().SetLocalRotation(FromEuler({20, 40, 0}));
     const auto look = [&] {
         Draw();
         std::vector<int> all;
@@ -335,18 +335,18 @@ TEST_F(DrawTest, SmallThingsDrawnAtOnceLookAsIfDrawnAlone) {
 
 // A yard full of boxes becomes one surface once all have come to rest. Nobody may see that.
 TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
-    Quality::Now().corners = false;
+    Quality::Instance().ambientOcclusion = false;
     Add(kGrey, {0, -0.5f, 0}, {60, 1, 60}, "lit");
     std::vector<Ref<MeshRenderer>> boxes;
     for (int i = 0; i < 81; ++i)
         boxes.push_back(Add(i % 2 ? kRed : kGreen, {i % 9 * 3 - 12, 0.5f, i / 9 * 3 - 12}, {1, 1, 1}, "lit"));
     const auto sun = Create("sun")->Add<Light>();
-    sun->Owner().SetRotation(FromAngles({45, 90, 0}));
+    sun->Owner().SetRotation(FromEuler({45, 90, 0}));
     sun->shadows = Light::Shadows::Hard;
     camera->Owner().SetPosition({0, 22, -16});
     camera->LookAt({0, 0, 0});
     const auto rest = [&] {
-        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw(), window.Settle();
+        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw(), window.WaitForBakedLight();
     };
     const glm::vec3 top(0, 1, 0), shaded(0.9f, 0, 0), open(1.6f, 0, 1.5f);  // seen from a box
     const auto look = [&](int box) {
@@ -385,8 +385,8 @@ TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
 }
 
 TEST_F(DrawTest, RibsShowFromNearByAndLeaveNoDashesFromAfar) {
-    Quality::Now().corners = false;
-    Screen::Now().samples = 0;
+    Quality::Instance().ambientOcclusion = false;
+    Screen::Instance().samples = 0;
     std::vector<tools::Shape> shapes(1);
     shapes[0].size = {12, 6, 1}, shapes[0].bevel = 0, shapes[0].colour = kGrey;
     for (int i = -5; i <= 5; ++i) {
@@ -398,11 +398,11 @@ TEST_F(DrawTest, RibsShowFromNearByAndLeaveNoDashesFromAfar) {
     for (int i = 0; i < 70; ++i) Add(kGreen, {i % 10, -9, i / 10}, {0.5f, 0.5f, 0.5f}, "lit")->mesh = ribbed;
     const auto wall = Add(kGrey, {0, 0, 0}, {1, 1, 1}, "lit");
     wall->mesh = ribbed;
-    Create("sun")->Add<Light>()->Owner().SetRotation(FromAngles({30, 5, 0}));
+    Create("sun")->Add<Light>()->Owner().SetRotation(FromEuler({30, 5, 0}));
     const auto colours = [&](float metres) {  // along the middle of the wall
         camera->Owner().SetPosition(glm::vec3(-0.7f, 0, -0.7f) * metres);
         camera->LookAt({0, 0, 0});
-        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw(), window.Settle();
+        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw(), window.WaitForBakedLight();
         std::set<int> all;
         for (float x = -metres / 4; x < metres / 4; x += metres / 400) all.insert(At({x, 0, -0.55f}).r / 8);
         return all.size();
@@ -418,28 +418,28 @@ TEST_F(RenderTest, OpenGLAndItsPhoneVersionDrawTheSamePicture) {
     for (int i = 0; i < 80; ++i)
         Add(i % 2 ? kRed : kBlue, {i % 10 * 2 - 9, -1.5f + i % 3, 8 + i / 10 * 2}, {1, 1, 1}, "lit");
     const auto sun = Create("sun")->Add<Light>();
-    sun->Owner().SetRotation(FromAngles({40, 30, 0}));
+    sun->Owner().SetRotation(FromEuler({40, 30, 0}));
     sun->shadows = Light::Shadows::Soft;
     Create("sky")->Add<Sky>();
     const auto smoke = Create("smoke")->Add<Particles>();
     smoke->Owner().SetPosition({0, 0, 6});
     smoke->burst = 9, smoke->rate = 0, smoke->loops = false, smoke->life = {9, 9}, smoke->speed = {0, 0};
     smoke->width = {2, 2}, smoke->startColour = smoke->endColour = {1, 1, 1, 0.5f};
-    Quality::Now().tone = true;
+    Quality::Instance().colourGrading = true;
     for (const int samples : {0, 2, 4}) {
         std::array<std::shared_ptr<Texture>, 2> pictures;
         for (const bool phone : {false, true}) {
-            Window::asPhone = phone;
-            Window window({320, 180}, Window::Hidden);
-            Window::asPhone = false;
-            Screen::Now().samples = samples;
+            Window::prefersOpenGlEs = phone;
+            Window window({320, 180}, Window::Headless);
+            Window::prefersOpenGlEs = false;
+            Screen::Instance().samples = samples;
             for (int i = 0; i < 6; ++i) {
                 stage.Frames(1);
                 window.Clear({0, 0, 0, 1});
                 window.Draw(*camera);
-                window.Settle();
+                window.WaitForBakedLight();
             }
-            pictures[phone] = window.Picture();
+            pictures[phone] = window.Screenshot();
         }
         int differ = 0;
         for (std::size_t i = 0; i < pictures[0]->Pixels().size(); ++i)
@@ -454,14 +454,14 @@ TEST_F(DrawTest, WhatIsMadeReadyLeavesNoTrace) {
     Add(kRed, {0, 0, 8}, {1, 1, 1}, "lit");
     Create("sun")->Add<Light>()->shadows = Light::Shadows::Soft;
     for (const int samples : {0, 2, 4}) {
-        Screen::Now().samples = samples;
+        Screen::Instance().samples = samples;
         Draw();
         const auto before = picture->Pixels();
         window.Clear(kBlue);
         window.Show();
-        for (int i = 0; i < 40; ++i) stage.Frames(1), window.MakeReady();
+        for (int i = 0; i < 40; ++i) stage.Frames(1), window.WarmUpShaders();
         EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
-        picture = window.Picture();
+        picture = window.Screenshot();
         EXPECT_EQ(AtPixel({160, 90}), glm::ivec3(0, 0, 255)) << samples;
         Draw();
         EXPECT_EQ(picture->Pixels(), before) << samples;
@@ -470,8 +470,8 @@ TEST_F(DrawTest, WhatIsMadeReadyLeavesNoTrace) {
 
 // Else a match would stand still when it first shows a thing of some kind.
 TEST_F(DrawTest, AWorldNeedsNoProgramThatWasNotMadeReady) {
-    Quality::Now().tone = true;
-    while (window.MakeReady()) stage.Frames(1);
+    Quality::Instance().colourGrading = true;
+    while (window.WarmUpShaders()) stage.Frames(1);
     const auto newest = [] {
         const GLuint program = glCreateProgram();
         glDeleteProgram(program);
@@ -484,7 +484,7 @@ TEST_F(DrawTest, AWorldNeedsNoProgramThatWasNotMadeReady) {
     const auto sheer = Add({1, 1, 1, 0.5f}, {0, 0, 6}, {1, 1, 1}, "lit");
     sheer->materials[0]->colour.a = 0.5f;
     const auto sun = Create("sun")->Add<Light>(), flash = Create("flash")->Add<Light>();
-    sun->Owner().SetRotation(FromAngles({40, 30, 0}));
+    sun->Owner().SetRotation(FromEuler({40, 30, 0}));
     sun->shadows = Light::Shadows::Soft;
     flash->kind = Light::Kind::Flash, flash->range = 20;
     flash->Owner().SetPosition({0, 0, 9});
@@ -501,7 +501,7 @@ TEST_F(DrawTest, AWorldNeedsNoProgramThatWasNotMadeReady) {
         window.Draw(*camera);
         window.Draw(*hand);
         window.Show();
-        window.Settle();
+        window.WaitForBakedLight();
     }
     EXPECT_EQ(newest(), before + 2 * step);
 }
@@ -525,8 +525,8 @@ TEST_F(DrawTest, AStainLiesOnTheSurfacesThatAreThereAndFades) {
     Add(kBlue, {0.5f, 0, 8.4f}, {0.4f, 4, 0.2f});  // a rib on it
     const auto object = Create("stain");
     object->SetPosition({1.6f, 0, 8.4f});
-    object->SetRotation(FromAngles({0, 180, 0}));  // out of the wall
-    const auto stain = object->Add<Stain>();
+    object->SetRotation(FromEuler({0, 180, 0}));  // out of the wall
+    const auto stain = object->Add<DecalRenderer>();
     stain->materials = {std::make_shared<Material>()};
     stain->materials[0]->shader = "unlit";
     stain->width = 3, stain->depth = 0.2f, stain->colour = {0, 1, 0, 1};
@@ -547,7 +547,7 @@ TEST_F(DrawTest, AFlashLightsWhatIsAroundItForAMoment) {
     const auto flash = Create("flash");
     flash->SetPosition({0, 0, 7});
     const auto light = flash->Add<Light>();
-    light->kind = Light::Kind::Flash, light->range = 4, light->burns = 0.2f;
+    light->kind = Light::Kind::Flash, light->range = 4, light->flashDuration = 0.2f;
     Draw();
     EXPECT_GT(At({0, 0, 8.5f}).r, dark + 20);
     EXPECT_EQ(AtPixel({5, 5}).r, corner) << "beyond its range";
@@ -556,7 +556,7 @@ TEST_F(DrawTest, AFlashLightsWhatIsAroundItForAMoment) {
         const auto other = Create("flash");
         other->SetPosition({0, 0, 7});
         const auto more = other->Add<Light>();
-        more->kind = Light::Kind::Flash, more->range = 4, more->burns = 0.2f;
+        more->kind = Light::Kind::Flash, more->range = 4, more->flashDuration = 0.2f;
     }
     Draw();
     EXPECT_NEAR(At({0, 0, 8.5f}).r, lit, 12) << "many at once blind nobody";
@@ -608,7 +608,7 @@ TEST_F(DrawTest, OfASeeThroughFigureOnlyTheNearestShows) {
     EXPECT_NEAR(At({0, 0, 3.5f}).r, 128, 3);
     EXPECT_EQ(At({0, 0, 3.5f}).g, 0);
     EXPECT_NEAR(At({0, 0, 3.5f}).b, 128, 3);
-    add(6)->SetRotation(FromAngles({0, 180, 0}));
+    add(6)->SetRotation(FromEuler({0, 180, 0}));
     Draw();
     EXPECT_NEAR(At({0, 0, 3.5f}).r, 64, 3);
     EXPECT_NEAR(At({0, 0, 3.5f}).g, 64, 3) << "who looks this way shows his face";
@@ -631,14 +631,14 @@ TEST_F(RenderTest, SmokeBehindThickSmokeIsNotDrawn) {
         std::size_t drawn;
     } kCases[] = {{5, 20, 7}, {5, 4, 8}, {0.1f, 20, 11}};
     for (const auto& [near, far, drawn] : kCases) {
-        thick->Stop(Particles::Ending::AtOnce), other->Stop(Particles::Ending::AtOnce);
+        thick->Stop(Particles::StopMode::StopAndClear), other->Stop(Particles::StopMode::StopAndClear);
         thick->Owner().SetPosition({0, 0, near}), other->Owner().SetPosition({0, 0, far});
         thick->Play(), other->Play();
         stage.Frames(2);
-        Scenery scenery;
-        scenery.Gather(*camera);
+        DrawList scenery;
+        scenery.Collect(*camera);
         std::size_t corners = 0;
-        for (const auto& draw : scenery.sheer) corners += draw.count;
+        for (const auto& draw : scenery.transparent) corners += draw.count;
         EXPECT_EQ(corners / 4, drawn) << near << " " << far;
     }
 }
@@ -657,12 +657,12 @@ TEST_F(RenderTest, PuffsThatLookAlikeAreOneDrawUnlessOthersAreBetweenThem) {
     }
     const auto drawn = [&] {
         stage.Frames(2);
-        Scenery scenery;
-        scenery.Gather(*camera);
-        EXPECT_EQ(scenery.corners.size(), 12u);
+        DrawList scenery;
+        scenery.Collect(*camera);
+        EXPECT_EQ(scenery.transparentVertices.size(), 12u);
         std::vector<float> places;  // of the first of each
-        for (const auto& draw : scenery.sheer)
-            places.push_back(std::round(scenery.corners[draw.first].position.z));
+        for (const auto& draw : scenery.transparent)
+            places.push_back(std::round(scenery.transparentVertices[draw.first].position.z));
         return places;
     };
     EXPECT_EQ(drawn(), std::vector<float>{9});
@@ -682,7 +682,7 @@ TEST_F(DrawTest, SmokeFadesBeforeTheWallItTouches) {
         int green;
     } kCases[] = {{3, 255}, {0.5f, 128}, {0.01f, 2}};
     for (const auto& [before, green] : kCases) {
-        smoke->Stop(Particles::Ending::AtOnce);
+        smoke->Stop(Particles::StopMode::StopAndClear);
         smoke->Owner().SetPosition({0, 0, 8.5f - before});
         smoke->Play();
         stage.Frames(2);
@@ -695,7 +695,7 @@ TEST_F(DrawTest, ABulletThatPassesTheEyeIsNoBeam) {
     const auto bullet = Create("bullet")->Add<Particles>();
     bullet->loops = false, bullet->rate = 0, bullet->burst = 1, bullet->spread = 0;
     bullet->speed = {100, 100}, bullet->stretch = 0.1f, bullet->width = {0.05f, 0.05f};
-    bullet->faces = Particles::Faces::Flight, bullet->covers = 0.01f;
+    bullet->faces = Particles::Faces::Flight, bullet->maxScreenSize = 0.01f;
     bullet->Owner().SetPosition({0.04f, 0, -5});
     stage.Frames(6);  // it reaches from behind the eye to before it
     Draw();

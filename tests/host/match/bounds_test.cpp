@@ -74,7 +74,7 @@ TEST_F(Bounds, WhatALineHasHeldBackIsNotLost) {
     Wait(5);
     EXPECT_EQ(bruno.Heard("SYNC_FIRE"), 35);
 
-    anna.game.late = 5;  // nothing has come for so long
+    anna.game.networkDelay = 5;  // nothing has come for so long
     for (int i = 1; i <= 50; ++i) Go(anna, -5 - 1.1f * static_cast<float>(i), 0);
     Wait(2);
     EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 50);
@@ -135,12 +135,12 @@ TEST_F(Bounds, NobodyIsHitFromWhereNobodyWasSeen) {
         {"around it", {{2, 27}, {22, 27}, {22, 33}, {2, 33}}, 3, 5}};
     for (const auto& [how, way, least, most] : cases) {
         Wait(10);  // he may have to come back
-        bruno.game.late = anna.game.late = 5;
+        bruno.game.networkDelay = anna.game.networkDelay = 5;
         Go(bruno, 5, 33);
         const Step home = way.size() > 1 ? way.front() : Step{2, 33};
         Go(anna, home.x, home.z);
         Wait(10);
-        anna.game.late = 8;
+        anna.game.networkDelay = 8;
         for (const Step& step : way) Go(anna, step.x, step.z, step.high);
         bruno.Heard("");
         anna.Game("UPDATE_KNIFE_ATTACK", R"("weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
@@ -193,7 +193,7 @@ TEST_F(Bounds, AGrenadeGoesOffWhereItWasThrown) {
         {"too strong", {9e8, 0, 0}, 160, false},        {"dropped beside him", {0, -9000, 0}, 5, true}};
     for (const auto& [what, force, x, hurts] : cases) {
         anna.Game("UPDATE_SUICIDE");  // she comes back with another one
-        for (Person* each : {&anna, &bruno}) each->game.late = 5;
+        for (Person* each : {&anna, &bruno}) each->game.networkDelay = 5;
         Wait(60);
         Go(anna, 0, 0);
         Go(bruno, x, 0);
@@ -233,7 +233,7 @@ TEST_F(Bounds, WhoRunsHonestlyIsAlwaysBelieved) {
             return std::uniform_real_distribution(least, most)(random);
         };
         Wait(10);
-        anna.game.late = 5;
+        anna.game.networkDelay = 5;
         Go(anna, 0, -kWide);
         bruno.Heard("");
         const double start = timers->Now(), slowest = draw(0.05, 1);
@@ -266,7 +266,7 @@ TEST_F(Bounds, NobodyHitsThroughThinWalls) {
     } cases[] = {{0, 0, false},      {0, 15, false}, {19.7f, 19.7f, true},
                  {19.5f, 19, false}, {0, 22, false}, {24, 24, true}};
     for (const auto& [from, to, hits] : cases) {
-        for (Person* each : {&anna, &bruno}) each->game.late = 5;
+        for (Person* each : {&anna, &bruno}) each->game.networkDelay = 5;
         Wait(8);
         Go(anna, from, 27);
         Go(bruno, to, 33);
@@ -288,14 +288,14 @@ TEST_F(Bounds, NobodyHitsThroughThinWalls) {
 TEST_F(Bounds, WhoHasRunBehindAWallIsHitAsLongAsALineShowsHim) {
     for (const auto& [late, waits, hits] :
          {std::tuple(0, 1.0, true), {0, 3.0, false}, {3, 3.0, true}, {8, 8.0, true}}) {
-        for (Person* each : {&anna, &bruno}) each->game.late = 5;
+        for (Person* each : {&anna, &bruno}) each->game.networkDelay = 5;
         Wait(8);
         Go(anna, 24, 27);
         Go(bruno, 24, 33);
         Wait(8);
         for (const float x : {10.0f, 9.0f, 8.0f}) Go(bruno, x, 33), Wait(waits / 3);
         bruno.Heard("");
-        anna.game.late = late;
+        anna.game.networkDelay = late;
         Shoot(anna, 8);
         EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << late << " " << waits;
     }
@@ -304,7 +304,7 @@ TEST_F(Bounds, WhoHasRunBehindAWallIsHitAsLongAsALineShowsHim) {
 // She steps out from behind the wall, shoots once and steps back, or aside, all in a moment.
 TEST_F(Bounds, WhoeverShootsIsSeenThere) {
     for (const glm::vec2& hides : {glm::vec2(18, 27), {18.9f, 25.3f}}) {
-        anna.game.late = bruno.game.late = 5;
+        anna.game.networkDelay = bruno.game.networkDelay = 5;
         Wait(8);
         Go(anna, 18, 27);
         Go(bruno, 20.3f, 33);
@@ -322,7 +322,7 @@ TEST_F(Bounds, WhoeverShootsIsSeenThere) {
 }
 
 TEST_F(Bounds, NobodyStandsInAWallWhereNobodyHitsHim) {
-    anna.game.late = 5;
+    anna.game.networkDelay = 5;
     for (const auto& [z, isFree] : {std::pair(28.9f, true), {30.05f, false}, {31.1f, true}}) {
         Wait(2);
         Go(anna, 0, z);
@@ -339,7 +339,7 @@ TEST_F(Bounds, WhoShowsHimselfByAJumpIsHit) {
         Shoot(anna, 8);
         return bruno.Heard("SYNC_DAMAGE") == 1;
     };
-    for (Person* each : {&anna, &bruno}) each->game.late = 5;
+    for (Person* each : {&anna, &bruno}) each->game.networkDelay = 5;
     Wait(8);
     Go(anna, 0, -60);
     Go(bruno, 0, 33);
@@ -365,7 +365,7 @@ TEST_F(StillHost, ARocketStaysOnItsShootersSideOfAWall) {
         {"bursts before it", 0, 27, 29.85f, false}, {"begins far from her", 24, 38, 39, false},
         {"flies past it", 24, 27, 33, true},        {"begins a step ahead of her", 24, 29, 33, true}};
     for (const auto& [what, side, begins, bursts, hurts] : cases) {
-        for (Person* each : {&anna, &bruno}) each->game.late = 5;
+        for (Person* each : {&anna, &bruno}) each->game.networkDelay = 5;
         Wait(8);
         Bounds::Go(anna, side, 27);
         Bounds::Go(bruno, side, 33);
@@ -394,7 +394,7 @@ TEST_F(StillHost, TheBombHurtsNobodyBehindAWall) {
         anna.Game("UPDATE_START_SETUP_C4", "\"SI\":1");
         Wait(7);
         anna.Game("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
-        bruno.game.late = 5;
+        bruno.game.networkDelay = 5;
         Bounds::Go(bruno, place, 33, high);
         bruno.Game("UPDATE_PLAYER_POS_STATE", ducks ? "\"state\":1" : "\"state\":0");
         bruno.Heard("");
@@ -409,7 +409,7 @@ TEST_F(StillHost, NobodyWorksAtTheBombFromAfar) {
     Person anna{*this, "Anna"}, bruno{*this, "Bruno"};
     Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":3})");
     const auto isDone = [&](Person& who, const std::string& work, const std::string& place) {
-        who.game.late = 5;
+        who.game.networkDelay = 5;
         Bounds::Go(who, 30, 0);
         who.Game("UPDATE_START_" + work, "\"SI\":1");
         Wait(8);
@@ -436,7 +436,7 @@ TEST_F(Bounds, WhoHasJustGoneIsStillHit) {
     };
     const auto shot = [&] { return hurts("UPDATE_FIRE", "1110000005"); };
     const auto stabbed = [&] { return hurts("UPDATE_KNIFE_ATTACK", "1110000007"); };
-    bruno.game.late = 5;
+    bruno.game.networkDelay = 5;
     Go(anna, 0, 0);
     Wait(1);
     Go(bruno, 20, 0);

@@ -192,7 +192,7 @@ TEST_F(Endings, WhatOneTellsHisTeamReachesNoEnemy) {
         EXPECT_EQ(clara.Heard("SYNC_RADIO_MESSAGE"), areMates);
         Wait(70);
     }
-    for (Line* line : {&hers, &claras}) hubs->Left(*line);
+    for (Line* line : {&hers, &claras}) hubs->OnDisconnected(*line);
 }
 
 TEST_F(Endings, InEliminationAFoundGunDecides) {
@@ -307,8 +307,8 @@ TEST_F(Endings, WhereEachFightsForHimselfOneCanComeUntilTheBestIsNearTheGoal) {
 TEST_F(Endings, WhoGivesUpOnHisWayBackIsNotWaitedFor) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     for (const char* leaves : {"UPDATE_EXIT_WORLD", "UPDATE_LEAVE_WAITING_ROOM"}) {
-        hubs->Left(bruno.game);
-        hubs->Came(bruno.game);
+        hubs->OnDisconnected(bruno.game);
+        hubs->OnConnected(bruno.game);
         bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         EXPECT_EQ(SmallHost::Field(bruno.Game("ANS_INTRUSION_START"), "RS"), "0");
         EXPECT_EQ(Winner(anna), -100) << "he loads";
@@ -404,7 +404,7 @@ TEST_F(Endings, WhoIsntThereAtTheEndHasPlayedAllTheSame) {
     emil.Game("ANS_INTRUSION_START");
     EXPECT_EQ(SmallHost::Field(emil.Game("ANS_INTRUSION_LOADING_END"), "RS"), "0");
     Wait(130);
-    hubs->Left(bruno.game);  // he closes his game before he has lost
+    hubs->OnDisconnected(bruno.game);  // he closes his game before he has lost
     Wait(40);
     EXPECT_EQ(Winner(anna), 0);
     const auto whole = Record(anna), late = Record(dora), closed = Record(bruno);
@@ -433,8 +433,8 @@ TEST_F(Endings, WhoLeavesAndComesAgainHasPlayedOneMatch) {
 
 TEST_F(Endings, WhoGivesUpInTheMomentInWhichItEndsIsPaidOnce) {
     Play({&anna, &bruno, &clara}, R"("eMI":2,"RO":{"GK":1,"GT":300,"GRW":1})");
-    hubs->Left(bruno.game);
-    hubs->Came(bruno.game);
+    hubs->OnDisconnected(bruno.game);
+    hubs->OnConnected(bruno.game);
     for (int shot = 0; shot < 9 && Winner(anna) == -100; ++shot) {
         Wait(1);
         anna.Game("UPDATE_FIRE",
@@ -457,7 +457,7 @@ TEST_F(Endings, WhoLeavesAfterTheLastRoundHasWonItAllTheSame) {
         Kill(anna, 8);
         EXPECT_EQ(bruno.Heard("SYNC_ROUND_END"), 1);
         if (breaks)
-            hubs->Left(anna.game), hubs->Came(anna.game);
+            hubs->OnDisconnected(anna.game), hubs->OnConnected(anna.game);
         else  // nobody waits to see it
             bruno.Game("UPDATE_EXIT_WORLD");
         anna.Game("UPDATE_EXIT_WORLD");
@@ -473,8 +473,8 @@ TEST_F(Endings, WhoLeavesAfterTheLastRoundHasWonItAllTheSame) {
 TEST_F(Endings, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     for (Person* each : {&anna, &bruno}) {
-        hubs->Left(each->game);
-        hubs->Came(each->game);
+        hubs->OnDisconnected(each->game);
+        hubs->OnConnected(each->game);
         each->Heard("");
     }
     EXPECT_EQ(SmallHost::Field(clara.Game("ANS_ROOM_LIST"), "RC"), "0") << "it is nobody else's";
@@ -490,17 +490,17 @@ TEST_F(Endings, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
     Wait(10);
     EXPECT_EQ(anna.Heard("SYNC_ROUND_START {}"), 1);
 
-    for (Person* each : {&anna, &bruno}) hubs->Left(each->game);
+    for (Person* each : {&anna, &bruno}) hubs->OnDisconnected(each->game);
     Wait(200);
-    for (Person* each : {&anna, &bruno}) hubs->Came(each->game);
+    for (Person* each : {&anna, &bruno}) hubs->OnConnected(each->game);
     EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RC"), "0") << "nobody came back";
 }
 
 // With the bomb, if nobody else could have it.
 TEST_F(Endings, WhoIsBackBeforeARoundPlaysIt) {
     Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":5,"GT":60,"GRW":3})");
-    hubs->Left(anna.game);
-    hubs->Came(anna.game);
+    hubs->OnDisconnected(anna.game);
+    hubs->OnConnected(anna.game);
     bruno.Heard("");
     Wait(7);
     for (const char* step : {"ANS_JOIN_ROOM", "ANS_INTRUSION_START", "ANS_INTRUSION_LOADING_END"})
@@ -528,13 +528,13 @@ TEST_F(Endings, AFullRoomHasAPlaceForWhoIsAwaitedAndForWatchers) {
     for (Person* each : all) each->Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
 
     Play(all, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
-    hubs->Left(bruno.game);
-    hubs->Came(bruno.game);
+    hubs->OnDisconnected(bruno.game);
+    hubs->OnConnected(bruno.game);
     EXPECT_EQ(comes(late), "refused") << "nobody may watch this one";
     EXPECT_EQ(comes(bruno), "\"TI\":1");
 
-    hubs->Left(bruno.game);
-    hubs->Came(bruno.game);
+    hubs->OnDisconnected(bruno.game);
+    hubs->OnConnected(bruno.game);
     Wait(70);
     EXPECT_EQ(comes(late), "\"TI\":1") << "nobody waits for him any longer";
     EXPECT_EQ(bruno.Game("ANS_ROOM_LIST").find("\"GST\":1"), std::string::npos);
@@ -547,8 +547,8 @@ TEST_F(Endings, AFullRoomHasAPlaceForWhoIsAwaitedAndForWatchers) {
         bruno.Game("ANS_INTRUSION_LOADING_END").find(R"("NN":"Bruno","T":0,"TE":0,"CID":1131000014,"CI":1,)"),
         std::string::npos);
 
-    hubs->Left(bruno.game);
-    hubs->Came(bruno.game);
+    hubs->OnDisconnected(bruno.game);
+    hubs->OnConnected(bruno.game);
     Wait(70);
     EXPECT_EQ(comes(clara), "\"TI\":0");
     bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
@@ -562,8 +562,8 @@ TEST_F(Endings, AFullRoomHasAPlaceForWhoIsAwaitedAndForWatchers) {
 TEST_F(Endings, WhoIsBackAfterTheLastRoundReadsThatTheMatchEnds) {
     Person dora(*this, "Dora");
     Play({&anna, &bruno, &clara, &dora}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
-    hubs->Left(bruno.game);
-    hubs->Came(bruno.game);
+    hubs->OnDisconnected(bruno.game);
+    hubs->OnConnected(bruno.game);
     EXPECT_EQ(SmallHost::Field(bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS"), "0");
     dora.Game("UPDATE_SUICIDE");
     EXPECT_EQ(anna.Heard("SYNC_ROUND_END"), 1);
@@ -572,8 +572,8 @@ TEST_F(Endings, WhoIsBackAfterTheLastRoundReadsThatTheMatchEnds) {
 
 TEST_F(Endings, WhoSitsDownElsewhereIsNotWaitedFor) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
-    hubs->Left(bruno.game);
-    hubs->Came(bruno.game);
+    hubs->OnDisconnected(bruno.game);
+    hubs->OnConnected(bruno.game);
     EXPECT_EQ(Winner(anna), -100);
     bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     EXPECT_EQ(Winner(anna), 0);
@@ -584,8 +584,8 @@ TEST_F(Endings, WhoseGameClosesWhileAMatchLoadsWaitsInItsRoom) {
     bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
     anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
     for (Person* each : {&anna, &bruno}) each->Game("UPDATE_GAME_START", "\"RN\":1");
-    hubs->Left(bruno.game);
-    hubs->Came(bruno.game);
+    hubs->OnDisconnected(bruno.game);
+    hubs->OnConnected(bruno.game);
     const auto result = [](const std::string& answer) { return SmallHost::Field(answer, "RS"); };
     EXPECT_NE(result(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "0") << "she has no place there";
     EXPECT_EQ(result(bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "0");
@@ -650,7 +650,7 @@ TEST_F(Endings, WhoHasNeverComeInHasNotLostAndMayStillCome) {
         bruno.game.brokenAt = timers->Now();
         anna.Game("UPDATE_LOADING_END");
         Wait(30);
-        if (signsIn) hubs->Left(bruno.game), hubs->Came(bruno.game);
+        if (signsIn) hubs->OnDisconnected(bruno.game), hubs->OnConnected(bruno.game);
         EXPECT_EQ(SmallHost::Field(bruno.Game("ANS_ROOM_LIST"), "GST"), "1") << "his place is kept";
         EXPECT_EQ(Winner(anna), -100);
         bruno.Game(signsIn ? "UPDATE_EXIT_WORLD" : "UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");

@@ -18,7 +18,7 @@ struct Matches : SmallHost {
 
     Matches() {
         engine::Date::Set(engine::Date::Of(2026, 3, 4, 12));  // a week that brings more gold
-        Start({.callsPerSecond = 1e6, .hurry = 20});
+        Start({.callsPerSecond = 1e6, .timeScale = 20});
         anna = std::make_unique<Visitor>(port, "Anna");
         bruno = std::make_unique<Visitor>(port, "Bruno");
     }

@@ -47,7 +47,7 @@ TEST_F(Raids, OfThoseWhoCloseTheirGamesBeforeItsEndOneIsTheFirst) {
     Kill(clara, 1001);
     IsStruckByBoss(0);
     EXPECT_EQ(SmallHost::Field(anna.Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
-    for (Person* each : {&bruno, &clara}) hubs->Left(each->game);
+    for (Person* each : {&bruno, &clara}) hubs->OnDisconnected(each->game);
     Wait(10);
     Kill(anna, kBoss);
     EXPECT_EQ(SmallHost::Field(anna.Last("SYNC_GAME_END"), "winTeam"), "0");
@@ -96,7 +96,7 @@ TEST_F(Raids, WhoComesBackIsAsHeWasWhenHeLeft) {
     anna.Game("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
     bruno.Game("UPDATE_CHANGE_WEAPON_SLOT", "\"slot\":3");
     Kill(bruno, 1001);
-    hubs->Left(bruno.game);
+    hubs->OnDisconnected(bruno.game);
     Wait(10);
     Person back(*this, "Bruno");
     back.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
@@ -115,11 +115,11 @@ TEST_F(Raids, WhoIsAwayForAMomentGetsWhatAllGetAndNothingTwice) {
     Begin({&anna, &bruno});
     anna.Game("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
     const auto leave = [&] {
-        hubs->Left(bruno.game);
+        hubs->OnDisconnected(bruno.game);
         Wait(1);
     };
     const auto comeBack = [&] {
-        hubs->Came(bruno.game);
+        hubs->OnConnected(bruno.game);
         bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         bruno.Game("ANS_INTRUSION_START");
         return bruno.Game("ANS_INTRUSION_LOADING_END");

@@ -48,7 +48,7 @@ struct Client {
         for (const std::string& push : pushes) {
             if (state != State::In) continue;
             view.Hear(push, now);
-            if (push == "SYNC_ROUND_START {}" && view.Me()->team != host::kObservers)
+            if (push == "SYNC_ROUND_START {}" && view.Me()->team != host::kObserverTeam)
                 EXPECT_TRUE(view.Lives()) << name << " was there in time";
             if (push.starts_with("SYNC_FORCED_EXIT") || view.phase == MatchPhase::Over) state = State::Away;
             if (push.starts_with("SYNC_RESPAWN ") &&
@@ -92,12 +92,12 @@ struct RandomMatch {
     RandomMatch(StillHost& host, int seed) : host(host), random(static_cast<std::uint32_t>(seed)) {
         constexpr const char* kNames[] = {"Anna",   "Bruno", "Clara", "Dora", "Emil", "Frida",
                                           "Gustav", "Hanna", "Igor",  "Jana", "Karl", "Lena"};
-        const int count = random.Whole(3, 13);  // a room has ten players
+        const int count = random.NextInt(3, 13);  // a room has ten players
         for (int i = 0; i < count; ++i) all.push_back(std::make_unique<Client>(host, kNames[i]));
     }
 
-    int Any(int below) { return random.Whole(0, below); }
-    bool Happens(float chance) { return random.Part() < chance; }
+    int Any(int below) { return random.NextInt(0, below); }
+    bool Happens(float chance) { return random.NextFraction() < chance; }
     template <class List>
     auto& AnyOf(List& list) {
         return *std::next(list.begin(), Any(static_cast<int>(list.size())));
@@ -156,7 +156,7 @@ struct RandomMatch {
         }
         for (auto one = all.begin(); one != end; ++one) {
             if (one == dead) continue;
-            if (Happens(0.3f)) Wait(random.Part() * 5);
+            if (Happens(0.3f)) Wait(random.NextFraction() * 5);
             (*one)->Say("UPDATE_LOADING_END");
         }
         AllHear();
@@ -214,21 +214,21 @@ struct RandomMatch {
             one.person = nullptr;
             one.person = std::make_unique<StillHost::Person>(host, one.name);
         } else {
-            host.hubs->Left(one.person->game);
-            host.hubs->Came(one.person->game);
+            host.hubs->OnDisconnected(one.person->game);
+            host.hubs->OnConnected(one.person->game);
         }
         IsOut(one);
     }
     void IsOut(Client& one) {
         constexpr int kMostLosses = 3;
         one.state = Client::State::Away;
-        one.isLost = one.team != host::kObservers && ++one.losses <= kMostLosses;
+        one.isLost = one.team != host::kObserverTeam && ++one.losses <= kMostLosses;
         if (!one.isLost) one.losses = 0;
         one.lostAt = now;
         one.isGone = &one != all[0].get() && Happens(0.3f);  // the first one looks whether all is over
     }
-    void StandStill(Client& one) {  // what is fleeting vanishes, all else comes at once
-        one.view.isStillUntil = now + random.Real(1, 8);
+    void StandStill(Client& one) {  // unreliable pushes are lost, all others come at once
+        one.view.isStillUntil = now + random.NextFloat(1, 8);
         one.person->game.isBroken = true;
         Note(one.name + "'s line stands still");
     }
@@ -263,7 +263,7 @@ struct RandomMatch {
             least[other->team] += away < kAwaited - 0.1;
             most[other->team] += away < (other->isGone ? kAwaited : kAwaitedInLobby) + 0.1;
         }
-        const int playing = team != host::kObservers, others = room.RI.MC - playing;
+        const int playing = team != host::kObserverTeam, others = room.RI.MC - playing;
         EXPECT_TRUE(least[0] + least[1] <= others && others <= most[0] + most[1])
             << others << " seem to play, not " << least[0] << " and " << least[1] << "\n"
             << Story();
@@ -296,7 +296,7 @@ struct RandomMatch {
     }
     void Move(Client& one) {
         Note(one.name + " moves");
-        Go(one, one.Me().place + glm::vec3(random.Real(-2, 2), 0, random.Real(-2, 2)));
+        Go(one, one.Me().place + glm::vec3(random.NextFloat(-2, 2), 0, random.NextFloat(-2, 2)));
     }
     void Go(Client& one, glm::vec3 place) {  // a copy: it may be that of somebody who leaves
         constexpr float kSpeed = 8, kStep = 0.25f;
@@ -495,8 +495,8 @@ struct RandomMatches : StillHost {
         match.Begin();
         for (int step = 0; step < kSteps && !match.IsOver(); ++step) {
             match.Step();
-            if (match.Happens(0.3f)) match.Wait(match.random.Real(0, match.Happens(0.1f) ? 20 : 1));
-            if (match.Happens(0.01f)) match.Wait(match.random.Real(0, 200));
+            if (match.Happens(0.3f)) match.Wait(match.random.NextFloat(0, match.Happens(0.1f) ? 20 : 1));
+            if (match.Happens(0.01f)) match.Wait(match.random.NextFloat(0, 200));
             if (match.Happens(0.3f)) continue;  // some act before they have heard of it
             match.AllHear();
             if (std::string difference = match.Difference(); !difference.empty()) return difference;

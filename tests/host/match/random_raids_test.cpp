@@ -218,7 +218,7 @@ struct RandomRaids : StillHost {
         Start();
     }
 
-    bool Chance(float part) { return random.Part() < part; }
+    bool Chance(float part) { return random.NextFraction() < part; }
     void Pass(double seconds) {
         Wait(seconds);
         now += seconds;
@@ -253,7 +253,7 @@ struct RandomRaids : StillHost {
         for (Raider& one : raiders) one.person->Game("UPDATE_GAME_START", "\"RN\":1");
         for (Raider& one : raiders) {
             one.is = Raider::Is::Loading;
-            one.until = now + random.Real(1, 8);
+            one.until = now + random.NextFloat(1, 8);
         }
         Listen();
     }
@@ -267,13 +267,13 @@ struct RandomRaids : StillHost {
         }
         one.person = nullptr;
         one.is = Raider::Is::Away;
-        one.until = now + random.Real(0.5f, 25);
+        one.until = now + random.NextFloat(0.5f, 25);
     }
     void Die(Raider& one) {  // his game does, and nobody hears of it
         one.person->game.brokenAt = timers->Now();
         ++one.losses;
         one.is = Raider::Is::Away;
-        one.until = now + random.Real(0.5f, 25);
+        one.until = now + random.NextFloat(0.5f, 25);
     }
     void Leave(Raider& one) {
         one.person->Game("UPDATE_EXIT_WORLD");
@@ -302,7 +302,7 @@ struct RandomRaids : StillHost {
             return;
         }
         one.is = Raider::Is::Loading;
-        one.until = now + random.Real(1, 8);
+        one.until = now + random.NextFloat(1, 8);
         one.view.isRunning = true;  // so he comes in
     }
     void HasLoaded(Raider& one) {
@@ -318,7 +318,7 @@ struct RandomRaids : StillHost {
             one.knowsTime = now + kHealsClocks;
             if (one.is == Raider::Is::In)
                 one.view.TakeOver(engine::FromJson<ANS_INTRUSION_LOADING_END>(answer).RSI);
-        } catch (const host::Later&) {  // the raid begins in a moment
+        } catch (const host::RetryLater&) {  // the raid begins in a moment
             return;
         }
         if (one.is != Raider::Is::In) return;
@@ -342,9 +342,9 @@ struct RandomRaids : StillHost {
 
     void Shoot(Raider& one) {
         if (one.view.monsters.empty()) return;
-        const int target =
-            std::next(one.view.monsters.begin(), random.Whole(0, static_cast<int>(one.view.monsters.size())))
-                ->first;
+        const int target = std::next(one.view.monsters.begin(),
+                                     random.NextInt(0, static_cast<int>(one.view.monsters.size())))
+                               ->first;
         one.person->Game(
             "UPDATE_PLAYER_ATTACK_MONSTER",
             R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],"ml":[)" +
@@ -374,7 +374,7 @@ struct RandomRaids : StillHost {
         if (leader.view.monsters.empty()) return;
         const std::string monster = std::to_string(leader.view.monsters.begin()->first);
         const auto victim = std::next(leader.view.raiders.begin(),
-                                      random.Whole(0, static_cast<int>(leader.view.raiders.size())));
+                                      random.NextInt(0, static_cast<int>(leader.view.raiders.size())));
         const std::string place = Json(victim->second.place);
         leader.person->Game("UPDATE_MONSTER_VELOCITY_ROTATION",
                             "\"UID\":" + monster + ",\"vFromPos\":" + place + ",\"vToPos\":" + place);
@@ -384,7 +384,7 @@ struct RandomRaids : StillHost {
     void Act(Raider& one) {
         if (one.view.IsOver() || now < one.isStillUntil) return;
         if (Chance(0.005f)) {
-            one.isStillUntil = now + random.Real(1, 8);
+            one.isStillUntil = now + random.NextFloat(1, 8);
             one.person->game.isBroken = true;
             one.knowsTime = one.isStillUntil + kHealsClocks;
         }
@@ -420,7 +420,7 @@ struct RandomRaids : StillHost {
         random.Seed(static_cast<std::uint32_t>(seed));
         Start();
         now = 0;
-        Begin(random.Whole(1, 5), random.Whole(0, 3), "Raider" + std::to_string(seed) + "n");
+        Begin(random.NextInt(1, 5), random.NextInt(0, 3), "Raider" + std::to_string(seed) + "n");
         const auto isOver = [](const Raider& one) { return one.is == Raider::Is::Gone || one.view.IsOver(); };
         while (!std::ranges::all_of(raiders, isOver)) {
             ASSERT_LT(now, 3600) << "seed " << seed << ": a raid without an end";
@@ -437,7 +437,7 @@ struct RandomRaids : StillHost {
                 if (HasFatalFailure()) return;
                 ASSERT_FALSE(HasFailure() || IsLostTooSoon()) << "seed " << seed << " after " << now << " s";
             }
-            Pass(random.Real(0.05f, 1));
+            Pass(random.NextFloat(0.05f, 1));
         }
         raiders.clear();
     }

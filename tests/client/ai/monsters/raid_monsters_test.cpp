@@ -52,7 +52,7 @@ struct RaidMonsters : MatchRules {
     std::string goals;  // of stage 1
 
     RaidMonsters() {
-        Random::Now().Seed(3);  // with others the titan may whirl where it is to walk
+        Random::Instance().Seed(3);  // with others the titan may whirl where it is to walk
         GameData::SetZombieTable(R"([
             {"ID":1,"ScriptName":"NormalZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":4,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
             {"ID":2,"ScriptName":"ScoutZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":8,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
@@ -128,7 +128,7 @@ struct RaidMonsters : MatchRules {
 
     // Time goes on, and the server passes on to this client what it says of monsters.
     void Run(double seconds) {
-        for (double end = stage.world.clock.game + seconds - 0.001; stage.world.clock.game < end;) {
+        for (double end = stage.world.clock.gameTime + seconds - 0.001; stage.world.clock.gameTime < end;) {
             stage.Frames(1);
             Manager::Instance().Update(0.02f);
             for (; heard < servers.sent.size(); ++heard) {
@@ -168,7 +168,8 @@ struct RaidMonsters : MatchRules {
     }
     template <class Is>
     bool Until(Is is, double seconds = 15) {
-        for (const double end = stage.world.clock.game + seconds; stage.world.clock.game < end; Run(0.02))
+        for (const double end = stage.world.clock.gameTime + seconds; stage.world.clock.gameTime < end;
+             Run(0.02))
             if (is()) return true;
         return false;
     }
@@ -246,7 +247,7 @@ TEST_F(RaidMonsters, DoWhatTheHostHasDecidedWhereNobodyDecides) {
     manager.AddSyncInfo(std::make_shared<SyncMove>(kMonster, 0, glm::vec3(0), glm::vec3(0, 0, -10)));
     Run(3.9);
     EXPECT_TRUE(monster.IsPlaying(monster.kDeath));
-    EXPECT_FALSE(model->Owner().GetBelow<Collider>()->Enabled());
+    EXPECT_FALSE(model->Owner().FindInDescendants<Collider>()->IsEnabled());
     EXPECT_TRUE(manager.GetLiveNpc(kMonster));
     Run(0.3);
     EXPECT_FALSE(manager.GetLiveNpc(kMonster));
@@ -313,7 +314,7 @@ TEST_F(RaidMonsters, LieOnStairsNotInsideThem) {
     auto& monster = Begin(kDrifter, {{0, 0, 38}});
     const auto slope = Create("stairs");
     slope->layer = stage.world.layers.Number("Character_Collider");
-    slope->SetGlobal({monster.GetPos(), FromAngles({30, 0, 10}), glm::vec3(1)});
+    slope->SetGlobal({monster.GetPos(), FromEuler({30, 0, 10}), glm::vec3(1)});
     slope->Add<BoxCollider>()->size = {10, 0.2f, 10};
     const glm::vec3 up(0, 1, 0);
     monster.UpdateDead();
@@ -427,7 +428,7 @@ TEST_F(RaidMonsters, LeapUpToWhoStandsHighAndDownAgain) {
         blows.clear();
         bool isSeenToLeap = false;
         const auto strikes = [&] {
-            isSeenToLeap |= monster.Flies() && monster._modelObj->_Animator->Now(1).Is("Leap");
+            isSeenToLeap |= monster.Flies() && monster._modelObj->_Animator->CurrentState(1).Is("Leap");
             return !blows.empty();
         };
         EXPECT_TRUE(Until(strikes, 25)) << "he is safe up there";
@@ -528,9 +529,9 @@ TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
     ASSERT_TRUE(Until([&] { return !blows.empty(); }, 3));
     EXPECT_EQ(blows.size(), 2u) << "all at once, but for who is far away";
     EXPECT_TRUE(titan.IsPlaying(titan.movingAttack));
-    const double first = stage.world.clock.game;
+    const double first = stage.world.clock.gameTime;
     ASSERT_TRUE(Until([&] { return blows.size() > 2; }, 3));
-    EXPECT_NEAR(stage.world.clock.game - first, 1.5, 0.1);
+    EXPECT_NEAR(stage.world.clock.gameTime - first, 1.5, 0.1);
     ASSERT_TRUE(Until([&] { return titan._bossState == normal; }, 5));
     EXPECT_FALSE(titan.IsPlaying(titan.movingAttack));
     blows.clear();

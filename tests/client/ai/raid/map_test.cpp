@@ -86,9 +86,9 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     EXPECT_FALSE(InteractItemElement::Deactivate(1007));
 
     InteractItemElement::RemoveAll();
-    EXPECT_FALSE(area->Owner().Active()) << "it stands in the lobby";
+    EXPECT_FALSE(area->Owner().IsActive()) << "it stands in the lobby";
     InteractItemElement::Create(1, 3, {9, 0, 0}, {1, 0, 0, 0}, "box");
-    EXPECT_TRUE(area->Owner().Active()) << "the next match has it again";
+    EXPECT_TRUE(area->Owner().IsActive()) << "the next match has it again";
     stage.TakeLog();  // there are no effects here
 }
 
@@ -106,7 +106,7 @@ TEST_F(RaidMap, CutScenesGlideAndGiveTheCameraBack) {
 
     scenes->Play(1, Hears("nothing to see"));
     EXPECT_EQ(std::exchange(heard, {}), std::vector<std::string>{"nothing to see"});
-    EXPECT_FALSE(eye->Active());
+    EXPECT_FALSE(eye->IsActive());
 
     scenes->Play(3, Hears("over"));
     EXPECT_EQ(cameras.currentState, GameCameraManager::CameraState::WorldCamera);
@@ -117,7 +117,7 @@ TEST_F(RaidMap, CutScenesGlideAndGiveTheCameraBack) {
     EXPECT_TRUE(heard.empty());
     stage.Advance(0.3);
     EXPECT_EQ(heard, std::vector<std::string>{"over"});
-    EXPECT_FALSE(eye->Active());
+    EXPECT_FALSE(eye->IsActive());
     EXPECT_EQ(cameras.currentState, GameCameraManager::CameraState::DeadCam) << "he had fallen";
 }
 

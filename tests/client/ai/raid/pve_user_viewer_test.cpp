@@ -12,15 +12,15 @@ namespace {
 struct RaidRoom : ScreenKit {
     std::vector<std::string> Titles() const {
         std::vector<std::string> titles;
-        for (const auto& group : root->GetAllBelow<PVERewardPopupSlot>())
-            if (group->Owner().Active() && group->Owner().Parent()->name == "groups")
+        for (const auto& group : root->FindAllInDescendants<PVERewardPopupSlot>())
+            if (group->Owner().IsActive() && group->Owner().Parent()->name == "groups")
                 titles.push_back(group->_titleText->text + ":" + std::to_string(Items(*group)));
         return titles;
     }
     static int Items(PVERewardPopupSlot& group) {
         int shown = 0;
-        for (const auto& item : group._itemSlotRoot->Owner().GetAllBelow<RewardUIItem>())
-            shown += item->Owner().Active();
+        for (const auto& item : group._itemSlotRoot->Owner().FindAllInDescendants<RewardUIItem>())
+            shown += item->Owner().IsActive();
         return shown;
     }
 };
@@ -50,7 +50,7 @@ TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
     stage.Frames(1);
     GameData::SetPackageInfoTable("[]");
     Tap("coins");
-    EXPECT_TRUE(At("buy/window")->Active()) << "here, not somewhere in the shop";
+    EXPECT_TRUE(At("buy/window")->IsActive()) << "here, not somewhere in the shop";
     Tap("buy/window/close");
 
     Tap("prizes");

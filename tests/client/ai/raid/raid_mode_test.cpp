@@ -106,8 +106,8 @@ TEST_F(Raid, MedicineIsHeardFromWhoeverTakesIt) {
     OpenEyes();
     for (const int who : {0, 1}) {
         Push("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"FT":1,"TV":80,"CI":)" + std::to_string(who) + "}");
-        const auto sources = World::now->FindAll<AudioSource>(Among::Active);
-        const auto heard = std::ranges::find_if(sources, [](const auto& each) { return each->Playing(); });
+        const auto sources = World::current->FindAll<AudioSource>(ObjectFilter::Active);
+        const auto heard = std::ranges::find_if(sources, [](const auto& each) { return each->IsPlaying(); });
         ASSERT_NE(heard, sources.end());
         EXPECT_EQ((*heard)->spatialBlend, who == 0 ? 0 : 1);
         (*heard)->Stop();
@@ -161,7 +161,7 @@ TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
     EXPECT_TRUE(menu->IsRevivePopupActive());
     EXPECT_EQ(watches(6.5), 1) << "his time is over";
     EXPECT_FALSE(menu->IsRevivePopupActive());
-    EXPECT_TRUE(At("watched/panel")->Active());
+    EXPECT_TRUE(At("watched/panel")->IsActive());
     Push("SYNC_DIE", R"({"charIndex":1,"RDW":10})");
     EXPECT_EQ(watches(2.5), 2);
     Push("SYNC_PLAYER_OUT", R"({"charIndex":2})");
@@ -207,9 +207,9 @@ TEST_F(Raid, OnlyTheHostSpeaksForMonsters) {
 TEST_F(Raid, ThatIsLostDuringACutSceneShowsItsEndAtOnce) {
     GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::DeadCam);
     const auto eye = BeginCutScene();
-    EXPECT_TRUE(eye->Active());
+    EXPECT_TRUE(eye->IsActive());
     Push("SYNC_GAME_END", R"({"winTeam":1})");
-    EXPECT_FALSE(eye->Active());
+    EXPECT_FALSE(eye->IsActive());
     stage.Advance(3);
     EXPECT_EQ(mode->phase, GameMode::Phase::Over);
     stage.TakeLog();  // there is no HUD

@@ -146,14 +146,15 @@ struct ZombieRaid : MatchRules {
         return dynamic_cast<T&>(*manager->GetZombieByUID(uid));
     }
     void Run(double seconds) {
-        for (double end = stage.world.clock.game + seconds - 0.001; stage.world.clock.game < end;) {
+        for (double end = stage.world.clock.gameTime + seconds - 0.001; stage.world.clock.gameTime < end;) {
             stage.Frames(1);
             for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) player->Update(0.02f);
         }
     }
     template <class Is>
     bool Until(Is is, double seconds = 15) {
-        for (const double end = stage.world.clock.game + seconds; stage.world.clock.game < end; Run(0.02))
+        for (const double end = stage.world.clock.gameTime + seconds; stage.world.clock.gameTime < end;
+             Run(0.02))
             if (is()) return true;
         return false;
     }
@@ -164,7 +165,7 @@ struct ZombieRaid : MatchRules {
 
 TEST_F(ZombieRaid, WavesComeOneAfterAnotherWithTheirSupplies) {
     const auto crate = stage.Show(R"({"ABRSupply": {"SupplyIndex": 7, "ShowRound": 2}})");
-    EXPECT_FALSE(crate->Active());
+    EXPECT_FALSE(crate->IsActive());
     Push("SYNC_RAID_MONSTER_INFO",
          R"({"ml":[{"UID":100,"CI":0,"ID":1,"RP":0,"WC":0},{"UID":101,"CI":0,"ID":1,"RP":9,"WC":0},
                    {"UID":102,"CI":0,"ID":1,"RP":1,"WC":1},{"UID":103,"CI":0,"ID":99,"RP":1,"WC":1}]})");
@@ -172,7 +173,7 @@ TEST_F(ZombieRaid, WavesComeOneAfterAnotherWithTheirSupplies) {
     EXPECT_TRUE(manager->GetZombieDict().empty());
     Run(0.2);
     ASSERT_EQ(manager->GetZombieDict().size(), 2u);
-    EXPECT_FALSE(crate->Active());
+    EXPECT_FALSE(crate->IsActive());
     const auto& info = manager->GetZombieByUID(100)->_MyInfo;
     EXPECT_EQ(info.MaxHp, 600);
     EXPECT_EQ(info.DamagePerAmmo, 10);
@@ -192,13 +193,13 @@ TEST_F(ZombieRaid, WavesComeOneAfterAnotherWithTheirSupplies) {
     ASSERT_TRUE(manager->GetZombieByUID(102)) << "it takes too long";
     EXPECT_EQ(manager->GetZombieByUID(102)->TargetIdx, 1);
     EXPECT_EQ(manager->remainEnemy, 3);
-    EXPECT_TRUE(crate->Active());
+    EXPECT_TRUE(crate->IsActive());
 
     Push("SYNC_RAID_SUPPLY", R"({"CI":1,"T":1,"V":7,"V1":0})");
-    EXPECT_TRUE(crate->Active()) << "it can be used again";
+    EXPECT_TRUE(crate->IsActive()) << "it can be used again";
     crate->Get<ABRSupply>()->IsInfinity = false;
     Push("SYNC_RAID_SUPPLY", R"({"CI":1,"T":1,"V":7,"V1":0})");
-    EXPECT_FALSE(crate->Active());
+    EXPECT_FALSE(crate->IsActive());
 
     // The next round brings its own zombies only.
     for (const int uid : {101, 102}) Push("SYNC_RAID_MONSETER_DIE", R"({"UID":)" + std::to_string(uid) + "}");
@@ -246,7 +247,7 @@ TEST_F(ZombieRaid, ZombiesFlinchAndDieAsTheServerSays) {
     hit(10, 500);
     EXPECT_EQ(zombie._MyInfo.CurHp, 500);
     Run(0.1);
-    EXPECT_TRUE(zombie._Animator->Now().Is("Hit"));
+    EXPECT_TRUE(zombie._Animator->CurrentState().Is("Hit"));
     const glm::vec3 place = PlaceOf(zombie);
     Run(0.8);
     EXPECT_LT(glm::distance(PlaceOf(zombie), place), 0.5f);
@@ -254,7 +255,7 @@ TEST_F(ZombieRaid, ZombiesFlinchAndDieAsTheServerSays) {
     EXPECT_EQ(zombie._MyInfo.CurHp, 490);
     EXPECT_EQ(zombie.DamageSaver[0], 20);
     Run(1);
-    EXPECT_TRUE(zombie._Animator->Now().Is("Run")) << "it goes on";
+    EXPECT_TRUE(zombie._Animator->CurrentState().Is("Run")) << "it goes on";
     hit(190, 300);
     EXPECT_TRUE(zombie.DamageSaver.empty());
 
@@ -265,7 +266,7 @@ TEST_F(ZombieRaid, ZombiesFlinchAndDieAsTheServerSays) {
     zombie.SetState("Move", true);
     EXPECT_EQ(zombie.Current_State_Name, "Die");
     Run(3.1);
-    EXPECT_FALSE(zombie.Owner().Active());
+    EXPECT_FALSE(zombie.Owner().IsActive());
     EXPECT_EQ(&Spawn(kNormal, 101), &zombie) << "its figure serves again";
     Run(1);
     EXPECT_GT(PlaceOf(zombie).z, 2);
@@ -295,13 +296,13 @@ TEST_F(ZombieRaid, ZombiesJumpWhereTheGroundEnds) {
     auto& zombie = Spawn(kNormal);
     Run(0.2);
     zombie.FindingTargetActive = false;  // as in a charge
-    ASSERT_TRUE(Until([&] { return zombie._Animator->Now().Is("JumpUp"); }));
+    ASSERT_TRUE(Until([&] { return zombie._Animator->CurrentState().Is("JumpUp"); }));
     zombie.FindingTargetActive = true;  // it ends while he is in the air
     float highest = 0;
     ASSERT_TRUE(Until(
         [&] {
             highest = std::max(highest, PlaceOf(zombie).y);
-            return zombie._Animator->Now().Is("Run") && PlaceOf(zombie).y > 4;
+            return zombie._Animator->CurrentState().Is("Run") && PlaceOf(zombie).y > 4;
         },
         4));
     EXPECT_GT(PlaceOf(zombie).z, 18) << "it lands well behind the edge";
@@ -322,8 +323,8 @@ TEST_F(ZombieRaid, TheHulkChargesAndTheGhostStrikesBack) {
     Run(0.2);
     EXPECT_EQ(hulk.Current_State_Name, "SpecialAttack");
     EXPECT_EQ(hulk._Agent->speed, 16);
-    ASSERT_TRUE(Until([&] { return hulk._Animator->Now().Is("Attack"); }, 3));
-    EXPECT_TRUE(Until([&] { return hulk._Animator->Now().Is("Attack00"); }, 6));
+    ASSERT_TRUE(Until([&] { return hulk._Animator->CurrentState().Is("Attack"); }, 3));
+    EXPECT_TRUE(Until([&] { return hulk._Animator->CurrentState().Is("Attack00"); }, 6));
     manager->RemoveAllZombie();
 
     auto& ghost = Spawn(kGhost, 101);
@@ -333,7 +334,7 @@ TEST_F(ZombieRaid, TheHulkChargesAndTheGhostStrikesBack) {
     const int health = ghost._MyInfo.CurHp;
     Push("SYNC_RAID_MONSTER_DAMAGE", R"({"UID":101,"AI":1,"MD":50,"MH":10,"WID":0})");
     EXPECT_EQ(ghost._MyInfo.CurHp, health);
-    ASSERT_TRUE(Until([&] { return ghost._Animator->Now().Is("Attack"); }, 3));
+    ASSERT_TRUE(Until([&] { return ghost._Animator->CurrentState().Is("Attack"); }, 3));
     EXPECT_GT(ghost.Owner().Global().Forward().x, 0.9f);
     EXPECT_TRUE(Until([&] { return ghost.Current_State_Name != "SpecialAttack"; }, 4));
 }
@@ -346,11 +347,11 @@ TEST_F(ZombieRaid, TheEliteWhirlsAndHidesBehindItsShield) {
     elite.Missile = missile;
     elite.SpecialAttackTime = 2;
     ASSERT_TRUE(Until([&] { return Told("UPDATE_RAID_DAMAGE").find("\"D\":8") != std::string::npos; }));
-    EXPECT_TRUE(elite._Animator->Now().Is("RotatingAttack"));
+    EXPECT_TRUE(elite._Animator->CurrentState().Is("RotatingAttack"));
     Put(0, {0, 0, -45});
-    EXPECT_TRUE(Until([&] { return elite.SpecialAttackRange->Owner().Active(); }, 2));
+    EXPECT_TRUE(Until([&] { return elite.SpecialAttackRange->Owner().IsActive(); }, 2));
     EXPECT_TRUE(Until([&] { return elite.Current_State_Name == "Move"; }, 3));
-    EXPECT_FALSE(elite.SpecialAttackRange->Owner().Active()) << "who comes near now is hurt by nothing";
+    EXPECT_FALSE(elite.SpecialAttackRange->Owner().IsActive()) << "who comes near now is hurt by nothing";
     Put(0, PlaceOf(elite));
     EXPECT_TRUE(Until([&] { return elite.Current_State_Name == "Attack"; }, 6)) << "it whirls for ever";
 
@@ -363,10 +364,10 @@ TEST_F(ZombieRaid, TheEliteWhirlsAndHidesBehindItsShield) {
     elite.OnHit(0, 0, eHitBoxType::Body, 10, -1);
     EXPECT_EQ(elite.ShieldHP, 10);
     EXPECT_EQ(elite._MyInfo.CurHp, 330);
-    EXPECT_TRUE(elite.ShieldEffect->Active());
+    EXPECT_TRUE(elite.ShieldEffect->IsActive());
     elite.OnHit(0, 0, eHitBoxType::Body, 40, -1);
     EXPECT_EQ(elite._MyInfo.CurHp, 300);
-    EXPECT_FALSE(elite.ShieldEffect->Active());
+    EXPECT_FALSE(elite.ShieldEffect->IsActive());
     elite._MyInfo.CurHp = 330;
     EXPECT_TRUE(Until([&] { return elite.iShooted == 4; }, 4));
     EXPECT_EQ(elite.Current_State_Name, "MissileShootReady");
@@ -395,7 +396,7 @@ TEST_F(ZombieRaid, TheRedOneRunsToWhereHeStoodAndExplodes) {
 }
 
 TEST_F(ZombieRaid, GroupsWalkTogetherAndGoOnWithoutTheirLeader) {
-    manager->StartRoutine(manager->Round(9, 0, false));
+    manager->RunCoroutine(manager->Round(9, 0, false));
     EXPECT_EQ(Times("UPDATE_TEST_AI"), 3);
     ASSERT_EQ(manager->GetZombieDict().size(), 3u);
     const auto member = [&](int uid) {
@@ -426,7 +427,7 @@ TEST_F(ZombieRaid, ShotsBombsAndThrownThingsAreReported) {
     Run(0.1);
     AttackRayResult hit;
     hit.IsHit = true;
-    hit.hitLayer = zombie.Owner().GetBelow<HitBox>()->Owner().layer;
+    hit.hitLayer = zombie.Owner().FindInDescendants<HitBox>()->Owner().layer;
     hit.hitCharIndex = 100;
     EXPECT_TRUE(me->HitZombie(hit, {}));
     EXPECT_EQ(zombie._MyInfo.CurHp, 600);
@@ -506,7 +507,7 @@ TEST_F(ZombieRaid, SuppliesTakeTimeAndTheServerHearsOfThem) {
     visit(10.2);
     EXPECT_EQ(Times("UPDATE_RAID_SUPPLY"), 1);
     EXPECT_NE(Told("UPDATE_RAID_SUPPLY").find(R"("T":0,"V":7,"V1":0)"), std::string::npos);
-    EXPECT_FALSE(crate->Active());
+    EXPECT_FALSE(crate->IsActive());
 
     crate->SetActive(true);
     me->isUsingSpecialWeapon = true;

@@ -45,7 +45,7 @@ struct DailyRewards : Popups {
         stage.Advance(0.5);
     }
     static AttendanceEventDataHandler& Data() { return AttendanceEventDataHandler::Instance(); }
-    bool Shows(const std::string& name) { return At(name)->SwitchedOn(); }
+    bool Shows(const std::string& name) { return At(name)->IsLocallyActive(); }
     int Claims() const {
         return static_cast<int>(
             std::ranges::count(servers.sent, "FUNC_ANS_CHECK_ATTENDANCE_EVENT", &HubStandIn::Sent::method));
@@ -106,7 +106,7 @@ TEST_F(DailyRewards, PagesWithGiftsShowWhatTheServerGives) {
         stage.Advance(0.5);
     };
     const auto shown = [this](const std::string& grid) {
-        return std::ranges::count_if(At(grid)->Children(), [](const auto& cell) { return cell->Active(); });
+        return std::ranges::count_if(At(grid)->Children(), [](const auto& cell) { return cell->IsActive(); });
     };
     open("look/first_login", eLoadContents::firstLoginPopup);
     EXPECT_EQ(shown("first_login/weapons"), 2);
@@ -119,7 +119,7 @@ TEST_F(DailyRewards, PagesWithGiftsShowWhatTheServerGives) {
 }
 
 struct Phone : PlatformDependency::INativeProxy {
-    Routine Init() override { co_return; }
+    Coroutine Init() override { co_return; }
     std::string GetDeviceUDID() const override { return ""; }
     std::string GetStoreName() const override { return ""; }
     std::string GetDeviceDataJson() const override {
@@ -140,7 +140,7 @@ TEST_F(DailyRewards, TheLobbyOpensWhatWaitsInOrder) {
     sign->_root = Create("sign", &sign->Owner());
     EventObjectManager::AddEventObject(sign->_eventType, *sign);
     EventObjectManager::SetEventObjectActive(true);
-    EXPECT_FALSE(sign->_root->Active()) << "not for everybody";
+    EXPECT_FALSE(sign->_root->IsActive()) << "not for everybody";
 
     servers.answers["FUNC_ANS_USER_BLOB_DATA"] = R"({"RS":0,"BSB":[4],"BPB":[11]})";
     servers.answers["FUNC_ANS_KT_REWARD"] = R"({"RS":3204,"receiveReward":true})";
@@ -153,10 +153,10 @@ TEST_F(DailyRewards, TheLobbyOpensWhatWaitsInOrder) {
     for (const auto& each : servers.sent) asked += each.method.substr(9) + " ";
     EXPECT_EQ(asked, "USER_BLOB_DATA KT_REWARD REFERRAL_REWARD SERVER_TIME ATTENDANCE_EVENT_LIST ");
     EXPECT_NE(servers.sent.at(1).text.find(R"("modelID":"Brick 3","simOP":"Partner")"), std::string::npos);
-    EXPECT_TRUE(sign->_root->Active());
+    EXPECT_TRUE(sign->_root->IsActive());
     sign->_root->SetActive(false);
     EventObjectManager::SetEventObjectActive(true);
-    EXPECT_TRUE(sign->_root->Active()) << "at the start of every round";
+    EXPECT_TRUE(sign->_root->IsActive()) << "at the start of every round";
 
     servers.sent.clear();
     OpenEventManager::Instance().InitOpenEvent();

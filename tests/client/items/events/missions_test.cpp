@@ -74,18 +74,18 @@ TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
     servers.Push("LobbyHub", "SYNC_MISSION_DATA", R"({"MD":[{"ID":5,"V":5}]})");
     Add("ui_lobby/mission")->Get<MissionUI>()->Enter(&info, {});
     stage.Advance(0.5);
-    EXPECT_TRUE(At("daily/news")->SwitchedOn());
-    EXPECT_FALSE(At("special/news")->SwitchedOn());
-    EXPECT_TRUE(At("dailyRows/row2/later")->SwitchedOn());
-    EXPECT_FALSE(At("dailyRows/row3/mission")->Active()) << "the last page, for something waits there";
+    EXPECT_TRUE(At("daily/news")->IsLocallyActive());
+    EXPECT_FALSE(At("special/news")->IsLocallyActive());
+    EXPECT_TRUE(At("dailyRows/row2/later")->IsLocallyActive());
+    EXPECT_FALSE(At("dailyRows/row3/mission")->IsActive()) << "the last page, for something waits there";
     servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":0,"GI":1,"C":150,"MI":{"ID":5,"V":5,"IC":true}})";
     Tap("dailyRows/row1/claim");
     stage.Advance(0.2);
     EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(1), 150);
     Tap("received/okay");
-    EXPECT_TRUE(At("dailyRows/row1/done")->SwitchedOn());
+    EXPECT_TRUE(At("dailyRows/row1/done")->IsLocallyActive());
     EXPECT_EQ(MissionUI::DisplayInfo(MissionUI::Daily).size(), 6u);
-    EXPECT_FALSE(At("daily/news")->SwitchedOn()) << "nothing waits there any more";
+    EXPECT_FALSE(At("daily/news")->IsLocallyActive()) << "nothing waits there any more";
 
     // One that leads on brings the next; a refused one shows how far it really is.
     Tap("head/special");
@@ -93,7 +93,7 @@ TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
     stage.Advance(0.2);
     servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":2800,"MI":{"ID":13,"V":2}})";
     Tap("specialRows/row1/claim");
-    EXPECT_FALSE(At("received")->Active());
+    EXPECT_FALSE(At("received")->IsActive());
     EXPECT_EQ(Shown(MissionUI::Special), "13:2  11:11- 12:12+ 14:14+ ");
     servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":0,"GI":1,"C":200,"MI":{"ID":6,"V":0}})";
     Tap("specialRows/row2/claim");

@@ -29,10 +29,10 @@ struct Notices : testing::Test, engine::Object {
                   {R"({"NT":)" + std::to_string(type) + R"(,"M":")" + text + R"(","I":5,"ClosingRemain":)" +
                    std::to_string(seconds) + R"(,"PlayCnt":)" + std::to_string(passes) + "}"}});
     }
-    bool Line() { return shown->Owner().Find("bar")->Active(); }
+    bool Line() { return shown->Owner().Find("bar")->IsActive(); }
     std::string Closing() {
         const auto label = shown->Owner().Find("closing");
-        return label->Active() ? label->Get<engine::Label>()->text : "none";
+        return label->IsActive() ? label->Get<engine::Label>()->text : "none";
     }
 };
 

@@ -12,11 +12,11 @@ namespace {
 struct Boxes : Popups {
     Lines Names(const std::string& place) {
         Lines names;
-        for (const auto& slot : At(place)->GetAllBelow<GachaItemSlot>())
-            if (slot->Owner().SwitchedOn())
+        for (const auto& slot : At(place)->FindAllInDescendants<GachaItemSlot>())
+            if (slot->Owner().IsLocallyActive())
                 names.push_back(
                     std::to_string(slot->_itemName->stringID()) +
-                    (slot->_effect && slot->_effect->_effectRoot->SwitchedOn() ? " covered" : ""));
+                    (slot->_effect && slot->_effect->_effectRoot->IsLocallyActive() ? " covered" : ""));
         return names;
     }
     // Things with the names 1, 2, 3 …, the first ones of the lowest grade.
@@ -50,15 +50,15 @@ TEST_F(Boxes, ManyResultsPassPageByPageAndCanBeLeafedThrough) {
     viewer->Show(Results(12), false, {});
     stage.Advance(2);
     EXPECT_EQ(Names("many").size(), 10u);
-    EXPECT_FALSE(At("many/before")->Active());
+    EXPECT_FALSE(At("many/before")->IsActive());
     stage.Advance(6);
     EXPECT_EQ(Names("many"), (Lines{"2", "1"}));
-    EXPECT_FALSE(At("many/after")->Active()) << "this is the last page";
+    EXPECT_FALSE(At("many/after")->IsActive()) << "this is the last page";
     Tap("many/before");
     viewer->OnClickMovePage(false);  // not while the pages move
     stage.Advance(1);
     EXPECT_EQ(Names("many").size(), 10u);
-    EXPECT_TRUE(At("many/after")->Active());
+    EXPECT_TRUE(At("many/after")->IsActive());
     stage.TakeLog();
 }
 

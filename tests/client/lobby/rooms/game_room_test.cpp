@@ -257,7 +257,7 @@ struct WaitingRoom : Rooms {
         page->Enter(&info, {});
         stage.Frames(20);
     }
-    bool Shows(const engine::Ref<engine::Button>& button) { return button->Owner().Active(); }
+    bool Shows(const engine::Ref<engine::Button>& button) { return button->Owner().IsActive(); }
 };
 
 TEST_F(WaitingRoom, TheCountLeavesNobodyLockedIn) {
@@ -269,20 +269,20 @@ TEST_F(WaitingRoom, TheCountLeavesNobodyLockedIn) {
     for (const auto& end : ends) {
         Sent();
         Push("SYNC_GAME_START_GAME_COUNT", "{}");
-        EXPECT_EQ(stage.ui.only.size(), 1u);
+        EXPECT_EQ(stage.ui.modalObjects.size(), 1u);
         EXPECT_TRUE(Shows(page->CancleButton) && PopupManager::IsActiveIssueToken());
         stage.Advance(4.5);
         EXPECT_EQ(BGMPlayer::Fade(), 0);
         stage.Advance(1);
         EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START"});
         EXPECT_EQ(BGMPlayer::Fade(), 1);
-        EXPECT_FALSE(Shows(page->CancleButton) || page->_ownerStarts->Owner().Active());
+        EXPECT_FALSE(Shows(page->CancleButton) || page->_ownerStarts->Owner().IsActive());
         if (end.login) {
             servers.answers["FUNC_ANS_LOGIN"] = end.login;
             Push("SYNC_GAME_START", "{}");
         }
         stage.Advance(end.seconds);
-        EXPECT_TRUE(stage.ui.only.empty());
+        EXPECT_TRUE(stage.ui.modalObjects.empty());
         EXPECT_TRUE(Shows(page->StartButton) && !PopupManager::IsActiveIssueToken());
     }
     EXPECT_EQ(GameOption::Now().BgmSound, music);
@@ -330,18 +330,19 @@ TEST_F(WaitingRoom, EachModeHasItsOwnRules) {
         GameRoom::onChangeRoomInfo()();
         std::string offers;
         for (const char* name : {"kills", "bombs", "rounds", "raid"})
-            if (const auto panel = rules->Find(name); panel->Active()) offers += name + choices(panel);
-        if (rules->Find("special")->Active()) offers += " weapon";
-        if (rules->Find("sides")->Active())
-            EXPECT_EQ(rules->Find("on")->Find("mark")->SwitchedOn(), mode.sides) << "whoever looks at it";
+            if (const auto panel = rules->Find(name); panel->IsActive()) offers += name + choices(panel);
+        if (rules->Find("special")->IsActive()) offers += " weapon";
+        if (rules->Find("sides")->IsActive())
+            EXPECT_EQ(rules->Find("on")->Find("mark")->IsLocallyActive(), mode.sides)
+                << "whoever looks at it";
         EXPECT_EQ(offers, mode.offers);
     }
 
     const auto header = rules->Find("mode")->Find("header")->Get<engine::Button>();
-    EXPECT_TRUE(header->Enabled());
+    EXPECT_TRUE(header->IsEnabled());
     GameRoom::me()->RM = false;
     GameRoom::onChangeRoomInfo()();
-    EXPECT_FALSE(header->Enabled()) << "the others only watch";
+    EXPECT_FALSE(header->IsEnabled()) << "the others only watch";
     stage.TakeLog();
 }
 
@@ -371,13 +372,13 @@ TEST_F(WaitingRoom, OnlyWhereThereAreTeamsBothNeedSomebody) {
 TEST_F(WaitingRoom, ARunningMatchHasItsLockAlsoAfterATraining) {
     info.openEvent = eLoadContents::training;
     page->Enter(&info, {});
-    EXPECT_FALSE(page->passwordRoot->Active());
+    EXPECT_FALSE(page->passwordRoot->IsActive());
     page->Exit();
     GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
     room.RN = 5, room.eMI = 0, room.S = 2;
     info.openEvent = eLoadContents::joinroom;
     page->Enter(&info, {});
-    EXPECT_TRUE(page->passwordRoot->Active());
+    EXPECT_TRUE(page->passwordRoot->IsActive());
     stage.TakeLog();
 }
 
@@ -393,7 +394,7 @@ TEST_F(WaitingRoom, ARunningSpecialWarfareIsCalledSo) {
 TEST_F(WaitingRoom, EverybodyReadsThatTheModeHasChanged) {
     GameData::SetMapInfoTable(R"([{"ID":63,"Use":true}])");
     engine::Copy(tools::ReadSourceLayout("content", "parts/messages").get());
-    const auto message = engine::World::now->Find<MessageElement>(engine::Among::All);
+    const auto message = engine::World::current->Find<MessageElement>(engine::ObjectFilter::All);
     for (const auto& [rules, says] : {std::pair(R"("eMI":0,"RO":{"SPW":true,"SPWT":4})", "No Message100418"),
                                       {R"("eMI":2,"RO":{"SPW":true,"SPWT":4})", "No Message100973"},
                                       {R"("eMI":2,"RO":{"SPW":false})", "No Message100973"}}) {
@@ -409,7 +410,7 @@ TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
     Notification::Now().isServerClose = true;
     stage.Advance(1.1);
-    EXPECT_TRUE(stage.ui.only.empty());
+    EXPECT_TRUE(stage.ui.modalObjects.empty());
     EXPECT_EQ(Sent().back(), "FUNC_UPDATE_GAME_START_CANCEL");
     stage.TakeLog();
 }
@@ -459,14 +460,15 @@ TEST_F(WaitingRoom, TheCountBeforeATrainingStopsForWhoeverReachesForItsRules) {
     page->UiBtn_ClickStartBtn();
     stage.Advance(1);
     const auto times = page->Owner().Find("halves")->Find("time")->Find("header")->Get<engine::Button>();
-    EXPECT_FALSE(times->Enabled());
+    EXPECT_FALSE(times->IsEnabled());
     stage.Tap(times);
     stage.Frames(2);
-    EXPECT_TRUE(!Shows(page->CancleButton) && times->Enabled());
+    EXPECT_TRUE(!Shows(page->CancleButton) && times->IsEnabled());
     const auto modes = page->Owner().Find("rules")->Find("mode")->Find("header");
-    EXPECT_FALSE(modes->Get<engine::Button>()->Enabled() || modes->Find("icon")->Active()) << "there is one";
+    EXPECT_FALSE(modes->Get<engine::Button>()->IsEnabled() || modes->Find("icon")->IsActive())
+        << "there is one";
     stage.Advance(6);
-    EXPECT_TRUE(times->Enabled()) << "no match begins";
+    EXPECT_TRUE(times->IsEnabled()) << "no match begins";
     stage.TakeLog();
 }
 
@@ -478,18 +480,18 @@ TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
     const_cast<engine::Bundle&>(engine::Bundle::BuiltIn()).Add("commonpopup", popup);
     const auto modes = page->Owner().Find("rules")->Find("mode");
     stage.Tap(modes->Find("header")->Get<engine::Button>());
-    EXPECT_TRUE(modes->Find("entry1")->Active());
+    EXPECT_TRUE(modes->Find("entry1")->IsActive());
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
     stage.Advance(1);
-    EXPECT_FALSE(modes->Find("entry1")->Active()) << "nobody could close that list now";
-    EXPECT_FALSE(stage.ui.only.empty());
+    EXPECT_FALSE(modes->Find("entry1")->IsActive()) << "nobody could close that list now";
+    EXPECT_FALSE(stage.ui.modalObjects.empty());
     QivSignalR::ShowConnectionClosed(false, SignalR::Reason::ReconnectFail);
     stage.Frames(2);
     EXPECT_TRUE(PopupManager::IsShowingPopup());
-    EXPECT_TRUE(stage.ui.only.empty());
+    EXPECT_TRUE(stage.ui.modalObjects.empty());
     PopupManager::HideCommomPopup();
     stage.Frames(2);
-    EXPECT_TRUE(stage.ui.only.empty()) << "the others have heard that it stopped";
+    EXPECT_TRUE(stage.ui.modalObjects.empty()) << "the others have heard that it stopped";
 
     ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
     info.openEvent = eLoadContents::training;
@@ -498,10 +500,10 @@ TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
     stage.Advance(1);
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, "Somebody waits", {}, {});
     stage.Advance(9);
-    EXPECT_TRUE(stage.ui.only.empty());
+    EXPECT_TRUE(stage.ui.modalObjects.empty());
     PopupManager::HideCommomPopup();
     stage.Frames(2);
-    EXPECT_FALSE(stage.ui.only.empty()) << "he has gone, and the training begins";
+    EXPECT_FALSE(stage.ui.modalObjects.empty()) << "he has gone, and the training begins";
     stage.TakeLog();
 }
 
@@ -512,7 +514,7 @@ TEST_F(WaitingRoom, WhoLeavesTellsTheServerOnce) {
     EXPECT_EQ(GameRoom::currentRoomInfo().RN, 0);
     EXPECT_EQ(GameRoom::sData().Count(), 0u);
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
-    EXPECT_TRUE(stage.ui.only.empty()) << "it counts no more";
+    EXPECT_TRUE(stage.ui.modalObjects.empty()) << "it counts no more";
     stage.TakeLog();
 }
 

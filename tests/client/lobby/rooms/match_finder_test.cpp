@@ -6,7 +6,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 #include "tests/client/screen_kit.h"
 
 using namespace QivSignalR;
@@ -91,7 +91,7 @@ TEST_F(Alone, NobodyIsAskedWhileHeIsBusy) {
     Tap("one/okay");
     const auto line = engine::Create("line", root);
     line->Add<engine::Label>();
-    line->Add<engine::Input>()->Focus();
+    line->Add<engine::TextInput>()->Focus();
     EXPECT_EQ(Reads(), "") << "his next Enter would be an answer";
     stage.ui.Select(nullptr);
     EXPECT_EQ(Reads(), "Bruno waits");
@@ -114,10 +114,10 @@ TEST_F(Alone, WhoStillShootsAsTheQuestionComesHasntAnsweredIt) {
 }
 
 TEST_F(Alone, WhoWouldRatherTrainSaysItOnceDuringTheCount) {
-    stage.ui.only = {root};
+    stage.ui.modalObjects = {root};
     Rooms(kBrunos);
     for (int i = 0; i < 40 && !PopupManager::IsShowingPopup(); ++i) stage.Advance(0.1);
-    stage.ui.only.clear();
+    stage.ui.modalObjects.clear();
     Tap("two/cancel");
     EXPECT_EQ(Reads(), "");
 }

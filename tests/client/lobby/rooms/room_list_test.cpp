@@ -49,7 +49,7 @@ struct RoomPage : testing::Test {
     Lines Rows() {
         Lines names;
         for (const auto& row : page->roomlistElements)
-            if (row->Owner().Active()) names.push_back(row->Owner().name);
+            if (row->Owner().IsActive()) names.push_back(row->Owner().name);
         return names;
     }
     int Asked(const std::string& method) {
@@ -69,7 +69,7 @@ TEST_F(RoomPage, FourRoomsStandOnAPage) {
     List(0);
     page->MovePage(2);
     EXPECT_EQ(Rows(), Lines());
-    EXPECT_TRUE(page->emptyRoomList->Active());
+    EXPECT_TRUE(page->emptyRoomList->IsActive());
     stage.TakeLog();
 }
 
@@ -89,17 +89,17 @@ TEST_F(RoomPage, HeadsOrderTheWholeList) {
 TEST_F(RoomPage, ALockedRoomAsksForItsPasswordTheNextTime) {
     List(2);
     page->Enter(&info, {});
-    EXPECT_FALSE(page->_joinBtn->Enabled());
+    EXPECT_FALSE(page->_joinBtn->IsEnabled());
     page->OnClickJoinRoom();
     EXPECT_EQ(Asked("FUNC_ANS_JOIN_ROOM"), 0);
     page->roomlistElements[1]->UiBtn_Click();
-    EXPECT_TRUE(page->_joinBtn->Enabled());
+    EXPECT_TRUE(page->_joinBtn->IsEnabled());
     servers.answers["FUNC_ANS_JOIN_ROOM"] = R"({"RS":4})";
     page->OnClickJoinRoom();
     stage.Frames(2);
     EXPECT_EQ(RoomList::Find(2)->HasPW, 1);
     page->UpdateUi_List();
-    EXPECT_TRUE(page->roomlistElements[1]->_Lock->Owner().Active()) << "also when the list is shown anew";
+    EXPECT_TRUE(page->roomlistElements[1]->_Lock->Owner().IsActive()) << "also when the list is shown anew";
     stage.TakeLog();
 }
 
@@ -156,12 +156,12 @@ TEST_F(RoomPage, ANewListCanBeHadEveryThreeSeconds) {
          {std::tuple(0.0, 1, false), {1.0, 1, false}, {2.2, 2, false}, {3.6, 2, true}}) {
         stage.Advance(wait);
         if (shown) {
-            EXPECT_TRUE(button->Owner().Active());
+            EXPECT_TRUE(button->Owner().IsActive());
             continue;
         }
         page->OnClickRefreshList();
         EXPECT_EQ(Asked("FUNC_ANS_ROOM_LIST") - before, asked) << "after " << wait;
-        EXPECT_FALSE(button->Owner().Active());
+        EXPECT_FALSE(button->Owner().IsActive());
     }
     stage.TakeLog();
 }

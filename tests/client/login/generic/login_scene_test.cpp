@@ -55,7 +55,7 @@ TEST_F(Procedures, ADeviceIsKnownOrNotOrNobodyCanSay) {
         servers.answers["FUNC_ANS_IS_EXISTED_ACCOUNT"] = each.answer;
         servers.sent.clear();
         screen->asked.clear();
-        runner->StartRoutine(login.StartProcess("device"));
+        runner->RunCoroutine(login.StartProcess("device"));
         stage.Frames(5);
         EXPECT_EQ(screen->asked, each.asked) << each.answer;
         EXPECT_EQ(std::ranges::count(servers.sent, "FUNC_ANS_LOGIN_AUTH", &HubStandIn::Sent::method),
@@ -70,7 +70,7 @@ TEST_F(Procedures, TheFirstLoginIsRemembered) {
     stage.Frames(2);
     EXPECT_EQ(MyInfo::Instance().NickName, "Anna");
     EXPECT_EQ(MyInfo::Instance().SKey, "s");
-    EXPECT_EQ(engine::Settings::Now().Whole("firstlogingift"), 1);
+    EXPECT_EQ(engine::Settings::Instance().GetInt("firstlogingift"), 1);
 }
 
 TEST(OptionPopups, AnswerOnce) {
@@ -84,7 +84,7 @@ TEST(OptionPopups, AnswerOnce) {
     show();
     popup->OnClickOk();
     popup->OnClickOk();
-    EXPECT_FALSE(object->SwitchedOn());
+    EXPECT_FALSE(object->IsLocallyActive());
     show();
     popup->OnClickCancel();
     EXPECT_EQ(okays, 1);

@@ -33,7 +33,7 @@ TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
     GameOption::UpdateOptionData(data);
     const auto& now = GameOption::Now();
     EXPECT_EQ(now.GraphicQuality, eGraphicQuality::Low);
-    EXPECT_EQ(Screen::Now().samples, 0);
+    EXPECT_EQ(Screen::Instance().samples, 0);
     EXPECT_EQ(now.BulletHits, eEffectLevel::Low);
     EXPECT_EQ(now.GunPointFlash, eEffectLevel::Off);
     EXPECT_FLOAT_EQ(now.EffectSound, 0.75f);
@@ -69,8 +69,8 @@ TEST(GameOptions, EachHandTurnsAtItsOwnSpeed) {
     for (const auto& each : kCases) {
         Stage stage;
         MyInfo::Instance().UKey = "anna";
-        Settings::Now().Set("firstStepsThumbs", each.thumbs);
-        Settings::Now().Set("firstStepsKeys", each.mouse);
+        Settings::Instance().Set("firstStepsThumbs", each.thumbs);
+        Settings::Instance().Set("firstStepsKeys", each.mouse);
         const auto enter = [](const Turning& saved) {
             OptionData data;
             data.BMS = static_cast<std::uint8_t>(GameOption::InPercent(saved.usual));
@@ -83,15 +83,15 @@ TEST(GameOptions, EachHandTurnsAtItsOwnSpeed) {
         EXPECT_EQ(now.byThumb, each.byThumb) << row;
         EXPECT_EQ(now.byMouse, each.byMouse) << row;
 
-        Controls::Now().byFinger = false;
+        Controls::Instance().usesTouch = false;
         QivInputManager::SetMouseSensitivity(0.7f);
         GameOption::Save();
         stage.TakeLog();  // there is no server
-        Settings::Now().Set("firstStepsKeys", true);
+        Settings::Instance().Set("firstStepsKeys", true);
         enter({0.1f, 0.1f});  // as his phone has it
         EXPECT_EQ(now.byThumb, each.byThumb) << row;
         EXPECT_EQ(now.byMouse.usual, 0.7f) << row;
-        Controls::Now().byFinger = true;
+        Controls::Instance().usesTouch = true;
     }
 }
 
@@ -110,20 +110,21 @@ TEST(GameOptions, TheFirstScreensAreAsLoudAsTheLastOnes) {
 TEST(GameOptions, TheyDoWhatTheySay) {
     Stage stage;
     GameOption::Init();
-    const Quality medium = Quality::Now();
-    EXPECT_TRUE(medium.corners && medium.tone && medium.rim);
+    const Quality medium = Quality::Instance();
+    EXPECT_TRUE(medium.ambientOcclusion && medium.colourGrading && medium.rim);
     GameOption::PostProcessingEnable(false);
-    EXPECT_FALSE(Quality::Now().corners || Quality::Now().tone || Quality::Now().rim);
+    EXPECT_FALSE(Quality::Instance().ambientOcclusion || Quality::Instance().colourGrading ||
+                 Quality::Instance().rim);
     GameOption::SetGraphicQuality(eGraphicQuality::Medium);
-    EXPECT_FALSE(Quality::Now().tone) << "the same quality again is no new one";
+    EXPECT_FALSE(Quality::Instance().colourGrading) << "the same quality again is no new one";
     GameOption::SetGraphicQuality(eGraphicQuality::Low);
-    EXPECT_LT(Quality::Now().pixels, medium.pixels);
-    EXPECT_LT(Quality::Now().detail, medium.detail);
+    EXPECT_LT(Quality::Instance().pixels, medium.pixels);
+    EXPECT_LT(Quality::Instance().lodDistanceScale, medium.lodDistanceScale);
     GameOption::PostProcessingEnable(true);
-    EXPECT_TRUE(Quality::Now().tone);
-    EXPECT_EQ(Screen::Now().samples, 0) << "edges belong to the quality";
+    EXPECT_TRUE(Quality::Instance().colourGrading);
+    EXPECT_EQ(Screen::Instance().samples, 0) << "edges belong to the quality";
     GameOption::SetGraphicQuality(eGraphicQuality::High);
-    EXPECT_GT(Quality::Now().shadows, medium.shadows);
+    EXPECT_GT(Quality::Instance().shadowMapSize, medium.shadowMapSize);
 
     auto& now = GameOption::Now();
     now.GunPointFlash = eEffectLevel::Off, now.BulletTraceEffect = eEffectLevel::Low,
@@ -167,7 +168,8 @@ struct Options : testing::Test {
     }
     void Answer(bool yes) {
         const auto popup = stage.world.Find<CommonPopup>();
-        const auto& buttons = popup->_oneBtnSet._gameObject->Active() ? popup->_oneBtnSet : popup->_twoBtnSet;
+        const auto& buttons =
+            popup->_oneBtnSet._gameObject->IsActive() ? popup->_oneBtnSet : popup->_twoBtnSet;
         stage.Tap(yes ? buttons._confirmBtn : buttons._cancelBtn);
         stage.Frames(3);
     }
@@ -248,7 +250,7 @@ TEST_F(Options, AVolumeIsHeardWhileItIsTurnedAndCountsOnceItIsSaved) {
 
 TEST_F(Options, TabsTakeTurnsAndTheFireButtonIsKeptAtOnce) {
     Click("tabs/tab_Control");
-    EXPECT_FALSE(At("general")->Active());
+    EXPECT_FALSE(At("general")->IsActive());
     Click("controls/follows");
     EXPECT_FALSE(GameOption::IsFireButtonFix());
     EXPECT_TRUE(At("controls/follows")->Get<UIButtonContainer>()->isSelected());
@@ -275,9 +277,9 @@ TEST_F(Options, ThePlayersKeyIsNotShownWhole) {
 
 TEST_F(Options, ACouponHas16Letters) {
     Click("tabs/tab_Coupon");
-    const auto coupon = At("coupon/coupon")->Get<Input>();
+    const auto coupon = At("coupon/coupon")->Get<TextInput>();
     for (const char* copied : {"0123-4567-89ab-cdef-ghij\n", "", "---"}) {
-        Application::Now().SetClipboard(copied);
+        Application::Instance().SetClipboard(copied);
         Click("coupon/paste");
         EXPECT_EQ(coupon->text, "0123456789abcdef") << copied;
     }
@@ -285,7 +287,7 @@ TEST_F(Options, ACouponHas16Letters) {
     Click("coupon/redeem");
     EXPECT_EQ(servers.sent.back().text, R"({"UKey":"","H":0,"couponNumber":"0123456789abcdef"})");
     EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(101009));
-    EXPECT_FALSE(At("coupon/waiting")->Active());
+    EXPECT_FALSE(At("coupon/waiting")->IsActive());
     Answer(true);
     servers.sent.clear();
     coupon->text = "0123456789abcde";

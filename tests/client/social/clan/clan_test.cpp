@@ -9,7 +9,7 @@
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/my_clan_info.h"
 #include "engine/core/text.h"
-#include "engine/ui/input.h"
+#include "engine/ui/text_input.h"
 #include "engine/ui/toggle.h"
 #include "tests/client/screen_kit.h"
 
@@ -66,7 +66,7 @@ struct ClanPage : ScreenKit {
     }
     std::string TextOf(const std::string& name) {
         const auto object = At(name);
-        return object && object->Active() ? object->Get<Label>()->text : "";
+        return object && object->IsActive() ? object->Get<Label>()->text : "";
     }
     std::string Dialog() { return TextOf("dialogs/shown/content"); }
     std::string Sent(const std::string& method) const {
@@ -101,9 +101,9 @@ TEST_F(ClanPage, TheWindowFollowsFromThePlayersClan) {
         const auto page = Open();
         for (int i = 0; i <= ClanUI::ClanManage; ++i) {
             const SceneObject& window = page->_subMenu[i]->Owner();
-            EXPECT_EQ(window.Active(), window.name == now.window) << window.name;
+            EXPECT_EQ(window.IsActive(), window.name == now.window) << window.name;
         }
-        EXPECT_FALSE(At("clan/waiting")->Active());
+        EXPECT_FALSE(At("clan/waiting")->IsActive());
         EXPECT_EQ(MyClanInfo::Instance().Ukey, now.state == 1 ? "c7" : "");
         DestroyNow(&page->Owner());
     }
@@ -117,13 +117,13 @@ TEST_F(ClanPage, WhoIsRefusedCanTryAgain) {
     DestroyNow(&page->Owner());
     servers.answers["FUNC_ANS_LOGIN"] = R"({"RS":0})";
     page = Open();
-    EXPECT_TRUE(At("clan/windows/choice")->Active());
+    EXPECT_TRUE(At("clan/windows/choice")->IsActive());
 }
 
 TEST_F(ClanPage, AClanIsFoundedOnceAllIsThere) {
     const auto page = Open();
     Press("choice/found");
-    const auto name = At("create/name")->Get<Input>(), about = At("create/about")->Get<Input>();
+    const auto name = At("create/name")->Get<TextInput>(), about = At("create/about")->Get<TextInput>();
     const std::string longEnough(10, 'x');
     const struct {
         std::string name, about;
@@ -155,12 +155,12 @@ TEST_F(ClanPage, AClanIsFoundedOnceAllIsThere) {
     EXPECT_EQ(Sent("ANS_CLAN_CREATE"),
               R"({"UKey":"me","H":0,"CN":"AB","DSC":"xxxxxxxxxx","JT":1,"MI":{"M":2,"BG":6,"F":3}})");
     Press("alert/okay");
-    EXPECT_TRUE(At("windows/create")->Active()) << "what was refused can be mended";
+    EXPECT_TRUE(At("windows/create")->IsActive()) << "what was refused can be mended";
     servers.answers["FUNC_ANS_CLAN_CREATE"] = R"({"RS":0,"CU":"c7"})";
     Joined(1, 250);
     Press("create/okay");
     Press("alert/okay");
-    EXPECT_TRUE(At("windows/info")->Active());
+    EXPECT_TRUE(At("windows/info")->IsActive());
     EXPECT_EQ(TextOf("info/won/value"), "10%");
     EXPECT_EQ(TextOf("info/record/value"), "10 matches / 1 win / 9 losses");
 }
@@ -173,27 +173,27 @@ TEST_F(ClanPage, TheLobbyShowsANewClanThoughItsPageHasGoneBefore) {
     hub._LobbyClanUiUpdate = {
         this, [&] { shown = MyClanInfo::Instance().Ukey + " " + MyClanInfo::Instance().ClanName; }};
     servers.answers["FUNC_ANS_CLAN_CREATE"] = R"({"RS":0,"CU":"c7"})";
-    servers.Say("ClanHub", HubLink::News::Dropped);
+    servers.Say("ClanHub", HubTransport::EventType::Interrupted);
     ClanHub::ClanInfo clan;
     clan.CN = "Herons";
     hub.req_create_clan(clan, {page.Get(), [] {}});
     DestroyNow(&page->Owner());
-    servers.Say("ClanHub", HubLink::News::Up);
+    servers.Say("ClanHub", HubTransport::EventType::Connected);
     stage.Frames(3);
     EXPECT_EQ(shown, "c7 Herons");
 }
 
 TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     const auto page = Open();
-    At("choice/searchBar/words")->Get<Input>()->text = "Herons";
+    At("choice/searchBar/words")->Get<TextInput>()->text = "Herons";
     At("choice/searchBar/ways/byLeader")->Get<Toggle>()->Set(true);
     servers.answers["FUNC_ANS_CLAN_SEARCH"] = R"({"RS":304})";
     Press("choice/searchBar/search");
-    EXPECT_TRUE(page->_subMenu[ClanUI::FindClan]->Owner().Child("none")->Active());
+    EXPECT_TRUE(page->_subMenu[ClanUI::FindClan]->Owner().Child("none")->IsActive());
 
     servers.answers["FUNC_ANS_CLAN_SEARCH"] = R"({"RS":0,"ci":{"CU":"c7","CN":"Herons","JT":1}})";
     const auto bar = page->_subMenu[ClanUI::FindClan]->Owner().Child("searchBar");
-    EXPECT_EQ(bar->Child("words")->Get<Input>()->text, "Herons") << "he needn't write it again";
+    EXPECT_EQ(bar->Child("words")->Get<TextInput>()->text, "Herons") << "he needn't write it again";
     EXPECT_TRUE(bar->Find("byLeader")->Get<Toggle>()->on);
     stage.Tap(bar->Child("search")->Get<TouchArea>());
     stage.Advance(1.5);
@@ -203,25 +203,25 @@ TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     Press("confirm/okay");
     EXPECT_EQ(Dialog(), "full (303)");
     Press("alert/okay");
-    EXPECT_TRUE(At("one/join")->Active()) << "he isn't waiting for anything";
+    EXPECT_TRUE(At("one/join")->IsActive()) << "he isn't waiting for anything";
 
     servers.answers["FUNC_ANS_CLAN_JOIN"] = R"({"RS":0,"JT":1})";
     servers.answers["FUNC_ANS_CLAN_INFO"] = R"({"RS":0,"S":0,"ci":{"CU":"c7","CN":"Herons","JT":1}})";
     Tap("one/join");
     Press("confirm/okay");
-    EXPECT_TRUE(At("one/withdraw")->Active());
+    EXPECT_TRUE(At("one/withdraw")->IsActive());
 
     servers.answers["FUNC_ANS_CLAN_JOIN_CANCEL"] = R"({"RS":2700})";
     Joined(2, 0);
     Tap("one/withdraw");
     Press("confirm/okay");
     Press("alert/okay");
-    EXPECT_TRUE(page->_subMenu[ClanUI::ClanInfo]->Owner().Active()) << "the clan was quicker";
+    EXPECT_TRUE(page->_subMenu[ClanUI::ClanInfo]->Owner().IsActive()) << "the clan was quicker";
 
     servers.answers["FUNC_ANS_CLAN_INFO"] = R"({"RS":0,"S":100})";
     Clan_Interwork::Now()._clanHub.LookForNews();
     stage.Advance(1);
-    EXPECT_TRUE(page->_subMenu[ClanUI::Choice]->Owner().Active()) << "he was sent away";
+    EXPECT_TRUE(page->_subMenu[ClanUI::Choice]->Owner().IsActive()) << "he was sent away";
 }
 
 TEST_F(ClanPage, AnOpenClanTakesOneAtOnceAndItsLastLeaderBreaksItUp) {
@@ -233,7 +233,7 @@ TEST_F(ClanPage, AnOpenClanTakesOneAtOnceAndItsLastLeaderBreaksItUp) {
     servers.answers["FUNC_ANS_CLAN_JOIN"] = R"({"RS":0,"JT":0})";
     Joined(1, 250);
     Press("confirm/okay");
-    ASSERT_TRUE(page->_subMenu[ClanUI::ClanInfo]->Owner().Active());
+    ASSERT_TRUE(page->_subMenu[ClanUI::ClanInfo]->Owner().IsActive());
 
     Press("info/manage");
     Tap("manageWindow/leave");
@@ -242,7 +242,7 @@ TEST_F(ClanPage, AnOpenClanTakesOneAtOnceAndItsLastLeaderBreaksItUp) {
     servers.answers["FUNC_ANS_BREAK_CLAN"] = R"({"RS":0})";
     servers.answers["FUNC_ANS_CLAN_INFO"] = R"({"RS":0,"S":100})";
     Press("confirm/okay");
-    EXPECT_TRUE(page->_subMenu[ClanUI::Choice]->Owner().Active());
+    EXPECT_TRUE(page->_subMenu[ClanUI::Choice]->Owner().IsActive());
     EXPECT_EQ(MyClanInfo::Instance().Ukey, "");
 }
 
@@ -268,8 +268,8 @@ TEST_F(ClanPage, LeadersDecideAndOthersCanOnlyLeave) {
     Joined(2, 0);
     const auto page = Open();
     Press("info/manage");
-    EXPECT_TRUE(At("manageWindow/exit")->Active());
-    EXPECT_FALSE(At("manageWindow/asking")->Active() || At("exit/breakUp")->Active());
+    EXPECT_TRUE(At("manageWindow/exit")->IsActive());
+    EXPECT_FALSE(At("manageWindow/asking")->IsActive() || At("exit/breakUp")->IsActive());
     DestroyNow(&page->Owner());
 
     Joined(2, 250);
@@ -289,11 +289,11 @@ TEST_F(ClanPage, LeadersDecideAndOthersCanOnlyLeave) {
     servers.answers["FUNC_ANS_CLAN_JOIN_ACCEPT"] = R"({"RS":0})";
     Tap("waitingList/user1/accept");
     EXPECT_EQ(Sent("ANS_CLAN_JOIN_ACCEPT"), R"({"UKey":"me","H":0,"CU":"c7","MU":"p9","T":1})");
-    EXPECT_TRUE(At("waitingList/none")->Active());
+    EXPECT_TRUE(At("waitingList/none")->IsActive());
     EXPECT_EQ(MyClanInfo::Instance().ClanMemberCount, 3);
     Tap("manageWindow/members");
     EXPECT_EQ(TextOf("manageWindow/member3/name"), "Player9");
-    EXPECT_FALSE(At("manageWindow/member1/manage")->Active()) << "that is himself";
+    EXPECT_FALSE(At("manageWindow/member1/manage")->IsActive()) << "that is himself";
 
     servers.answers["FUNC_ANS_CLAN_CHANGE_MEMBER_GRADE"] = R"({"RS":0})";
     servers.answers["FUNC_ANS_CLAN_MEMBER_LIST"] = members;
@@ -309,7 +309,7 @@ TEST_F(ClanPage, LeadersDecideAndOthersCanOnlyLeave) {
     EXPECT_EQ(Sent("ANS_CLAN_CHANGE_MEMBER_GRADE"), R"({"UKey":"me","H":0,"MU":"p2","MG":250,"CU":"c7"})");
     Joined(2, 0);
     Press("alert/okay");
-    EXPECT_TRUE(At("manageWindow/exit")->Active()) << "he leads no longer";
+    EXPECT_TRUE(At("manageWindow/exit")->IsActive()) << "he leads no longer";
 }
 
 TEST_F(ClanPage, WhoIsNoLongerAloneSeesWhoHasCome) {
@@ -334,7 +334,7 @@ TEST_F(ClanPage, AnOpenPageCountsWhoeverJoins) {
     Press("info/manage");
     Joined(4, 250);
     stage.Advance(7);
-    EXPECT_TRUE(At("manageWindow/members")->Active()) << "it doesn't close under his hands";
+    EXPECT_TRUE(At("manageWindow/members")->IsActive()) << "it doesn't close under his hands";
 }
 
 TEST_F(ClanPage, WhoBecomesItsLeaderSeesItAtOnce) {

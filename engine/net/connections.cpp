@@ -1,0 +1,571 @@
+#include "engine/net/connections.h"
+
+#include <poll.h>
+
+#include <atomic>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/ssl.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/http.hpp>
+#include <boost/beast/websocket.hpp>
+
+#include "engine/core/process_state.h"
+#include "engine/core/text.h"
+
+namespace engine {
+
+namespace beast = boost::beast;
+namespace http = boost::beast::http;
+using asio::ip::tcp;
+using boost::system::error_code;
+using SteadyClock = std::chrono::steady_clock;
+
+namespace {
+
+constexpr std::uint32_t kMaxResponseHeader = 64 * 1024, kMaxRequest = 16 * 1024;  // bytes
+
+// A TCP connection, encrypted or not. The functions with names like async_read_some are called by Boost.
+class Stream {
+public:
+    using executor_type = beast::tcp_stream::executor_type;
+
+    explicit Stream(const asio::any_io_executor& executor)
+        : connection_(std::make_shared<Connection>(executor)) {}
+    explicit Stream(tcp::socket socket) : connection_(std::make_shared<Connection>(std::move(socket))) {}
+
+    Task<> Connect(Url url, NetSettings settings);
+    Task<> AcceptTls(std::shared_ptr<asio::ssl::context> certificate);
+
+    // Limits the time that all following operations take together.
+    void SetTimeout(Milliseconds time) { connection_->tcp.expires_after(time); }
+    void RemoveTimeout() { connection_->tcp.expires_never(); }
+    void EnableTcpKeepAlive(Milliseconds timeout);
+    void Close() { connection_->tcp.close(); }
+    bool HasPeerClosed() const {
+        pollfd socket{.fd = connection_->tcp.socket().native_handle(), .events = POLLRDHUP, .revents = 0};
+        return socket.fd < 0 || poll(&socket, 1, 0) > 0;
+    }
+
+    executor_type get_executor() const { return connection_->tcp.get_executor(); }
+
+    template <class Buffers, class Token>
+    auto async_read_some(const Buffers& buffers, Token&& token) {
+        const auto read = [connection = connection_](auto handler, asio::mutable_buffer buffer) {
+            connection->Read(buffer, connection->Wrap(std::move(handler)));
+        };
+        return asio::async_initiate<Token, OnTransferred>(read, token, FirstNonEmpty(buffers));
+    }
+    template <class Buffers, class Token>
+    auto async_write_some(const Buffers& buffers, Token&& token) {
+        const auto write = [connection = connection_](auto handler, const WriteBuffers& some) {
+            connection->Write(some, connection->Wrap(std::move(handler)));
+        };
+        WriteBuffers some;
+        auto end = some.begin();
+        for (auto next = asio::buffer_sequence_begin(buffers);
+             next != asio::buffer_sequence_end(buffers) && end != some.end(); ++next)
+            *end++ = *next;
+        return asio::async_initiate<Token, OnTransferred>(write, token, some);
+    }
+    friend void beast_close_socket(Stream& stream) { stream.Close(); }
+    template <class Token>
+    friend void async_teardown(beast::role_type role, Stream& stream, Token&& token) {
+        using beast::websocket::async_teardown;
+        async_teardown(role, stream.connection_->tcp.socket(), std::forward<Token>(token));
+    }
+
+private:
+    using OnTransferred = void(error_code, std::size_t bytes);
+    using TransferHandler = std::function<OnTransferred>;
+    using WriteBuffers = std::array<asio::const_buffer, 8>;
+
+    // Read and Write take only one type of handler. Otherwise the compiler would instantiate the templates of
+    // the encryption for each type, which takes minutes.
+    struct Connection : std::enable_shared_from_this<Connection> {
+        template <class Source>
+        explicit Connection(Source&& source) : tcp(std::forward<Source>(source)) {}
+
+        // The wrapped handler keeps the connection alive until it has been called.
+        template <class Handler>
+        TransferHandler Wrap(Handler handler) {
+            return [shared = std::make_shared<Handler>(std::move(handler)), connection = shared_from_this()](
+                       error_code error, std::size_t bytes) { (*shared)(error, bytes); };
+        }
+        void Read(asio::mutable_buffer buffer, TransferHandler handler) {
+            if (tls) return tls->async_read_some(buffer, std::move(handler));
+            tcp.async_read_some(buffer, std::move(handler));
+        }
+        void Write(const WriteBuffers& buffers, TransferHandler handler) {
+            if (tls) return tls->async_write_some(buffers, std::move(handler));
+            tcp.async_write_some(buffers, std::move(handler));
+        }
+
+        beast::tcp_stream tcp;
+        std::shared_ptr<asio::ssl::context> context;
+        std::optional<asio::ssl::stream<beast::tcp_stream&>> tls;  // null if the connection isn't encrypted
+    };
+
+    template <class Buffers>
+    static asio::mutable_buffer FirstNonEmpty(const Buffers& buffers) {
+        for (auto next = asio::buffer_sequence_begin(buffers); next != asio::buffer_sequence_end(buffers);
+             ++next) {
+            const asio::mutable_buffer buffer = *next;
+            if (buffer.size() > 0) return buffer;
+        }
+        return {};
+    }
+
+    Task<> ConnectTls(std::string host, std::string trustedCertificates);
+
+    std::shared_ptr<Connection> connection_;
+};
+
+// Returns null if the host is a name.
+std::optional<asio::ip::address> ParseIpAddress(const std::string& host) {
+    error_code error;
+    const auto address = asio::ip::make_address(host, error);
+    return error ? std::nullopt : std::optional(address);
+}
+
+// The context of the last call is kept, because reading the system's certificates takes long.
+std::shared_ptr<asio::ssl::context> ClientTlsContext(const std::string& trustedCertificates) {
+    static thread_local std::pair<std::string, std::shared_ptr<asio::ssl::context>> last;
+    if (last.second && last.first == trustedCertificates) return last.second;
+    const auto context = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_client);
+    context->set_default_verify_paths();
+    if (!trustedCertificates.empty()) context->add_certificate_authority(asio::buffer(trustedCertificates));
+    context->set_verify_mode(asio::ssl::verify_peer);
+    last = {trustedCertificates, context};
+    return context;
+}
+
+// Resolves a host's name on a thread of its own. If the name server doesn't respond, that thread is blocked
+// for long, but neither other connections nor the end of the program wait for it.
+Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port, Milliseconds timeout) {
+    struct Lookup {
+        std::atomic<bool> isFinished = false;
+        error_code error;
+        std::vector<tcp::endpoint> endpoints;
+    };
+    const auto lookup = std::make_shared<Lookup>();
+    std::thread([lookup, host, port] {
+        asio::io_context io;
+        for (const auto& result : tcp::resolver(io).resolve(host, port, lookup->error))
+            lookup->endpoints.push_back(result.endpoint());
+        lookup->isFinished = true;
+    }).detach();
+
+    constexpr Milliseconds kPollInterval{5};
+    const auto deadline = SteadyClock::now() + timeout;
+    while (!lookup->isFinished) {
+        if (SteadyClock::now() >= deadline) throw std::runtime_error("nobody knows where " + host + " is");
+        co_await Pause(kPollInterval);
+    }
+    if (lookup->error) throw boost::system::system_error(lookup->error);
+    co_return lookup->endpoints;
+}
+
+Task<> Stream::Connect(Url url, NetSettings settings) {
+    std::vector<tcp::endpoint> endpoints;
+    if (const auto address = ParseIpAddress(url.host))
+        endpoints.emplace_back(*address, static_cast<unsigned short>(std::stoi(url.port)));
+    else
+        endpoints = co_await ResolveHost(url.host, url.port, settings.connectTimeout);
+    if (!url.isSecure) {
+        std::erase_if(endpoints, [](const auto& endpoint) { return !endpoint.address().is_loopback(); });
+        if (endpoints.empty()) throw std::runtime_error("only https may leave this machine");
+    }
+    SetTimeout(settings.connectTimeout);
+    co_await connection_->tcp.async_connect(endpoints, asio::use_awaitable);
+    connection_->tcp.socket().set_option(tcp::no_delay(true));
+    if (url.isSecure) co_await ConnectTls(url.host, settings.trustedCertificates);
+}
+
+Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
+    connection_->context = ClientTlsContext(trustedCertificates);
+    auto& tls = connection_->tls.emplace(connection_->tcp, *connection_->context);
+    tls.set_verify_callback(asio::ssl::host_name_verification(host));
+    if (!ParseIpAddress(host)) SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
+    error_code error;
+    co_await tls.async_handshake(asio::ssl::stream_base::client,
+                                 asio::redirect_error(asio::use_awaitable, error));
+    if (!error) co_return;
+    const long verifyResult = SSL_get_verify_result(tls.native_handle());
+    if (verifyResult == X509_V_ERR_CERT_NOT_YET_VALID || verifyResult == X509_V_ERR_CERT_HAS_EXPIRED)
+        throw CertificateDateError(X509_verify_cert_error_string(verifyResult));
+    throw boost::system::system_error(error);
+}
+
+Task<> Stream::AcceptTls(std::shared_ptr<asio::ssl::context> certificate) {
+    connection_->context = std::move(certificate);
+    connection_->tls.emplace(connection_->tcp, *connection_->context);
+    co_await connection_->tls->async_handshake(asio::ssl::stream_base::server, asio::use_awaitable);
+}
+
+// Closes the connection if the other machine is silent for `timeout`, for example after a phone has changed
+// its network. A slow server isn't silent, because its operating system answers the keep-alive packets.
+void Stream::EnableTcpKeepAlive(Milliseconds timeout) {
+    const int milliseconds = static_cast<int>(timeout.count());
+    const int firstPacket = std::max(milliseconds / 4000, 1);  // seconds; a quarter of the timeout
+    constexpr int kPacketInterval = 1;                         // seconds
+    tcp::socket& socket = connection_->tcp.socket();
+    socket.set_option(asio::socket_base::keep_alive(true));
+    for (const auto& [option, value] :
+         {std::pair(TCP_KEEPIDLE, firstPacket), std::pair(TCP_KEEPINTVL, kPacketInterval),
+          std::pair(TCP_USER_TIMEOUT, milliseconds)})
+        setsockopt(socket.native_handle(), IPPROTO_TCP, option, &value, sizeof value);
+}
+
+std::map<std::string, std::string> ToHeaders(const http::fields& fields) {
+    std::map<std::string, std::string> headers;
+    for (const auto& field : fields) headers[ToLower(field.name_string())] = field.value();
+    return headers;
+}
+
+// ---- requests ----
+
+using ResponseParser = http::response_parser<http::string_body>;
+
+std::string FormatRequest(const std::string& method, const std::string& target, const Url& server,
+                          const PartialFile* partialFile) {
+    std::string request = method + " " + target + " HTTP/1.1\r\nHost: " + server.HostAndPort() + "\r\n";
+    if (partialFile && !partialFile->bytes.empty()) {
+        request += "Range: bytes=" + std::to_string(partialFile->bytes.size()) + "-\r\n";
+        request += "If-Range: " + partialFile->etag + "\r\n";
+    }
+    if (method != "GET") request += "Content-Length: 0\r\n";
+    return request + "\r\n";
+}
+
+// Whether the response's body is the rest of the partial file, and not the whole file.
+bool IsContinuation(const ResponseParser& parser, const PartialFile* partialFile) {
+    if (!partialFile || parser.get().result() != http::status::partial_content) return false;
+    const std::string range = "bytes " + std::to_string(partialFile->bytes.size()) + "-";
+    return parser.get()[http::field::content_range].starts_with(range);
+}
+
+// Returns the fraction of the file that has come, or null if the server doesn't tell its size.
+std::optional<float> Progress(const ResponseParser& parser, const PartialFile* partialFile) {
+    const std::uint64_t size = parser.content_length().value_or(0);
+    if (size == 0) return std::nullopt;
+    const std::size_t before = IsContinuation(parser, partialFile) ? partialFile->bytes.size() : 0;
+    const std::size_t received = before + parser.get().body().size();
+    return static_cast<float>(received) / static_cast<float>(before + size);
+}
+
+// Keeps what has come of a response whose connection broke.
+void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
+    if (!parser.is_header_done()) return;
+    auto& response = parser.get();
+    if (IsContinuation(parser, &partialFile)) {
+        partialFile.bytes += response.body();
+        return;
+    }
+    const auto etag = response[http::field::etag];
+    // Only a strong etag, which begins with a quotation mark, tells that the file is still exactly the same.
+    const bool canContinue = response.result() == http::status::ok && etag.starts_with('"');
+    partialFile = canContinue ? PartialFile{std::string(etag), std::move(response.body())} : PartialFile();
+}
+
+// ---- WebSockets ----
+
+class WebSocketOnStream : public WebSocket, public std::enable_shared_from_this<WebSocketOnStream> {
+public:
+    explicit WebSocketOnStream(Stream stream) : socket_(std::move(stream)) {}
+
+    Task<> Handshake(Url url, Options options) override {
+        SetOptions(options);
+        beast::websocket::response_type response;
+        error_code error;
+        co_await socket_.async_handshake(response, url.HostAndPort(), url.target,
+                                         asio::redirect_error(asio::use_awaitable, error));
+        if (error == beast::websocket::error::upgrade_declined)
+            throw Refused(error.message(), static_cast<int>(response.result_int()));
+        if (error) throw boost::system::system_error(error);
+    }
+    Task<> AcceptHandshake(http::request<http::string_body> request, Options options) {
+        SetOptions(options);
+        co_await socket_.async_accept(request, asio::use_awaitable);
+    }
+
+    Task<std::string_view> Read() override {
+        buffer_.clear();
+        error_code error;
+        co_await socket_.async_read(buffer_, asio::redirect_error(asio::use_awaitable, error));
+        if (error == beast::websocket::error::message_too_big) throw MessageTooLong(error.message());
+        if (error) throw boost::system::system_error(error);
+        co_return std::string_view(static_cast<const char*>(buffer_.cdata().data()), buffer_.size());
+    }
+    void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> onSent) override {
+        const auto buffer = asio::buffer(*text);
+        socket_.async_write(buffer, [self = shared_from_this(), text, onSent = std::move(onSent)](
+                                        error_code error, std::size_t) { onSent(!error); });
+    }
+    void SetIdleTimeout(Milliseconds timeout) override {
+        using beast::websocket::stream_base;
+        const auto idleTimeout = timeout > timeout.zero() ? timeout : stream_base::none();
+        socket_.set_option(stream_base::timeout{options_.handshakeTimeout, idleTimeout, options_.sendsPings});
+    }
+    void Close() override { socket_.next_layer().Close(); }
+    bool HasPeerClosed() const override { return socket_.next_layer().HasPeerClosed(); }
+
+private:
+    void SetOptions(const Options& options) {
+        socket_.next_layer().RemoveTimeout();  // the WebSocket has its own
+        options_ = options;
+        SetIdleTimeout(options.idleTimeout);
+        socket_.read_message_max(options.maxMessageSize);
+    }
+
+    beast::websocket::stream<Stream, false> socket_;
+    Options options_{};
+    beast::flat_buffer buffer_;
+};
+
+// ---- servers ----
+
+class ServerConnectionOnStream : public HttpServerConnection {
+public:
+    ServerConnectionOnStream(tcp::socket socket, std::shared_ptr<asio::ssl::context> certificate,
+                             Milliseconds timeout)
+        : clientAddress_(AddressOf(socket)),
+          stream_(std::move(socket)),
+          certificate_(std::move(certificate)),
+          timeout_(timeout) {}
+    std::string ClientAddress() const override { return clientAddress_; }
+
+    Task<std::optional<Request>> ReadRequest() override {
+        stream_.SetTimeout(timeout_);
+        if (certificate_) {
+            const bool isAccepted = co_await AcceptTls();
+            if (!isAccepted) co_return std::nullopt;
+        }
+        http::request_parser<http::string_body> parser;
+        parser.header_limit(kMaxRequest);
+        parser.body_limit(kMaxRequest);
+        error_code error;
+        co_await http::async_read(stream_, buffer_, parser, asio::redirect_error(asio::use_awaitable, error));
+        if (IsInvalidRequest(error)) throw std::runtime_error(error.message());
+        if (error) co_return std::nullopt;
+        request_ = parser.release();
+        co_return Request{.method = std::string(request_.method_string()),
+                          .target = std::string(request_.target()),
+                          .headers = ToHeaders(request_),
+                          .isWebSocketUpgrade = beast::websocket::is_upgrade(request_),
+                          .keepsAlive = request_.keep_alive()};
+    }
+    Task<> Send(std::string_view head, std::string_view body) override {
+        stream_.SetTimeout(timeout_);
+        const std::array buffers{asio::buffer(head), asio::buffer(body)};
+        co_await asio::async_write(stream_, buffers, asio::use_awaitable);
+    }
+    Task<std::shared_ptr<WebSocket>> UpgradeToWebSocket(WebSocket::Options options) override {
+        const auto socket = std::make_shared<WebSocketOnStream>(std::move(stream_));
+        co_await socket->AcceptHandshake(request_, options);
+        co_return socket;
+    }
+    void Close() override { stream_.Close(); }
+
+private:
+    // Returns whether the client trusts the certificate.
+    Task<bool> AcceptTls() {
+        try {
+            co_await stream_.AcceptTls(std::exchange(certificate_, nullptr));
+            co_return true;
+        } catch (const std::exception&) {
+            co_return false;
+        }
+    }
+    // Other errors mean that the connection was closed or broke.
+    static bool IsInvalidRequest(error_code error) {
+        const bool isHttpError =
+            error.category() == http::make_error_code(http::error::bad_method).category();
+        return isHttpError && error != http::error::end_of_stream && error != http::error::partial_message;
+    }
+    static std::string AddressOf(const tcp::socket& socket) {
+        error_code ignored;  // the client may have left already
+        return socket.remote_endpoint(ignored).address().to_string();
+    }
+
+    const std::string clientAddress_;
+    Stream stream_;
+    std::shared_ptr<asio::ssl::context> certificate_;  // null if there is none, or once TLS has been accepted
+    const Milliseconds timeout_;
+    beast::flat_buffer buffer_;
+    http::request<http::string_body> request_;  // the last one
+};
+
+}  // namespace
+
+NetSettings& NetSettings::Instance() { return ProcessState::Persistent<NetSettings>(); }
+
+Task<> Pause(Milliseconds time) {
+    asio::steady_timer timer(co_await asio::this_coro::executor, time);
+    co_await timer.async_wait(asio::use_awaitable);
+}
+
+std::string ErrorText(const std::exception& error) {
+    const auto* boostError = dynamic_cast<const boost::system::system_error*>(&error);
+    return boostError ? boostError->code().message() : error.what();
+}
+
+struct HttpConnection::State {
+    Url server;
+    Stream stream;
+    beast::flat_buffer buffer{};
+    bool isReusable = true;  // false during a request, and if the server closes the connection after it
+    bool hasReceivedData = false;
+    SteadyClock::time_point lastResponse{};
+};
+
+HttpConnection::HttpConnection(std::unique_ptr<State> state) : state_(std::move(state)) {}
+HttpConnection::HttpConnection(HttpConnection&&) noexcept = default;
+HttpConnection& HttpConnection::operator=(HttpConnection&&) noexcept = default;
+HttpConnection::~HttpConnection() = default;
+
+Task<HttpConnection> HttpConnection::Open(Url server, NetSettings settings) {
+    constexpr std::size_t kReadSize = 64 * 1024;  // Boost reads only 512 bytes at once into a smaller buffer
+    Stream stream(co_await asio::this_coro::executor);
+    co_await stream.Connect(server, settings);
+    stream.EnableTcpKeepAlive(settings.keepAliveTimeout);
+    auto state = std::make_unique<State>(std::move(server), std::move(stream));
+    state->buffer.reserve(kReadSize);
+    co_return HttpConnection(std::move(state));
+}
+
+bool HttpConnection::CanBeReusedFor(const Url& url) const {
+    return state_->isReusable && state_->server.HasSameServer(url) && !state_->stream.HasPeerClosed();
+}
+bool HttpConnection::HasReceivedData() const { return state_->hasReceivedData; }
+SteadyClock::duration HttpConnection::IdleTime() const { return SteadyClock::now() - state_->lastResponse; }
+void HttpConnection::Close() { state_->stream.Close(); }
+
+Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
+                                           Milliseconds timeout, PartialFile* partialFile,
+                                           std::function<void(float)> onProgress) {
+    State& state = *state_;
+    state.isReusable = false;
+    state.hasReceivedData = false;
+    const std::string request = FormatRequest(method, target, state.server, partialFile);
+    state.stream.SetTimeout(timeout);
+    co_await asio::async_write(state.stream, asio::buffer(request), asio::use_awaitable);
+
+    ResponseParser parser;
+    parser.header_limit(kMaxResponseHeader);
+    parser.body_limit(maxSize - (partialFile ? std::min(partialFile->bytes.size(), maxSize) : 0));
+    while (!parser.is_done()) {
+        state.stream.SetTimeout(timeout);
+        error_code error;
+        co_await http::async_read_some(state.stream, state.buffer, parser,
+                                       asio::redirect_error(asio::use_awaitable, error));
+        if (error) {
+            const bool isTooLarge = error == http::error::body_limit;
+            if (partialFile && !isTooLarge) SavePartialFile(parser, *partialFile);
+            throw boost::system::system_error(error);
+        }
+        state.hasReceivedData = true;
+        const auto progress = Progress(parser, partialFile);
+        if (onProgress && progress) onProgress(*progress);
+    }
+    state.stream.RemoveTimeout();
+    state.lastResponse = SteadyClock::now();
+
+    const bool isContinuation = IsContinuation(parser, partialFile);
+    auto response = parser.release();
+    state.isReusable = response.keep_alive();
+    if (isContinuation) {
+        response.result(http::status::ok);
+        response.body().insert(0, partialFile->bytes);
+    }
+    co_return HttpResponse{.status = static_cast<int>(response.result_int()),
+                           .headers = ToHeaders(response),
+                           .body = std::move(response.body())};
+}
+
+Task<HttpResponse> RequestOnce(std::string method, std::string url, std::size_t maxSize,
+                               NetSettings settings) {
+    const Url server = Url::Parse(url);
+    HttpConnection connection = co_await HttpConnection::Open(server, settings);
+    co_return co_await connection.Request(std::move(method), server.target, maxSize, settings.readTimeout);
+}
+
+Task<std::shared_ptr<WebSocket>> WebSocket::Connect(Url server, NetSettings settings) {
+    Stream stream(co_await asio::this_coro::executor);
+    co_await stream.Connect(std::move(server), std::move(settings));
+    co_return std::make_shared<WebSocketOnStream>(std::move(stream));
+}
+
+struct HttpListener::State {
+    tcp::acceptor acceptor;
+    Milliseconds timeout;
+    std::shared_ptr<asio::ssl::context> certificate{};  // null: plain http
+};
+
+namespace {
+
+// Opens the port for programs on this machine only.
+tcp::acceptor OpenPort(asio::io_context& io, unsigned short port, const asio::ip::address& loopback) {
+    try {
+        return {io, {loopback, port}};
+    } catch (const boost::system::system_error& error) {
+        const bool hasOnlyIpV6 = error.code() == asio::error::address_family_not_supported ||
+                                 error.code() == boost::system::errc::address_not_available;
+        if (loopback.is_v4() && hasOnlyIpV6) return OpenPort(io, port, asio::ip::address_v6::loopback());
+        throw std::runtime_error("No port can be opened on this machine: " + ErrorText(error));
+    }
+}
+
+}  // namespace
+
+HttpListener::HttpListener(asio::io_context& io, unsigned short port, const std::string& certificate,
+                           Milliseconds timeout)
+    : state_(new State{OpenPort(io, port, asio::ip::address_v4::loopback()), timeout}) {
+    if (certificate.empty()) return;
+    const auto context = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_server);
+    context->use_certificate_chain(asio::buffer(certificate));
+    context->use_private_key(asio::buffer(certificate), asio::ssl::context::pem);
+    state_->certificate = context;
+}
+
+HttpListener::~HttpListener() = default;
+
+unsigned short HttpListener::Port() const { return state_->acceptor.local_endpoint().port(); }
+
+std::string HttpListener::Address() const {
+    const tcp::endpoint endpoint = state_->acceptor.local_endpoint();
+    return Url{.host = endpoint.address().to_string(), .port = std::to_string(endpoint.port())}.HostAndPort();
+}
+
+Task<std::shared_ptr<HttpServerConnection>> HttpListener::Accept() {
+    tcp::socket socket = co_await state_->acceptor.async_accept(asio::use_awaitable);
+    error_code ignored;  // the client may have left already
+    socket.set_option(tcp::no_delay(true), ignored);
+    co_return std::make_shared<ServerConnectionOnStream>(std::move(socket), state_->certificate,
+                                                         state_->timeout);
+}
+
+std::shared_ptr<NetThread> NetThread::Now() {
+    struct Shared {
+        std::shared_ptr<NetThread> thread = std::make_shared<NetThread>();
+    };
+    return ProcessState::Persistent<Shared>().thread;
+}
+
+NetThread::NetThread() {
+    thread_ = std::thread([this] {
+        io_.run();
+        isFinished_.release();
+    });
+}
+
+NetThread::~NetThread() {
+    constexpr Milliseconds kTimeToFinish{500};
+    work_.reset();
+    if (!isFinished_.try_acquire_for(kTimeToFinish)) io_.stop();
+    thread_.join();
+}
+
+}  // namespace engine

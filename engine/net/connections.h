@@ -1,0 +1,172 @@
+// HTTP and WebSocket connections, encrypted or not, for code that runs on a network thread. Only
+// connections.cpp includes Boost's templates for them, because those take the compiler half a minute.
+#pragma once
+
+#include <boost/asio/awaitable.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
+#include <chrono>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <semaphore>
+#include <string>
+#include <thread>
+
+#include "engine/net/http.h"
+#include "engine/net/net_settings.h"
+#include "engine/net/url.h"
+
+namespace engine {
+
+namespace asio = boost::asio;
+
+template <class T = void>
+using Task = asio::awaitable<T>;  // what a coroutine returns
+using Milliseconds = std::chrono::milliseconds;
+
+// Suspends the calling coroutine; its thread goes on with others.
+Task<> Pause(Milliseconds time);
+
+// The error's message without the source location that Boost adds to it.
+std::string ErrorText(const std::exception& error);
+
+// ---- clients ----
+
+// The server's certificate has expired or isn't valid yet. Usually this machine's clock is wrong.
+struct CertificateDateError : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+// The beginning of a file whose download was interrupted. The next request asks only for the rest.
+struct PartialFile {
+    std::string etag;  // the server's id for this version of the file
+    std::string bytes;
+};
+
+// A connection to an HTTP server. It can be used for several requests, one after the other.
+class HttpConnection {
+public:
+    // Throws if the server's certificate isn't valid, or if data would leave this machine unencrypted.
+    static Task<HttpConnection> Open(Url server, NetSettings settings);
+    HttpConnection(HttpConnection&&) noexcept;
+    HttpConnection& operator=(HttpConnection&&) noexcept;
+    ~HttpConnection();
+
+    // Throws if the connection breaks, if no byte comes for `timeout`, or if the body is larger than
+    // `maxSize`. With a `partialFile`, the download continues where that ends; if it breaks, what has come is
+    // added there. `onProgress` receives the fraction of the file that has come, from 0 to 1.
+    Task<HttpResponse> Request(std::string method, std::string target, std::size_t maxSize,
+                               Milliseconds timeout, PartialFile* partialFile = nullptr,
+                               std::function<void(float)> onProgress = {});
+    bool CanBeReusedFor(const Url& url) const;             // it leads to the url's server and is still open
+    bool HasReceivedData() const;                          // since the last request was sent
+    std::chrono::steady_clock::duration IdleTime() const;  // since the last response
+    void Close();
+
+private:
+    struct State;
+    explicit HttpConnection(std::unique_ptr<State> state);
+    std::unique_ptr<State> state_;
+};
+
+// Sends one request over a new connection.
+Task<HttpResponse> RequestOnce(std::string method, std::string url, std::size_t maxSize,
+                               NetSettings settings);
+
+// ---- clients and servers ----
+
+class WebSocket {
+public:
+    struct Options {
+        Milliseconds handshakeTimeout;
+        Milliseconds
+            idleTimeout;  // if the other side is silent for so long, the connection is closed; 0: never
+        bool sendsPings;  // after half the idle timeout, so that the other side is silent only if it's dead
+        std::size_t maxMessageSize;  // bytes
+    };
+    struct Refused : std::runtime_error {
+        Refused(const std::string& reason, int status) : runtime_error(reason), status(status) {}
+        int status;  // of the server's HTTP response
+    };
+    struct MessageTooLong : std::runtime_error {
+        using runtime_error::runtime_error;
+    };
+
+    // Connects to the server. Before messages can be exchanged, Handshake has to be called.
+    static Task<std::shared_ptr<WebSocket>> Connect(Url server, NetSettings settings);
+    virtual Task<> Handshake(Url url, Options options) = 0;
+
+    virtual ~WebSocket() = default;
+    // Returns the next message, which is valid until the next call. Throws once the connection is closed.
+    virtual Task<std::string_view> Read() = 0;
+    // Calls `onSent` with whether the message was sent. Only then the next one may be written.
+    virtual void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> onSent) = 0;
+    virtual void SetIdleTimeout(Milliseconds timeout) = 0;
+    virtual void Close() = 0;                // without the protocol's closing message
+    virtual bool HasPeerClosed() const = 0;  // is known even if nobody reads
+};
+
+// ---- servers ----
+
+// A client's connection to a port of this machine.
+class HttpServerConnection {
+public:
+    struct Request {
+        std::string method, target;
+        std::map<std::string, std::string> headers;  // by name, in lower case
+        bool isWebSocketUpgrade;
+        bool keepsAlive;  // the client may send its next request over the same connection
+    };
+
+    virtual ~HttpServerConnection() = default;
+    virtual std::string ClientAddress() const = 0;
+    // Returns null once the client has closed the connection. Throws if the request isn't valid HTTP.
+    virtual Task<std::optional<Request>> ReadRequest() = 0;
+    // Sends a response, or the next piece of one. `head` is the status line, the headers and the empty line
+    // after them; it is empty for all pieces but the first.
+    virtual Task<> Send(std::string_view head, std::string_view body = {}) = 0;
+    // Answers a request whose `isWebSocketUpgrade` is set. Afterwards only the WebSocket can be used.
+    virtual Task<std::shared_ptr<WebSocket>> UpgradeToWebSocket(WebSocket::Options options) = 0;
+    virtual void Close() = 0;
+};
+
+// Accepts connections to a port of this machine.
+class HttpListener {
+public:
+    // Throws if the port is taken; 0 means any free port. `certificate` holds a certificate chain and its
+    // private key as PEM; if it's empty, connections aren't encrypted. `timeout` is what a client may take to
+    // send a request, or to read a response.
+    HttpListener(asio::io_context& io, unsigned short port, const std::string& certificate,
+                 Milliseconds timeout);
+    ~HttpListener();
+    unsigned short Port() const;
+    std::string Address() const;  // "127.0.0.1:8400"
+    Task<std::shared_ptr<HttpServerConnection>> Accept();
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+// The thread that all connections to servers share. It ends when its last owner releases it, but gives what
+// is still being sent a moment to finish.
+class NetThread {
+public:
+    static std::shared_ptr<NetThread> Now();
+
+    NetThread();
+    ~NetThread();
+    asio::io_context& Io() { return io_; }
+
+private:
+    asio::io_context io_{1};
+    asio::executor_work_guard<asio::io_context::executor_type> work_ = asio::make_work_guard(io_);
+    std::binary_semaphore isFinished_{0};
+    std::thread thread_;
+};
+
+}  // namespace engine

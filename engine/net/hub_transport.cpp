@@ -1,0 +1,390 @@
+// A hub connection over a WebSocket. When that breaks, the connection is restored over a new one.
+#include "engine/net/hub_transport.h"
+
+#include <atomic>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <deque>
+#include <mutex>
+#include <random>
+
+#include "engine/core/text.h"
+#include "engine/net/connections.h"
+#include "engine/net/hub_protocol.h"
+
+namespace engine {
+
+namespace {
+
+using EventType = HubTransport::EventType;
+using SteadyClock = std::chrono::steady_clock;
+
+constexpr std::size_t kMaxResponseSize = 64 * 1024, kMaxFrameSize = 4 * 1024 * 1024;  // bytes
+constexpr Milliseconds kFirstRetryDelay{250}, kMaxRetryDelay{2000};
+
+Milliseconds ToMilliseconds(double seconds) {
+    constexpr double kMax = 3600;  // seconds; the server may send any number
+    return Milliseconds(static_cast<int>(std::clamp(seconds, 0.0, kMax) * 1000));
+}
+
+// Connects a WebSocket in the background, while its owner waits for something else.
+class BackgroundConnect {
+public:
+    using Socket = std::shared_ptr<WebSocket>;
+
+    BackgroundConnect(asio::io_context& io, Task<Socket> connect) : result_(std::make_shared<Result>(io)) {
+        asio::co_spawn(io, std::move(connect), [result = result_](std::exception_ptr error, Socket socket) {
+            result->error = std::move(error);
+            result->socket = std::move(socket);
+            result->isReady.expires_at(SteadyClock::time_point::min());
+        });
+    }
+    // Waits for the connection. Throws if it has failed.
+    Task<Socket> Wait() {
+        boost::system::error_code ignored;  // a change of the timer cancels the wait
+        co_await result_->isReady.async_wait(asio::redirect_error(asio::use_awaitable, ignored));
+        if (result_->error) std::rethrow_exception(result_->error);
+        co_return result_->socket;
+    }
+
+private:
+    struct Result {
+        explicit Result(asio::io_context& io) : isReady(io, SteadyClock::time_point::max()) {}
+        asio::steady_timer isReady;  // expires once the other members are set
+        std::exception_ptr error;
+        Socket socket;
+    };
+    std::shared_ptr<Result> result_;
+};
+
+// The part of the transport that runs on the network's thread. It lives until its last coroutine has ended,
+// which may be after the transport was destroyed.
+class HubSession : public std::enable_shared_from_this<HubSession> {
+public:
+    HubSession(asio::io_context& io, std::string url, const std::vector<std::string>& hubs,
+               const HubTransport::Query& query)
+        : io_(io),
+          url_(std::move(url)),
+          settings_(NetSettings::Instance()),
+          maxReadTimeout_(settings_.readTimeout) {
+        std::string hubList;
+        for (const auto& hub : hubs) {
+            hubList += hubList.empty() ? "[{\"name\":" : ",{\"name\":";
+            WriteText(ToLower(hub), hubList);
+            hubList += '}';
+        }
+        query_ = "clientProtocol=1.5&connectionData=" + EscapeUrl(hubList + "]");
+        for (const auto& [name, value] : query) query_ += "&" + EscapeUrl(name) + "=" + EscapeUrl(value);
+    }
+
+    // ---- called by the main thread ----
+    void Start() { asio::co_spawn(io_, Run(shared_from_this()), asio::detached); }
+    void Close() {
+        asio::post(io_, [self = shared_from_this()] {
+            if (self->isClosed_) return;
+            self->isClosed_ = true;
+            if (self->socket_) self->socket_->Close();
+            self->SendAbort();
+        });
+    }
+    void Send(std::uint64_t callId, std::string json, bool isUnreliable) {
+        {
+            const std::lock_guard lock(mutex_);
+            newCalls_.push_back({callId, std::make_shared<const std::string>(std::move(json)), isUnreliable});
+            if (newCalls_.size() > 1) return;  // the function posted for the first one takes them all
+        }
+        asio::post(io_, [self = shared_from_this()] {
+            self->TakeNewCalls();
+            self->SendNextCall();
+        });
+    }
+    std::vector<HubTransport::Event> TakeEvents() {
+        if (!hasEvents_) return {};  // without the lock, because this is called in every frame
+        const std::lock_guard lock(mutex_);
+        hasEvents_ = false;
+        return std::exchange(events_, {});
+    }
+
+private:
+    using Socket = std::shared_ptr<WebSocket>;
+
+    struct Call {
+        std::uint64_t id;
+        std::shared_ptr<const std::string> json;
+        bool isUnreliable;
+        int sentOverSocket = 0;  // number of the last socket that it was sent over; 0: not sent yet
+    };
+
+    static Task<> Run(std::shared_ptr<HubSession> self) {
+        std::string closeReason;
+        try {
+            co_await self->Retry(&HubSession::Connect, self->settings_.hubConnectTimeout);
+            self->AddEvents({{.type = EventType::Connected}});
+            while (!self->isClosed_) {
+                self->SendNextCall();
+                co_await self->ReceiveUntilInterrupted();
+                if (self->isClosed_) break;
+                self->AddEvents({{.type = EventType::Interrupted}});
+                co_await self->Retry(&HubSession::Reconnect,
+                                     ToMilliseconds(self->negotiated_.DisconnectTimeout));
+                self->AddEvents({{.type = EventType::Connected}});
+            }
+            closeReason = self->closeReason_;
+        } catch (const std::exception& error) {
+            closeReason = ErrorText(error);
+        }
+        self->isClosed_ = true;
+        self->AddEvents({{.type = EventType::Closed, .text = closeReason}});
+    }
+
+    // Repeats a failing step until `timeout` has passed, or until the server refuses it with a status like
+    // 403. At first a silent connection is given up early, because it may be dead. If new ones are silent,
+    // too, the server is probably slow, and gets more time.
+    Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
+        const auto begin = SteadyClock::now(), deadline = begin + timeout;
+        for (auto delay = kFirstRetryDelay; !isClosed_; delay = std::min(delay * 2, kMaxRetryDelay)) {
+            const bool isServerSlow = SteadyClock::now() - begin > settings_.keepAliveTimeout;
+            settings_.readTimeout =
+                isServerSlow ? maxReadTimeout_ : std::min(maxReadTimeout_, settings_.keepAliveTimeout);
+            try {
+                co_return co_await (this->*step)();
+            } catch (const std::exception& error) {
+                const auto* refused = dynamic_cast<const WebSocket::Refused*>(&error);
+                const bool isFinal = refused && refused->status / 100 == 4;
+                const bool isTooLate = SteadyClock::now() + delay > deadline;
+                if (isClosed_ || isFinal || isTooLate) throw;
+            }
+            co_await Pause(delay);
+        }
+    }
+
+    Task<> Connect() {
+        SendAbort();  // of the last attempt, which the server may still wait for
+        negotiated_ = {};
+        cursor_.clear();
+        groupsToken_.clear();
+        // Connects the socket while the server negotiates over another connection, because that saves time if
+        // the server is far away.
+        const Url server = Url::Parse(url_);
+        BackgroundConnect socket(io_, WebSocket::Connect(server, settings_));
+        const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
+        negotiated_ = FromJson<NegotiateResponse>(co_await Request(http, StepUrl("/negotiate?", "")));
+        ThrowIfClosed();
+        AddEvents({{.type = EventType::Negotiated}});
+
+        static thread_local std::minstd_rand random{std::random_device()()};
+        const std::string transportId = "&tid=" + std::to_string(random() % 11);
+        // Long, because the socket isn't read while the server answers "/start", which may take it a while.
+        const Milliseconds idleTimeout = IdleTimeout(settings_.readTimeout);
+        co_await UseSocket(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
+        HubFrame frame;
+        while (!frame.isFirst) frame = co_await ReadFrame();
+        co_await Request(http, StepUrl("/start?"));
+        ThrowIfClosed();
+        socket_->SetIdleTimeout(IdleTimeout(settings_.keepAliveTimeout));
+        firstEvents_ = std::move(frame.events);
+    }
+
+    Task<> Reconnect() {
+        std::string position = "&messageId=" + EscapeUrl(cursor_);
+        if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
+        const Socket socket = co_await WebSocket::Connect(Url::Parse(url_), settings_);
+        co_await UseSocket(socket, "/reconnect?", position, IdleTimeout(settings_.keepAliveTimeout));
+    }
+
+    // Completes the socket's handshake and makes it the current one.
+    Task<> UseSocket(Socket socket, std::string step, std::string parameters, Milliseconds idleTimeout) {
+        const Milliseconds serversTimeout = ToMilliseconds(negotiated_.TransportConnectTimeout);
+        co_await socket->Handshake(Url::Parse(StepUrl(step, "&transport=webSockets" + parameters)),
+                                   {.handshakeTimeout = std::max(serversTimeout, settings_.readTimeout),
+                                    .idleTimeout = idleTimeout,
+                                    .sendsPings = negotiated_.TakesCallsAgain,
+                                    .maxMessageSize = kMaxFrameSize});
+        ThrowIfClosed();
+        socket_ = socket;
+        ++socketNumber_;
+        isConnected_ = true;
+    }
+
+    // Returns for how long the server may be silent. Usually the server decides; but if it takes calls again,
+    // nothing is lost by reconnecting, and `shorterTimeout` finds a dead connection sooner.
+    Milliseconds IdleTimeout(Milliseconds shorterTimeout) const {
+        const Milliseconds serversTimeout = ToMilliseconds(negotiated_.KeepAliveTimeout);
+        return negotiated_.TakesCallsAgain ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
+    }
+
+    // Returns the response's body. Throws if the status isn't 200.
+    Task<std::string> Request(std::shared_ptr<HttpConnection> connection, std::string address) {
+        const Url url = Url::Parse(address);
+        if (!connection->CanBeReusedFor(url)) *connection = co_await HttpConnection::Open(url, settings_);
+        HttpResponse response =
+            co_await connection->Request("GET", url.target, kMaxResponseSize, settings_.readTimeout);
+        if (!response.Ok())
+            throw WebSocket::Refused("refused with status " + std::to_string(response.status),
+                                     response.status);
+        co_return std::move(response.body);
+    }
+
+    // Tells the server that this client won't come back, so that it doesn't wait for it.
+    void SendAbort() {
+        if (negotiated_.ConnectionToken.empty()) return;
+        asio::co_spawn(io_, RequestOnce("POST", StepUrl("/abort?"), kMaxResponseSize, settings_),
+                       asio::detached);
+    }
+
+    std::string StepUrl(const std::string& step,
+                        const std::string& parameters = "&transport=webSockets") const {
+        std::string url = url_ + step + query_ + parameters;
+        if (!negotiated_.ConnectionToken.empty())
+            url += "&connectionToken=" + EscapeUrl(negotiated_.ConnectionToken);
+        return url;
+    }
+
+    void ThrowIfClosed() const {
+        if (isClosed_) throw std::runtime_error("closed");
+    }
+
+    // ---- what the server sends ----
+
+    Task<> ReceiveUntilInterrupted() {
+        AddEvents(std::exchange(firstEvents_, {}));
+        try {
+            for (bool isInterrupted = false; !isInterrupted && !isClosed_;) {
+                HubFrame frame = co_await ReadFrame();
+                AddEvents(std::move(frame.events));
+                isInterrupted = frame.requestsReconnect;
+                if (frame.isLast) {
+                    isClosed_ = true;
+                    closeReason_ = frame.closeReason;
+                }
+            }
+        } catch (const std::exception&) {
+            // The socket broke. The error doesn't matter, because the connection will be restored.
+        }
+        isConnected_ = false;
+        socket_->Close();
+        TakeNewCalls();
+    }
+
+    Task<HubFrame> ReadFrame() {
+        std::string_view text;
+        try {
+            text = co_await socket_->Read();
+        } catch (const WebSocket::MessageTooLong&) {
+            HubFrame frame;
+            frame.isLast = true;  // because the server would send the same again over a restored connection
+            frame.events.push_back(
+                {.type = EventType::InvalidData, .text = "the server sent too much at once"});
+            co_return frame;
+        }
+        try {
+            HubFrame frame = HubFrame::Parse(text);
+            if (!frame.cursor.empty()) cursor_ = frame.cursor;
+            if (!frame.groupsToken.empty()) groupsToken_ = frame.groupsToken;
+            for (const auto& event : frame.events) {
+                const bool isCallEnd = event.type == EventType::Result || event.type == EventType::Failure;
+                if (isCallEnd) RemoveCall(event.callId);
+            }
+            co_return frame;
+        } catch (const std::exception& error) {
+            HubFrame frame;
+            if (!hasReportedInvalidFrame_)
+                frame.events.push_back({.type = EventType::InvalidData, .text = error.what()});
+            hasReportedInvalidFrame_ = true;
+            co_return frame;
+        }
+    }
+
+    void AddEvents(std::vector<HubTransport::Event> events) {
+        const std::lock_guard lock(mutex_);
+        std::move(events.begin(), events.end(), std::back_inserter(events_));
+        hasEvents_ = !events_.empty();
+    }
+
+    // ---- what the client sends ----
+
+    void TakeNewCalls() {
+        const std::lock_guard lock(mutex_);
+        std::move(newCalls_.begin(), newCalls_.end(), std::back_inserter(calls_));
+        newCalls_.clear();
+        if (!isConnected_) std::erase_if(calls_, &Call::isUnreliable);
+    }
+
+    // Sends the first call that hasn't been sent over the current socket yet. Calls are kept until the server
+    // has answered, so that they can be sent again over the next socket. But if the server would execute them
+    // twice then, they are kept only until they are sent.
+    void SendNextCall() {
+        if (isSending_ || !isConnected_) return;
+        const auto call = std::ranges::find_if(
+            calls_, [this](const Call& each) { return each.sentOverSocket != socketNumber_; });
+        if (call == calls_.end()) return;
+        call->sentOverSocket = socketNumber_;
+        isSending_ = true;
+        const bool isKept = negotiated_.TakesCallsAgain && !call->isUnreliable;
+        socket_->Write(call->json, [self = shared_from_this(), socket = socket_.get(), id = call->id,
+                                    isKept](bool isSent) {
+            self->isSending_ = false;
+            if (isSent && !isKept) self->RemoveCall(id);
+            const bool hasNewSocket = socket != self->socket_.get();
+            if (isSent || hasNewSocket) self->SendNextCall();
+        });
+    }
+
+    void RemoveCall(std::uint64_t id) {
+        const auto call = std::ranges::find(calls_, id, &Call::id);
+        if (call != calls_.end()) calls_.erase(call);
+    }
+
+    asio::io_context& io_;
+    const std::string url_;
+    NetSettings settings_;  // its readTimeout changes, see Retry
+    const Milliseconds maxReadTimeout_;
+    std::string query_;  // of every request
+
+    NegotiateResponse negotiated_;
+    Socket socket_;                                 // the current one, or the last one while reconnecting
+    int socketNumber_ = 0;                          // counts the sockets of this session
+    std::vector<HubTransport::Event> firstEvents_;  // came before the connection was complete
+    std::string cursor_, groupsToken_;              // of the last frame that had one; see HubFrame
+    std::string closeReason_;
+    bool hasReportedInvalidFrame_ = false;  // only the first one is reported
+    std::deque<Call> calls_;                // that may have to be sent, or sent again; in order
+    bool isConnected_ = false, isSending_ = false;
+    bool isClosed_ = false;  // for good
+
+    std::mutex mutex_;  // of the following members, which both threads use
+    std::vector<Call> newCalls_;
+    std::vector<HubTransport::Event> events_;
+    std::atomic<bool> hasEvents_ = false;
+};
+
+class WebSocketTransport : public HubTransport {
+public:
+    WebSocketTransport(const std::string& url, const std::vector<std::string>& hubs, const Query& query)
+        : thread_(NetThread::Now()), session_(std::make_shared<HubSession>(thread_->Io(), url, hubs, query)) {
+        session_->Start();
+    }
+    ~WebSocketTransport() override { session_->Close(); }
+
+    void Send(std::uint64_t callId, const std::string& hub, const HubMessage& message) override {
+        session_->Send(callId, HubCall::ToJson(callId, hub, message), message.isUnreliable);
+    }
+    std::vector<Event> TakeEvents() override { return session_->TakeEvents(); }
+
+private:
+    std::shared_ptr<NetThread> thread_;
+    std::shared_ptr<HubSession> session_;
+};
+
+}  // namespace
+
+HubTransport::Factory HubTransport::factory = &OpenWebSocket;
+
+std::unique_ptr<HubTransport> HubTransport::OpenWebSocket(const std::string& url,
+                                                          const std::vector<std::string>& hubs,
+                                                          const Query& query) {
+    return std::make_unique<WebSocketTransport>(url, hubs, query);
+}
+
+}  // namespace engine
