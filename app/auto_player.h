@@ -127,7 +127,7 @@ private:
             if (deed_ == Activity::Plant || deed_ == Activity::Defuse) WorkOnBomb(*me, wanted);
         }
         if (const auto offer = NHUDManager::Find<NHUDZombieReviveMenu>();
-            deed_ != Activity::Meet && offer && offer->TakesAnswer())
+            deed_ != Activity::Meet && offer && offer->AcceptsInput())
             wanted.insert('h');
         for (const int key : held_)
             if (!wanted.contains(key)) Press(key, false);
@@ -146,7 +146,7 @@ private:
             if (other && !other->IsDead && other->team != Game3rdPlayer::OBSERVER_TEAM &&
                 !mode.IsSameTeam(me, *other))
                 consider(other->GetPos() + Vector(0, 2.6f, 0));
-        if (PVE::PVEMode::Now())
+        if (PVE::PVEMode::Current())
             for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList()) {
                 const auto model = monster && !monster->_isDead ? monster->_modelObj : nullptr;
                 const auto body = model ? model->GetHitBox(eHitBoxType::Body) : nullptr;
@@ -158,7 +158,7 @@ private:
         const bool sees =
             glm::length(way) < kFar &&
             !engine::CastRay(eye, way, glm::length(way), engine::World::current->layers.Mask({"WorldModel"}));
-        const bool isRaider = PVE::PVEMode::Now() && deed_ != Activity::Meet;
+        const bool isRaider = PVE::PVEMode::Current() && deed_ != Activity::Meet;
         if (isRaider && LookAfterHimself(me, sees, keys)) return;
         if (!sees || deed_ == Activity::Meet) return Walk(me, {chest->x, feet.y, chest->z}, keys);
         constexpr float kClose = 18;
@@ -205,7 +205,7 @@ private:
     // To the next box or weapon, and takes it. Answers whether there is one.
     bool Collect(GamePlayer& me, std::set<int>& keys) {
         const Vector feet = me.Owner().Global().position;
-        auto boxes = InteractItemElement::FullOnes();
+        auto boxes = InteractItemElement::FilledBoxPositions();
         if (const auto weapons = WeaponSpawns::instance())  // or to what lies in the map
             for (const auto& place : weapons->Owner().Children()) boxes.push_back(place->Global().position);
         const auto next =
@@ -249,7 +249,7 @@ private:
     }
 
     void WorkOnBomb(GamePlayer& me, std::set<int>& keys) {
-        const auto* mode = BombGameMode::Now();
+        const auto* mode = BombGameMode::Current();
         const bool guards = mode && deed_ == Activity::Defuse && !mode->CurrentBombSite();
         const auto goal = !mode                                ? nullptr
                           : deed_ == Activity::Plant || guards ? engine::World::current->Find("BombSite1")
@@ -285,9 +285,9 @@ private:
         const glm::vec2 off(glm::radians(std::remainder(then.y - now.y, 360.0f)),
                             glm::radians(std::remainder(then.x - now.x, 360.0f)));
         // A bit less than it takes, so that he doesn't turn too far, and not faster than a hand.
-        const float steps =
-            0.7f / QivInputManager::MouseAngle(me.GetZoomStep() ? QivInputManager::ZoomMouseSensitivity()
-                                                                : QivInputManager::MouseSensitivity());
+        const float steps = 0.7f / QivInputManager::RadiansPerMouseStep(
+                                       me.GetZoomStep() ? QivInputManager::ZoomMouseSensitivity()
+                                                        : QivInputManager::MouseSensitivity());
         const float fastest = 0.35f * steps;
         SDL_Event event{};
         event.type = SDL_MOUSEMOTION;

@@ -12,7 +12,7 @@
 #include <tuple>
 #include <vector>
 
-#include "client/data/tables/harm.h"
+#include "client/data/tables/damage_rules.h"
 #include "engine/animation/animation_controller.h"
 #include "engine/assets/bundle.h"
 #include "engine/core/files.h"
@@ -174,9 +174,10 @@ public:
             weapon.reload = Reload(item, *row);
             weapon.magazine =
                 facts.StartingAmmo(item.ID).magazine / std::max(ShotsToKill(*row, kDistances[0], vest), 1);
-            weapon.reach = row->Class == WEAPON_CLASS_STRIKE ? row->StabRange(QivData::WeaponInfo::kHeavyBlow)
-                                                             : kBody / std::max(Spread(*row), 1e-4);
-            weapon.head = row->Class == WEAPON_CLASS_STRIKE ? BestStab(*row) * row->ShareOf(kHead)
+            weapon.reach = row->Class == WEAPON_CLASS_STRIKE
+                               ? row->MeleeRange(QivData::WeaponInfo::kHeavyMeleeAttack)
+                               : kBody / std::max(Spread(*row), 1e-4);
+            weapon.head = row->Class == WEAPON_CLASS_STRIKE ? BestStab(*row) * row->HitBoxDamageFactor(kHead)
                                                             : row->DamageAt(0, kHead) * row->ShotsPerAmmo;
         }
         std::ranges::sort(weapons, {}, [](const Weapon& one) {
@@ -253,7 +254,8 @@ private:
     }
 
     static double BestStab(const QivData::WeaponInfo::Info& row) {
-        return std::max(row.StabAt(0, kChest), row.StabAt(QivData::WeaponInfo::kHeavyBlow, kChest));
+        return std::max(row.MeleeDamage(0, kChest),
+                        row.MeleeDamage(QivData::WeaponInfo::kHeavyMeleeAttack, kChest));
     }
 
     // Whoever faces one holds his gun before his chest, and his arms take most of what is meant for it.
@@ -266,7 +268,8 @@ private:
 
     const QivData::CostumeTable::Info* Vest() const {
         for (const auto& costume : facts.costumes.Infos.Info)
-            if (eEquipSlot{costume.EquipSlot} == eEquipSlot::ARMOR && QivData::Harm::ShareOf(costume) > 0)
+            if (eEquipSlot{costume.EquipSlot} == eEquipSlot::ARMOR &&
+                QivData::DamageRules::AbsorbedFraction(costume) > 0)
                 return &costume;
         throw std::runtime_error("there is no vest");
     }
@@ -276,12 +279,13 @@ private:
                            const QivData::CostumeTable::Info* vest, double hits = 1) {
         const double damage =
             hits * (row.Class == WEAPON_CLASS_STRIKE   ? BestStab(row)
-                    : row.Class == WEAPON_CLASS_THROWN ? row.BlastAt(distance)
+                    : row.Class == WEAPON_CLASS_THROWN ? row.ExplosionDamage(distance)
                                                        : DamageToChest(row, distance) * row.ShotsPerAmmo);
         if (damage <= 0) return 0;
         int shots = 0, armour = host::kFullArmour;
         for (double health = kHealth; health > 1e-6; ++shots) {
-            const auto wound = QivData::Harm::Through(vest, armour, QivData::Harm::KindOf(row.Class), damage);
+            const auto wound = QivData::DamageRules::ApplyArmour(
+                vest, armour, QivData::DamageRules::AttackKindOf(row.Class), damage);
             health -= wound.damage;
             armour = wound.armour;
         }
@@ -292,7 +296,7 @@ private:
     double TimeToKill(const QivData::ItemInfoTable::Info& item, const QivData::WeaponInfo::Info& row,
                       double distance, const QivData::CostumeTable::Info* vest) const {
         if (row.Class == WEAPON_CLASS_STRIKE &&
-            distance > row.StabRange(QivData::WeaponInfo::kHeavyBlow) + kBody)
+            distance > row.MeleeRange(QivData::WeaponInfo::kHeavyMeleeAttack) + kBody)
             return std::numeric_limits<double>::infinity();
         const double hits = std::min(1.0, kBody / std::max(Spread(row) * distance, 1e-4));
         const bool isShot = row.ShotsPerAmmo > 1;  // of which some pellets always hit
@@ -313,7 +317,7 @@ private:
     }
 
     double GiftOf(const QivData::ItemInfoTable::Info& item, ItemFuncType gift) const {
-        return facts.buffs.ValueOf(item.BuffList, gift) / 100.0;
+        return facts.buffs.EffectValue(item.BuffList, gift) / 100.0;
     }
 
     double Reload(const QivData::ItemInfoTable::Info& item, const QivData::WeaponInfo::Info& row) const {

@@ -50,9 +50,9 @@ class Match {
 public:
     Match(const fs::path& packed, const std::string& map, std::uint32_t seed) {
         Random::Instance().Seed(seed);
-        NameLayers(world_.layers);
+        SetLayerNames(world_.layers);
         for (const auto& file : BundlePatcher::AllFiles())
-            if (const auto text = ReadFile(packed / "files" / file.FileName)) file.Take(*text);
+            if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
         WeaponButeManager::Initialize();
         AddNewcomer();
         BotLevelTableMgr::LoadDataFromJson();
@@ -102,7 +102,7 @@ public:
                 }
                 if (bot->IsDead) since[bot->playerIndex] = now;
                 auto& [place, when] = stood[bot->playerIndex];
-                const bool walks = bot->AIController && bot->AIController->Walks();
+                const bool walks = bot->AIController && bot->AIController->IsMoving();
                 if (!walks || glm::distance(place, bot->GetPos()) > 1.5f) place = bot->GetPos(), when = now;
                 if (now - when > 3) result.stuck.push_back(place), when = now - 2;
             }

@@ -33,7 +33,7 @@ inline void FindGame(const std::filesystem::path& packed, const std::filesystem:
 // Its first scene begins with the world's next frame.
 inline void BeginGame(engine::World& world) {
     PlatformDependency::Elements::Set(std::make_shared<PushMessageSettings>());
-    NameLayers(world.layers);
+    SetLayerNames(world.layers);
     if (!engine::LoadScene("firstScene")) throw std::runtime_error("the first scene is missing");
 }
 

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "client/ai/monsters/reach.h"
+#include "client/ai/monsters/melee_range.h"
 #include "client/core/layers.h"
 #include "client/world/map/qiv_world.h"
 #include "client/world/map/weapon_spawns.h"
@@ -54,7 +54,7 @@ class MapAnalyser {
 public:
     MapAnalyser(const engine::Bundle& bundle, const std::string& map)
         : ground_(bundle.Find<engine::NavMesh>(map + "_ground")) {
-        NameLayers(world_.layers);
+        SetLayerNames(world_.layers);
         const auto scene = bundle.Find<engine::Scene>(map);
         if (!scene) throw std::runtime_error("no map is called " + map);
         if (!ground_) throw std::runtime_error(map + " has no NavGround");
@@ -136,8 +136,8 @@ private:
     static bool GetsAt(const glm::vec3& player, glm::vec3 from, const PVE::MonsterRow& monster) {
         constexpr int kWays = 5;  // to an edge, up, to another one, ...
         for (int i = 0; i < kWays; ++i) {
-            if (PVE::CanStrike(monster, player, from)) return true;
-            const auto way = PVE::WayTo(monster, player, from);
+            if (PVE::CanAttack(monster, player, from)) return true;
+            const auto way = PVE::FindAttackPosition(monster, player, from);
             if (!way) return false;
             from = *way;
         }

@@ -195,9 +195,9 @@ private:
     static PVE::Manager& Monsters() { return PVE::Manager::Instance(); }
 
     void OpenClient(const fs::path& packed) {
-        NameLayers(world_.layers);
+        SetLayerNames(world_.layers);
         for (const auto& file : BundlePatcher::AllFiles())
-            if (const auto text = ReadFile(packed / "files" / file.FileName)) file.Take(*text);
+            if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         HubTransport::factory = [](const auto&, const auto&, const auto&) {
             return std::make_unique<Link>();
@@ -394,7 +394,7 @@ private:
         me.place = place;
         mode_->Get3rdPlayer(index)->OnRespawn(place, {1, 0, 0, 0});
         if (auto* const seen = Monsters().GetPlayer(index)) seen->_unseenUntil = world_.clock.gameTime + safe;
-        Monsters().MakeRoom(place);
+        Monsters().ClearSpawnArea(place);
     }
 
     // With the first gun of his bag.

@@ -178,7 +178,7 @@ private:
 
 inline std::vector<ZFighting> FindZFighting(const std::filesystem::path& packed, const std::string& map) {
     engine::World world([](const std::string&) {});
-    NameLayers(world.layers);
+    SetLayerNames(world.layers);
     const auto open = [&](const std::string& name) {
         const auto bytes = engine::ReadFile(packed / "files" / name);
         auto bundle = bytes ? engine::Bundle::Open(name, *bytes) : nullptr;

@@ -7,7 +7,7 @@
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/match_start.h"
-#include "client/net/protocol/room_mark.h"
+#include "client/net/protocol/room_join_option.h"
 #include "client/net/protocol/room_protocol.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/net/protocol/zombie_raid_protocol.h"
@@ -86,10 +86,10 @@ ANS_ROOM_LIST GameService::List(Player& player, const REQ_ROOM_LIST&) {
         shown.Set(info);
         const auto* mode = realm_.tables.Mode(info.eMI);
         shown.AI = info.AI && mode && mode->CanInstrusion;  // others would be refused
-        if (IsOpenTo(player, room)) shown.GST = TakesHim;
+        if (IsOpenTo(player, room)) shown.GST = CanQuickJoin;
         if (&room != his) continue;
         room.match->WaitFor(player);  // he has the way back before his eyes
-        shown.GST = KeepsHisPlace;
+        shown.GST = CanRejoin;
         shown.AI = 1;
         shown.HasPW = 0;
     }
@@ -457,7 +457,7 @@ void GameService::StartCount(Player& player, const UPDATE_GAME_START_COUNT& noti
     Room& room = OwnRoom(player, notice.RN);
     if (room.phase == Room::Phase::Counting) return;
     if (room.master != &player || room.phase != Room::Phase::Waiting ||
-        !AreEnough(room.info.eMI, room.In(0), room.In(1))) {
+        !HasEnoughPlayers(room.info.eMI, room.In(0), room.In(1))) {
         SYNC_GAME_START_CANCEL cancel;
         cancel.Reason = kTooFew;
         return player.Send(Hub::Game, cancel);

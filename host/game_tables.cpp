@@ -28,7 +28,7 @@ TextFilter::SearchedText Read(const std::string& name) {
     TextFilter::SearchedText read(name);
     for (std::size_t i = read.letters.size(); i-- > 0;) {
         char16_t& letter = read.letters[i];
-        if (letter == u'X') read.isEdge[i] = read.isEdge[i + 1] = true;
+        if (letter == u'X') read.isWordBoundary[i] = read.isWordBoundary[i + 1] = true;
         if (const std::size_t at = kWritten.find(letter); at != kWritten.npos) letter = kRead[at];
         if (letter == u'I' && !IsBeforeVowel(read.letters, i)) letter = u'L';
     }
@@ -129,7 +129,7 @@ bool GameTables::Fits(int item, int slot) const {
         const auto* weapon = weapons.GetItem(row->LinkID);
         if (!weapon || slot >= kWeaponSlots) return false;
         return weapon->TargetSlot == slot ||
-               (IsMain(eEquipSlot{weapon->TargetSlot}) && IsMain(eEquipSlot{slot}));
+               (IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot}) && IsMainWeaponSlot(eEquipSlot{slot}));
     }
     if (KindOf(item) != eItemCode::costumeItem) return false;
     const auto* costume = costumes.GetItem(row->LinkID);
@@ -141,10 +141,11 @@ const QivData::WeaponInfo::Info* GameTables::WeaponRow(int item) const {
     return row ? weapons.GetItem(row->LinkID) : nullptr;
 }
 
-QivData::WeaponInfo::Rounds GameTables::StartingAmmo(int item) const {
+QivData::WeaponInfo::Ammo GameTables::StartingAmmo(int item) const {
     const auto* weapon = WeaponRow(item);
     if (!weapon) return {0, 0};
-    const int larger = buffs.ValueOf(items.GetItem(item)->BuffList, ItemFuncType::AdditionalAmmo_Absolute);
+    const int larger =
+        buffs.EffectValue(items.GetItem(item)->BuffList, ItemFuncType::AdditionalAmmo_Absolute);
     return {weapon->MaxAmmo, std::max(weapon->AmmoPerMagazine, 1) + larger};
 }
 

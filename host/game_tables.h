@@ -60,7 +60,7 @@ struct GameTables {
 
     // A weapon's, and what it begins with: its own gifts count.
     const QivData::WeaponInfo::Info* WeaponRow(int item) const;
-    QivData::WeaponInfo::Rounds StartingAmmo(int item) const;
+    QivData::WeaponInfo::Ammo StartingAmmo(int item) const;
 
     // A text by its number, and what stands in it: "#110708 3" is "Day 3", and it may be another text's
     // number. Others are as they are.

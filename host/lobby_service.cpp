@@ -289,7 +289,7 @@ void LobbyService::CountBags(Player& player, const std::vector<BagPackEvent>& ev
         deeds.push_back({eMissionConditionType::eArmorEquip});
     if (std::ranges::all_of(realm_.accounts.InBags(player.account.id), [](const auto& bag) {
             for (int slot = 0; slot < kWeaponSlots; ++slot)
-                if (IsMain(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;
+                if (IsMainWeaponSlot(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;
             return false;
         }))
         deeds.push_back({eMissionConditionType::eBagpack});

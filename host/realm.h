@@ -84,7 +84,7 @@ struct Realm {
     bool HasEnoughOf(const Player& player, int item) {
         const auto* row = tables.items.GetItem(item);
         const auto isForGood = [item](const Item& his) { return his.id == item && his.hours < 0; };
-        return row && row->IsOneOfAKind() && tables.FixedSlot(item) < 0 && !tables.pieces.GetByItemID(item) &&
+        return row && row->IsUnique() && tables.FixedSlot(item) < 0 && !tables.pieces.GetByItemID(item) &&
                std::ranges::any_of(accounts.Items(player.account.id), isForGood);
     }
     // What a gift is for him: half its price, if he has enough of it.
@@ -116,8 +116,8 @@ struct Realm {
     }
     Item GiveItem(Player& player, const Gift& gift) {
         const auto* row = tables.items.GetItem(gift.item);
-        const bool becomesHis = row && row->IsOneOfAKind() && gift.hours < 0;  // what he had for a time
-        const bool lastsLonger = becomesHis || (row && row->LastsLonger());
+        const bool becomesHis = row && row->IsUnique() && gift.hours < 0;  // what he had for a time
+        const bool lastsLonger = becomesHis || (row && row->ExtendsDuration());
         for (Item& known : accounts.Items(player.account.id)) {
             if (!lastsLonger || known.id != gift.item) continue;
             accounts.Extend(known, gift.hours, UnixTime());

@@ -253,7 +253,7 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
 
 bool Shop::IsOn(const QivData::EventDataTable::Info& event) const {
     const Date now = realm_.Local();
-    const auto start = QivData::Moment(event.StartDate), end = QivData::Moment(event.EndDate);
+    const auto start = QivData::ParseDateTime(event.StartDate), end = QivData::ParseDateTime(event.EndDate);
     return start && end && *start <= now && now < *end;
 }
 
@@ -356,7 +356,7 @@ ANS_COUPON_REWARD Shop::TakeCoupon(Player& player, const REQ_COUPON_REWARD& aske
     const auto coupon = std::ranges::find(coupons, code, &QivData::Coupon::Code);
     if (!realm_.rateLimiter.TryConsume(kGuesses, guesses) || coupon == coupons.end())
         throw Refusal{eRtn_CouponNum_Error};
-    const auto end = QivData::Moment(coupon->EndDate);
+    const auto end = QivData::ParseDateTime(coupon->EndDate);
     if (!coupon->EndDate.empty() && (!end || realm_.Local() >= *end))
         throw Refusal{eRtn_Period_Expired_Coupon};
     auto& used = player.account.coupons;

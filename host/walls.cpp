@@ -6,7 +6,7 @@
 #include <glm/geometric.hpp>
 #include <glm/gtc/quaternion.hpp>
 
-#include "client/data/tables/harm.h"
+#include "client/data/tables/damage_rules.h"
 #include "client/data/tables/records.h"
 
 namespace host {
@@ -101,7 +101,7 @@ bool Walls::Shows(int map, std::span<const glm::vec3> eyes, std::span<const glm:
     });
 }
 
-std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Flight& flight) const {
+std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory& flight) const {
     constexpr float kSlack = 0.5f;    // seconds: a slow frame
     constexpr float kGrazed = 0.02f;  // not so deep: on its client's screen it may have passed
     const auto found = maps_.find(map);
@@ -109,8 +109,8 @@ std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Flight& fli
     for (OrientedBox& body : walls) body.half -= glm::min(body.half / 2.0f, kGrazed);
     std::vector<glm::vec3> way{flight.from};
     float free = 1;
-    for (float flown = 0; flown < QivData::Flight::kFuse + kSlack && free == 1;) {
-        const glm::vec3 from = way.back(), to = flight.At(flown += QivData::Flight::kPiece);
+    for (float flown = 0; flown < QivData::Trajectory::kFuseTime + kSlack && free == 1;) {
+        const glm::vec3 from = way.back(), to = flight.PositionAt(flown += QivData::Trajectory::kTimeStep);
         for (const OrientedBox& body : walls) free = std::min(free, body.HitFraction(from, to));
         way.push_back(glm::mix(from, to, free));
     }
@@ -120,7 +120,8 @@ std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Flight& fli
 bool Walls::BlastReaches(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const {
     const glm::vec3 start = blast + glm::vec3(0, 0.2f, 0);
     const auto found = maps_.find(map);
-    return found == maps_.end() || std::ranges::any_of(QivData::Harm::HeadAndChest(ducks), [&](float high) {
+    return found == maps_.end() ||
+           std::ranges::any_of(QivData::DamageRules::HeadAndChestHeights(ducks), [&](float high) {
                return std::ranges::none_of(found->second, [&](const OrientedBox& body) {
                    return body.IsBetween(start, feet + glm::vec3(0, high, 0));
                });

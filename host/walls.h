@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "client/data/tables/flight.h"
+#include "client/data/tables/trajectory.h"
 #include "client/net/protocol/base_protocol.h"
 
 namespace host {
@@ -28,7 +28,7 @@ public:
     // The same for what begins or bursts at a point.
     bool HasLineOfSightFromPoint(int map, const glm::vec3& point, std::span<const glm::vec3> to) const;
     // Where a projectile comes past until a wall stops it.
-    std::vector<glm::vec3> ProjectilePath(int map, const QivData::Flight& flight) const;
+    std::vector<glm::vec3> ProjectilePath(int map, const QivData::Trajectory& flight) const;
     // Whether one gets straight from one place to the other.
     bool IsPathClear(int map, const glm::vec3& from, const glm::vec3& to) const;
     // Whether somebody who stood at that place would be inside of one, where nobody can hit him.

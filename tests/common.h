@@ -4,4 +4,4 @@
 #include <gtest/gtest.h>
 
 #include "client/common.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"

@@ -121,7 +121,7 @@ void CheckText(const std::string& column, const std::string& text) {
                                                 "OptionGoal", "DefaultOptionGoal", "OptionPerson",
                                                 "OptionTime", "DefaultOptionTime", "DefaultOptionPerson"};
     if (text.empty()) return;
-    if (kMoments.contains(column) && !Moment(text))
+    if (kMoments.contains(column) && !ParseDateTime(text))
         throw JsonError(column + ": no moment as in 2020-01-31 23:59:59");
     if (kNumbers.contains(column) &&
         DataUtil::SplitValueBy(text).size() != DataUtil::StringToList(text).size())

@@ -17,14 +17,14 @@ public:
     static T& Of() {
         using Delete =
             std::conditional_t<std::is_base_of_v<engine::Object, T>, engine::Bury, std::default_delete<T>>;
-        std::shared_ptr<void>& state = engine::ProcessState::Of<AccountState>()._all[typeid(T)];
+        std::shared_ptr<void>& state = engine::ProcessState::Of<AccountState>()._instances[typeid(T)];
         if (!state) state = std::shared_ptr<T>(new T(), Delete());
         return *static_cast<T*>(state.get());
     }
-    static void Forget() { std::exchange(engine::ProcessState::Of<AccountState>()._all, {}); }
+    static void Clear() { std::exchange(engine::ProcessState::Of<AccountState>()._instances, {}); }
 
 private:
-    std::unordered_map<std::type_index, std::shared_ptr<void>> _all;
+    std::unordered_map<std::type_index, std::shared_ptr<void>> _instances;
 };
 
 template <class T>

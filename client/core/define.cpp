@@ -29,7 +29,7 @@ struct Define::State : engine::Object {
     bool isNewMail = false;
 };
 
-Define::State& Define::Now() { return ProcessState::Of<State>(); }
+Define::State& Define::Instance() { return ProcessState::Of<State>(); }
 
 namespace {
 
@@ -43,15 +43,15 @@ const Ref<T>& OnGameMain(Ref<T>& known) {
 
 }  // namespace
 
-bool& Define::isNewMail() { return Now().isNewMail; }
+bool& Define::isNewMail() { return Instance().isNewMail; }
 
-Ref<::QivClient> Define::QivClient() { return OnGameMain(Now().client); }
-Ref<AudioMixerManager> Define::AudioMixerMgr() { return OnGameMain(Now().mixers); }
-Ref<QivAudioMixer> Define::AudioMixer() { return OnGameMain(Now().mixer); }
-Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return OnGameMain(Now().botServer); }
+Ref<::QivClient> Define::QivClient() { return OnGameMain(Instance().client); }
+Ref<AudioMixerManager> Define::AudioMixerMgr() { return OnGameMain(Instance().mixers); }
+Ref<QivAudioMixer> Define::AudioMixer() { return OnGameMain(Instance().mixer); }
+Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return OnGameMain(Instance().botServer); }
 
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
-    auto& known = Now().worldObjects;
+    auto& known = Instance().worldObjects;
     if (!OnGameMain(known))
         if (const auto client = QivClient()) known = client->Owner().Add<WorldObjectMgr>();
     return known;
@@ -63,16 +63,16 @@ Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
 TextureManager& Define::TextureMgr() { return ProcessState::Of<TextureManager>(); }
 ::SoundMgr& Define::SoundMgr() { return ProcessState::Of<::SoundMgr>(); }
 
-::QivDataLoader* Define::QivDataLoader() { return Now().loader.get(); }
-eDataLoaderType Define::DataLoaderType() { return Now().loaderType; }
+::QivDataLoader* Define::QivDataLoader() { return Instance().loader.get(); }
+eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 
 void Define::CreateQivDataLoader(eDataLoaderType type) {
-    Now().loaderType = type;
-    Now().loader.reset();  // one at a time: what it had begun ends with it
+    Instance().loaderType = type;
+    Instance().loader.reset();  // one at a time: what it had begun ends with it
     if (type == eDataLoaderType::Streaming)
-        Now().loader = std::make_unique<QivStreamingDataLoader>();
+        Instance().loader = std::make_unique<QivStreamingDataLoader>();
     else
-        Now().loader = std::make_unique<QivDownloadedDataLoader>();
+        Instance().loader = std::make_unique<QivDownloadedDataLoader>();
 }
 
 int Define::rand() { return engine::Random::Instance().Next(); }

@@ -59,5 +59,5 @@ public:
 
 private:
     struct State;
-    static State& Now();
+    static State& Instance();
 };

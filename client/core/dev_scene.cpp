@@ -122,8 +122,8 @@ float TestValue::Show(float rate) {
     return _min + (_max - _min) * rate;
 }
 
-void TestValue::OnChangeValue_ReloadSpeed(float rate) { GameOption::Now().ReloadRate = Show(rate); }
-void TestValue::OnChangeValue_MovingSpeed(float rate) { GameOption::Now().MoveingRate = Show(rate); }
+void TestValue::OnChangeValue_ReloadSpeed(float rate) { GameOption::Current().ReloadRate = Show(rate); }
+void TestValue::OnChangeValue_MovingSpeed(float rate) { GameOption::Current().MoveingRate = Show(rate); }
 
 // ---- an object that stays ----
 

@@ -32,7 +32,7 @@ REGISTER_COMPONENT(FirstScene)
 namespace {
 
 // What came with the program, until the patch scene has something newer.
-void TakeBuiltInLetters() {
+void UseBuiltInFontAndAtlas() {
     const Bundle& own = Bundle::BuiltIn();
     if (const auto pictures = own.Find<Template>("atlas_ver2"))
         Atlas::defaultAtlas = pictures->root->Get<Atlas>();
@@ -41,7 +41,7 @@ void TakeBuiltInLetters() {
 }
 
 // There is another region or other content: nothing of the old one stays but what the player has chosen.
-void BeginAnew() {
+void ResetGameState() {
     auto& service = ServiceManager::Instance();
     const auto* region = service.CurrentServiceRegion();
     const std::string code = region ? region->CC : "";
@@ -51,7 +51,7 @@ void BeginAnew() {
     for (const auto& kept : World::current->PersistentRoot().Children())
         if (kept != &client->Owner() && kept != &client->SceneSwitcher()->Owner()) DestroyNow(kept);
     ProcessState::ResetGame();
-    client->MakeManagers();
+    client->CreateManagers();
     GameOption::Init();
     auto& fresh = ServiceManager::Instance();
     if (!code.empty()) fresh.SetServiceRegion(code);
@@ -63,8 +63,8 @@ void BeginAnew() {
 
 void FirstScene::OnStart() {
     Application::Instance().keepsScreenOn = true;
-    if (Define::QivDataLoader()) BeginAnew();
-    TakeBuiltInLetters();
+    if (Define::QivDataLoader()) ResetGameState();
+    UseBuiltInFontAndAtlas();
     const auto& service = ServiceManager::Instance();
     if (service.IsRegionSelected() && service.localizing.IsLanguageSelected())
         RunCoroutine(SetUp());
@@ -101,10 +101,10 @@ Coroutine FirstScene::SetUp() {
     Define::CreateQivDataLoader(eDataLoaderType::Predownload);
     BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
     auto& patcher = *BundlePatcher::Instance();
-    patcher.waiting.Add({this, &FirstScene::OnWaiting});
+    patcher.onRetryCountdown.Add({this, &FirstScene::OnRetryCountdown});
     constexpr double kNoticed = 1;  // seconds
     const auto connects = [this] {
-        if (_status && _status->text.empty()) OnWaiting(0, "");
+        if (_status && _status->text.empty()) OnRetryCountdown(0, "");
     };
     CallLater(kNoticed, {this, connects});
     patcher.Init(config);
@@ -113,24 +113,25 @@ Coroutine FirstScene::SetUp() {
 }
 
 // The texts of the game are still to come.
-void FirstScene::Say(const char* inEnglish, const char* inPortuguese, int number, const std::string& name) {
+void FirstScene::ShowStatus(const char* inEnglish, const char* inPortuguese, int number,
+                            const std::string& name) {
     const bool isBrazilian = ServiceManager::Instance().localizingType() == eLocalizing::br;
     if (_status) _status->text = Format(isBrazilian ? inPortuguese : inEnglish, number, name);
 }
 
-void FirstScene::OnWaiting(int seconds, const std::string& missing) {
+void FirstScene::OnRetryCountdown(int seconds, const std::string& missing) {
     if (seconds == 0)
-        Say("Connecting to the server", "Conectando ao servidor");
+        ShowStatus("Connecting to the server", "Conectando ao servidor");
     else if (BundlePatcher::Instance()->hasCertificateDateError)
-        Say("This device's date seems wrong: {1}. Next try in {0} s",
-            "A data deste aparelho parece errada: {1}. Nova tentativa em {0} s", seconds,
-            ServiceManager::Instance().localizing.ShowDay(Date::LocalNow(), "yyyy-MM-dd"));
+        ShowStatus("This device's date seems wrong: {1}. Next try in {0} s",
+                   "A data deste aparelho parece errada: {1}. Nova tentativa em {0} s", seconds,
+                   ServiceManager::Instance().localizing.FormatDate(Date::LocalNow(), "yyyy-MM-dd"));
     else if (missing.empty())
-        Say("The server doesn't answer. Next try in {0} s",
-            "O servidor não responde. Nova tentativa em {0} s", seconds);
+        ShowStatus("The server doesn't answer. Next try in {0} s",
+                   "O servidor não responde. Nova tentativa em {0} s", seconds);
     else
-        Say("The server lacks {1}. Next try in {0} s", "O servidor não tem {1}. Nova tentativa em {0} s",
-            seconds, missing);
+        ShowStatus("The server lacks {1}. Next try in {0} s",
+                   "O servidor não tem {1}. Nova tentativa em {0} s", seconds, missing);
 }
 
 void FirstScene::OnFinishDownloadConfig(const std::string& configJson) {
@@ -144,9 +145,9 @@ void FirstScene::SetupServiceManagerConfig(const std::string& json) {
     if (!service.CurrentServiceRegion())
         return QivLog::LogError(
             " *** [ FirstScene.SetupServiceManagerConfig ] Can't find current RegionInfo");
-    const std::string host = service.Configured(json, "Host"),
-                      resources = service.Configured(json, "ResourcePath");
-    service.platformConfig = service.PlatformConfigIn(json);
+    const std::string host = service.ConfigValue(json, "Host"),
+                      resources = service.ConfigValue(json, "ResourcePath");
+    service.platformConfig = service.ParsePlatformConfig(json);
     service.serverURL = {.AssetURL = resources, .AuthHOST = host};
     service.servicePlatform = eServicePlatform::mobile_aos;
 }

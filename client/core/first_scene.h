@@ -18,8 +18,9 @@ private:
     void OnFinishDownloadConfig(const std::string& configJson);
     void MoveToPatchScene();
     void AskForRegion();
-    void OnWaiting(int seconds, const std::string& missing);
-    void Say(const char* inEnglish, const char* inPortuguese, int number = 0, const std::string& name = "");
+    void OnRetryCountdown(int seconds, const std::string& missing);
+    void ShowStatus(const char* inEnglish, const char* inPortuguese, int number = 0,
+                    const std::string& name = "");
 
     static void SetupServiceManagerConfig(const std::string& json);  // throws if it is unusable
     static void SetContentsOnoff(const std::string& json);

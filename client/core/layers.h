@@ -3,7 +3,7 @@
 
 #include "engine/scene/layers.h"
 
-inline void NameLayers(engine::Layers& layers) {
+inline void SetLayerNames(engine::Layers& layers) {
     constexpr std::pair<int, const char*> kNames[] = {{5, "UI"},
                                                       {6, "Background"},
                                                       {8, "WorldModel"},

@@ -12,13 +12,13 @@ using namespace engine;
 
 struct ObjectPoolMgr::State {
     std::map<std::string, ObjectPool> Pool;
-    static auto& Now() { return ProcessState::Of<State>().Pool; }
+    static auto& Pools() { return ProcessState::Of<State>().Pool; }
 };
 
-void ObjectPoolMgr::Create(const std::string& name, int count, const Thing& parent) {
+void ObjectPoolMgr::Create(const std::string& name, int count, const ObjectRef& parent) {
     const auto asset = FindAsset<Template>(name);
     if (!asset) return;
-    auto& items = State::Now()[name].ItemList;
+    auto& items = State::Pools()[name].ItemList;
     for (int i = 0; i < count; ++i) {
         const auto copy = asset->Copy(parent);
         copy->SetActive(false);
@@ -26,7 +26,7 @@ void ObjectPoolMgr::Create(const std::string& name, int count, const Thing& pare
     }
 }
 
-ObjectPoolMgr::Thing ObjectPoolMgr::Take(ObjectPool::Item& item, const Thing& parent) {
+ObjectPoolMgr::ObjectRef ObjectPoolMgr::Activate(ObjectPool::Item& item, const ObjectRef& parent) {
     item.co.Stop();
     item.active = true;
     item.gameObject->SetParent(parent, false);
@@ -34,8 +34,8 @@ ObjectPoolMgr::Thing ObjectPoolMgr::Take(ObjectPool::Item& item, const Thing& pa
     return item.gameObject;
 }
 
-ObjectPoolMgr::Thing ObjectPoolMgr::NewItem(const std::string& name, const Thing& parent) {
-    auto& items = State::Now()[name].ItemList;
+ObjectPoolMgr::ObjectRef ObjectPoolMgr::NewItem(const std::string& name, const ObjectRef& parent) {
+    auto& items = State::Pools()[name].ItemList;
     std::erase_if(items, [](const auto& item) { return !item.gameObject; });  // gone with their scene
     auto free = std::ranges::find(items, false, &ObjectPool::Item::active);
     if (free == items.end()) {
@@ -44,22 +44,22 @@ ObjectPoolMgr::Thing ObjectPoolMgr::NewItem(const std::string& name, const Thing
         if (items.size() == before) return nullptr;
         free = items.end() - 1;
     }
-    return Take(*free, parent);
+    return Activate(*free, parent);
 }
 
-ObjectPoolMgr::Thing ObjectPoolMgr::NewItemRotation(const std::string& name, bool isParticle,
-                                                    const Thing& parent) {
-    ObjectPool& pool = State::Now()[name];
+ObjectPoolMgr::ObjectRef ObjectPoolMgr::NewItemRotation(const std::string& name, bool isParticle,
+                                                        const ObjectRef& parent) {
+    ObjectPool& pool = State::Pools()[name];
     const auto isFree = [](const auto& item) { return !item.active || !item.gameObject; };
     if (pool.ItemList.empty() || std::ranges::any_of(pool.ItemList, isFree)) return NewItem(name, parent);
     ObjectPool::Item& next = pool.ItemList[pool.CurrentAddIndex % pool.ItemList.size()];
     pool.CurrentAddIndex = (pool.CurrentAddIndex + 1) % pool.ItemList.size();
     if (isParticle) next.gameObject->SetActive(false);
-    return Take(next, parent);
+    return Activate(next, parent);
 }
 
-ObjectPool::Item* ObjectPoolMgr::Find(const Thing& object) {
-    for (auto& [name, pool] : State::Now()) {
+ObjectPool::Item* ObjectPoolMgr::Find(const ObjectRef& object) {
+    for (auto& [name, pool] : State::Pools()) {
         const auto item = std::ranges::find(pool.ItemList, object, &ObjectPool::Item::gameObject);
         if (object && item != pool.ItemList.end()) return &*item;
     }
@@ -72,7 +72,7 @@ void ObjectPoolMgr::Free(ObjectPool::Item& item) {
     if (item.gameObject) item.gameObject->SetActive(false);
 }
 
-void ObjectPoolMgr::Destroy(const Thing& object, float seconds) {
+void ObjectPoolMgr::Destroy(const ObjectRef& object, float seconds) {
     ObjectPool::Item* item = Find(object);
     const auto client = Define::QivClient();
     if (!item) return;
@@ -81,7 +81,7 @@ void ObjectPoolMgr::Destroy(const Thing& object, float seconds) {
     item->co = client->CallLater(seconds, {client.Get(), [object] { Destroy(object); }});
 }
 
-void ObjectPoolMgr::Release(const Thing& object) {
+void ObjectPoolMgr::Release(const ObjectRef& object) {
     ObjectPool::Item* item = Find(object);
     if (!item) return;
     Free(*item);
@@ -89,11 +89,11 @@ void ObjectPoolMgr::Release(const Thing& object) {
 }
 
 void ObjectPoolMgr::ClearItemPool(const std::string& name) {
-    for (auto& item : State::Now()[name].ItemList) Free(item);
+    for (auto& item : State::Pools()[name].ItemList) Free(item);
 }
 
 void ObjectPoolMgr::Dispose() {
-    for (auto& [name, pool] : std::exchange(State::Now(), {}))
+    for (auto& [name, pool] : std::exchange(State::Pools(), {}))
         for (auto& item : pool.ItemList) {
             item.co.Stop();
             if (item.gameObject) engine::Destroy(item.gameObject);

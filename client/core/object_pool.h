@@ -12,10 +12,10 @@
 #include "engine/scene/scene_object.h"
 
 struct ObjectPool {
-    using Thing = engine::Ref<engine::SceneObject>;
+    using ObjectRef = engine::Ref<engine::SceneObject>;
     struct Item {
         bool active = false;  // in use
-        Thing gameObject, OriginParent;
+        ObjectRef gameObject, OriginParent;
         engine::CoroutineHandle co;  // frees it later
     };
 
@@ -25,24 +25,24 @@ struct ObjectPool {
 
 class ObjectPoolMgr {
 public:
-    using Thing = ObjectPool::Thing;
+    using ObjectRef = ObjectPool::ObjectRef;
 
-    static void Create(const std::string& name, int count, const Thing& parent);  // so many more
+    static void Create(const std::string& name, int count, const ObjectRef& parent);  // so many more
 
     // None if there is no such thing.
-    static Thing NewItem(const std::string& name, const Thing& parent);
+    static ObjectRef NewItem(const std::string& name, const ObjectRef& parent);
     // Makes no more of them: when all are in use, the one taken longest ago comes again. A particle begins
     // anew then.
-    static Thing NewItemRotation(const std::string& name, bool isParticle, const Thing& parent);
+    static ObjectRef NewItemRotation(const std::string& name, bool isParticle, const ObjectRef& parent);
 
-    static void Destroy(const Thing& object, float seconds = 0);  // it is free again
-    static void Release(const Thing& object);                     // and goes back to where it was made
-    static void ClearItemPool(const std::string& name);           // all are
-    static void Dispose();                                        // nothing stays
+    static void Destroy(const ObjectRef& object, float seconds = 0);  // it is free again
+    static void Release(const ObjectRef& object);                     // and goes back to where it was made
+    static void ClearItemPool(const std::string& name);               // all are
+    static void Dispose();                                            // nothing stays
 
 private:
     struct State;
-    static Thing Take(ObjectPool::Item& item, const Thing& parent);
+    static ObjectRef Activate(ObjectPool::Item& item, const ObjectRef& parent);
     static void Free(ObjectPool::Item& item);
-    static ObjectPool::Item* Find(const Thing& object);
+    static ObjectPool::Item* Find(const ObjectRef& object);
 };

@@ -19,13 +19,13 @@
 #include "client/match/in_game_loading_scene.h"
 #include "client/match/ingame_loader.h"
 #include "client/match/last_match.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/game_hub.h"
 #include "client/net/latency_listener.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/joining_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/qiv_physics.h"
 #include "client/world/effects/effect_manager.h"
@@ -55,7 +55,7 @@ void QivClient::OnCreated() {
     Application::Instance().frameRate = _MAX_FPS;
     KeepAcrossScenes(&Owner());
     QivHudUtility::ITweenInitalize();
-    MakeManagers();
+    CreateManagers();
     GameOption::Init();  // before anything can be heard
     latencyListener = Owned<LatencyListener>(new LatencyListener);
     const auto switcher = Create("SceneSwitcher");
@@ -63,7 +63,7 @@ void QivClient::OnCreated() {
     _sceneSwitcher = switcher->Add<::SceneSwitcher>();
 }
 
-void QivClient::MakeManagers() {
+void QivClient::CreateManagers() {
     Define::SoundMgr().Initialize();
     Define::QivPVModelFactory().Init();
     Define::QivGVModelFactory().Init();
@@ -96,7 +96,7 @@ void QivClient::OnPhysicsStep() {
     if (latencyListener) latencyListener->CheckLatency(IsStart);
 }
 
-void QivClient::OnLateFrame() { Controls::Instance().isCursorLocked = !NeedsPointer(); }
+void QivClient::OnLateFrame() { Controls::Instance().isCursorLocked = !NeedsMouseCursor(); }
 
 void QivClient::OnApplicationQuit() {
     if (auto* device = PlatformDependency::Elements::nativeProxy()) device->Quit();
@@ -135,14 +135,14 @@ void QivClient::OnEnterWorld() {
 namespace {
 
 // The match had the game hub for itself; from now on it speaks of rooms again.
-void BackToTheRooms() {
+void RestoreRoomPushes() {
     QivSignalR::GameHub::SetSyncLobby();
-    GameRoom::Forget();
+    GameRoom::ClearRoom();
 }
 
 }  // namespace
 
-void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &BackToTheRooms; }
+void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &RestoreRoomPushes; }
 
 // ---- ways out ----
 
@@ -151,13 +151,13 @@ void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &BackToTheRooms; }
 void QivClient::EndMatch() {
     IngameLoader::Instance().Stop();
     QivSceneManager().Stop();
-    if (const auto loading = World::current->Find<InGameLoadingScene>()) loading->GiveUp();
+    if (const auto loading = World::current->Find<InGameLoadingScene>()) loading->KeepOnlyPicture();
     IsStart = false;
     Define::EffectManager().OnExitWorld();
     GameModeAdapter::Instance().OnExitWorld();
     if (auto* mode = GetGameMode()) {
         mode->SetShowGameHudRoot(false);
-        LastMatch::Now().mode = mode->gameModeIndex;
+        LastMatch::Instance().mode = mode->gameModeIndex;
     }
     if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(10);
     GameRoom::ans_intrusion_start() = nullptr;
@@ -166,7 +166,7 @@ void QivClient::EndMatch() {
 void QivClient::OnExitWorld(ExitGameReason reason) {
     if (auto* mode = GetGameMode(); mode && reason == eReasonExit_Btn) mode->SendExitWorld();
     EndMatch();
-    LastMatch::Now().reason = reason;
+    LastMatch::Instance().reason = reason;
     LeaveGameRoom();
     _sceneSwitcher->SwitchScene(eSceneName::endgamescene_new);
 }
@@ -176,9 +176,9 @@ void QivClient::ReturnToLogin() {
     QivInputManager::init() = false;
     if (!latencyListener) latencyListener = Owned<LatencyListener>(new LatencyListener);
     latencyListener->ResetLatencyListener();
-    if (IsStart) LastMatch::Now().reason = eReasonExit_Error;
+    if (IsStart) LastMatch::Instance().reason = eReasonExit_Error;
     EndMatch();
-    GameRoom::Forget();
+    GameRoom::ClearRoom();
     _sceneSwitcher->SwitchScene(eSceneName::mobileloginscene_new);
     login = false;
 }
@@ -196,19 +196,19 @@ void QivClient::MoveToServerCheckScene() {
 void QivClient::LeaveMatch(const PopupText& why) {
     if (auto* mode = GetGameMode()) mode->SendExitWorld();
     EndMatch();
-    ShowWayOut("", why, &QivClient::ShowNoResult);
+    ShowExitPopup("", why, &QivClient::ExitToResultScene);
 }
 
 // The scene stays until the player has read it, though it may have been about to change.
 void QivClient::EndSession(const PopupText& title, const PopupText& why) {
     Manager::CloseAll();
     EndMatch();
-    _sceneSwitcher->Stay();
-    ShowWayOut(title, why, &QivClient::ReturnToLogin);
+    _sceneSwitcher->BlockSceneChanges();
+    ShowExitPopup(title, why, &QivClient::ReturnToLogin);
 }
 
 // Whatever keeps him from pressing its button goes first.
-void QivClient::ShowWayOut(const PopupText& title, const PopupText& why, void (QivClient::*way)()) {
+void QivClient::ShowExitPopup(const PopupText& title, const PopupText& why, void (QivClient::*way)()) {
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
     if (Ui::current) Ui::current->modalObjects.clear();
     IgnoreUiEventManager::Clear();
@@ -224,7 +224,7 @@ namespace {
 
 // Each server wants to hear it, whoever asked.
 template <class Notification>
-void TellAll(const Notification& notification) {
+void NotifyAllServers(const Notification& notification) {
     constexpr std::pair<eConnectAddressType, eHubType> servers[] = {
         {eConnectAddressType::auth, eHubType::auth},
         {eConnectAddressType::game, eHubType::game},
@@ -236,12 +236,12 @@ void TellAll(const Notification& notification) {
 
 }  // namespace
 
-TAKES_PUSH("SYNC_PING", &QivClient::FUNC_SYNC_PING, auth, lobby, game)
+REGISTER_PUSH_HANDLER("SYNC_PING", &QivClient::FUNC_SYNC_PING, auth, lobby, game)
 void QivClient::FUNC_SYNC_PING(HubProxy&, const HubMessage&) {
-    TellAll(QivServerCommon::BaseProtocol::UPDATE_PONG());
+    NotifyAllServers(QivServerCommon::BaseProtocol::UPDATE_PONG());
 }
 
-TAKES_PUSH("SYNC_DUPLICATE_AUTH", &QivClient::FUNC_SYNC_DUPLICATE_AUTH, auth)
+REGISTER_PUSH_HANDLER("SYNC_DUPLICATE_AUTH", &QivClient::FUNC_SYNC_DUPLICATE_AUTH, auth)
 // The login waits then: signing in by itself would push out the other device.
 void QivClient::FUNC_SYNC_DUPLICATE_AUTH(HubProxy&, const HubMessage&) {
     const auto client = Define::QivClient();
@@ -249,7 +249,7 @@ void QivClient::FUNC_SYNC_DUPLICATE_AUTH(HubProxy&, const HubMessage&) {
     Blackboard::Instance().FromOption = true;
     client->EndSession("", 100458);
 }
-TAKES_PUSH("SYNC_DUPLICATE_LOGIN", &QivClient::FUNC_SYNC_DUPLICATE_LOGIN, lobby)
+REGISTER_PUSH_HANDLER("SYNC_DUPLICATE_LOGIN", &QivClient::FUNC_SYNC_DUPLICATE_LOGIN, lobby)
 void QivClient::FUNC_SYNC_DUPLICATE_LOGIN(HubProxy& hub, const HubMessage& push) {
     FUNC_SYNC_DUPLICATE_AUTH(hub, push);
 }
@@ -263,7 +263,7 @@ void QivClient::FUNC_SYNC_DUPLICATE_GAME(HubProxy& hub, const HubMessage& push) 
 void QivClient::OnApplicationPause(bool paused) {
     QivServerCommon::BaseProtocol::UPDATE_APP_BACKGROUND_NOTIFY notice;
     notice.IsBG = paused;
-    TellAll(notice);
+    NotifyAllServers(notice);
 
     const double now = World::current->clock.realTime;
     if (paused) {
@@ -294,8 +294,9 @@ void QivClient::SetUserSceneStays(const std::string& sceneName) {
         UserSceneStays = stay.stays;
         if (auto* analytics = PlatformDependency::Elements::analytics())
             analytics->SendEventMessage(
-                stay.event, stay.named ? PlatformDependency::Pairs{{"NickName", MyInfo::Instance().NickName}}
-                                       : PlatformDependency::Pairs{});
+                stay.event,
+                stay.named ? PlatformDependency::EventParameters{{"NickName", MyInfo::Instance().NickName}}
+                           : PlatformDependency::EventParameters{});
         return;
     }
 }
@@ -304,20 +305,20 @@ void QivClient::SetUserSceneStays(const std::string& sceneName) {
 
 // A touch beside the chat closes it, and is meant for the match already.
 bool QivClient::CanInputPlayer() {
-    return Controls::Instance().isCursorLocked || MatchView::Now().isChatLeft();
+    return Controls::Instance().isCursorLocked || MatchEvents::Instance().isChatClosing();
 }
 
 // Asked in each frame: whatever opens or closes has nobody to tell.
-bool QivClient::NeedsPointer() const {
-    return !IsStart || InGameLoadingScene::IsUp() || PopupManager::IsActiveIssueToken() ||
-           MatchView::Now().needsPointer();
+bool QivClient::NeedsMouseCursor() const {
+    return !IsStart || InGameLoadingScene::IsShown() || PopupManager::IsActiveIssueToken() ||
+           MatchEvents::Instance().needsCursor();
 }
 
 void QivClient::SetScreenMode(bool full) { Application::Instance().fullScreen = full; }
 bool QivClient::GetIsFullScreen() const { return Application::Instance().fullScreen; }
 
 void QivClient::SpawnSubLoading(bool show, const std::string& message) {
-    _subLoading = show ? SubLoading::HoldFor(message) : nullptr;
+    _subLoading = show ? SubLoading::Show(message) : nullptr;
 }
 
-void QivClient::ShowReconnecting() { _subLoading = SubLoading::HoldForLine(); }
+void QivClient::ShowReconnecting() { _subLoading = SubLoading::ShowReconnecting(); }

@@ -45,7 +45,7 @@ public:
     ::QivSceneManager& QivSceneManager();
     engine::Ref<::SceneSwitcher> SceneSwitcher() const { return _sceneSwitcher; }
 
-    void MakeManagers();  // of sounds and models, when the game begins
+    void CreateManagers();  // of sounds and models, when the game begins
 
     // ---- matches ----
 
@@ -96,10 +96,10 @@ private:
     void OnApplicationPause(bool paused) override;
     void OnApplicationQuit() override;
 
-    bool NeedsPointer() const;
+    bool NeedsMouseCursor() const;
     void EndMatch();
-    void ShowWayOut(const PopupText& title, const PopupText& why, void (QivClient::*way)());
-    void ShowNoResult() { OnExitWorld(eReasonExit_Result); }
+    void ShowExitPopup(const PopupText& title, const PopupText& why, void (QivClient::*way)());
+    void ExitToResultScene() { OnExitWorld(eReasonExit_Result); }
 
     static constexpr double MAX_PAUSED_TIME = 60;  // seconds in the background, then the session is old
     static constexpr int _MAX_FPS = 60;
@@ -107,5 +107,5 @@ private:
     double _pausedAt = 0;  // on the real-time clock
     std::unique_ptr<::QivSceneManager> _QivSceneManager;
     engine::Ref<::SceneSwitcher> _sceneSwitcher;
-    SubLoading::Hold _subLoading;
+    SubLoading::Handle _subLoading;
 };

@@ -4,26 +4,26 @@
 
 using namespace engine;
 
-void QivObjectPool::Park(stPoolObject& item) {
+void QivObjectPool::ReturnToPool(stPoolObject& item) {
     item._isActive = false;
     if (item._gameobject) item._gameobject->SetPosition({1000, 1000, 1000});
 }
 
-void QivObjectPool::Create(const Thing& asset, int count, const Thing& parent) {
+void QivObjectPool::Create(const ObjectRef& asset, int count, const ObjectRef& parent) {
     Dispose();
     source = asset;
     for (int i = 0; i < count; ++i) Create(asset, parent);
 }
 
-QivObjectPool::Thing QivObjectPool::Create(const Thing& asset, const Thing& parent) {
+QivObjectPool::ObjectRef QivObjectPool::Create(const ObjectRef& asset, const ObjectRef& parent) {
     if (!asset) return nullptr;
     const auto copy = Copy(asset, parent);
     copy->SetActive(true);
-    Park(ObjectList.emplace_back(stPoolObject{false, false, copy}));
+    ReturnToPool(ObjectList.emplace_back(stPoolObject{false, false, copy}));
     return copy;
 }
 
-const QivObjectPool::stPoolObject* QivObjectPool::NewItem(const Thing& parent) {
+const QivObjectPool::stPoolObject* QivObjectPool::NewItem(const ObjectRef& parent) {
     auto item =
         std::ranges::find_if(ObjectList, [](auto& item) { return !item._isActive && item._gameobject; });
     const bool isNew = item == ObjectList.end();
@@ -36,14 +36,14 @@ const QivObjectPool::stPoolObject* QivObjectPool::NewItem(const Thing& parent) {
     return &*item;
 }
 
-void QivObjectPool::RemoveItem(const Thing& object) {
+void QivObjectPool::RemoveItem(const ObjectRef& object) {
     const auto item = std::ranges::find(ObjectList, object, &stPoolObject::_gameobject);
-    if (object && item != ObjectList.end()) Park(*item);
+    if (object && item != ObjectList.end()) ReturnToPool(*item);
 }
 
 void QivObjectPool::ClearItem() {
     for (auto& item : ObjectList)
-        if (item._isActive) Park(item);
+        if (item._isActive) ReturnToPool(item);
 }
 
 void QivObjectPool::ClearDestoryItem() {

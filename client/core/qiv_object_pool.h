@@ -8,27 +8,27 @@
 
 class QivObjectPool {
 public:
-    using Thing = engine::Ref<engine::SceneObject>;
+    using ObjectRef = engine::Ref<engine::SceneObject>;
     struct stPoolObject {
         bool _isActive = false;  // in use
         bool _isNew = false;     // made by the last NewItem
-        Thing _gameobject;
+        ObjectRef _gameobject;
     };
 
     ~QivObjectPool() { Dispose(); }
 
-    void Create(const Thing& asset, int count, const Thing& parent);  // in place of what it held
-    Thing Create(const Thing& asset, const Thing& parent);            // one more
-    const stPoolObject* NewItem(const Thing& parent);                 // none without something to copy
-    void RemoveItem(const Thing& object);                             // it is free again
-    void ClearItem();                                                 // so are all
-    void ClearDestoryItem();                                          // only the first one stays
+    void Create(const ObjectRef& asset, int count, const ObjectRef& parent);  // in place of what it held
+    ObjectRef Create(const ObjectRef& asset, const ObjectRef& parent);        // one more
+    const stPoolObject* NewItem(const ObjectRef& parent);  // none without something to copy
+    void RemoveItem(const ObjectRef& object);              // it is free again
+    void ClearItem();                                      // so are all
+    void ClearDestoryItem();                               // only the first one stays
     bool IsAvailableStates() const;
     void Dispose();
 
 private:
-    static void Park(stPoolObject& item);
+    static void ReturnToPool(stPoolObject& item);
 
-    Thing source;
+    ObjectRef source;
     std::vector<stPoolObject> ObjectList;
 };

@@ -24,16 +24,16 @@ const SceneConfigInfo& SceneConfigInfo::Of(eSceneName scene) {
     return scenes[static_cast<int>(scene)];
 }
 
-void SceneSwitcher::Stay() {
+void SceneSwitcher::BlockSceneChanges() {
     _waitForSceneLoadDone.Stop();
     _sceneConfigInfo = nullptr;
-    _stays = true;
+    _isBlocked = true;
 }
 
 void SceneSwitcher::SwitchScene(eSceneName sceneName) {
     using enum eSceneName;
-    if (_stays && sceneName != mobileloginscene_new && sceneName != serverCheckScene) return;
-    _stays = false;
+    if (_isBlocked && sceneName != mobileloginscene_new && sceneName != serverCheckScene) return;
+    _isBlocked = false;
     _sceneConfigInfo = &SceneConfigInfo::Of(sceneName);
     if (const auto client = Define::QivClient()) {
         client->SetUserSceneStays(_sceneConfigInfo->SceneName);

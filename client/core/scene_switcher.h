@@ -34,7 +34,7 @@ class SceneSwitcher : public engine::Component {
 public:
     // The last request wins. A scene that can't be had leads to the login scene.
     void SwitchScene(eSceneName sceneName);
-    void Stay();  // here, until the player goes to the login: he has no session any more
+    void BlockSceneChanges();  // here, until the player goes to the login: he has no session any more
 
     const std::string& PrevSceneName() const { return _prevSceneName; }  // of the scenes from bundles
 
@@ -46,6 +46,6 @@ private:
 
     std::string _prevSceneName, _lastLoadScene;
     const SceneConfigInfo* _sceneConfigInfo = nullptr;  // what was asked for last
-    bool _stays = false;
+    bool _isBlocked = false;
     engine::CoroutineHandle _waitForSceneLoadDone;
 };

@@ -18,8 +18,8 @@ namespace AssetBundles {
 namespace {
 
 using Bundles = std::unordered_map<std::string, std::shared_ptr<engine::Bundle>>;
-constexpr int kMostKept = 100;  // priority up to which a bundle is kept
-constexpr int kMostTries = 4;
+constexpr int kMaxKeptPriority = 100;  // priority up to which a bundle is kept
+constexpr int kMaxTries = 4;
 
 void FetchFromHost(const std::string& bundle, const std::string& hash, int priority,
                    engine::BundleCache::Answer answer);
@@ -37,8 +37,8 @@ struct AssetBundleManager::State : engine::Object {
     std::shared_ptr<const engine::Manifest> manifest;
     Bundles keepingAssetBundles, loadedAssetBundles;
     std::unordered_set<std::string> downloadErrorList;
-    std::unordered_set<std::string> unreached;  // the host could not be asked for them
-    std::unordered_map<std::string, int> triesInVain;
+    std::unordered_set<std::string> unansweredBundles;  // the host could not be asked for them
+    std::unordered_map<std::string, int> failedTries;
 
     engine::Bundle* Find(const std::string& name) const {
         for (const Bundles* set : {&keepingAssetBundles, &loadedAssetBundles})
@@ -49,21 +49,21 @@ struct AssetBundleManager::State : engine::Object {
 
 namespace {
 
-AssetBundleManager::State& Now() { return engine::ProcessState::Of<AssetBundleManager::State>(); }
+AssetBundleManager::State& ManagerState() { return engine::ProcessState::Of<AssetBundleManager::State>(); }
 
 void FetchFromHost(const std::string& bundle, const std::string& hash, int priority,
                    engine::BundleCache::Answer answer) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto fetched = [bundle, answer = std::move(answer)](const engine::HttpResponse& file) {
         if (file.IsFile() || file.IsNotFound())
-            Now().unreached.erase(bundle);
+            ManagerState().unansweredBundles.erase(bundle);
         else
-            Now().unreached.insert(bundle);
+            ManagerState().unansweredBundles.insert(bundle);
         using Fetched = engine::BundleCache::Fetched;
         answer(file.Ok() ? std::optional(Fetched(file.body, file.isValid)) : std::nullopt);
     };
     engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
-                      {&Now(), fetched});
+                      {&ManagerState(), fetched});
 }
 
 }  // namespace
@@ -71,69 +71,75 @@ void FetchFromHost(const std::string& bundle, const std::string& hash, int prior
 std::string Utility::GetPlatformName() { return "Android"; }
 
 void AssetBundleManager::SetManifest(std::shared_ptr<const engine::Manifest> manifest) {
-    Now().manifest = std::move(manifest);
+    ManagerState().manifest = std::move(manifest);
 }
 
 std::vector<std::string> AssetBundleManager::GetAssetbundleDependencies(const std::string& abPath) {
-    const auto& manifest = Now().manifest;
+    const auto& manifest = ManagerState().manifest;
     return manifest ? manifest->Dependencies(abPath) : std::vector<std::string>();
 }
 
 void AssetBundleManager::Fetch(const std::string& abName, const std::string& hash, int priority,
                                engine::Handler<bool> answer) {
     if (!IsBelowHost(abName)) return answer(false);
-    Now().cache.Prefetch(abName, hash, priority, std::move(answer));
+    ManagerState().cache.Prefetch(abName, hash, priority, std::move(answer));
 }
 
 void AssetBundleManager::Open(const std::string& abName, const std::string& hash, int priority,
                               engine::Handler<std::shared_ptr<engine::Bundle>> answer) {
     if (!IsBelowHost(abName)) return answer(nullptr);
-    Now().cache.Open(abName, hash, priority, std::move(answer));
+    ManagerState().cache.Open(abName, hash, priority, std::move(answer));
 }
 
 bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priority,
                                               std::shared_ptr<engine::Bundle> ab) {
     if (!ab) {
         QivLog::LogError("no such bundle : " + key);
-        Now().downloadErrorList.insert(key);
+        ManagerState().downloadErrorList.insert(key);
         return false;
     }
-    Now().downloadErrorList.erase(key);
-    auto& set = priority > kMostKept ? Now().loadedAssetBundles : Now().keepingAssetBundles;
+    ManagerState().downloadErrorList.erase(key);
+    auto& set =
+        priority > kMaxKeptPriority ? ManagerState().loadedAssetBundles : ManagerState().keepingAssetBundles;
     return set.emplace(key, std::move(ab)).second;
 }
 
-bool AssetBundleManager::IsLoaded(const std::string& _abName) { return Now().Find(_abName) != nullptr; }
+bool AssetBundleManager::IsLoaded(const std::string& _abName) {
+    return ManagerState().Find(_abName) != nullptr;
+}
 
 std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& abName,
                                                             const std::string& assetName) {
-    const engine::Bundle* bundle = Now().Find(abName);
+    const engine::Bundle* bundle = ManagerState().Find(abName);
     return bundle ? bundle->Find(assetName) : nullptr;
 }
 
-int AssetBundleManager::GetErrorKey() { return static_cast<int>(Now().downloadErrorList.size()); }
-void AssetBundleManager::ClearErrors() { Now().downloadErrorList.clear(); }
+int AssetBundleManager::GetErrorKey() { return static_cast<int>(ManagerState().downloadErrorList.size()); }
+void AssetBundleManager::ClearErrors() { ManagerState().downloadErrorList.clear(); }
 
-bool AssetBundleManager::IsReached(const std::string& abName) { return !Now().unreached.contains(abName); }
+bool AssetBundleManager::HasHostAnswered(const std::string& abName) {
+    return !ManagerState().unansweredBundles.contains(abName);
+}
 
-bool AssetBundleManager::IsWorthAnotherTry(const std::string& abName) {
-    if (!IsReached(abName) || ++Now().triesInVain[abName] < kMostTries) return true;
+bool AssetBundleManager::ShouldRetry(const std::string& abName) {
+    if (!HasHostAnswered(abName) || ++ManagerState().failedTries[abName] < kMaxTries) return true;
     QivLog::LogError("the host doesn't have the bundle " + abName);
     return false;
 }
 
-bool AssetBundleManager::AreErrorsWorthAnotherTry() {
-    return std::ranges::count_if(Now().downloadErrorList, &IsWorthAnotherTry) > 0;  // asks for each
+bool AssetBundleManager::ShouldRetryErrors() {
+    return std::ranges::count_if(ManagerState().downloadErrorList, &ShouldRetry) > 0;  // asks for each
 }
 
 bool AssetBundleManager::Unload(const std::string& abName) {
     if (::Define::DataLoaderType() != eDataLoaderType::Streaming) return false;
-    return Now().loadedAssetBundles.erase(abName) || Now().keepingAssetBundles.erase(abName);
+    return ManagerState().loadedAssetBundles.erase(abName) ||
+           ManagerState().keepingAssetBundles.erase(abName);
 }
 
 void AssetBundleManager::UnloadByList(const std::vector<std::string>& execeptionList) {
     std::vector<std::string> names;
-    for (const auto& [name, bundle] : Now().loadedAssetBundles)
+    for (const auto& [name, bundle] : ManagerState().loadedAssetBundles)
         if (std::ranges::find(execeptionList, name) == execeptionList.end()) names.push_back(name);
     for (const auto& name : names) Unload(name);
 }

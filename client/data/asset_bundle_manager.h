@@ -47,9 +47,9 @@ public:
 
     // After a failure: whether a bundle may still come. One that the map names but the host lacks doesn't,
     // however often it is asked for; as long as the host can't be reached, any may.
-    static bool IsReached(const std::string& abName);  // the host has answered, with the bundle or not
-    static bool IsWorthAnotherTry(const std::string& abName);
-    static bool AreErrorsWorthAnotherTry();
+    static bool HasHostAnswered(const std::string& abName);  // the host has answered, with the bundle or not
+    static bool ShouldRetry(const std::string& abName);
+    static bool ShouldRetryErrors();
 
     // Only the streaming loader closes bundles.
     static bool Unload(const std::string& abName);

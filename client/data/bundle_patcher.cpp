@@ -29,14 +29,14 @@ using QivData::GameData;
 
 namespace {
 
-constexpr int kLongestPause = 30;                           // seconds between two tries
+constexpr int kMaxRetryDelay = 30;                          // seconds between two tries
 constexpr int kMostTries = 3;                               // of a host that lacks what isn't needed
 constexpr std::chrono::seconds kGlance{4};                  // for what one can do without
 constexpr int kFilePriority = 1000, kBundlePriority = 256;  // all are asked for at once
 // Of the 10 that the patch scene shows.
 constexpr float kAfterTables = 1, kAfterAgreements = 2, kAfterBundles = 7;
 
-struct ThePatcher {
+struct PatcherInstance {
     engine::Owned<BundlePatcher> patcher;
 };
 
@@ -50,23 +50,23 @@ Fetched Fetch(const engine::Object* owner, const std::string& url) {
 }
 
 // None if it isn't known whether the host has it.
-std::string MissingThere(const std::string& file, const engine::HttpResponse& answer) {
+std::string FileMissingOnHost(const std::string& file, const engine::HttpResponse& answer) {
     return answer.IsFile() || answer.IsNotFound() ? file : "";
 }
 
 bool Take(const DownloadFileSettingInfo& file, const engine::HttpResponse& answer) {
-    if (answer.IsFile()) return file.Take(answer.body);
+    if (answer.IsFile()) return file.DecryptAndApply(answer.body);
     QivLog::LogError("not fetched: " + file.FileName + " " + std::to_string(answer.status) + " " +
                      answer.error);
     return false;
 }
 
 // Answers whether the game goes on without it, after the host has said so often that it hasn't got it.
-bool CanBeLeftOut(const DownloadFileSettingInfo& file, int absences) {
-    if (file.IsNeeded || absences < (file.Empty.empty() ? 1 : kMostTries)) return false;
-    if (file.Empty.empty()) return true;
+bool TrySkipFile(const DownloadFileSettingInfo& file, int absences) {
+    if (file.IsRequired || absences < (file.FallbackText.empty() ? 1 : kMostTries)) return false;
+    if (file.FallbackText.empty()) return true;
     QivLog::LogError("the host doesn't have " + file.FileName);
-    file.OnHandleDownloadData(file.Empty);
+    file.OnHandleDownloadData(file.FallbackText);
     return true;
 }
 
@@ -84,11 +84,11 @@ DownloadFileSettingInfo Table(const std::string& name, DownloadFileSettingInfo::
 }
 
 // Without it the pages that it fills are empty.
-DownloadFileSettingInfo SpareTable(const std::string& name, DownloadFileSettingInfo::OnText set,
-                                   const std::string& empty = "[]") {
+DownloadFileSettingInfo OptionalTable(const std::string& name, DownloadFileSettingInfo::OnText set,
+                                      const std::string& empty = "[]") {
     DownloadFileSettingInfo file = Table(name, std::move(set));
-    file.IsNeeded = false;
-    file.Empty = empty;
+    file.IsRequired = false;
+    file.FallbackText = empty;
     return file;
 }
 
@@ -116,36 +116,36 @@ void SetEffects(const std::string& json) {
 std::vector<DownloadFileSettingInfo> DataTables() {
     return {
         Table("json/WeaponProperties_Client.json", &GameData::SetWeaponInfo),
-        SpareTable("json/BotLevelTable_Client.json", &GameData::SetBotLevelInfo),
+        OptionalTable("json/BotLevelTable_Client.json", &GameData::SetBotLevelInfo),
         Table("json/CharacaterInfoTable_Client.json", &GameData::SetCharacterInfoTable),
         Table("json/MapInfoTable_Client.json", &GameData::SetMapInfoTable),
         Table("json/ModeInfoTable_Client.json", &GameData::SetModeInfoTable),
-        SpareTable("json/SoundTable_Client.json", &GameData::SetSoundTableInfo),
-        SpareTable("json/ExpInfoTable_Client.json", &GameData::SetExpInfoTable),
-        SpareTable("json/SlangTable_Client.json", &GameData::SetSlangChatTable),
-        SpareTable("json/CreateCheckWordsTable_Client.json", &GameData::SetSlangNameTable),
-        SpareTable("json/WeaponSpawnNumTable_Client.json", &GameData::SetWeaponSpawnNumTable),
-        SpareTable("json/CostumeTable_Client.json", &GameData::SetCostumeTable),
-        SpareTable("json/ServiceItemTable_Client.json", &GameData::SetServiceItemTable),
-        SpareTable("json/ItemCategoryTable_Client.json", &GameData::SetItemCategoryTable),
-        SpareTable("json/ShopTable_Client.json", &GameData::SetShopItemTable),
-        SpareTable("json/ZombieInfo_Client.json", &GameData::SetZombieTable),
-        SpareTable("json/ZombieRoundInfo_Client.json", &GameData::SetZombieRoundInfoTable),
-        SpareTable("json/BuffSkillTable_Client.json", &GameData::SetBuffSkillTable),
-        SpareTable("json/ClanMarkTable_Client.json", &GameData::SetClanMarkTable),
-        SpareTable("json/MissionInfoTable_Client.json", &GameData::SetMissionInfoTable),
+        OptionalTable("json/SoundTable_Client.json", &GameData::SetSoundTableInfo),
+        OptionalTable("json/ExpInfoTable_Client.json", &GameData::SetExpInfoTable),
+        OptionalTable("json/SlangTable_Client.json", &GameData::SetSlangChatTable),
+        OptionalTable("json/CreateCheckWordsTable_Client.json", &GameData::SetSlangNameTable),
+        OptionalTable("json/WeaponSpawnNumTable_Client.json", &GameData::SetWeaponSpawnNumTable),
+        OptionalTable("json/CostumeTable_Client.json", &GameData::SetCostumeTable),
+        OptionalTable("json/ServiceItemTable_Client.json", &GameData::SetServiceItemTable),
+        OptionalTable("json/ItemCategoryTable_Client.json", &GameData::SetItemCategoryTable),
+        OptionalTable("json/ShopTable_Client.json", &GameData::SetShopItemTable),
+        OptionalTable("json/ZombieInfo_Client.json", &GameData::SetZombieTable),
+        OptionalTable("json/ZombieRoundInfo_Client.json", &GameData::SetZombieRoundInfoTable),
+        OptionalTable("json/BuffSkillTable_Client.json", &GameData::SetBuffSkillTable),
+        OptionalTable("json/ClanMarkTable_Client.json", &GameData::SetClanMarkTable),
+        OptionalTable("json/MissionInfoTable_Client.json", &GameData::SetMissionInfoTable),
         Table("json/ItemInfoTable_Client.json", &GameData::SetItemInfoTable),
-        SpareTable("json/RandomboxTable_Client.json", &GameData::SetRandomBoxInfoTable),
-        SpareTable("json/ConsumableItemTable_Client.json", &GameData::SetConsumableInfo),
-        SpareTable("json/FixedItemTable_Client.json", &GameData::SetFixedItemTable),
-        SpareTable("json/Eventdata_Client.json", &GameData::SetEventDataTable),
-        SpareTable("json/AttendanceRewardItemTable_Client.json", &GameData::SetAttendanceRewardTable),
-        SpareTable("json/PackageTable_Client.json", &GameData::SetPackageInfoTable),
-        SpareTable("json/EffectDataTable.json", &SetEffects),
-        SpareTable("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
-        SpareTable("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
-        SpareTable("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
-        SpareTable("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone, "{}"),
+        OptionalTable("json/RandomboxTable_Client.json", &GameData::SetRandomBoxInfoTable),
+        OptionalTable("json/ConsumableItemTable_Client.json", &GameData::SetConsumableInfo),
+        OptionalTable("json/FixedItemTable_Client.json", &GameData::SetFixedItemTable),
+        OptionalTable("json/Eventdata_Client.json", &GameData::SetEventDataTable),
+        OptionalTable("json/AttendanceRewardItemTable_Client.json", &GameData::SetAttendanceRewardTable),
+        OptionalTable("json/PackageTable_Client.json", &GameData::SetPackageInfoTable),
+        OptionalTable("json/EffectDataTable.json", &SetEffects),
+        OptionalTable("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
+        OptionalTable("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
+        OptionalTable("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
+        OptionalTable("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone, "{}"),
     };
 }
 
@@ -162,7 +162,7 @@ std::vector<DownloadFileSettingInfo> Agreements(int language) {
     };
     add("en");  // they stay where the host has none in the player's language
     if (language != static_cast<int>(eLocalizing::en)) add(kLanguages[language - 1]);
-    for (auto& file : files) file.IsEncrypt = file.IsNeeded = false;
+    for (auto& file : files) file.IsEncrypt = file.IsRequired = false;
     return files;
 }
 
@@ -189,34 +189,34 @@ BundlePatcher::Files BundlePatcher::AllFiles() {
 }
 
 void BundlePatcher::CreateBundlePatcher(eDataLoaderType type) {
-    auto& patcher = engine::ProcessState::Of<ThePatcher>().patcher;
+    auto& patcher = engine::ProcessState::Of<PatcherInstance>().patcher;
     if (type == eDataLoaderType::Streaming) patcher.reset(new BundlePatcher);
     if (type == eDataLoaderType::Predownload) patcher.reset(new DownloadedBundlePatcher);
 }
 
-BundlePatcher* BundlePatcher::Instance() { return engine::ProcessState::Of<ThePatcher>().patcher.get(); }
+BundlePatcher* BundlePatcher::Instance() { return engine::ProcessState::Of<PatcherInstance>().patcher.get(); }
 
-void BundlePatcher::Report(float progress) {
+void BundlePatcher::ReportProgress(float progress) {
     _progress = std::max(_progress, progress);
     _progressCallback(_progress);
 }
 
 // ---- one file, or many ----
 
-engine::Coroutine BundlePatcher::WaitForNextTry(int failures, std::string missing) {
-    for (int left = std::min(1 << std::min(failures - 1, 5), kLongestPause); left > 0; --left) {
-        waiting(left, missing);
+engine::Coroutine BundlePatcher::WaitBeforeRetry(int failures, std::string missing) {
+    for (int left = std::min(1 << std::min(failures - 1, 5), kMaxRetryDelay); left > 0; --left) {
+        onRetryCountdown(left, missing);
         co_await engine::Seconds(1);
     }
-    waiting(0, missing);
-    FollowUpdate({});  // the host may have something else by now
+    onRetryCountdown(0, missing);
+    RestartIfOutdated({});  // the host may have something else by now
 }
 
-BundlePatcher::Requests BundlePatcher::Ask(Files files) {
+BundlePatcher::Requests BundlePatcher::StartDownloads(Files files) {
     Requests requests;
     for (auto& file : files) {
         const auto copy = file.LoadByResources();
-        const bool isHere = copy && file.Take(*copy);
+        const bool isHere = copy && file.DecryptAndApply(*copy);
         auto answer = isHere ? nullptr : Fetch(this, file.Url);
         requests.push_back({std::move(file), std::move(answer)});
     }
@@ -224,7 +224,7 @@ BundlePatcher::Requests BundlePatcher::Ask(Files files) {
 }
 
 // For the one that was waited for, and for all after it that haven't come either: they don't wait one by one.
-void BundlePatcher::AskAgain(Requests& requests, std::size_t first) {
+void BundlePatcher::RetryDownloads(Requests& requests, std::size_t first) {
     for (std::size_t i = first; i < requests.size(); ++i) {
         auto& [file, answer, absences] = requests[i];
         if (!answer || !*answer || ((*answer)->IsFile() && i != first)) continue;
@@ -238,21 +238,21 @@ engine::Coroutine BundlePatcher::Download(Requests requests, float progressUntil
     FrameBudget budget;
     for (std::size_t i = 0; i < requests.size(); ++i) {
         auto& [file, answer, absences] = requests[i];
-        Report(from + step * static_cast<float>(i));
+        ReportProgress(from + step * static_cast<float>(i));
         for (int failures = 0; answer;) {
-            for (; !*answer; co_await engine::NextFrame()) ReportOthers();
+            for (; !*answer; co_await engine::NextFrame()) ReportBundleProgress();
             if (Take(file, **answer)) break;
-            if ((*answer)->IsNotFound() && CanBeLeftOut(file, absences + 1)) break;
+            if ((*answer)->IsNotFound() && TrySkipFile(file, absences + 1)) break;
             hasCertificateDateError = (*answer)->hasCertificateDateError;
-            co_await WaitForNextTry(++failures, MissingThere(file.FileName, **answer));
-            AskAgain(requests, i);
+            co_await WaitBeforeRetry(++failures, FileMissingOnHost(file.FileName, **answer));
+            RetryDownloads(requests, i);
         }
         answer = nullptr;
-        if (!budget.Spent()) continue;
+        if (!budget.IsSpent()) continue;
         co_await engine::NextFrame();
         budget = {};
     }
-    Report(progressUntil);
+    ReportProgress(progressUntil);
 }
 
 // ---- the boot scene ----
@@ -265,23 +265,23 @@ void BundlePatcher::StartDownloadConfig(engine::Ref<engine::Component> routineHo
 
 engine::Coroutine BundlePatcher::DownloadConfig(
     std::function<void(const std::string&)> onFinishDownloadConfig, engine::Handler<> moveToPatchScene) {
-    co_await Download(Ask({ConfigFile(_configAssetPath, std::move(onFinishDownloadConfig))}), 0);
-    co_await Download(Ask({LanguageFile(CurrentLanguage()), ResourcesMapFile()}), 0);
+    co_await Download(StartDownloads({ConfigFile(_configAssetPath, std::move(onFinishDownloadConfig))}), 0);
+    co_await Download(StartDownloads({LanguageFile(CurrentLanguage()), ResourcesMapFile()}), 0);
     moveToPatchScene();
 }
 
-void BundlePatcher::FollowUpdate(engine::Handler<> otherwise) {
+void BundlePatcher::RestartIfOutdated(engine::Handler<> otherwise) {
     BundlePatcher* const patcher = Instance();
     if (!patcher || ServiceManager::Instance().platformConfig.Version.empty()) return otherwise();
     const auto isNew = std::make_shared<bool>(false);
     const auto compare = [isNew](const std::string& json) {
         const auto& service = ServiceManager::Instance();
-        const auto there = service.PlatformConfigIn(json), &here = service.platformConfig;
+        const auto there = service.ParsePlatformConfig(json), &here = service.platformConfig;
         *isNew = there.Version != here.Version || there.TableVersion != here.TableVersion;
     };
     const auto config = ConfigFile(patcher->_configAssetPath, compare);
     const auto answered = [config, isNew, otherwise](const engine::HttpResponse& answer) {
-        if (answer.IsFile()) config.Take(answer.body);
+        if (answer.IsFile()) config.DecryptAndApply(answer.body);
         if (!*isNew) return otherwise();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
     };
@@ -305,8 +305,9 @@ engine::Coroutine BundlePatcher::RunPreDownload(engine::Handler<> next) {
 }
 
 engine::Coroutine BundlePatcher::PreDownload() {
-    Requests tables = Ask(DataTables()), agreements = Ask(Agreements(CurrentLanguage()));
-    _manifest = Ask({ManifestFile()});
+    Requests tables = StartDownloads(DataTables()),
+             agreements = StartDownloads(Agreements(CurrentLanguage()));
+    _manifest = StartDownloads({ManifestFile()});
     co_await Download(std::move(tables), kAfterTables);
     if (!agreements.empty()) co_await Download(std::move(agreements), kAfterAgreements);
 }
@@ -322,7 +323,7 @@ void DownloadedBundlePatcher::Fetch() {
     for (const auto* file : files) {
         const auto answer = [bundles = _bundles, file](bool isHere) {
             --bundles->asked;
-            if (isHere || !AssetBundles::AssetBundleManager::IsWorthAnotherTry(file->QivABData))
+            if (isHere || !AssetBundles::AssetBundleManager::ShouldRetry(file->QivABData))
                 ++bundles->done;
             else
                 bundles->missing.push_back(file);
@@ -332,11 +333,11 @@ void DownloadedBundlePatcher::Fetch() {
     }
 }
 
-void DownloadedBundlePatcher::ReportOthers() {
+void DownloadedBundlePatcher::ReportBundleProgress() {
     if (!_bundles || _bundles->total == 0) return;
     const auto total = static_cast<float>(_bundles->total);
     const float done = static_cast<float>(_bundles->done) + engine::Http::ProgressOfRunningDownloads();
-    Report(kAfterBundles * std::min(done, total - 1) / total);
+    ReportProgress(kAfterBundles * std::min(done, total - 1) / total);
 }
 
 // They are on their way while the tables are read.
@@ -350,22 +351,22 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     co_await BundlePatcher::PreDownload();
 
     for (int failures = 0; _bundles->done < _bundles->total;) {
-        ReportOthers();
+        ReportBundleProgress();
         if (_bundles->asked == 0) {
             const std::string& first = _bundles->missing.front()->QivABData;
-            const bool isReached = AssetBundles::AssetBundleManager::IsReached(first);
-            co_await WaitForNextTry(++failures, isReached ? first : "");
+            const bool isReached = AssetBundles::AssetBundleManager::HasHostAnswered(first);
+            co_await WaitBeforeRetry(++failures, isReached ? first : "");
             Fetch();
         }
         co_await engine::NextFrame();
     }
-    ReportOthers();
+    ReportBundleProgress();
     _bundles = nullptr;
 }
 
 engine::Coroutine BundlePatcher::DownloadAssetBundleManifest() {
     Requests manifest = std::exchange(_manifest, {});
-    co_await Download(manifest.empty() ? Ask({ManifestFile()}) : std::move(manifest), _progress);
+    co_await Download(manifest.empty() ? StartDownloads({ManifestFile()}) : std::move(manifest), _progress);
 }
 
 // ---- a change of language ----
@@ -373,7 +374,7 @@ engine::Coroutine BundlePatcher::DownloadAssetBundleManifest() {
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer) {
     Files files = Agreements(languageType);
     files.insert(files.begin(), LanguageFile(languageType));
-    Requests requests = Ask(std::move(files));
+    Requests requests = StartDownloads(std::move(files));
     for (auto& [file, fetched, absences] : requests)
         while (fetched && !*fetched) co_await engine::NextFrame();
     bool hasTexts = false;

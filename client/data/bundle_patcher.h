@@ -41,16 +41,16 @@ public:
 
     // Begins anew with the configuration if it names other versions by now: old files and new ones don't go
     // together. Goes on otherwise, also if it can't be had.
-    static void FollowUpdate(engine::Handler<> otherwise);
+    static void RestartIfOutdated(engine::Handler<> otherwise);
 
     // When the player changes the language. Tries once; answers whether its texts are there.
     engine::Coroutine DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer);
 
     // The longer, the more failures there were.
-    engine::Coroutine WaitForNextTry(int failures, std::string missing);
+    engine::Coroutine WaitBeforeRetry(int failures, std::string missing);
     // Seconds until the next try, 0 while it lasts, and the file that the host has not, or only damaged; none
     // if it doesn't answer.
-    engine::Signal<int, const std::string&> waiting;
+    engine::Signal<int, const std::string&> onRetryCountdown;
     bool hasCertificateDateError = false;  // because this device's date is wrong
 
     using Files = std::vector<DownloadFileSettingInfo>;
@@ -63,14 +63,14 @@ protected:
     struct Request {
         DownloadFileSettingInfo file;
         std::shared_ptr<std::optional<engine::HttpResponse>> answer;  // none while it is to come
-        int absences = 0;                                             // so often the host hadn't got it
+        int notFoundCount = 0;                                        // so often the host hadn't got it
     };
     using Requests = std::vector<Request>;
-    Requests Ask(Files files);
-    void AskAgain(Requests& requests, std::size_t first);
+    Requests StartDownloads(Files files);
+    void RetryDownloads(Requests& requests, std::size_t first);
     engine::Coroutine Download(Requests requests, float progressUntil);
-    void Report(float progress);    // never goes back
-    virtual void ReportOthers() {}  // what else is on its way meanwhile
+    void ReportProgress(float progress);    // never goes back
+    virtual void ReportBundleProgress() {}  // what else is on its way meanwhile
 
     float _progress = 0;
 
@@ -88,7 +88,7 @@ private:
 class DownloadedBundlePatcher : public BundlePatcher {
 protected:
     engine::Coroutine PreDownload() override;
-    void ReportOthers() override;
+    void ReportBundleProgress() override;
 
 private:
     struct Bundles;

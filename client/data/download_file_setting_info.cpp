@@ -21,7 +21,7 @@ std::optional<std::string> DownloadFileSettingInfo::LoadByResources() const {
     return copy ? std::optional(copy->text) : std::nullopt;
 }
 
-bool DownloadFileSettingInfo::Take(std::string text) const {
+bool DownloadFileSettingInfo::DecryptAndApply(std::string text) const {
     try {
         if (IsEncrypt) Utils::AES::Decrypt(text);
         OnHandleDownloadData(text);

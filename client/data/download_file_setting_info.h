@@ -16,12 +16,12 @@ struct DownloadFileSettingInfo {
     std::string FileName;      // below the host's address: "json/ShopTable_Client.json"
     std::string TableVersion;  // the program's own version: the copy shipped with it is used, if there is one
     bool IsEncrypt;
-    bool IsNeeded = true;  // the game can't do without
-    std::string Empty;     // goes on with this then; none: asks once, and what was there stays
+    bool IsRequired = true;    // the game can't do without
+    std::string FallbackText;  // goes on with this then; none: asks once, and what was there stays
     OnText OnHandleDownloadData;
 
     std::optional<std::string> LoadByResources() const;  // that copy
 
     // Deciphers the text and hands it over. Answers false, and logs why, if it is of no use.
-    bool Take(std::string text) const;
+    bool DecryptAndApply(std::string text) const;
 };

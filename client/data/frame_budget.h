@@ -8,7 +8,7 @@
 
 class FrameBudget {
 public:
-    bool Spent() const { return std::chrono::steady_clock::now() > _end; }
+    bool IsSpent() const { return std::chrono::steady_clock::now() > _end; }
 
 private:
     std::chrono::steady_clock::time_point _end =

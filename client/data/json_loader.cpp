@@ -77,7 +77,7 @@ void JsonLoader::SetKnifeAttributeType(tKnifeAttributeChunk& attriBute, std::str
     Add(attriBute.iRightClickAttr, rightClick, kKnifeRightClick);
 }
 
-std::vector<double> JsonLoader::Numbers(std::string_view data, std::size_t most) {
+std::vector<double> JsonLoader::ParseNumbers(std::string_view data, std::size_t most) {
     std::vector<double> numbers;
     const auto pieces = DataUtil::StringToList(data);
     for (std::size_t i = 0; i < std::min(pieces.size(), most); ++i) {

@@ -83,7 +83,7 @@ struct JsonLoader {
     static bool SetArrData(std::string_view data, Array& arrData) {
         using T = std::remove_cvref_t<decltype(arrData[0])>;
         std::ranges::fill(arrData, T{});
-        const auto numbers = Numbers(data, std::size(arrData));
+        const auto numbers = ParseNumbers(data, std::size(arrData));
         std::ranges::transform(numbers, std::begin(arrData), [](double number) {
             if constexpr (std::is_floating_point_v<T>)
                 return static_cast<T>(number);
@@ -111,5 +111,5 @@ struct JsonLoader {
     }
 
 private:
-    static std::vector<double> Numbers(std::string_view data, std::size_t most);
+    static std::vector<double> ParseNumbers(std::string_view data, std::size_t most);
 };

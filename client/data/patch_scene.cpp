@@ -33,7 +33,7 @@ void PatchScene::OnStart() {
 
     BundlePatcher* patcher = BundlePatcher::Instance();
     if (!patcher) return;  // somebody only looks at the scene
-    patcher->waiting.Add({this, &PatchScene::OnWaiting});
+    patcher->onRetryCountdown.Add({this, &PatchScene::OnRetryCountdown});
     const auto next = [this] { RunCoroutine(Initialize()); };
     patcher->StartBundlePreDownload(this, {this, next}, {this, &PatchScene::SetProgressValue});
 }
@@ -44,7 +44,7 @@ void PatchScene::SetProgressValue(float value) {
     if (progressbar) progressbar->value = value / 10;
 }
 
-void PatchScene::OnWaiting(int seconds, const std::string& missing) {
+void PatchScene::OnRetryCountdown(int seconds, const std::string& missing) {
     if (seconds == 0) return SetProgressValue(value);
     const std::string text = UILabelEx::GetString(missing.empty() ? kNoAnswerYet : kMissingThere);
     if (percentageLabel) percentageLabel->text = engine::Format(text, seconds, missing);
@@ -58,18 +58,18 @@ engine::Coroutine PatchScene::Initialize() {
     auto& loader = *Define::QivDataLoader();
     auto& service = ServiceManager::Instance();
     const float progress = value;
-    for (int failures = 0;; co_await BundlePatcher::Instance()->WaitForNextTry(++failures, "")) {
+    for (int failures = 0;; co_await BundlePatcher::Instance()->WaitBeforeRetry(++failures, "")) {
         AssetBundleManager::ClearErrors();
         loader.PreLoadBundle();
         for (const auto& asset : service.localizing.UpdateLocalizing(service.localizingType()))
             loader.LoadResourceBundle(asset, {}, 100);
         SetProgressValue(progress + 1);
         while (loader.IsDownloading()) co_await engine::EndOfFrame();
-        if (!AssetBundleManager::AreErrorsWorthAnotherTry()) break;
+        if (!AssetBundleManager::ShouldRetryErrors()) break;
     }
 
     if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
-    AtlasManager::AddLoaded();
+    AtlasManager::AddDownloadedAtlases();
     Define::SoundMgr().PreloadUiSound();
     service.localizing.UpdateLocalizing(service.localizingType());
     SetProgressValue(10);

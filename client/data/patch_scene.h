@@ -19,7 +19,7 @@ public:
 private:
     engine::Coroutine Initialize();
     void SetProgressValue(float value);  // 0 to 10
-    void OnWaiting(int seconds, const std::string& missing);
+    void OnRetryCountdown(int seconds, const std::string& missing);
 
     float value = 0;
 };

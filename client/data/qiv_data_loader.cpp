@@ -101,7 +101,7 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
             } else if (i == 0) {
                 dependency->priority = priority;
             }
-            if (dependency->settled || dependency == &info) continue;
+            if (dependency->isOpenedOrFailed || dependency == &info) continue;
             dependency->dependants.push_back(&info);
             ++info.missing;
         }
@@ -111,34 +111,35 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
 // ---- loading ----
 
 void QivDataLoader::StartLoadCoroutine(int loaderCount) {
-    _loaders = std::max(_loaders, loaderCount);
-    engine::World::current->onInput.Add({this, &QivDataLoader::Serve});
+    _maxParallelLoads = std::max(_maxParallelLoads, loaderCount);
+    engine::World::current->onInput.Add({this, &QivDataLoader::StartQueuedLoads});
 }
 
-void QivDataLoader::Serve() {
-    for (FrameBudget budget; _loading < _loaders && !_waitingList.empty() && !budget.Spent();) {
+void QivDataLoader::StartQueuedLoads() {
+    for (FrameBudget budget;
+         _activeLoads < _maxParallelLoads && !_waitingList.empty() && !budget.IsSpent();) {
         AssetLoadInfo& info = *_waitingList.front();
         _waitingList.pop_front();
-        ++_loading;
+        ++_activeLoads;
         const auto opened = [this, &info](std::shared_ptr<engine::Bundle> bundle) {
-            --_loading;
-            Settle(info, std::move(bundle));
+            --_activeLoads;
+            OnBundleOpened(info, std::move(bundle));
         };
         AssetBundleManager::Open(info.bundle, info.hash, info.priority, {this, opened});
     }
 }
 
-void QivDataLoader::Settle(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle) {
+void QivDataLoader::OnBundleOpened(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle) {
     AssetBundleManager::AddLoadedAssetBundle(info.bundle, info.priority, std::move(bundle));
-    info.settled = true;
+    info.isOpenedOrFailed = true;
     const auto dependants = std::move(info.dependants);
     for (AssetLoadInfo* dependant : dependants) --dependant->missing;
-    EndIfComplete(info);  // it may be gone now; the others can't be before they are looked at
-    for (AssetLoadInfo* dependant : dependants) EndIfComplete(*dependant);
+    FinishIfComplete(info);  // it may be gone now; the others can't be before they are looked at
+    for (AssetLoadInfo* dependant : dependants) FinishIfComplete(*dependant);
 }
 
-void QivDataLoader::EndIfComplete(AssetLoadInfo& info) {
-    if (!info.settled || info.missing > 0) return;
+void QivDataLoader::FinishIfComplete(AssetLoadInfo& info) {
+    if (!info.isOpenedOrFailed || info.missing > 0) return;
     const auto ended = _infos.extract(info.bundle);
     for (const auto& handler : info.onLoadDone) handler();
     OnLoaded(info);

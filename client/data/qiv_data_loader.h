@@ -40,8 +40,8 @@ public:
     bool IsLoaded(const std::string& _assetName) const;
     bool IsDownloading() const { return !_infos.empty(); }
 
-    void StartLoadCoroutine(int loaderCount);   // from now on at least so many bundles load side by side
-    void StopLoadCoroutine() { _loaders = 0; }  // what has begun still ends; the rest waits
+    void StartLoadCoroutine(int loaderCount);  // from now on at least so many bundles load side by side
+    void StopLoadCoroutine() { _maxParallelLoads = 0; }  // what has begun still ends; the rest waits
 
     virtual void PreLoadBundle() = 0;  // at the end of the patch scene
 
@@ -57,7 +57,7 @@ protected:
         int priority;
         std::vector<engine::Handler<>> onLoadDone;
 
-        bool settled = false;                    // open, or known not to come
+        bool isOpenedOrFailed = false;           // open, or known not to come
         std::size_t missing = 0;                 // how many of its dependencies are not settled
         std::vector<AssetLoadInfo*> dependants;  // who waits for this one; they all live longer
     };
@@ -68,14 +68,14 @@ protected:
 private:
     AssetLoadInfo* CreateLoadInfo(const std::string& bundle, bool isScene, int priority);
     void LoadResourceBundleByDependencies(AssetLoadInfo& info);
-    void Serve();
-    void Settle(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle);
-    void EndIfComplete(AssetLoadInfo& info);
+    void StartQueuedLoads();
+    void OnBundleOpened(AssetLoadInfo& info, std::shared_ptr<engine::Bundle> bundle);
+    void FinishIfComplete(AssetLoadInfo& info);
 
     std::unordered_map<std::string, std::unique_ptr<AssetLoadInfo>> _infos;  // all that have not ended
     std::deque<AssetLoadInfo*> _waitingList;                                 // the next one in front
     std::vector<std::string> _soundUnloadList;                               // their release is put off
-    int _loaders = 0, _loading = 0;
+    int _maxParallelLoads = 0, _activeLoads = 0;
 };
 
 // Opens everything in the patch scene and keeps it open.

@@ -15,7 +15,7 @@ SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Of<SlangFilt
 std::string SlangFilter::ChatFiltering(const std::string& original) const {
     std::u16string shown = engine::ToUtf16(original);
     const SearchedText text(original);
-    const SlangContainer& words = SlangWords::Now()._chatRootNode;
+    const SlangContainer& words = SlangWords::Instance()._chatRootNode;
     for (std::size_t start = 0; start < shown.size();) {
         const std::size_t count = words.Match(text, start);
         std::fill_n(shown.begin() + start, count, u'*');
@@ -27,7 +27,7 @@ std::string SlangFilter::ChatFiltering(const std::string& original) const {
 bool SlangFilter::IsVaildWord(const std::string& original) const {
     if (engine::IsBlank(original)) return false;
     const SearchedText text(original);
-    const SlangContainer& words = SlangWords::Now()._nameRootNode;
+    const SlangContainer& words = SlangWords::Instance()._nameRootNode;
     for (std::size_t start = 0; start < text.letters.size(); ++start)
         if (engine::ClassOf(text.letters[start]) == engine::LetterClass::Other ||
             words.Match(text, start) > 0)

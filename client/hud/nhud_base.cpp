@@ -1,6 +1,6 @@
 #include "client/hud/nhud_base.h"
 
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/manager.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/scene_object.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "client/core/ui/ui_widgets.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_message_shower.h"
 #include "client/hud/nhud_notice.h"
 #include "client/login/my_info.h"
@@ -19,7 +19,7 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
-using hud::Switch, hud::Write;
+using hud::SetActive, hud::SetText;
 
 FIELDS(NHUDChatting, NHUDWindow, _TextInput, _ChatArea, News, NormalVIewObject, ChattingTypeLabel,
        ChattingTypeSprite)
@@ -28,7 +28,7 @@ REGISTER_COMPONENT(NHUDChatting)
 
 void NHUDChatting::OnInit() {
     constexpr int MAX_CHARACTER_LENGTH = 50;
-    ChattingManager::Instance()._TypeChangeCall = {this, [this](ChattingType) { ShowWhoHears(); }};
+    ChattingManager::Instance()._TypeChangeCall = {this, [this](ChattingType) { ShowRecipients(); }};
     GameChatHub::Connect();
     if (_ChatArea) _ChatArea->Clear();
     if (_TextInput) {
@@ -52,20 +52,20 @@ void NHUDChatting::ExitWorld() {
 }
 
 void NHUDChatting::OnEnterClick() {
-    if (IsShown() && !NHUDManager::instance()->TakesKeys() && !Controls::Instance().Held(keys::LeftAlt))
+    if (IsShown() && !NHUDManager::instance()->CapturesKeys() && !Controls::Instance().Held(keys::LeftAlt))
         ShowChatting();
 }
 
 void NHUDChatting::ShowChatting() {
-    ComeToFront();
-    Switch(NormalVIewObject, true);
-    Switch(_ChatArea, true);
+    BringToFront();
+    SetActive(NormalVIewObject, true);
+    SetActive(_ChatArea, true);
     if (_TextInput) {
         constexpr int kWrite = 110318, kWriteOrGoOn = 110682;
         _TextInput->hint = Controls::Instance().usesTouch
                                ? UILabelEx::GetString(kWrite)
                                : Format(UILabelEx::GetString(kWriteOrGoOn),
-                                        NameOfKey(keys::Return));  // on an empty line
+                                        KeyName(keys::Return));  // on an empty line
         _TextInput->Focus();
     }
     openTime = World::current->clock.realTime;
@@ -74,9 +74,9 @@ void NHUDChatting::ShowChatting() {
 
 void NHUDChatting::HideChatting() {
     if (_TextInput) _TextInput->Focus(false);
-    ForgetAddress();  // the next line may be for all
-    Switch(NormalVIewObject, false);
-    Switch(_ChatArea, false);
+    ClearEmptyWhisper();  // the next line may be for all
+    SetActive(NormalVIewObject, false);
+    SetActive(_ChatArea, false);
     if (_ChatArea) _ChatArea->scroll = 1;  // however far back he has read
     isChattingShow = false;
 }
@@ -85,25 +85,25 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
-void NHUDChatting::ShowSetting(const std::string& line) {
+void NHUDChatting::ShowSettingChange(const std::string& line) {
     if (!_ChatArea) return;
     auto& lines = _ChatArea->Paragraphs();
-    if (!lines.empty() && lines.back().text == _setting) lines.pop_back();
-    _setting = line;
+    if (!lines.empty() && lines.back().text == _lastSettingLine) lines.pop_back();
+    _lastSettingLine = line;
     AddMessage(line, ChattingType::SystemMessage);
 }
 
 void NHUDChatting::SendChatting() {
     const std::string line = _TextInput ? _TextInput->text : "";
-    if (!ChattingManager::SaysAnything(line)) return HideChatting();
+    if (!ChattingManager::HasMessageText(line)) return HideChatting();
     if (!ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match))
         return;
-    _TextInput->text = ChattingManager::NextLine(line);
+    _TextInput->text = ChattingManager::NextInputText(line);
     if (_ChatArea) _ChatArea->scroll = 1;  // he sees what he said
 }
 
 // Each line stays as long as it takes to read it, whatever comes after it.
-void NHUDChatting::ShowNews() {
+void NHUDChatting::ShowRecentLines() {
     constexpr double kRead = 15, kFade = 0.5;                  // seconds
     std::vector<std::pair<const std::string*, double>> lines;  // and how long they stay
     if (_ChatArea && !isChattingShow)
@@ -112,7 +112,7 @@ void NHUDChatting::ShowNews() {
                 for (const std::string& line : said.lines) lines.emplace_back(&line, left);
     if (lines.size() > News.size()) lines.erase(lines.begin(), lines.end() - std::ssize(News));
     for (std::size_t i = 0; i < News.size(); ++i) {
-        Switch(News[i], i < lines.size());
+        SetActive(News[i], i < lines.size());
         if (!News[i] || i >= lines.size()) continue;
         News[i]->text = *lines[i].first;
         News[i]->alpha = static_cast<float>(std::min(lines[i].second / kFade, 1.0));
@@ -120,12 +120,12 @@ void NHUDChatting::ShowNews() {
 }
 
 void NHUDChatting::OnFrame() {
-    ShowNews();
+    ShowRecentLines();
     if (!_TextInput || !_TextInput->Focused()) return;
     const Controls& controls = Controls::Instance();
     const bool up = controls.Pressed(keys::Up);
     if (!up && !controls.Pressed(keys::Down)) return;
-    ForgetAddress();
+    ClearEmptyWhisper();
     ChattingManager::Instance().ChangeChattingType_Scroll(up);
 }
 
@@ -133,22 +133,22 @@ void NHUDChatting::OnUpdate() {
     constexpr double Max_OpenTime = 15;  // seconds without a letter
     const double now = World::current->clock.realTime;
     if (!isChattingShow || !_TextInput) return;
-    ShowWhoHears();
+    ShowRecipients();
     if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
-    if (now - openTime > Max_OpenTime || IsLeft()) HideChatting();
+    if (now - openTime > Max_OpenTime || IsAboutToClose()) HideChatting();
 }
 
-bool NHUDChatting::IsLeft() const { return isChattingShow && _TextInput && !_TextInput->Focused(); }
+bool NHUDChatting::IsAboutToClose() const { return isChattingShow && _TextInput && !_TextInput->Focused(); }
 
-void NHUDChatting::ForgetAddress() {
-    if (_TextInput) _TextInput->text = ChattingManager::WithoutAddress(_TextInput->text);
-    ShowWhoHears();
+void NHUDChatting::ClearEmptyWhisper() {
+    if (_TextInput) _TextInput->text = ChattingManager::WithoutEmptyWhisper(_TextInput->text);
+    ShowRecipients();
 }
 
 // Whom the line itself names, before all others.
-void NHUDChatting::ShowWhoHears() {
+void NHUDChatting::ShowRecipients() {
     const auto& chat = ChattingManager::Instance();
-    const std::string named = _TextInput ? ChattingManager::Addressee(_TextInput->text) : "";
+    const std::string named = _TextInput ? ChattingManager::ParseWhisperTarget(_TextInput->text) : "";
     const std::string& whispered = named.empty() ? chat.GetWhisperTarget() : named;
     const ChattingType type = named.empty() ? chat.CurrentChattingType() : ChattingType::WhisperMessage;
     const auto name = [&]() -> std::string {
@@ -165,7 +165,7 @@ void NHUDChatting::ShowWhoHears() {
                 return "";
         }
     };
-    Write(ChattingTypeLabel, name());
+    SetText(ChattingTypeLabel, name());
     if (const auto colour = ParseColour(ChattingManager::ColourOf(type)))
-        hud::Paint(ChattingTypeSprite, *colour);
+        hud::SetColour(ChattingTypeSprite, *colour);
 }

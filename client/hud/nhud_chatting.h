@@ -15,7 +15,7 @@ enum class ChattingType : int;
 
 class NHUDChatting : public NHUDWindow {
 public:
-    NHUDChatting() : NHUDWindow(Kind::Writing) {}
+    NHUDChatting() : NHUDWindow(Kind::TextEntry) {}
 
     engine::Ref<engine::TextInput> _TextInput;
     engine::Ref<UITextListEx> _ChatArea;                // all that was said, while he writes
@@ -28,7 +28,7 @@ public:
     void ShowChatting();
     void HideChatting();
     void AddMessage(const std::string& line, ChattingType type);  // with its mark-up
-    void ShowSetting(const std::string& line);                    // in place of the one just shown
+    void ShowSettingChange(const std::string& line);              // in place of the one just shown
 
     void SendChatting();
     void PressButton() { _wasOpen = isChattingShow; }  // which closes it anyhow
@@ -40,22 +40,22 @@ public:
     void ExitWorld() override;
     bool IsOpen() const override { return isChattingShow; }
     void Close() override { HideChatting(); }
-    bool IsLeft() const;  // for something beside it: it is about to close
+    bool IsAboutToClose() const;  // for something beside it: it is about to close
 
     bool isChattingShow = false;
 
 protected:
-    void ForgetAddress();  // unless there is more than that
+    void ClearEmptyWhisper();  // unless there is more than that
 
 private:
     void OnFrame() override;
     void OnEnterClick();
-    void ShowWhoHears();
+    void ShowRecipients();
 
-    void ShowNews();
+    void ShowRecentLines();
 
     double openTime = 0;
     std::size_t saveValue = 0;  // how long the text was then
     bool _wasOpen = false;
-    std::string _setting;
+    std::string _lastSettingLine;
 };

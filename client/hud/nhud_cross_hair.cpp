@@ -4,8 +4,8 @@
 
 #include "client/ai/raid/manager.h"
 #include "client/data/json_loader.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_flash_bang.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_util.h"
 #include "client/player/game_player.h"
@@ -17,7 +17,7 @@
 #include "engine/ui/sprite.h"
 
 using namespace engine;
-using hud::Switch;
+using hud::SetActive;
 
 FIELDS(CrossHair_TypeA, void, m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown, HitCrossHair,
        m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown)
@@ -52,26 +52,26 @@ void CrossHair_TypeA::SetCrossHairValue(float pos) {
 }
 
 void CrossHair_TypeA::SetColour(const Colour& colour) {
-    for (const auto& line : {m_LineLeft, m_LineRight, m_LineUp, m_LineDown}) hud::Paint(line, colour);
+    for (const auto& line : {m_LineLeft, m_LineRight, m_LineUp, m_LineDown}) hud::SetColour(line, colour);
 }
 
 void CrossHair_TypeA::ShowLines(bool isShow) {
     for (const auto& line : {m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown})
-        Switch(line, isShow);
+        SetActive(line, isShow);
 }
 
 void CrossHair_TypeA::ShowHit(bool isShow, const Colour& colour) {
-    Switch(HitCrossHair, isShow);
+    SetActive(HitCrossHair, isShow);
     for (const auto& line : {m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown})
-        hud::Paint(line, colour);
+        hud::SetColour(line, colour);
 }
 
 void CrossHair_TypeB::ShowFor(int weaponID) {
     constexpr int kRpg = 110000215, kRevolver = 110000216;
     Owner().SetActive(true);
     if (weaponID != kRpg && weaponID != kRevolver) return;
-    Switch(_aimRPG7, weaponID == kRpg);
-    Switch(_aimGML_Revolver, weaponID == kRevolver);
+    SetActive(_aimRPG7, weaponID == kRpg);
+    SetActive(_aimGML_Revolver, weaponID == kRevolver);
 }
 
 // ---- what the player sees of it ----
@@ -79,7 +79,7 @@ void CrossHair_TypeB::ShowFor(int weaponID) {
 void NHUDCrossHair::OnInit() {
     m_isCombate = false;
     if (_TypeA) _TypeA->ShowHit(false, hud::kWhite);
-    Switch(_TypeB, false);
+    SetActive(_TypeB, false);
 }
 
 void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
@@ -96,17 +96,17 @@ void NHUDCrossHair::CombateState(bool targetIsDead) {
         _TypeA->ShowHit(true, targetIsDead ? hud::kRed : hud::kWhite);
     m_isCombate = true;
     Coroutine_ReleaseCombate.Stop();
-    Coroutine_ReleaseCombate = CallLater(0.2, {this, &NHUDCrossHair::ReleaseCombate});
+    Coroutine_ReleaseCombate = CallLater(0.2, {this, &NHUDCrossHair::HideHitMarker});
 }
 
-void NHUDCrossHair::ReleaseCombate() {
+void NHUDCrossHair::HideHitMarker() {
     m_isCombate = false;
     if (_TypeA) _TypeA->ShowHit(false, hud::kWhite);
 }
 
 void NHUDCrossHair::OnUpdate() {
-    const GamePlayer* me = hud::Me();
-    const auto watched = hud::Watched();
+    const GamePlayer* me = hud::LocalPlayer();
+    const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!me || !weapon || !_TypeA) return;
     if (std::exchange(privWeaponIndex, weapon->weaponItemID) != weapon->weaponItemID)
@@ -116,7 +116,7 @@ void NHUDCrossHair::OnUpdate() {
     _TypeA->SetColour(isRed ? hud::kRed : hud::kGreen);
     if (_TypeB)
         for (const auto& sight : {_TypeB->_aimRPG7, _TypeB->_aimGML_Revolver})
-            hud::Paint(sight, isRed ? hud::kRed : hud::kWhite);
+            hud::SetColour(sight, isRed ? hud::kRed : hud::kWhite);
 
     const int shots = me->ShotsInBurst();
     const auto& steps = weapon->uSideReactDirect;
@@ -133,19 +133,19 @@ void NHUDCrossHair::OnUpdate() {
 }
 
 // Standing, ducking, running, walking, in the air.
-std::size_t NHUDCrossHair::MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) const {
-    const auto air = me.feet.GetInAirState();
+std::size_t NHUDCrossHair::MovementColumn(const GamePlayer& me, const WEAPONINFO& weapon) const {
+    const auto air = me.movement.GetInAirState();
     if (air == PLAYER_JUMP_STATE || air == PLAYER_JUMPFALL_STATE) return 4;
-    const bool ducks = me.feet.GetMovementType() == MOVETYPE_DUCKWALK;
-    if (!me.feet.GetIsMoved()) return ducks ? 1 : 0;
-    if (ducks || me.feet.GetMovementType() == MOVETYPE_WALK) return 3;
+    const bool ducks = me.movement.GetMovementType() == MOVETYPE_DUCKWALK;
+    if (!me.movement.GetIsMoved()) return ducks ? 1 : 0;
+    if (ducks || me.movement.GetMovementType() == MOVETYPE_WALK) return 3;
     const auto& body = me.GetPlayerObject();
     const bool isSlow = body && glm::length(glm::vec2(body->_Velocity.x, body->_Velocity.z)) < 1;
     return weapon.nWeaponClass == WEAPON_CLASS_RIFLE && isSlow ? 0 : 2;
 }
 
 void NHUDCrossHair::Open(const GamePlayer& me, const WEAPONINFO& weapon) {
-    const std::size_t row = weapon.ZoomTableRow(me.GetZoomStep()), column = MoveColumn(me, weapon);
+    const std::size_t row = weapon.ZoomTableRow(me.GetZoomStep()), column = MovementColumn(me, weapon);
     m_nCurDetailMoveIndex = column;
 
     // The sizes of the last update count for the next shot and are drawn.

@@ -45,10 +45,10 @@ public:
     void OnUpdate() override;
 
 private:
-    std::size_t MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) const;
+    std::size_t MovementColumn(const GamePlayer& me, const WEAPONINFO& weapon) const;
     void Open(const GamePlayer& me, const WEAPONINFO& weapon);
     void SetCrossHairSize(float size);
-    void ReleaseCombate();
+    void HideHitMarker();
 
     bool m_isCombate = false;  // a hit was scored just now
     int m_nTempShotCount = 0, privWeaponIndex = -1;

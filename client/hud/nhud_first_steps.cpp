@@ -6,9 +6,9 @@
 
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_progress_bar.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
@@ -31,7 +31,7 @@ REGISTER_COMPONENT(NHUDFirstSteps)
 
 namespace {
 
-const char* KeptAs(bool byFinger) { return byFinger ? "firstStepsThumbs" : "firstStepsKeys"; }
+const char* SettingsKey(bool byFinger) { return byFinger ? "firstStepsThumbs" : "firstStepsKeys"; }
 
 // In the order of the steps: which keys, or what a thumb touches, and what that does.
 struct Lesson {
@@ -48,7 +48,7 @@ std::string HandsOf(const Lesson& lesson, bool byFinger) {
     if (byFinger || lesson.keys[0] == 0) return UILabelEx::GetString(lesson.thumb);
     std::string names;
     for (const int key : lesson.keys)
-        if (key != 0) names += (names.empty() ? "" : " ") + NameOfKey(key);
+        if (key != 0) names += (names.empty() ? "" : " ") + KeyName(key);
     return names;
 }
 
@@ -57,7 +57,7 @@ constexpr float kNone = std::numeric_limits<float>::infinity();
 // How far away the nearest opponent is that he has before his eyes.
 float FoeInSight(const GamePlayer& me) {
     constexpr float kAside = 0.8f;  // the cosine of the angle
-    const glm::vec3 eyes = GameCameraManager::Eye(), ahead = GameCameraManager::Ahead();
+    const glm::vec3 eyes = GameCameraManager::ViewPosition(), ahead = GameCameraManager::ViewDirection();
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     float nearest = kNone;
     const auto look = [&](const glm::vec3& place) {
@@ -68,7 +68,7 @@ float FoeInSight(const GamePlayer& me) {
             nearest = distance;
     };
     for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary())
-        if (player && !player->IsDead && player->isParticipate && !hud::IsMe(index) &&
+        if (player && !player->IsDead && player->isParticipate && !hud::IsLocalPlayer(index) &&
             !hud::Mode()->IsSameTeam(me, *player))
             look(player->GetEyePos());
     if (hud::IsMode(ModeIndex_AIRaid))
@@ -77,118 +77,124 @@ float FoeInSight(const GamePlayer& me) {
     return nearest;
 }
 
-bool HasMates(const GamePlayer& me) {
+bool HasTeammates(const GamePlayer& me) {
     return std::ranges::any_of(hud::Mode()->Get3rdPlayerDictionary(), [&](const auto& entry) {
         const auto& [index, player] = entry;
-        return player && !player->IsDead && !hud::IsMe(index) && hud::Mode()->IsSameTeam(me, *player);
+        return player && !player->IsDead && !hud::IsLocalPlayer(index) &&
+               hud::Mode()->IsSameTeam(me, *player);
     });
 }
 
 }  // namespace
 
-bool NHUDFirstSteps::HasPlayed(bool byFinger) { return Settings::Instance().GetInt(KeptAs(byFinger)) != 0; }
+bool NHUDFirstSteps::HasPlayed(bool byFinger) {
+    return Settings::Instance().GetInt(SettingsKey(byFinger)) != 0;
+}
 
 void NHUDFirstSteps::OnInit() {
     Hide();
-    _seen.reset();
-    _toldAt = {};
+    _lastState.reset();
+    _hintTimes = {};
     _byFinger = Controls::Instance().usesTouch;
-    _known = static_cast<unsigned>(Settings::Instance().GetInt(KeptAs(_byFinger)));
+    _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(SettingsKey(_byFinger)));
 }
 
 void NHUDFirstSteps::OnUpdate() {
     if (Controls::Instance().usesTouch != _byFinger) OnInit();
-    const GamePlayer* me = hud::Me();
+    const GamePlayer* me = hud::LocalPlayer();
     const auto slots = me && me->GetMy3rdPlayer() ? me->weaponSlotMgr() : nullptr;
-    if (_known == kAll) return;
+    if (_learnedSteps == kAll) return;
     if (!slots || me->GetDeadState()) {
-        _seen.reset();
+        _lastState.reset();
         return Hide();
     }
-    Watch(*me, *slots);
-    const auto step = Next(*me, *slots);
+    DetectLearnedSteps(*me, *slots);
+    const auto step = NextHint(*me, *slots);
     const auto medals = NHUDManager::Find<NHUDKillMarkShower>();  // in the same place, and worth more
     const bool hasMedal = medals && medals->KillMarkWidget && medals->KillMarkWidget->IsRunning();
     const auto action = NHUDManager::Find<NHUDProgressBar>();  // as this is
     const bool isBusy = action && action->IsShown();
     if (!step || hasMedal || isBusy) return Hide();
-    if (_toldAt[*step] == 0) _toldAt[*step] = hud::Now();
+    if (_hintTimes[*step] == 0) _hintTimes[*step] = hud::Now();
     const Lesson& lesson = kLessons[*step];
-    hud::Write(Text,
-               Format("[f58603]{0}[-]  {1}", HandsOf(lesson, _byFinger), UILabelEx::GetString(lesson.does)));
+    hud::SetText(
+        Text, Format("[f58603]{0}[-]  {1}", HandsOf(lesson, _byFinger), UILabelEx::GetString(lesson.does)));
     Show();
 }
 
 // A gun that is emptied reloads by itself, and its kick turns the view: neither is his own doing.
-void NHUDFirstSteps::Watch(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
+void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
     constexpr int kSome = 3;
     constexpr float kStep = 0.1f, kTurn = 0.01f, kAround = 0.35f;  // radians
     const auto weapon = slots.GetCurPlayerWeapon(),
                grenade = slots.GetPlayerWeapon(eEquipSlot::WEAPONSLOT_THROWN);
-    const Seen now{slots.curSlot, weapon ? weapon->CurAmmo : 0, grenade ? grenade->CurAmmo : 0,
-                   me.Owner().Global().position, me.cameraLookRotation};
-    _foe = FoeInSight(me);
-    if (!_seen) {
-        _shotAt = 0;
-        _foeAt = hud::Now();
+    const PlayerState now{slots.curSlot, weapon ? weapon->CurAmmo : 0, grenade ? grenade->CurAmmo : 0,
+                          me.Owner().Global().position, me.cameraLookRotation};
+    _enemyDistance = FoeInSight(me);
+    if (!_lastState) {
+        _lastShotTime = 0;
+        _enemySeenTime = hud::Now();
     } else if (!me.isRoundReady()) {
-        const bool isSameGun = now.slot == _seen->slot, hasFired = isSameGun && now.ammo < _seen->ammo;
-        const glm::vec3 way = now.place - _seen->place;
-        if (glm::length(glm::vec2(way.x, way.z)) > kStep && ++_walked >= kSome) Learn(Walk);
-        const float turn = 2 * std::acos(std::min(std::abs(glm::dot(now.look, _seen->look)), 1.0f));
-        if (!hasFired && turn > kTurn && (_turned += turn) > kAround) Learn(Look);
-        if (hasFired) Learn(Fire), _shotAt = hud::Now();
-        if (isSameGun && now.ammo > _seen->ammo && _seen->ammo > 0) Learn(Reload);
-        if (!isSameGun) Learn(Change);
-        if (me.feet.GetInAirState() == PLAYER_JUMP_STATE) Learn(Jump);
-        if (me.feet.GetMovementType() == MOVETYPE_DUCKWALK) Learn(Duck);
-        if (me.GetZoomStep() > 0) Learn(Aim);
-        if (now.grenades < _seen->grenades) Learn(Throw);
-        if (_foe < kNone) {
-            if (_toldAt[Follow] != 0) Learn(Follow);
-            _foeAt = hud::Now();
+        const bool isSameGun = now.slot == _lastState->slot,
+                   hasFired = isSameGun && now.ammo < _lastState->ammo;
+        const glm::vec3 way = now.place - _lastState->place;
+        if (glm::length(glm::vec2(way.x, way.z)) > kStep && ++_walked >= kSome) MarkLearned(Walk);
+        const float turn = 2 * std::acos(std::min(std::abs(glm::dot(now.look, _lastState->look)), 1.0f));
+        if (!hasFired && turn > kTurn && (_turned += turn) > kAround) MarkLearned(Look);
+        if (hasFired) MarkLearned(Fire), _lastShotTime = hud::Now();
+        if (isSameGun && now.ammo > _lastState->ammo && _lastState->ammo > 0) MarkLearned(Reload);
+        if (!isSameGun) MarkLearned(Change);
+        if (me.movement.GetInAirState() == PLAYER_JUMP_STATE) MarkLearned(Jump);
+        if (me.movement.GetMovementType() == MOVETYPE_DUCKWALK) MarkLearned(Duck);
+        if (me.GetZoomStep() > 0) MarkLearned(Aim);
+        if (now.grenades < _lastState->grenades) MarkLearned(Throw);
+        if (_enemyDistance < kNone) {
+            if (_hintTimes[Follow] != 0) MarkLearned(Follow);
+            _enemySeenTime = hud::Now();
         }
     }
-    _seen = now;
+    _lastState = now;
 }
 
-bool NHUDFirstSteps::MayTell(Step step) const {
+bool NHUDFirstSteps::CanShowHint(Step step) const {
     constexpr double kRead = 7;  // seconds
-    return !Knows(step) && (_toldAt[step] == 0 || hud::Now() - _toldAt[step] < kRead);
+    return !HasLearned(step) && (_hintTimes[step] == 0 || hud::Now() - _hintTimes[step] < kRead);
 }
 
 // What he needs now. Without walking and looking he isn't there yet; the rest waits for its moment.
-std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::Next(const GamePlayer& me,
-                                                         const GameWeaponSlotMgr& slots) const {
+std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
+                                                             const GameWeaponSlotMgr& slots) const {
     constexpr double kQuiet = 3, kLost = 20;  // seconds without a shot, and without an opponent
     constexpr float kFar = 45;                // from there on sights are a help
-    if (!Knows(Walk)) return Walk;
-    if (!Knows(Look)) return Look;
+    if (!HasLearned(Walk)) return Walk;
+    if (!HasLearned(Look)) return Look;
     if (me.isRoundReady()) return {};
     const auto weapon = slots.GetCurPlayerWeapon();
-    const bool isFight = _foe < kNone;
-    if (!Knows(Fire) && isFight) return Fire;
-    if (!Knows(Reload) && weapon && weapon->CanReload() && weapon->CurAmmo * 2 <= weapon->Magazine)
+    const bool isFight = _enemyDistance < kNone;
+    if (!HasLearned(Fire) && isFight) return Fire;
+    if (!HasLearned(Reload) && weapon && weapon->CanReload() && weapon->CurAmmo * 2 <= weapon->Magazine)
         return Reload;
     const WEAPONINFO* kind = me.CurWeaponInfo();
     const bool hasSights = kind && kind->uZoomFOVFullStep > 1;
-    if (isFight) return hasSights && _foe > kFar && MayTell(Aim) ? std::optional(Aim) : std::nullopt;
+    if (isFight)
+        return hasSights && _enemyDistance > kFar && CanShowHint(Aim) ? std::optional(Aim) : std::nullopt;
 
     const double now = hud::Now();
-    if (now - _shotAt < kQuiet) return {};
-    if (now - _foeAt > kLost && MayTell(Follow) && HasMates(me) && !hud::IsMode(ModeIndex_AIRaid))
+    if (now - _lastShotTime < kQuiet) return {};
+    if (now - _enemySeenTime > kLost && CanShowHint(Follow) && HasTeammates(me) &&
+        !hud::IsMode(ModeIndex_AIRaid))
         return Follow;
-    const bool hasFought = _shotAt != 0, hasGrenade = _seen && _seen->grenades > 0;
+    const bool hasFought = _lastShotTime != 0, hasGrenade = _lastState && _lastState->grenades > 0;
     for (const auto [step, isTime] :
          {std::pair(Jump, true), {Duck, true}, {Change, hasFought}, {Throw, hasFought && hasGrenade}})
-        if (isTime && MayTell(step)) return step;
+        if (isTime && CanShowHint(step)) return step;
     return {};
 }
 
-void NHUDFirstSteps::Learn(Step step) {
-    if (Knows(step)) return;
-    _known |= 1u << step;
-    Settings::Instance().Set(KeptAs(_byFinger), static_cast<int>(_known));
+void NHUDFirstSteps::MarkLearned(Step step) {
+    if (HasLearned(step)) return;
+    _learnedSteps |= 1u << step;
+    Settings::Instance().Set(SettingsKey(_byFinger), static_cast<int>(_learnedSteps));
     Settings::Instance().Save();
-    if (_known == kAll) Hide();
+    if (_learnedSteps == kAll) Hide();
 }

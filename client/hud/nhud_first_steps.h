@@ -29,24 +29,24 @@ private:
     enum Step : unsigned { Walk, Look, Fire, Reload, Change, Jump, Duck, Aim, Throw, Follow, Steps };
     static constexpr unsigned kAll = (1u << Steps) - 1;
 
-    void Watch(const GamePlayer& me, const GameWeaponSlotMgr& slots);
-    std::optional<Step> Next(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
-    bool Knows(Step step) const { return _known >> step & 1; }
-    bool MayTell(Step step) const;  // what isn't urgent goes after a while
-    void Learn(Step step);
+    void DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots);
+    std::optional<Step> NextHint(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
+    bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
+    bool CanShowHint(Step step) const;  // what isn't urgent goes after a while
+    void MarkLearned(Step step);
 
-    unsigned _known = 0;  // a bit a step, by the hands that play now
+    unsigned _learnedSteps = 0;  // a bit a step, by the hands that play now
     bool _byFinger = false;
-    struct Seen {  // of this life, at the last update
+    struct PlayerState {  // of this life, at the last update
         eEquipSlot slot;
         int ammo, grenades;
         glm::vec3 place;
         glm::quat look;
     };
-    std::optional<Seen> _seen;
-    int _walked = 0;                      // in so many updates
-    float _turned = 0;                    // so far, in radians
-    float _foe = 0;                       // how far away the nearest one in sight is
-    double _shotAt = 0, _foeAt = 0;       // in this life; the second is its beginning at first
-    std::array<double, Steps> _toldAt{};  // in this match
+    std::optional<PlayerState> _lastState;
+    int _walked = 0;                               // in so many updates
+    float _turned = 0;                             // so far, in radians
+    float _enemyDistance = 0;                      // how far away the nearest one in sight is
+    double _lastShotTime = 0, _enemySeenTime = 0;  // in this life; the second is its beginning at first
+    std::array<double, Steps> _hintTimes{};        // in this match
 };

@@ -3,11 +3,11 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/popup_manager.h"
-#include "client/hud/nhud_match.h"
+#include "client/hud/hud_helpers.h"
 #include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/label.h"
@@ -26,7 +26,7 @@ REGISTER_COMPONENT(NHUDOption)
 
 void NHUDGameMenu::Show() {
     const bool hasKeys = Keys && !Controls::Instance().usesTouch;
-    hud::Switch(Keys, hasKeys);
+    hud::SetActive(Keys, hasKeys);
     if (Buttons) Buttons->SetLocalPosition({hasKeys ? -Keys->Local().position.x : 0, 0, 0});
     NHUDWindow::Show();
 }
@@ -72,30 +72,30 @@ void NHUDOption::OnInit() {
     for (std::size_t i = 0; i < _Turning.size(); ++i)
         if (Slider* slider = _Turning[i].Get())
             slider->onChange.Add({this, [this, slider, i] {
-                                      TurningOf(i) = slider->value;
-                                      ShowTurning();
-                                      _keeping.Stop();
-                                      _keeping = CallLater(kRests, &GameOption::Save);
+                                      SensitivityOf(i) = slider->value;
+                                      ShowSensitivity();
+                                      _delayedSave.Stop();
+                                      _delayedSave = CallLater(kRests, &GameOption::Save);
                                   }});
     NHUDBase::Hide();
 }
 
 void NHUDOption::Show() {
-    _byFinger = Controls::Instance().usesTouch;
+    _usesTouch = Controls::Instance().usesTouch;
     ShowChoices();
     NHUDWindow::Show();
 }
 
 void NHUDOption::Hide() {
-    if (_keeping.IsRunning()) GameOption::Save();
-    _keeping.Stop();
+    if (_delayedSave.IsRunning()) GameOption::Save();
+    _delayedSave.Stop();
     NHUDBase::Hide();
 }
 
-void NHUDOption::OnBack() { MatchView::Now().menuWanted(); }  // where they were opened
+void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }  // where they were opened
 
 void NHUDOption::ShowChoices() {
-    const auto& now = GameOption::Now();
+    const auto& now = GameOption::Current();
     const auto set = [](const std::vector<Ref<Toggle>>& group, int chosen) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->on = i == chosen;
@@ -106,19 +106,19 @@ void NHUDOption::ShowChoices() {
     set(_Sound, now.PlaySound ? 0 : 1);
     set(_Effect, static_cast<int>(now.EffectLevel));
     set(_PostProc, now.PostProcessing ? 0 : 1);
-    ShowTurning();
+    ShowSensitivity();
 }
 
-float& NHUDOption::TurningOf(std::size_t slider) const {
-    auto& turning = GameOption::Now().TurningBy(_byFinger);
-    return slider == 0 ? turning.usual : turning.scoped;
+float& NHUDOption::SensitivityOf(std::size_t slider) const {
+    auto& turning = GameOption::Current().SensitivityOf(_usesTouch);
+    return slider == 0 ? turning.normal : turning.scoped;
 }
 
-void NHUDOption::ShowTurning() {
+void NHUDOption::ShowSensitivity() {
     for (std::size_t i = 0; i < _Turning.size(); ++i) {
-        const float part = TurningOf(i);
+        const float part = SensitivityOf(i);
         if (_Turning[i]) _Turning[i]->value = part;
         if (i < _TurningValue.size())
-            hud::Write(_TurningValue[i], std::to_string(GameOption::InPercent(part)));
+            hud::SetText(_TurningValue[i], std::to_string(GameOption::ToPercent(part)));
     }
 }

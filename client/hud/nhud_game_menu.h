@@ -50,9 +50,9 @@ public:
 
 private:
     void ShowChoices();
-    void ShowTurning();
-    float& TurningOf(std::size_t slider) const;
+    void ShowSensitivity();
+    float& SensitivityOf(std::size_t slider) const;
 
-    bool _byFinger = false;  // whose turning is shown: that of the hand that opened them
-    engine::CoroutineHandle _keeping;
+    bool _usesTouch = false;  // whose turning is shown: that of the hand that opened them
+    engine::CoroutineHandle _delayedSave;
 };

@@ -6,7 +6,7 @@
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
 #include "client/core/ui/qiv_hud_utility.h"
-#include "client/hud/nhud_match.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_util.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -19,7 +19,7 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using hud::Switch;
+using hud::SetActive;
 
 FIELDS(NHUDHitEffect, NHUDBase, HitEffectWidget, OriginHitOriMark, ShowTime)
 REGISTER_COMPONENT(NHUDHitEffect)
@@ -40,34 +40,34 @@ std::optional<glm::vec3> PlaceOfAttacker(int index) {
 
 void NHUDHitEffect::OnInit() {
     if (HitEffectWidget) HitEffectWidget->alpha = 0;
-    Switch(OriginHitOriMark, false);
+    SetActive(OriginHitOriMark, false);
 }
 
 void NHUDHitEffect::AddPacketListner() {
-    AddListner("SYNC_RESPAWN", hud::Reads<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
+    AddListner("SYNC_RESPAWN", hud::MakePushHandler<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
                    if (hud::IsWatched(push.charIndex)) Hide();
                }));
-    AddListner("SYNC_DIE", hud::Reads<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
+    AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
                    if (hud::IsWatched(push.charIndex)) Hide();  // the dead see clearly who did it
                }));
-    AddListner("SYNC_DAMAGE", hud::Reads<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
-                   Hurt(push.victimCharIndex, push.damage, push.attackerIndex);
+    AddListner("SYNC_DAMAGE", hud::MakePushHandler<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
+                   OnDamage(push.victimCharIndex, push.damage, push.attackerIndex);
                }));
 }
 
 void NHUDHitEffect::Show() {
-    for (Arrow& arrow : _arrows) Switch(arrow.mark, false), arrow.attacker = -1;
+    for (Arrow& arrow : _arrows) SetActive(arrow.mark, false), arrow.attacker = -1;
 }
 void NHUDHitEffect::Hide() {
     if (HitEffectWidget) HitEffectWidget->alpha = 0;
 }
 
-void NHUDHitEffect::Forget() {
+void NHUDHitEffect::ClearEffects() {
     Show();  // without arrows
     Hide();  // and without red
 }
 
-void NHUDHitEffect::Hurt(int victim, int damage, int attacker) {
+void NHUDHitEffect::OnDamage(int victim, int damage, int attacker) {
     if (!hud::IsWatched(victim)) return;
     ShowHitScreen(victim, damage);
     ShowDamageArrow(attacker);
@@ -75,7 +75,7 @@ void NHUDHitEffect::Hurt(int victim, int damage, int attacker) {
 
 void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
     if (!HitEffectWidget || !hud::IsWatched(victimCharIndex)) return;
-    Switch(HitEffectWidget, true);
+    SetActive(HitEffectWidget, true);
     HitEffectWidget->alpha = std::min(HitEffectWidget->alpha + static_cast<float>(damage) * 0.03f, 1.0f);
     EffectCoroutine.Stop();
     EffectCoroutine = RunCoroutine(FadeOut());
@@ -92,7 +92,7 @@ Coroutine NHUDHitEffect::FadeOut() {
 }
 
 void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
-    if (!OriginHitOriMark || hud::IsMe(attackerIndex) || !PlaceOfAttacker(attackerIndex)) return;
+    if (!OriginHitOriMark || hud::IsLocalPlayer(attackerIndex) || !PlaceOfAttacker(attackerIndex)) return;
     auto arrow = std::ranges::find(_arrows, attackerIndex, &Arrow::attacker);
     if (arrow == _arrows.end()) arrow = std::ranges::find(_arrows, -1, &Arrow::attacker);
     if (arrow == _arrows.end()) {
@@ -103,28 +103,29 @@ void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
     arrow->hitAt = World::current->clock.realTime;
     arrow->mark->alpha = 1;
     arrow->mark->Owner().SetActive(true);
-    Aim(*arrow);
+    PointAtAttacker(*arrow);
 }
 
 // False if the attacker has left.
-bool NHUDHitEffect::Aim(const Arrow& arrow) {
+bool NHUDHitEffect::PointAtAttacker(const Arrow& arrow) {
     const auto attacker = PlaceOfAttacker(arrow.attacker);
     if (!attacker) return false;
     using Cameras = GameCameraManager;
-    const float angle = QivHudUtility::GetRidianAngle(*attacker - Cameras::Eye(), Cameras::Ahead());
+    const float angle =
+        QivHudUtility::GetRidianAngle(*attacker - Cameras::ViewPosition(), Cameras::ViewDirection());
     arrow.mark->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, -angle));
     return true;
 }
 
 void NHUDHitEffect::OnUpdate() {
-    const auto watched = hud::Watched();
+    const auto watched = hud::WatchedPlayer();
     const bool falls = watched && watched->IsDead;  // and his view with him: the arrows stay as they were
     for (Arrow& arrow : _arrows) {
         if (arrow.attacker == -1) continue;
         const auto shown = static_cast<float>(World::current->clock.realTime - arrow.hitAt);
         arrow.mark->alpha = 1 - Clamp01(shown);
-        if (shown < 1 && (falls || Aim(arrow))) continue;
-        Switch(arrow.mark, false);
+        if (shown < 1 && (falls || PointAtAttacker(arrow))) continue;
+        SetActive(arrow.mark, false);
         arrow.attacker = -1;
     }
 }

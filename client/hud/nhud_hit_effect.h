@@ -16,10 +16,10 @@ public:
     float ShowTime = 0.5f;                         // before the red fades
     HAS_FIELDS(NHUDHitEffect)
 
-    void Hurt(int victim, int damage, int attacker);  // if he is the one who is watched
+    void OnDamage(int victim, int damage, int attacker);  // if he is the one who is watched
     void ShowHitScreen(int victimCharIndex, int damage);
     void ShowDamageArrow(int attackerIndex);  // a player's, or in the raid a monster's number
-    void Forget();                            // the wounds of whoever was watched
+    void ClearEffects();                      // the wounds of whoever was watched
 
     void Show() override;
     void Hide() override;
@@ -33,7 +33,7 @@ private:
         int attacker = -1;  // -1: free
         double hitAt = 0;
     };
-    static bool Aim(const Arrow& arrow);
+    static bool PointAtAttacker(const Arrow& arrow);
     engine::Coroutine FadeOut();
 
     std::vector<Arrow> _arrows;

@@ -5,8 +5,8 @@
 
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match.h"
 #include "client/items/model/item_manager.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/protocol/action_protocol.h"
@@ -21,7 +21,7 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using hud::Switch, hud::Write;
+using hud::SetActive, hud::SetText;
 
 FIELDS(NHUDKillMarkShower, NHUDBase, KillMarkImage, KillMarkText, KillMarkWidget)
 FIELDS(NHUDKillMarkSaver, NHUDBase, MarkshowerRoot, OriginMarker)
@@ -53,19 +53,19 @@ constexpr std::array<MarkLook, 10> kMarks{{{"", ""},
 
 // Each team has a first kill of its own. Where everybody fights alone there is one for all.
 bool SharesFirstKill(const Game3rdPlayer& killer) {
-    return hud::Deathmatch() || killer.team == hud::MyTeam();
+    return hud::DeathmatchMode() || killer.team == hud::MyTeam();
 }
 
 }  // namespace
 
 void NHUDKillMarkShower::OnInit() {
-    Switch(KillMarkWidget, false);
+    SetActive(KillMarkWidget, false);
     _marks.clear();
     _hadFirstKill = false;
 }
 
 // Who comes late hears of no first kill if his team has one.
-void NHUDKillMarkShower::GoOn() {
+void NHUDKillMarkShower::OnLateJoin() {
     const GameMode& mode = *hud::Mode();
     _hadFirstKill = (hud::MyTeam() == 0 ? mode.RedTeamScore : mode.BlueTeamScore) > 0 ||
                     std::ranges::any_of(mode.Get3rdPlayerDictionary(), [](const auto& entry) {
@@ -75,7 +75,7 @@ void NHUDKillMarkShower::GoOn() {
 }
 
 void NHUDKillMarkShower::AddPacketListner() {
-    AddListner("SYNC_DIE", hud::Reads<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
+    AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
                    OnKill(push.charIndex, push.killerIndex, push.killWeaponIndex, push.hitNode);
                }));
 }
@@ -84,23 +84,23 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
     const auto victim = hud::Player(_dieIndex), killer = hud::Player(_killIndex);
     if (KillerWeaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4) || !victim || !killer) return;
     const bool isFeat = !hud::Mode()->IsSameTeam(*killer, *victim);  // a mate's death is none, nor one's own
-    if (!hud::IsMe(_killIndex) && !_hadFirstKill && isFeat) {
+    if (!hud::IsLocalPlayer(_killIndex) && !_hadFirstKill && isFeat) {
         ++killer->killCombo;
-        if (SharesFirstKill(*killer)) FirstKillOf(*killer, victim->strUserName);
+        if (SharesFirstKill(*killer)) ShowFirstKill(*killer, victim->strUserName);
     }
-    if (hud::IsMe(_dieIndex)) {
+    if (hud::IsLocalPlayer(_dieIndex)) {
         victim->killCombo = 0;
         return;
     }
-    if (!hud::IsMe(_killIndex) || !isFeat) return;
+    if (!hud::IsLocalPlayer(_killIndex) || !isFeat) return;
     const int count = std::min(++killer->killCombo, static_cast<int>(KillMark_kill_7));
     const bool isHead = hitNode == static_cast<int>(eHitBoxType::Head);
-    DropOwnMarks();
+    ClearOwnMarks();
     Add(count);
     if (isHead) Add(HeadShot);
     if (const auto row = NHUDManager::Find<NHUDKillMarkSaver>())
         row->AddKillMark(isHead ? "icon_aim" : "icon_skull");
-    if (!_hadFirstKill) FirstKillOf(*killer, victim->strUserName);
+    if (!_hadFirstKill) ShowFirstKill(*killer, victim->strUserName);
     if (!_showMarker.IsRunning()) _showMarker = RunCoroutine(ShowKillMark());
 }
 
@@ -110,7 +110,7 @@ void NHUDKillMarkShower::Add(int type, float wait, std::string text) {
     _marks.insert(_marks.begin() + (isOneShown ? 1 : 0), Mark{type, wait, std::move(text)});
 }
 
-void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::string& victim) {
+void NHUDKillMarkShower::ShowFirstKill(const Game3rdPlayer& killer, const std::string& victim) {
     constexpr int kBlue = 589, kRed = 590, kOfTeam = 1316, kOfAll = 110671;
     _hadFirstKill = true;
     const std::string team = UILabelEx::GetString(killer.team == 0 ? kRed : kBlue);
@@ -120,14 +120,14 @@ void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::str
 }
 
 // Those of the kills before; the first kill's is shown to its end.
-void NHUDKillMarkShower::DropOwnMarks() {
+void NHUDKillMarkShower::ClearOwnMarks() {
     if (!_showMarker.IsRunning()) return;
     if (_voice && _voice->_audioSource) _voice->_audioSource->Stop();
     _voice = nullptr;
     std::erase_if(_marks, [](const Mark& mark) { return mark.type != KillMark_FirstKill; });
     if (!_marks.empty()) return;
     _showMarker.Stop();
-    Switch(KillMarkWidget, false);
+    SetActive(KillMarkWidget, false);
 }
 
 Coroutine NHUDKillMarkShower::ShowKillMark() {
@@ -135,37 +135,37 @@ Coroutine NHUDKillMarkShower::ShowKillMark() {
     const auto fade = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
     while (!_marks.empty()) {
         const Mark mark = _marks.front();
-        Switch(KillMarkText, false);
+        SetActive(KillMarkText, false);
         if (KillMarkWidget) KillMarkWidget->alpha = 1;
         const auto& [sprite, voice] = kMarks[static_cast<std::size_t>(mark.type)];
         if (KillMarkImage) KillMarkImage->name = sprite;
-        Switch(KillMarkWidget, true);
+        SetActive(KillMarkWidget, true);
         if (size) size->Restart();
         if (*voice) _voice = Define::SoundMgr().PlaySound(voice, Ref<SceneObject>(), false);
         co_await Seconds(size ? size->duration : 0);
-        Write(KillMarkText, mark.text);
-        Switch(KillMarkText, true);
+        SetText(KillMarkText, mark.text);
+        SetActive(KillMarkText, true);
         co_await Seconds(mark.wait > 0 ? mark.wait : 0.6f);
         if (fade) fade->Restart();
         co_await Seconds(fade ? fade->duration : 0);
-        Switch(KillMarkWidget, false);
+        SetActive(KillMarkWidget, false);
         if (!_marks.empty()) _marks.pop_front();
     }
 }
 
-void NHUDKillMarkSaver::OnInit() { Switch(OriginMarker, false); }
+void NHUDKillMarkSaver::OnInit() { SetActive(OriginMarker, false); }
 
 void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
     if (!OriginMarker || !MarkshowerRoot) return;
     if (MarkList.size() < MaxShow) {
         MarkList.push_back(Copy(&OriginMarker->Owner(), &MarkshowerRoot->Owner())->Get<Sprite>());
-        return Put(MarkList.back(), sprite);
+        return ShowMark(MarkList.back(), sprite);
     }
     waitList.push_back(sprite);
     if (!markMoveCo.IsRunning()) markMoveCo = RunCoroutine(MarkMover());
 }
 
-void NHUDKillMarkSaver::Put(const Mark& mark, const std::string& sprite) {
+void NHUDKillMarkSaver::ShowMark(const Mark& mark, const std::string& sprite) {
     mark->name = sprite;
     mark->Owner().SetActive(true);
     if (const auto grows = mark->Owner().Get<ScaleTween>()) grows->Restart();
@@ -180,7 +180,7 @@ Coroutine NHUDKillMarkSaver::MarkMover() {
         mark->Owner().SetActive(false);
         co_await Seconds(0.2);
         mark->Owner().SetSiblingIndex(MarkshowerRoot->Owner().ChildCount());
-        Put(mark, waitList.front());
+        ShowMark(mark, waitList.front());
         waitList.pop_front();
         co_await Seconds(0.6);
     }
@@ -193,15 +193,15 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
     constexpr int kNone = 0, kBombsRow = 110000004;  // none: he has fallen out of the map
     const bool isNobodys = weaponIndex == kNone || weaponIndex == kBombsRow ||
                            weaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4);
-    Write(KillerNameText, killer && !isNobodys ? killer->strUserName : "");
-    Write(KilledNameText, killed.strUserName);
+    SetText(KillerNameText, killer && !isNobodys ? killer->strUserName : "");
+    SetText(KilledNameText, killed.strUserName);
     const auto colour = [](const Game3rdPlayer& player) {
         if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
-        const BombGameMode* bomb = BombGameMode::Now();  // there the attackers are red
+        const BombGameMode* bomb = BombGameMode::Current();  // there the attackers are red
         return player.team == (bomb ? bomb->currentAttackTeam : 0) ? hud::kRed : hud::kBlue;
     };
-    if (killer) hud::Paint(KillerNameText, colour(*killer));
-    hud::Paint(KilledNameText, colour(killed));
+    if (killer) hud::SetColour(KillerNameText, colour(*killer));
+    hud::SetColour(KilledNameText, colour(killed));
 
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
     if (weapon || weaponIndex == kNone) hud::ShowPicture(GunImage, weapon ? weapon->szKillLogIcon : "");
@@ -215,12 +215,13 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
 
 void NHUDKillMessage::OnInit() {
     constexpr Colour kDark{0.25f, 0.42f, 0.45f, 0.9f};
-    Switch(OriginSlot, false);
-    if (OriginSlot && hud::IsMode(ModeIndex_DeathMatch)) hud::Paint(OriginSlot->Plate, kDark);  // white names
+    SetActive(OriginSlot, false);
+    if (OriginSlot && hud::IsMode(ModeIndex_DeathMatch))
+        hud::SetColour(OriginSlot->Plate, kDark);  // white names
 }
 
 void NHUDKillMessage::AddPacketListner() {
-    AddListner("SYNC_DIE", hud::Reads<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
+    AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
                    OnMsgSCDie(push.charIndex, push.killWeaponIndex, push.killerIndex);
                }));
 }

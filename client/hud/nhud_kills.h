@@ -29,7 +29,7 @@ public:
     HAS_FIELDS(NHUDKillMarkShower)
 
     void OnKill(int _dieIndex, int _killIndex, int KillerWeaponIndex, int hitNode);
-    void GoOn();  // in a match that runs
+    void OnLateJoin();  // in a match that runs
 
     void OnInit() override;
     void AddPacketListner() override;
@@ -41,8 +41,8 @@ private:
         std::string text;
     };
     engine::Coroutine ShowKillMark();
-    void FirstKillOf(const Game3rdPlayer& killer, const std::string& victim);
-    void DropOwnMarks();
+    void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victim);
+    void ClearOwnMarks();
     void Add(int type, float wait = 0, std::string text = "");
 
     std::deque<Mark> _marks;  // the one on the screen is the first
@@ -66,7 +66,7 @@ private:
     using Mark = engine::Ref<engine::Sprite>;
     static constexpr std::size_t MaxShow = 12;
 
-    void Put(const Mark& mark, const std::string& sprite);
+    void ShowMark(const Mark& mark, const std::string& sprite);
     engine::Coroutine MarkMover();
 
     std::deque<Mark> MarkList;  // the oldest first

@@ -7,11 +7,11 @@
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/sub_loading.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_cross_hair.h"
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_map.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_observe_menu.h"
@@ -26,7 +26,7 @@
 #include "client/hud/nhud_util.h"
 #include "client/items/events/notification_manager.h"
 #include "client/lobby/rooms/game_room.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/panel.h"
@@ -44,7 +44,7 @@ constexpr int kObservers = 2;  // their team
 
 // ---- the HUD ----
 
-Ref<NHUDManager> NHUDManager::instance() { return MatchView::Now().hud; }
+Ref<NHUDManager> NHUDManager::instance() { return MatchEvents::Instance().hud; }
 
 void NHUDManager::OnCreated() {
     for (const auto& element : Owner().FindAllInDescendants<NHUDBase>()) {
@@ -52,11 +52,11 @@ void NHUDManager::OnCreated() {
         _hudDict.emplace(typeid(kind), element);
     }
     _windows = Owner().FindAllInDescendants<NHUDWindow>();
-    ShowMatch(MatchView::Now());
+    BindMatch(MatchEvents::Instance());
 }
 
 void NHUDManager::InitIalize() {
-    NotificationManager::ShowIn(notificationManager);
+    NotificationManager::SetCurrent(notificationManager);
     Owner().SetActive(true);
     for (const auto& element : Owner().FindAllInDescendants<NHUDBase>())
         Handler<>(element.Get(), &NHUDBase::Init)();  // one that fails leaves the others alone
@@ -66,7 +66,7 @@ void NHUDManager::InitIalize() {
 }
 
 template <class... Elements>
-void NHUDManager::Switch(bool shown) {
+void NHUDManager::SetElementsShown(bool shown) {
     const auto one = [shown](const Ref<NHUDBase>& element) {
         if (element) shown ? element->Show() : element->Hide();
     };
@@ -74,25 +74,26 @@ void NHUDManager::Switch(bool shown) {
 }
 
 void NHUDManager::SetBasicHUD() {
-    Switch<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver,
-           NHUDKillMessage, NHUDScoreBoard, NHUDCrossHair>(true);
-    Switch<NHUDRemainPlayer, NHUDTabBoard, NHUDRespawn, NHUDGameMenu, NHUDChatting>(false);
+    SetElementsShown<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower,
+                     NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard, NHUDCrossHair>(true);
+    SetElementsShown<NHUDRemainPlayer, NHUDTabBoard, NHUDRespawn, NHUDGameMenu, NHUDChatting>(false);
     if (const auto aim = NHUDUtil::instance()) aim->Init();
-    Switch<NHUDMobileChatting, NHUDMobileInputUI, NHUDObjectMarkeManager>(true);
-    Switch<NHUDObserveMenu>(false);
+    SetElementsShown<NHUDMobileChatting, NHUDMobileInputUI, NHUDObjectMarkeManager>(true);
+    SetElementsShown<NHUDObserveMenu>(false);
 }
 
 void NHUDManager::SetAiRaidHUD() {
     SetBasicHUD();
-    Switch<NHUDScoreBoard>(false);
-    Switch<NHUDZombieScoreBoard, NHUDZombieRank, NHUDZombieReviveMenu>(true);
+    SetElementsShown<NHUDScoreBoard>(false);
+    SetElementsShown<NHUDZombieScoreBoard, NHUDZombieRank, NHUDZombieReviveMenu>(true);
 }
 
 void NHUDManager::SetObserveHUD() {
-    Switch<NHUDChatting, NHUDMobileChatting, NHUDMobileInputUI, NHUDPlayerInfomation, NHUDPlayerHpBar,
-           NHUDRemainPlayer, NHUDTabBoard, NHUDDMRank, NHUDRespawn, NHUDCrossHair, NHUDGameMenu>(false);
-    Switch<NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard,
-           NHUDObserveMenu>(true);
+    SetElementsShown<NHUDChatting, NHUDMobileChatting, NHUDMobileInputUI, NHUDPlayerInfomation,
+                     NHUDPlayerHpBar, NHUDRemainPlayer, NHUDTabBoard, NHUDDMRank, NHUDRespawn, NHUDCrossHair,
+                     NHUDGameMenu>(false);
+    SetElementsShown<NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard,
+                     NHUDObserveMenu>(true);
 }
 
 void NHUDManager::EnterWorld() {
@@ -121,7 +122,7 @@ void NHUDManager::Hide() {
 
 using Kind = NHUDWindow::Kind;
 
-Ref<NHUDWindow> NHUDManager::Front() const {
+Ref<NHUDWindow> NHUDManager::FrontWindow() const {
     Ref<NHUDWindow> front;
     for (const auto& window : _windows)
         if (window && window->IsOpen() && (!front || front->kind == Kind::Question)) front = window;
@@ -129,7 +130,7 @@ Ref<NHUDWindow> NHUDManager::Front() const {
 }
 
 // Who writes goes on beside what he is asked.
-bool NHUDManager::MakeRoom(const NHUDWindow& next) {
+bool NHUDManager::CloseOtherWindows(const NHUDWindow& next) {
     auto others = _windows;
     std::erase_if(others, [&](const Ref<NHUDWindow>& other) {
         const bool isBeside = std::min(next.kind, other->kind) >= Kind::Question;
@@ -141,27 +142,27 @@ bool NHUDManager::MakeRoom(const NHUDWindow& next) {
 }
 
 bool NHUDManager::NeedsPointer() const {
-    const auto front = Front();
+    const auto front = FrontWindow();
     const auto watching = GetHUD<NHUDObserveMenu>();
-    return (front && front->kind != Kind::Glance) || (watching && watching->NeedsPointer());
+    return (front && front->kind != Kind::Overlay) || (watching && watching->NeedsPointer());
 }
 
-bool NHUDManager::TakesKeys() const {
-    const auto front = Front();
-    return (front && front->TakesKeys()) || IsCovered();
+bool NHUDManager::CapturesKeys() const {
+    const auto front = FrontWindow();
+    return (front && front->CapturesKeys()) || IsInputBlocked();
 }
 
 // Fingers find nothing while it loads, behind a cut scene or without a line; neither do keys.
-bool NHUDManager::IsCovered() const {
+bool NHUDManager::IsInputBlocked() const {
     const auto panel = Owner().Get<Panel>();
-    return (panel && panel->alpha == 0) || SubLoading::IsUp() || PopupManager::IsActiveIssueToken();
+    return (panel && panel->alpha == 0) || SubLoading::IsVisible() || PopupManager::IsActiveIssueToken();
 }
 
 // Escape closes what is in front. Where nothing is, the menu comes.
 void NHUDManager::OnFrame() {
-    if (!Controls::Instance().Pressed(keys::Escape) || IsCovered()) return;
-    const auto front = Front();
-    front ? front->OnBack() : MatchView::Now().menuWanted();
+    if (!Controls::Instance().Pressed(keys::Escape) || IsInputBlocked()) return;
+    const auto front = FrontWindow();
+    front ? front->OnBack() : MatchEvents::Instance().menuRequested();
 }
 
 void NHUDManager::LoadEndGameScene() {

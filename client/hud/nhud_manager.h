@@ -6,7 +6,7 @@
 
 #include "client/hud/nhud_window.h"
 
-class MatchView;
+class MatchEvents;
 class NotificationManager;
 
 class NHUDManager : public engine::Component {
@@ -27,11 +27,11 @@ public:
 
     // ---- what he has opened ----
 
-    engine::Ref<NHUDWindow> Front() const;  // or none
-    bool MakeRoom(const NHUDWindow& next);  // false where a question lies in front
+    engine::Ref<NHUDWindow> FrontWindow() const;     // or none
+    bool CloseOtherWindows(const NHUDWindow& next);  // false where a question lies in front
     bool NeedsPointer() const;
-    bool TakesKeys() const;
-    bool IsCovered() const;  // by what is no part of it
+    bool CapturesKeys() const;
+    bool IsInputBlocked() const;  // by what is no part of it
 
     // What players, raiders and observers see.
     void SetBasicHUD();
@@ -55,8 +55,8 @@ public:
 
 private:
     template <class... Elements>
-    void Switch(bool shown);
-    void ShowMatch(MatchView& match);  // from now on
+    void SetElementsShown(bool shown);
+    void BindMatch(MatchEvents& match);  // from now on
     void OnFrame() override;
 
     std::unordered_map<std::type_index, engine::Ref<NHUDBase>> _hudDict;

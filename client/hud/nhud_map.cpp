@@ -6,8 +6,8 @@
 
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/player/game_player.h"
@@ -24,7 +24,7 @@
 #include "engine/ui/sprite.h"
 
 using namespace engine;
-using hud::Switch;
+using hud::SetActive;
 
 FIELDS(MinimapPlane, void, texture, size)
 FIELDS(NHUDMinimapProps, void, Icon)
@@ -56,10 +56,12 @@ constexpr std::array<PropInfomation, 10> kProps{{{"", 0, 1, hud::kWhite},
                                                  {"item_mark", 1, 0.5f, hud::kWhite}}};
 
 float HeadingOf(const Game3rdPlayer& player) {  // his own body turns after his eyes
-    return ToEuler(hud::IsMe(player.playerIndex) ? hud::Me()->cameraLookRotation : player.Gv_LookRot()).y;
+    return ToEuler(hud::IsLocalPlayer(player.playerIndex) ? hud::LocalPlayer()->cameraLookRotation
+                                                          : player.Gv_LookRot())
+        .y;
 }
 bool IsFoe(const Game3rdPlayer& player) {  // of whoever is watched, whose eyes the map is for
-    const auto watched = hud::Watched();
+    const auto watched = hud::WatchedPlayer();
     return !watched || !hud::Mode()->IsSameTeam(*watched, player);
 }
 glm::vec2 Turn(const glm::vec2& place, float degrees) {
@@ -70,30 +72,30 @@ glm::vec2 Turn(const glm::vec2& place, float degrees) {
 
 void NHUDMap::OnInit() {
     const auto plane = World::current->Find<MinimapPlane>();
-    Switch(OriginProp, false);
+    SetActive(OriginProp, false);
     if (!plane || !plane->texture || plane->size.x <= 0 || plane->size.y <= 0 || !MapTexture ||
         !RotationObject)
         return;
     MapTexture->texture = plane->texture;
     MapTexture->size = glm::vec2(plane->texture->Size());
-    _perUnit = MapTexture->size / plane->size;
+    _pixelsPerUnit = MapTexture->size / plane->size;
     _miniMapScale = RotationObject->Local().scale.x;
     _isActive = true;
 }
 
 glm::vec2 NHUDMap::GetRaderTargetPos(const glm::vec3& place) const {
-    return glm::vec2(place.x, place.z) * _perUnit;
+    return glm::vec2(place.x, place.z) * _pixelsPerUnit;
 }
 
 NHUDMap::MinimapPropType NHUDMap::GetUserPropType(const Game3rdPlayer& player) {
     if (player.IsDead) return Dead;
     if (hud::IsWatched(player.playerIndex)) return Player;
     if (IsFoe(player)) return Enemy;
-    const BombGameMode* bomb = BombGameMode::Now();
+    const BombGameMode* bomb = BombGameMode::Current();
     return bomb && bomb->c4HavePlayerIndex == player.playerIndex ? C4Player : Ally;
 }
 
-bool NHUDMap::IsSeen(const Game3rdPlayer& player) {
+bool NHUDMap::IsShownOnMap(const Game3rdPlayer& player) {
     return player.isParticipate && (!IsFoe(player) || (player.isDiscoveredEnemy && !player.IsDead));
 }
 
@@ -104,17 +106,17 @@ void NHUDMap::OnUpdate() {
         if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) continue;
         const auto type = GetUserPropType(*player);
         const bool looks = type == Player || type == Ally || type == Enemy;  // the others stand upright
-        const float turn = looks ? -HeadingOf(*player) : -Turned();
-        if (IsSeen(*player)) Put(next++, type, player->GetPos(), turn);
+        const float turn = looks ? -HeadingOf(*player) : -MapRotation();
+        if (IsShownOnMap(*player)) PlaceMark(next++, type, player->GetPos(), turn);
     }
-    PutBomb(next);
-    PutRaid(next);
-    for (; next < _marks.size(); ++next) Switch(_marks[next], false);
+    PlaceBombMarks(next);
+    PlaceRaidMarks(next);
+    for (; next < _marks.size(); ++next) SetActive(_marks[next], false);
 }
 
 // The sites, while they matter to him, and the bomb where it lies.
-void NHUDMap::PutBomb(std::size_t& next) {
-    const BombGameMode* bomb = BombGameMode::Now();
+void NHUDMap::PlaceBombMarks(std::size_t& next) {
+    const BombGameMode* bomb = BombGameMode::Current();
     const auto me = bomb ? bomb->GetBombPlayer() : nullptr;
     if (!me) return;
     const bool attacks = me->PlayerRule == BombGamePlayer::BombRule::Attack;
@@ -124,23 +126,24 @@ void NHUDMap::PutBomb(std::size_t& next) {
         const bool isOver = (attacks && bomb->_curBombSite != BOBMSITE_NONE && bomb->_curBombSite != site) ||
                             (defends && bomb->IsReceiveFindOutC4);
         const auto place = World::current->Find(name);
-        if (!isOver && place) Put(next++, type, place->Global().position, -Turned());
+        if (!isOver && place) PlaceMark(next++, type, place->Global().position, -MapRotation());
     }
     const auto lying = bomb->DroppedC4ActiveSelf() ? bomb->GetDroppedC4Transform() : nullptr;
     if (lying && (!defends || bomb->IsReceiveFindOutC4))
-        Put(next++, DropedC4, lying->Global().position, -Turned());
+        PlaceMark(next++, DropedC4, lying->Global().position, -MapRotation());
 }
 
 // Monsters, and boxes that hold something.
-void NHUDMap::PutRaid(std::size_t& next) {
+void NHUDMap::PlaceRaidMarks(std::size_t& next) {
     if (!hud::IsMode(ModeIndex_AIRaid)) return;
     for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
-        if (monster && !monster->_isDead) Put(next++, Enemy, monster->GetPos(), -Turned());
-    for (const glm::vec3& box : InteractItemElement::FullOnes()) Put(next++, ItemBox, box, -Turned());
+        if (monster && !monster->_isDead) PlaceMark(next++, Enemy, monster->GetPos(), -MapRotation());
+    for (const glm::vec3& box : InteractItemElement::FilledBoxPositions())
+        PlaceMark(next++, ItemBox, box, -MapRotation());
 }
 
 // Whatever is too far away stays at the rim.
-void NHUDMap::Put(std::size_t mark, MinimapPropType type, const glm::vec3& place, float turn) {
+void NHUDMap::PlaceMark(std::size_t mark, MinimapPropType type, const glm::vec3& place, float turn) {
     while (_marks.size() <= mark) {
         const auto copy = OriginProp ? Copy(&OriginProp->Owner(), RotationObject) : nullptr;
         _marks.push_back(copy ? copy->Get<NHUDMinimapProps>() : nullptr);
@@ -158,8 +161,8 @@ void NHUDMap::Put(std::size_t mark, MinimapPropType type, const glm::vec3& place
     const glm::vec2 middle(MapTexture->Owner().Local().position);
     const glm::vec2 room =
         (Mask ? Mask->size / 2.0f / _miniMapScale : glm::vec2(1e6f)) - prop->Icon->size / 2.0f;
-    const glm::vec2 seen = glm::clamp(Turn(GetRaderTargetPos(place) + middle, Turned()), -room, room);
-    prop->Owner().SetLocalPosition({Turn(seen, -Turned()), 0});
+    const glm::vec2 seen = glm::clamp(Turn(GetRaderTargetPos(place) + middle, MapRotation()), -room, room);
+    prop->Owner().SetLocalPosition({Turn(seen, -MapRotation()), 0});
     prop->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, turn));
     prop->Owner().SetActive(true);
 }
@@ -172,8 +175,8 @@ void NHUDMinimap::OnInit() {
     _areas = World::current->FindAll<AreaPosName>();
 }
 
-float NHUDMinimap::Turned() const {
-    const auto watched = hud::Watched();
+float NHUDMinimap::MapRotation() const {
+    const auto watched = hud::WatchedPlayer();
     return watched ? HeadingOf(*watched) : 0;
 }
 
@@ -182,20 +185,21 @@ void NHUDMinimap::OnUpdate() {
     const auto step = static_cast<float>(World::current->clock.delta);
     if (controls.Held('=') || controls.Held(keys::KeypadPlus)) UpdateMinimapScale(_miniMapScale + step);
     if (controls.Held('-') || controls.Held(keys::KeypadMinus)) UpdateMinimapScale(_miniMapScale - step);
-    const auto watched = hud::Watched();
+    const auto watched = hud::WatchedPlayer();
     if (_isActive && watched) {
         MapTexture->Owner().SetLocalPosition({-GetRaderTargetPos(watched->GetPos()), 0});
-        RotationObject->SetLocalRotation(AxisAngle({0, 0, 1}, Turned()));
+        RotationObject->SetLocalRotation(AxisAngle({0, 0, 1}, MapRotation()));
     }
     const auto area = std::ranges::find_if(
-        _areas, [&](const auto& each) { return watched && each && each->Holds(watched->GetPos()); });
-    hud::Write(AreaNameLabel, area == _areas.end() ? "" : UILabelEx::GetString((*area)->areaName));
+        _areas, [&](const auto& each) { return watched && each && each->Contains(watched->GetPos()); });
+    hud::SetText(AreaNameLabel, area == _areas.end() ? "" : UILabelEx::GetString((*area)->areaName));
     NHUDMap::OnUpdate();
 }
 
 bool NHUDMinimap::Covers(Widget& name) const {
-    const bool isOnPlace = AreaNameLabel && !AreaNameLabel->text.empty() && hud::Meet(*AreaNameLabel, name);
-    return IsShown() && (isOnPlace || (Mask && hud::Meet(*Mask, name)));
+    const bool isOnPlace =
+        AreaNameLabel && !AreaNameLabel->text.empty() && hud::AreOverlapping(*AreaNameLabel, name);
+    return IsShown() && (isOnPlace || (Mask && hud::AreOverlapping(*Mask, name)));
 }
 
 void NHUDMinimap::PlusScale() { UpdateMinimapScale(_miniMapScale + 0.1f); }

@@ -60,22 +60,22 @@ public:
     void OnUpdate() override;
 
 protected:
-    virtual float Turned() const { return 0; }  // the map, in degrees
+    virtual float MapRotation() const { return 0; }  // the map, in degrees
 
     glm::vec2 GetRaderTargetPos(const glm::vec3& place) const;  // on the picture, from its middle
     static MinimapPropType GetUserPropType(const Game3rdPlayer& player);
-    static bool IsSeen(const Game3rdPlayer& player);
+    static bool IsShownOnMap(const Game3rdPlayer& player);
 
     float _miniMapScale = 1;
     bool _isActive = false;  // there is a map to show
 
 private:
-    void Put(std::size_t mark, MinimapPropType type, const glm::vec3& place, float turn);
-    void PutBomb(std::size_t& next);
-    void PutRaid(std::size_t& next);
+    void PlaceMark(std::size_t mark, MinimapPropType type, const glm::vec3& place, float turn);
+    void PlaceBombMarks(std::size_t& next);
+    void PlaceRaidMarks(std::size_t& next);
 
     std::vector<engine::Ref<NHUDMinimapProps>> _marks;
-    glm::vec2 _perUnit{1, 1};  // pixels of the picture for a unit of the world
+    glm::vec2 _pixelsPerUnit{1, 1};  // pixels of the picture for a unit of the world
 };
 
 class NHUDMinimap : public NHUDMap {
@@ -91,7 +91,7 @@ public:
     void OnUpdate() override;
 
 private:
-    float Turned() const override;
+    float MapRotation() const override;
     void UpdateMinimapScale(float value);
 
     std::vector<engine::Ref<AreaPosName>> _areas;

@@ -1,17 +1,17 @@
 #include "client/hud/nhud_message_shower.h"
 
-#include "client/hud/nhud_match.h"
+#include "client/hud/hud_helpers.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
-using hud::Write;
+using hud::SetText;
 
 FIELDS(NHUDMessageShower, NHUDBase, MessageLabel)
 REGISTER_COMPONENT(NHUDMessageShower)
 
 void NHUDMessageShower::ShowMessage(const std::string& message, float seconds) {
     MessageCo.Stop();
-    Write(MessageLabel, message);
+    SetText(MessageLabel, message);
     Show();
     if (seconds > 0) MessageCo = CallLater(seconds, {this, &NHUDMessageShower::HIdeMessage});
 }

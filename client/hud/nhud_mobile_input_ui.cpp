@@ -5,8 +5,8 @@
 
 #include "client/core/qiv_client.h"
 #include "client/data/json_loader.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/hud/nhud_talk.h"
@@ -28,7 +28,7 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using hud::Switch;
+using hud::SetActive;
 
 FIELDS(NHUDMobileInputUI, NHUDBase, commonRoot, inputRoot, MoveInput, AimInput, FireBtn, _infoBtn, StickIn,
        StickArea, SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton, _changeChatTargetButton,
@@ -51,7 +51,9 @@ void Grow(const Ref<TouchArea>& button, bool grows) {
 // The finger was there before what it touches, see Ui::AttachHeldFinger: it looks around, and wants no shot.
 bool CameBefore() { return UiEvent::Current().position != UiEvent::Current().pressPosition; }
 
-const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->RequestedWeaponInfo() : nullptr; }
+const WEAPONINFO* MyWeapon() {
+    return hud::LocalPlayer() ? hud::LocalPlayer()->RequestedWeaponInfo() : nullptr;
+}
 
 }  // namespace
 
@@ -140,7 +142,7 @@ void NHUDMobileInputUI::OnInit() {
     EnableDisarmBomb(false);
     SwitchZoomMode(false);
     const bool isFixed = GameOption::IsFireButtonFix();
-    Switch(_fireButtonBG, isFixed);
+    SetActive(_fireButtonBG, isFixed);
     if (isFixed)
         _fireBtnHandler = std::make_unique<FixedPositionHandler>(FireBtn);
     else
@@ -172,8 +174,8 @@ void NHUDMobileInputUI::OnInit() {
 }
 
 void NHUDMobileInputUI::AddPacketListner() {
-    AddListner("SYNC_RESPAWN", hud::Reads<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
-                   if (hud::IsMe(push.charIndex)) SetDuckMode(false);
+    AddListner("SYNC_RESPAWN", hud::MakePushHandler<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
+                   if (hud::IsLocalPlayer(push.charIndex)) SetDuckMode(false);
                }));
 }
 
@@ -186,14 +188,14 @@ void NHUDMobileInputUI::OnFrame() {
         if (part) part->alpha = byFinger ? 0 : 1;
     for (const auto& area : {MoveInput, AimInput, FireBtn}) Ui::current->AttachHeldFinger(area);
     constexpr double kLongest = 60;  // seconds that anybody fires without moving a thumb
-    if (IsFire) _trigger.ReleaseIfSilent(kLongest), FollowTrigger();
+    if (IsFire) _trigger.ReleaseIfSilent(kLongest), UpdateTrigger();
 }
 
 void NHUDMobileInputUI::Show() {
     NHUDBase::Show();
     ClearAimDelta();
-    Switch(_openChatButton, false);
-    Switch(_changeChatTargetButton, false);
+    SetActive(_openChatButton, false);
+    SetActive(_changeChatTargetButton, false);
 }
 
 void NHUDMobileInputUI::Hide() {
@@ -202,19 +204,19 @@ void NHUDMobileInputUI::Hide() {
 }
 
 void NHUDMobileInputUI::ShowLiveUI() {
-    Switch(inputRoot, true);
-    Switch(commonRoot, true);
+    SetActive(inputRoot, true);
+    SetActive(commonRoot, true);
     OnFireEnd();
     ClearAimDelta();  // of a dead man's thumb, as the next three; the stick goes on as it is held
     _trigger = {}, _fireFinger.reset(), _buttonFinger.reset();
     ButtonKeyCode = _nextKeyCode = 0;
-    ForgetShot();
+    CancelDelayedShot();
     if (_fireBtnHandler) _fireBtnHandler->GoHome();
 }
 
 void NHUDMobileInputUI::ShowObserverUI() {
-    Switch(inputRoot, false);
-    Switch(commonRoot, true);
+    SetActive(inputRoot, false);
+    SetActive(commonRoot, true);
 }
 
 // ---- the stick: its middle is where the thumb comes down ----
@@ -246,18 +248,18 @@ void NHUDMobileInputUI::OnMoveDrag() {
     const bool pulls = Pulls(cause.position);
     if (pulls && !Pulls(cause.position - cause.moved)) _stick.TakeOver();
     if (pulls && (_stickPower > 0 || !_stick.FingerId())) _stick.Drag();
-    Steer();
+    UpdateStick();
 }
 
 // One that rests in the middle may be over the bomb: it is let go only after another one has pulled in vain.
 void NHUDMobileInputUI::OnMoveRelease() {
     if (_stickPower == 0 && Pulls(UiEvent::Current().position)) _stick.Drag();
     _stick.Release();
-    Steer();
+    UpdateStick();
 }
 
 // No step comes of a thumb's trembling: it would break off what he does with the bomb.
-void NHUDMobileInputUI::Steer() {
+void NHUDMobileInputUI::UpdateStick() {
     if (std::exchange(_currTouchID, _stick.FingerId()) != _stick.FingerId()) CentreStick();
     if (_currTouchID != UiEvent::Current().touch) return;
     const glm::vec2 from = CameDown(), way = Finger() - from;
@@ -288,7 +290,7 @@ void NHUDMobileInputUI::OnAimDragStart() {
 void NHUDMobileInputUI::OnAimDrag() {
     constexpr float kSlack = 0.5f;
     _trigger.Drag();
-    FollowTrigger();
+    UpdateTrigger();
     const UiEvent& cause = UiEvent::Current();
     if (_buttonFinger == cause.touch) _fireBtnHandler->OnDragEvent();
     const glm::vec2 before = cause.position - cause.moved;
@@ -322,20 +324,20 @@ void NHUDMobileInputUI::SetFire(bool isFire) {
 void NHUDMobileInputUI::OnFirePress() {
     if (CameBefore()) return;
     _trigger.Press();
-    FollowTrigger();
+    UpdateTrigger();
 }
 
 void NHUDMobileInputUI::OnFireRelease() {
     _trigger.Drag();  // until now
     _trigger.Release();
-    FollowTrigger();
+    UpdateTrigger();
 }
 
 // What a finger begins ends with it, whatever the hands hold by then. Another one pulls anew.
-void NHUDMobileInputUI::FollowTrigger() {
+void NHUDMobileInputUI::UpdateTrigger() {
     const auto before = std::exchange(_fireFinger, _trigger.FingerId());
     if (before == _fireFinger) return;
-    const auto delayed = Delayed();
+    const auto delayed = FindDelayFire();
     if (before) OnFireEnd();
     if (!_fireFinger) {
         if (delayed) delayed->OnReleaseFire();
@@ -345,23 +347,23 @@ void NHUDMobileInputUI::FollowTrigger() {
     if (!MyWeapon() || (delayed && delayed->OnPressFire())) return;
     SetFire(true);
     Grow(FireBtn, true);
-    hud::Me()->ClearUnInputTime();
+    hud::LocalPlayer()->ClearUnInputTime();
 }
 
-Ref<DelayFire> NHUDMobileInputUI::Delayed() const {
+Ref<DelayFire> NHUDMobileInputUI::FindDelayFire() const {
     return FireBtn ? FireBtn->Owner().Get<DelayFire>() : nullptr;
 }
 
-void NHUDMobileInputUI::ForgetShot() {
-    if (const auto delayed = Delayed()) delayed->ClearButton();
+void NHUDMobileInputUI::CancelDelayedShot() {
+    if (const auto delayed = FindDelayFire()) delayed->ClearButton();
 }
 
 void NHUDMobileInputUI::Clear() {
     const bool isPressed = std::exchange(IsFire, false) || IsCancelFire;  // for all that the player has heard
-    if (isPressed && hud::Me()) hud::Me()->CancelFireInput();
+    if (isPressed && hud::LocalPlayer()) hud::LocalPlayer()->CancelFireInput();
     for (int* const key : {&ButtonKeyCode, &_nextKeyCode})
         if (*key != ' ') *key = 0;  // he jumps whatever he holds
-    ForgetShot();
+    CancelDelayedShot();
 }
 
 void NHUDMobileInputUI::OnFireEnd() {
@@ -373,13 +375,13 @@ void NHUDMobileInputUI::OnFireEnd() {
 
 void NHUDMobileInputUI::SetKeyCode(int key) {
     if (!QivClient::CanInputPlayer()) return;
-    if (key == 'z' && hud::Me() && hud::Me()->GetHandAct() == HANDACT_RELOAD) return;
+    if (key == 'z' && hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD) return;
     if (key == ' ' && IsDuckMode) return SetDuckMode(false);  // he only gets up
     (ButtonKeyCode == 0 || ButtonKeyCode == key ? ButtonKeyCode : _nextKeyCode) = key;
 }
 
 void NHUDMobileInputUI::SwapWeapon() {
-    const auto me = hud::Me();
+    const auto me = hud::LocalPlayer();
     if (!me || !QivClient::CanInputPlayer()) return;
     Clear();
     if (!me->ChangePreWeapon()) me->WheelSlotChange(1);  // before the first change there is no other yet
@@ -391,21 +393,21 @@ void NHUDMobileInputUI::OnClickDuck() {
 
 void NHUDMobileInputUI::SetDuckMode(bool isDuck) {
     IsDuckMode = isDuck;
-    hud::Paint(duckIcon, isDuck ? Colour{0.957f, 1, 0.176f, 1} : hud::kWhite);
+    hud::SetColour(duckIcon, isDuck ? Colour{0.957f, 1, 0.176f, 1} : hud::kWhite);
 }
 
 void NHUDMobileInputUI::OnRadioButton() {
     if (RadioButton) RadioButton->Toggle();
 }
 
-bool NHUDMobileInputUI::ChooseCall(int place) {
+bool NHUDMobileInputUI::ChooseRadioMessage(int place) {
     const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
     if (!calls || !calls->IsShown()) return false;
     calls->InputPlayRadioSoundKey(place);
     return true;
 }
 
-Ref<NHUDBase> NHUDMobileInputUI::Scores() {
+Ref<NHUDBase> NHUDMobileInputUI::FindScoreBoard() {
     if (hud::IsMode(ModeIndex_AIRaid)) return NHUDManager::Find<NHUDZombieTabBoard>();
     return NHUDManager::Find<NHUDTabBoard>();
 }
@@ -413,7 +415,7 @@ Ref<NHUDBase> NHUDMobileInputUI::Scores() {
 // A tap opens the scores and the next one closes them; a finger that stays looks as long as it likes.
 void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
     constexpr double kTap = 0.3;  // seconds
-    const auto board = Scores();
+    const auto board = FindScoreBoard();
     if (!board) return;
     const double now = World::current->clock.realTime;
     if (pressed) {
@@ -427,43 +429,43 @@ void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
 
 void NHUDMobileInputUI::SetWeaponInfo(int charIndex, int weaponIndex) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    if (!weapon || !hud::IsMe(charIndex)) return;
+    if (!weapon || !hud::IsLocalPlayer(charIndex)) return;
     showZoomBtn = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom);
     SwitchZoomMode(false);
 }
 
 void NHUDMobileInputUI::SwitchZoomMode(bool isZoomMode) {
-    for (const auto& step : ZoomBtnList) Switch(step, isZoomMode);
-    Switch(ZoomBtn, showZoomBtn && !isZoomMode);
+    for (const auto& step : ZoomBtnList) SetActive(step, isZoomMode);
+    SetActive(ZoomBtn, showZoomBtn && !isZoomMode);
 }
 
 void NHUDMobileInputUI::SwitchZoom() {
-    if (hud::Me() && QivClient::CanInputPlayer()) hud::Me()->SwitchZoom();
+    if (hud::LocalPlayer() && QivClient::CanInputPlayer()) hud::LocalPlayer()->SwitchZoom();
 }
 
 void NHUDMobileInputUI::LetGoZoom() {  // a blow that it has held back comes down
-    if (hud::Me()) hud::Me()->OnKnifeChargeCheck();
+    if (hud::LocalPlayer()) hud::LocalPlayer()->OnKnifeChargeCheck();
 }
 
 void NHUDMobileInputUI::ExitZoom() {
     if (!QivClient::CanInputPlayer()) return;
-    if (hud::Me()) hud::Me()->ExitZoom();
+    if (hud::LocalPlayer()) hud::LocalPlayer()->ExitZoom();
     SwitchZoomMode(false);
-    ForgetShot();
+    CancelDelayedShot();
 }
 
 // ---- the bomb ----
 
 void NHUDMobileInputUI::EnableSetUpBomb(bool isEnable) {
-    Switch(SetUpBombBtn, isEnable);
-    ForgetAction();
+    SetActive(SetUpBombBtn, isEnable);
+    StopHiddenAction();
 }
 void NHUDMobileInputUI::EnableDisarmBomb(bool isEnable) {
-    Switch(DisarmBombBtn, isEnable);
-    ForgetAction();
+    SetActive(DisarmBombBtn, isEnable);
+    StopHiddenAction();
 }
 
-void NHUDMobileInputUI::ForgetAction() {  // a button that has gone hears of no finger that leaves it
+void NHUDMobileInputUI::StopHiddenAction() {  // a button that has gone hears of no finger that leaves it
     const auto shown = [](const auto& button) { return button && button->IsActive(); };
     if (!shown(SetUpBombBtn) && !shown(DisarmBombBtn)) IsAction = false;
 }
@@ -482,10 +484,10 @@ bool DelayFire::OnPressFire() {
 void DelayFire::OnFrame() {
     constexpr float kLooks = 0.15f;  // seconds
     if (MyWeapon() != _weapon) ClearButton();
-    if (!isPress || hud::Me()->GetZoomStep() != 0) return;
+    if (!isPress || hud::LocalPlayer()->GetZoomStep() != 0) return;
     _held += static_cast<float>(World::current->clock.delta);
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
-    const WEAPON_HANDACT act = hud::Me()->GetHandAct();
+    const WEAPON_HANDACT act = hud::LocalPlayer()->GetHandAct();
     const bool isBusy =
         act == HANDACT_ATTACK || act == HANDACT_SELECT;  // who lets go meanwhile wants no scope
     if (_held > kLooks && controls && !isBusy) controls->SetKeyCode('z');

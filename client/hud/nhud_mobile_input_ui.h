@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "client/hud/nhud_base.h"
-#include "client/player/input/thumb_input.h"
+#include "client/player/input/touch_input.h"
 #include "engine/ui/touch_capture.h"
 
 namespace engine {
@@ -21,7 +21,7 @@ class FireButtonHandler;
 class NHUDMobileRadioMessage;
 struct WEAPONINFO;
 
-class NHUDMobileInputUI : public NHUDBase, public ThumbInput {
+class NHUDMobileInputUI : public NHUDBase, public TouchInput {
 public:
     engine::Ref<engine::SceneObject> commonRoot, inputRoot;  // always, and while the player lives
     engine::Ref<engine::TouchArea> MoveInput, AimInput, FireBtn, _infoBtn;
@@ -54,7 +54,7 @@ public:
     void EnableSetUpBomb(bool isEnable);
     void EnableDisarmBomb(bool isEnable);
     void Clear() override;
-    static engine::Ref<NHUDBase> Scores();  // of all players, in this mode
+    static engine::Ref<NHUDBase> FindScoreBoard();  // of all players, in this mode
 
     // ---- what buttons call ----
 
@@ -62,7 +62,7 @@ public:
     void SwapWeapon();
     void OnClickDuck();
     void SetDuckMode(bool isDuck) override;
-    bool ChooseCall(int place) override;
+    bool ChooseRadioMessage(int place) override;
     void SwitchZoom();
     void LetGoZoom();
     void ExitZoom();
@@ -77,7 +77,7 @@ private:
     void OnMovePress();
     void OnMoveDrag();
     void OnMoveRelease();
-    void Steer();
+    void UpdateStick();
     void OnAimClick();
     void OnAimDragStart();
     void OnAimDrag();
@@ -85,12 +85,12 @@ private:
     void OnAimRelease();
     void OnFirePress();
     void OnFireRelease();
-    void FollowTrigger();
-    engine::Ref<DelayFire> Delayed() const;
-    void ForgetShot();  // that would go off when the button is let go
+    void UpdateTrigger();
+    engine::Ref<DelayFire> FindDelayFire() const;
+    void CancelDelayedShot();  // that would go off when the button is let go
     void OnInfoBtnPress(bool pressed);
     void CentreStick();
-    void ForgetAction();
+    void StopHiddenAction();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
     int _nextKeyCode = 0;  // of a button that another finger pressed at the same moment

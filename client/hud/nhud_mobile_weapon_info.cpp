@@ -1,8 +1,8 @@
 #include "client/hud/nhud_mobile_weapon_info.h"
 
 #include "client/core/qiv_client.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -12,7 +12,7 @@
 #include "engine/ui/button.h"
 
 using namespace engine;
-using hud::Switch, hud::Write;
+using hud::SetActive, hud::SetText;
 
 FIELDS(MobileWeaponSlot, void, _slotType, _weaponTexture, _weaponNameText, _ammoText, _selectedSprite,
        _weaponInfomationRoot, _selectButton)
@@ -28,10 +28,12 @@ void NHUDMobileWeaponInfo::OnInit() {
 }
 
 void NHUDMobileWeaponInfo::UpdateInfomation() {
-    const auto watched = hud::Watched();
+    const auto watched = hud::WatchedPlayer();
     const GameWeaponSlotMgr* slots = watched ? watched->weaponSlotMgr.get() : nullptr;
-    const bool isMe = watched && hud::IsMe(watched->playerIndex);
-    const eEquipSlot selected = isMe ? hud::Me()->RequestedSlot() : slots ? slots->curSlot : eEquipSlot::None;
+    const bool isMe = watched && hud::IsLocalPlayer(watched->playerIndex);
+    const eEquipSlot selected = isMe    ? hud::LocalPlayer()->RequestedSlot()
+                                : slots ? slots->curSlot
+                                        : eEquipSlot::None;
     for (const auto& slot : _slotList) {
         if (!slot) continue;
         const auto weapon = slots ? slots->GetPlayerWeapon(slot->_slotType) : nullptr;
@@ -45,27 +47,27 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
 void NHUDMobileWeaponInfo::OnClickWeaponSlot(eEquipSlot slotType) {
     if (!QivClient::CanInputPlayer()) return;
     if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->Clear();
-    if (hud::Me()) hud::Me()->RequestWeapon(slotType);
+    if (hud::LocalPlayer()) hud::LocalPlayer()->RequestWeapon(slotType);
 }
 
 void MobileWeaponSlot::SetInfo(const PlayerWeapon& weapon, bool isSelected) {
     SetSelect(isSelected);
     const bool isCounted = _slotType != eEquipSlot::WEAPONSLOT_MELEE;
-    Write(_ammoText, isCounted ? Format("[b]{0}[/b]/{1}", weapon.CurAmmo, weapon.CurMaxAmmo) : "");
-    if (std::exchange(_shown, weapon.weaponItemID) == weapon.weaponItemID) return;
-    Switch(_weaponInfomationRoot, true);
-    Write(_weaponNameText, hud::ItemName(weapon.weaponItemID));
+    SetText(_ammoText, isCounted ? Format("[b]{0}[/b]/{1}", weapon.CurAmmo, weapon.CurMaxAmmo) : "");
+    if (std::exchange(_shownItemID, weapon.weaponItemID) == weapon.weaponItemID) return;
+    SetActive(_weaponInfomationRoot, true);
+    SetText(_weaponNameText, hud::ItemName(weapon.weaponItemID));
     hud::ShowPicture(_weaponTexture, weapon.weaponInfo->szHudIcon);
 }
 
 void MobileWeaponSlot::SetEmpty() {
-    _shown = 0;
+    _shownItemID = 0;
     SetSelect(false);
     if (_selectButton) _selectButton->SetEnabled(false);
-    Switch(_weaponInfomationRoot, false);
+    SetActive(_weaponInfomationRoot, false);
 }
 
 void MobileWeaponSlot::SetSelect(bool isSelected) {
     if (_selectButton) _selectButton->SetEnabled(!isSelected);
-    Switch(_selectedSprite, isSelected);
+    SetActive(_selectedSprite, isSelected);
 }

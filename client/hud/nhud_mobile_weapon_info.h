@@ -28,7 +28,7 @@ public:
 private:
     void SetSelect(bool isSelected);
 
-    int _shown = 0;  // the item
+    int _shownItemID = 0;  // the item
 };
 
 class NHUDMobileWeaponInfo : public NHUDBase {

@@ -6,9 +6,9 @@
 
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_util.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
@@ -19,7 +19,7 @@
 #include "engine/ui/sprite.h"
 
 using namespace engine;
-using hud::Switch, hud::Write;
+using hud::SetActive, hud::SetText;
 
 FIELDS(NHUDObjectMark, void, _Icon, _userNameLabel)
 FIELDS(NHUDObjectMarkeManager, NHUDBase, _originalObject, _originNameMark)
@@ -46,8 +46,8 @@ constexpr std::array<MarkInfomation, 6> kMarks{{{"", {1, 1, 1, 0.78f}, 0},
 // ---- things ----
 
 void NHUDObjectMarkeManager::OnInit() {
-    Switch(_originalObject, false);
-    Switch(_originNameMark, false);
+    SetActive(_originalObject, false);
+    SetActive(_originNameMark, false);
     if (!_originalObject) return;
     for (const auto type : {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4,
                             ObjectMarkType::PlacedC4}) {
@@ -110,29 +110,30 @@ void NHUDObjectMarkeManager::RemoveMark(int uid) {
 }
 
 void NHUDObjectMarkeManager::OnUpdate() {
-    if (!hud::Me()) return;
+    if (!hud::LocalPlayer()) return;
     auto marks = _markList;
     std::ranges::sort(marks, std::ranges::greater(), [](const Mark& mark) { return mark->distance; });
     for (const Mark& mark : marks) {
         mark->Owner().SetSiblingIndex(UiRoot->ChildCount());  // over the farther ones
-        if (mark->isShow && mark->traceObject) Follow(*mark);
+        if (mark->isShow && mark->traceObject) UpdateMarkPosition(*mark);
     }
 }
 
-void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark) const {
+void NHUDObjectMarkeManager::UpdateMarkPosition(NHUDObjectMark& mark) const {
     constexpr float MAX_SIZE_DISTANCE = 5, kSolid = 20;
     const glm::vec3 place = mark.traceObject->Global().position +
                             glm::vec3(0, kMarks[static_cast<std::size_t>(mark.markType)].above, 0);
-    mark.distance = glm::distance(place, GameCameraManager::Eye());
-    const glm::vec3 seen = hud::OnScreen(place);
+    mark.distance = glm::distance(place, GameCameraManager::ViewPosition());
+    const glm::vec3 seen = hud::WorldToScreen(place);
     mark.Owner().SetActive(seen.z >= 0);
     if (seen.z < 0) return;
     mark.Owner().SetPosition({seen.x, seen.y, 0});
     if (mark._userNameLabel) {  // a larger name would cross the whole screen
         Widget& name = *mark._userNameLabel;
-        const auto hides = [&](const Ref<Widget>& list) { return list && hud::Meet(*list, name); };
+        const auto hides = [&](const Ref<Widget>& list) { return list && hud::AreOverlapping(*list, name); };
         const auto map = NHUDManager::Find<NHUDMinimap>();
-        return mark.Owner().SetActive(std::ranges::none_of(lists, hides) && !(map && map->Covers(name)));
+        return mark.Owner().SetActive(std::ranges::none_of(occludingWidgets, hides) &&
+                                      !(map && map->Covers(name)));
     }
     const float size =
         std::clamp(MAX_SIZE_DISTANCE * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, 5.0f);
@@ -158,9 +159,9 @@ void NHUDObjectMarkeManager::AddUserName(int characterIndex) {
     mark->traceUser = characterIndex;
     const auto head = player->GetGvHitBox(eHitBoxType::Head);
     mark->traceObject = head ? Ref<SceneObject>(&head->Owner()) : player->GetTrans();
-    hud::Paint(mark->_Icon,
-               player->team == 0 ? Colour{0.341f, 0.098f, 0.117f, 1} : Colour{0.023f, 0.074f, 0.105f, 1});
-    Write(mark->_userNameLabel, player->strUserName);
+    hud::SetColour(mark->_Icon,
+                   player->team == 0 ? Colour{0.341f, 0.098f, 0.117f, 1} : Colour{0.023f, 0.074f, 0.105f, 1});
+    SetText(mark->_userNameLabel, player->strUserName);
 }
 
 void NHUDObjectMarkeManager::SetUserNameShow(int characterIndex, bool isShow) {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "client/hud/nhud_base.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 
 namespace engine {
 class Label;
@@ -35,7 +35,7 @@ public:
     engine::Ref<NHUDObjectMark> _originalObject, _originNameMark;
     HAS_FIELDS(NHUDObjectMarkeManager)
 
-    std::vector<engine::Ref<engine::Widget>> lists;  // that no name shows through
+    std::vector<engine::Ref<engine::Widget>> occludingWidgets;  // that no name shows through
 
     void InitTraceObject(ObjectMarkType type, const engine::Ref<engine::SceneObject>& target, bool show);
     void ShowMark(ObjectMarkType type, bool show);
@@ -57,7 +57,7 @@ private:
                 const engine::Ref<engine::SceneObject>& target);
     Mark GetObjectMark(ObjectMarkType type) const;
     Mark FindUserMark(int characterIndex) const;
-    void Follow(NHUDObjectMark& mark) const;
+    void UpdateMarkPosition(NHUDObjectMark& mark) const;
 
     std::vector<Mark> _markList;
     int _uid = 0;  // the next item's

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/hud/nhud_match.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_observe_menu.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/match/game_mode.h"
@@ -10,7 +10,7 @@
 #include "engine/scene/class_info.h"
 
 using namespace engine;
-using hud::Switch, hud::Write;
+using hud::SetActive, hud::SetText;
 
 FIELDS(NHUDObservInfo, NHUDBase, WeaponLable, PlayerNameLable, HPValueLable, LogoList)
 REGISTER_COMPONENT(NHUDObservInfo)
@@ -27,13 +27,13 @@ void NHUDObservInfo::Hide() {
 
 // Who has just fallen, or has no mate left, still looks out of his own eyes.
 void NHUDObservInfo::OnUpdate() {
-    const auto watched = _isShown ? hud::Watched() : nullptr;
-    const bool isAnother = watched && watched != hud::MyRecord();
-    Switch(UiRoot, isAnother);
+    const auto watched = _isShown ? hud::WatchedPlayer() : nullptr;
+    const bool isAnother = watched && watched != hud::My3rdPlayer();
+    SetActive(UiRoot, isAnother);
     if (!isAnother) return;
-    Write(WeaponLable, hud::ItemName(watched->curWeaponItemID));
-    Write(PlayerNameLable, watched->strUserName);
-    Write(HPValueLable, std::to_string(std::max(watched->replicationData._hp, 0)));
+    SetText(WeaponLable, hud::ItemName(watched->curWeaponItemID));
+    SetText(PlayerNameLable, watched->strUserName);
+    SetText(HPValueLable, std::to_string(std::max(watched->replicationData._hp, 0)));
     for (std::size_t team = 0; team < LogoList.size(); ++team)
-        Switch(LogoList[team], static_cast<int>(team) == watched->team);
+        SetActive(LogoList[team], static_cast<int>(team) == watched->team);
 }

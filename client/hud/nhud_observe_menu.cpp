@@ -5,12 +5,12 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/ui_widgets.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/random.h"
@@ -24,7 +24,7 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using hud::Switch, hud::Write;
+using hud::SetActive, hud::SetText;
 
 FIELDS(ObserverUserProp, void, _playerBtn, _userNameLabel, _userKDLabel, _userWeapon, _userHpBar,
        _selectedSprite)
@@ -44,7 +44,7 @@ GameCameraManager& Cameras() { return GameCameraManager::Instance(); }
 // The one he follows comes last.
 Ref<Game3rdPlayer> NextAlive() {
     const auto next = hud::Mode() ? hud::Mode()->GetSurvivalNext3rdPlayer(Cameras().currentPlayer) : nullptr;
-    const auto watched = hud::Watched();
+    const auto watched = hud::WatchedPlayer();
     return next || !watched || watched->IsDead ? next : watched;
 }
 
@@ -59,20 +59,20 @@ void ShowWeapon(const Ref<Picture>& picture, const Game3rdPlayer& player, int& s
 
 void ObserverUserProp::UpdateUser(const Game3rdPlayer& player, bool isWatched) {
     const ReplicationData& counts = player.replicationData;
-    Write(_userNameLabel, player.strUserName);
-    hud::Paint(_userNameLabel, player.IsDead ? Colour{0.5f, 0.5f, 0.5f, 1} : hud::kWhite);
-    Write(_userKDLabel, Format("{0}/{1}", counts._kill, counts._death));
+    SetText(_userNameLabel, player.strUserName);
+    hud::SetColour(_userNameLabel, player.IsDead ? Colour{0.5f, 0.5f, 0.5f, 1} : hud::kWhite);
+    SetText(_userKDLabel, Format("{0}/{1}", counts._kill, counts._death));
     if (_userHpBar) _userHpBar->value = player.IsDead ? 0 : static_cast<float>(counts._hp) / 100;
-    ShowWeapon(_userWeapon, player, _shown);
-    Switch(_selectedSprite, isWatched);
+    ShowWeapon(_userWeapon, player, _shownWeaponID);
+    SetActive(_selectedSprite, isWatched);
 }
 
 void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
-    Write(_userNameLabel, player.strUserName);
-    Write(_userHpLabel, std::to_string(std::max(player.replicationData._hp, 0)));
-    Write(_userApLabel, std::to_string(std::max(player.replicationData._ap, 0)));
-    Write(_weaponName, hud::ItemName(player.curWeaponItemID));
-    ShowWeapon(_userWeaponTexture, player, _shown);
+    SetText(_userNameLabel, player.strUserName);
+    SetText(_userHpLabel, std::to_string(std::max(player.replicationData._hp, 0)));
+    SetText(_userApLabel, std::to_string(std::max(player.replicationData._ap, 0)));
+    SetText(_weaponName, hud::ItemName(player.curWeaponItemID));
+    ShowWeapon(_userWeaponTexture, player, _shownWeaponID);
 }
 
 // ---- the menu ----
@@ -88,7 +88,8 @@ void NHUDObserveMenu::OnInit() {
     on(_openBtn, [this] { OnClickListShowBtn(true); });
     on(_closeBtn, [this] { OnClickListShowBtn(false); });
     on(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
-    if (_showMenuTrigger) _showMenuTrigger->onClick.Add({this, [] { MatchView::Now().menuWanted(); }});
+    if (_showMenuTrigger)
+        _showMenuTrigger->onClick.Add({this, [] { MatchEvents::Instance().menuRequested(); }});
     if (_showTabBoardTrigger) {
         const auto board = [](bool shown) {
             if (const auto table = NHUDManager::Find<NHUDTabBoard>()) shown ? table->Show() : table->Hide();
@@ -97,9 +98,9 @@ void NHUDObserveMenu::OnInit() {
         _showTabBoardTrigger->onRelease.Add({this, [board] { board(false); }});
     }
     if (_uiDrag) _uiDrag->onDragPosition = {this, &NHUDObserveMenu::Rotate3rdCamera};
-    for (const auto& origin : {_originRedProp, _originBlueProp}) Switch(origin, false);
-    Switch(_UserInfoUi, false);
-    Switch(_openBtn, false);
+    for (const auto& origin : {_originRedProp, _originBlueProp}) SetActive(origin, false);
+    SetActive(_UserInfoUi, false);
+    SetActive(_openBtn, false);
     _canInteract = false;
 }
 
@@ -109,15 +110,15 @@ void NHUDObserveMenu::AddPacketListner() {
         DisableInteract();
         _currentObserveMode = CameraState::Max;
     };
-    AddListner("SYNC_ROUND_END", hud::Reads<SYNC_ROUND_END>(this, ends));
-    AddListner("SYNC_GAME_END", hud::Reads<SYNC_GAME_END>(this, ends));
+    AddListner("SYNC_ROUND_END", hud::MakePushHandler<SYNC_ROUND_END>(this, ends));
+    AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(this, ends));
 }
 
 void NHUDObserveMenu::OnClickListShowBtn(bool isOpen) {
     for (const auto& tween : _userPropTweener)
         if (tween) tween->Play(isOpen);
-    Switch(_openBtn, !isOpen);
-    Switch(_closeBtn, isOpen);
+    SetActive(_openBtn, !isOpen);
+    SetActive(_closeBtn, isOpen);
 }
 
 // ---- the lists ----
@@ -154,7 +155,7 @@ void NHUDObserveMenu::RemoveUser(ObserverUserProp& prop) {
     if (hud::Mode()->GetRemainPlayablePlayerCount() <= 0)
         Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);
     else
-        FollowAnother();
+        WatchNextPlayer();
 }
 
 void NHUDObserveMenu::OnUpdate() {
@@ -163,9 +164,9 @@ void NHUDObserveMenu::OnUpdate() {
     for (const auto& [index, player] : mode->Get3rdPlayerDictionary())
         if (player && player->team != Game3rdPlayer::OBSERVER_TEAM && !FindUserProp(index)) AddUser(*player);
     const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
-    if (marks) marks->lists.clear();
+    if (marks) marks->occludingWidgets.clear();
     if (marks && _closeBtn && _closeBtn->Owner().IsLocallyActive())
-        marks->lists = {_redBtnRoot, _blueBtnRoot};
+        marks->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
     for (const Prop& prop : std::vector(_userProps)) {
         const auto player = hud::Player(prop->targetUserIndex);
         if (!player) {
@@ -176,8 +177,8 @@ void NHUDObserveMenu::OnUpdate() {
         prop->UpdateUser(*player, isWatched);
         if (marks) marks->SetUserNameShow(player->playerIndex, !isWatched && !player->IsDead);
     }
-    const auto watched = hud::Watched();
-    Switch(_UserInfoUi, bool(watched));
+    const auto watched = hud::WatchedPlayer();
+    SetActive(_UserInfoUi, bool(watched));
     if (watched && _UserInfoUi) _UserInfoUi->UpdateUser(*watched);
     if (!_canInteract && watched && watched->IsDead && Cameras().currentState == CameraState::ObservePV)
         Cameras().SetCameraMode(CameraState::DeadCam);  // the round has ended with him
@@ -204,8 +205,8 @@ void NHUDObserveMenu::MoveToPlayer(int index) {
     Cameras().thirdCameraRotation = {0, 0};
     Cameras().SetPlayer(index, _currentObserveMode);
     const bool isPV = _currentObserveMode == CameraState::ObservePV;
-    Switch(_pvObserverSelected, isPV);
-    Switch(_gvObserverSelected, !isPV);
+    SetActive(_pvObserverSelected, isPV);
+    SetActive(_gvObserverSelected, !isPV);
 }
 
 // In the order of the rows; who lies on the ground is passed over.
@@ -252,7 +253,7 @@ void NHUDObserveMenu::CheckKeyPress() {
     const Controls& hands = Controls::Instance();
     if (hands.Pressed('t')) ChangeObserverView(true);
     if (hands.Pressed('y')) ChangeObserverView(false);
-    if (hands.Pressed('h') && _helpPopup) _helpPopup->ShowByKey();
+    if (hands.Pressed('h') && _helpPopup) _helpPopup->ShowOnKeyPress();
     if (hands.Pressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
         _turnsByMouse = !_turnsByMouse;
     if (!hands.isCursorLocked) return;
@@ -265,18 +266,18 @@ void NHUDObserveMenu::CheckMouseClick() {
     if (hands.isCursorLocked) Rotate3rdCamera({hands.Axis("Mouse X"), hands.Axis("Mouse Y")});
 }
 
-void NHUDObserveMenu::FollowAnother() {
+void NHUDObserveMenu::WatchNextPlayer() {
     if (const auto next = NextAlive()) MoveToPlayer(next->playerIndex);
 }
 
 // He sees the fall first, and goes on with whoever is back in time.
 Coroutine NHUDObserveMenu::DieObserverChange() {
-    if (const auto fallen = hud::Watched()) {
+    if (const auto fallen = hud::WatchedPlayer()) {
         if (Cameras().currentState == CameraState::ObservePV)  // from behind he sees it anyway
             Cameras().SetCameraMode(CameraState::DeadCam);
-        co_await hud::Mode()->ReturnOf(fallen);
+        co_await hud::Mode()->WaitForRespawn(fallen);
         if (fallen && !fallen->IsDead) co_return MoveToPlayer(fallen->playerIndex);
     }
     co_await Until([] { return bool(NextAlive()); });
-    FollowAnother();
+    WatchNextPlayer();
 }

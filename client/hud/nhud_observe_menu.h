@@ -34,7 +34,7 @@ public:
     void UpdateUser(const Game3rdPlayer& player, bool isWatched);
 
 private:
-    int _shown = 0;  // the weapon
+    int _shownWeaponID = 0;  // the weapon
 };
 
 class ObserverUserInfo : public engine::Component {  // the watched player
@@ -46,7 +46,7 @@ public:
     void UpdateUser(const Game3rdPlayer& player);
 
 private:
-    int _shown = 0;
+    int _shownWeaponID = 0;
 };
 
 class NHUDObserveMenu : public NHUDBase {
@@ -87,7 +87,7 @@ private:
     void OnFrame() override;
     void CheckKeyPress();
     void CheckMouseClick();
-    void FollowAnother();
+    void WatchNextPlayer();
     engine::Coroutine DieObserverChange();
 
     std::vector<Prop> _userProps;

@@ -4,9 +4,9 @@
 #include <array>
 #include <glm/geometric.hpp>
 
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_util.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
@@ -18,7 +18,7 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
-using hud::Switch, hud::Write;
+using hud::SetActive, hud::SetText;
 using Cameras = GameCameraManager;
 
 FIELDS(NHUDHpBarProp, void, PlayerName)
@@ -31,8 +31,9 @@ REGISTER_COMPONENT(NHUDPlayerHpBar)
 namespace {
 
 bool IsBehindWall(const glm::vec3& place) {
-    const glm::vec3 way = place - Cameras::Eye();
-    return bool(CastRay(Cameras::Eye(), way, glm::length(way), World::current->layers.Mask({"WorldModel"})));
+    const glm::vec3 way = place - Cameras::ViewPosition();
+    return bool(
+        CastRay(Cameras::ViewPosition(), way, glm::length(way), World::current->layers.Mask({"WorldModel"})));
 }
 
 constexpr float kLine = 22;  // as high as a name
@@ -86,7 +87,7 @@ private:
 }  // namespace
 
 void NHUDPlayerHpBar::OnInit() {
-    Switch(Origin, false);
+    SetActive(Origin, false);
     if (const auto aim = NHUDUtil::instance()) {
         aim->ShowAimedName = {this, &NHUDPlayerHpBar::ShowAimedEnemyName};
         aim->HideAimedName = {this, &NHUDPlayerHpBar::HideAimedEnemyName};
@@ -95,7 +96,7 @@ void NHUDPlayerHpBar::OnInit() {
 
 void NHUDPlayerHpBar::OnPlayerIn(int index) {
     const auto player = hud::Player(index);
-    if (!player || !Origin || player == hud::MyRecord() || playerHpBarList.contains(index) ||
+    if (!player || !Origin || player == hud::My3rdPlayer() || playerHpBarList.contains(index) ||
         hud::IsMode(ModeIndex_DeathMatch))
         return;
     if (Offlist.empty()) Offlist.push_back(Copy(&Origin->Owner(), UiRoot)->Get<NHUDHpBarProp>());
@@ -104,27 +105,27 @@ void NHUDPlayerHpBar::OnPlayerIn(int index) {
 }
 
 void NHUDPlayerHpBar::OnUpdate() {
-    const auto mine = hud::MyRecord();
+    const auto mine = hud::My3rdPlayer();
     if (!mine) return;
     std::erase_if(playerHpBarList, [this](const auto& entry) {
         const auto& [index, plate] = entry;
         if (hud::Player(index)) return false;
-        Switch(plate, false);
+        SetActive(plate, false);
         Offlist.push_back(plate);
         return true;
     });
 
-    const auto eyes = hud::Watched() ? hud::Watched() : mine;  // the dead see through a mate's
+    const auto eyes = hud::WatchedPlayer() ? hud::WatchedPlayer() : mine;  // the dead see through a mate's
     const glm::vec2 half = Screen::Instance().Area().Size() / 2.0f;
     Plates plates(half);
     for (const auto& [index, plate] : playerHpBarList) {
         const auto player = hud::Player(index);
         const bool isEnemy = player->team != mine->team;
-        Write(plate->PlayerName, player->strUserName);
-        hud::Paint(plate->PlayerName, isEnemy ? hud::kRed : hud::kWhite);
+        SetText(plate->PlayerName, player->strUserName);
+        hud::SetColour(plate->PlayerName, isEnemy ? hud::kRed : hud::kWhite);
 
         const auto point = player == eyes ? nullptr : player->Gv_InfoPos();
-        const glm::vec3 seen = point ? hud::OnScreen(point->Global().position) : glm::vec3(0, 0, -1);
+        const glm::vec3 seen = point ? hud::WorldToScreen(point->Global().position) : glm::vec3(0, 0, -1);
         const bool isInView = seen.z > 0 && std::abs(seen.x) < half.x && std::abs(seen.y) < half.y;
         constexpr float kNear = 29;  // 12 metres: of mates out of view only these are named, the map has all
         const auto own = eyes->Gv_InfoPos();
@@ -132,7 +133,7 @@ void NHUDPlayerHpBar::OnUpdate() {
             point && own && glm::distance(point->Global().position, own->Global().position) < kNear;
         const bool isShown =
             point && !player->IsDead && (isEnemy ? isInView && index == lastAimedIndex : isInView || isNear);
-        Switch(plate, isShown);
+        SetActive(plate, isShown);
         if (!isShown) continue;
         // Behind a wall he is a hint: an enemy may stand before it.
         if (plate->PlayerName)
@@ -154,16 +155,16 @@ void NHUDPlayerHpBar::ExitWorld() {
 
 void NHUDPlayerName::OnInit() {
     alpSetting = 0;
-    hud::Paint(UserNameLabel, hud::kRed);
+    hud::SetColour(UserNameLabel, hud::kRed);
     if (UserNameLabel) UserNameLabel->alpha = 0;
 }
 
 void NHUDPlayerName::OnUpdate() {
     const auto aim = NHUDUtil::instance();
     if (!aim || !UserNameLabel) return;
-    if (aim->IsAiming && aim->TargetPlayer) Write(UserNameLabel, aim->TargetPlayer->strUserName);
+    if (aim->IsAiming && aim->TargetPlayer) SetText(UserNameLabel, aim->TargetPlayer->strUserName);
     const auto plates = NHUDManager::Find<NHUDPlayerHpBar>();
-    const bool isNamed = aim->TargetPlayer && plates && plates->Names(aim->TargetPlayer->playerIndex);
+    const bool isNamed = aim->TargetPlayer && plates && plates->HasNamePlate(aim->TargetPlayer->playerIndex);
     alpSetting = std::clamp(alpSetting + (aim->IsAiming && !isNamed ? 1 : -1), 0, 3);
     UserNameLabel->alpha = 0.3f * static_cast<float>(alpSetting);
 }

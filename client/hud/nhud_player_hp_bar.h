@@ -22,7 +22,7 @@ public:
     HAS_FIELDS(NHUDPlayerHpBar)
 
     void OnPlayerIn(int characterIndex);
-    bool Names(int characterIndex) const { return playerHpBarList.contains(characterIndex); }
+    bool HasNamePlate(int characterIndex) const { return playerHpBarList.contains(characterIndex); }
 
     void OnInit() override;
     void OnUpdate() override;

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "client/data/tables/game_data.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_weapon_info.h"
 #include "client/hud/nhud_weapon_change.h"
 #include "client/login/my_info.h"
@@ -16,7 +16,7 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using hud::Switch, hud::Write;
+using hud::SetActive, hud::SetText;
 
 FIELDS(NHUDPlayerInfomation, NHUDBase, PlayerHp, PlayerAP, PlayerHpText, PlayerApText, UserName,
        _characterThumbnail, _bombMark)
@@ -26,31 +26,31 @@ REGISTER_COMPONENT(NHUDPlayerInfomation)
 
 void NHUDPlayerInfomation::OnInit() {
     SetC4Slot(false);
-    Write(UserName, MyInfo::Instance().NickName);
+    SetText(UserName, MyInfo::Instance().NickName);
 }
 
 void NHUDPlayerInfomation::AddPacketListner() {
     AddListner("SYNC_ROUND_START_READY",
-               hud::Reads<SYNC_ROUND_START_READY>(
+               hud::MakePushHandler<SYNC_ROUND_START_READY>(
                    this, [this](const SYNC_ROUND_START_READY&) { InitWeaponSlot(); }));
 }
 
 void NHUDPlayerInfomation::OnUpdate() {
-    const auto mine = hud::MyRecord();
+    const auto mine = hud::My3rdPlayer();
     if (!mine) return;
     if (std::exchange(_shownCharacter, mine->characterID) != mine->characterID) SetupCharacterThumbnail();
     const auto show = [](const Ref<ProgressBar>& bar, const Ref<Label>& text, int value) {
         constexpr float kFull = 100;
-        Write(text, std::to_string(std::max(value, 0)));
+        SetText(text, std::to_string(std::max(value, 0)));
         if (bar) bar->value = static_cast<float>(value) / kFull;
     };
     show(PlayerHp, PlayerHpText, mine->replicationData._hp);
     show(PlayerAP, PlayerApText, mine->replicationData._ap);
-    if (PlayerHp) hud::Paint(PlayerHp->bar, PlayerHp->value < 0.5f ? hud::kRed : hud::kWhite);
+    if (PlayerHp) hud::SetColour(PlayerHp->bar, PlayerHp->value < 0.5f ? hud::kRed : hud::kWhite);
 }
 
 void NHUDPlayerInfomation::SetupCharacterThumbnail() {
-    const auto mine = hud::MyRecord();
+    const auto mine = hud::My3rdPlayer();
     if (const auto* item = mine ? QivData::GameData::ItemOf(mine->characterID) : nullptr)
         hud::ShowPicture(_characterThumbnail, item->LobbyIcon);
 }
@@ -58,4 +58,4 @@ void NHUDPlayerInfomation::SetupCharacterThumbnail() {
 void NHUDPlayerInfomation::InitWeaponSlot() {
     if (const auto slots = NHUDManager::Find<NHUDMobileWeaponInfo>()) slots->UpdateInfomation();
 }
-void NHUDPlayerInfomation::SetC4Slot(bool isGet) { Switch(_bombMark, isGet); }
+void NHUDPlayerInfomation::SetC4Slot(bool isGet) { SetActive(_bombMark, isGet); }

@@ -1,13 +1,13 @@
 #include "client/hud/nhud_progress_bar.h"
 
-#include "client/hud/nhud_match.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_player_infomation.h"
 #include "client/hud/nhud_respawn.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/progress_bar.h"
 
 using namespace engine;
-using hud::Now, hud::Write;
+using hud::Now, hud::SetText;
 
 FIELDS(NHUDProgressBar, NHUDBase, MessageLabel, Bar)
 REGISTER_COMPONENT(NHUDProgressBar)
@@ -18,7 +18,7 @@ void NHUDProgressBar::ShowProgress(int stringID, float _time, Handler<> _call) {
 
 void NHUDProgressBar::ShowProgress(const std::string& Message, float _time, Handler<> _call) {
     ProgCor.Stop();
-    Write(MessageLabel, Message);
+    SetText(MessageLabel, Message);
     Show();
     ProgCor = RunCoroutine(StartPrograss(_time, std::move(_call)));
 }

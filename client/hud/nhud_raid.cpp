@@ -7,9 +7,9 @@
 #include "client/ai/raid/pve_user_viewer.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/data/tables/map_data_manager.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/items/model/item_manager.h"
 #include "client/player/input/qiv_input_manager.h"
@@ -23,7 +23,7 @@
 #include "engine/ui/tween.h"
 
 using namespace engine;
-using hud::Now, hud::Switch, hud::Write;
+using hud::Now, hud::SetActive, hud::SetText;
 using PVE::RaidResapwnType;
 
 FIELDS(NHUDZombieScoreBoard, NHUDBase, _goalText, _goalValueText, _timeValueText, _playerKillCount,
@@ -57,9 +57,9 @@ void NHUDZombieScoreBoard::OnInit() {
 }
 
 void NHUDZombieScoreBoard::SetScore(int myScore, int teamScore) {
-    if (myScore >= 0) Write(_playerKillCount, std::to_string(myScore));
+    if (myScore >= 0) SetText(_playerKillCount, std::to_string(myScore));
     if (teamScore < 0) return;
-    Write(_teamKillCount, std::to_string(teamScore));
+    SetText(_teamKillCount, std::to_string(teamScore));
     const auto team = _teamKillCount ? _teamKillCount->Owner().Parent() : nullptr;
     if (const auto* mode = hud::Mode(); mode && team)  // alone one would read the same number twice
         team->SetActive(mode->Get3rdPlayerDictionary().size() > 1);
@@ -68,7 +68,7 @@ void NHUDZombieScoreBoard::SetScore(int myScore, int teamScore) {
 void NHUDZombieScoreBoard::ResetGoalValues() {
     _calcTime = false;
     if (_goalText) _goalText->SetText("");
-    for (const auto& text : {_goalValueText, _timeValueText}) Write(text, ""), Switch(text, false);
+    for (const auto& text : {_goalValueText, _timeValueText}) SetText(text, ""), SetActive(text, false);
 }
 
 void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearCondition, int value) {
@@ -79,19 +79,19 @@ void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearConditi
         OnUpdate();
     } else if (clearCondition == monsterKillCount) {
         constexpr int kKills = 101026;
-        hud::WriteID(_goalText, kKills);
+        hud::SetStringID(_goalText, kKills);
         _targetKillCount = value;
         UpdateGoalValueText(0);
-        Switch(_goalValueText, true);
+        SetActive(_goalValueText, true);
     }
 }
 
 void NHUDZombieScoreBoard::UpdateGoalValueText(int currentValue) {
-    Write(_goalValueText, Format("{0}/{1}", currentValue, _targetKillCount));
+    SetText(_goalValueText, Format("{0}/{1}", currentValue, _targetKillCount));
 }
 
 // What is told of it may come late, but never early.
-void NHUDZombieScoreBoard::CorrectTime(int seconds) { _gameTime = std::min(_gameTime, Now() + seconds); }
+void NHUDZombieScoreBoard::SyncTimeLeft(int seconds) { _gameTime = std::min(_gameTime, Now() + seconds); }
 
 void NHUDZombieScoreBoard::OnUpdate() {
     if (_calcTime) hud::ShowTime(_timeValueText, _gameTime - Now());
@@ -100,10 +100,10 @@ void NHUDZombieScoreBoard::OnUpdate() {
 // ---- who leads ----
 
 void NHUDZombieRankSlot::Show(const std::string& userName, int userScore, int userRank, bool isMe) {
-    Write(_userNameText, userName);
-    Write(_userSocre, Format("{0:N0}", userScore));
-    Write(_userRankText, std::to_string(userRank));
-    Switch(_mySlotEffect, isMe);
+    SetText(_userNameText, userName);
+    SetText(_userSocre, Format("{0:N0}", userScore));
+    SetText(_userRankText, std::to_string(userRank));
+    SetActive(_mySlotEffect, isMe);
 }
 
 void NHUDZombieRank::OnInit() { Hide(); }
@@ -113,12 +113,12 @@ void NHUDZombieRank::UpdateRank(const std::vector<Ref<Game3rdPlayer>>& players) 
                                  : std::vector<Ref<NHUDZombieRankSlot>>();
     for (std::size_t i = 0; i < slots.size(); ++i) {
         const auto player = i < players.size() ? players[i] : nullptr;
-        Switch(slots[i], bool(player));
+        SetActive(slots[i], bool(player));
         if (!player) continue;
         slots[i]->Show(player->strUserName, player->replicationData._score, static_cast<int>(i) + 1,
-                       player == hud::MyRecord());
+                       player == hud::My3rdPlayer());
         constexpr Colour kFallen{1, 0.35f, 0.3f, 1};
-        hud::Paint(slots[i]->_userNameText, player->IsDead ? kFallen : hud::kWhite);
+        hud::SetColour(slots[i]->_userNameText, player->IsDead ? kFallen : hud::kWhite);
     }
 }
 
@@ -126,7 +126,7 @@ void NHUDZombieTabBoard::OnInit() {
     Hide();
     if (!hud::IsMode(ModeIndex_AIRaid)) return;
     using enum QivInputCommand;
-    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::DOWN, {this, &NHUDZombieTabBoard::ShowByKey});
+    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::DOWN, {this, &NHUDZombieTabBoard::ShowOnKeyPress});
     QivInputManager::RegKeyEvent(StatusBoard, ButtonState::UP, {this, &NHUDZombieTabBoard::Hide});
 }
 
@@ -140,7 +140,7 @@ void NHUDZombieTabBoard::UpdateScore(const std::vector<Ref<Game3rdPlayer>>& play
     const auto slots = _userSlotGrid->Owner().FindAllInDescendants<NHUDTabPlayerSlot>();
     for (std::size_t i = 0; i < slots.size(); ++i) {
         const auto player = i < players.size() ? players[i] : nullptr;
-        Switch(slots[i], bool(player));
+        SetActive(slots[i], bool(player));
         if (player) slots[i]->UpdateTabUIScore(*player);
     }
 }
@@ -149,7 +149,7 @@ void NHUDZombieTabBoard::UpdateScore(const std::vector<Ref<Game3rdPlayer>>& play
 
 void NHUDZombieReviveMenu::OnInit() {
     Hide();
-    for (const auto& part : {_revivePopupRoot, _reviveMessageRoot, _loadingRoot}) Switch(part, false);
+    for (const auto& part : {_revivePopupRoot, _reviveMessageRoot, _loadingRoot}) SetActive(part, false);
     if (_reviveBtn) _reviveBtn->onClick.Add({this, &NHUDZombieReviveMenu::OnClickReviveBtn});
     if (_exitBtn) _exitBtn->onClick.Add({this, &NHUDZombieReviveMenu::OnClickExitBtn});
     SetCoins(ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin)));
@@ -157,7 +157,7 @@ void NHUDZombieReviveMenu::OnInit() {
 
 void NHUDZombieReviveMenu::SetCoins(int count) {
     _coinCount = count;
-    for (const auto& text : {_coinCountext, _popupCoinCountText}) Write(text, Format("X {0:N0}", count));
+    for (const auto& text : {_coinCountext, _popupCoinCountText}) SetText(text, Format("X {0:N0}", count));
 }
 
 bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
@@ -167,32 +167,32 @@ bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
 void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     constexpr double kReads = 5;
     if (waitTime == 0) return;
-    if (_coinCount <= 0) return ShowNews(RevivalCoinsInWords(0), kReads);
-    ComeToFront();
+    if (_coinCount <= 0) return ShowMessage(FormatRevivalCoins(0), kReads);
+    BringToFront();
     _askedAt = Now();
     _waitTime = _longest = _askedAt + waitTime;
     _isPossiableRevive = true;
-    Switch(_revivePopupRoot, true);
+    SetActive(_revivePopupRoot, true);
     OnUpdate();
 }
 
 // As with the stage's time: late, but never early.
-void NHUDZombieReviveMenu::CorrectTime(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
+void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
 
 // Who hasn't decided at the end has given up.
 void NHUDZombieReviveMenu::OnUpdate() {
     if (!_isPossiableRevive) return;
     const int left = static_cast<int>(std::ceil(_waitTime - Now()));
     _isPossiableRevive = left >= 0;
-    Write(_reviveCountDownText, left >= 0 ? Format(UILabelEx::GetString(100011), left) : "0");
-    auto* const raid = left < 0 ? PVE::PVEMode::Now() : nullptr;
+    SetText(_reviveCountDownText, left >= 0 ? Format(UILabelEx::GetString(100011), left) : "0");
+    auto* const raid = left < 0 ? PVE::PVEMode::Current() : nullptr;
     if (!raid) return;
-    raid->GiveUp();
+    raid->GiveUpRevival();
     raid->RequestPlayerRevival(RaidResapwnType::eGameOver, {});
 }
 
 // It spends a coin: who still shoots, or reaches for the chat, as the question comes hasn't seen it.
-bool NHUDZombieReviveMenu::TakesAnswer() const {
+bool NHUDZombieReviveMenu::AcceptsInput() const {
     constexpr double kNotices = 1;
     return IsRevivePopupActive() && Now() > _askedAt + kNotices;
 }
@@ -200,27 +200,27 @@ bool NHUDZombieReviveMenu::TakesAnswer() const {
 void NHUDZombieReviveMenu::OnFrame() {
     const Controls& controls = Controls::Instance();
     const bool isWanted = controls.Pressed(keys::Return) || controls.Pressed('h');
-    if (isWanted && !NHUDManager::instance()->IsCovered()) OnClickReviveBtn();
+    if (isWanted && !NHUDManager::instance()->IsInputBlocked()) OnClickReviveBtn();
 }
 
 void NHUDZombieReviveMenu::OnClickReviveBtn() {
-    if (!TakesAnswer() || !_isPossiableRevive || _coinCount <= 0) return;
-    Switch(_loadingRoot, true);
+    if (!AcceptsInput() || !_isPossiableRevive || _coinCount <= 0) return;
+    SetActive(_loadingRoot, true);
     _isPossiableRevive = false;
-    Ask(RaidResapwnType::eCashCoin);
+    RequestRevival(RaidResapwnType::eCashCoin);
 }
 
 void NHUDZombieReviveMenu::OnClickExitBtn() {
     constexpr int kGiveUp = 110677;
-    _question.Ask(kGiveUp, {this, [this] { Ask(RaidResapwnType::eGameOver); }}, {});
+    _question.Ask(kGiveUp, {this, [this] { RequestRevival(RaidResapwnType::eGameOver); }}, {});
 }
 
 // A refused revival can be tried again while there is time.
-void NHUDZombieReviveMenu::Ask(RaidResapwnType type) {
-    auto* const raid = PVE::PVEMode::Now();
+void NHUDZombieReviveMenu::RequestRevival(RaidResapwnType type) {
+    auto* const raid = PVE::PVEMode::Current();
     if (!raid) return;
     const auto answered = [this, type](eReturnType result, int, int coins) {
-        Switch(_loadingRoot, false);
+        SetActive(_loadingRoot, false);
         _isPossiableRevive = result != 0;
         if (_isPossiableRevive) return;
         if (type == RaidResapwnType::eCashCoin) {
@@ -235,41 +235,41 @@ void NHUDZombieReviveMenu::Ask(RaidResapwnType type) {
 void NHUDZombieReviveMenu::HidePopups() {
     _question.Withdraw();
     _isPossiableRevive = false;
-    Switch(_reviveMessageRoot, false);
-    Switch(_revivePopupRoot, false);
+    SetActive(_reviveMessageRoot, false);
+    SetActive(_revivePopupRoot, false);
 }
 
 // While nobody stood a siege may have left him less time.
 void NHUDZombieReviveMenu::ShowReviveMessage(const std::string& userName) {
     _waitTime = _longest;
     constexpr double REVIVE_MESSAGE_WAIT_TIME = 2;
-    ShowNews(Format(UILabelEx::GetString(101030), userName), REVIVE_MESSAGE_WAIT_TIME);
+    ShowMessage(Format(UILabelEx::GetString(101030), userName), REVIVE_MESSAGE_WAIT_TIME);
 }
 
-void NHUDZombieReviveMenu::ShowNews(const std::string& text, double seconds) {
+void NHUDZombieReviveMenu::ShowMessage(const std::string& text, double seconds) {
     if (!_reviveMessageRoot || _reviveMessageRoot->IsLocallyActive()) return;
-    Write(_reviveMessageText, text);
-    Switch(_reviveMessageRoot, true);
+    SetText(_reviveMessageText, text);
+    SetActive(_reviveMessageRoot, true);
     _hideWaitCoroutine = CallLater(seconds, {this, &NHUDZombieReviveMenu::HideMessage});
 }
 
-void NHUDZombieReviveMenu::HideMessage() { Switch(_reviveMessageRoot, false); }
+void NHUDZombieReviveMenu::HideMessage() { SetActive(_reviveMessageRoot, false); }
 
 // ---- the stage ----
 
 void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID, const std::string& iconName) {
-    Switch(_messageIcon, !IsBlank(iconName));
+    SetActive(_messageIcon, !IsBlank(iconName));
     if (_messageIcon) _messageIcon->name = iconName;
     Show();
-    hud::WriteID(_titleText, titleStringID);
-    hud::WriteID(_messageText, messageStringID);
+    hud::SetStringID(_titleText, titleStringID);
+    hud::SetStringID(_messageText, messageStringID);
     _animationCoroutine.Stop();
     _animationCoroutine = RunCoroutine(ShowAnimation());
 }
 
 Coroutine NHUDZombieStageInfo::ShowAnimation() {
     constexpr double MESSAGE_SHOW_TIME = 1;
-    Switch(_backGround, true);
+    SetActive(_backGround, true);
     float longest = 0;
     if (_messageBoxRoot)
         for (const auto& tween : _messageBoxRoot->FindAllInDescendants<Tween>()) {
@@ -279,7 +279,7 @@ Coroutine NHUDZombieStageInfo::ShowAnimation() {
     co_await Seconds(longest + MESSAGE_SHOW_TIME);
     if (_endTweener) _endTweener->Restart();
     co_await Seconds(_endTweener ? _endTweener->duration : 0);
-    Switch(_backGround, false);
+    SetActive(_backGround, false);
     if (_endTweener) _endTweener->Restart(false);
     Hide();
 }
@@ -289,12 +289,12 @@ Coroutine NHUDZombieStageInfo::ShowAnimation() {
 void NHUDZombieHPinfo::ShowHPBar(const std::string& thumbnailName, int nameStringID, int maxHp, int curHp) {
     Show();
     if (_thumbnailLoader) _thumbnailLoader->SetTextureInBundle(thumbnailName);
-    hud::WriteID(_zombieNameText, nameStringID);
+    hud::SetStringID(_zombieNameText, nameStringID);
     SetHP(maxHp, curHp);
 }
 
 void NHUDZombieHPinfo::SetHP(int maxHp, int curHp) {
-    Write(_zombieHPText, Format("{0}/{1}", std::max(curHp, 0), maxHp));
+    SetText(_zombieHPText, Format("{0}/{1}", std::max(curHp, 0), maxHp));
     if (_hpBar)
         _hpBar->value = curHp > 0 && maxHp > 0 ? static_cast<float>(curHp) / static_cast<float>(maxHp) : 0;
 }
@@ -303,19 +303,19 @@ void NHUDZombieHPinfo::SetHP(int maxHp, int curHp) {
 
 void NHUDToastMessage::ShowMessage(ItemFuncType itemType) {
     for (const auto& set : _itemMessageSetList) {
-        Switch(set._rootGO, set._itemType == itemType);
+        SetActive(set._rootGO, set._itemType == itemType);
         if (set._tween && set._itemType == itemType) set._tween->Restart();
     }
     Show();
 }
 
 void NHUDZombieMessage::OnInit() {
-    Switch(TextLable, false);
+    SetActive(TextLable, false);
     Hide();
 }
 
 void NHUDZombieMessage::ShowMessage(const std::string& st) {
-    Write(TextLable, st);
-    Switch(TextLable, true);
+    SetText(TextLable, st);
+    SetActive(TextLable, true);
     Show();
 }

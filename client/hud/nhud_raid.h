@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "client/ai/raid/raid_view.h"
+#include "client/ai/raid/raid_events.h"
 #include "client/hud/nhud_question.h"
 #include "client/hud/nhud_window.h"
 
@@ -35,7 +35,7 @@ public:
     void ResetGoalValues();
     void InitGoalUi(MapTool::eStageClearCondition clearCondition, int value);
     void UpdateGoalValueText(int currentValue);
-    void CorrectTime(int seconds);
+    void SyncTimeLeft(int seconds);
 
     void OnInit() override;
     void OnUpdate() override;
@@ -86,10 +86,10 @@ public:
 
     bool IsRevivePopupActive() const override;
     void ShowRevivePopup(float waitTime);  // seconds to decide
-    void CorrectTime(int seconds);
+    void SyncTimeLeft(int seconds);
     void ShowReviveMessage(const std::string& userName);
     void HidePopups();
-    bool TakesAnswer() const;
+    bool AcceptsInput() const;
 
     void OnInit() override;
     void OnUpdate() override;
@@ -97,15 +97,15 @@ public:
     bool IsOpen() const override { return IsRevivePopupActive(); }
     void Close() override { HidePopups(); }
     void OnBack() override {}
-    bool TakesKeys() const override { return TakesAnswer(); }
+    bool CapturesKeys() const override { return AcceptsInput(); }
 
 private:
     void OnFrame() override;
     void OnClickReviveBtn();
     void OnClickExitBtn();
-    void Ask(PVE::RaidResapwnType type);
+    void RequestRevival(PVE::RaidResapwnType type);
     void SetCoins(int count);
-    void ShowNews(const std::string& text, double seconds);
+    void ShowMessage(const std::string& text, double seconds);
     void HideMessage();
 
     int _coinCount = 0;

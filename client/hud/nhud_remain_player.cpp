@@ -1,7 +1,7 @@
 #include "client/hud/nhud_remain_player.h"
 
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_map.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -10,29 +10,29 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using hud::Switch, hud::Write;
+using hud::SetActive, hud::SetText;
 
 FIELDS(NHUDRemainPlayer, NHUDBase, hearts, MyteamScore, OtherteamScore)
 REGISTER_COMPONENT(NHUDRemainPlayer)
 
 void NHUDRemainPlayer::ShowHeart(int team) {
-    for (std::size_t i = 0; i < hearts.size(); ++i) Switch(hearts[i], static_cast<int>(i) == team);
+    for (std::size_t i = 0; i < hearts.size(); ++i) SetActive(hearts[i], static_cast<int>(i) == team);
 }
 
 void NHUDRemainPlayer::SetTeam() {
-    if (const auto mine = hud::MyRecord()) ShowHeart(mine->team);
+    if (const auto mine = hud::My3rdPlayer()) ShowHeart(mine->team);
 }
 
 void NHUDRemainPlayer::SetTeamRemain(int red, int blue) {
     const bool isRed = hud::MyTeam() == 0;
-    Write(MyteamScore, std::to_string(isRed ? red : blue));
-    Write(OtherteamScore, std::to_string(isRed ? blue : red));
+    SetText(MyteamScore, std::to_string(isRed ? red : blue));
+    SetText(OtherteamScore, std::to_string(isRed ? blue : red));
 }
 
 void NHUDRemainPlayer::AddPacketListner() {
     AddListner("SYNC_ENTER_MY_INFO",
-               hud::Reads<SYNC_ENTER_MY_INFO>(this, [this](const SYNC_ENTER_MY_INFO& push) {
-                   if (hud::IsMe(push.charIndex) && push.team != Game3rdPlayer::OBSERVER_TEAM)
+               hud::MakePushHandler<SYNC_ENTER_MY_INFO>(this, [this](const SYNC_ENTER_MY_INFO& push) {
+                   if (hud::IsLocalPlayer(push.charIndex) && push.team != Game3rdPlayer::OBSERVER_TEAM)
                        ShowHeart(push.team);
                }));
 }

@@ -19,8 +19,8 @@ public:
     void SetResult(int winTeam);  // -1 is a draw
 
 private:
-    void ClearTheMiddle();
-    void NameWinner(int team);
+    void HideOtherElements();
+    void ShowWinnerName(int team);
     void OnTweenFinished();
     engine::Coroutine _waitForChangeScene();
 

@@ -24,11 +24,11 @@ public:
     void OnInit() override;
     void AddPacketListner() override;
     void OnRoundStartReady(float waitTime);
-    void GoOn();  // in a match that runs
+    void OnLateJoin();  // in a match that runs
 
 private:
     void OnMsgSCWaitOtherPlayer();
-    void SayWhyHeWaits(int text);
+    void ShowWaitReason(int text);
     void OnRoundStart();
     void ShowGoal();
     engine::Coroutine RoundStart(float waitTime);

@@ -23,7 +23,7 @@ public:
     void AddPacketListner() override;
     void OnUpdate() override;
     void SetGameInfo(int goalRoundWin, int goalTime, int goalKill);
-    void GoOn();                    // in a match that runs; the time left is told next
+    void OnLateJoin();              // in a match that runs; the time left is told next
     void CountDown(float seconds);  // to what decides the round now
 
 private:

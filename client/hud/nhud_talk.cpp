@@ -2,8 +2,8 @@
 
 #include "client/core/define.h"
 #include "client/core/ui/ui_button_container.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/action_protocol.h"
@@ -21,7 +21,7 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using hud::Write;
+using hud::SetText;
 
 FIELDS(NHUDMobileChatting, NHUDChatting)
 METHODS(NHUDMobileChatting, SwitchChatType)
@@ -32,10 +32,10 @@ REGISTER_COMPONENT(NHUDMobileRadioMessage)
 
 void NHUDMobileChatting::SwitchChatType() {
     using enum ChattingType;
-    ForgetAddress();
+    ClearEmptyWhisper();
     auto& chat = ChattingManager::Instance();
     const bool toTeam =
-        chat.CurrentChattingType() != GroupMessage && ChattingManager::HasHearers(GroupMessage);
+        chat.CurrentChattingType() != GroupMessage && ChattingManager::HasRecipients(GroupMessage);
     chat.ChangeChattingType_Command(toTeam ? GroupMessage : NormalMessage);
 }
 
@@ -45,7 +45,7 @@ namespace {
 
 constexpr int kCallsOfTab = 5, kFirstText = 500;
 
-bool HasMates() { return hud::Me() && !hud::Deathmatch(); }
+bool HasTeammates() { return hud::LocalPlayer() && !hud::DeathmatchMode(); }
 
 void SayInChat(const Game3rdPlayer& speaker, int call) {
     ChattingManager::Instance().OnGetChatting_Game(speaker.strUserName, ChattingType::RadioMessage,
@@ -69,11 +69,11 @@ void NHUDMobileRadioMessage::Hide() {
 }
 
 void NHUDMobileRadioMessage::OnShowRadioUITab(int idx) {
-    if (!HasMates() || hud::Me()->GetDeadState() || idx == CurState) return Hide();
+    if (!HasTeammates() || hud::LocalPlayer()->GetDeadState() || idx == CurState) return Hide();
     CurState = idx;
     for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i)
-        Write(MessageUILabels[static_cast<std::size_t>(i)],
-              Format("{0}. {1}", i + 1, UILabelEx::GetString(kFirstText + idx * kCallsOfTab + i)));
+        SetText(MessageUILabels[static_cast<std::size_t>(i)],
+                Format("{0}. {1}", i + 1, UILabelEx::GetString(kFirstText + idx * kCallsOfTab + i)));
     Show();
     constexpr double kChooses = 6;  // seconds; then he wants his weapons' keys back
     _forgotten.Stop();
@@ -83,10 +83,10 @@ void NHUDMobileRadioMessage::OnShowRadioUITab(int idx) {
 }
 
 void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int inputNum) {
-    const auto mine = hud::MyRecord();
+    const auto mine = hud::My3rdPlayer();
     if (CurState == -1 || !mine) return;
     const int call = CurState * kCallsOfTab + inputNum;
-    if (!hud::Me()->GetDeadState()) {
+    if (!hud::LocalPlayer()->GetDeadState()) {
         if (CheckCanSendRadioMessage()) {
             constexpr int Message_Answer = 3;
             hud::Mode()->SendRadioMessage(Message_Answer, call);
@@ -118,8 +118,8 @@ bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
 
 // Who fires has something else in mind, and who falls reads by whom.
 void NHUDMobileRadioMessage::OnUpdate() {
-    const bool lives = hud::Me() && !hud::Me()->GetDeadState();
-    hud::Switch(Opener, HasMates());
+    const bool lives = hud::LocalPlayer() && !hud::LocalPlayer()->GetDeadState();
+    hud::SetActive(Opener, HasTeammates());
     if (Opener) Opener->SetEnabled(lives);
     if (CurState == -1) return;
     const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
@@ -133,7 +133,7 @@ void NHUDMobileRadioMessage::AddPacketListner() {
     for (const auto& [key, tab] : {std::pair(RadioMessageZ, 0), {RadioMessageX, 1}, {RadioMessageC, 2}})
         QivInputManager::RegKeyEvent(key, ButtonState::DOWN, {this, [this, tab] { OnShowRadioUITab(tab); }});
     AddListner("SYNC_RADIO_MESSAGE",
-               hud::Reads<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
+               hud::MakePushHandler<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
                    OnReceiveRadioMessage(push.charIndex, push.VT);
                }));
 }

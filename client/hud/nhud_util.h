@@ -31,15 +31,15 @@ private:
     void OnFrame() override;
     bool CheckIsAiming();
     void CheckAssistAiming(GamePlayer& me);
-    bool SeesFought() const;
-    bool FindAssisted(GamePlayer& me);
-    engine::Hit BallOn(const glm::vec3& way, float length) const;
+    bool IsTargetVisible() const;
+    bool FindAssistTarget(GamePlayer& me);
+    engine::Hit CastForAssistCollider(const glm::vec3& way, float length) const;
 
-    bool _helps = false;
-    bool _isNear = false;   // whoever the view would be turned to
-    bool _refused = false;  // until the next press or a drag towards him
+    bool _isAssistEnabled = false;
+    bool _hasAssistTarget = false;  // whoever the view would be turned to
+    bool _isAssistRefused = false;  // until the next press or a drag towards him
     struct {
         engine::Ref<HitBox> part;
         glm::vec3 seenAt{0};  // in its space
-    } _fought;                // of whom this finger has begun to fire at
+    } _assistTarget;          // of whom this finger has begun to fire at
 };

@@ -2,7 +2,7 @@
 
 #include "client/core/qiv_client.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_match.h"
+#include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"
@@ -14,7 +14,7 @@
 #include "engine/ui/tween.h"
 
 using namespace engine;
-using hud::Write;
+using hud::SetText;
 
 FIELDS(NHUDWeaponChange, NHUDBase, _weaponChangeBtn, _weaponTexture, _weaponNameText, _weaponChangeTweener)
 REGISTER_COMPONENT(NHUDWeaponChange)
@@ -31,7 +31,7 @@ void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID)
     if (!item) return;
     _currentShow = itemID;
     _onClickChangeCallBack = std::move(onClickChange);
-    Write(_weaponNameText, hud::ItemName(itemID));
+    SetText(_weaponNameText, hud::ItemName(itemID));
     hud::ShowPicture(_weaponTexture,
                      weapon ? weapon->szHudIcon : item->LobbyIcon);  // boxes hold medicine too
     Show();
@@ -54,7 +54,7 @@ void NHUDWeaponChange::OnTweenFinished() {
 
 void NHUDWeaponChange::OnFrame() {
     const GameMode* match = hud::Mode();
-    if (!match || IsOver(match->phase) || (hud::Me() && hud::Me()->GetDeadState()))
+    if (!match || IsRoundOver(match->phase) || (hud::LocalPlayer() && hud::LocalPlayer()->GetDeadState()))
         HideWeaponChange(_currentShow);
     if (_currentShow != -1 && Controls::Instance().Pressed('f')) OnClickWeaponChangeBtn();
 }

@@ -6,12 +6,12 @@
 FIELDS(NHUDWindow, NHUDBase)
 REGISTER_COMPONENT(NHUDWindow)
 
-bool NHUDWindow::ComeToFront() { return NHUDManager::instance()->MakeRoom(*this); }
+bool NHUDWindow::BringToFront() { return NHUDManager::instance()->CloseOtherWindows(*this); }
 
 void NHUDWindow::Show() {
-    if (ComeToFront()) NHUDBase::Show();
+    if (BringToFront()) NHUDBase::Show();
 }
 
-void NHUDWindow::ShowByKey() {
-    if (!NHUDManager::instance()->TakesKeys()) Show();
+void NHUDWindow::ShowOnKeyPress() {
+    if (!NHUDManager::instance()->CapturesKeys()) Show();
 }

@@ -7,25 +7,27 @@
 class NHUDWindow : public NHUDBase {
 public:
     enum class Kind {
-        Glance,    // he plays on meanwhile
+        Overlay,   // he plays on meanwhile
         Choice,    // takes the pointer, as what follows
         Question,  // nothing else opens before it is answered,
-        Writing    // but who writes goes on
+        TextEntry  // but who writes goes on
     };
     const Kind kind;
     HAS_FIELDS(NHUDWindow)
 
-    explicit NHUDWindow(Kind what = Kind::Glance) : kind(what) {}
+    explicit NHUDWindow(Kind what = Kind::Overlay) : kind(what) {}
 
     virtual bool IsOpen() const { return UiRoot && UiRoot->IsActive(); }
     virtual void Close() { Hide(); }
-    virtual void OnBack() { Close(); }                               // Escape
-    virtual bool TakesKeys() const { return kind != Kind::Glance; }  // or Enter and Tab open what is theirs
+    virtual void OnBack() { Close(); }  // Escape
+    virtual bool CapturesKeys() const {
+        return kind != Kind::Overlay;
+    }  // or Enter and Tab open what is theirs
 
     void Show() override;
-    void ShowByKey();
+    void ShowOnKeyPress();
     void ExitWorld() override { Close(); }
 
 protected:
-    bool ComeToFront();  // unless a question lies there
+    bool BringToFront();  // unless a question lies there
 };

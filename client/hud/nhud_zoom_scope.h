@@ -20,5 +20,5 @@ public:
     void OnInit() override;
 
 private:
-    void Look(bool through);
+    void SetScopeVisible(bool through);
 };

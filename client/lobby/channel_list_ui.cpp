@@ -79,14 +79,14 @@ void ChannelElement::OnClick_ConnectBtn() {
 
 void ChannelListUi::OnCreated() {
     ProcessState::Of<Here>().ui = this;
-    NotificationManager::ShowIn(notificationManager);
+    NotificationManager::SetCurrent(notificationManager);
     _pages->onPage = {this, &ChannelListUi::ShowPage};
     goRoot->SetActive(false);
     tweenWaitforConnectRoot->Owner().SetActive(false);
 }
 
 void ChannelListUi::OnStart() {
-    const bool hasLeftOne = std::exchange(MyInfo::Instance().channelNum, -1) == MyInfo::kReconnect;
+    const bool hasLeftOne = std::exchange(MyInfo::Instance().channelNum, -1) == MyInfo::kReconnectAuthHub;
     if (hasLeftOne && Manager::IsClosed(eConnectAddressType::auth))
         Reconnect();
     else
@@ -114,7 +114,7 @@ void ChannelListUi::ShowPage(int page) {
         channelElements[i]->Owner().SetActive(i < shown.size());
         if (i < shown.size()) channelElements[i]->SetChannelInfo(shown[i]);
     }
-    _pages->Show(page, PageButtons::PagesFor(static_cast<int>(channels.chList.size()), rows));
+    _pages->Show(page, PageButtons::PageCountFor(static_cast<int>(channels.chList.size()), rows));
 }
 
 void ChannelListUi::ShowWaiting(bool waiting) {
@@ -165,7 +165,7 @@ void ChannelListUi::ReqMoverEntry() {
 void ChannelListUi::OnAuthHubError() {
     constexpr int kTries = 3;
     MessageManager::ReleaseMessage(sendingMessageID);
-    sendingMessageID = MessageManager::Refuse(kLoginFailed, 2);
+    sendingMessageID = MessageManager::ShowError(kLoginFailed, 2);
     const auto next = [this] {
         Manager::Close(eConnectAddressType::auth);
         if (++failedTries < kTries)
@@ -184,7 +184,7 @@ void ChannelListUi::EnterChannel(int chNum) {
     if (std::ranges::count(channels.chList, chNum, &ChannelInfo::ChNum) == 0)
         return QivLog::LogError(
             Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", chNum));
-    _loading = SubLoading::HoldFor(UILabelEx::GetString(1200));
+    _loading = SubLoading::Show(UILabelEx::GetString(1200));
     SetButtonsEnabled(false);
     MyInfo::Instance().channelNum = chNum;
     channels.SetConnectionAddress(chNum);
@@ -209,7 +209,7 @@ void ChannelListUi::ReqLobbyEnter() {
 void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
     if (answer.RS != 0) return OnFailLogin(answer.RS);
     try {
-        TakeOver(answer);
+        ApplyLobbyEnter(answer);
     } catch (const std::exception& error) {
         QivLog::LogError(std::string("the lobby's answer can't be used: ") + error.what());
         return OnFailLogin(QivSignalR::kNoAnswer);
@@ -218,7 +218,7 @@ void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
 }
 
 // What the client knows of the player begins anew here; only his keys stay.
-void ChannelListUi::TakeOver(const LobbyEnter& answer) {
+void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
     MyInfo& my = MyInfo::Instance();
     const std::string key = my.UKey, session = my.SKey;
     ItemManager::Clear("");

@@ -59,7 +59,7 @@ private:
 
     void ReqLobbyEnter();
     void ResLobbyEnter(const LobbyEnter& answer);
-    static void TakeOver(const LobbyEnter& answer);
+    static void ApplyLobbyEnter(const LobbyEnter& answer);
     void OnSuccessLogin();
     void OnFailLogin(int code);
     engine::Coroutine WaitforDownload();
@@ -69,5 +69,5 @@ private:
     bool enableInput = false;  // once the list has opened
     int failedTries = 0;       // to reach the login's server
     int sendingMessageID = -1;
-    SubLoading::Hold _loading;  // until the lobby is there
+    SubLoading::Handle _loading;  // until the lobby is there
 };

@@ -4,7 +4,7 @@
 
 #include "client/net/hub.h"
 #include "client/net/protocol/lobby_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "engine/core/process_state.h"
 
 using QivServerCommon::LobbyProtocol::SYNC_CHANNEL_USERINFO;
@@ -30,12 +30,12 @@ const ChannelUserList::QivUserInfo* ChannelUserList::GetUser(const std::string& 
     return found == Users().end() ? nullptr : &found->second;
 }
 
-TAKES_PUSH("SYNC_CHANNEL_USERLIST", &ChannelUserList::FUNC_SYNC_CHANNEL_USERLIST, lobby)
+REGISTER_PUSH_HANDLER("SYNC_CHANNEL_USERLIST", &ChannelUserList::FUNC_SYNC_CHANNEL_USERLIST, lobby)
 void ChannelUserList::FUNC_SYNC_CHANNEL_USERLIST(engine::HubProxy&, const engine::HubMessage& push) {
     for (const auto& info : ReadPush<SYNC_CHANNEL_USERLIST>(push).UIL) Add(info);
 }
 
-TAKES_PUSH("SYNC_CHANNEL_USERINFO", &ChannelUserList::FUNC_SYNC_CHANNEL_USERINFO, lobby)
+REGISTER_PUSH_HANDLER("SYNC_CHANNEL_USERINFO", &ChannelUserList::FUNC_SYNC_CHANNEL_USERINFO, lobby)
 void ChannelUserList::FUNC_SYNC_CHANNEL_USERINFO(engine::HubProxy&, const engine::HubMessage& push) {
     Add(ReadPush<SYNC_CHANNEL_USERINFO>(push).UI);
 }

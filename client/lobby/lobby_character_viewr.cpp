@@ -23,9 +23,9 @@ void LobbyCharacterViewr::OnCreated() {
     if (DragObject) DragObject->Dele = {this, &LobbyCharacterViewr::Rotate};
 }
 
-void LobbyCharacterViewr::OnDestroyed() { GiveBack(); }
+void LobbyCharacterViewr::OnDestroyed() { ReleaseModel(); }
 
-void LobbyCharacterViewr::GiveBack() {
+void LobbyCharacterViewr::ReleaseModel() {
     if (characterObj) characterObj->SetLookIKActive(true);
     Define::QivGVModelFactory().Remove3rdPlayer(std::exchange(characterObj, nullptr));
 }
@@ -36,13 +36,13 @@ void LobbyCharacterViewr::Rotate(float velocity) {
 
 void LobbyCharacterViewr::SetLobbymain(const glm::vec3& position) {
     ModelPos->SetLocalPosition(position);
-    TryOn(0);
+    PreviewCostume(0);
     const ItemManager& mine = ItemManager::Instance();
     if (const auto weapon = mine.GetEquipFirstWeapon()) Show(mine.currentCharactorID(), weapon->itemID);
 }
 
 // It takes the place of what is worn there.
-void LobbyCharacterViewr::TryOn(int costumeItemID) {
+void LobbyCharacterViewr::PreviewCostume(int costumeItemID) {
     const auto* tried = GameData::CostumeOf(costumeItemID);
     costumes.clear();
     for (const auto slot : {eEquipSlot::HELMET, eEquipSlot::ARMOR, eEquipSlot::BOOT}) {
@@ -60,7 +60,7 @@ void LobbyCharacterViewr::Show(int characterItemID, int weaponItemID) {
     if (weaponItemID > 0) weaponID = weaponItemID;
     if (characterItemID > 0) SetCharacter(characterItemID);
     coWaitWeaponDownloadAssets.Stop();
-    coWaitWeaponDownloadAssets = RunCoroutine(HoldWeapon());
+    coWaitWeaponDownloadAssets = RunCoroutine(LoadAndEquipWeapon());
 }
 
 // What is still on its way comes, but doesn't show.
@@ -73,13 +73,13 @@ void LobbyCharacterViewr::Off() {
 void LobbyCharacterViewr::SetCharacter(int id) {
     if (id == characterID) return;
     characterID = id;
-    if (!TakeModel()) Define::QivGVModelFactory().DownloadCharacterAsset(id);
+    if (!AttachModel()) Define::QivGVModelFactory().DownloadCharacterAsset(id);
 }
 
-bool LobbyCharacterViewr::TakeModel() {
+bool LobbyCharacterViewr::AttachModel() {
     const auto model = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
     if (!model) return false;
-    GiveBack();
+    ReleaseModel();
     characterObj = model;
     model->ModelClear();
     model->WearCostumes(costumes);
@@ -94,13 +94,13 @@ bool LobbyCharacterViewr::TakeModel() {
 }
 
 // Figure and weapon may have to be fetched first. What can't be had ends the wait.
-Coroutine LobbyCharacterViewr::HoldWeapon() {
+Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
     auto& factory = Define::QivGVModelFactory();
     constexpr double kPatience = 30;  // seconds
     const double until = World::current->clock.realTime + kPatience;
     if (!factory.IsCompleteLoadingWeaponAssets(weaponID)) factory.DownloadWeaponAssets(weaponID, {});
     const auto isThere = [&] {
-        return (characterObj && characterObj->_itemID == characterID) || TakeModel();
+        return (characterObj && characterObj->_itemID == characterID) || AttachModel();
     };
     while (!isThere() || !factory.IsCompleteLoadingWeaponAssets(weaponID)) {
         if (World::current->clock.realTime > until) {

@@ -15,7 +15,7 @@ public:
     HAS_FIELDS(LobbyCharacterViewr)
 
     void Show(int characterItemID, int weaponItemID);  // 0: the one before
-    void TryOn(int costumeItemID);                     // over what the player has on; 0: only that
+    void PreviewCostume(int costumeItemID);            // over what the player has on; 0: only that
     void SetLobbymain(const glm::vec3& position);      // what the player has on, at that place
     void Off();
 
@@ -30,9 +30,9 @@ private:
     void Rotate(float velocity);
 
     void SetCharacter(int id);
-    bool TakeModel();
-    void GiveBack();
-    engine::Coroutine HoldWeapon();
+    bool AttachModel();
+    void ReleaseModel();
+    engine::Coroutine LoadAndEquipWeapon();
     void ShowCharacter();
     std::string GetLobbyIdleName() const;
 

@@ -20,7 +20,7 @@
 #include "client/match/game_interwork.h"
 #include "client/net/game_hub.h"
 #include "client/net/protocol/return_type.h"
-#include "client/net/protocol/room_mark.h"
+#include "client/net/protocol/room_join_option.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/clan_mark_ui.h"
 #include "client/social/clan/my_clan_info.h"
@@ -39,7 +39,7 @@ REGISTER_COMPONENT(LobbyMain)
 
 namespace {
 
-void TellAnalytics(const std::string& event) {
+void SendAnalytics(const std::string& event) {
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName}});
 }
@@ -56,9 +56,9 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
         if (button) button->SetActive(hasStore);
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     UpdateUI_Profile();
-    ServiceManager::Instance().localizing.onTexts.Add({this, &LobbyMain::UpdateTexts});
+    ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyMain::UpdateTexts});
     if (!DialogPopup::IsCloseContents(eLoadContents::clan)) {
-        Clan_Interwork::Now()._clanHub._LobbyClanUiUpdate = {this, &LobbyMain::UpdateUI_Clan};
+        Clan_Interwork::Instance()._clanHub._LobbyClanUiUpdate = {this, &LobbyMain::UpdateUI_Clan};
         Clan_Interwork::ConnectClanHub(-1);
     }
     UpdateUI_Clan();
@@ -88,14 +88,14 @@ void LobbyMain::OnFrame() {
     const auto lobby = LobbyScene::instance();
     // It would be closed by a page that is on its way, and would close what he has open.
     if (!lobby || (Ui::current && Ui::current->blocked) || lobby->uiContentsLoader->IsOpenPopup()) return;
-    if (MatchFinder::Instance().Arrives()) return OnClickUiBtn_QuickPlay();
+    if (MatchFinder::Instance().ConsumeJoinRequest()) return OnClickUiBtn_QuickPlay();
     if (PopupManager::IsShowingPopup()) return;  // he answers first
     auto& events = OpenEventManager::Instance();
     if (events.isNewDay) return events.InitOpenEvent();
     if (myTotalExp == MyInfo::Instance().CurExp) return;
     UpdateUI_Profile();
     ShowGuidButton();
-    events.OpenNext(eLobbyEvent::levelup);
+    events.AddAndOpenEvent(eLobbyEvent::levelup);
 }
 
 void LobbyMain::UpdateUI_Profile() {
@@ -105,9 +105,10 @@ void LobbyMain::UpdateUI_Profile() {
     if (std::exchange(myTotalExp, my.CurExp) == my.CurExp || !level) return;
     nickName->text = my.NickName;
     levelValue = level->Level;
-    const bool isHighest = level->IsHighest();
+    const bool isHighest = level->IsMaxLevel();
     const float part =
-        isHighest ? 1 : static_cast<float>(level->Gained(my.CurExp)) / static_cast<float>(level->Value);
+        isHighest ? 1
+                  : static_cast<float>(level->ExpWithinLevel(my.CurExp)) / static_cast<float>(level->Value);
     levelProgressBar->value = part;
     expText->text = isHighest ? "" : Format("{0}%", static_cast<int>(part * 100));
     UpdateTexts();
@@ -129,45 +130,45 @@ void LobbyMain::UpdateUI_Clan() {
 void LobbyMain::ShowGuidButton() {
     trainingHint->SetActive(levelValue < 4);
     quickPlayHint->SetActive(levelValue == 4 || levelValue == 5);
-    if (packageNews) packageNews->SetActive(GrowUpItemList::HasReward());
+    if (packageNews) packageNews->SetActive(GrowUpItemList::HasUnclaimedReward());
 }
 
 // ---- into a match ----
 
 void LobbyMain::OnClickUiBtn_QuickPlay() {
-    GameHub* const rooms = GameHub::Now();
+    GameHub* const rooms = GameHub::Instance();
     if (!rooms) return;
     constexpr int kLooksForOthers = 110871;
-    _search = SubLoading::HoldFor(UILabelEx::GetString(kLooksForOthers));
+    _searchOverlay = SubLoading::Show(UILabelEx::GetString(kLooksForOthers));
     rooms->RequestQuickJoinRoom({this, &LobbyMain::OnQuickJoinRequestResult});
-    TellAnalytics("QuickPlay");
+    SendAnalytics("QuickPlay");
 }
 
 void LobbyMain::OnQuickJoinRequestResult(int code) {
-    _search.reset();
+    _searchOverlay.reset();
     if (code == eRtn_Success) {
         constexpr int kTheyFindYou = 110862;
         // His own match, which he had lost.
         const bool goesOn = GameRoom::currentRoomInfo().S == eRoom_Playing;
         if (GameRoom::sData().Count() == 1) MessageManager::AddMessage(kTheyFindYou, 5);
         return LobbyScene::instance()->LoadContents(eLoadContents::quickjoin,
-                                                    goesOn ? GameRoomUi::kStart : "");
+                                                    goesOn ? GameRoomUi::kAutoStart : "");
     }
     if (code == eRtn_Room_User_Go_To_Training) {
         constexpr int kNobodyWaits = 110854;
         MessageManager::AddMessage(kNobodyWaits, 4);
-        MatchFinder::Instance().LookOn();
-        return LobbyScene::instance()->LoadContents(eLoadContents::training, GameRoomUi::kStart);
+        MatchFinder::Instance().StartSearch();
+        return LobbyScene::instance()->LoadContents(eLoadContents::training, GameRoomUi::kAutoStart);
     }
     ShowRoomError(code);
     if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->ContentsToBack();
 }
 
 void LobbyMain::OnClickUiBtn_Roomlist() {
-    GameHub* const rooms = GameHub::Now();
+    GameHub* const rooms = GameHub::Instance();
     if (!rooms) return Exit();
     rooms->RequestRoomList({this, &LobbyMain::OnRoomListRequestResult});
-    TellAnalytics("RoomList");
+    SendAnalytics("RoomList");
 }
 
 void LobbyMain::OnRoomListRequestResult(int code) {
@@ -180,42 +181,43 @@ void LobbyMain::OnRoomListRequestResult(int code) {
 // Another round is one press away; the first shows what can be chosen.
 void LobbyMain::OnClickUiBtn_Training() {
     constexpr int kAsLastTime = 110864;
-    const bool startsByItself = GameRoom::HasTrained();
+    const bool startsByItself = GameRoom::HasPlayedTraining();
     if (startsByItself) MessageManager::AddMessage(kAsLastTime, 3);
-    LobbyScene::instance()->LoadContents(eLoadContents::training, startsByItself ? GameRoomUi::kStart : "");
-    TellAnalytics("Training");
+    LobbyScene::instance()->LoadContents(eLoadContents::training,
+                                         startsByItself ? GameRoomUi::kAutoStart : "");
+    SendAnalytics("Training");
 }
 
 // ---- back into a match ----
 
 // It runs on without him, since his line broke or his game ended.
 void LobbyMain::OnStart() {
-    if (auto* rooms = GameHub::Now()) rooms->RenewRoomList({this, &LobbyMain::OfferWayBack});
+    if (auto* rooms = GameHub::Instance()) rooms->RefreshRoomList({this, &LobbyMain::OfferRejoin});
 }
 
-void LobbyMain::OfferWayBack() {
+void LobbyMain::OfferRejoin() {
     constexpr int kNotice = 620, kGoBack = 110861;
     const auto& rooms = RoomList::sDataList();
-    const auto lost = std::ranges::find(rooms, static_cast<int>(KeepsHisPlace), &RoomList::Room::GST);
+    const auto lost = std::ranges::find(rooms, static_cast<int>(CanRejoin), &RoomList::Room::GST);
     if (lost == rooms.end()) return;
     const int number = lost->RN;
     // Who doesn't want to hasn't to be waited for.
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, kGoBack,
-                                  {this, [this, number] { GoBackTo(number); }},
+                                  {this, [this, number] { RejoinMatch(number); }},
                                   &Game_Interwork::update_EXIT_WORLD);
 }
 
-void LobbyMain::GoBackTo(int roomNo) {
+void LobbyMain::RejoinMatch(int roomNo) {
     const auto answered = [](int code) {
         constexpr int kIsOver = 300432;
         if (code == eRtn_Success)
-            LobbyScene::instance()->LoadContents(eLoadContents::joinroom, GameRoomUi::kStart);
+            LobbyScene::instance()->LoadContents(eLoadContents::joinroom, GameRoomUi::kAutoStart);
         else if (code == eRtn_JoinRoom_EmptyRoom)
-            MessageManager::Refuse(kIsOver, 3);
+            MessageManager::ShowError(kIsOver, 3);
         else
             ShowRoomError(code);
     };
-    if (auto* rooms = GameHub::Now()) rooms->RequestJoinRoom(roomNo, "", {this, answered});
+    if (auto* rooms = GameHub::Instance()) rooms->RequestJoinRoom(roomNo, "", {this, answered});
 }
 
 // ---- the other buttons ----
@@ -224,7 +226,7 @@ void LobbyMain::OnClickUiBtn_Profile() {
     const auto lobby = LobbyScene::instance();
     if (lobby->IsOpenPopupContent(eLoadContents::profile)) return;
     lobby->LoadContents_popup(eLoadContents::profile, "");
-    TellAnalytics("Profile");
+    SendAnalytics("Profile");
 }
 
 void LobbyMain::OnClickUiBtn_QuickStore() { LobbyScene::instance()->OnClickUiBtn_store(); }

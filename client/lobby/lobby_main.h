@@ -41,9 +41,9 @@ private:
     void ShowGuidButton();
     void OnQuickJoinRequestResult(int code);
     void OnRoomListRequestResult(int code);
-    void OfferWayBack();
-    void GoBackTo(int roomNo);
+    void OfferRejoin();
+    void RejoinMatch(int roomNo);
 
-    SubLoading::Hold _search;              // for a match
+    SubLoading::Handle _searchOverlay;     // for a match
     int myTotalExp = -1, levelValue = -1;  // as they show
 };

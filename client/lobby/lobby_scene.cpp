@@ -22,7 +22,7 @@
 #include "client/lobby/lobby_scene_btn.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
-#include "client/login/native_edge.h"
+#include "client/login/native_bridge.h"
 #include "client/login/options/game_option.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/login/service_manager.h"
@@ -109,30 +109,30 @@ constexpr int kNotOpenYet = 107;
 
 }  // namespace
 
-struct LobbyScene::Static {
+struct LobbyScene::State {
     Ref<LobbyScene> instance;
     std::vector<ContentsInfo> pages;
 
-    Static() {
+    State() {
         for (const Page& page : kPages)
             pages.push_back({page.openEvent, page.contentsKey, page.background, page.btnName, page.stringID});
     }
-    static Static& Now() { return ProcessState::Of<Static>(); }
+    static State& Instance() { return ProcessState::Of<State>(); }
 };
 
 // What the player hasn't looked at yet.
-struct LobbyScene::News {
+struct LobbyScene::NewIndicators {
     bool isShowNewShopItems = false;              // he has
     std::vector<std::string> newEventIndicators;  // keys of buttons
 
-    static News& Now() { return AccountState::Of<News>(); }
+    static NewIndicators& Instance() { return AccountState::Of<NewIndicators>(); }
 };
 
-Ref<LobbyScene> LobbyScene::instance() { return Static::Now().instance; }
-bool& LobbyScene::isShowNewShopItems() { return News::Now().isShowNewShopItems; }
+Ref<LobbyScene> LobbyScene::instance() { return State::Instance().instance; }
+bool& LobbyScene::isShowNewShopItems() { return NewIndicators::Instance().isShowNewShopItems; }
 
 const ContentsInfo* LobbyScene::GetContentStaticInfo(eLoadContents key) {
-    const auto& pages = Static::Now().pages;
+    const auto& pages = State::Instance().pages;
     const auto found = std::ranges::find(pages, key, &ContentsInfo::openEvent);
     return found == pages.end() ? nullptr : &*found;
 }
@@ -144,7 +144,7 @@ bool LobbyScene::HasPage(const std::string& contentsKey) {
 
 // ---- life ----
 
-void LobbyScene::ConnectOthers() {
+void LobbyScene::ConnectSocialHubs() {
     if (!instance()) return;
     ChattingManager::Instance().ConnectChat_Lobby();
     Buddy_Interwork::ConnectBuddy();
@@ -152,21 +152,21 @@ void LobbyScene::ConnectOthers() {
 }
 
 void LobbyScene::OnCreated() {
-    Static::Now().instance = this;
-    NotificationManager::ShowIn(notificationManager);
-    ConnectOthers();
+    State::Instance().instance = this;
+    NotificationManager::SetCurrent(notificationManager);
+    ConnectSocialHubs();
     if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(10);
     ItemManager::RequestInventoryNewItems({this, &LobbyScene::SetLobbyMainIndicator});
 }
 
 void LobbyScene::OnStart() {
-    ItemManager::DropExpired({this, &BagPreset::TakeAGun});
+    ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
     LoadContents(startContentsKey, "");
     SetContentsIconState();
     ApplyNewEventIndicator();
     if (bgm) bgm->Play();
     ShowChannel();
-    ServiceManager::Instance().localizing.onTexts.Add({this, &LobbyScene::ShowChannel});
+    ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
     if (auto* push = Elements::pushMessage()) push->SendPushReward();
     const auto client = Define::QivClient();
     const bool isFirstVisit = client && client->SceneSwitcher()->PrevSceneName() == "channelscene_new";
@@ -180,15 +180,15 @@ void LobbyScene::OnStart() {
 }
 
 void LobbyScene::OnFrame() {
-    ShowPoints();
+    ShowCurrencies();
     const auto* const me = GameRoom::me();
-    ChattingManager::Instance().FollowRoom(GameRoom::currentRoomInfo().RN, me ? me->TI : 0);
+    ChattingManager::Instance().SyncChatRoom(GameRoom::currentRoomInfo().RN, me ? me->TI : 0);
     if (Ui::current && Ui::current->blocked) return;
     if (Controls::Instance().Pressed(keys::Escape)) OnExitCommand();
-    TakeQualityKeys();
+    HandleQualityKeys();
 }
 
-void LobbyScene::TakeQualityKeys() {
+void LobbyScene::HandleQualityKeys() {
     if (TextInput::Current()) return;  // they are written there
     const Controls& controls = Controls::Instance();
     if (controls.Pressed(keys::F2) && qualityPanel) qualityPanel->SetActive(!qualityPanel->IsLocallyActive());
@@ -198,7 +198,7 @@ void LobbyScene::TakeQualityKeys() {
         if (controls.Pressed('0' + key)) GameOption::SetQualityLevel(kQualityLevels - key);
 }
 
-void LobbyScene::ShowPoints() {
+void LobbyScene::ShowCurrencies() {
     const ItemManager& mine = ItemManager::Instance();
     const auto show = [&](eFixedItem counter, const Ref<Label>& label) {
         const int count = mine.GetFixedItemCountByIdx(static_cast<int>(counter));
@@ -223,11 +223,11 @@ void LobbyScene::OnExitCommand() {
     // The bag is a part of the inventory; in a room it was opened over the rules.
     if (page != inven && uiContentsLoader->GetContent(bagpreset))
         return CloseContentsByContentsKey(bagpreset);
-    LeaveRoomFor({this, &LobbyScene::ContentsToBack});
+    ConfirmLeavingRoom({this, &LobbyScene::ContentsToBack});
 }
 
 // Asks whoever waits there with others: somebody else may have his place at once.
-void LobbyScene::LeaveRoomFor(Handler<> next) {
+void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
     constexpr int kLeaveRoom = 110855;
     const auto* main = uiContentsLoader->GetMainContents();
     const eLoadContents page = main ? main->contentsInfo.openEvent : none;
@@ -243,7 +243,7 @@ void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, 
     const ContentsInfo* const page = GetContentStaticInfo(openEvent);
     if (page && !HasPage(page->contentsKey)) {  // the page that is open stays
         QivLog::LogWarning("no page " + page->contentsKey);
-        MessageManager::Refuse(kNotOpenYet, 2);
+        MessageManager::ShowError(kNotOpenYet, 2);
         return;
     }
     curContentsInfo = page;
@@ -307,23 +307,23 @@ void LobbyScene::OnClickUiBtn_lobbymain() { LoadContents(lobbymain, ""); }
 void LobbyScene::OnClickUiBtn_inven() { LoadContents(inven, ""); }
 void LobbyScene::OnClickUiBtn_store() { LoadContents(store, ""); }
 void LobbyScene::OnClickUiBtn_store_GP() {  // where one gets more of it
-    LeaveRoomFor({this, [this] { LoadContents(store, "4,12"); }});
+    ConfirmLeavingRoom({this, [this] { LoadContents(store, "4,12"); }});
 }
 void LobbyScene::OnClickUiBtn_store_CP() {
-    LeaveRoomFor({this, [this] { LoadContents(store, "4,13"); }});
+    ConfirmLeavingRoom({this, [this] { LoadContents(store, "4,13"); }});
 }
-void LobbyScene::OnClickUiBtn_mail() { OpenIfOpen(mail, ""); }
-void LobbyScene::OnClickUiBtn_friend() { OpenIfOpen(Friend, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_mission() { OpenIfOpen(mission, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_clan() { OpenIfOpen(clan, ContentsInfo::kPopup); }
+void LobbyScene::OnClickUiBtn_mail() { OpenIfAvailable(mail, ""); }
+void LobbyScene::OnClickUiBtn_friend() { OpenIfAvailable(Friend, ContentsInfo::kPopup); }
+void LobbyScene::OnClickUiBtn_mission() { OpenIfAvailable(mission, ContentsInfo::kPopup); }
+void LobbyScene::OnClickUiBtn_clan() { OpenIfAvailable(clan, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }
 void LobbyScene::OpenEventPopup() {
     constexpr int kNoneRuns = 110910;
     const auto known = [this] {
         if (AttendanceEventDataHandler::Instance().dataList.empty())
-            MessageManager::Refuse(kNoneRuns, 2);
+            MessageManager::ShowError(kNoneRuns, 2);
         else
-            OpenIfOpen(attendanceEventPopup, ContentsInfo::kPopup);
+            OpenIfAvailable(attendanceEventPopup, ContentsInfo::kPopup);
     };
     AttendanceEventDataHandler::Instance().SendEventList({this, known});
 }
@@ -331,9 +331,9 @@ void LobbyScene::OnClickUiBtn_option() {
     if (!IsOpenPopupContent(option)) LoadContents_popup(option, "");
 }
 
-void LobbyScene::OpenIfOpen(eLoadContents page, const std::string& argm) {
+void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& argm) {
     if (DialogPopup::IsCloseContents(page))
-        MessageManager::Refuse(kNotOpenYet, 2);
+        MessageManager::ShowError(kNotOpenYet, 2);
     else
         LoadContents(page, argm);
 }
@@ -353,7 +353,7 @@ void LobbyScene::SelectContents(const std::string& name) {
 }
 
 void LobbyScene::SetContentsIconState() {
-    const auto& pages = Static::Now().pages;
+    const auto& pages = State::Instance().pages;
     for (const auto& button : contentsBtns) {
         if (!button) continue;
         const auto page = std::ranges::find(pages, button->key, &ContentsInfo::contentsKey);
@@ -374,13 +374,13 @@ void LobbyScene::SetLobbyMainIndicator() {
 }
 
 void LobbyScene::AddNewEventIndicator(const std::string& key) {
-    auto& waiting = News::Now().newEventIndicators;
+    auto& waiting = NewIndicators::Instance().newEventIndicators;
     if (std::ranges::count(waiting, key) == 0) waiting.push_back(key);
     if (const auto lobby = instance()) lobby->ApplyNewEventIndicator();
 }
 
 void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
-    std::erase(News::Now().newEventIndicators, key);
+    std::erase(NewIndicators::Instance().newEventIndicators, key);
     if (const auto lobby = instance())
         for (const auto& button : lobby->contentsBtns)
             if (button && button->key == key) button->SetIndicator(false, true);
@@ -388,7 +388,7 @@ void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
 
 // They stay through a match, until the player looks.
 void LobbyScene::ApplyNewEventIndicator() {
-    for (const std::string& key : News::Now().newEventIndicators) NewEventIndicator(key);
+    for (const std::string& key : NewIndicators::Instance().newEventIndicators) NewEventIndicator(key);
 }
 
 bool LobbyScene::NewEventIndicator(const std::string& name) {
@@ -425,11 +425,11 @@ void LobbyScene::LobbyCharacterUpdateItem(int characterItemID, int weaponItemID)
     if (MayShowCharacter()) lobbyCharacterViewer->Show(characterItemID, weaponItemID);
 }
 
-void LobbyScene::LobbyCharacterTryOn(int costumeItemID) {
-    if (MayShowCharacter()) lobbyCharacterViewer->TryOn(costumeItemID);
+void LobbyScene::PreviewCostume(int costumeItemID) {
+    if (MayShowCharacter()) lobbyCharacterViewer->PreviewCostume(costumeItemID);
 }
 
-void LobbyScene::LobbyCharacterTakeBack() {
+void LobbyScene::ResetCharacterPreview() {
     if (MayShowCharacter()) Show3DCharacter_lobbymain();
 }
 
@@ -485,7 +485,7 @@ void LobbyScene::OnClickBackToChannel() {
 // The lobby connects again in the channel scene.
 void LobbyScene::CloseHubs() {
     Manager::CloseAll();
-    MyInfo::Instance().channelNum = MyInfo::kReconnect;
+    MyInfo::Instance().channelNum = MyInfo::kReconnectAuthHub;
 }
 
 void LobbyScene::LeaveChannel() {

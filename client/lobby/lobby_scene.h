@@ -25,12 +25,13 @@ class LobbyScene : public engine::Component {
 public:
     template <class T>
     using Ref = engine::Ref<T>;
-    using Thing = Ref<engine::SceneObject>;
+    using ObjectRef = Ref<engine::SceneObject>;
 
     static Ref<LobbyScene> instance();                                   // none outside the lobby
     static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // none for an unknown number
     static bool HasPage(const std::string& contentsKey);                 // some are still to come
-    static void ConnectOthers();  // the lines for chat, friends and clan, as far as he is in and lacks them
+    static void
+    ConnectSocialHubs();  // the lines for chat, friends and clan, as far as he is in and lacks them
     static bool& isShowNewShopItems();
     static void RemoveNewEventIndicator(const std::string& key);  // he has looked, or nothing is left
     static void AddNewEventIndicator(const std::string& key);  // at the menu button, once the lobby is open
@@ -42,16 +43,16 @@ public:
     Ref<UILabelEx> title;
     eLoadContents startContentsKey = eLoadContents::lobbymain;
     std::vector<Ref<engine::Light>> lobbyLights;
-    Thing lobbyBackground, lobbyTopBar, rightBottomMenu, backBtn, optionBtn;
+    ObjectRef lobbyBackground, lobbyTopBar, rightBottomMenu, backBtn, optionBtn;
     Ref<LobbyCharacterViewr> lobbyCharacterViewer;
-    Thing lobbycharacterViewerPivot;
+    ObjectRef lobbycharacterViewerPivot;
     std::vector<eLoadContents> CharacterAccept;  // pages that may show the character
     Ref<engine::Widget> uiSelectedSprite;
     std::vector<Ref<LobbySceneBtn>> contentsBtns;
     Ref<UITextureLoader> sceneBackgroundLoader;
     Ref<engine::AlphaTween> userEventCloseTween, _loadingUiTween;
     Ref<engine::AudioSource> bgm;
-    Thing qualityPanel;  // for developers: F2 shows it
+    ObjectRef qualityPanel;  // for developers: F2 shows it
     HAS_FIELDS(LobbyScene)
 
     // ---- pages ----
@@ -88,8 +89,8 @@ public:
     void Show3DCharacter_lobbymain();
     void Hide3DCharacter();
     void LobbyCharacterUpdateItem(int characterItemID, int weaponItemID);
-    void LobbyCharacterTryOn(int costumeItemID);  // 0: what the player has on
-    void LobbyCharacterTakeBack();                // all that was only looked at
+    void PreviewCostume(int costumeItemID);  // 0: what the player has on
+    void ResetCharacterPreview();            // all that was only looked at
     void SetLobbyBackGroundActive(bool active);
     void SetLobbyTopBarActive(bool active);
     void SetLobbyLightActive(bool active);
@@ -108,22 +109,22 @@ public:
     void LogoutMoveToLoginScene();
 
 private:
-    struct Static;
-    struct News;
+    struct State;
+    struct NewIndicators;
 
     void OnCreated() override;
     void OnStart() override;
     void OnFrame() override;
 
     void OnExitCommand();
-    void LeaveRoomFor(engine::Handler<> next);
-    void TakeQualityKeys();
-    void OpenIfOpen(eLoadContents page, const std::string& argm);
+    void ConfirmLeavingRoom(engine::Handler<> next);
+    void HandleQualityKeys();
+    void OpenIfAvailable(eLoadContents page, const std::string& argm);
     void SelectMenu(const std::string& key);
     void SetContentsIconState();
     void ApplyNewEventIndicator();
     bool NewEventIndicator(const std::string& name);
-    void ShowPoints();
+    void ShowCurrencies();
     bool MayShowCharacter() const;
     void ShowChannel();
 

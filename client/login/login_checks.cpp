@@ -51,7 +51,7 @@ void LoginChecks::UpdateEscapeKeyDown() {
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100761, &QuitGame, {});
 }
 
-bool LoginChecks::AsksForNewVersion(Handler<> next) {
+bool LoginChecks::ShowUpdatePopupIfOutdated(Handler<> next) {
     const auto mine = VersionOf(Application::Instance().version);
     const auto newest = VersionOf(ServiceManager::Instance().platformConfig.BuildVersion);
     if (mine >= newest) return false;

@@ -6,7 +6,7 @@
 struct LoginChecks {
     // Whether a popup says that there is a newer app. If the player can do without, `next` runs when he says
     // so; otherwise the only way leads to the store.
-    static bool AsksForNewVersion(engine::Handler<> next);
+    static bool ShowUpdatePopupIfOutdated(engine::Handler<> next);
 
     static void QuitGame();
 

@@ -12,7 +12,7 @@
 #include "client/net/hub.h"
 #include "client/net/protocol/belongings.h"
 #include "client/net/protocol/lobby_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "engine/core/text.h"
 
 using namespace QivServerCommon::LobbyProtocol;
@@ -29,7 +29,7 @@ struct BoxStacks {
     std::unordered_map<int, int> byBox;
     bool isRecived = false;
 
-    static BoxStacks& Now() { return AccountState::Of<BoxStacks>(); }
+    static BoxStacks& Instance() { return AccountState::Of<BoxStacks>(); }
 };
 
 }  // namespace
@@ -40,7 +40,7 @@ void MyInfo::Initialize() {
     ClanName.clear();
     UKey.clear();
     SKey.clear();
-    AccountState::Forget();
+    AccountState::Clear();
 }
 
 void MyInfo::SetInfo(const std::string& uid, const std::string& nickName, int curExp,
@@ -111,7 +111,7 @@ void MyInfo::UpdatePackage(const PackageInfo& package) {
 }
 
 void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {
-    auto& [stacks, isRecived] = BoxStacks::Now();
+    auto& [stacks, isRecived] = BoxStacks::Instance();
     stacks.clear();
     for (const auto& box : recived)
         if (!stacks.emplace(box.BID, box.SPC).second)
@@ -120,19 +120,19 @@ void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo
     isRecived = true;
 }
 
-bool MyInfo::isStackInfoRecived() const { return BoxStacks::Now().isRecived; }
+bool MyInfo::isStackInfoRecived() const { return BoxStacks::Instance().isRecived; }
 
 int MyInfo::GetRandomBoxStack(int boxIndex) const {
-    const auto& stacks = BoxStacks::Now().byBox;
+    const auto& stacks = BoxStacks::Instance().byBox;
     const auto found = stacks.find(boxIndex);
     return found == stacks.end() ? 0 : found->second;
 }
 
-void MyInfo::SetRandomBoxStack(int boxIndex, int stack) { BoxStacks::Now().byBox[boxIndex] = stack; }
+void MyInfo::SetRandomBoxStack(int boxIndex, int stack) { BoxStacks::Instance().byBox[boxIndex] = stack; }
 
 // ---- the token ----
 
-TAKES_PUSH("SYNC_XJ_REFRESH_TOKEN", &MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN, lobby)
+REGISTER_PUSH_HANDLER("SYNC_XJ_REFRESH_TOKEN", &MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN, lobby)
 void MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN(engine::HubProxy&, const engine::HubMessage& push) {
     const auto refresh = QivSignalR::ReadPush<SYNC_XJ_REFRESH_TOKEN>(push);
     if (engine::IsBlank(refresh.XjToken))

@@ -12,7 +12,8 @@
 
 class MyInfo : public Singleton<MyInfo> {
 public:
-    static constexpr int kReconnect = 2147483647;  // in channelNum: the auth hub has to be connected first
+    static constexpr int kReconnectAuthHub =
+        2147483647;  // in channelNum: the auth hub has to be connected first
 
     std::string NickName, ClanName;
     std::string UKey;  // in every message to the servers

@@ -19,8 +19,8 @@ REGISTER_COMPONENT(NickNamePopup)
 namespace {
 
 struct Asker {
-    NickNamePopup::NextSequence _nextSequence;
-    static Asker& Now() { return ProcessState::Of<Asker>(); }
+    NickNamePopup::OnNameChosen _nextSequence;
+    static Asker& Instance() { return ProcessState::Of<Asker>(); }
 };
 
 // The text that says what is wrong with a name; 0 if it will do.
@@ -37,13 +37,13 @@ int FaultOf(const std::string& name) {
 
 }  // namespace
 
-void NickNamePopup::ShowCreatePopup(NextSequence action) {
-    Asker::Now()._nextSequence = std::move(action);
+void NickNamePopup::ShowCreatePopup(OnNameChosen action) {
+    Asker::Instance()._nextSequence = std::move(action);
     Enter(nullptr, {});
 }
 
-void NickNamePopup::ShowChangePopup(NextSequence action) {
-    Asker::Now()._nextSequence = std::move(action);
+void NickNamePopup::ShowChangePopup(OnNameChosen action) {
+    Asker::Instance()._nextSequence = std::move(action);
     if (const auto lobby = LobbyScene::instance())
         lobby->LoadContents_popup(eLoadContents::changeNickNamePopup, "");
 }
@@ -119,9 +119,9 @@ bool NickNamePopup::Check() {
 }
 
 void NickNamePopup::OnCreateConfirm() {
-    if (!Check() || !Asker::Now()._nextSequence.Alive()) return;
+    if (!Check() || !Asker::Instance()._nextSequence.Alive()) return;
     SetInteractable(false);
-    Asker::Now()._nextSequence(NickName());
+    Asker::Instance()._nextSequence(NickName());
 }
 
 void NickNamePopup::OnChangeConfirm() {
@@ -130,4 +130,4 @@ void NickNamePopup::OnChangeConfirm() {
     ShowCurrView("recheck");
 }
 
-void NickNamePopup::OnRecheckConfirm() { Asker::Now()._nextSequence(NickName()); }
+void NickNamePopup::OnRecheckConfirm() { Asker::Instance()._nextSequence(NickName()); }

@@ -11,7 +11,7 @@
 class NickNamePopup : public UiContents {
 public:
     enum eCurrState : int { Create, Change };  // Change asks again before it takes the name
-    using NextSequence = engine::Handler<const std::string&>;
+    using OnNameChosen = engine::Handler<const std::string&>;
 
     eCurrState _currState = Create;
     engine::Ref<engine::SceneObject> createNickNameParent, changeNickNameParent, failParent, recheckParent;
@@ -23,8 +23,8 @@ public:
     engine::Ref<engine::Button> failConfirmBtn, recheckConfirmBtn, recheckCancelBtn, closeBtn;
     HAS_FIELDS(NickNamePopup)
 
-    void ShowCreatePopup(NextSequence action);
-    static void ShowChangePopup(NextSequence action);  // in the lobby
+    void ShowCreatePopup(OnNameChosen action);
+    static void ShowChangePopup(OnNameChosen action);  // in the lobby
 
     bool Show() override;
     void ShowCurrView(const std::string& key);  // "create", "change", "fail", "recheck"; none for others

@@ -24,12 +24,12 @@ RegionSelectPopupUiImpl::RegionSelectPopupUiImpl(OnConfirm confirm, const Ref<Sc
     _regionDropdown->SetLine(Lines(ServiceManager::GetRegionInfoList()));
     _regionDropdown->ChangeIndex(0);
     _regionDropdown->OnValueChange.Add({this, &RegionSelectPopupUiImpl::OnRegionDropdownChange});
-    _languageDropdown->SetLine(Lines(LocalizingSystemManager::LanguageDPInfomations()));
+    _languageDropdown->SetLine(Lines(LocalizingSystemManager::SelectableLanguages()));
     _languageDropdown->ChangeIndex(0);
     _languageDropdown->OnValueChange.Add({this, &RegionSelectPopupUiImpl::OnLanguageDropdownChange});
 }
 
 void RegionSelectPopupUiImpl::OnClickConfirm() {
-    _confirm(LocalizingSystemManager::LanguageDPInfomations().at(_selectedLanguage).LocalizingType,
+    _confirm(LocalizingSystemManager::SelectableLanguages().at(_selectedLanguage).LocalizingType,
              ServiceManager::GetRegionInfoList().at(_selectedRegion).CC);
 }

@@ -36,19 +36,19 @@ void ServiceManager::Init() {
                                            serverURL.AuthHOST);
 }
 
-std::string ServiceManager::Configured(const std::string& json, const char* key) const {
+std::string ServiceManager::ConfigValue(const std::string& json, const char* key) const {
     const auto found = ValueAt(json, {"AOS", _region, "production", key});
     if (!found) throw JsonError(std::string("the configuration lacks ") + key + " for " + _region);
     return *found;
 }
 
-ServiceManager::PlatformConfig ServiceManager::PlatformConfigIn(const std::string& json) const {
-    return {.Version = Configured(json, "Version") + "_" + _region,
+ServiceManager::PlatformConfig ServiceManager::ParsePlatformConfig(const std::string& json) const {
+    return {.Version = ConfigValue(json, "Version") + "_" + _region,
             .AIPlayerCount = "5",
             .HeadAssistRadius = "2.6",
             .BodyAssistRadius = "4.2",
-            .BuildVersion = Configured(json, "BinaryVersion"),
-            .TableVersion = Configured(json, "TableVersion")};
+            .BuildVersion = ConfigValue(json, "BinaryVersion"),
+            .TableVersion = ConfigValue(json, "TableVersion")};
 }
 
 std::vector<RegionInfomation> ServiceManager::GetRegionInfoList() {
@@ -89,7 +89,7 @@ void ServiceManager::ClearRegionData() {
     Settings::Instance().Save();
 }
 
-std::string& ServiceManager::LocationService() { return ProcessState::Persistent<Host>().location; }
+std::string& ServiceManager::GeoLocationUrl() { return ProcessState::Persistent<Host>().location; }
 
 std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
     return cc == "PT" || cc == "BR" ? "BR" : cc == "KR" ? "KR" : "US";
@@ -97,7 +97,7 @@ std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
 
 Coroutine ServiceManager::GetIPInfo() {
     const auto answer = std::make_shared<std::optional<HttpResponse>>();
-    Http::Get({.url = LocationService()}, {this, [answer](const HttpResponse& came) { *answer = came; }});
+    Http::Get({.url = GeoLocationUrl()}, {this, [answer](const HttpResponse& came) { *answer = came; }});
     while (!*answer) co_await NextFrame();
     if (!(*answer)->Ok()) {
         QivLog::LogError("[ FirstScene::GetIPInfo ] error : " + (*answer)->error);

@@ -43,8 +43,8 @@ public:
     void Init();  // once the configuration is read: tells the hubs where the auth server is
 
     // What config.json says for the current region. They throw if it lacks something.
-    std::string Configured(const std::string& json, const char* key) const;
-    PlatformConfig PlatformConfigIn(const std::string& json) const;
+    std::string ConfigValue(const std::string& json, const char* key) const;
+    PlatformConfig ParsePlatformConfig(const std::string& json) const;
 
     // ---- the region; choosing one stores nothing ----
 
@@ -57,7 +57,7 @@ public:
     static void ClearRegionData();
 
     // Guesses it by where this machine is on the net, or by its language.
-    static std::string& LocationService();  // answers {"ip":"","country":"","cc":"BR"}; none asks nobody
+    static std::string& GeoLocationUrl();  // answers {"ip":"","country":"","cc":"BR"}; none asks nobody
     engine::Coroutine GetIPInfo();
     static std::string GetServiceRegionWithCC(const std::string& cc);
 

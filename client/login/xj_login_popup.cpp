@@ -34,13 +34,13 @@ void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObjec
 void XJLoginPopupImpl::SetActive(bool active) {
     _uiRoot->SetActive(active);
     if (!active) return;
-    SetInputValue(LastMail(), "");
-    (LastMail().empty() ? _emailInput : _passwordInput)->Focus();
+    SetInputValue(LastEmail(), "");
+    (LastEmail().empty() ? _emailInput : _passwordInput)->Focus();
 }
 
-std::string XJLoginPopupImpl::LastMail() { return Settings::Instance().GetString(kLastMail); }
-void XJLoginPopupImpl::RememberMail(const std::string& mail) {
-    if (mail == LastMail()) return;
+std::string XJLoginPopupImpl::LastEmail() { return Settings::Instance().GetString(kLastMail); }
+void XJLoginPopupImpl::SaveLastEmail(const std::string& mail) {
+    if (mail == LastEmail()) return;
     mail.empty() ? Settings::Instance().Remove(kLastMail) : Settings::Instance().Set(kLastMail, mail);
     Settings::Instance().Save();
 }
@@ -57,12 +57,12 @@ void XJLoginPopupImpl::SetInputValue(const std::string& email, const std::string
     _passwordInput->text = password;
 }
 
-std::string XJLoginPopupImpl::NewMail() const {
+std::string XJLoginPopupImpl::NewEmail() const {
     const std::string mail = Trim(_emailInput->text);
-    return mail == LastMail() ? "" : mail;
+    return mail == LastEmail() ? "" : mail;
 }
 
-void XJLoginPopupImpl::AskAgain() { _passwordInput->Focus(); }
+void XJLoginPopupImpl::FocusPassword() { _passwordInput->Focus(); }
 
 void XJLoginPopupImpl::Update() {
     if (!_canInteract || !_uiRoot || !_uiRoot->IsActive()) return;

@@ -11,14 +11,14 @@ public:
     void Init(const engine::Ref<XJLoginScene>& owner, const engine::Ref<engine::SceneObject>& root);
     void SetActive(bool active);  // with the address that was used last
     void SetInteractable(bool interactable);
-    void AskAgain();  // for the password
+    void FocusPassword();  // for the password
     void SetInputValue(const std::string& email, const std::string& password);
-    std::string NewMail() const;  // that he has written; none if it is the one used last
-    void Update();                // in each frame
+    std::string NewEmail() const;  // that he has written; none if it is the one used last
+    void Update();                 // in each frame
 
     // Of who signed in last on this device; none if he came another way.
-    static std::string LastMail();
-    static void RememberMail(const std::string& mail);
+    static std::string LastEmail();
+    static void SaveLastEmail(const std::string& mail);
 
     // What can stand in a password; 0 for what can't.
     static char32_t PasswordValidation(const std::string& text, std::size_t pos, char32_t ch);

@@ -34,7 +34,7 @@ REGISTER_COMPONENT(XJLoginScene)
 namespace {
 
 template <class Request>
-Request ByDevice() {
+Request DeviceRequest() {
     Request request;
     request.Platform = ANDROID;
     request.UDID = Application::Instance().DeviceId();
@@ -46,12 +46,12 @@ Request ByDevice() {
 // ---- before signing in ----
 
 void XJLoginScene::OnStart() {
-    NotificationManager::ShowIn(_notificationManager);
+    NotificationManager::SetCurrent(_notificationManager);
     const auto& config = ServiceManager::Instance().platformConfig;
     _lbVersion->text = "Ver : " + config.Version + "_" + config.BuildVersion;
     _lbPercent->text = "";
     _tweenLoading = _twLoading->Get<AlphaTween>();
-    if (!LoginChecks::AsksForNewVersion({this, &XJLoginScene::CheckTerms})) CheckTerms();
+    if (!LoginChecks::ShowUpdatePopupIfOutdated({this, &XJLoginScene::CheckTerms})) CheckTerms();
 }
 
 void XJLoginScene::CheckTerms() {
@@ -65,7 +65,9 @@ void XJLoginScene::ConnectAuthHub() {
     ShowLoadingUI(true, false);
     if (QivSignalR::Manager::IsAlive(QivSignalR::eConnectAddressType::auth))
         QivSignalR::Manager::Close(QivSignalR::eConnectAddressType::auth);  // of another session
-    const auto connected = [this] { BundlePatcher::FollowUpdate({this, &XJLoginScene::OnAuthHubConnected}); };
+    const auto connected = [this] {
+        BundlePatcher::RestartIfOutdated({this, &XJLoginScene::OnAuthHubConnected});
+    };
     AuthHub::Connecting({this, connected});
 }
 
@@ -80,11 +82,11 @@ void XJLoginScene::OnAuthHubConnected() {
     _xjRegisterPopupUIImpl->Init(this, _xjRegisterPopup);
 
     const bool hasLoggedOut = Blackboard::Instance().FromOption;
-    const bool cameByMail = !hasLoggedOut && !XJLoginPopupImpl::LastMail().empty();
+    const bool cameByMail = !hasLoggedOut && !XJLoginPopupImpl::LastEmail().empty();
     const bool chooses = hasLoggedOut || cameByMail;  // a guest's account on this device is another one
     SetLoginUIActivate(chooses);
     if (cameByMail) OnClickXJLogin();
-    Run(chooses ? IninLoginAdap(eSignInAdapterEnum::facebook, false) : CheckFacebookSignin({}));
+    ReplaceCoroutine(chooses ? IninLoginAdap(eSignInAdapterEnum::facebook, false) : CheckFacebookSignin({}));
 }
 
 void XJLoginScene::OnFrame() {
@@ -108,12 +110,12 @@ void XJLoginScene::SetLoginUIActivate(bool activate) {
     _loginUIImpl->SetInteractable(true);
 }
 
-void XJLoginScene::GiveBackButtons(bool withMessage) {
+void XJLoginScene::ShowLoginButtons(bool withMessage) {
     SetLoginUIActivate(true);
-    if (withMessage) MessageManager::Refuse(100459, 2);
+    if (withMessage) MessageManager::ShowError(100459, 2);
 }
 
-void XJLoginScene::Run(Coroutine routine) {
+void XJLoginScene::ReplaceCoroutine(Coroutine routine) {
     _routine.Stop();
     _routine = RunCoroutine(std::move(routine));
 }
@@ -141,10 +143,10 @@ void XJLoginScene::ReqHasGuestAcnt(bool orCreate) {
         } else if (answer.RS == eRtn_DB_Failed_Not_Exist_UDID && orCreate) {
             ReqCreateGuestAcnt();
         } else {
-            GiveBackButtons(orCreate || answer.RS == QivSignalR::kNoAnswer);
+            ShowLoginButtons(orCreate || answer.RS == QivSignalR::kNoAnswer);
         }
     };
-    AuthHub::Instance().HasGuestAcnt(ByDevice<REQ_CHECK_EXIST_GUEST>(), {this, answered});
+    AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, answered});
 }
 
 // Who has played as a guest hears first that the new account has nothing of that one.
@@ -159,12 +161,12 @@ void XJLoginScene::OnClickXJRegister() {
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kBeginsAnew,
                                       {this, &XJLoginScene::ShowRegisterPopup}, {});
     };
-    AuthHub::Instance().HasGuestAcnt(ByDevice<REQ_CHECK_EXIST_GUEST>(), {this, answered});
+    AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, answered});
 }
 
 namespace {
 
-void AccountsOutOfReach(int result) {
+void ShowAccountServerError(int result) {
     constexpr int kUnreachable = 100951, kInTrouble = 110739;
     const int why = result == QivSignalR::kNoAnswer ? kUnreachable : kInTrouble;
     const auto again = [] { Define::QivClient()->ReturnToLogin(); };
@@ -176,21 +178,21 @@ void AccountsOutOfReach(int result) {
 void XJLoginScene::ReqCreateGuestAcnt() {
     const auto answered = [this](const ANS_CREATE_GUEST& answer) {
         if (answer.RS == eRtn_Server_Closed_For_Check) return Define::QivClient()->MoveToServerCheckScene();
-        if (answer.RS != 0) return AccountsOutOfReach(answer.RS);
+        if (answer.RS != 0) return ShowAccountServerError(answer.RS);
         MyInfo::Instance().UKey = answer.UKey;
         ReqGuestLogin();
     };
-    AuthHub::Instance().CreateGuestAcnt(ByDevice<REQ_CREATE_GUEST>(), {this, answered});
+    AuthHub::Instance().CreateGuestAcnt(DeviceRequest<REQ_CREATE_GUEST>(), {this, answered});
 }
 
 void XJLoginScene::ReqGuestLogin() {
     const auto answered = [this](const ANS_GUEST_LOGIN& answer) {
-        if (answer.RS != 0) return AccountsOutOfReach(answer.RS);
+        if (answer.RS != 0) return ShowAccountServerError(answer.RS);
         MyInfo::Instance().UKey = answer.UKey;
         MyInfo::Instance().XjToken = answer.Token;
         ReqEnterAuth(GUEST);
     };
-    AuthHub::Instance().ReqGuestLogin(ByDevice<REQ_GUEST_LOGIN>(), {this, answered});
+    AuthHub::Instance().ReqGuestLogin(DeviceRequest<REQ_GUEST_LOGIN>(), {this, answered});
 }
 
 // ---- signed in ----
@@ -207,7 +209,7 @@ void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     MyInfo::Instance().HashKey = answer.HashKey;
     _hasNoName = answer.RS == eRtn_Account_Has_No_Nick;
     if (answer.RS == 0 || _hasNoName) {
-        XJLoginPopupImpl::RememberMail(Blackboard::Instance().LastLoginType == XJ ? _mail : "");
+        XJLoginPopupImpl::SaveLastEmail(Blackboard::Instance().LastLoginType == XJ ? _email : "");
         _xjLoginPopupUIImpl->SetActive(false);
         _xjRegisterPopupUIImpl->SetActive(false);
     }
@@ -218,7 +220,7 @@ void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
         _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});
     } else {
         QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", answer.RS));
-        GiveBackButtons(true);
+        ShowLoginButtons(true);
     }
 }
 
@@ -226,7 +228,7 @@ void XJLoginScene::ReqSetNickName(const std::string& nickname) {
     REQ_XJ_SET_NICKNAME request;
     request.NN = nickname;
     const auto answered = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
-        if (answer.RS != 0) return _loginUIImpl->SetNicknameFail(QivSignalR::ReasonOf(answer.RS, 100719));
+        if (answer.RS != 0) return _loginUIImpl->SetNicknameFail(QivSignalR::ErrorTextId(answer.RS, 100719));
         MyInfo::Instance().NickName = nickname;
         _hasNoName = false;
         _loginUIImpl->HideNicknameUI();
@@ -240,7 +242,7 @@ void XJLoginScene::ReqChannelList() {
 }
 
 void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
-    if (list.empty()) return GiveBackButtons(true);
+    if (list.empty()) return ShowLoginButtons(true);
     const auto& service = ServiceManager::Instance();
     service.localizing.SaveUserLocalizeInfomation();
     service.SaveRegionData();
@@ -248,7 +250,7 @@ void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
     ChannelListManager::Instance().SetChannelList(list);
     SetLoginUIActivate(false);
     _lbPercent->text = UILabelEx::GetString(100428);
-    Run(WaitforDownload());
+    ReplaceCoroutine(WaitforDownload());
 }
 
 Coroutine XJLoginScene::WaitforDownload() {

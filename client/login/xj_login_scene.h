@@ -63,7 +63,7 @@ private:
 
     // ---- signing in ----
 
-    void Run(engine::Coroutine routine);  // in place of the one that runs
+    void ReplaceCoroutine(engine::Coroutine routine);  // in place of the one that runs
     engine::Coroutine CheckFacebookSignin(engine::Handler<> next);
     engine::Coroutine AppleSignin();
     engine::Coroutine IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew);
@@ -83,13 +83,13 @@ private:
     void ReqBindUserInfo(eProviderType loginType);
 
     template <class Answer>
-    void TakeKeys(const Answer& answer);
+    void StoreAccountKeys(const Answer& answer);
     template <class Answer>
     void OnProviderAnswer(const Answer& answer, eProviderType type, const char* asker);
     void ResXjAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer);
     void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer);
 
-    void GiveBackButtons(bool withMessage);  // the player can choose again
+    void ShowLoginButtons(bool withMessage);  // the player can choose again
 
     // ---- signed in ----
 
@@ -106,7 +106,7 @@ private:
     engine::Owned<XJLoginPopupImpl> _xjLoginPopupUIImpl;
     engine::Owned<XJRegisterPopupImpl> _xjRegisterPopupUIImpl;
     engine::CoroutineHandle _routine;
-    std::string _mail;                 // by which he signs in
+    std::string _email;                // by which he signs in
     bool _hasNoName = false;           // so the server has said of the account that signed in last
     eProviderType _bindUserType = {};  // whose account the birthday is for that is on its way
 };

@@ -27,7 +27,7 @@ void Popup(const PopupText& title, const PopupText& text) {
 }  // namespace
 
 template <class Answer>
-void XJLoginScene::TakeKeys(const Answer& answer) {
+void XJLoginScene::StoreAccountKeys(const Answer& answer) {
     auto& me = MyInfo::Instance();
     me.UKey = answer.UKey;
     me.XjToken = answer.XjToken;
@@ -40,7 +40,7 @@ void XJLoginScene::OnClickXJLogin() { _xjLoginPopupUIImpl->SetActive(true); }
 
 void XJLoginScene::ShowRegisterPopup() {
     _xjRegisterPopupUIImpl->SetActive(true);
-    _xjRegisterPopupUIImpl->SetMail(_xjLoginPopupUIImpl->NewMail());
+    _xjRegisterPopupUIImpl->SetEmail(_xjLoginPopupUIImpl->NewEmail());
     _xjLoginPopupUIImpl->SetActive(false);
 }
 
@@ -50,7 +50,7 @@ void XJLoginScene::HideRegisterPopup() {
 }
 
 void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& password) {
-    _mail = eMail;
+    _email = eMail;
     REQ_XJ_AUTH request;
     request.Platform = ANDROID;
     request.Email = eMail;
@@ -62,16 +62,16 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
 void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     if (answer.RS != 0) {
-        _xjLoginPopupUIImpl->AskAgain();
+        _xjLoginPopupUIImpl->FocusPassword();
         QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", answer.RS));
         const bool isPublisher = answer.RS == eRtn_Velmarsh_Error;
         if (isPublisher && answer.XjCode == INIT_VALUE) return Popup(101144, "Unknown Error");
         if (isPublisher && answer.XjCode == INVALID_EMAIL_OR_PASSWORD) return Popup(101144, 101146);
         if (isPublisher && answer.XjCode == NOT_EXIST_USER) return Popup(101144, 101145);
-        MessageManager::Refuse(100459, 2);
+        MessageManager::ShowError(100459, 2);
         return;
     }
-    TakeKeys(answer);
+    StoreAccountKeys(answer);
     switch (answer.XjCode) {
         case SUCCESS:
             return ReqEnterAuth(XJ);
@@ -82,13 +82,13 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
             return _xjLoginPopupUIImpl->SetInputValue("", "");
         default:
             QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", answer.XjCode));
-            GiveBackButtons(true);
+            ShowLoginButtons(true);
     }
 }
 
 void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
                                  const std::string& NickName, const std::string& Birthday, int Newsletter) {
-    _mail = eMail;
+    _email = eMail;
     REQ_XJ_REGISTER request;
     request.Email = eMail;
     request.PW = Password;
@@ -109,20 +109,20 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
         if (answer.RS == eRtn_Req_Not_Exist_Email) return Popup(101147, kBadAddress);
         if (answer.RS == eRtn_Req_Invalid_Password) return Popup(101147, kLongPassword);
         if (answer.RS != eRtn_DB_ALREADY_EXISTED_ACCOUNT) {
-            MessageManager::Refuse(QivSignalR::ReasonOf(answer.RS, kInTrouble), 2);
+            MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, kInTrouble), 2);
             return;
         }
         HideRegisterPopup();
         return Popup(101147, 101148);
     }
-    TakeKeys(answer);
+    StoreAccountKeys(answer);
     if (answer.XjCode == SUCCESS) {
         HideRegisterPopup();
         return ReqEnterAuth(XJ);
     }
     QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", answer.XjCode,
                             answer.DebugMsg));
-    MessageManager::Refuse(100459, 2);
+    MessageManager::ShowError(100459, 2);
 }
 
 // ---- outside providers ----
@@ -136,7 +136,7 @@ Coroutine XJLoginScene::CheckFacebookSignin(Handler<> next) {
     const auto* login = Elements::login();
     if (!login) {
         QivLog::LogError("[ XJLoginScene::CheckFacebookSignin] login elem. init first.");
-        GiveBackButtons(false);
+        ShowLoginButtons(false);
     } else if (login->IsSignIn()) {
         RequestFacebookMe();
     } else if (next.Alive()) {
@@ -155,20 +155,20 @@ void XJLoginScene::FacebookSignin() {
     auto* login = Elements::login();
     if (!login) {
         QivLog::LogError("[ XJLoginScene::FacebookSignin] login elem. init first.");
-        return GiveBackButtons(true);
+        return ShowLoginButtons(true);
     }
     if (login->GetAdapterType() == eSignInAdapterEnum::none)
         return login->SignIn({this, &XJLoginScene::OnSignInRes});
     const auto signIn = [this] { Elements::login()->SignIn({this, &XJLoginScene::OnSignInRes}); };
-    Run(CheckFacebookSignin({this, signIn}));
+    ReplaceCoroutine(CheckFacebookSignin({this, signIn}));
 }
 
 void XJLoginScene::OnSignInRes(bool isSignin) {
     _routine.Stop();
     if (isSignin) return ReqSocialAuth(FACEBOOK);
-    const bool isOffered = PlatformDependency::FacebookLibrary::Now();
-    GiveBackButtons(isOffered);
-    if (!isOffered) MessageManager::Refuse(kNotHere, 2);
+    const bool isOffered = PlatformDependency::FacebookLibrary::Instance();
+    ShowLoginButtons(isOffered);
+    if (!isOffered) MessageManager::ShowError(kNotHere, 2);
 }
 
 void XJLoginScene::RequestFacebookMe() {
@@ -181,7 +181,7 @@ void XJLoginScene::RequestFacebookMe() {
 void XJLoginScene::ResponseFacebookMe(bool isDone) {
     if (isDone) return ReqSocialAuth(FACEBOOK);
     QivLog::LogError("[ XJLoginScene::ResponseFacebookMe] /me fail.");
-    GiveBackButtons(true);
+    ShowLoginButtons(true);
 }
 
 void XJLoginScene::ReqSocialAuth(eProviderType type) {
@@ -201,17 +201,17 @@ void XJLoginScene::ReqSocialAuth(eProviderType type) {
 template <class Answer>
 void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, const char* asker) {
     const bool bind = answer.XjCode == BIND_BIRTHDAY;
-    if (bind || answer.RS == 0) TakeKeys(answer);
+    if (bind || answer.RS == 0) StoreAccountKeys(answer);
     if (bind) return ReqBindUserInfo(type);
     if (answer.RS == 0 && answer.XjCode == SUCCESS) return ReqEnterAuth(type);
     const int code = answer.RS != 0 ? answer.RS : answer.XjCode;
     QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", asker, code));
-    GiveBackButtons(true);
+    ShowLoginButtons(true);
 }
 
 void XJLoginScene::OnClickAppleLogin() {
     SetLoginUIActivate(false);
-    Run(AppleSignin());
+    ReplaceCoroutine(AppleSignin());
 }
 
 Coroutine XJLoginScene::AppleSignin() {
@@ -220,15 +220,15 @@ Coroutine XJLoginScene::AppleSignin() {
         login->SignIn({this, &XJLoginScene::OnSignInResApple});
     } else {
         QivLog::LogError("[ XJLoginScene::AppleSignin] login elem. init first.");
-        GiveBackButtons(true);
+        ShowLoginButtons(true);
     }
 }
 
 void XJLoginScene::OnSignInResApple(bool isSignin) {
     _routine.Stop();
     if (isSignin) return ReqAppleVerify();
-    GiveBackButtons(false);
-    MessageManager::Refuse(kNotHere, 2);
+    ShowLoginButtons(false);
+    MessageManager::ShowError(kNotHere, 2);
 }
 
 void XJLoginScene::ReqAppleVerify() {
@@ -238,7 +238,7 @@ void XJLoginScene::ReqAppleVerify() {
     request.AccessToken = login->GetAccessToken();
     const auto answered = [this](const ANS_XJ_APPLE_VERIFY& answer) {
         auto* login = Elements::login();
-        if (answer.RS != 0 || !login) return GiveBackButtons(true);
+        if (answer.RS != 0 || !login) return ShowLoginButtons(true);
         login->SetEmail(answer.Email);
         ReqXjAppleAuth();
     };
@@ -263,7 +263,7 @@ void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
     const auto* login = Elements::login();
     if (!login) {
         QivLog::LogError("[ XJLoginScene::ReqBindUserInfo] login elem is null.");
-        return GiveBackButtons(true);
+        return ShowLoginButtons(true);
     }
     REQ_XJ_BIND_USER_INFO request;
     request.XjToken = MyInfo::Instance().XjToken;
@@ -274,7 +274,7 @@ void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
         if (answer.RS != QivSignalR::kNoAnswer && answer.XjCode == SUCCESS)
             return ReqEnterAuth(_bindUserType);
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", answer.XjCode));
-        GiveBackButtons(true);
+        ShowLoginButtons(true);
     };
     AuthHub::Instance().ReqBindUserInfo(request, {this, answered});
 }

@@ -137,7 +137,7 @@ void XJRegisterPopupImpl::SetActive(bool active) {
     if (active) _emailInput->Focus();
 }
 
-void XJRegisterPopupImpl::SetMail(const std::string& mail) {
+void XJRegisterPopupImpl::SetEmail(const std::string& mail) {
     if (mail.empty()) return;
     _emailInput->text = mail;
     _emailRetypeInput->Focus();
@@ -166,7 +166,7 @@ void XJRegisterPopupImpl::OnClickConfirm() {
     const auto date = Date::Parse(birthday, "MM/dd/yyyy");
     if (!date) {
         QivLog::LogError(Format("{0} is not in the correct format.", birthday));
-        MessageManager::Refuse(kNoSuchDate, 2);
+        MessageManager::ShowError(kNoSuchDate, 2);
         return;
     }
     SetInteractable(false);

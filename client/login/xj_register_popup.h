@@ -13,8 +13,8 @@ class XJLoginScene;
 class XJRegisterPopupImpl : public engine::Object {
 public:
     void Init(const engine::Ref<XJLoginScene>& owner, const engine::Ref<engine::SceneObject>& root);
-    void SetActive(bool active);            // forgets what was written when it closes
-    void SetMail(const std::string& mail);  // as he has written it elsewhere
+    void SetActive(bool active);             // forgets what was written when it closes
+    void SetEmail(const std::string& mail);  // as he has written it elsewhere
     void SetInteractable(bool interactable);
     void ResetValues();
     void Update();  // in each frame

@@ -7,7 +7,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/ingame_loader.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/bomb_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
@@ -35,7 +35,7 @@ int C4Item() { return ItemManager::GetFixedItemID(eFixedItem::C4); }
 BombGameMode::BombGameMode() = default;
 BombGameMode::~BombGameMode() = default;
 
-BombGameMode* BombGameMode::Now() {
+BombGameMode* BombGameMode::Current() {
     const auto client = Define::QivClient();
     return client ? dynamic_cast<BombGameMode*>(client->GetGameMode()) : nullptr;
 }
@@ -59,16 +59,16 @@ void BombGameMode::EnterWorld() {
     GameMode::EnterWorld();
     dropedC4 = Create("C4")->Add<C4Script>();
     dropedC4->Init();
-    MatchView& view = MatchView::Now();
-    view.marksPlaced(BombSiteA, World::current->Find("BombSite1"), true);
-    view.marksPlaced(BombSiteB, World::current->Find("BombSite2"), true);
-    view.marksPlaced(PlacedC4, GetDroppedC4Transform(), false);
-    view.marksPlaced(DropedC4, GetDroppedC4Transform(), false);
+    MatchEvents& view = MatchEvents::Instance();
+    view.objectMarkerCreated(BombSiteA, World::current->Find("BombSite1"), true);
+    view.objectMarkerCreated(BombSiteB, World::current->Find("BombSite2"), true);
+    view.objectMarkerCreated(PlacedC4, GetDroppedC4Transform(), false);
+    view.objectMarkerCreated(DropedC4, GetDroppedC4Transform(), false);
 }
 
 void BombGameMode::ExitWorld() {
     GameMode::ExitWorld();
-    ForgetBomb();
+    ResetBomb();
     if (dropedC4) Destroy(&dropedC4->Owner());
     dropedC4 = nullptr;
 }
@@ -123,7 +123,7 @@ void BombGameMode::RegisterPacketMessages() {
         "SYNC_DROP_C4_POS", +[](Mode& mode, const SYNC_DROP_C4_POS& m) {
             const glm::vec3 velocity = m.Pos.vVel;
             if (velocity != glm::vec3(0)) mode.c4HavePlayerIndex = NOBODY;
-            mode.LetGoOfC4(m.Pos.vP, velocity, m.CI);
+            mode.OnC4Dropped(m.Pos.vP, velocity, m.CI);
         });
     Listen(
         "SYNC_ROUND_END", +[](Mode& mode, const SYNC_ROUND_END& m) {
@@ -159,9 +159,9 @@ void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 
 void BombGameMode::SetCarrier(int playerIndex) {
     if (dropedC4) dropedC4->Hide();
-    MatchView::Now().marked(DropedC4, false);
+    MatchEvents::Instance().objectMarkerToggled(DropedC4, false);
     c4HavePlayerIndex = playerIndex;
-    MatchView::Now().carriesBomb(IsLocal(playerIndex));
+    MatchEvents::Instance().bombCarryingChanged(IsLocalPlayer(playerIndex));
     UpdateC4Slot();
 }
 
@@ -169,14 +169,14 @@ void BombGameMode::SetCarrier(int playerIndex) {
 void BombGameMode::UpdateC4Slot() {
     const auto player = GetBombPlayer();
     if (player && player->GetMy3rdPlayer())
-        player->weaponSlotMgr()->SetEnable(IsLocal(c4HavePlayerIndex), kC4Slot);
+        player->weaponSlotMgr()->SetEnable(IsLocalPlayer(c4HavePlayerIndex), kC4Slot);
 }
 
 void BombGameMode::OnGetC4(int playerIndex) {
     SetCarrier(playerIndex);
     const Player record = Get3rdPlayer(playerIndex);
     if (!record) return;
-    if (!IsLocal(playerIndex)) return record->ChangeWeapon(C4Item());
+    if (!IsLocalPlayer(playerIndex)) return record->ChangeWeapon(C4Item());
 
     GetBombPlayer()->SendChangeWeaponSlot(kC4Slot);
     OnVisibleGVModel(record, false);
@@ -188,53 +188,53 @@ void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, c
     GameMode::SendDropC4(sender, nextEquipSlot, _pos, _vel, _rot);
 }
 
-void BombGameMode::LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity, int thrower) {
-    MatchView::Now().carriesBomb(false);
+void BombGameMode::OnC4Dropped(const glm::vec3& place, const glm::vec3& velocity, int thrower) {
+    MatchEvents::Instance().bombCarryingChanged(false);
     if (!dropedC4) return;
     if (velocity != glm::vec3(0))
-        dropedC4->Throw(place, velocity, IsLocal(thrower));
+        dropedC4->Throw(place, velocity, IsLocalPlayer(thrower));
     else
         dropedC4->Drop(place);
     const auto player = GetBombPlayer();
     if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack)
-        MatchView::Now().marked(DropedC4, true);
+        MatchEvents::Instance().objectMarkerToggled(DropedC4, true);
 }
 
 // ---- planted, defused, exploded ----
 
 void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
-    MatchView::Now().carriesBomb(false);
+    MatchEvents::Instance().bombCarryingChanged(false);
     c4HavePlayerIndex = NOBODY;
     _curBombSite = static_cast<eBombSite>(BombSite);
     UpdateC4Slot();
-    _explodes = std::numeric_limits<double>::infinity();
-    TickFor(BombTime);
+    _explosionTime = std::numeric_limits<double>::infinity();
+    UpdateBombTimer(BombTime);
     if (dropedC4) dropedC4->Setup(pos);
     const auto player = GetBombPlayer();
     if (player) player->PutAwayC4();  // he may have taken it up again meanwhile
     if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack) {
-        MatchView::Now().marked(PlacedC4, true);
-        if (_curBombSite == BOBMSITE_B) MatchView::Now().marked(BombSiteA, false);
-        if (_curBombSite == BOBMSITE_A) MatchView::Now().marked(BombSiteB, false);
+        MatchEvents::Instance().objectMarkerToggled(PlacedC4, true);
+        if (_curBombSite == BOBMSITE_B) MatchEvents::Instance().objectMarkerToggled(BombSiteA, false);
+        if (_curBombSite == BOBMSITE_A) MatchEvents::Instance().objectMarkerToggled(BombSiteB, false);
     }
     _c4PlacedBGM = Define::SoundMgr().PlayBgm("eu_defeat");
 }
 
 // What is told of it may come late, but never early.
-void BombGameMode::TickFor(float seconds) {
+void BombGameMode::UpdateBombTimer(float seconds) {
     constexpr double kMoment = 0.1;
     const double explodes = World::current->clock.realTime + seconds;
-    if (explodes > _explodes - kMoment) return;
-    _explodes = explodes;
-    MatchView::Now().bombTicks(seconds);
+    if (explodes > _explosionTime - kMoment) return;
+    _explosionTime = explodes;
+    MatchEvents::Instance().bombTimerStarted(seconds);
 }
 
 void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
-    if (type == eBombRemainTime && _curBombSite != BOBMSITE_NONE) TickFor(static_cast<float>(value1));
+    if (type == eBombRemainTime && _curBombSite != BOBMSITE_NONE) UpdateBombTimer(static_cast<float>(value1));
 }
 
-void BombGameMode::ForgetBomb() {
+void BombGameMode::ResetBomb() {
     if (dropedC4) dropedC4->Hide();
     _curBombSite = BOBMSITE_NONE;
     IsReceiveFindOutC4 = false;
@@ -242,8 +242,8 @@ void BombGameMode::ForgetBomb() {
 }
 
 void BombGameMode::OnDefuseC4() {
-    ForgetBomb();
-    MatchView::Now().marked(PlacedC4, false);
+    ResetBomb();
+    MatchEvents::Instance().objectMarkerToggled(PlacedC4, false);
 }
 
 // ---- rounds ----
@@ -260,14 +260,14 @@ void BombGameMode::OnRoundEnd(int winTeam, bool exploded, int attackTeam) {
         Define::SoundMgr().PlaySound("sound_c4_explosion", {}, false);
     }
     StopBombActions();
-    ForgetBomb();
+    ResetBomb();
     const bool changesSides = std::exchange(currentAttackTeam, attackTeam) != attackTeam;
     if (changesSides) ChangeRule();
-    MatchView::Now().bombQuiet();
-    MatchView::Now().roundOver(winTeam, changesSides);
+    MatchEvents::Instance().bombTimerStopped();
+    MatchEvents::Instance().roundEnded(winTeam, changesSides);
     for (const auto& [mark, shown] :
          {std::pair(BombSiteA, true), {BombSiteB, true}, {PlacedC4, false}, {DropedC4, false}})
-        MatchView::Now().marked(mark, shown);
+        MatchEvents::Instance().objectMarkerToggled(mark, shown);
     PlayRoundEndBGM(winTeam);
 }
 
@@ -298,7 +298,7 @@ void BombGameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::s
 // With all the slots that he came with. Who comes late, or is helped up, hears nothing of the bomb after it.
 void BombGameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
-    if (IsLocal(charIndex)) UpdateC4Slot();
+    if (IsLocalPlayer(charIndex)) UpdateC4Slot();
 }
 
 glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
@@ -307,23 +307,24 @@ glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
 
 void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
     GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
-    if (!IsLocal(charIndex)) return;
-    MatchView::Now().watches();
+    if (!IsLocalPlayer(charIndex)) return;
+    MatchEvents::Instance().observingStarted();
     const auto player = GetBombPlayer();
-    if (player && player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) MatchView::Now().worksNoMore();
+    if (player && player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE)
+        MatchEvents::Instance().progressEnded();
 }
 
 void BombGameMode::ObserveAfterDeath(const Player&) {
-    if (ObserveMates() || _curBombSite == BOBMSITE_NONE) return;
+    if (ObserveTeammates() || _curBombSite == BOBMSITE_NONE) return;
     GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::BombCam);
-    MatchView::Now().watchesNobody();
+    MatchEvents::Instance().nobodyToObserve();
 }
 
 // Between rounds there is no bomb, and nothing has been said of one.
-void BombGameMode::GoOn(const GameSnapshotInfo& match) {
+void BombGameMode::ApplySnapshot(const GameSnapshotInfo& match) {
     currentAttackTeam = match.TS ? 1 : 0;
     ChangeRule();
-    GameMode::GoOn(match);
+    GameMode::ApplySnapshot(match);
     SetCarrier(NOBODY);
     const auto bomb = std::exchange(_bombState, nullptr);
     if (!bomb) return;
@@ -333,6 +334,6 @@ void BombGameMode::GoOn(const GameSnapshotInfo& match) {
         OnSetC4(place, static_cast<float>(bomb->RBT), bomb->BS);
         IsReceiveFindOutC4 = bomb->FO;
     } else if (bomb->BS == BOBMSITE_NONE) {
-        bomb->HBCI < 0 ? LetGoOfC4(place, {0, -1, 0}, NOBODY) : SetCarrier(bomb->HBCI);
+        bomb->HBCI < 0 ? OnC4Dropped(place, {0, -1, 0}, NOBODY) : SetCarrier(bomb->HBCI);
     }
 }

@@ -21,7 +21,7 @@ public:
     BombGameMode();
     ~BombGameMode() override;
 
-    static BombGameMode* Now();  // none outside a bomb match
+    static BombGameMode* Current();  // none outside a bomb match
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
@@ -44,7 +44,7 @@ public:
     glm::vec3 GetLookPosOnSpawn(int team, int index) const override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
-    void GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
+    void ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
     void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                     const glm::vec3& _vel, const glm::quat& _rot) override;
 
@@ -67,16 +67,16 @@ private:
     void SetCarrier(int playerIndex);
     void UpdateC4Slot();
     void OnSetC4(const glm::vec3& pos, float BombTime, int BombSite);
-    void TickFor(float seconds);
+    void UpdateBombTimer(float seconds);
     void OnDefuseC4();
-    void LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity, int thrower);
+    void OnC4Dropped(const glm::vec3& place, const glm::vec3& velocity, int thrower);
     void OnRoundEnd(int winTeam, bool exploded, int attackTeam);
     void StopBombActions();
-    void ForgetBomb();
+    void ResetBomb();
     void ChangeRule();
     void ObserveAfterDeath(const Player& killer) override;
 
     engine::Ref<SoundObject> _c4PlacedBGM;
-    double _explodes = 0;                   // on the real-time clock
+    double _explosionTime = 0;              // on the real-time clock
     std::unique_ptr<BombState> _bombState;  // for one who comes late: what he is shown once he is in
 };

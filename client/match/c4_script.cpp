@@ -8,7 +8,7 @@
 #include "client/core/qiv_log.h"
 #include "client/items/model/item_manager.h"
 #include "client/match/bomb_game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
@@ -97,10 +97,10 @@ void C4Script::Drop(const glm::vec3& pos) {
     _c4State = C4State::Drop;
     SetTrigger(true, kInHand);
     SetLayer("Character_Trigger");
-    Counter = RunCoroutine(Offer());
+    Counter = RunCoroutine(EnablePickupAfterDrop());
 }
 
-Coroutine C4Script::Offer() {
+Coroutine C4Script::EnablePickupAfterDrop() {
     co_await Seconds(1);
     waitForDropedTime = true;
     SetTrigger(true, kReach);  // who stands there already comes in now
@@ -120,22 +120,22 @@ void C4Script::Throw(const glm::vec3& pos, const glm::vec3& velocity, bool isMin
 void C4Script::OnCollisionEnter(Collider&) {
     if (_c4State != C4State::Throw) return;
     Counter.Stop();
-    Counter = RunCoroutine(Settle());
+    Counter = RunCoroutine(EnablePickupAfterThrow());
 }
 
-Coroutine C4Script::Settle() {
+Coroutine C4Script::EnablePickupAfterThrow() {
     co_await Seconds(1);
     StopFlying();
-    while (HasThrowerBeside()) co_await NextFrame();
+    while (IsThrowerNearby()) co_await NextFrame();
     waitForDropedTime = true;
     SetLayer("Character_Trigger");
     SetTrigger(true, kReach);
 }
 
 // It may have come back to him from a wall.
-bool C4Script::HasThrowerBeside() const {
+bool C4Script::IsThrowerNearby() const {
     constexpr float kAway = 5;  // from there he doesn't reach it
-    const auto* mode = BombGameMode::Now();
+    const auto* mode = BombGameMode::Current();
     const auto player = _isMine && mode ? mode->GetBombPlayer() : nullptr;
     return player && !player->GetDeadState() &&
            glm::distance(player->Owner().Global().position, Owner().Global().position) < kAway;
@@ -144,7 +144,7 @@ bool C4Script::HasThrowerBeside() const {
 // It changes hands only when the server says so.
 void C4Script::OnTriggerEnter(Collider& other) {
     if (!waitForDropedTime || IsPlanted() || other.Owner().tag != "Player") return;
-    auto* mode = BombGameMode::Now();
+    auto* mode = BombGameMode::Current();
     const auto player = mode ? mode->GetBombPlayer() : nullptr;
     if (player && !player->GetDeadState() && player->PlayerRule == BombGamePlayer::BombRule::Attack)
         mode->GetC4();
@@ -181,7 +181,7 @@ namespace {
 
 // The local player of a bomb match, if it was he who touched the zone.
 Ref<BombGamePlayer> WhoTouched(const Collider& other) {
-    auto* mode = BombGameMode::Now();
+    auto* mode = BombGameMode::Current();
     const SceneObject& object = other.Owner();
     return mode && object.tag == "Player" && object.Get<GamePlayerObject>() ? mode->GetBombPlayer() : nullptr;
 }
@@ -206,5 +206,5 @@ void C4Direction::OnTriggerExit(Collider& other) {
     player->SetCanInterectC4(false);
     player->SetPlayerInBombsite(true, BombSite);  // what he gives up was at this one
     player->SetToCancleState();
-    MatchView::Now().promptWithdrawn();
+    MatchEvents::Instance().promptHidden();
 }

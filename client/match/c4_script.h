@@ -37,9 +37,9 @@ private:
     void SetTrigger(bool trigger, float radius);
     void SetLayer(const char* name);
     void StopFlying();
-    engine::Coroutine Offer();   // to be picked up, after a moment
-    engine::Coroutine Settle();  // the same, after it last hit something
-    bool HasThrowerBeside() const;
+    engine::Coroutine EnablePickupAfterDrop();   // to be picked up, after a moment
+    engine::Coroutine EnablePickupAfterThrow();  // the same, after it last hit something
+    bool IsThrowerNearby() const;
 
     void OnTriggerEnter(engine::Collider& other) override;
     void OnCollisionEnter(engine::Collider& other) override;

@@ -52,7 +52,7 @@ template <class Message>
 void Tell(Message message) {
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
-    if (!mode || mode->HasServers()) Manager::Notify(eHubType::game, std::move(message));
+    if (!mode || mode->SendsToServer()) Manager::Notify(eHubType::game, std::move(message));
 }
 
 template <class Number>

@@ -10,7 +10,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/lobby_round_result_ui.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/drop_item.h"
@@ -219,16 +219,16 @@ void GameMode::Clear() {
 // ---- the local player and his HUD ----
 
 Ref<GamePlayer> GameMode::GetGamePlayer() const { return _gamePlayer; }
-bool GameMode::IsLocal(int charIndex) const { return _gamePlayer && _gamePlayer->IsPlayer(charIndex); }
+bool GameMode::IsLocalPlayer(int charIndex) const { return _gamePlayer && _gamePlayer->IsPlayer(charIndex); }
 Ref<NHUDManager> GameMode::GetGameHud() const { return _gameHud; }
 PvPlayerViewer& GameMode::GetPvPlayerViewer() const { return *_pvPlayerViewer; }
 
 void GameMode::SetShowGameHudRoot(bool show) {
-    if (_gameHud) MatchView::Now().shown(show);
+    if (_gameHud) MatchEvents::Instance().shown(show);
 }
 
 void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
-    if (_gameHud) MatchView::Now().unveiled(isShow);
+    if (_gameHud) MatchEvents::Instance().hudVisibilityChanged(isShow);
 }
 
 // ---- the match in the frame ----
@@ -256,20 +256,20 @@ void GameMode::Initialize() {
     AddGamePlayerComponent(*body);
     _gamePlayer->Initialize();
 
-    _gameHud = MatchView::Now().hud;
+    _gameHud = MatchEvents::Instance().hud;
     InitHud();
     SetShowGameHudRoot(false);
 }
 
 void GameMode::InitHud() {
-    if (_gameHud) MatchView::Now().begins();
+    if (_gameHud) MatchEvents::Instance().initialised();
 }
 
 void GameMode::EnterWorld() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->EnterWorld();
     if (_gameHud) {
-        MatchView::Now().entered();
-        MatchView::Now().firstCamera(false);
+        MatchEvents::Instance().worldEntered();
+        MatchEvents::Instance().startCameraChanged(false);
     }
     SetShowGameHudRoot(true);
     SetGameHudRootAlpha(false, 0);  // until the loading screen has gone
@@ -281,7 +281,7 @@ void GameMode::EnterWorld() {
 }
 
 void GameMode::ExitWorld() {
-    _listener = nullptr;
+    _subscriptionOwner = nullptr;
     sPlayRoomUserList().clear();
     // Its end may be on the way to him: what he has gained is his.
     QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, "SYNC_GAME_END",
@@ -290,7 +290,7 @@ void GameMode::ExitWorld() {
     DropItemElement::ClearManagedElement();
     InteractItemElement::RemoveAll();
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
-    if (_gameHud) MatchView::Now().left();
+    if (_gameHud) MatchEvents::Instance().left();
     if (_pvPlayerViewer) _pvPlayerViewer->OnExitWorld();
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();
     GameCameraManager::Instance().OnExitWorld();

@@ -186,7 +186,7 @@ public:
                                          int currAmmo, int magazine, bool change);
     virtual void OnReceiveIntrusionLoadingEnd(const std::string& answer);
     virtual void OnReceiveGameEnd(int winTeam);
-    void SayInChat(int textID, const std::string& name);  // what has happened to him
+    void AddSystemChatMessage(int textID, const std::string& name);  // what has happened to him
 
     // ---- sends; `sender` is the local player's record, or a bot's ----
 
@@ -209,7 +209,7 @@ public:
     // False while he is taking something else.
     virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change,
                                  int points = 0);
-    bool IsTakingSomething() const { return _find.has_value(); }
+    bool IsPickupPending() const { return _pendingPickup.has_value(); }
     virtual void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                             const glm::vec3& _vel, const glm::quat& _rot);
     virtual void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt);
@@ -224,8 +224,8 @@ public:
 
     void PlayRoundEndBGM(int winTeam);
     void PlayGameEndBGM(int winTeam);
-    bool BringsBack() const;                            // who falls, and not only to the next round
-    engine::Wait ReturnOf(const Player& fallen) const;  // or until nobody waits for it any longer
+    bool AllowsRespawn() const;                               // who falls, and not only to the next round
+    engine::Wait WaitForRespawn(const Player& fallen) const;  // or until nobody waits for it any longer
     void StartDieCamera(const Player& killer);
     bool ObserveNextPlayer();
     bool ObserveNextPlayer(int index);
@@ -241,8 +241,8 @@ public:
                                            int enemyHitBoxLayer);
     virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
                                      const glm::vec3& vDir, int enemyHitBoxLayer, bool isMyShoot);
-    virtual bool HasServers() const { return true; }       // that hear of the local player
-    virtual bool HasEndlessAmmo() const { return false; }  // magazines still have to be changed
+    virtual bool SendsToServer() const { return true; }            // that hear of the local player
+    virtual bool HasInfiniteReserveAmmo() const { return false; }  // magazines still have to be changed
     virtual bool HasMonsters() const { return false; }  // whom explosions hurt in place of players: see next
     virtual std::vector<std::int16_t> CheckAIBomb(int /*attacker*/, const WEAPONINFO&, const glm::vec3&) {
         return {};
@@ -258,34 +258,36 @@ public:
 
 protected:
     // Pushes are taken only until the match is left: some still come while the next scene loads.
-    void Listen(const std::string& push, std::function<void(Hub& hub, const Push& push)> take);
-    void Listen(const std::string& push, void (GameMode::*take)(Hub& hub, const Push& push));
+    void Subscribe(const std::string& push, std::function<void(Hub& hub, const Push& push)> take);
+    void Subscribe(const std::string& push, void (GameMode::*take)(Hub& hub, const Push& push));
     template <class Mode, class Message>
     void Listen(const std::string& push, void (*act)(Mode& mode, const Message& message)) {
-        Listen(push, [this, act](Hub&, const Push& text) {
+        Subscribe(push, [this, act](Hub&, const Push& text) {
             act(static_cast<Mode&>(*this), QivSignalR::ReadPush<Message>(text));
         });
     }
-    void ListenToPlayers();  // all that matches with rounds and those without have in common
+    void SubscribeToCommonPushes();  // all that matches with rounds and those without have in common
 
     // ---- coming in: at the start of the match, late, or after a lost line ----
 
-    void ComeIn(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);  // with all that he is now
-    virtual void GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match);  // it runs already
-    static void ShowMapAsItIs(const QivServerCommon::GameProtocol::GameSnapshotInfo& match);
+    void AddPlayerFromSnapshot(
+        const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);  // with all that he is now
+    virtual void ApplySnapshot(
+        const QivServerCommon::GameProtocol::GameSnapshotInfo& match);  // it runs already
+    static void ApplyMapSnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& match);
 
-    void WatchAnother();  // whom he watched has gone
-    bool ObserveMates();  // or, for who has only come to watch, the map
-    void RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation);
-    void SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
+    void OnObservedPlayerLeft();  // whom he watched has gone
+    bool ObserveTeammates();      // or, for who has only come to watch, the map
+    void RespawnLocalPlayer(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation);
+    void PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
     bool HasOpponents() const;
     virtual void ObserveAfterDeath(const Player& killer);  // once he has seen himself lie there
     engine::Coroutine DieCamera(Player killer);
-    Player NextAlive(int first, int count, int offset, int index) const;
-    bool IsLocal(int charIndex) const;  // whether it is the local player's
-    void EndFind(int uid, bool hasIt);
-    virtual void Pay(int /*points*/) {}
+    Player FindNextAlivePlayer(int first, int count, int offset, int index) const;
+    bool IsLocalPlayer(int charIndex) const;  // whether it is the local player's
+    void FinishPickup(int uid, bool hasIt);
+    virtual void SpendPoints(int /*points*/) {}
 
     // What the local player is taking, until the servers have said whether he has it.
     struct Find {
@@ -294,14 +296,14 @@ protected:
 
         // What he has put down for it is his again if he doesn't get it.
         eEquipSlot slot = eEquipSlot::None;
-        int laidDown = 0;
-        int changes = 0;  // of weapons, by then
+        int droppedItemUid = 0;
+        int selectionCount = 0;  // of weapons, by then
     };
 
-    engine::Owned<engine::Object> _listener;
+    engine::Owned<engine::Object> _subscriptionOwner;
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
-    std::map<int, Player> _3rdPlayers;             // by character index: those who are in
-    std::map<PlayerVoiceType, double> _lastCalls;  // when one's own team was last heard to say it
+    std::map<int, Player> _3rdPlayers;                  // by character index: those who are in
+    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // when one's own team was last heard to say it
     std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;
     engine::Ref<GamePlayer> _gamePlayer;
     engine::Ref<NHUDManager> _gameHud;
@@ -309,5 +311,5 @@ protected:
     engine::CoroutineHandle _coDieCamera;
     std::unique_ptr<QivServerCommon::GameProtocol::SYNC_INTRUSION_START_PLAYER_INFO>
         _sync_intrusion_start_player_info;
-    std::optional<Find> _find;
+    std::optional<Find> _pendingPickup;
 };

@@ -30,11 +30,11 @@ constexpr int kUntilRound = 5;
 // How the last matches went: opponents are a level better for two victories, and worse for two defeats.
 constexpr int kForLevel = 2, kBestForm = 5;
 
-std::string KeptAs() { return "TrainingForm " + MyInfo::Instance().UKey; }  // others may play here, too
-int Form() { return std::clamp(Settings::Instance().GetInt(KeptAs()), 0, kBestForm); }
+std::string SettingsKey() { return "TrainingForm " + MyInfo::Instance().UKey; }  // others may play here, too
+int Form() { return std::clamp(Settings::Instance().GetInt(SettingsKey()), 0, kBestForm); }
 
 void Remember(bool hasWon) {
-    Settings::Instance().Set(KeptAs(), std::clamp(Form() + (hasWon ? 1 : -1), 0, kBestForm));
+    Settings::Instance().Set(SettingsKey(), std::clamp(Form() + (hasWon ? 1 : -1), 0, kBestForm));
     Settings::Instance().Save();
 }
 
@@ -58,7 +58,7 @@ GameMode_AI_TD::GameMode_AI_TD() {
 }
 
 // Mates are never worse than the usual: nobody loses his first matches for them.
-eAIBotLevel GameMode_AI_TD::LevelOf(int team) const {
+eAIBotLevel GameMode_AI_TD::BotLevel(int team) const {
     const eAIBotLevel level = Define::QivClient()->botlevel;
     const auto* me = GameRoom::me();
     return me && me->TI == team ? std::max(level, eAIBotLevel::Normal) : level;
@@ -170,7 +170,7 @@ void GameMode_AI_TD::OnRecevieSetRoundStart() {
 
 // Whoever falls last stays down while all see the result.
 void GameMode_AI_TD::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
-    if (!IsOver(phase)) GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+    if (!IsRoundOver(phase)) GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
 }
 
 void GameMode_AI_TD::SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList) {
@@ -216,14 +216,15 @@ void GameMode_AI_TD::SendSuicide() {
 
 void GameMode_AI_TD::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
-    if (!IsOver(phase) && std::max(RedTeamScore, BlueTeamScore) >= _aiLocalServer->GoalKill)
+    if (!IsRoundOver(phase) && std::max(RedTeamScore, BlueTeamScore) >= _aiLocalServer->GoalKill)
         req_training_end();
 }
 
 // The fight is over at once, however long the server takes; soon it ends without what he gained by it.
 void GameMode_AI_TD::req_training_end() {
     const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    if (!mine || std::exchange(_asksForResult, true)) return;  // the server pays for each time it is asked
+    if (!mine || std::exchange(_isResultRequested, true))
+        return;  // the server pays for each time it is asked
     phase = Phase::Over;
     constexpr double kPatience = 5;
     const auto giveUp = [this] {
@@ -235,7 +236,7 @@ void GameMode_AI_TD::req_training_end() {
     REQ_TRAINING_GAME_END request;
     request.Kill = mine->replicationData._kill;
     request.Death = mine->replicationData._death;
-    request.PlayTime = static_cast<int>(_aiLocalServer->Played());
+    request.PlayTime = static_cast<int>(_aiLocalServer->MatchTime());
     const Handler<const ANS_TRAINING_GAME_END&> shows(this, &GameMode_AI_TD::OnGameEnd);
     const auto answered = [shows](const ANS_TRAINING_GAME_END& answer) {
         if (answer.RS == 0) Keep(answer);
@@ -262,7 +263,7 @@ void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
         user.T = static_cast<std::uint8_t>(player->team);
         user.K = data._kill, user.D = data._death, user.A = data._assist, user.S = data._score;
         user.TE = player->exp;
-        if (!IsLocal(index)) continue;
+        if (!IsLocalPlayer(index)) continue;
         const bool known = answer.RS == 0;  // without an answer he keeps what he had
         user.TE = known ? answer.TotalExp : MyInfo::Instance().CurExp;
         user.TG = known

@@ -16,7 +16,7 @@ public:
     using Bullets = AIBotLocalServer::Bullets;
 
     GameMode_AI_TD();
-    eAIBotLevel LevelOf(int team) const;  // its bots'
+    eAIBotLevel BotLevel(int team) const;  // its bots'
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
@@ -31,8 +31,8 @@ public:
                               const WeaponList& equipWeaponList) override;
     void OnRecevieSetRoundStart() override;
     void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
-    bool HasServers() const override { return !_aiLocalServer; }
-    bool HasEndlessAmmo() const override { return true; }
+    bool SendsToServer() const override { return !_aiLocalServer; }
+    bool HasInfiniteReserveAmmo() const override { return true; }
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
 
     void SendEnterWorld() override;
@@ -59,5 +59,5 @@ private:
 
     engine::Ref<AIBotLocalServer> _aiLocalServer;
     std::vector<std::string> _playMembers;  // by character index
-    bool _asksForResult = false, _hasResult = false;
+    bool _isResultRequested = false, _hasResult = false;
 };

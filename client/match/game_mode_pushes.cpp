@@ -15,7 +15,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/ingame_loader.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/action_protocol.h"
@@ -62,16 +62,16 @@ bool WearsArmour(const std::map<eEquipSlot, int>& worn) {  // not only a cap
 
 }  // namespace
 
-void GameMode::Listen(const std::string& push, std::function<void(Hub&, const Push&)> take) {
-    if (!_listener) _listener = Owned<Object>(new Object);
-    Manager::OnSyncAdd(eHubType::game, push, {_listener.get(), std::move(take)});
+void GameMode::Subscribe(const std::string& push, std::function<void(Hub&, const Push&)> take) {
+    if (!_subscriptionOwner) _subscriptionOwner = Owned<Object>(new Object);
+    Manager::OnSyncAdd(eHubType::game, push, {_subscriptionOwner.get(), std::move(take)});
 }
 
-void GameMode::Listen(const std::string& push, void (GameMode::*take)(Hub&, const Push&)) {
-    Listen(push, [this, take](Hub& hub, const Push& message) { (this->*take)(hub, message); });
+void GameMode::Subscribe(const std::string& push, void (GameMode::*take)(Hub&, const Push&)) {
+    Subscribe(push, [this, take](Hub& hub, const Push& message) { (this->*take)(hub, message); });
 }
 
-void GameMode::ListenToPlayers() {
+void GameMode::SubscribeToCommonPushes() {
     using Mode = GameMode;
     Listen(
         "SYNC_WEAPON_INFO", +[](Mode& mode, const SYNC_WEAPON_INFO& m) {
@@ -106,19 +106,19 @@ void GameMode::ListenToPlayers() {
         });
     Listen(
         "SYNC_EXPLOSION_LAUNCHER", +[](Mode& mode, const SYNC_EXPLOSION_LAUNCHER& m) {
-            if (!mode.IsLocal(m.CI)) mode.OnRecevieSetExplosionLauncher({m.CI}, m.EP);
+            if (!mode.IsLocalPlayer(m.CI)) mode.OnRecevieSetExplosionLauncher({m.CI}, m.EP);
         });
     Listen(
         "SYNC_GAME_REPLICATION_INFO", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO& m) {
             mode.OnRecevieSetGameReplicationInfo(m.type, m.value1, m.value2);
         });
-    Listen("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
+    Subscribe("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
     Listen(
         "SYNC_DAMAGE", +[](Mode& mode, const SYNC_DAMAGE& m) {
             mode.OnRecevieSetDamage(m.victimCharIndex, m.attackerIndex, m.damage, m.hitNodeType, m.health,
                                     m.WID, m.AC);
         });
-    Listen("SYNC_DIE", &GameMode::OnMsgSCDie);
+    Subscribe("SYNC_DIE", &GameMode::OnMsgSCDie);
     Listen(
         "SYNC_SYNC_GV_ANIM_TYPE", +[](Mode& mode, const SYNC_SYNC_GV_ANIM_TYPE& m) {
             Cameras::Instance().OnAnimSync(m.charIndex, m.animType);
@@ -139,12 +139,12 @@ void GameMode::ListenToPlayers() {
             mode.OnRecevieSetDropItem(m.charIndex, m.dropWSI, m.dp);
             Cameras::Instance().OnChangeWeapon(m.charIndex, m.WID);
             mode.OnRecevieSetWeaponInfo(m.charIndex, m.WID, m.NEWSI, true);
-            MatchView::Now().slotsChanged();
+            MatchEvents::Instance().weaponSlotsChanged();
         });
-    Listen("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
+    Subscribe("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
     Listen(
         "SYNC_BREAK_OBJECT", +[](Mode&, const SYNC_BREAK_OBJECT& m) {
-            if (const auto thing = QivBreakableObject::Whole(m.ON)) thing->Breake();
+            if (const auto thing = QivBreakableObject::FindIntact(m.ON)) thing->Breake();
         });
     Listen(
         "SYNC_USE_OBJECT", +[](Mode&, const SYNC_USE_OBJECT& m) {
@@ -153,12 +153,12 @@ void GameMode::ListenToPlayers() {
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
     Manager::OnSyncAdd(eHubType::game, "SYNC_DUPLICATE_GAME", &QivClient::FUNC_SYNC_DUPLICATE_GAME);
     Manager::OnSyncAdd(eHubType::game, "SYNC_PING", &QivClient::FUNC_SYNC_PING);
-    Listen("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
+    Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }
 
 void GameMode::RegisterPacketMessages() {
     Manager::OffAll(eHubType::game);  // the waiting room's too: the lobby takes them up again
-    ListenToPlayers();
+    SubscribeToCommonPushes();
     using Mode = GameMode;
     Listen(
         "SYNC_ENTER_WORLD",
@@ -167,17 +167,18 @@ void GameMode::RegisterPacketMessages() {
         "SYNC_ENTER_MY_INFO", +[](Mode& mode, const SYNC_ENTER_MY_INFO& m) {
             mode.OnRecevieSetEnterMyInfo(m.charIndex, m.team, m.nickName);
         });
-    Listen("SYNC_PLAYER_IN", &GameMode::OnMsgSCPlayerIn);
+    Subscribe("SYNC_PLAYER_IN", &GameMode::OnMsgSCPlayerIn);
     Listen(
         "SYNC_GAME_REPLICATION_INFO_ALL", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& m) {
             mode.OnRecevieSetGameReplicationInfoAll(m.blScore, m.grScore);
         });
-    Listen("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);
+    Subscribe("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);
     Listen(
         "SYNC_KNIFE_ATTACK", +[](Mode& mode, const SYNC_KNIFE_ATTACK& m) {
             mode.OnRecevieSetKnifeAttack(m.charIndex, m.attackType, m.weaponIndex);
         });
-    Listen("SYNC_USER_REPLICATIONINFO_ALL", &GameMode::OnMsgSCReplicationInfoAll);  // the server spells it so
+    Subscribe("SYNC_USER_REPLICATIONINFO_ALL",
+              &GameMode::OnMsgSCReplicationInfoAll);  // the server spells it so
     Listen(
         "SYNC_RELOAD", +[](Mode& mode, const SYNC_RELOAD& m) {
             Cameras::Instance().OnReload(m.charIndex);
@@ -190,12 +191,12 @@ void GameMode::RegisterPacketMessages() {
         });
     Listen(
         "SYNC_PLAYER_VOICE", +[](Mode& mode, const SYNC_PLAYER_VOICE& m) {
-            if (!mode.IsLocal(m.charIndex))
+            if (!mode.IsLocalPlayer(m.charIndex))
                 mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
         });
     Listen(
         "SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
-    Listen("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
+    Subscribe("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     Listen(
         "SYNC_WAIT_OTHER_PLAYER", +[](Mode& mode, const SYNC_WAIT_OTHER_PLAYER&) {
             if (mode.phase != Phase::Loading) mode.phase = Phase::Waiting;
@@ -208,7 +209,7 @@ void GameMode::RegisterPacketMessages() {
     Listen(
         "SYNC_RELOAD_FINISH", +[](Mode& mode, const SYNC_RELOAD_FINISH& m) {
             Cameras::Instance().OnReloadFinish(m.characterIndex);
-            if (mode.IsLocal(m.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
+            if (mode.IsLocalPlayer(m.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
         });
     Listen(
         "SYNC_INTRUSION_START_PLAYER_INFO",
@@ -246,24 +247,25 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
     player.RT = in.respawnTime;
     player.PWI = in.equipWeaponInfos;
     player.PRI.DS = true;  // nobody lives before the first round
-    ComeIn(player);
+    AddPlayerFromSnapshot(player);
 }
 
-void GameMode::ComeIn(const PlayerSnapshotInfo& info) {
+void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& info) {
     const bool isIn = _3rdPlayers.contains(info.CI);
     OnRecevieSetPlayerIn(info.UKey, info.CI, info.CID, info.T, info.NN, info.RT, info.PWI);
     const Player player = Get3rdPlayer(info.UKey);
     if (isIn || !player || player->playerIndex != info.CI) return;
-    for (const auto& weapon : info.PWI) IngameLoader::Instance().Fetch(weapon.WID);  // some he has found
+    for (const auto& weapon : info.PWI)
+        IngameLoader::Instance().DownloadDuringMatch(weapon.WID);  // some he has found
     OnRecevieSetWeaponInfo(info.CI, info.CWID, info.CWS, true);
-    player->Stand(info.vPos, info.rot, static_cast<CharPoseState>(info.state));
+    player->Teleport(info.vPos, info.rot, static_cast<CharPoseState>(info.state));
     const auto& counts = info.PRI;
     OnRecevieSetReplicationInfoAll(info.CI, counts.KC, counts.DC, counts.AC, counts.HP, counts.PG, counts.DS);
     OnRecevieSetReplicationInfo(info.CI, Score, counts.S);
     player->replicationData._ap = info.AP;
-    const bool isSeen = !player->IsDead && !IsLocal(info.CI) && info.T != Game3rdPlayer::OBSERVER_TEAM;
+    const bool isSeen = !player->IsDead && !IsLocalPlayer(info.CI) && info.T != Game3rdPlayer::OBSERVER_TEAM;
     OnVisibleGVModel(player, isSeen);
-    MatchView::Now().playerIn(info.CI, info.T);
+    MatchEvents::Instance().playerJoined(info.CI, info.T);
     UpdateUserRank();
 }
 
@@ -290,7 +292,7 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
     player->respawnTime = static_cast<float>(respawnTime);
     InitDone3rdPlayer(charIndex, player);
 
-    const bool isLocal = IsLocal(charIndex);
+    const bool isLocal = IsLocalPlayer(charIndex);
     if (isLocal) {
         _gamePlayer->SetMy3rdPlayer(player);
         _gamePlayer->SetDeadState(true);  // until it first appears
@@ -309,18 +311,18 @@ void GameMode::OnRecevieSetPlayerOut(int charIndex) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
     constexpr int kLeft = 110672;
-    if (player->team != Game3rdPlayer::OBSERVER_TEAM) SayInChat(kLeft, player->strUserName);
+    if (player->team != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kLeft, player->strUserName);
     const std::string ukey = player->ukey;
     player->ExitWorld();
     Remove3rdplayer(charIndex, ukey);
     UpdateUserRank();
-    if (Cameras::Instance().IsPVObserve(charIndex)) WatchAnother();
+    if (Cameras::Instance().IsPVObserve(charIndex)) OnObservedPlayerLeft();
     const auto loading = sPlayRoomUserList().find(ukey);  // nobody waits for him any longer
     if (loading == sPlayRoomUserList().end()) return;
     for (const int model : std::vector(loading->second)) RemoveCreatingList(ukey, model);
 }
 
-void GameMode::SayInChat(int textID, const std::string& name) {
+void GameMode::AddSystemChatMessage(int textID, const std::string& name) {
     ChattingManager::Instance().OnGetChatting_Game("", ChattingType::SystemMessage,
                                                    Format(UILabelEx::GetString(textID), name));
 }
@@ -388,8 +390,8 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /
     if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
     const glm::quat rotation =
         RotationFacing(OpenWay(vPos, GetLookPosOnSpawn(player->team, charIndex) - vPos));
-    if (IsLocal(charIndex)) {
-        RespawnLocal(*player, vPos, rotation);
+    if (IsLocalPlayer(charIndex)) {
+        RespawnLocalPlayer(*player, vPos, rotation);
     } else {
         player->OnRespawn(vPos, rotation);
         OnVisibleGVModel(player, true);
@@ -399,12 +401,12 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /
     player->replicationData._ap = WearsArmour(playerDatas()[player->ukey]._armors) ? 100 : 0;
 }
 
-void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation) {
+void GameMode::RespawnLocalPlayer(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation) {
     GameWeaponSlotMgr& slots = *mine.weaponSlotMgr;
     slots.RestoreToOriginal();
     _gamePlayer->OnRespawn(place, rotation);
     _gamePlayer->SendChangeWeaponSlot(slots.GetFirstEquipSlot());
-    MatchView::Now().appears();
+    MatchEvents::Instance().localPlayerSpawned();
 }
 
 void GameMode::OnRecevieSetPlayerPoseState(int charIndex, int state) {
@@ -444,7 +446,7 @@ void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const gl
 void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& from,
                                         const glm::vec3& to) {
     const Player player = Get3rdPlayer(charIndex);
-    if (player && !IsLocal(charIndex)) player->OnFireLauncher(charIndex, weaponIndex, from, to);
+    if (player && !IsLocalPlayer(charIndex)) player->OnFireLauncher(charIndex, weaponIndex, from, to);
 }
 
 void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point) {
@@ -501,7 +503,7 @@ void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int 
         hit->replicationData._ap = armour;
     }
     if (victim == attacker) return;
-    const bool isLocal = IsLocal(victim);
+    const bool isLocal = IsLocalPlayer(victim);
     if (hit && std::exchange(hit->ShootedPlayer, attacker) != attacker)
         PlayVoiceSound(attacker, PlayerVoiceType::LocateEnemy);
     const Player watched = Get3rdPlayer(cameras.currentPlayer);  // the map is for his eyes
@@ -534,23 +536,23 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
     const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
     if (!victim || !killer) return;
     victim->lastKillerIndex = killerIndex;
-    if (IsLocal(charIndex)) {
+    if (IsLocalPlayer(charIndex)) {
         _gamePlayer->OnDie();
-        MatchView::Now().aims(false, killWeaponIndex);
-        MatchView::Now().fell(killer->strUserName, killWeaponIndex);
+        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
+        MatchEvents::Instance().localPlayerDied(killer->strUserName, killWeaponIndex);
     }
     if (Cameras::Instance().currentPlayer == charIndex && !Cameras::isObserverTeam()) StartDieCamera(killer);
-    if (victim != killer) SpeakOfDeath(*victim, *killer);
-    if (IsLocal(killerIndex) && victim != killer && !IsSameTeam(*victim, *killer)) CountMultiKill();
+    if (victim != killer) PlayKillVoices(*victim, *killer);
+    if (IsLocalPlayer(killerIndex) && victim != killer && !IsSameTeam(*victim, *killer)) CountMultiKill();
     SetTeam(*victim);
     victim->OnDie(killer->GetPos(), killWeaponIndex, hitNode);
 }
 
-void GameMode::SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer) {
+void GameMode::PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& killer) {
     constexpr float kNear = 5;  // squared
     if (!_gamePlayer) return;
     if (IsSameTeam(*_gamePlayer, killer)) PlayVoiceSound(killer.playerIndex, PlayerVoiceType::KillEnemy);
-    if (IsLocal(victim.playerIndex) || !IsSameTeam(*_gamePlayer, victim) || !killer.curWeaponInfo)
+    if (IsLocalPlayer(victim.playerIndex) || !IsSameTeam(*_gamePlayer, victim) || !killer.curWeaponInfo)
         return;  // his own cry tells it, and hides no shot
     if (killer.curWeaponInfo->nWeaponClass == WEAPON_CLASS_RIFLE)
         PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemyMachineGun);
@@ -567,7 +569,7 @@ void GameMode::CountMultiKill() {
     _gamePlayer->ResetMultiKillTime();
     if (_gamePlayer->multikillCount <= 0) _gamePlayer->StartMultiKillTimer(kSeconds);
     _gamePlayer->SetMultikillCount(_gamePlayer->multikillCount + 1);
-    MatchView::Now().hits(true);
+    MatchEvents::Instance().hitConfirmed(true);
 }
 
 // ---- weapons, in hands and on the ground ----
@@ -576,15 +578,16 @@ void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot,
     const Player player = Get3rdPlayer(charIndex);
     if (!player || weaponItemID == 0 || slot < 0 || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
     // Who is back may have packed anew.
-    IngameLoader::Instance().Fetch(weaponItemID);
-    if (equip && !IsLocal(charIndex)) player->ChangeWeapon(weaponItemID);  // he may hold the next one by now
+    IngameLoader::Instance().DownloadDuringMatch(weaponItemID);
+    if (equip && !IsLocalPlayer(charIndex))
+        player->ChangeWeapon(weaponItemID);  // he may hold the next one by now
 }
 
 void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop) {
     const Player player = Get3rdPlayer(charIndex);
     const auto slot = static_cast<eEquipSlot>(dropSlot);
     if (player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player) {
-        if (_find && _find->slot == slot) _find->laidDown = drop.GUID;
+        if (_pendingPickup && _pendingPickup->slot == slot) _pendingPickup->droppedItemUid = drop.GUID;
         _gamePlayer->UpdateDropWeaponSlot(slot);
     } else if (player) {
         player->RemoveWeapon();

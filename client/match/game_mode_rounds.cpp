@@ -10,7 +10,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/ingame_loader.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/drop_item.h"
@@ -95,11 +95,11 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
         keys.push_back(player.UKey);
         if (playerDatas().contains(player.UKey)) continue;
         SetPlayerEquipData(EquipmentOf(player));  // he has come while this one loaded
-        IngameLoader::Instance().Fetch(player.UKey);
+        IngameLoader::Instance().DownloadDuringMatch(player.UKey);
     }
     OnRecevieSetEnterWorld(keys);
-    for (const PlayerSnapshotInfo& player : answer.PSIL) ComeIn(player);
-    GoOn(answer.GSI);
+    for (const PlayerSnapshotInfo& player : answer.PSIL) AddPlayerFromSnapshot(player);
+    ApplySnapshot(answer.GSI);
     SetShowGameHudRoot(true);
     SetGameHudRootAlpha(false, 0);
     if (Cameras::isObserverTeam()) return;  // his menu has found somebody whom he follows
@@ -107,24 +107,24 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     StartDieCamera({});
 }
 
-void GameMode::GoOn(const GameSnapshotInfo& match) {
+void GameMode::ApplySnapshot(const GameSnapshotInfo& match) {
     phase = match.PH;
     OnRecevieSetGameReplicationInfoAll(match.ATS, match.BTS);
     for (const DropItem& thing : match.DI) {
-        IngameLoader::Instance().Fetch(thing.ID);
+        IngameLoader::Instance().DownloadDuringMatch(thing.ID);
         if (thing.RM > 0) DropItemElement::Create(thing);  // else it is one of the map's own
     }
-    ShowMapAsItIs(match);
-    MatchView& view = MatchView::Now();
-    view.goesOn();
-    if (phase == Phase::Ready) view.roundReady(static_cast<float>(match.LT));
+    ApplyMapSnapshot(match);
+    MatchEvents& view = MatchEvents::Instance();
+    view.joinedInProgress();
+    if (phase == Phase::Ready) view.roundCountdownStarted(static_cast<float>(match.LT));
     if (Cameras::isObserverTeam()) return;
-    view.aims(false, 0);
-    view.watches();
+    view.crossHairVisibilityChanged(false, 0);
+    view.observingStarted();
 }
 
-void GameMode::ShowMapAsItIs(const GameSnapshotInfo& match) {
-    for (const int thing : match.BO) QivBreakableObject::TakeAway(thing);
+void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& match) {
+    for (const int thing : match.BO) QivBreakableObject::HideBroken(thing);
     for (const int thing : match.UO)
         if (const auto world = QivWorld::instance()) world->DoInteractionEvent(thing, 1);
 }
@@ -144,12 +144,12 @@ void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO
     GameRoom::sData().Set(player.UKey, user);
 
     SetPlayerEquipData(EquipmentOf(player));
-    IngameLoader::Instance().Fetch(player.UKey);
+    IngameLoader::Instance().DownloadDuringMatch(player.UKey);
     AddCreatingModelList(player.UKey, player.CID);
     Add3rdPlayer(player.UKey, Create3rdPlayer());
-    ComeIn(player);
+    AddPlayerFromSnapshot(player);
     constexpr int kHasCome = 110679;
-    if (player.T != Game3rdPlayer::OBSERVER_TEAM) SayInChat(kHasCome, player.NN);
+    if (player.T != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kHasCome, player.NN);
 }
 
 // ---- rounds ----
@@ -163,7 +163,7 @@ void GameMode::OnRecevieSetRoundStartReady(float waitingTime) {
     if (_gamePlayer) _gamePlayer->ClearDropWeaponList();
     EventObjectManager::SetEventObjectActive(true);
     DropItemElement::ClearManagedElement();
-    MatchView::Now().roundReady(waitingTime);
+    MatchEvents::Instance().roundCountdownStarted(waitingTime);
 }
 
 void GameMode::OnRecevieSetRoundStart() {
@@ -172,7 +172,7 @@ void GameMode::OnRecevieSetRoundStart() {
 }
 
 void GameMode::OnRecevieSetRoundEnd() {
-    phase = Phase::Between;
+    phase = Phase::RoundEnded;
     Profile::sData().Clear();
 }
 
@@ -213,47 +213,48 @@ void GameMode::StartDieCamera(const Player& killer) {
     _coDieCamera = Define::QivClient()->RunCoroutine(DieCamera(killer));
 }
 
-bool GameMode::BringsBack() const {
+bool GameMode::AllowsRespawn() const {
     constexpr eModeIndex kForGood[] = {ModeIndex_BombMatch, ModeIndex_Eliminate, ModeIndex_AIRaid};
     return std::ranges::count(kForGood, gameModeIndex) == 0;
 }
 
 // Servers bring one back after two seconds, a little sooner or later: others' eyes would only flash up then,
 // and betray where somebody stands. Whoever comes late is brought soon, too.
-Wait GameMode::ReturnOf(const Player& fallen) const {
-    const double enough = World::current->clock.realTime + (BringsBack() || phase == Phase::Waiting ? 3 : 2);
+Wait GameMode::WaitForRespawn(const Player& fallen) const {
+    const double enough =
+        World::current->clock.realTime + (AllowsRespawn() || phase == Phase::Waiting ? 3 : 2);
     return Until(
         [fallen, enough] { return (fallen && !fallen->IsDead) || World::current->clock.realTime >= enough; });
 }
 
 Coroutine GameMode::DieCamera(Player killer) {
     const Player fallen = Get3rdPlayer(Cameras::Instance().currentPlayer);
-    co_await ReturnOf(fallen);
+    co_await WaitForRespawn(fallen);
     if (_gamePlayer && !_gamePlayer->GetDeadState()) co_return;       // he is back already
     if (fallen && ObserveNextPlayer(fallen->playerIndex)) co_return;  // the one he watches is
     ObserveAfterDeath(killer);
 }
 
 void GameMode::ObserveAfterDeath(const Player& killer) {
-    if (!killer && phase == Phase::Waiting) ObserveMates();  // until there is somebody to fight
+    if (!killer && phase == Phase::Waiting) ObserveTeammates();  // until there is somebody to fight
 }
 
-void GameMode::WatchAnother() {
+void GameMode::OnObservedPlayerLeft() {
     auto& cameras = Cameras::Instance();
     if (!_gamePlayer || Cameras::isObserverTeam()) return;  // the observer's menu finds one
     ObserveAfterDeath({});
     if (cameras.currentState != Cameras::CameraState::ObservePV || Get3rdPlayer(cameras.currentPlayer))
         return;
     cameras.SetPlayer(_gamePlayer->GetPlayerIndex(), Cameras::CameraState::DeadCam);
-    MatchView::Now().watchesNobody();
+    MatchEvents::Instance().nobodyToObserve();
 }
 
 // Who has come late has no body that he could look at.
-bool GameMode::ObserveMates() {
+bool GameMode::ObserveTeammates() {
     if (ObserveNextPlayer()) return true;
-    if (!QivSceneManager::IsCovered()) return false;
+    if (!QivSceneManager::IsLoadingScreenShown()) return false;
     Cameras::Instance().SetCameraMode(Cameras::CameraState::BombCam);
-    MatchView::Now().watchesNobody();
+    MatchEvents::Instance().nobodyToObserve();
     QivSceneManager::UnLoadInGameLoadingScene({});
     return true;
 }
@@ -284,7 +285,7 @@ bool GameMode::GetNextObserverPlayer(int& next) const {
 }
 
 // Tries `count` numbers in a circle, the one after `first` to begin with, and stops at `index`.
-GameMode::Player GameMode::NextAlive(int first, int count, int offset, int index) const {
+GameMode::Player GameMode::FindNextAlivePlayer(int first, int count, int offset, int index) const {
     for (int tried = 0, at = (first + 1) % count; tried < count; ++tried, at = (at + 1) % count) {
         if (at + offset == index) return {};
         const auto found = _3rdPlayers.find(at + offset);
@@ -295,11 +296,11 @@ GameMode::Player GameMode::NextAlive(int first, int count, int offset, int index
 }
 
 GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int index) const {
-    return NextAlive(index, 15, 0, index);
+    return FindNextAlivePlayer(index, 15, 0, index);
 }
 
 // Team A has the numbers 0 to 6, the others 7 to 13.
 GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int team, int index) const {
     if ((team == 1 && index <= 6) || (team == 0 && index > 6)) return GetSurvivalNext3rdPlayer(index);
-    return NextAlive(index, 7, team == 0 ? 0 : 7, index);
+    return FindNextAlivePlayer(index, 7, team == 0 ? 0 : 7, index);
 }

@@ -50,14 +50,14 @@ void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot _nextEquipSlot, eEquipSlo
 }
 
 bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change, int points) {
-    if (_find) return false;
+    if (_pendingPickup) return false;
     const Ref<GameMode> mode = this;
     const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
-    _find = {.uid = _guid, .points = points, .slot = _slot, .changes = slots->selectionCount};
+    _pendingPickup = {.uid = _guid, .points = points, .slot = _slot, .selectionCount = slots->selectionCount};
     const auto take = [mode, _guid, slots, changes = slots->selectionCount](int result, int guid, int item,
                                                                             int slot, int maxAmmo, int ammo,
                                                                             int magazine, bool change) {
-        if (mode) mode->EndFind(_guid, result == 0);
+        if (mode) mode->FinishPickup(_guid, result == 0);
         if (!mode || !slots) return;
         change = (change && slots->selectionCount == changes) ||   // else he has taken up another one since
                  slots->curSlot == static_cast<eEquipSlot>(slot);  // which this one replaces
@@ -68,14 +68,16 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slo
 }
 
 // What he didn't get is his to ask for again, if it is still there.
-void GameMode::EndFind(int uid, bool hasIt) {
-    if (!_find || _find->uid != uid) return;
-    const Find find = *std::exchange(_find, std::nullopt);
-    if (hasIt) return Pay(find.points);
-    if (const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr; mine && find.laidDown != 0)
-        SendGetDropItem(*mine, find.laidDown, find.slot, mine->weaponSlotMgr->selectionCount == find.changes);
-    DropItemElement::OfferAgain(uid);
-    InteractItemElement::OfferAgain(uid);
+void GameMode::FinishPickup(int uid, bool hasIt) {
+    if (!_pendingPickup || _pendingPickup->uid != uid) return;
+    const Find find = *std::exchange(_pendingPickup, std::nullopt);
+    if (hasIt) return SpendPoints(find.points);
+    if (const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+        mine && find.droppedItemUid != 0)
+        SendGetDropItem(*mine, find.droppedItemUid, find.slot,
+                        mine->weaponSlotMgr->selectionCount == find.selectionCount);
+    DropItemElement::AllowPickupAgain(uid);
+    InteractItemElement::AllowPickupAgain(uid);
 }
 
 void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
@@ -93,7 +95,7 @@ void GameMode::SendUseObject(int number, int state) { Game_Interwork::update_USE
 
 void GameMode::SendIntrusionLoadingEnd() {
     const auto comeIn = [this](const std::string& answer) {
-        if (_listener) OnReceiveIntrusionLoadingEnd(answer);  // else he has left meanwhile
+        if (_subscriptionOwner) OnReceiveIntrusionLoadingEnd(answer);  // else he has left meanwhile
     };
     Game_Interwork::REQ_INTRUSION_LOADING_END({this, comeIn});
 }
@@ -107,7 +109,7 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     if (voiceType != PlayerVoiceType::C4Deplite && !IsSameTeam(*_gamePlayer, *player)) return;
     constexpr double kEcho = 6;  // nobody repeats what another one has just called
     const double now = World::current->clock.realTime;
-    const auto [last, isFirst] = _lastCalls.try_emplace(voiceType, now);
+    const auto [last, isFirst] = _lastVoiceTimes.try_emplace(voiceType, now);
     if (!isFirst && now - last->second < kEcho) return;
     last->second = now;
     player->PlayVoice(voiceType);

@@ -82,7 +82,7 @@ void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
 // too, and louder.
 static bool EndsInMe(AttackRayResult& ray, const glm::vec3& from, const glm::vec3& way) {
     constexpr float kBody = 0.9f, kHead = 0.4f, kFeet = 4;
-    const glm::vec3 eye = GameCameraManager::Eye();
+    const glm::vec3 eye = GameCameraManager::ViewPosition();
     const glm::vec2 ahead(way.x, way.z), me(eye.x - from.x, eye.z - from.z);
     const float flat = glm::length(ahead);
     if (flat < 1e-3f) return false;

@@ -38,9 +38,9 @@ struct Latest {
 
 }  // namespace
 
-bool InGameLoadingScene::IsUp() {
+bool InGameLoadingScene::IsShown() {
     const auto& scene = ProcessState::Of<Latest>().scene;
-    return scene && !scene->_gaveWay;
+    return scene && !scene->_isFadingOut;
 }
 
 void InGameLoadingScene::OnCreated() {
@@ -65,11 +65,11 @@ void InGameLoadingScene::OnStart() {
     Define::QivDataLoader()->UnLoadAllAssets();
     Define::TextureMgr().Download(loadMapInfo->LoadingImageName,
                                   {this, &InGameLoadingScene::OnDownloadDoneThumbnail});
-    RunCoroutine(MakePictureReady());
+    RunCoroutine(WarmUpShaders());
 }
 
 // Else the match would stand still for a moment with each first shadow, shot and explosion.
-Coroutine InGameLoadingScene::MakePictureReady() {
+Coroutine InGameLoadingScene::WarmUpShaders() {
     co_await NextFrame();  // this one has the picture to draw
     while (Window::instance && Window::instance->WarmUpShaders()) co_await EndOfFrame();
 }
@@ -81,14 +81,14 @@ float InGameLoadingScene::LongestTween() const {
 }
 
 // The ground that bots walk on takes a while to grow, so it begins as soon as it can.
-void InGameLoadingScene::ReadMap() {
+void InGameLoadingScene::PreloadMap() {
     const auto* assets = GameData::getResourcesTable();
     if (const auto* map = assets ? assets->GetData(loadMapInfo->MapData) : nullptr)
         FindAsset<Scene>(map->LocalData);
 }
 
 void InGameLoadingScene::OnDownloadDoneThumbnail() {
-    Define::QivDataLoader()->LoadSceneBundle(loadMapInfo->MapData, {this, &InGameLoadingScene::ReadMap});
+    Define::QivDataLoader()->LoadSceneBundle(loadMapInfo->MapData, {this, &InGameLoadingScene::PreloadMap});
     LoadingImageTexture->texture = Define::TextureMgr().GetTexture(ToLower(loadMapInfo->LoadingImageName));
     for (const auto& tween : Tweens) tween->SetEnabled(true), tween->Restart();
     if (Tweens.empty()) LoadingImageTexture->alpha = 1;
@@ -124,13 +124,13 @@ Coroutine InGameLoadingScene::ShowProgress() {
     LoadingProgressLabel->text = text;
 }
 
-void InGameLoadingScene::GiveUp() {
+void InGameLoadingScene::KeepOnlyPicture() {
     if (UIRoot) UIRoot->SetParent(&World::current->Scene());
     DestroyNow(this);
 }
 
 void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) {
-    _gaveWay = true;
+    _isFadingOut = true;
     RunCoroutine(FadeOut(std::move(callback)));
 }
 

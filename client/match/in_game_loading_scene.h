@@ -14,22 +14,22 @@ public:
     engine::Ref<engine::Picture> LoadingImageTexture;
     HAS_FIELDS(InGameLoadingScene)
 
-    static bool IsUp();  // until it begins to fade out
+    static bool IsShown();  // until it begins to fade out
 
     // Fades it out and shows the HUD; then the handler runs, and this is gone.
     void RemoveLoadingUI(engine::Handler<> callback);
 
     // The match has ended before: only its picture stays, as long as this scene does.
-    void GiveUp();
+    void KeepOnlyPicture();
 
 private:
     void OnCreated() override;
     void OnStart() override;
     void OnDownloadDoneThumbnail();
-    void ReadMap();
+    void PreloadMap();
     engine::Coroutine WaitLoadingTexture(float tweenLength);
     engine::Coroutine ShowProgress();
-    engine::Coroutine MakePictureReady();
+    engine::Coroutine WarmUpShaders();
     engine::Coroutine FadeOut(engine::Handler<> callback);
     float LongestTween() const;
 
@@ -37,5 +37,5 @@ private:
     engine::Ref<engine::SceneObject> UIRoot;
     const QivData::MapInfoTable::Info* loadMapInfo = nullptr;
     engine::CoroutineHandle _coUpdateLoadingPer;
-    bool _gaveWay = false;
+    bool _isFadingOut = false;
 };

@@ -76,12 +76,12 @@ Coroutine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
     Define::QivClient()->QivSceneManager().LoadMap(mode, map);
 }
 
-void IngameLoader::Fetch(const std::string& ukey) {
+void IngameLoader::DownloadDuringMatch(const std::string& ukey) {
     SetDownLoadResourcesData(ukey);
     DownloadWeaponSounds();
 }
 
-void IngameLoader::Fetch(int weaponItemID) {
+void IngameLoader::DownloadDuringMatch(int weaponItemID) {
     DownLoadWeaponDatas(weaponItemID);
     DownloadWeaponSounds();
 }
@@ -101,7 +101,7 @@ void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
     if (!character || !sounds) return;
     for (const std::string& voice : DataUtil::StringToList(character->soundlist))
         if (const auto* row = sounds->GetItem(voice))
-            Define::SoundMgr().DownloadBundle(row->BundleName, SoundMgr::ClipOf(*row), false);
+            Define::SoundMgr().DownloadBundle(row->BundleName, SoundMgr::LocalisedClipName(*row), false);
 }
 
 void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
@@ -150,5 +150,5 @@ void IngameLoader::DownloadPreSounds() {
     if (const auto* sounds = GameData::getSoundTableInfo())
         for (const auto& sound : sounds->Infos.Info)
             if (sound.preload == 1)
-                Define::SoundMgr().DownloadBundle(sound.BundleName, SoundMgr::ClipOf(sound), true);
+                Define::SoundMgr().DownloadBundle(sound.BundleName, SoundMgr::LocalisedClipName(sound), true);
 }

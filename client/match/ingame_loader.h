@@ -20,8 +20,8 @@ public:
     void DownLoadWeaponDatas(int weaponItemID);
 
     // What comes into a match that runs: with somebody, or in his hands.
-    void Fetch(const std::string& ukey);
-    void Fetch(int weaponItemID);
+    void DownloadDuringMatch(const std::string& ukey);
+    void DownloadDuringMatch(int weaponItemID);
 
 private:
     engine::Coroutine Loading(eModeIndex mode, int map, int weaponSpawns);

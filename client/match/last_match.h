@@ -8,7 +8,7 @@
 struct LastMatch {
     QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // there was none
     eModeIndex mode = ModeIndex_TeamDeath;
-    int area = 0, areas = 0;  // of a raid: the last one that was reached, and how many it has
+    int lastStage = 0, stageCount = 0;  // of a raid: the last one that was reached, and how many it has
 
-    static LastMatch& Now() { return engine::ProcessState::Of<LastMatch>(); }
+    static LastMatch& Instance() { return engine::ProcessState::Of<LastMatch>(); }
 };

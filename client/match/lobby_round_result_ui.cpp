@@ -20,7 +20,7 @@
 #include "client/match/last_match.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/round_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -51,7 +51,7 @@ bool IsMe(const UserGameResult& user) { return user.ukey == MyInfo::Instance().U
 
 }  // namespace
 
-QivClient::ExitGameReason& LobbyRoundResultUI::CurrentExitReason() { return LastMatch::Now().reason; }
+QivClient::ExitGameReason& LobbyRoundResultUI::CurrentExitReason() { return LastMatch::Instance().reason; }
 
 // ---- a player ----
 
@@ -166,7 +166,7 @@ void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
 
 // ---- a raid ----
 
-Ref<UILabelEx> AiRaidResultViewer::Words(const char* name) {
+Ref<UILabelEx> AiRaidResultViewer::FindLabel(const char* name) {
     const auto found = Owner().Find(name);
     const auto label = found ? found->Get<UILabelEx>() : nullptr;
     if (!label) QivLog::LogError(Format(" *** [ AiRaidResultViewer.Setup ] SetupFail Can't Find {0} ", name));
@@ -179,9 +179,9 @@ void AiRaidResultViewer::Setup() {
     _rewardGrid = Owner().Find("GDRewards");  // holds one slot at least
     if (!_rewardRoot || !_rewardGrid)
         QivLog::LogError(" *** [ AiRaidResultViewer.Setup ] SetupFail Can't Find _rewardRoot");
-    _gradeText = Words("gradeLB");
-    _difficultText = Words("RewardText");
-    _gameResultText = Words("LBgameResult");
+    _gradeText = FindLabel("gradeLB");
+    _difficultText = FindLabel("RewardText");
+    _gameResultText = FindLabel("LBgameResult");
 }
 
 void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
@@ -196,13 +196,13 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     if (!_gradeText) return;
     const auto mine = std::ranges::find_if(sorted, &IsMe);
     const bool hasPlace = isRanked && mine != sorted.end();
-    const LastMatch& last = LastMatch::Now();
+    const LastMatch& last = LastMatch::Instance();
     constexpr int kPlace = 101023, kReached = 300172;
-    _gradeText->Owner().SetActive(hasPlace || (!hasWon && last.area > 0));
+    _gradeText->Owner().SetActive(hasPlace || (!hasWon && last.lastStage > 0));
     if (hasPlace)
         _gradeText->SetText(Format(UILabelEx::GetString(kPlace), mine - sorted.begin() + 1));
     else
-        _gradeText->SetText(Format(UILabelEx::GetString(kReached), last.area, last.areas));
+        _gradeText->SetText(Format(UILabelEx::GetString(kReached), last.lastStage, last.stageCount));
 }
 
 void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {
@@ -211,7 +211,7 @@ void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {
     const auto difficulty = static_cast<std::size_t>(std::clamp<int>(GameRoom::currentRoomInfo().RO.D, 0, 2));
     if (_difficultText)
         _difficultText->SetText(
-            Format(UILabelEx::GetString(101033), AIRaidGameSetting::Difficulties()[difficulty]));
+            Format(UILabelEx::GetString(101033), AIRaidGameSetting::DifficultyNames()[difficulty]));
     while (_rewardGrid->ChildCount() < reward.size()) Copy(_rewardGrid->Child(0), _rewardGrid);
     const auto slots = _rewardGrid->FindAllInDescendants<LevelUpUIItem>();
     for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->Show(i < reward.size() ? &reward[i] : nullptr);
@@ -220,12 +220,12 @@ void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {
 // ---- the screen ----
 
 void LobbyRoundResultUI::OnStart() {
-    NotificationManager::ShowIn(notificationManager);
-    ItemManager::DropExpired({});
+    NotificationManager::SetCurrent(notificationManager);
+    ItemManager::RequestExpiredItemRemoval({});
     if (notificationManager) notificationManager->CheckNotifications();
     if (CurrentExitReason() == QivClient::eReaonExit_Max) return;
     const auto& end = GameMode::sync_game_end();  // he may have left after it, without waiting for the result
-    if (end) TakeGains(*end);
+    if (end) ApplyRewards(*end);
     const bool hasResult = CurrentExitReason() == QivClient::eReasonExit_Result && ShowResult();
     Show(LoadingUI, !hasResult);
     Show(OkButton, false);
@@ -240,7 +240,7 @@ bool LobbyRoundResultUI::ShowResult() {
     if (!end) return false;
     if (end->ugrl.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
     LobbyEventManager::SetGameEventInfo(end->ES);
-    _currentResultViewer = ViewerOf(LastMatch::Now().mode);
+    _currentResultViewer = FindResultViewer(LastMatch::Instance().mode);
     if (!_currentResultViewer) return false;
     _currentResultViewer->Setup();
     _currentResultViewer->SetupRewardView(end->nrl);
@@ -249,13 +249,13 @@ bool LobbyRoundResultUI::ShowResult() {
     return true;
 }
 
-void LobbyRoundResultUI::TakeGains(const SYNC_GAME_END& end) {
+void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& end) {
     const auto mine = std::ranges::find_if(end.ugrl, &IsMe);
     if (mine == end.ugrl.end()) return;
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), mine->TG);
     MyInfo::Instance().SetExp(mine->TE);
     for (const auto& item : end.cil)
-        if (item.UID != 0) ItemManager::Receive(item);
+        if (item.UID != 0) ItemManager::ApplyReceivedItem(item);
     for (const auto& reward : end.nrl) {  // nothing else tells of coins and tickets
         const int counter = ItemManager::GetFixedItemIndexByItemID(reward.ID);
         if (counter > static_cast<int>(eFixedItem::Point1))
@@ -264,12 +264,12 @@ void LobbyRoundResultUI::TakeGains(const SYNC_GAME_END& end) {
     if (mine->ISLVUP) RewardManager::Instance().LevelUpRewardExist();
 }
 
-TAKES_PUSH("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, lobby, game)
+REGISTER_PUSH_HANDLER("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, lobby, game)
 void LobbyRoundResultUI::FUNC_SYNC_GAME_END(HubProxy&, const HubMessage& push) {
-    TakeGains(QivSignalR::ReadPush<SYNC_GAME_END>(push));
+    ApplyRewards(QivSignalR::ReadPush<SYNC_GAME_END>(push));
 }
 
-Ref<ResultViewerBase> LobbyRoundResultUI::ViewerOf(eModeIndex mode) const {
+Ref<ResultViewerBase> LobbyRoundResultUI::FindResultViewer(eModeIndex mode) const {
     if (!_uiRoot) return {};
     if (mode == ModeIndex_AIRaid) return _uiRoot->FindInDescendants<AiRaidResultViewer>();
     if (mode == ModeIndex_DeathMatch) return _uiRoot->FindInDescendants<DMResultViewer>();
@@ -311,7 +311,7 @@ void LobbyRoundResultUI::BackToLobby() {
 void LobbyRoundResultUI::OnFrame() {
     const Controls& controls = Controls::Instance();
     const bool leaves = controls.Pressed(keys::Escape) || controls.Pressed(keys::Return) ||
-                        MatchFinder::Instance().IsOnHisWay();
+                        MatchFinder::Instance().IsJoining();
     if (!leaves || PopupManager::IsActiveIssueToken()) return;
     if (ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->IsLocallyActive())
         return OnClick_ExitGameReasonError();

@@ -91,7 +91,7 @@ public:
     void SetupRewardView(const Rewards& reward) override;
 
 private:
-    engine::Ref<UILabelEx> Words(const char* name);
+    engine::Ref<UILabelEx> FindLabel(const char* name);
 
     Props _userProps;
     engine::Ref<engine::SceneObject> _rewardRoot, _rewardGrid;
@@ -117,8 +117,8 @@ private:
     void OnStart() override;
     void OnFrame() override;
     bool ShowResult();
-    static void TakeGains(const QivServerCommon::GameProtocol::SYNC_GAME_END& end);
-    engine::Ref<ResultViewerBase> ViewerOf(eModeIndex mode) const;
+    static void ApplyRewards(const QivServerCommon::GameProtocol::SYNC_GAME_END& end);
+    engine::Ref<ResultViewerBase> FindResultViewer(eModeIndex mode) const;
     engine::Coroutine WaitForEndDispose(bool goesOn);
 
     bool CanGotoLobby = false;

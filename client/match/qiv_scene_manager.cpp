@@ -8,7 +8,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/login/options/game_option.h"
 #include "client/match/in_game_loading_scene.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/world/map/qiv_world.h"
 #include "engine/assets/scene_load.h"
 #include "engine/assets/template.h"
@@ -30,24 +30,24 @@ void QivSceneManager::LoadMap(eModeIndex _modeType, int _mapIndex) {
     const auto* map = maps ? maps->GetItem(_mapIndex) : nullptr;
     if (!map) {
         QivLog::LogError("StartDownLoadMapData MapTable Error Index - " + std::to_string(_mapIndex));
-        return GiveUp();
+        return LeaveMatchWithError();
     }
     curModeType = _modeType;
     curMapIndex = _mapIndex;
     curMapName = map->MapData;
     qivWorld = nullptr;
-    const auto arrived = [this, load = ++loads] {
-        if (load == loads) OnSceneBundleDownloaded();
+    const auto arrived = [this, load = ++loadCount] {
+        if (load == loadCount) OnSceneBundleDownloaded();
     };
     Define::QivDataLoader()->LoadSceneBundle(curMapName, {this, arrived});
 }
 
 void QivSceneManager::Stop() {
-    ++loads;
+    ++loadCount;
     waitForSceneLoadDone.Stop();
 }
 
-void QivSceneManager::GiveUp() { Define::QivClient()->LeaveMatch(100459); }
+void QivSceneManager::LeaveMatchWithError() { Define::QivClient()->LeaveMatch(100459); }
 
 void QivSceneManager::OnSceneBundleDownloaded() {
     const auto* assets = GameData::getResourcesTable();
@@ -56,7 +56,7 @@ void QivSceneManager::OnSceneBundleDownloaded() {
     if (!load) {
         QivLog::LogError("[QivSceneManager::OnSceneBundleDownloaded] Scene data is null. scene name : " +
                          curMapName);
-        return GiveUp();
+        return LeaveMatchWithError();
     }
     waitForSceneLoadDone.Stop();
     waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(load));
@@ -76,18 +76,18 @@ Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load)
     loader.LoadResourceBundle(kHud, {this, [isDoneLoadIngameHud] { *isDoneLoadIngameHud = true; }}, 256);
     while (!*isDoneLoadIngameHud) co_await NextFrame();
     if (const auto hud = loader.GetAsset<Template>(kHud)) hud->Copy();
-    if (!qivWorld || !MatchView::Now().hud) {
+    if (!qivWorld || !MatchEvents::Instance().hud) {
         QivLog::LogError("the map has no " + std::string(qivWorld ? "HUD" : "world") + " : " + curMapName);
-        GiveUp();
+        LeaveMatchWithError();
         co_return;
     }
-    MatchView::Now().shown(false);  // the match shows it later
+    MatchEvents::Instance().shown(false);  // the match shows it later
     loader.StopLoadCoroutine();
     try {
         DoAfterSceneLoad();
     } catch (...) {  // or he would wait behind the loading picture for ever
         ReportError(this);
-        GiveUp();
+        LeaveMatchWithError();
     }
 }
 
@@ -100,7 +100,7 @@ void QivSceneManager::DoAfterSceneLoad() {
     Define::QivDataLoader()->UnLoadGameMapAssets();
 }
 
-bool QivSceneManager::IsCovered() { return bool(World::current->Find<InGameLoadingScene>()); }
+bool QivSceneManager::IsLoadingScreenShown() { return bool(World::current->Find<InGameLoadingScene>()); }
 
 void QivSceneManager::UnLoadInGameLoadingScene(Handler<> callback) {
     if (const auto loading = World::current->Find<InGameLoadingScene>())

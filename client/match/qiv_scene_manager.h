@@ -17,7 +17,7 @@ class QivSceneManager : public engine::Object {
 public:
     void LoadMap(eModeIndex _modeType, int _mapIndex);
     void Stop();                                                       // the map no longer comes
-    static bool IsCovered();                                           // by the loading screen
+    static bool IsLoadingScreenShown();                                // by the loading screen
     static void UnLoadInGameLoadingScene(engine::Handler<> callback);  // the loading screen goes
 
     std::string curMapName;  // the scene's, as bundles name it
@@ -29,8 +29,8 @@ private:
     void OnSceneBundleDownloaded();
     engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> load);
     void DoAfterSceneLoad();
-    static void GiveUp();  // out of the match, with a word about it
+    static void LeaveMatchWithError();  // out of the match, with a word about it
 
-    int loads = 0;  // so far: who has waited for an earlier map is late
+    int loadCount = 0;  // so far: who has waited for an earlier map is late
     engine::CoroutineHandle waitForSceneLoadDone;
 };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/drop_item.h"
 #include "client/net/protocol/joining_protocol.h"
@@ -68,7 +68,7 @@ Owned<Game3rdPlayer> HeadShotTMGameMode::Create3rdPlayer() {
 
 void GameMode_Eliminate::RegisterPacketMessages() {
     GameMode::RegisterPacketMessages();
-    Listen("SYNC_ROUND_END", [this](Hub& hub, const Push& push) { OnMsgSCRoundEnd(hub, push); });
+    Subscribe("SYNC_ROUND_END", [this](Hub& hub, const Push& push) { OnMsgSCRoundEnd(hub, push); });
 }
 
 GameMode::PlayerData& GameMode_Eliminate::UpdateModeItem(
@@ -84,7 +84,7 @@ void GameMode_Eliminate::OnRecevieSetRoundStartReady(float startWaitTime) {
     if (!weapons) return;
     weapons->RoundEnd();  // one that waited for somebody begins anew without having ended
     weapons->SpawnWeapons();
-    MatchView::Now().slotsChanged();
+    MatchEvents::Instance().weaponSlotsChanged();
 }
 
 void GameMode_Eliminate::OnRecevieSetRoundEnd() {
@@ -98,21 +98,21 @@ void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
     RedTeamScore = end.teamAScore;
     BlueTeamScore = end.teamBScore;
     PlayRoundEndBGM(end.winTeam);
-    MatchView::Now().roundOver(end.winTeam, false);
+    MatchEvents::Instance().roundEnded(end.winTeam, false);
 }
 
 void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
     GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
-    if (IsLocal(charIndex)) MatchView::Now().watches();
+    if (IsLocalPlayer(charIndex)) MatchEvents::Instance().observingStarted();
 }
 
-void GameMode_Eliminate::GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) {
-    GameMode::GoOn(match);
+void GameMode_Eliminate::ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) {
+    GameMode::ApplySnapshot(match);
     const auto weapons = WeaponSpawns::instance();
     if (!weapons) return;
-    if (IsOver(phase)) return weapons->RoundEnd();
+    if (IsRoundOver(phase)) return weapons->RoundEnd();
     weapons->SpawnWeapons();
-    for (int place = 1; place <= weapons->Places(); ++place)
+    for (int place = 1; place <= weapons->SpawnPointCount(); ++place)
         if (std::ranges::count(match.DI, place, &DropItem::GUID) == 0) DropItemElement::Remove(place);
 }
 

@@ -8,7 +8,7 @@ class TMGameMode : public GameMode {
 public:
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
-    void ObserveAfterDeath(const Player&) override { ObserveMates(); }
+    void ObserveAfterDeath(const Player&) override { ObserveTeammates(); }
 };
 
 // Everybody for himself, whatever team the server puts him in.
@@ -52,8 +52,8 @@ public:
     void OnRecevieSetRoundStartReady(float startWaitTime) override;
     void OnRecevieSetRoundEnd() override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
-    void ObserveAfterDeath(const Player&) override { ObserveMates(); }
-    void GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
+    void ObserveAfterDeath(const Player&) override { ObserveTeammates(); }
+    void ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
     void ExitWorld() override;
 
 private:

@@ -13,7 +13,7 @@
 #include "client/net/manager.h"
 #include "client/net/protocol/auth_protocol.h"
 #include "client/net/protocol/return_type.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "engine/application/application.h"
 #include "engine/core/cipher.h"
 
@@ -93,7 +93,7 @@ void AuthHub::Connecting(Handler<> onConnected) {
                       {"udid", engine::HashOf("auth " + engine::Application::Instance().DeviceId())}});
 }
 
-void AuthHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::auth); }
+void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- by device ----
 

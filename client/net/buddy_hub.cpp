@@ -1,7 +1,7 @@
 #include "client/net/buddy_hub.h"
 
 #include "client/net/manager.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 
 namespace QivSignalR {
 
@@ -10,6 +10,6 @@ void BuddyHub::Connecting(engine::Handler<> onConnected, SignalR::OnClose onClos
                      std::move(onClose));
 }
 
-void BuddyHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::buddy); }
+void BuddyHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::buddy); }
 
 }  // namespace QivSignalR

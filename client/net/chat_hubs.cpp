@@ -2,7 +2,7 @@
 
 #include "client/net/manager.h"
 #include "client/net/protocol/chat_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "client/social/chat/chatting_manager.h"
 
 namespace QivSignalR {
@@ -12,9 +12,9 @@ void ChatLobbyHub::Connecting(engine::Handler<> onConnected, SignalR::OnClose on
                      std::move(onClose));
 }
 
-void ChatLobbyHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::chatLobby); }
+void ChatLobbyHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::chatLobby); }
 
-TAKES_PUSH("SYNC_USER_CHAT", &ChatLobbyHub::FUNC_SYNC_USER_CHAT, chatLobby)
+REGISTER_PUSH_HANDLER("SYNC_USER_CHAT", &ChatLobbyHub::FUNC_SYNC_USER_CHAT, chatLobby)
 void ChatLobbyHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
     ChattingManager::Instance().OnGetChatting(chat.NN, ChattingType(chat.CT), chat._msg);
@@ -24,9 +24,9 @@ void ChatGameHub::Connecting(engine::Handler<> onConnected) {
     Manager::Connect(eConnectAddressType::chatGame, {eHubType::chatGame}, std::move(onConnected));
 }
 
-void ChatGameHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::chatGame); }
+void ChatGameHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::chatGame); }
 
-TAKES_PUSH("SYNC_USER_CHAT", &ChatGameHub::FUNC_SYNC_USER_CHAT, chatGame)
+REGISTER_PUSH_HANDLER("SYNC_USER_CHAT", &ChatGameHub::FUNC_SYNC_USER_CHAT, chatGame)
 void ChatGameHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
     ChattingManager::Instance().OnGetChatting_Game(chat.NN, ChattingType(chat.CT), chat._msg);

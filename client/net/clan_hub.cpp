@@ -1,7 +1,7 @@
 #include "client/net/clan_hub.h"
 
 #include "client/net/manager.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 
 namespace QivSignalR {
 
@@ -10,6 +10,6 @@ void ClanHub::Connecting(engine::Handler<> onConnected, SignalR::OnClose onClose
                      std::move(onClose));
 }
 
-void ClanHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::clan); }
+void ClanHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::clan); }
 
 }  // namespace QivSignalR

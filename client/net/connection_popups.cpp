@@ -41,7 +41,7 @@ void ShowConnectionError(Reason reason) {
         PopupManager::ShowCommonPopup(ePopupType::OneButton, 100420, 100950, &ShowReconnecting, {});
 }
 
-int ReasonOf(int result, int refusal) {
+int ErrorTextId(int result, int refusal) {
     constexpr int kNoConnection = 100459, kNotSaved = 110145;
     return result == kNoAnswer ? kNoConnection : result == eRtn_Server_Exception ? kNotSaved : refusal;
 }

@@ -9,6 +9,6 @@ void ShowConnectionClosed(bool stoppedByClient, SignalR::Reason reason);
 void ShowConnectionError(SignalR::Reason reason);
 
 // The text that says why: no answer came, or nothing could be saved. Otherwise it is `refusal`.
-int ReasonOf(int result, int refusal);
+int ErrorTextId(int result, int refusal);
 
 }  // namespace QivSignalR

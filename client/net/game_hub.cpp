@@ -12,7 +12,7 @@
 #include "client/net/manager.h"
 #include "client/net/protocol/room_info.h"
 #include "client/net/protocol/room_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "client/player/game_player.h"
 
 namespace QivSignalR {
@@ -29,7 +29,7 @@ void KeepRoomList(const ANS_ROOM_LIST& answer) {
 
 }  // namespace
 
-GameHub* GameHub::Now() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
+GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
@@ -38,7 +38,7 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTranspo
     };
     const auto mended = [] {  // the break has swallowed where he went meanwhile
         auto* const match = GameModeAdapter::Instance().GameMode();
-        if (const auto me = match ? match->GetGamePlayer() : nullptr) me->feet.TellPlaceAgain();
+        if (const auto me = match ? match->GetGamePlayer() : nullptr) me->movement.ForceNextPositionUpdate();
     };
     Hub* const hub = Manager::GetHub(eHubType::game);
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), {hub, mended},
@@ -46,11 +46,11 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTranspo
 }
 
 void GameHub::SetSyncLobby() {
-    if (Hub* hub = Manager::GetHub(eHubType::game)) BindStandingPushes(*hub, eHubType::game);
+    if (Hub* hub = Manager::GetHub(eHubType::game)) BindPushHandlers(*hub, eHubType::game);
 }
 
 template <class Answer, class Message, class Apply>
-void GameHub::Ask(const Message& request, OnResult GameHub::*result, Apply apply) {
+void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::*result, Apply apply) {
     const auto answered = [this, result, apply](const Answer& answer) {
         if (answer.RS == 0) apply(answer);
         (this->*result)(answer.RS);
@@ -63,13 +63,13 @@ void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult 
     REQ_JOIN_ROOM request;
     request.RN = roomNo;
     request.PW = password;
-    Ask<ANS_JOIN_ROOM>(request, &GameHub::onJoinRoomRequestResult,
+    SendRoomRequest<ANS_JOIN_ROOM>(request, &GameHub::onJoinRoomRequestResult,
                        [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
 void GameHub::RequestQuickJoinRoom(OnResult requestResult) {
     onQuickJoinRoomRequestResult = std::move(requestResult);
-    Ask<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), &GameHub::onQuickJoinRoomRequestResult,
+    SendRoomRequest<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), &GameHub::onQuickJoinRoomRequestResult,
                         [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
@@ -78,7 +78,7 @@ void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult 
     REQ_CHANGE_WAITING_ROOM_PASSWORD request;
     request.RN = roomNo;
     request.PW = password;
-    Ask<ANS_CHANGE_WAITING_ROOM_PASSWORD>(request, &GameHub::onLockRoomRequestResult,
+    SendRoomRequest<ANS_CHANGE_WAITING_ROOM_PASSWORD>(request, &GameHub::onLockRoomRequestResult,
                                           [this](const auto& answer) { LockRoomUpdateData(answer.PW); });
 }
 
@@ -88,7 +88,7 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
     REQ_MAKE_ROOM request;
     request.PW = password;
     request.AO = allowObserver;
-    Ask<ANS_MAKE_ROOM>(request, &GameHub::onMakeRoomRequestResult, [this](const auto& answer) {
+    SendRoomRequest<ANS_MAKE_ROOM>(request, &GameHub::onMakeRoomRequestResult, [this](const auto& answer) {
         const MyInfo& my = MyInfo::Instance();
         RoomUserInfo me;
         me.UKey = my.UKey;
@@ -103,10 +103,10 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
 
 void GameHub::RequestRoomList(OnResult requestResult) {
     onRoomListRequestResult = std::move(requestResult);
-    Ask<ANS_ROOM_LIST>(REQ_ROOM_LIST(), &GameHub::onRoomListRequestResult, KeepRoomList);
+    SendRoomRequest<ANS_ROOM_LIST>(REQ_ROOM_LIST(), &GameHub::onRoomListRequestResult, KeepRoomList);
 }
 
-void GameHub::RenewRoomList(engine::Handler<> renewed) {
+void GameHub::RefreshRoomList(engine::Handler<> renewed) {
     const auto answered = [renewed](const ANS_ROOM_LIST& answer) {
         if (answer.RS != 0) return;
         KeepRoomList(answer);
@@ -128,9 +128,10 @@ void GameHub::LockRoomUpdateData(const std::string& password) {
     onChangeLockRoomState();
 }
 
-TAKES_PUSH("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD, game)
+REGISTER_PUSH_HANDLER("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD,
+                      game)
 void GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push) {
-    if (!GameRoom::IsOnServer()) return;
+    if (!GameRoom::IsInOnlineRoom()) return;
     const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(push);
     MessageManager::AddMessage(change.PW.empty() ? 100903 : 100905, 2);
     dynamic_cast<GameHub&>(hub).LockRoomUpdateData(change.PW);

@@ -19,7 +19,7 @@ public:
     using OnResult = engine::Handler<int>;
 
     GameHub() : Hub(eHubType::game) {}
-    static GameHub* Now();  // none before the hubs are made
+    static GameHub* Instance();  // none before the hubs are made
 
     // The query says who connects: "ukey" and "nick". Connecting drops all bindings. `onLost` is also called
     // if it never comes to a connection; once its owner has gone, the player is told himself.
@@ -33,7 +33,7 @@ public:
                          OnResult requestResult);
     void RequestQuickJoinRoom(OnResult requestResult);
     void RequestRoomList(OnResult requestResult);
-    void RenewRoomList(engine::Handler<> renewed);  // blocks nothing, and is silent if it fails
+    void RefreshRoomList(engine::Handler<> renewed);  // blocks nothing, and is silent if it fails
 
     static void FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push);
 
@@ -42,7 +42,7 @@ public:
 private:
     // Changes the room's data by `apply` if the answer is a success; then tells whoever asked last.
     template <class Answer, class Message, class Apply>
-    void Ask(const Message& request, OnResult GameHub::*result, Apply apply);
+    void SendRoomRequest(const Message& request, OnResult GameHub::*result, Apply apply);
     void JoinRoomDataUpdate(const QivServerCommon::LobbyProtocol::QivRoomInfo& room,
                             const std::vector<QivServerCommon::LobbyProtocol::RoomUserInfo>& users);
     void LockRoomUpdateData(const std::string& password);

@@ -21,7 +21,7 @@ std::string MethodOf(const std::string& push) { return "FUNC_" + push; }
 void Hub::OnSyncAdd(const std::string& push, OnPush handler) {
     const std::string method = MethodOf(push);
     callBackFuncs[method].Add(std::move(handler));
-    On(method, {this, &Hub::FanOut});
+    On(method, {this, &Hub::DispatchPush});
 }
 
 void Hub::OnSyncRemove(const std::string& push, const OnPush& handler) {
@@ -40,10 +40,10 @@ void Hub::OffAll() {
 }
 
 void Hub::PushFakeMessage(const std::string& push, std::string json) {
-    FanOut(*this, {MethodOf(push), {std::move(json)}});
+    DispatchPush(*this, {MethodOf(push), {std::move(json)}});
 }
 
-void Hub::FanOut(engine::HubProxy& hub, const engine::HubMessage& push) {
+void Hub::DispatchPush(engine::HubProxy& hub, const engine::HubMessage& push) {
     const auto bound = callBackFuncs.find(push.method);
     if (bound != callBackFuncs.end()) bound->second(hub, push);
 }

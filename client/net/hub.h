@@ -38,7 +38,7 @@ public:
     void PushFakeMessage(const std::string& push, std::string json);
 
 private:
-    void FanOut(engine::HubProxy& hub, const engine::HubMessage& push);
+    void DispatchPush(engine::HubProxy& hub, const engine::HubMessage& push);
 
     std::unordered_map<std::string, engine::Signal<engine::HubProxy&, const engine::HubMessage&>>
         callBackFuncs;

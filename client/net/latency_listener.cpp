@@ -12,7 +12,7 @@ using QivSignalR::eHubType;
 
 namespace {
 
-QivClient::USER_STAYS_SCENE WhereThePlayerIs() {
+QivClient::USER_STAYS_SCENE CurrentScene() {
     const auto client = Define::QivClient();
     return client ? client->UserSceneStays : QivClient::eNone;
 }
@@ -20,7 +20,7 @@ QivClient::USER_STAYS_SCENE WhereThePlayerIs() {
 }  // namespace
 
 bool LatencyListener::IsLatencyCheck() const {
-    switch (WhereThePlayerIs()) {
+    switch (CurrentScene()) {
         case QivClient::eNone:
         case QivClient::eLogin:
         case QivClient::eChannel:
@@ -44,7 +44,7 @@ void LatencyListener::CheckLatency(bool isGameStart) {
 
 void LatencyListener::Probe() {
     latencyCheckEnabled = true;
-    const auto scene = WhereThePlayerIs();
+    const auto scene = CurrentScene();
     if (scene == QivClient::eLoading) return;  // goes on after the reset with which a match begins
     probeStart = engine::World::current->clock.realTime;
     const auto answered = [this, asked = ++probe](engine::HubProxy&, const engine::HubMessage&,

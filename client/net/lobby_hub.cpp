@@ -2,7 +2,7 @@
 
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 
 namespace QivSignalR {
 
@@ -11,6 +11,6 @@ void LobbyHub::Connecting(engine::Handler<> onConnected) {
                      &ShowConnectionClosed, &ShowConnectionError);
 }
 
-void LobbyHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::lobby); }
+void LobbyHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::lobby); }
 
 }  // namespace QivSignalR

@@ -25,8 +25,8 @@ namespace QivSignalR {
 
 namespace {
 
-constexpr double kPatience = 30;                                         // seconds a request may take
-constexpr double kWhenMended = std::numeric_limits<double>::infinity();  // then they are counted
+constexpr double kRequestTimeout = 30;                                  // seconds a request may take
+constexpr double kNoTimeout = std::numeric_limits<double>::infinity();  // then they are counted
 
 // Notices that are worth nothing a few seconds later: where somebody is, what he fires at, what he calls.
 // All others arrive, even if the line breaks.
@@ -58,23 +58,23 @@ struct Manager::State : engine::Object {
     struct Call {
         eHubType type;
         engine::Ref<Hub> hub;
-        Answered answered;
-        IgnoreUiEventManager::Hold block;  // goes with the call
-        long frame;                        // in which it was made
-        double begin, due;                 // on the game clock, which stands still while the program does
+        AnswerHandler answered;
+        IgnoreUiEventManager::InputBlock block;  // goes with the call
+        long frame;                              // in which it was made
+        double begin, timeoutAt;  // on the game clock, which stands still while the program does
     };
 
     std::map<eConnectAddressType, Define::ConnectAdrressInfo> dicSignalRAddressName;
     std::array<engine::Owned<Hub>, 8> dicHub;
     std::map<std::string, engine::Owned<SignalR>> dicSignalR;
-    std::map<std::uint64_t, Call> calls;  // that have not ended
+    std::map<std::uint64_t, Call> pendingRequests;  // that have not ended
     std::uint64_t lastCall = 0;
-    SubLoading::Hold veil;
-    engine::HubProxy nowhere{""};  // whose answer it is when the hub was never made
+    SubLoading::Handle loadingScreen;
+    engine::HubProxy missingHub{""};  // whose answer it is when the hub was never made
 
     // While a request holds back the player's touches, or signs him in, he is told why nothing comes of them;
     // unless he is in a match, where he can do more than touch.
-    void SayThatItWaits() {
+    void UpdateWaitingMessage() {
         constexpr double kNoticed = 1;  // seconds
         constexpr int kWaiting = 110004;
         const auto client = ::Define::QivClient();
@@ -83,22 +83,23 @@ struct Manager::State : engine::Object {
             const Call& call = entry.second;
             return (call.block || call.type == eHubType::auth) && now > call.begin + kNoticed;
         };
-        const bool waits = client && !client->IsStart && std::ranges::any_of(calls, isMissed);
-        if (waits != bool(veil)) veil = waits ? SubLoading::HoldFor(UILabelEx::GetString(kWaiting)) : nullptr;
+        const bool waits = client && !client->IsStart && std::ranges::any_of(pendingRequests, isMissed);
+        if (waits != bool(loadingScreen))
+            loadingScreen = waits ? SubLoading::Show(UILabelEx::GetString(kWaiting)) : nullptr;
     }
 
     // Friends, clan and chat aren't needed to play: whoever waits for them for long goes on meanwhile. Their
     // pages show that an answer is still to come.
-    void FreeWhoCanGoOn() {
+    void UnblockOptionalRequests() {
         constexpr double kLong = 4;  // seconds
         const double now = engine::World::current->clock.gameTime;
-        for (auto& [number, call] : calls)
+        for (auto& [number, call] : pendingRequests)
             if (call.type > eHubType::game && now > call.begin + kLong) call.block.Release();
     }
 
     // The one place where a request ends.
     void End(std::uint64_t number, const engine::HubMessage& sent, const std::string& text) {
-        const auto ended = calls.extract(number);
+        const auto ended = pendingRequests.extract(number);
         if (!ended) return;  // too late, or dropped
         const Call& call = ended.mapped();
         const int result = ReadAnswer<AnswerHead>(text).RS;
@@ -106,27 +107,27 @@ struct Manager::State : engine::Object {
             if (const auto client = ::Define::QivClient()) client->MoveToServerCheckScene();
             return;
         }
-        call.answered(call.hub ? *call.hub : nowhere, sent, result == kNoAnswer ? kNoAnswerText : text);
+        call.answered(call.hub ? *call.hub : missingHub, sent, result == kNoAnswer ? kNoAnswerText : text);
     }
 
-    void EndOverdue() {
+    void UpdateRequests() {
         const auto& clock = engine::World::current->clock;
         std::vector<std::uint64_t> overdue;
-        for (const auto& [number, call] : calls)
-            if (call.frame < clock.frame && call.due <= clock.gameTime) overdue.push_back(number);
+        for (const auto& [number, call] : pendingRequests)
+            if (call.frame < clock.frame && call.timeoutAt <= clock.gameTime) overdue.push_back(number);
         for (const auto number : overdue) End(number, {}, "");
-        FreeWhoCanGoOn();
-        SayThatItWaits();
+        UnblockOptionalRequests();
+        UpdateWaitingMessage();
     }
 };
 
 namespace {
-Manager::State& Now() { return engine::ProcessState::Of<Manager::State>(); }
+Manager::State& ManagerState() { return engine::ProcessState::Of<Manager::State>(); }
 }  // namespace
 
 void Manager::Init() {
     CloseAll();
-    State& state = Now();
+    State& state = ManagerState();
     const auto make = [&](eHubType type, Hub* hub) { state.dicHub[static_cast<int>(type)].reset(hub); };
     make(eHubType::auth, new AuthHub);
     make(eHubType::lobby, new LobbyHub);
@@ -140,17 +141,17 @@ void Manager::Init() {
 // ---- connections ----
 
 void Manager::AddConnectAddress(eConnectAddressType slot, std::string serverName, std::string address) {
-    Now().dicSignalRAddressName[slot] = {std::move(serverName), std::move(address)};
+    ManagerState().dicSignalRAddressName[slot] = {std::move(serverName), std::move(address)};
 }
 
 const Define::ConnectAdrressInfo* Manager::GetConnectAddressInfo(eConnectAddressType slot) {
-    const auto& all = Now().dicSignalRAddressName;
+    const auto& all = ManagerState().dicSignalRAddressName;
     const auto info = all.find(slot);
     return info == all.end() ? nullptr : &info->second;
 }
 
 Hub* Manager::GetHub(eHubType type) {
-    if (Hub* hub = Now().dicHub.at(static_cast<std::size_t>(type)).get()) return hub;
+    if (Hub* hub = ManagerState().dicHub.at(static_cast<std::size_t>(type)).get()) return hub;
     QivLog::LogError("not found hub : " + Define::HubName(type));
     return nullptr;
 }
@@ -170,7 +171,7 @@ void Manager::Connect(eConnectAddressType slot, const std::vector<eHubType>& typ
         QivLog::LogWarning("no address for " + Define::HubName(types.front()));
     if (!info) return;
 
-    auto& connection = Now().dicSignalR[info->serverName];
+    auto& connection = ManagerState().dicSignalR[info->serverName];
     if (!connection) connection.reset(new SignalR(slot));
     connection->SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
                                    std::move(onError));
@@ -182,7 +183,7 @@ SignalR* Manager::GetSignalR(eConnectAddressType slot) {
     if (slot == eConnectAddressType::chatLobby || slot == eConnectAddressType::chatGame) return nullptr;
     const auto* info = GetConnectAddressInfo(slot);
     if (!info) return nullptr;
-    const auto& all = Now().dicSignalR;
+    const auto& all = ManagerState().dicSignalR;
     const auto connection = all.find(info->serverName);
     return connection == all.end() ? nullptr : connection->second.get();
 }
@@ -197,7 +198,7 @@ void Manager::Close(eConnectAddressType slot) {
 }
 
 void Manager::CloseAll() {
-    State& state = Now();
+    State& state = ManagerState();
     for (const auto& [name, connection] : state.dicSignalR) connection->Close();
     for (const auto& hub : state.dicHub)
         if (hub) hub->OffAll();
@@ -209,17 +210,17 @@ void Manager::CloseAll() {
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
 bool Manager::Send(eHubType type, std::string answerName, std::string json, std::string_view requestName,
-                   Answered answered, bool ignoreUiEvent) {
-    State& state = Now();
+                   AnswerHandler answered, bool ignoreUiEvent) {
+    State& state = ManagerState();
     const auto& world = *engine::World::current;
-    engine::World::current->onInput.Add({&state, &State::EndOverdue});
+    engine::World::current->onInput.Add({&state, &State::UpdateRequests});
 
     const auto number = ++state.lastCall;
     Hub* hub = GetHub(type);
-    auto& call = state.calls[number];
+    auto& call = state.pendingRequests[number];
     const double now = world.clock.gameTime;
-    call = {type, hub, std::move(answered), {}, world.clock.frame, now, now + kPatience};
-    if (ignoreUiEvent) call.block = IgnoreUiEventManager::HoldFor("request " + std::string(requestName));
+    call = {type, hub, std::move(answered), {}, world.clock.frame, now, now + kRequestTimeout};
+    if (ignoreUiEvent) call.block = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
     const auto onResult = [&state, number](engine::HubProxy&, const engine::HubMessage& sent,
                                            const std::string& text) { state.End(number, sent, text); };
@@ -231,29 +232,29 @@ bool Manager::Send(eHubType type, std::string answerName, std::string json, std:
     const bool sent =
         hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
     if (!sent)
-        call.due = 0;
+        call.timeoutAt = 0;
     else if (!hub->IsConnected())
-        call.due = kWhenMended;
+        call.timeoutAt = kNoTimeout;
     return sent;
 }
 
-bool Manager::Tell(eHubType type, const std::string& name, std::string json) {
+bool Manager::SendNotification(eHubType type, const std::string& name, std::string json) {
     Hub* hub = GetHub(type);
     const bool isUnreliable = std::ranges::find(kUnreliable, name) != std::end(kUnreliable);
     return hub && hub->Call("FUNC_" + name, {std::move(json)}, isUnreliable);
 }
 
-void Manager::Forget(const SignalR& connection) {
-    std::erase_if(Now().calls, [&](const auto& entry) {
+void Manager::DropRequests(const SignalR& connection) {
+    std::erase_if(ManagerState().pendingRequests, [&](const auto& entry) {
         const auto& call = entry.second;
-        return call.hub && connection.Carries(*call.hub);
+        return call.hub && connection.HasHub(*call.hub);
     });
 }
 
-void Manager::WaitForLine(const SignalR& connection, bool isMended) {
-    const double due = isMended ? engine::World::current->clock.gameTime + kPatience : kWhenMended;
-    for (auto& [number, call] : Now().calls)
-        if (call.hub && call.due > 0 && connection.Carries(*call.hub)) call.due = due;
+void Manager::UpdateTimeouts(const SignalR& connection, bool isMended) {
+    const double due = isMended ? engine::World::current->clock.gameTime + kRequestTimeout : kNoTimeout;
+    for (auto& [number, call] : ManagerState().pendingRequests)
+        if (call.hub && call.timeoutAt > 0 && connection.HasHub(*call.hub)) call.timeoutAt = due;
 }
 
 void Manager::OnSyncAdd(eHubType type, const std::string& push, OnPush handler) {

@@ -82,23 +82,23 @@ public:
         const auto read = [handler](engine::HubProxy&, const engine::HubMessage&, const std::string& text) {
             handler(ReadAnswer<Answer>(text));
         };
-        return Send(hub, std::move(answerName), Stamped(std::move(request)), NameOf<Message>(), read,
-                    ignoreUiEvent);
+        return Send(hub, std::move(answerName), ToJsonWithUserKey(std::move(request)), NameOf<Message>(),
+                    read, ignoreUiEvent);
     }
 
     // With the answer as text; kNoAnswerText if there is none.
     template <class Message>
     static bool Request(eHubType hub, std::string answerName, Message request, OnAnswer handler,
                         bool ignoreUiEvent = false) {
-        return Send(hub, std::move(answerName), Stamped(std::move(request)), NameOf<Message>(), handler,
-                    ignoreUiEvent);
+        return Send(hub, std::move(answerName), ToJsonWithUserKey(std::move(request)), NameOf<Message>(),
+                    handler, ignoreUiEvent);
     }
 
     // Wants no answer. It arrives even if the line breaks, unless manager.cpp lists it as unreliable.
     template <engine::HasFields Message>
     static bool Notify(eHubType hub, Message notification) {
         const std::string name(Message::Fields().name);
-        return Tell(hub, name, Stamped(std::move(notification)));
+        return SendNotification(hub, name, ToJsonWithUserKey(std::move(notification)));
     }
 
     static void OnSyncAdd(eHubType hub, const std::string& push, OnPush handler);
@@ -108,11 +108,11 @@ public:
 
 private:
     friend class SignalR;
-    using Answered =
+    using AnswerHandler =
         std::function<void(engine::HubProxy&, const engine::HubMessage&, const std::string& text)>;
 
     template <engine::HasFields Message>
-    static std::string Stamped(Message message) {
+    static std::string ToJsonWithUserKey(Message message) {
         if constexpr (requires { message.UKey; }) message.UKey = UserKey();
         return engine::ToJson(message);
     }
@@ -122,13 +122,13 @@ private:
     }
     static const std::string& UserKey();
     static bool Send(eHubType hub, std::string answerName, std::string json, std::string_view requestName,
-                     Answered answered, bool ignoreUiEvent);
-    static bool Tell(eHubType hub, const std::string& name, std::string json);
-    static void Forget(const SignalR& connection);  // what was asked over it
+                     AnswerHandler answered, bool ignoreUiEvent);
+    static bool SendNotification(eHubType hub, const std::string& name, std::string json);
+    static void DropRequests(const SignalR& connection);  // what was asked over it
 
     // While a connection is being mended its requests wait: it still brings the answer, or says that it is
     // lost. Who gave up before would do a second time what is done already.
-    static void WaitForLine(const SignalR& connection, bool isMended);
+    static void UpdateTimeouts(const SignalR& connection, bool isMended);
 };
 
 }  // namespace QivSignalR

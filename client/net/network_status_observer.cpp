@@ -2,7 +2,7 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/login/native_edge.h"
+#include "client/login/native_bridge.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/latency_listener.h"
 #include "engine/core/process_state.h"

@@ -20,9 +20,7 @@ SignalR::Reason ReasonByDevice() {
 
 bool SignalR::IsAlive() const { return connection && connection->CurrentState() != State::Closed; }
 
-bool SignalR::Carries(const Hub& hub) const {
-    return std::find(hubs.begin(), hubs.end(), &hub) != hubs.end();
-}
+bool SignalR::HasHub(const Hub& hub) const { return std::find(hubs.begin(), hubs.end(), &hub) != hubs.end(); }
 
 void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<> onReConnected,
                                  OnClose onClose, OnError onError) {
@@ -35,7 +33,7 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;
-    HangUp();
+    Disconnect();
     this->address = address;
     if (address.empty()) return;
 
@@ -48,25 +46,25 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->closed.Add({this, &SignalR::OnClosed});
     connection->error.Add({this, &SignalR::OnFailed});
     connection->Open();
-    engine::World::current->onInput.Add({this, &SignalR::HoldVeil});
+    engine::World::current->onInput.Add({this, &SignalR::UpdateLoadingScreen});
 }
 
-void SignalR::HangUp() {
+void SignalR::Disconnect() {
     if (!connection) return;
     connection->Close();
     connection.reset();
-    Manager::Forget(*this);
+    Manager::DropRequests(*this);
     hubs.clear();
 }
 
 void SignalR::Close() {
-    HangUp();
+    Disconnect();
     SetConnectCallback({}, {}, {}, {});
 }
 
 // What the player does comes to nothing meanwhile. A match goes on without the lobby's server, and a training
 // without any.
-bool SignalR::IsMissed() const {
+bool SignalR::IsBlockingPlayer() const {
     const auto client = ::Define::QivClient();
     if (!client || serverType > eConnectAddressType::game) return false;
     if (!connection || connection->CurrentState() != State::Reconnecting) return false;
@@ -76,15 +74,15 @@ bool SignalR::IsMissed() const {
 }
 
 // In each frame: a match may begin or end meanwhile.
-void SignalR::HoldVeil() {
-    const bool holds = IsMissed();
-    if (holds != bool(veil)) veil = holds ? SubLoading::HoldForLine() : nullptr;
+void SignalR::UpdateLoadingScreen() {
+    const bool holds = IsBlockingPlayer();
+    if (holds != bool(loadingScreen)) loadingScreen = holds ? SubLoading::ShowReconnecting() : nullptr;
 }
 
 void SignalR::OnStateChanged(State old, State now) {
     oldState = old;
     if (now == State::Reconnecting || old == State::Reconnecting)
-        Manager::WaitForLine(*this, now == State::Connected);
+        Manager::UpdateTimeouts(*this, now == State::Connected);
 }
 
 void SignalR::OnConnected() { onConnected(); }
@@ -100,7 +98,7 @@ void SignalR::OnClosed() {
     if (oldState != State::Reconnecting)
         return onClose(false, wasMade ? Reason::UnknwonServerError : ReasonByDevice());
     onClose(false, Reason::ReconnectFail);
-    if (serverType > eConnectAddressType::game) LobbyScene::ConnectOthers();
+    if (serverType > eConnectAddressType::game) LobbyScene::ConnectSocialHubs();
 }
 
 void SignalR::OnFailed(const std::string&) {

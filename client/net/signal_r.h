@@ -33,14 +33,14 @@ public:
 
     bool IsAlive() const;
     bool IsClosed() const { return !IsAlive(); }
-    bool Carries(const Hub& hub) const;
+    bool HasHub(const Hub& hub) const;
 
 private:
     using State = engine::HubConnection::State;
 
-    void HangUp();
-    bool IsMissed() const;
-    void HoldVeil();
+    void Disconnect();
+    bool IsBlockingPlayer() const;
+    void UpdateLoadingScreen();
     void OnStateChanged(State old, State now);
     void OnConnected();
     void OnReconnected();
@@ -55,7 +55,7 @@ private:
     engine::Handler<> onConnected, onReConnected;
     OnClose onClose;
     OnError onError;
-    SubLoading::Hold veil;
+    SubLoading::Handle loadingScreen;
 };
 
 }  // namespace QivSignalR

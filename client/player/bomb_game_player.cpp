@@ -5,9 +5,9 @@
 #include "client/match/bomb_game_mode.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/game_player_object.h"
-#include "client/player/input/thumb_input.h"
+#include "client/player/input/touch_input.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
@@ -52,12 +52,12 @@ bool BombGamePlayer::HasFloor() const {
 bool BombGamePlayer::CheckCanDefuseBomb() const {
     constexpr float kAtHisFeet = 4;
     if (PlayerRule == BombRule::Attack || playerBombState != PLAYER_BOMB_NONE) return false;
-    const auto* mode = BombGameMode::Now();
+    const auto* mode = BombGameMode::Current();
     if (mode && mode->dropedC4 && mode->dropedC4->IsPlanted() && mode->DroppedC4ActiveSelf() &&
         glm::distance(mode->GetDroppedC4Transform()->Global().position, _PlayerObj->Position()) < kAtHisFeet)
         return true;
-    return bool(
-        CastRay(Cameras::Eye(), Cameras::Ahead(), 5, {World::current->layers.Mask({"C4"}), Triggers::Hit}));
+    return bool(CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), 5,
+                        {World::current->layers.Mask({"C4"}), Triggers::Hit}));
 }
 
 // ---- the frame ----
@@ -66,30 +66,30 @@ void BombGamePlayer::UpdateCheckInput() {
     _isActing = false;
     GamePlayer::UpdateCheckInput();
     if (_bDead) return SetToCancleState();
-    const auto thumbs = MatchView::Now().thumbs;
+    const auto thumbs = MatchEvents::Instance().touchInput;
     if ((_isActing || (thumbs && thumbs->IsAction)) && Define::QivClient()->CanInputPlayer())
         _actionButton.Press();
     else
         _actionButton.Release();
     UpdateAction();
-    MatchView::Now().canPlant(CanPlant());
-    MatchView::Now().canDefuse(playerBombState == PLAYER_BOMB_DEFUSE || CheckCanDefuseBomb());
+    MatchEvents::Instance().canPlant(CanPlant());
+    MatchEvents::Instance().canDefuse(playerBombState == PLAYER_BOMB_DEFUSE || CheckCanDefuseBomb());
 }
 
 void BombGamePlayer::UpdateAction() {
-    const bool moves = feet.GetIsMoved() || feet.GetInAirState() == PLAYER_JUMP_STATE;
+    const bool moves = movement.GetIsMoved() || movement.GetInAirState() == PLAYER_JUMP_STATE;
     if (playerBombState != PLAYER_BOMB_NONE) {
         if (moves || !_actionButton.IsActive() || !HasFloor()) SetToCancleState();
         return;
     }
     const WEAPON_HANDACT act = GetHandAct();
     const bool isNextWeaponNear =  // it would break it off
-        act == HANDACT_SELECT || act == HANDACT_READYACT_END || Mode().IsTakingSomething();
-    if (moves || !_actionButton.IsPending() || feet.IsInAir() || isNextWeaponNear) return;
+        act == HANDACT_SELECT || act == HANDACT_READYACT_END || Mode().IsPickupPending();
+    if (moves || !_actionButton.IsPending() || movement.IsInAir() || isNextWeaponNear) return;
     if (CheckCanDefuseBomb())
         StartDefuseBomb();
     else if (CanPlant())
-        SetToPlaceState(_PlayerObj->Position(), ToEuler(Cameras::Look()));
+        SetToPlaceState(_PlayerObj->Position(), ToEuler(Cameras::ViewRotation()));
 }
 
 // ---- planting ----
@@ -100,7 +100,7 @@ void BombGamePlayer::ActionByModeItem() {
 }
 
 bool BombGamePlayer::CanPlant() const {
-    const auto* mode = BombGameMode::Now();
+    const auto* mode = BombGameMode::Current();
     const auto slots = weaponSlotMgr();
     const auto bomb = slots ? slots->GetPlayerWeapon(kC4Slot) : nullptr;
     return PlayerRule == BombRule::Attack && _CanInterectC4 && mode &&
@@ -108,7 +108,7 @@ bool BombGamePlayer::CanPlant() const {
 }
 
 void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot) {
-    const auto* mode = BombGameMode::Now();
+    const auto* mode = BombGameMode::Current();
     if (!mode || mode->CurrentBombSite() != BOBMSITE_NONE) return;
     if (weaponSlotMgr()->curSlot != kC4Slot) SendChangeWeaponSlot(kC4Slot);
     playerBombState = PLAYER_BOMB_SETUP;
@@ -117,7 +117,8 @@ void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot)
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, Pos, Rot);
     SendSyncGVAnimType(GVSync_Custom_A);
-    MatchView::Now().works(kPlantingText, kPlanting, {this, [this, Pos, Rot] { DonePlaceC4(Pos, Rot); }});
+    MatchEvents::Instance().progressStarted(kPlantingText, kPlanting,
+                                            {this, [this, Pos, Rot] { DonePlaceC4(Pos, Rot); }});
 }
 
 void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
@@ -141,7 +142,7 @@ void BombGamePlayer::StartDefuseBomb() {
     playerBombState = PLAYER_BOMB_DEFUSE;
     _actionButton.Consume();
     Game_Interwork::update_START_DEFUSE_C4(PlayerInBombsite);
-    MatchView::Now().works(kDefusingText, kDefusing, {this, &BombGamePlayer::DoneDefuse});
+    MatchEvents::Instance().progressStarted(kDefusingText, kDefusing, {this, &BombGamePlayer::DoneDefuse});
 }
 
 void BombGamePlayer::DoneDefuse() {
@@ -156,7 +157,7 @@ void BombGamePlayer::EndAction() {
     playerBombState = PLAYER_BOMB_NONE;
     _actionButton.Cancel();
     _fireButton.Cancel();  // or the next weapon would go on with it
-    MatchView::Now().worksNoMore();
+    MatchEvents::Instance().progressEnded();
 }
 
 void BombGamePlayer::SetToCancleState() {

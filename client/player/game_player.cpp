@@ -6,7 +6,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/player/game_player_object.h"
 #include "client/player/input/match_keys.h"
@@ -53,10 +53,10 @@ void GamePlayer::Initialize() {
     _PlayerObj->OnExitDropItem = {this, &GamePlayer::OnExitDropItem};
     _PlayerObj->OnInteractInteractItem = {this, &GamePlayer::OnInteractInteractItem};
     _PlayerObj->OnExitInteractItme = {this, &GamePlayer::OnExitInteractItme};
-    _PlayerObj->OnIsGroundChange = {this, [this](bool isOnGround) { feet.OnIsGroundChange(isOnGround); }};
+    _PlayerObj->OnIsGroundChange = {this, [this](bool isOnGround) { movement.OnIsGroundChange(isOnGround); }};
     InitVars();
     for (const MatchKey& row : MatchKeys())
-        if (row.inTurn) Controls::Instance().orderedKeys.insert(row.key);
+        if (row.dependsOnOrder) Controls::Instance().orderedKeys.insert(row.key);
     Cameras::Instance().ResetCameraFov();
 }
 
@@ -71,7 +71,7 @@ void GamePlayer::InitVars() {
                              {'4', eEquipSlot::WEAPONSLOT_THROWN},
                              {'5', eEquipSlot::MODEITEMSLOT1}};
     m_dwUpdateAnglesYawTime = World::current->clock.realTime;
-    feet.SetLadderState(PLAYER_LADDER_NONE_STATE);
+    movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
 void GamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t itsTeam, const std::string& /*nickName*/) {
@@ -89,11 +89,11 @@ void GamePlayer::SetMy3rdPlayer(const Ref<Game3rdPlayer>& record) {
     slots.OnAmmoChange.Add({this, [this](eEquipSlot slot, int, int) { OnSlotEvent(slot); }});
 }
 
-bool GamePlayer::isRoundReady() const { return !LetsAct(Mode().phase); }
+bool GamePlayer::isRoundReady() const { return !CanPlayersAct(Mode().phase); }
 
 void GamePlayer::SetDeadState(bool dead) {
     _bDead = dead;
-    feet.SetLadderState(PLAYER_LADDER_NONE_STATE);
+    movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
@@ -114,16 +114,17 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     _my3rdPlayer->OnRespawn(place, rot);
     Mode().OnVisibleGVModel(_my3rdPlayer, false);
     InitVars();
-    feet.SetInAirState(PLAYER_INAIR_NONE_STATE);
+    movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
 
     if (!std::exchange(_isFirstRespawn, true)) {  // the loading screen gives way to the world
-        QivSceneManager::UnLoadInGameLoadingScene({this, [] { MatchView::Now().firstCamera(true); }});
+        QivSceneManager::UnLoadInGameLoadingScene(
+            {this, [] { MatchEvents::Instance().startCameraChanged(true); }});
         Mode().SetShowGameHudRoot(true);
         isStartEnGagement = false;
     }
-    feet.SetMovementType(MOVETYPE_RUN);
+    movement.SetMovementType(MOVETYPE_RUN);
     viewer.SetSuperMode(3);
-    MatchView::Now().slotsChanged();  // he takes one up next
+    MatchEvents::Instance().weaponSlotsChanged();  // he takes one up next
 }
 
 void GamePlayer::Face(const glm::quat& rot) {
@@ -137,7 +138,7 @@ void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
     PlayHit(weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body" : "sound_hit_e",
-            by ? by->GetPos() : Cameras::Eye());
+            by ? by->GetPos() : Cameras::ViewPosition());
     Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, 0.04f);
 }
 
@@ -166,15 +167,15 @@ bool GamePlayer::ChangeToNextPlayer(int index) { return Mode().ObserveNextPlayer
 
 // ---- the frame ----
 
-void GamePlayer::FirstUpdate() { feet.ClearInput(); }
+void GamePlayer::FirstUpdate() { movement.ClearInput(); }
 
 void GamePlayer::OnUpdate(float deltaTime) {
     if (Cameras::Instance().currentPlayer != m_nPlayerIndex || Cameras::isObserverTeam()) return;
     UpdatePlayerCameraRoatation(deltaTime);
     UpdateCheckInput();
     UpdatePlayerCameraAssistRoatation(deltaTime);
-    feet.UpdateMovement(deltaTime);
-    feet.PlaySound(deltaTime);
+    movement.UpdateMovement(deltaTime);
+    movement.PlaySound(deltaTime);
 }
 
 // ---- what the server hears ----
@@ -187,17 +188,17 @@ void GamePlayer::SendReloadFinish() { Game_Interwork::update_reload_finish(m_nPl
 void GamePlayer::SendSyncGVAnimType(GVSyncIndex type) { Mode().SendGvAnimType(*_my3rdPlayer, type); }
 void GamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
-    feet.TellPlace();
+    movement.SendPosition();
     Game_Interwork::update_FIRE2(weaponIndex, bulletList);
 }
 void GamePlayer::SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
-    feet.TellPlace();
+    movement.SendPosition();
     Game_Interwork::update_THROW_GRENADE(weaponItemID, pos, vel);
 }
 void GamePlayer::SendFireRoket(int weaponItemID, const glm::vec3& from, const glm::vec3& to) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
-    feet.TellPlace();
+    movement.SendPosition();
     Game_Interwork::update_FIRE_LAUNCHER(weaponItemID, from, to);
 }
 void GamePlayer::OnCommandOn_Suicide() {

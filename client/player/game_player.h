@@ -16,7 +16,7 @@
 #include <vector>
 
 #include "client/net/protocol/weapon_types.h"
-#include "client/player/player_feet.h"
+#include "client/player/player_movement.h"
 #include "client/player/pv_anim.h"
 #include "client/player/weapons/button_press.h"
 #include "engine/scene/component.h"
@@ -143,7 +143,7 @@ public:
     eEquipSlot RequestedSlot() const;
     const WEAPONINFO* RequestedWeaponInfo() const;
 
-    PlayerFeet feet{*this};
+    PlayerMovement movement{*this};
     int team = 0;                    // 2 watches
     bool isStartEnGagement = false;  // the server knows that it has joined the fight
     int multikillCount = 0;
@@ -227,9 +227,9 @@ protected:
     void UpdatePlayerCameraAssistRoatation(float frameTime);
     void UpdateAddAngles();
     std::size_t CameraKickRow() const;
-    bool IsSteadier() const;
-    glm::vec2 SeenRecoil() const;  // pitch and yaw, as the next
-    glm::vec2 AgainstRecoil(const glm::vec2& turn) const;
+    bool IsRecoilReduced() const;
+    glm::vec2 CameraRecoil() const;  // pitch and yaw, as the next
+    glm::vec2 ClampToRecoil(const glm::vec2& turn) const;
 
     // hands
     void UpdateCheckInputPC(bool isAllowed);
@@ -281,14 +281,14 @@ protected:
     void CheckLauncherAmmo();
     void PlayPVGunFireSound();
     void UpdateDisplayDropItem();
-    std::optional<eEquipSlot> PlaceFor(int weaponItemID) const;
+    std::optional<eEquipSlot> FindSlotFor(int weaponItemID) const;
     void FindChangeEnableWeapon(int direction);
     void OnInteractDropItem(DropItemElement& item);
     void OnExitDropItem(DropItemElement& item);
     void OnInteractInteractItem(InteractItemElement& item);
     void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
-    bool AskFor(int itemUID, eEquipSlot slot, bool change, int points = 0);
+    bool RequestPickup(int itemUID, eEquipSlot slot, bool change, int points = 0);
 
     std::int16_t m_nPlayerIndex = 0;
     bool _bDead = true, _isFirstRespawn = false;
@@ -301,14 +301,14 @@ protected:
     // eyes
     std::deque<float> _frameTimes;  // the last ten
     float m_fMousePitch = 0, m_fMouseYaw = 0, m_fMouseRoll = 0;
-    bool _liftsSight = false;
+    bool _hasSightOffset = false;
     // Aiming steadies a gun, except for sniper rifles: only a fraction of the recoil is left.
     static constexpr float GunRate = 0.2f;                             // of the camera
     static constexpr float GunRate2 = 0.5f;                            // of the shots
     float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;              // recoil
     float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // where recoil moves to; 0: it fades
     glm::vec2 _AddRotCamera{0};                                        // of a blow's wave: pitch and yaw
-    glm::vec2 _steadied{0};  // by the help with aiming, until the recoil has gone: pitch and yaw
+    glm::vec2 _recoilCompensation{0};  // by the help with aiming, until the recoil has gone: pitch and yaw
     double m_dwUpdateAnglesYawTime = 0;
     glm::vec2 moveAssistPos{0};  // the target on the screen, from its middle
     bool IsAsissted = false, CanAssistAcivated = false;
@@ -339,5 +339,5 @@ protected:
     QueuedInput _queuedInput;
     std::set<int> _keysDown;
     std::vector<engine::Ref<DropItemElement>> _dropItemElements;  // in reach
-    engine::Ref<DropItemElement> _offered;                        // one of them
+    engine::Ref<DropItemElement> _offeredItem;                    // one of them
 };

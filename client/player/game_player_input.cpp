@@ -4,10 +4,10 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/game_player.h"
 #include "client/player/input/match_keys.h"
-#include "client/player/input/thumb_input.h"
+#include "client/player/input/touch_input.h"
 #include "engine/input/controls.h"
 
 using namespace engine;
@@ -43,20 +43,20 @@ void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
 
 // A finger that lifts is always heard.
 void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
-    const auto thumbs = MatchView::Now().thumbs;
+    const auto thumbs = MatchEvents::Instance().touchInput;
     if (thumbs && std::exchange(thumbs->IsCancelFire, false)) OnCommandBtnUpOn_Shoot();
     if (!thumbs || !isAllowed) return;
     if (thumbs->_stickPower > 0)
-        feet.AddInputDir({thumbs->_stickDir.x, 0, thumbs->_stickDir.y}, thumbs->_stickPower);
+        movement.AddInputDir({thumbs->_stickDir.x, 0, thumbs->_stickDir.y}, thumbs->_stickPower);
     if (thumbs->IsFire) OnCommandOn_Shoot();
     if (const int key = std::exchange(thumbs->ButtonKeyCode, 0)) {
         UpdateInputWeaponSlot(key);
         switch (key) {
             case keys::Escape:
-                MatchView::Now().menuWanted();
+                MatchEvents::Instance().menuRequested();
                 break;
             case keys::Space:
-                feet.OnCommandOn_Jump();
+                movement.OnCommandOn_Jump();
                 break;
             case 'r':
                 OnCommandOn_WeaponReaload();
@@ -69,7 +69,7 @@ void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
         }
     }
     if (thumbs->IsDuckMode)
-        feet.OnCommandDuck();
+        movement.OnCommandDuck();
     else
-        feet.SetNormalMoveType();
+        movement.SetNormalMoveType();
 }

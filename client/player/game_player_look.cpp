@@ -8,11 +8,11 @@
 #include "client/core/qiv_log.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/assist_collider.h"
 #include "client/player/game_player.h"
 #include "client/player/input/qiv_input_manager.h"
-#include "client/player/input/thumb_input.h"
+#include "client/player/input/touch_input.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/cross_hair_state.h"
@@ -37,7 +37,7 @@ void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
                           static_cast<float>(_frameTimes.size());
     const bool waits = frameTime > 2 * average;
     if (waits) _frameTimes = {frameTime};
-    const auto thumbs = MatchView::Now().thumbs;
+    const auto thumbs = MatchEvents::Instance().touchInput;
     if (!thumbs || waits) return UpdateRotation(0, 0, 0);
 
     const glm::vec2 drag = std::exchange(thumbs->AngleDelta, {0, 0});
@@ -57,10 +57,10 @@ void GamePlayer::TurnByMouse() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     const glm::vec2 way(hands.Axis("Mouse X"), hands.Axis("Mouse Y"));
     if (!hands.isCursorLocked || way == glm::vec2(0)) return;
-    float angle = QivInputManager::MouseAngle(QivInputManager::MouseSensitivity());
+    float angle = QivInputManager::RadiansPerMouseStep(QivInputManager::MouseSensitivity());
     const float factor = weapon ? weapon->fZoomFOV.at(static_cast<std::size_t>(m_uCurZoomStep)) : 0;
     if (m_uCurZoomStep != 0 && factor > 0)
-        angle = QivInputManager::MouseAngle(QivInputManager::ZoomMouseSensitivity()) *
+        angle = QivInputManager::RadiansPerMouseStep(QivInputManager::ZoomMouseSensitivity()) *
                 std::tan(Define::_DEFAULT_FOV / factor / 2) / std::tan(Define::_DEFAULT_FOV / 2);
     m_fMouseYaw = std::remainder(m_fMouseYaw + way.x * angle, glm::two_pi<float>());
     m_fMousePitch = std::clamp(m_fMousePitch - way.y * angle, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
@@ -80,25 +80,26 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     m_fMouseRoll += roll * scale;
     m_fMousePitch = std::clamp(m_fMousePitch + pitch * scale, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
     UpdateAddAngles();
-    _steadied = AgainstRecoil(_steadied);
+    _recoilCompensation = ClampToRecoil(_recoilCompensation);
 
     cameraLookRotation = FromEuler(glm::degrees(glm::vec3(
-        glm::vec2(m_fMousePitch, m_fMouseYaw) + SeenRecoil() + _steadied + _AddRotCamera, m_fAddRoll)));
-    const bool lifts = IsSteadier() && (m_fAddPitch != 0 || m_fAddYaw != 0);
-    if (std::exchange(_liftsSight, lifts) || lifts)
-        Mode().GetPvPlayerViewer().LiftSight(lifts ? glm::vec2(m_fAddPitch, m_fAddYaw) * (GunRate2 - GunRate)
-                                                   : glm::vec2(0));
+        glm::vec2(m_fMousePitch, m_fMouseYaw) + CameraRecoil() + _recoilCompensation + _AddRotCamera,
+        m_fAddRoll)));
+    const bool lifts = IsRecoilReduced() && (m_fAddPitch != 0 || m_fAddYaw != 0);
+    if (std::exchange(_hasSightOffset, lifts) || lifts)
+        Mode().GetPvPlayerViewer().SetSightOffset(
+            lifts ? glm::vec2(m_fAddPitch, m_fAddYaw) * (GunRate2 - GunRate) : glm::vec2(0));
 }
 
 // Through sights that aren't a sniper's.
-bool GamePlayer::IsSteadier() const {
+bool GamePlayer::IsRecoilReduced() const {
     return m_uCurZoomStep != 0 && CurWeaponInfo()->nWeaponClass != WEAPON_CLASS_SNIPER;
 }
 
-glm::vec2 GamePlayer::SeenRecoil() const {
+glm::vec2 GamePlayer::CameraRecoil() const {
     const CAMERAYAWPITCH& kick = CurWeaponInfo()->CameraYawPitch[CameraKickRow()];
     return glm::vec2(m_fAddPitch * kick.fCameraPitch, m_fAddYaw * kick.fCameraYaw) *
-           (IsSteadier() ? GunRate : 1);
+           (IsRecoilReduced() ? GunRate : 1);
 }
 
 std::size_t GamePlayer::CameraKickRow() const {
@@ -119,14 +120,14 @@ std::size_t GamePlayer::CameraKickRow() const {
 void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
     if (_bDead || !IsAsissted || !CurWeaponInfo()) return;
     const glm::vec2 turn = glm::vec2(-moveAssistPos.y, moveAssistPos.x) * (frameTime * 0.015f * 0.5f);
-    const glm::vec2 left = turn + _steadied;
-    _steadied = AgainstRecoil(left);
-    UpdateRotation(left.y - _steadied.y, left.x - _steadied.x, 0);
+    const glm::vec2 left = turn + _recoilCompensation;
+    _recoilCompensation = ClampToRecoil(left);
+    UpdateRotation(left.y - _recoilCompensation.y, left.x - _recoilCompensation.x, 0);
 }
 
 // So much of a turn as takes back what the recoil does to the view.
-glm::vec2 GamePlayer::AgainstRecoil(const glm::vec2& turn) const {
-    const glm::vec2 back = -SeenRecoil(), none(0);
+glm::vec2 GamePlayer::ClampToRecoil(const glm::vec2& turn) const {
+    const glm::vec2 back = -CameraRecoil(), none(0);
     return glm::clamp(turn, glm::min(back, none), glm::max(back, none));
 }
 
@@ -194,7 +195,7 @@ const SHOTREACT& ReactTo(int shot, const std::array<SHOTREACT, 13>& rows, float 
 
 void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    const auto cross = MatchView::Now().crossHair;
+    const auto cross = MatchEvents::Instance().crossHair;
     if (!weapon) return;
     constexpr float kRate = 100, kRollBack = 0.7853982f;
     const float share = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];

@@ -30,8 +30,8 @@ void QivMoveObject::OnCreated() {
     if (!_controller) _controller = Owner().Get<CharacterController>();
 }
 
-void QivMoveObject::FeelGround() {
-    const bool stands = IsWedged() || _controller->IsGrounded();
+void QivMoveObject::UpdateGroundState() {
+    const bool stands = IsStuck() || _controller->IsGrounded();
     if (stands != _IsOnGround) OnIsGroundChange(stands);
     _IsOnGround = stands;
     _GroundNormal = stands ? glm::vec3(0, 1, 0) : glm::vec3(0);
@@ -49,7 +49,7 @@ void QivMoveObject::Move(const glm::vec3& newPos) {
 }
 
 // Friction takes the speed down towards what the acceleration can hold.
-glm::vec3 QivMoveObject::Slide(float friction, const glm::vec3& acceleration, float dt) {
+glm::vec3 QivMoveObject::MoveWithFriction(float friction, const glm::vec3& acceleration, float dt) {
     const float left = std::exp(-friction * dt);
     const glm::vec3 held = acceleration / friction;
     const glm::vec3 way =
@@ -59,7 +59,7 @@ glm::vec3 QivMoveObject::Slide(float friction, const glm::vec3& acceleration, fl
     return way;
 }
 
-glm::vec3 QivMoveObject::LadderUpdateMoment(float dt) { return Slide(10, _Acceleration, dt); }
+glm::vec3 QivMoveObject::LadderUpdateMoment(float dt) { return MoveWithFriction(10, _Acceleration, dt); }
 
 glm::vec3 QivMoveObject::UpdateMoment(float dt) {
     if (Square(_Velocity) < kNothing) _Velocity = {0, 0, 0};
@@ -86,7 +86,7 @@ glm::vec3 QivMoveObject::UpdateMoment(float dt) {
     glm::vec3 along = _Acceleration;
     if (const float off = glm::dot(along, normal); off > kNothing)
         along = Normalised(along - normal * (off + 1)) * glm::length(along);
-    return _FrictionCoefficient > 0 ? Slide(_FrictionCoefficient, along, dt) : fly(pull);
+    return _FrictionCoefficient > 0 ? MoveWithFriction(_FrictionCoefficient, along, dt) : fly(pull);
 }
 
 // ---- things in the map ----

@@ -4,7 +4,7 @@
 #include <glm/geometric.hpp>
 #include <optional>
 
-#include "client/data/tables/gait.h"
+#include "client/data/tables/movement_constants.h"
 #include "client/world/map/trigger_volume.h"
 #include "client/world/models/qiv_model_object.h"
 #include "engine/physics/character_controller.h"
@@ -18,17 +18,17 @@ public:
     HAS_FIELDS(QivMoveObject)
 
     glm::vec3 _Velocity{0}, _Acceleration{0};  // units a second
-    float _FrictionCoefficient = QivData::Gait::kFriction;
+    float _FrictionCoefficient = QivData::MovementConstants::kFriction;
     bool _IsOnGround = true;
     glm::vec3 _GroundNormal{0, 1, 0};  // none in the air
     engine::Handler<bool> OnIsGroundChange;
 
     // Wedged between two things he can neither fall nor slide, and stands as well.
-    void Wedge() { _wedgedAt = Position(); }
-    bool IsWedged() const { return _wedgedAt && glm::distance(*_wedgedAt, Position()) < 0.5f; }
+    void MarkStuck() { _stuckPosition = Position(); }
+    bool IsStuck() const { return _stuckPosition && glm::distance(*_stuckPosition, Position()) < 0.5f; }
 
     void Move(const glm::vec3& newPos);  // walls stop it, other players push it aside
-    void FeelGround();                   // after each move, and while what it stands on may go away
+    void UpdateGroundState();            // after each move, and while what it stands on may go away
     glm::vec3 Position() const { return Owner().Global().position; }
 
     // Where velocity and acceleration lead in `dt` seconds: on the ground with friction, in the air with
@@ -38,8 +38,8 @@ public:
 
 private:
     void OnCreated() override;
-    std::optional<glm::vec3> _wedgedAt;
-    glm::vec3 Slide(float friction, const glm::vec3& acceleration, float dt);
+    std::optional<glm::vec3> _stuckPosition;
+    glm::vec3 MoveWithFriction(float friction, const glm::vec3& acceleration, float dt);
 };
 
 // The same with a hand for things that lie in the map.

@@ -7,7 +7,7 @@
 #include "client/data/json_loader.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/protocol/action_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
@@ -297,7 +297,7 @@ int GamePlayer::ShotsInBurst() const {
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
-    const auto crossHair = MatchView::Now().crossHair;
+    const auto crossHair = MatchEvents::Instance().crossHair;
     const std::size_t column = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
     float strength = 0;
     if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) {
@@ -306,7 +306,7 @@ void GamePlayer::OnWeaponShotReact() {
         const float opening = crossHair ? crossHair->m_fCircleRealSize : 0;
         const float leastOpening = 1 - weapon->fDetailPerturbShotRatio[0][column];
         strength = (opening > 0 ? opening : leastOpening) + 0.15f;
-        if (feet.IsInAir()) strength *= 1.5f;
+        if (movement.IsInAir()) strength *= 1.5f;
     }
     const float yaw = weapon->fDetailReactYawShotRatio[0][column] * -strength;
     const float pitch = weapon->fDetailReactPitchShotRatio[0][column] * -strength;
@@ -325,7 +325,7 @@ float GamePlayer::ChooseRecoilSide(float yaw) {
         m_byGunRotLeftCenterRight = Define::rand() % 2 == 0 ? GUN_ROTATION_RIGHT : GUN_ROTATION_LEFT;
         return yaw * static_cast<float>(Define::rand() % 2 * 2 - 1);
     }
-    const auto crossHair = MatchView::Now().crossHair;
+    const auto crossHair = MatchEvents::Instance().crossHair;
     const int state = crossHair ? crossHair->m_nCurSideDirectState : 0;
     const bool isFirstShot = m_nShotRepeatCount == 1;
     if (isFirstShot) m_bLeftOrRight = Define::rand() % 100 < chances[0][1];
@@ -374,7 +374,7 @@ void GamePlayer::ProcessShooting() {
 
     const bool hasLessRecoil = m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER;
     const glm::quat gunRotation = AimRotation(hasLessRecoil ? GunRate2 : 1);
-    const glm::vec3 eye = Cameras::Eye();
+    const glm::vec3 eye = Cameras::ViewPosition();
     Bullets bullets;
     for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {
         const glm::vec3 direction = CalculateWeaponPath(weapon, gunRotation);
@@ -392,7 +392,7 @@ void GamePlayer::ProcessShooting() {
 // A random direction within the spread, which is as wide as the cross-hair shows.
 glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gunRotation) const {
     const glm::vec3 forward = gunRotation * glm::vec3(0, 0, 1);
-    const auto crossHair = MatchView::Now().crossHair;
+    const auto crossHair = MatchEvents::Instance().crossHair;
     const std::size_t row = weapon.ZoomTableRow(m_uCurZoomStep);
     const std::size_t column = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
     const float minSpread = weapon.fMinPerturb[row][column], maxSpread = weapon.fMaxPerturb[row][column];
@@ -401,7 +401,7 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
     Random& random = Random::Instance();
     const float spread = Lerp(minSpread, maxSpread, crossHair ? crossHair->m_fLastTargetSize : 0);
     float right = random.NextFloat(-spread, spread), up = random.NextFloat(-spread, spread);
-    const bool isInAir = feet.IsInAir();
+    const bool isInAir = movement.IsInAir();
     if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {  // to the side that the recoil goes to
         right = m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? -std::abs(right) : std::abs(right);
         up *= 0.5f;

@@ -7,9 +7,9 @@
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/game_player.h"
-#include "client/player/input/thumb_input.h"
+#include "client/player/input/touch_input.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/drop_item_element.h"
@@ -33,10 +33,10 @@ bool IsConsumable(int itemID) {
 bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const bool isBomb = targetSlot == eEquipSlot::MODEITEMSLOT1;
     const auto slots = weaponSlotMgr();
-    if (!slots || (!isBomb && !IsGun(targetSlot))) return false;
+    if (!slots || (!isBomb && !IsGunSlot(targetSlot))) return false;
     const Weapon weapon = slots->GetPlayerWeapon(targetSlot);
     if (!weapon) return false;
-    const glm::vec3 eye = Cameras::Eye(), ahead = Cameras::Ahead();
+    const glm::vec3 eye = Cameras::ViewPosition(), ahead = Cameras::ViewDirection();
     const Hit wall = CastRay(eye, ahead, 1, World::current->layers.Mask({"WorldModel"}));
     const glm::vec3 place = wall ? wall.point - ahead * 0.02f : eye + ahead;
     slots->SetEnable(false, targetSlot);
@@ -55,7 +55,7 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
 void GamePlayer::UpdateDropWeaponSlot(eEquipSlot dropSlot) {
     const auto slots = weaponSlotMgr();
     if (!slots) return;
-    if (IsMain(dropSlot)) weaponSlotTargetByKey['1'] = OtherMain(dropSlot);
+    if (IsMainWeaponSlot(dropSlot)) weaponSlotTargetByKey['1'] = OtherMainWeaponSlot(dropSlot);
     slots->Remove(dropSlot);
     if (!slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1) &&
         !slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_2))
@@ -76,7 +76,7 @@ void GamePlayer::OnExitDropItem(DropItemElement& item) {
 }
 
 // Where he can have it. None if he can't put down for it what he has there.
-std::optional<eEquipSlot> GamePlayer::PlaceFor(int weaponItemID) const {
+std::optional<eEquipSlot> GamePlayer::FindSlotFor(int weaponItemID) const {
     using enum eEquipSlot;
     const auto slots = weaponSlotMgr();
     const WEAPONINFO* weapon = slots ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
@@ -86,8 +86,8 @@ std::optional<eEquipSlot> GamePlayer::PlaceFor(int weaponItemID) const {
     const eEquipSlot own = weapon->equipSlot;
     if (isEmpty(own)) return own;
     if (own == WEAPONSLOT_MAIN_1 && isEmpty(WEAPONSLOT_MAIN_2)) return WEAPONSLOT_MAIN_2;
-    if (own == WEAPONSLOT_MAIN_1 && IsMain(slots->curSlot)) return slots->curSlot;
-    return IsGun(own) ? std::optional(own) : std::nullopt;
+    if (own == WEAPONSLOT_MAIN_1 && IsMainWeaponSlot(slots->curSlot)) return slots->curSlot;
+    return IsGunSlot(own) ? std::optional(own) : std::nullopt;
 }
 
 // Nobody needs a second one of what he has rounds for.
@@ -107,10 +107,10 @@ void GamePlayer::UpdateDisplayDropItem() {
     };
     const auto offer = std::ranges::find_if(_dropItemElements, [&](const auto& each) {
         const int item = each->ItemID();
-        return IsConsumable(item) || (PlaceFor(item) && !has(item));
+        return IsConsumable(item) || (FindSlotFor(item) && !has(item));
     });
     const auto next = offer == _dropItemElements.end() ? nullptr : *offer;
-    const auto last = std::exchange(_offered, next);
+    const auto last = std::exchange(_offeredItem, next);
     if (last && last != next) last->OnExitBound();
     if (!next) return;
     if (last == next && !IsConsumable(next->ItemID())) return;  // what is no gun is asked for until he has it
@@ -121,16 +121,16 @@ void GamePlayer::UpdateDisplayDropItem() {
 
 void GamePlayer::ClearDropWeaponList() {
     const auto elements = std::exchange(_dropItemElements, {});
-    _offered = nullptr;
+    _offeredItem = nullptr;
     for (auto element = elements.rbegin(); element != elements.rend(); ++element)
         if (*element) (*element)->OnExitBound();
 }
 
 bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
     const auto slots = _bDead || !_PlayerObj ? nullptr : weaponSlotMgr();
-    if (!slots || Mode().IsTakingSomething()) return false;  // or he drops his weapon for nothing
+    if (!slots || Mode().IsPickupPending()) return false;  // or he drops his weapon for nothing
     if (IsConsumable(itemID)) {
-        auto* const raid = PVE::PVEMode::Now();
+        auto* const raid = PVE::PVEMode::Current();
         return raid && raid->SendGetGameConsumable(itemUID);
     }
     if (!WeaponButeManager::GetWeaponInfo(itemID)) {
@@ -138,16 +138,16 @@ bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
                          std::to_string(itemID));
         return false;
     }
-    const auto place = PlaceFor(itemID);
+    const auto place = FindSlotFor(itemID);
     if (!place) return false;
     const Weapon old = slots->GetPlayerWeapon(*place);
     const bool fillsGap = !old || !old->enable;
     if (!fillsGap && !DropItem(*place)) return false;
-    return AskFor(itemUID, *place, !fillsGap || *place < slots->curSlot);
+    return RequestPickup(itemUID, *place, !fillsGap || *place < slots->curSlot);
 }
 
-bool GamePlayer::AskFor(int itemUID, eEquipSlot slot, bool change, int points) {
-    const auto thumbs = MatchView::Now().thumbs;
+bool GamePlayer::RequestPickup(int itemUID, eEquipSlot slot, bool change, int points) {
+    const auto thumbs = MatchEvents::Instance().touchInput;
     if (thumbs && change) thumbs->Clear();
     return Mode().SendGetDropItem(*_my3rdPlayer, itemUID, slot, change, points);
 }
@@ -166,9 +166,9 @@ void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
 void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }
 
 bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
-    auto* const raid = PVE::PVEMode::Now();
+    auto* const raid = PVE::PVEMode::Current();
     auto* const record = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
-    if (_bDead || !raid || !record || raid->IsTakingSomething() || record->_pvePoint < cost) return false;
+    if (_bDead || !raid || !record || raid->IsPickupPending() || record->_pvePoint < cost) return false;
     if (IsConsumable(itemID)) return raid->SendGetGameConsumable(itemUID, cost);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     if (!weapon) return false;
@@ -176,5 +176,5 @@ bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
     const bool fillsGap = !slots.GetPlayerWeapon(weapon->equipSlot);
     const bool change =
         !fillsGap || (weapon->equipSlot < slots.curSlot && slots.curSlot != eEquipSlot::WEAPONSLOT_MAIN_2);
-    return AskFor(itemUID, weapon->equipSlot, change, cost);
+    return RequestPickup(itemUID, weapon->equipSlot, change, cost);
 }

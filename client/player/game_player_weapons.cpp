@@ -9,7 +9,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/protocol/action_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
@@ -25,7 +25,7 @@
 
 using namespace engine;
 using Cameras = GameCameraManager;
-using QivData::WeaponInfo::kHeavyBlow;
+using QivData::WeaponInfo::kHeavyMeleeAttack;
 
 namespace {
 
@@ -43,7 +43,7 @@ bool IsMuzzleClear(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec
 
 // Grenades fly a little higher than the player looks, unless he looks steeply up or down.
 glm::vec3 GetThrowForce(const glm::quat& look) {
-    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce;
+    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
     const float pitch = ToEuler(look).x;  // degrees: 0 is level, 90 straight down, 270 straight up
     const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;
     return look * AxisAngle({1, 0, 0}, lift) * kForward * kForce;
@@ -52,7 +52,7 @@ glm::vec3 GetThrowForce(const glm::quat& look) {
 }  // namespace
 
 glm::quat GamePlayer::AimRotation(float recoilFraction) const {
-    const glm::vec2 aim = glm::vec2(m_fMousePitch, m_fMouseYaw) + _steadied;
+    const glm::vec2 aim = glm::vec2(m_fMousePitch, m_fMouseYaw) + _recoilCompensation;
     return FromEuler(glm::degrees(
         glm::vec3(m_fAddPitch * recoilFraction + aim.x, m_fAddYaw * recoilFraction + aim.y, m_fAddRoll)));
 }
@@ -255,7 +255,7 @@ int GamePlayer::KnifeAttackType() const {
     constexpr int kFirstSlash = 0, kSecondSlash = 1;
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eStab)) return kFirstSlash;
-    if (_curAnimIndex == PV_ANIM_IDX_BIGSHOT) return kHeavyBlow;
+    if (_curAnimIndex == PV_ANIM_IDX_BIGSHOT) return kHeavyMeleeAttack;
     return _curAnimIndex == PV_ANIM_IDX_COMBO2 ? kSecondSlash : kFirstSlash;
 }
 
@@ -276,9 +276,9 @@ bool GamePlayer::TryHitWithKnife() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return true;
     constexpr float kBladeRadius = 0.5f;  // enemies are also hit that far beside the cross-hair
-    const bool isHeavy = KnifeAttackType() == kHeavyBlow;
+    const bool isHeavy = KnifeAttackType() == kHeavyMeleeAttack;
     const float range = (isHeavy ? weapon->fKnifeBigshotRange : weapon->fKnifeNormalRange)[0];
-    const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kForward;
+    const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
     const Hit enemy = CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range,
                                  {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
     const Hit wall = CastRay(eye, aim, range, World::current->layers.Mask({"WorldModel", "Explosion"}));
@@ -289,11 +289,11 @@ bool GamePlayer::TryHitWithKnife() {
     }
     const auto hitBox = enemy ? enemy.Object().Get<HitBox>() : nullptr;
     if (!hitBox) return false;
-    feet.TellPlace();
+    movement.SendPosition();
     Mode().SendKnifeAttack(*_my3rdPlayer, KnifeAttackType(), _curWeapon->weaponItemID,
                            hitBox->ParentCharacterIndex, static_cast<int>(hitBox->type), kForward);
     Define::SoundMgr().PlaySound("sound_karambit_hit_body", nullptr, false);
-    MatchView::Now().hits(false);
+    MatchEvents::Instance().hitConfirmed(false);
     return true;
 }
 
@@ -307,7 +307,7 @@ void GamePlayer::HitWallWithKnife(const Hit& wall, const glm::vec3& aim) {
     mark.normal = wall.normal;
     mark.hitLayer = wall.Object().layer;
     mark.hitTag = wall.Object().tag;
-    Mode().LeaveKnifeMark(mark, weapon.fKnifeMarkAngle[attackType == kHeavyBlow ? 2 : 0]);
+    Mode().LeaveKnifeMark(mark, weapon.fKnifeMarkAngle[attackType == kHeavyMeleeAttack ? 2 : 0]);
     const auto breakable = wall.Object().FindInAncestors<QivBreakableObject>();
     if (!breakable) return;
     breakable->GetHit(weapon, aim);
@@ -339,14 +339,14 @@ Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance
 
 void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
-    const glm::vec3 force = GetThrowForce(Cameras::Look());
+    const glm::vec3 force = GetThrowForce(Cameras::ViewRotation());
 
     const auto* character = QivData::GameData::CharacterOf(Mode().GetPvPlayerViewer().currentCharacterID);
     const bool isMan = character && character->Gender == "man";
     Define::SoundMgr().PlaySound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01",
                                  nullptr, false);
 
-    SendThrowGrenade(_curWeapon->weaponItemID, Cameras::Eye(), force);
+    SendThrowGrenade(_curWeapon->weaponItemID, Cameras::ViewPosition(), force);
     SendSyncGVAnimType(GVSync_GrenadeThrow);
     _curWeapon->ProcFire();
     const bool hasAnother = _curWeapon->ProcReload();
@@ -375,7 +375,7 @@ void GamePlayer::CheckLauncherAmmo() {
 
 void GamePlayer::ShootLauncher() {
     constexpr float kRange = 3000;
-    const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kForward;
+    const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
     const CastFilter obstacles = QivRoketObject::Obstacles(GetEnemyHitBoxLayer());
     const Hit hit = CastRay(eye, aim, kRange, obstacles);
     const glm::vec3 target = hit ? hit.point : eye + aim * kRange;
@@ -394,9 +394,9 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
     _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);
-    MatchView::Now().tookWeapon(m_nPlayerIndex, weapon->weaponItemID);
+    MatchEvents::Instance().weaponChanged(m_nPlayerIndex, weapon->weaponItemID);
     const bool hasCrossHair = !info->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
-    MatchView::Now().aims(hasCrossHair, weapon->weaponItemID);
+    MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, weapon->weaponItemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
     SetZoom(*info, 0, true);
 }
@@ -425,7 +425,7 @@ void GamePlayer::EquipWeapon(eEquipSlot slot) {
     const auto slots = weaponSlotMgr();
     slots->SelectSlot(slot);
     ChangeWeapon(slots->GetPlayerWeapon(slot));
-    PlayPVAnimation(PV_ANIM_IDX_SELECT, GameOption::Now().ReloadRateDefault);
+    PlayPVAnimation(PV_ANIM_IDX_SELECT, GameOption::Current().ReloadRateDefault);
 }
 
 // Selects the weapon slot that belongs to a number key. The two main weapons share a key: it switches between
@@ -434,7 +434,7 @@ void GamePlayer::UpdateInputWeaponSlot(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
     if (_bDead || entry == weaponSlotTargetByKey.end() || !weaponSlotMgr()) return;
     const eEquipSlot slot = entry->second;
-    const eEquipSlot otherSlot = IsMain(slot) ? OtherMain(slot) : slot;
+    const eEquipSlot otherSlot = IsMainWeaponSlot(slot) ? OtherMainWeaponSlot(slot) : slot;
     const bool canChangeToSlot = slot != RequestedSlot() && CanEquip(slot);
     RequestWeapon(!canChangeToSlot && CanEquip(otherSlot) ? otherSlot : slot);
 }
@@ -444,10 +444,10 @@ void GamePlayer::RequestWeapon(eEquipSlot slot) {
     const auto slots = weaponSlotMgr();
     ++slots->selectionCount;
     _queuedInput = {.weaponSlot = slot == slots->curSlot ? eEquipSlot::None : slot};
-    if (IsMain(slot)) weaponSlotTargetByKey['1'] = slot;
+    if (IsMainWeaponSlot(slot)) weaponSlotTargetByKey['1'] = slot;
     RunQueuedInput();
-    MatchView::Now()
-        .slotsChanged();  // the HUD highlights the requested weapon, even if the change has to wait
+    MatchEvents::Instance()
+        .weaponSlotsChanged();  // the HUD highlights the requested weapon, even if the change has to wait
 }
 
 // Waits while a weapon is being raised. Then it changes to the requested weapon or, if there is none, does
@@ -507,7 +507,7 @@ void GamePlayer::FindChangeEnableWeapon(int direction) {
 }
 
 void GamePlayer::OnSlotEvent(eEquipSlot) {
-    MatchView::Now().slotsChanged();
+    MatchEvents::Instance().weaponSlotsChanged();
     // Whether the player is offered an item that lies near him depends on the weapons that he has.
     if (!_dropItemElements.empty()) UpdateDisplayDropItem();
 }

@@ -8,7 +8,7 @@
 #include "client/match/attack_ray_result.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/effects/effect_manager.h"
@@ -176,7 +176,7 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
     };
     SetAnimatorSpeed(animationSpeed);
     if (animationIndex == PV_ANIM_IDX_PREFIRE) return _parts->arms.PlayAnimState("PreFire");
-    if (animationIndex == PV_ANIM_IDX_SELECT || animationIndex == PV_ANIM_IDX_RELOAD) ShowBullet(true);
+    if (animationIndex == PV_ANIM_IDX_SELECT || animationIndex == PV_ANIM_IDX_RELOAD) ShowLoadedRocket(true);
     for (const auto& row : kStates) {
         if (row.index != animationIndex) continue;
         float speed = row.state == PV_ANIM_STATE::Reload ? animationSpeed : 1;
@@ -234,8 +234,8 @@ void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent
         return;
     const auto sound = Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, false);
     if (!sound || !IsReload(eventKey)) return;
-    sound->goesOn = [me = Ref<PvPlayerViewer>(this), item = currentWeapon,
-                     eyes = Cameras::Instance().currentState] {
+    sound->shouldContinue = [me = Ref<PvPlayerViewer>(this), item = currentWeapon,
+                             eyes = Cameras::Instance().currentState] {
         return me && me->currentWeapon == item && Cameras::Instance().currentState == eyes;
     };
 }
@@ -250,7 +250,7 @@ Ref<SceneObject> PvPlayerViewer::GetWeaponSocket(const WEAPONINFO& weapon, const
     return held ? held->GetSocket(socketName) : nullptr;
 }
 
-glm::vec3 PvPlayerViewer::MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLeft) const {
+glm::vec3 PvPlayerViewer::MuzzlePosition(const WEAPONINFO& weapon, bool isDualLeft) const {
     const auto muzzle = GetWeaponSocket(weapon, "gunfire", isDualLeft);
     if (!muzzle) return glm::vec3(0);
     auto& cameras = Cameras::Instance();
@@ -260,7 +260,7 @@ glm::vec3 PvPlayerViewer::MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLef
 }
 
 void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
-    ShowBullet(false);
+    ShowLoadedRocket(false);
     auto& effects = Define::EffectManager();
     const auto& model = _parts->model;
     const auto fired = !weaponInfo.bPairWeapon || !model ? nullptr
@@ -281,12 +281,12 @@ void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayR
     const auto& layers = World::current->layers;
     if (rayResult.IsHit && (layers.Mask({"HitBox_BL", "HitBox_GR"}) >> rayResult.hitLayer & 1)) {
         const bool head = rayResult.hitNodeType == eHitBoxType::Head;
-        if (std::exchange(_lastHit, World::current->clock.frame) !=
+        if (std::exchange(_lastHitFrame, World::current->clock.frame) !=
             World::current->clock.frame)  // a shell has many
             Define::SoundMgr().PlaySound(head ? "headshot_e" : "hit_mark", nullptr, false);
-        MatchView::Now().hits(false);
+        MatchEvents::Instance().hitConfirmed(false);
     }
-    const glm::vec3 start = MuzzleInWorld(weapon, isDualLeft);
+    const glm::vec3 start = MuzzlePosition(weapon, isDualLeft);
     const glm::vec3 way = Normalised(rayResult.IsHit ? rayResult.point - start : shootDir);
     Define::EffectManager().Spawn(eEventName::BulletTracer, start + way * 2.0f, RotationFacing(way), 1);
 }
@@ -295,10 +295,10 @@ glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const g
                                              int /*characterIdx*/) {
     if (!weapon.weaponInfo) return glm::vec3(0);
     PlayFireEffect(*weapon.weaponInfo, false);
-    return MuzzleInWorld(*weapon.weaponInfo, false);
+    return MuzzlePosition(*weapon.weaponInfo, false);
 }
 
-void PvPlayerViewer::ShowBullet(bool shown) {  // the one that sticks out of a launcher
+void PvPlayerViewer::ShowLoadedRocket(bool shown) {  // the one that sticks out of a launcher
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
     if (const auto bullet = weapon ? GetWeaponSocket(*weapon, "bullet", false) : nullptr)
         bullet->SetActive(shown);
@@ -311,15 +311,15 @@ void PvPlayerViewer::PlayHealEffect() {
 // ---- zoom ----
 
 void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate) {
-    MatchView& view = MatchView::Now();
+    MatchEvents& view = MatchEvents::Instance();
     const bool full = HasFullZoom(weapon);
     if (toZoomStep == 2) return SetZoomCameraFov(weapon, 2, true);
     if (toZoomStep == 1) {
         if (full) {
             ShowModel(false);
-            view.looksThroughScope(true);
+            view.scopeVisibilityChanged(true);
         } else {
-            view.aims(false, 0);
+            view.crossHairVisibilityChanged(false, 0);
         }
         const bool immediate = prevZoomStep == 2 || isImmediate;
         SetZoomCameraFov(weapon, 1, immediate);
@@ -329,8 +329,8 @@ void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZ
         ShowModel(true);
         ResetCameraFov(weapon);
         PlaceModel(weapon.vModelPos, weapon.qModelRot, false);
-        view.looksThroughScope(false);
-        view.aims(!full, weapon.weaponItemID);
+        view.scopeVisibilityChanged(false);
+        view.crossHairVisibilityChanged(!full, weapon.weaponItemID);
     }
 }
 
@@ -395,7 +395,7 @@ void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rota
 }
 
 // The model has a lens of its own: what is so far up there is farther in the world, or nearer.
-void PvPlayerViewer::LiftSight(const glm::vec2& angles) {
+void PvPlayerViewer::SetSightOffset(const glm::vec2& angles) {
     if (angles == glm::vec2(0) && _parts->lift == glm::quat(1, 0, 0, 0)) return;
     const auto half = [](CameraType type) {
         return std::tan(glm::radians(Cameras::Instance().GetCameraFov(type) / 2));
@@ -429,11 +429,11 @@ void PvPlayerViewer::SetSitDown(bool isSit, bool isImmediate) {
     if (isImmediate)
         cameraPos = isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION;
     else
-        Restart(_parts->sitDown, MoveEyes(isSit));
+        Restart(_parts->sitDown, MoveCameraHeight(isSit));
 }
 
 // At the same speed at any frame rate: 0.1 a frame at 60 frames a second.
-Coroutine PvPlayerViewer::MoveEyes(bool isSit) {
+Coroutine PvPlayerViewer::MoveCameraHeight(bool isSit) {
     const float goal = (isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION).y;
     while (cameraPos.y != goal) {
         const float step = static_cast<float>(World::current->clock.delta) * 6;

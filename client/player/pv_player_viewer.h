@@ -37,7 +37,8 @@ public:
     void SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate);
     void SetSuperMode(float seconds);  // arms gleam while nothing can hurt
     void ResetCameraFov(const WEAPONINFO& weapon);
-    void LiftSight(const glm::vec2& angles);  // up and aside, to where shots go past what the eyes look at
+    void SetSightOffset(
+        const glm::vec2& angles);  // up and aside, to where shots go past what the eyes look at
     void SetSitDown(bool isSit, bool isImmediate);
 
     void PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed);
@@ -67,8 +68,8 @@ private:
     void PlayWeaponAnimation(const std::string& animName);
     engine::Ref<engine::SceneObject> GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
                                                      bool isDualWeaponSocket) const;
-    void ShowBullet(bool shown);
-    glm::vec3 MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLeft) const;  // as the game camera sees it
+    void ShowLoadedRocket(bool shown);
+    glm::vec3 MuzzlePosition(const WEAPONINFO& weapon, bool isDualLeft) const;  // as the game camera sees it
     float ReloadSpeed() const;  // of whoever is watched; 0 if nobody is
 
     void ShowModel(bool shown);
@@ -78,8 +79,8 @@ private:
     engine::Coroutine ZoomGameCamera(float target, float speed);
     engine::Coroutine ZoomPVCamera(float from, float to);
     engine::Coroutine MoveModel(glm::vec3 position, glm::quat rotation);
-    engine::Coroutine MoveEyes(bool isSit);
+    engine::Coroutine MoveCameraHeight(bool isSit);
 
     std::unique_ptr<Parts> _parts;
-    long _lastHit = 0;  // in which frame
+    long _lastHitFrame = 0;  // in which frame
 };

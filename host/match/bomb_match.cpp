@@ -140,14 +140,14 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
 // before the sides change.
 void BombMatch::Explode() {
     constexpr double kInTheMiddle = 250, kReaches = 50;
-    phase_ = Phase::Between;  // the round is decided by now, and the fallen change nothing of that
+    phase_ = Phase::RoundEnded;  // the round is decided by now, and the fallen change nothing of that
     for (const auto& fighter : fighters_)
         if (realm_.tables.walls.BlastReaches(room_.info.MI, *bombPlace_, fighter->position,
                                              fighter->pose == kDucks))
-            Hurt(
-                *fighter, *fighter,
-                QivData::Harm::BlastAt(kInTheMiddle, kReaches, glm::distance(*bombPlace_, fighter->position)),
-                GameDefine::C4_ITEM_CODE, kBody);
+            Hurt(*fighter, *fighter,
+                 QivData::DamageRules::ExplosionDamage(kInTheMiddle, kReaches,
+                                                       glm::distance(*bombPlace_, fighter->position)),
+                 GameDefine::C4_ITEM_CODE, kBody);
     isPlanted_ = false;
     EndRound(attackers_, 1);
 }

@@ -110,7 +110,7 @@ void Fighter::FinishReload(const Weapon& inHand) {
 
 // It may bounce off to any side, but hardly back behind him.
 void Fighter::Throw(int item, const Weapon& weapon, const glm::vec3& force, double now) {
-    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce;
+    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
     constexpr float kLongest = 135, kRolls = 15;
     constexpr float kHigh = 1000;  // it may fall from anywhere
     const glm::vec3 half = force * kLevel * (kLongest / 2 / std::max(glm::length(force), kForce));

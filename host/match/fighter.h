@@ -11,7 +11,7 @@
 #include <set>
 #include <vector>
 
-#include "client/data/tables/harm.h"
+#include "client/data/tables/damage_rules.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/room_info.h"
 #include "host/match/player_movement.h"
@@ -98,7 +98,7 @@ struct Fighter : PlayerMovement {
     double Played(double now, double lasted) const {  // seconds, of those that the match has lasted
         return played + (since ? std::min(now - *since, lasted) : 0);
     }
-    int Score() const { return QivData::Harm::Score(kills + bombs, assists); }
+    int Score() const { return QivData::DamageRules::Score(kills + bombs, assists); }
     // Who is less stands higher on the list that everybody sees at the end.
     auto Rank() const { return std::tuple(-kills, deaths, -assists); }
 

@@ -5,18 +5,20 @@
 #include <glm/common.hpp>
 #include <utility>
 
-#include "client/data/tables/gait.h"
+#include "client/data/tables/movement_constants.h"
 
 namespace host {
 
 // As if he ran all the way: one jumps faster, and falls faster still. What is higher than a jump, and steeper
 // than stairs, has to be climbed.
 double MinTravelTime(const glm::vec3& from, const glm::vec3& to) {
-    using QivData::Gait;
-    constexpr float kFast = Gait::kFastest * 1.16f, kHigh = Gait::kJumps + 0.2f;  // and a little more
+    using QivData::MovementConstants;
+    constexpr float kFast = MovementConstants::kMaxSpeed * 1.16f,
+                    kHigh = MovementConstants::kJumpHeight + 0.2f;  // and a little more
     const glm::vec3 way = to - from;
     const float up = std::max(way.y, 0.0f), flat = std::hypot(way.x, way.z);
-    return std::hypot(flat, up / 2) / kFast + std::max(up - flat - kHigh, 0.0f) / Gait::kClimbs;
+    return std::hypot(flat, up / 2) / kFast +
+           std::max(up - flat - kHigh, 0.0f) / MovementConstants::kClimbSpeed;
 }
 
 // His client puts him there as soon as it hears of it.

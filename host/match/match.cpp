@@ -71,7 +71,8 @@ void Match::After(double seconds, std::function<void()> action) {
 
 void Match::InThisRound(double seconds, std::function<void()> action) {
     After(seconds, [this, round = round_, action = std::move(action)] {
-        if (round == round_ && phase_ != Phase::Between && phase_ != Phase::Waiting && phase_ != Phase::Over)
+        if (round == round_ && phase_ != Phase::RoundEnded && phase_ != Phase::Waiting &&
+            phase_ != Phase::Over)
             action();
     });
 }
@@ -225,7 +226,7 @@ void Match::Spawn(Fighter& fighter) {
 int Match::Ahead() const { return score_[0] == score_[1] ? kNobody : score_[0] > score_[1] ? 0 : 1; }
 
 void Match::EndRound(int winner, int how) {
-    phase_ = Phase::Between;
+    phase_ = Phase::RoundEnded;
     if (winner >= 0) ++score_[winner];
     ChangeSides();
     SYNC_ROUND_END end;
@@ -241,7 +242,7 @@ void Match::EndRound(int winner, int how) {
     After(kBetweenRounds, [this] {
         if (phase_ == Phase::Over) return;
         if (isDecided_) return End(Ahead());
-        if (phase_ == Phase::Between) BeginRound();
+        if (phase_ == Phase::RoundEnded) BeginRound();
     });
 }
 
@@ -334,7 +335,8 @@ void Match::ChangePose(Fighter& from, const UPDATE_PLAYER_POS_STATE& notice) {
 }
 void Match::Animate(Fighter& from, const UPDATE_SYNC_GV_ANIM_TYPE& notice) {
     constexpr int kFirstBlow = 2;  // among all that can be shown
-    if (notice.animType >= kFirstBlow && notice.animType <= kFirstBlow + QivData::WeaponInfo::kHeavyBlow)
+    if (notice.animType >= kFirstBlow &&
+        notice.animType <= kFirstBlow + QivData::WeaponInfo::kHeavyMeleeAttack)
         from.blow = notice.animType - kFirstBlow;
     Relay<SYNC_SYNC_GV_ANIM_TYPE>(from, [&](auto& push) { push.animType = notice.animType; });
 }

@@ -181,7 +181,7 @@ protected:
     static void CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all);  // for his record
     bool IsArmoured(const Fighter& fighter) const;
     int ApplyDamage(Fighter& victim, int node, double damage,
-                    QivData::Harm::Kind kind = QivData::Harm::Kind::Bullet) const;
+                    QivData::DamageRules::AttackKind kind = QivData::DamageRules::AttackKind::Bullet) const;
     static game::SYNC_USER_REPLICATION_INFO CountOf(const Fighter& fighter,
                                                     game::eUserReplicationInfoType what, int value);
     void Count(const Fighter& fighter, game::eUserReplicationInfoType what, int value);

@@ -10,7 +10,7 @@
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using QivServerCommon::Protocol::Define::GameDefine;
-namespace Harm = QivData::Harm;
+namespace MaliciousClients = QivData::DamageRules;
 
 namespace host {
 
@@ -74,12 +74,12 @@ const Weapon* Match::WeaponRow(int item) const { return realm_.tables.WeaponRow(
 
 EquipWeaponInfo Match::Loaded(int slot, int item) const {
     const auto rounds = realm_.tables.StartingAmmo(item);
-    return {slot, item, rounds.spare, rounds.magazine};
+    return {slot, item, rounds.reserve, rounds.magazine};
 }
 
 Match::Dropped Match::Lying(int item, std::optional<glm::vec3> place) const {
     const auto rounds = realm_.tables.StartingAmmo(item);
-    return {item, rounds.magazine, rounds.spare, place};
+    return {item, rounds.magazine, rounds.reserve, place};
 }
 
 // Some matches are for one class of weapons and knives.
@@ -214,9 +214,9 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     const Fighter* victim = At(notice.hitCharIndex);
     const bool hits =
         victim && victim->team != kObserverTeam && AreEnemies(*victim, from) &&
-        victim->GapTo(from.position, Now()) <= row->StabRange(notice.attackType) + kReachSlack &&
+        victim->GapTo(from.position, Now()) <= row->MeleeRange(notice.attackType) + kReachSlack &&
         CanSee(from, *victim);
-    const double damage = hits ? row->StabAt(notice.attackType, notice.hitNodeType) : 0;
+    const double damage = hits ? row->MeleeDamage(notice.attackType, notice.hitNodeType) : 0;
     AtShotTime(*turn, from, [this, notice, hits, damage](Fighter& attacker) {
         Relay<SYNC_KNIFE_ATTACK>(attacker, [&](auto& push) {
             push.attackType = notice.attackType;
@@ -262,7 +262,7 @@ void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
     if (!turn || !IsAtHand(from, notice.SP)) return;
     AtShotTime(*turn, from, [this, notice, row](Fighter& shooter) {
         const auto way =
-            realm_.tables.walls.ProjectilePath(room_.info.MI, row->FlightTo(notice.SP, notice.DP));
+            realm_.tables.walls.ProjectilePath(room_.info.MI, row->TrajectoryTo(notice.SP, notice.DP));
         shooter.Launch(notice.WI, *row, way, Now());
         SYNC_FIRE_LAUNCHER push;
         push.CI = static_cast<std::int16_t>(shooter.index);
@@ -307,8 +307,11 @@ void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int ind
                                                      victim->RecentPositions(from.NetworkDelay(), Now())))
         return;
     const bool isOwn = victim == &from || !AreEnemies(*victim, from);
-    const double damage = row.BlastAt(victim->GapTo(place, Now()));
-    Hurt(*victim, from, isOwn ? damage * Harm::ShareOfMates(Harm::Kind::Blast) : damage, item, kBody);
+    const double damage = row.ExplosionDamage(victim->GapTo(place, Now()));
+    Hurt(*victim, from,
+         isOwn ? damage * MaliciousClients::FriendlyFireFactor(MaliciousClients::AttackKind::Explosion)
+               : damage,
+         item, kBody);
 }
 
 void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
@@ -322,7 +325,9 @@ const QivData::CostumeTable::Info* Match::ArmourOf(const Fighter& fighter, eEqui
     for (const int worn : fighter.kit.BID) {
         const auto* item = realm_.tables.items.GetItem(worn);
         const auto* costume = item ? realm_.tables.costumes.GetItem(item->LinkID) : nullptr;
-        if (costume && eEquipSlot{costume->EquipSlot} == slot && Harm::ShareOf(*costume) > 0) return costume;
+        if (costume && eEquipSlot{costume->EquipSlot} == slot &&
+            MaliciousClients::AbsorbedFraction(*costume) > 0)
+            return costume;
     }
     return nullptr;
 }
@@ -333,9 +338,9 @@ bool Match::IsArmoured(const Fighter& fighter) const {
 }
 
 // What he loses by it, after his armour has taken its part.
-int Match::ApplyDamage(Fighter& victim, int node, double damage, Harm::Kind kind) const {
-    const Harm::Wound wound =
-        Harm::Through(ArmourOf(victim, Harm::GuardOf(node)), victim.armour, kind, damage);
+int Match::ApplyDamage(Fighter& victim, int node, double damage, MaliciousClients::AttackKind kind) const {
+    const MaliciousClients::DamageResult wound = MaliciousClients::ApplyArmour(
+        ArmourOf(victim, MaliciousClients::ArmourSlotFor(node)), victim.armour, kind, damage);
     victim.armour = wound.armour;
     const int dealt = std::clamp(static_cast<int>(wound.damage), 0, victim.health);
     victim.health -= dealt;
@@ -347,7 +352,9 @@ void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, 
     if (const auto by = attacker.player->account.id; by != victim.lastAttacker)
         victim.attackerBefore = std::exchange(victim.lastAttacker, by);
     const auto* row = WeaponRow(weapon);
-    const int dealt = ApplyDamage(victim, node, damage, row ? Harm::KindOf(row->Class) : Harm::Kind::Blast);
+    const int dealt = ApplyDamage(
+        victim, node, damage,
+        row ? MaliciousClients::AttackKindOf(row->Class) : MaliciousClients::AttackKind::Explosion);
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
     push.attackerIndex = static_cast<std::int16_t>(attacker.index);
@@ -412,7 +419,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     push.dp.GUID = nextDrop_++;
     push.dp.RM = kDropLives;
     push.dp.pos = Falling(victim.position);
-    if (!victim.weapons.empty() && IsGun(eEquipSlot{victim.weapons.front().ES})) {
+    if (!victim.weapons.empty() && IsGunSlot(eEquipSlot{victim.weapons.front().ES})) {
         const auto& first = victim.weapons.front();
         push.dp.ID = first.WID;
         LayDown(push.dp.GUID, {first.WID, first.MG, first.CMA, victim.position});

@@ -65,7 +65,7 @@ std::vector<int> RaidMatch::NewGuns() const {
     std::vector<int> guns;
     for (const auto& row : realm_.tables.items.Infos.Info)
         if (const auto* gun = WeaponRow(row.ID);
-            gun && IsMain(eEquipSlot{gun->TargetSlot}) && !carried.contains(row.ID))
+            gun && IsMainWeaponSlot(eEquipSlot{gun->TargetSlot}) && !carried.contains(row.ID))
             guns.push_back(row.ID);
     return guns;
 }
@@ -304,7 +304,7 @@ RaidMatch::Monster* RaidMatch::Alive(int monster) {
 // It is sent on only when its victim walks away; till then it comes nearer.
 glm::vec3 RaidMatch::WhereIs(const Monster& monster) const {
     const float way = glm::distance(monster.place, monster.goal);
-    const double speed = monster.row->MoveSpeed * (monster.whirls ? monster.row->kWhirlHaste : 1);
+    const double speed = monster.row->MoveSpeed * (monster.whirls ? monster.row->kWhirlSpeedFactor : 1);
     const float gone = static_cast<float>((Now() - monster.left) * speed);
     return way <= gone ? monster.goal : monster.place + (monster.goal - monster.place) * (gone / way);
 }
@@ -346,8 +346,8 @@ void RaidMatch::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATIO
 void RaidMatch::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& notice) {
     Monster* monster = Alive(notice.UID);
     if (!monster || from.index != leader_) return;
-    if (notice.State != MonsterOrder::kStrike)
-        monster->whirls = monster->row->isBoss && notice.State == MonsterOrder::kWhirl;
+    if (notice.State != MonsterAction::kStrike)
+        monster->whirls = monster->row->isBoss && notice.State == MonsterAction::kWhirl;
     SYNC_MONSTER_CHANGE_STATE push;
     push.UID = notice.UID;
     push.State = notice.State;
@@ -380,7 +380,7 @@ void RaidMatch::Strike(int number, const glm::vec3& from, Fighter& victim) {
     glm::vec3 way = victim.position - from;
     way.y = 0;  // it stretches for who stands higher
     if (!monster || !victim.isAlive || now < victim.invulnerableUntil ||
-        now < monster->strikesAgain[victim.index] || glm::length(way) > monster->row->HurtsWithin() ||
+        now < monster->strikesAgain[victim.index] || glm::length(way) > monster->row->MaxHitDistance() ||
         !CanGetAt(from, victim.position))
         return;
     const double pause = monster->whirls ? monster->row->kWhirlInterval : monster->row->Attack_rate;
@@ -591,7 +591,7 @@ RaidSnapshotInfo RaidMatch::Current() const {
         if (monster.health > 0)
             now.ML.push_back(
                 {number, monster.health,
-                 static_cast<std::int16_t>(monster.whirls ? MonsterOrder::kWhirl : MonsterOrder::kEndWhirl),
+                 static_cast<std::int16_t>(monster.whirls ? MonsterAction::kWhirl : MonsterAction::kEndWhirl),
                  WhereIs(monster), monster.goal});
     std::ranges::copy_if(stage.info.sbil, std::back_inserter(now.BL),
                          [this](int box) { return IsFull(box); });
@@ -622,8 +622,8 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
         const float distance = monster ? glm::distance(from.position, WhereIs(*monster)) : 0;
         if (!monster || distance > row->Range + kFarOff) continue;
         const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : kBody;
-        const double damage =
-            row->Class == WEAPON_CLASS_STRIKE ? row->StabAt(from.blow, node) : row->DamageAt(distance, node);
+        const double damage = row->Class == WEAPON_CLASS_STRIKE ? row->MeleeDamage(from.blow, node)
+                                                                : row->DamageAt(distance, node);
         auto& hit = hits[notice.ml[i]];
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
         hit.hbt.push_back(static_cast<std::uint8_t>(node));
@@ -691,7 +691,7 @@ bool RaidMatch::IsStageDone(int killed) const {
     if (std::ranges::all_of(stage.monsters, isDead)) return true;  // there is nothing left to wait for
     return std::ranges::any_of(stage.data->_stageClearCondList, [&](const auto& goal) {
         return (goal._scc == eStageClearCondition::monsterKillCount &&
-                kills_ >= stage.data->KillsFor(goal, stage.monsters.size())) ||
+                kills_ >= stage.data->RequiredKills(goal, stage.monsters.size())) ||
                (goal._scc == eStageClearCondition::tagetMonsterKill && killed == stage.info.TGMUID);
     });
 }

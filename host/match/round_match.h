@@ -8,7 +8,7 @@ namespace host {
 class RoundMatch : public Match {
 public:
     using Match::Match;
-    int Progress() const override { return roundsPlayed_ + (phase_ == Phase::Between ? 0 : 1); }
+    int Progress() const override { return roundsPlayed_ + (phase_ == Phase::RoundEnded ? 0 : 1); }
 
 protected:
     bool EndsSoon() const override;

@@ -4,11 +4,11 @@
 #include <future>
 
 #include "tests/client/data/file_server.h"
-#include "tests/host/small_host.h"
+#include "tests/host/test_host.h"
 
 namespace {
 
-struct SharedServers : SmallHost {
+struct SharedServers : TestHost {
     // They have run before, at a place that no test beside this one takes while they are away.
     SharedServers() {
         host.reset();
@@ -47,7 +47,8 @@ TEST_F(SharedServers, GoOnUntilNobodyElseUsesThem) {
     third.reset();
     ASSERT_FALSE(first->HaveGuests());
     auto late = std::async(std::launch::async, [this] { return Open(Servers::OfAPlayer); });
-    EXPECT_EQ(late.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout) << "they are ending";
+    EXPECT_EQ(late.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout)
+        << "they are ending";
     const std::string address = first->address;
     first.reset();
     const auto newcomer = late.get();

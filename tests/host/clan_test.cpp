@@ -1,21 +1,21 @@
 // Clans from their founding to their end.
 #include "host/accounts.h"
 #include "host/clans.h"
-#include "tests/host/small_host.h"
+#include "tests/host/test_host.h"
 
 namespace {
 
-using Clans = SmallHost;
+using Clans = TestHost;
 
-struct ClanGuest : Guest {
-    ClanGuest(int port, const std::string& name) : Guest(port, name), clan(port, "ClanHub") {
+struct ClanGuest : LobbyClient {
+    ClanGuest(int port, const std::string& name) : LobbyClient(port, name), clan(port, "ClanHub") {
         EXPECT_EQ(Clan("ANS_LOGIN", "\"NN\":\"" + name + "\""), R"({"RS":0})");
     }
     std::string Clan(const std::string& method, const std::string& fields = "") {
-        return clan.Ask(method, Said(fields));
+        return clan.Call(method, RequestJson(fields));
     }
     std::string Code(const std::string& method, const std::string& fields = "") {
-        return SmallHost::Field(Clan(method, fields), "RS");
+        return TestHost::FindJsonValue(Clan(method, fields), "RS");
     }
     RawClient clan;
 };
@@ -23,33 +23,35 @@ struct ClanGuest : Guest {
 TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
     ClanGuest anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
     const std::string text = R"("DSC":"All are welcome here","JT":1,"MI":{"M":1,"BG":2,"F":3})";
-    EXPECT_EQ(Field(anna.Clan("ANS_CLAN_INFO", R"("CU":"")"), "S"), "100");
+    EXPECT_EQ(FindJsonValue(anna.Clan("ANS_CLAN_INFO", R"("CU":"")"), "S"), "100");
     EXPECT_EQ(anna.Code("ANS_CLAN_CREATE", R"("CN":"A b",)" + text), "2009");
     EXPECT_EQ(anna.Clan("ANS_CLAN_CREATE", R"("CN":"Yard",)" + text), R"({"RS":0,"CU":"c1"})");
     EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"yard",)" + text), "2702");
-    EXPECT_EQ(Field(bruno.Clan("ANS_CLAN_SEARCH", R"("ST":1,"SS":"anna")"), "CN"), "Yard");
+    EXPECT_EQ(FindJsonValue(bruno.Clan("ANS_CLAN_SEARCH", R"("ST":1,"SS":"anna")"), "CN"), "Yard");
     EXPECT_EQ(bruno.Code("ANS_CLAN_SEARCH", R"("ST":0,"SS":"Nobody")"), "304");
 
     // Who wants in waits; nobody but the leaders can see and answer him.
     for (ClanGuest* each : {&bruno, &clara})
         EXPECT_EQ(each->Clan("ANS_CLAN_JOIN", R"("CU":"c1")"), R"({"RS":0,"JT":1})");
-    EXPECT_EQ(Field(bruno.Clan("ANS_CLAN_INFO", R"("CU":"")"), "S"), "0");
+    EXPECT_EQ(FindJsonValue(bruno.Clan("ANS_CLAN_INFO", R"("CU":"")"), "S"), "0");
     EXPECT_EQ(bruno.Code("ANS_CLAN_MEMBER_LIST", R"("T":0,"LI":0)"), "302");
     EXPECT_NE(anna.Clan("ANS_CLAN_MEMBER_LIST", R"("T":0,"LI":0)").find(R"("UKey":"p2","NN":"Bruno")"),
               std::string::npos);
     for (const char* who : {"p2", "p3"})
         EXPECT_EQ(anna.Code("ANS_CLAN_JOIN_ACCEPT", "\"MU\":\"" + std::string(who) + "\",\"T\":1"), "0");
-    EXPECT_EQ(Field(bruno.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":1)"), "SN"), "Yard") << "he is told";
-    EXPECT_EQ(Field(bruno.Lobby("ANS_USER_PROFILE"), "CN"), "Yard");
+    EXPECT_EQ(FindJsonValue(bruno.CallLobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":1)"), "SN"), "Yard")
+        << "he is told";
+    EXPECT_EQ(FindJsonValue(bruno.CallLobby("ANS_USER_PROFILE"), "CN"), "Yard");
     EXPECT_EQ(bruno.Code("ANS_CLAN_LEAVE", R"("MU":"p3")"), "301") << "it isn't for him to send her away";
     EXPECT_EQ(anna.Code("ANS_BREAK_CLAN"), "300");
-    EXPECT_EQ(anna.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + anna.key + "\""), "308");
+    EXPECT_EQ(anna.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + anna.userKey + "\""), "308");
 
     EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":250)"), "0");
-    EXPECT_EQ(bruno.lobby->Push() + bruno.lobby->Push(), "SYNC_NEW_MAIL {}SYNC_NEW_MAIL {}") << "he leads";
+    EXPECT_EQ(bruno.lobby->ReadPush() + bruno.lobby->ReadPush(), "SYNC_NEW_MAIL {}SYNC_NEW_MAIL {}")
+        << "he leads";
     EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":0)"), "301");
     EXPECT_EQ(bruno.Code("ANS_CLAN_LEAVE", R"("MU":"p3")"), "0");
-    EXPECT_EQ(Field(clara.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
+    EXPECT_EQ(FindJsonValue(clara.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
 
     EXPECT_EQ(anna.Code("ANS_CLAN_JOIN_CANCEL"), "2700") << "she is in";
     EXPECT_EQ(clara.Code("ANS_CLAN_JOIN", R"("CU":"c1")"), "0");
@@ -58,16 +60,16 @@ TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
     EXPECT_EQ(clara.Code("ANS_CLAN_JOIN_CANCEL"), "0") << "there is nothing left to cancel";
     Start();
     ClanGuest again(port, "Anna"), leader(port, "Bruno"), asking(port, "Clara");
-    EXPECT_EQ(Field(again.entry, "CU"), "c1");
+    EXPECT_EQ(FindJsonValue(again.lobbyEntryAnswer, "CU"), "c1");
 
     EXPECT_EQ(asking.Code("ANS_CLAN_JOIN", R"("CU":"c1")"), "0");
-    EXPECT_EQ(again.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + again.key + "\""), "0");
+    EXPECT_EQ(again.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + again.userKey + "\""), "0");
     EXPECT_EQ(leader.Code("ANS_BREAK_CLAN"), "0");
-    EXPECT_EQ(Field(asking.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
+    EXPECT_EQ(FindJsonValue(asking.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
 }
 
 TEST_F(Clans, RankByWhatTheirMembersHaveDone) {
-    const host::GameTables facts(Facts());
+    const host::GameTables facts(TablesJson());
     host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
     host::Clans clans(accounts.Store());
     std::vector<std::int64_t> players, founded;

@@ -13,16 +13,16 @@
 #include "client/net/protocol/shop_protocol.h"
 #include "client/net/protocol/zombie_raid_protocol.h"
 #include "tests/host/full_disk.h"
-#include "tests/host/still_host.h"
+#include "tests/host/offline_host.h"
 
 namespace {
 
-using Hardship = SmallHost;
+using HostRobustness = TestHost;
 using Lines = std::vector<std::string>;
 
-TEST_F(Hardship, WhoCheatsIsRefusedAndNobodyElseNotices) {
-    Guest anna(port, "Anna"), mallory(port, "Mallory");
-    const std::string asAnna = anna.Said();
+TEST_F(HostRobustness, WhoCheatsIsRefusedAndNobodyElseNotices) {
+    LobbyClient anna(port, "Anna"), mallory(port, "Mallory");
+    const std::string asAnna = anna.RequestJson();
     struct {
         const char* what;
         std::function<void()> act;
@@ -31,20 +31,21 @@ TEST_F(Hardship, WhoCheatsIsRefusedAndNobodyElseNotices) {
         {"another one's key",
          [&] {
              for (int i = 0; i < 3; ++i)
-                 EXPECT_EQ(mallory.lobby->Ask("ANS_USER_PROFILE", asAnna), R"({"RS":2503})");
-             mallory.lobby->Tell("UPDATE_CHANGE_BAGPACK", anna.Said("\"Idx\":3"));
+                 EXPECT_EQ(mallory.lobby->Call("ANS_USER_PROFILE", asAnna), R"({"RS":2503})");
+             mallory.lobby->Send("UPDATE_CHANGE_BAGPACK", anna.RequestJson("\"Idx\":3"));
          },
          "FUNC_ANS_USER_PROFILE came with somebody else's key"},
         {"another one's key at the game hub",
          [&] {
-             EXPECT_THROW(RawClient(port, "GameHub", "&ukey=" + anna.key + "&nick=Mallory"), std::exception);
+             EXPECT_THROW(RawClient(port, "GameHub", "&ukey=" + anna.userKey + "&nick=Mallory"),
+                          std::exception);
          },
          "somebody who isn't in the lobby asks for the game hub"},
         {"a text that is no record",
          [&] {
              RawClient client(port, "LobbyHub");
              for (const char* text : {"", "{", "[]", R"({"UKey":7})", R"({"UKey":"x","LUID":1e99})"})
-                 EXPECT_EQ(client.Ask("ANS_MAILBOX_LIST", text), R"({"RS":2506})") << text;
+                 EXPECT_EQ(client.Call("ANS_MAILBOX_LIST", text), R"({"RS":2506})") << text;
          },
          "FUNC_ANS_MAILBOX_LIST can't be read"},
         {"a frame that is no call",
@@ -65,8 +66,8 @@ TEST_F(Hardship, WhoCheatsIsRefusedAndNobodyElseNotices) {
          [&] {
              RawClient client(port, "LobbyHub");
              const auto before = std::chrono::steady_clock::now();
-             for (int i = 0; i < 500; ++i) client.Tell("UPDATE_PONG", "{}");
-             client.Ask("ANS_NOTHING", "{}");
+             for (int i = 0; i < 500; ++i) client.Send("UPDATE_PONG", "{}");
+             client.Call("ANS_NOTHING", "{}");
              EXPECT_GT(std::chrono::steady_clock::now() - before, std::chrono::milliseconds(400));
          },
          "a client sends too many messages"},
@@ -81,7 +82,7 @@ TEST_F(Hardship, WhoCheatsIsRefusedAndNobodyElseNotices) {
     for (const auto& [what, act, complaint] : cases) {
         SCOPED_TRACE(what);
         act();
-        EXPECT_EQ(Field(anna.Lobby("ANS_SERVER_TIME"), "RS"), "0");
+        EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_SERVER_TIME"), "RS"), "0");
         const Lines log = TakeLog();
         ASSERT_EQ(log.size(), 1u) << (log.empty() ? "" : log.back());
         EXPECT_EQ(log[0].find(complaint), 0u) << log[0];
@@ -90,42 +91,45 @@ TEST_F(Hardship, WhoCheatsIsRefusedAndNobodyElseNotices) {
          {"/../packed/host.json", "/%2e%2e/host.json", "/..%2fhost.json", "//etc/passwd", "/"})
         EXPECT_EQ(RawClient::Get(port, path), "404") << path;
     EXPECT_EQ(RawClient::Get(port, "/hub/negotiate?connectionData=%5B%5D&udid=%FF"), "400") << "no text";
-    EXPECT_EQ(Field(anna.Lobby("ANS_USER_PROFILE"), "NN"), "Anna");
+    EXPECT_EQ(FindJsonValue(anna.CallLobby("ANS_USER_PROFILE"), "NN"), "Anna");
 }
 
-TEST_F(Hardship, TheNewestSignInWins) {
-    Guest first(port, "Anna");
-    Guest second(port, "Anna");
-    EXPECT_EQ(first.auth->Push(), "SYNC_DUPLICATE_AUTH {}");
-    EXPECT_EQ(first.lobby->Push(), "SYNC_DUPLICATE_LOGIN {}");
-    EXPECT_EQ(first.Lobby("ANS_SERVER_TIME"), R"({"RS":2013})");
-    EXPECT_EQ(Field(second.Lobby("ANS_SERVER_TIME"), "RS"), "0");
+TEST_F(HostRobustness, TheNewestSignInWins) {
+    LobbyClient first(port, "Anna");
+    LobbyClient second(port, "Anna");
+    EXPECT_EQ(first.auth->ReadPush(), "SYNC_DUPLICATE_AUTH {}");
+    EXPECT_EQ(first.lobby->ReadPush(), "SYNC_DUPLICATE_LOGIN {}");
+    EXPECT_EQ(first.CallLobby("ANS_SERVER_TIME"), R"({"RS":2013})");
+    EXPECT_EQ(FindJsonValue(second.CallLobby("ANS_SERVER_TIME"), "RS"), "0");
 
     // From the channel back to the list, over a new connection, once.
-    EXPECT_EQ(second.Lobby("ANS_CHANNEL_LEAVE"), R"({"RS":0})");
+    EXPECT_EQ(second.CallLobby("ANS_CHANNEL_LEAVE"), R"({"RS":0})");
     RawClient auth(port, "AuthHub");
-    const std::string back = auth.Ask("ANS_CHANNEL_MOVER_ENTRY", second.Said(R"("SKey":"","ChNum":0)"));
-    EXPECT_EQ(Field(back, "RS"), "0");
-    EXPECT_EQ(auth.Ask("ANS_CHANNEL_MOVER_ENTRY", second.Said(R"("SKey":"","ChNum":0)")), R"({"RS":2017})");
-    EXPECT_EQ(Field(auth.Ask("ANS_GAME_CHANNEL_LIST", second.Said()), "CCU"), "0");
+    const std::string back =
+        auth.Call("ANS_CHANNEL_MOVER_ENTRY", second.RequestJson(R"("SKey":"","ChNum":0)"));
+    EXPECT_EQ(FindJsonValue(back, "RS"), "0");
+    EXPECT_EQ(auth.Call("ANS_CHANNEL_MOVER_ENTRY", second.RequestJson(R"("SKey":"","ChNum":0)")),
+              R"({"RS":2017})");
+    EXPECT_EQ(FindJsonValue(auth.Call("ANS_GAME_CHANNEL_LIST", second.RequestJson()), "CCU"), "0");
     RawClient lobby(port, "LobbyHub");
     const auto enter = [&](const std::string& hash) {
-        return Field(lobby.Ask("ANS_XJ_LOBBY_ENTER", second.Said("\"XjToken\":\"" + second.token +
-                                                                 "\",\"HashKey\":\"" + hash + "\"")),
-                     "RS");
+        return FindJsonValue(
+            lobby.Call("ANS_XJ_LOBBY_ENTER", second.RequestJson("\"XjToken\":\"" + second.token +
+                                                                "\",\"HashKey\":\"" + hash + "\"")),
+            "RS");
     };
     EXPECT_EQ(enter(second.lobbyKey), "2013");
-    EXPECT_EQ(enter(Field(back, "HashKey")), "0");
+    EXPECT_EQ(enter(FindJsonValue(back, "HashKey")), "0");
 }
 
-TEST_F(Hardship, AddressAndPasswordOpenAnAccount) {
+TEST_F(HostRobustness, AddressAndPasswordOpenAnAccount) {
     RawClient auth(port, "AuthHub");
     const auto answer = [&](const std::string& method, const std::string& mail, const std::string& password,
                             const std::string& name = "") {
         const std::string said =
-            auth.Ask(method, "{\"UKey\":\"\",\"Email\":\"" + mail + "\",\"PW\":\"" + password +
-                                 "\",\"NN\":\"" + name + "\",\"Platform\":1}");
-        return Field(said, "RS") + " " + Field(said, "XjCode");
+            auth.Call(method, "{\"UKey\":\"\",\"Email\":\"" + mail + "\",\"PW\":\"" + password +
+                                  "\",\"NN\":\"" + name + "\",\"Platform\":1}");
+        return FindJsonValue(said, "RS") + " " + FindJsonValue(said, "XjCode");
     };
     EXPECT_EQ(answer("ANS_XJ_AUTH", "a@b.example", "secret"), "2511 5");
     EXPECT_EQ(answer("ANS_XJ_REGISTER", "a@b.example", "secret", "Anna"), "0 0");
@@ -157,36 +161,37 @@ std::string Filled(std::string message) {
     return message;
 }
 
-struct OddNumbers : StillHost {
-    struct Everywhere : Person {
-        Everywhere(StillHost& host, const std::string& name) : Person(host, name) {
+struct ExtremeNumbers : OfflineHost {
+    struct Everywhere : TestPlayer {
+        Everywhere(OfflineHost& host, const std::string& name) : TestPlayer(host, name) {
             const std::string as = "\"NN\":\"" + name + "\"";
-            Ask(chat, "ANS_LOBBY_CHAT_LOGIN", as), Ask(clan, "ANS_LOGIN", as), Ask(buddy, "ANS_LOGIN", as);
+            Call(chat, "ANS_LOBBY_CHAT_LOGIN", as), Call(clan, "ANS_LOGIN", as), Call(buddy, "ANS_LOGIN", as);
         }
         ~Everywhere() {
-            for (Line* line : {&chat, &clan, &buddy}) host.hubs->OnDisconnected(*line);
+            for (FakeConnection* line : {&chat, &clan, &buddy}) host.hubs->OnDisconnected(*line);
         }
-        Line& To(const std::string& hub) {
-            Line* const all[] = {&auth, &lobby, &game, &chat, &clan, &buddy};
-            return **std::ranges::find(all, hub, [](const Line* line) { return line->hubs[0]; });
+        FakeConnection& To(const std::string& hub) {
+            FakeConnection* const all[] = {&auth, &lobby, &game, &chat, &clan, &buddy};
+            return **std::ranges::find(all, hub, [](const FakeConnection* line) { return line->hubs[0]; });
         }
-        Line chat{"lobbychathub"}, clan{"clanhub"}, buddy{"buddyhub"};
+        FakeConnection chat{"lobbychathub"}, clan{"clanhub"}, buddy{"buddyhub"};
     };
     std::optional<Everywhere> anna, bruno;
 
     // Without a mode they still sit in the room.
     bool AreIn(const std::string& mode) {
-        anna->Game("UPDATE_USER_ZOOM_STEP", "\"zoomStep\":0");
-        anna->Game("ANS_CHANGE_ROOM_ALLOW_TYPE", R"("RN":1,"RAT":0,"AF":1)");
-        return bruno->Heard(mode.empty() ? "SYNC_CHANGE_ROOM_ALLOW_TYPE" : "SYNC_USER_ZOOM_STEP") > 0;
+        anna->CallGame("UPDATE_USER_ZOOM_STEP", "\"zoomStep\":0");
+        anna->CallGame("ANS_CHANGE_ROOM_ALLOW_TYPE", R"("RN":1,"RAT":0,"AF":1)");
+        return bruno->CountNewPushes(mode.empty() ? "SYNC_CHANGE_ROOM_ALLOW_TYPE" : "SYNC_USER_ZOOM_STEP") >
+               0;
     }
     void Begin(const std::string& mode) {
         anna.reset(), bruno.reset();
         Start();
         anna.emplace(*this, "Anna"), bruno.emplace(*this, "Bruno");
-        if (!mode.empty()) return Play({&*anna, &*bruno}, mode + R"(,"RO":{"GK":5,"GT":600,"GRW":1})");
-        anna->Game("ANS_MAKE_ROOM");
-        bruno->Game("ANS_JOIN_ROOM", "\"RN\":1");
+        if (!mode.empty()) return StartMatch({&*anna, &*bruno}, mode + R"(,"RO":{"GK":5,"GT":600,"GRW":1})");
+        anna->CallGame("ANS_MAKE_ROOM");
+        bruno->CallGame("ANS_JOIN_ROOM", "\"RN\":1");
     }
     void Call(const std::string& place, const std::string& text) {
         const std::string hub = place.substr(0, place.find('.')), method = place.substr(hub.size() + 1);
@@ -201,7 +206,7 @@ struct OddNumbers : StillHost {
 
 // In a room and in a match of each kind every method gets numbers from the edges of what its fields can hold,
 // one at a time and all at once. Whatever it makes of them, it answers, and the sanitizers stay silent.
-TEST_F(OddNumbers, HurtNobody) {
+TEST_F(ExtremeNumbers, HurtNobody) {
     const std::regex kNumber(R"(([:\[])(0|1)(?=[,}\]]))");
     const auto methods = hubs->Calls().ByPlace();
     for (const char* mode : {"", R"("eMI":0)", R"("eMI":8)", R"("eMI":14,"MI":75)"}) {
@@ -209,7 +214,8 @@ TEST_F(OddNumbers, HurtNobody) {
         for (const auto& [place, method] : methods) {
             if (!AreIn(mode)) Begin(mode);  // what came before has led her out
             std::string usual = std::regex_replace(Filled(method.message), kNumber, "$011");
-            for (const auto& [field, value] : {std::pair("\"UKey\":\"", anna->key), {"\"NN\":\"", "Anna"}})
+            for (const auto& [field, value] :
+                 {std::pair("\"UKey\":\"", anna->userKey), {"\"NN\":\"", "Anna"}})
                 if (const auto at = usual.find(field); at != usual.npos)
                     usual.insert(at + std::string_view(field).size(), value);
             Call(place, usual);
@@ -226,8 +232,8 @@ TEST_F(OddNumbers, HurtNobody) {
 }
 
 // A host in a process of its own, that can be killed.
-struct Mortal {
-    explicit Mortal(const std::filesystem::path& folder) {
+struct KillableHost {
+    explicit KillableHost(const std::filesystem::path& folder) {
         int ends[2];
         if (pipe(ends) != 0) throw std::runtime_error("no pipe");
         process = fork();
@@ -241,7 +247,7 @@ struct Mortal {
         close(ends[0]);
         close(ends[1]);
     }
-    ~Mortal() {
+    ~KillableHost() {
         kill(process, SIGKILL);
         waitpid(process, nullptr, 0);
     }
@@ -249,7 +255,7 @@ struct Mortal {
     int port = 0;
 };
 
-TEST_F(Hardship, LostAccountsAreAsTheyWereLastTime) {
+TEST_F(HostRobustness, LostAccountsAreAsTheyWereLastTime) {
     namespace fs = std::filesystem;
     const fs::path accounts = folder / "data/accounts.db";
     const std::string copy = accounts.string() + ".copy";
@@ -266,14 +272,15 @@ TEST_F(Hardship, LostAccountsAreAsTheyWereLastTime) {
                   {damageHead, "accounts.db.damaged"},
                   {[&] { fs::remove(accounts); }, "were missing"},
                   {[&] { fs::resize_file(accounts, 0); }, "were missing"}};
-    EXPECT_EQ(Field(Guest(port, "Anna").Lobby("ANS_BUY_ITEM", "\"ID\":5"), "ID"), "1110000012");
+    EXPECT_EQ(FindJsonValue(LobbyClient(port, "Anna").CallLobby("ANS_BUY_ITEM", "\"ID\":5"), "ID"),
+              "1110000012");
     for (const auto& loss : losses) {
         SCOPED_TRACE(loss.complaint);
         host.reset();
         loss.how();
         TakeLog();
         Start();
-        EXPECT_NE(Guest(port, "Anna").entry.find("1110000012"), std::string::npos);
+        EXPECT_NE(LobbyClient(port, "Anna").lobbyEntryAnswer.find("1110000012"), std::string::npos);
         const Lines log = TakeLog();
         ASSERT_EQ(log.size(), 1u);
         EXPECT_NE(log[0].find(loss.complaint), std::string::npos) << log[0];
@@ -284,61 +291,62 @@ TEST_F(Hardship, LostAccountsAreAsTheyWereLastTime) {
     damage();
     std::ofstream(copy) << "nothing";
     Start();
-    EXPECT_EQ(Guest(port, "Anna").entry.find("1110000012"), std::string::npos);
+    EXPECT_EQ(LobbyClient(port, "Anna").lobbyEntryAnswer.find("1110000012"), std::string::npos);
     host.reset();
     EXPECT_EQ(TakeLog().size(), 1u);
     EXPECT_EQ(fs::file_size(copy + "1"), 7u);
     EXPECT_GT(fs::file_size(copy), 7u);
 }
 
-TEST_F(StillHost, AccountsAreCopiedEveryDayAndSoonAfterTheFirstPlayersHaveCome) {
+TEST_F(OfflineHost, AccountsAreCopiedEveryDayAndSoonAfterTheFirstPlayersHaveCome) {
     namespace fs = std::filesystem;
     const fs::path copy = folder / "data/accounts.db.copy";
     const auto isCopied = [&] {  // since the last time
         const fs::file_time_type before = fs::file_time_type::clock::now() - std::chrono::hours(1);
         if (fs::exists(copy)) fs::last_write_time(copy, before);
-        Wait(601);
+        Advance(601);
         return fs::exists(copy) && fs::last_write_time(copy) > before;
     };
     EXPECT_FALSE(isCopied()) << "there is nobody";
-    const Person anna(*this, "Anna");
+    const TestPlayer anna(*this, "Anna");
     EXPECT_TRUE(isCopied());
     EXPECT_FALSE(isCopied());
-    const Person bruno(*this, "Bruno");
+    const TestPlayer bruno(*this, "Bruno");
     EXPECT_TRUE(isCopied());
-    const Person clara(*this, "Clara");
+    const TestPlayer clara(*this, "Clara");
     EXPECT_FALSE(isCopied());
     for (const int hours : {25, -25}) {  // also one of tomorrow, by a clock that was ahead
         const auto made = fs::file_time_type::clock::now() - std::chrono::hours(hours);
         fs::last_write_time(copy, made);
-        Wait(601);
+        Advance(601);
         EXPECT_NE(fs::last_write_time(copy), made) << hours;
     }
 }
 
 // Who comes back after a month has old mails, missions and rented things, and a friend to find: all that
 // could be written down the next time.
-TEST_F(Hardship, WhoOnlyLooksNeedsNoDisk) {
+TEST_F(HostRobustness, WhoOnlyLooksNeedsNoDisk) {
     const std::string mail = R"({"UKey":"","Email":"b@b.example","PW":"secret","NN":"Bruno","Platform":1})";
     {
-        Guest anna(port, "Anna");
+        LobbyClient anna(port, "Anna");
         RawClient clan(port, "ClanHub"), auth(port, "AuthHub");
-        clan.Ask("ANS_LOGIN", anna.Said(R"("NN":"Anna")"));
-        clan.Ask("ANS_CLAN_CREATE",
-                 anna.Said(R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})"));
-        const std::string uid = Field(anna.Lobby("ANS_BUY_ITEM", "\"ID\":7"), "UID");
-        anna.Lobby("ANS_BAGPACK_EVENT",
-                   R"("EL":[{"bagpackIndex":0,"slotIndex":3,"equip":true,"uid":)" + uid + "}]");
-        auth.Ask("ANS_XJ_REGISTER", mail);
+        clan.Call("ANS_LOGIN", anna.RequestJson(R"("NN":"Anna")"));
+        clan.Call(
+            "ANS_CLAN_CREATE",
+            anna.RequestJson(R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})"));
+        const std::string uid = FindJsonValue(anna.CallLobby("ANS_BUY_ITEM", "\"ID\":7"), "UID");
+        anna.CallLobby("ANS_BAGPACK_EVENT",
+                       R"("EL":[{"bagpackIndex":0,"slotIndex":3,"equip":true,"uid":)" + uid + "}]");
+        auth.Call("ANS_XJ_REGISTER", mail);
     }
     host->SetCalendar(31 * 86'400.0);
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     std::vector<std::pair<std::string, std::string>> seen;
     const auto look = [&] {
-        Guest anna(port, "Anna");
-        seen = {{"the lobby", anna.entry}};
+        LobbyClient anna(port, "Anna");
+        seen = {{"the lobby", anna.lobbyEntryAnswer}};
         const auto ask = [&](RawClient& line, const std::string& method, const std::string& more) {
-            seen.emplace_back(method, line.Ask(method, anna.Said(more)));
+            seen.emplace_back(method, line.Call(method, anna.RequestJson(more)));
         };
         RawClient buddy(port, "BuddyHub"), clan(port, "ClanHub"), auth(port, "AuthHub", "&udid=new");
         for (RawClient* const line : {&buddy, &clan}) ask(*line, "ANS_LOGIN", R"("NN":"Anna")");
@@ -348,7 +356,7 @@ TEST_F(Hardship, WhoOnlyLooksNeedsNoDisk) {
             ask(*anna.lobby, method, "");
         for (const char* method : {"ANS_MAILBOX_LIST", "ANS_NOTEBOX_LIST"})
             ask(*anna.lobby, method, R"("LUID":0,"MT":0)");
-        seen.emplace_back("a new device", auth.Ask("ANS_XJ_AUTH", mail));
+        seen.emplace_back("a new device", auth.Call("ANS_XJ_AUTH", mail));
     };
     const auto has = [&](std::size_t place, const std::string& part) {
         return seen[place].second.find(part) != std::string::npos;
@@ -358,45 +366,49 @@ TEST_F(Hardship, WhoOnlyLooksNeedsNoDisk) {
         const FullDisk disk;
         look();
     }
-    for (const auto& [what, answer] : seen) EXPECT_EQ(Field(answer, "RS"), "0") << what << answer;
+    for (const auto& [what, answer] : seen) EXPECT_EQ(FindJsonValue(answer, "RS"), "0") << what << answer;
     EXPECT_TRUE(has(0, "\"CU\":\"c1\"") && has(0, knife)) << seen[0].second;
     EXPECT_TRUE(has(3, "\"NN\":\"Bruno\"")) << seen[3].second;
     EXPECT_FALSE(TakeLog().empty());
     look();
-    for (const auto& [what, answer] : seen) EXPECT_EQ(Field(answer, "RS"), "0") << what << answer;
+    for (const auto& [what, answer] : seen) EXPECT_EQ(FindJsonValue(answer, "RS"), "0") << what << answer;
     EXPECT_FALSE(has(0, knife)) << seen[0].second;
 }
 
 // Gold becomes grenades, one for one: all of it, or nothing.
-TEST_F(Hardship, AKilledHostLosesAndDoublesNothing) {
+TEST_F(HostRobustness, AKilledHostLosesAndDoublesNothing) {
     host.reset();
     int known = 0;
     const auto goesOn = [&known](int round) {  // a busy machine dies more often before it has sold anything
         return round < 6 || (known == 0 && round < 60);
     };
     for (int round = 0; goesOn(round); ++round) {
-        Mortal mortal(folder);
+        KillableHost mortal(folder);
         ASSERT_GT(mortal.port, 0);
-        Guest anna(mortal.port, "Anna"), bruno(mortal.port, "Bruno");
+        LobbyClient anna(mortal.port, "Anna"), bruno(mortal.port, "Bruno");
         int bought = 0;
-        for (std::size_t at = 0; (at = bruno.entry.find(R"("ID":1110000012,)", at)) != bruno.entry.npos; ++at)
+        for (std::size_t at = 0;
+             (at = bruno.lobbyEntryAnswer.find(R"("ID":1110000012,)", at)) != bruno.lobbyEntryAnswer.npos;
+             ++at)
             ++bought;
         // All that were acknowledged, and at most the one that was on its way.
         EXPECT_TRUE(bought == known || bought == known + 1) << bought << " of " << known;
-        EXPECT_NE(bruno.entry.find("\"GD\":[0," + std::to_string(5000 - bought) + ","), bruno.entry.npos);
+        EXPECT_NE(bruno.lobbyEntryAnswer.find("\"GD\":[0," + std::to_string(5000 - bought) + ","),
+                  bruno.lobbyEntryAnswer.npos);
         known = bought;
 
-        const std::string mails = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+        const std::string mails = anna.CallLobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
         const bool isTaken = mails.find("\"IT\":1") != mails.npos;
-        EXPECT_EQ(anna.entry.find("\"GD\":[0,6000,") != anna.entry.npos, isTaken) << anna.entry << mails;
+        EXPECT_EQ(anna.lobbyEntryAnswer.find("\"GD\":[0,6000,") != anna.lobbyEntryAnswer.npos, isTaken)
+            << anna.lobbyEntryAnswer << mails;
 
         std::thread killer([&] {
             std::this_thread::sleep_for(std::chrono::milliseconds(7 * round + 3));
             kill(mortal.process, SIGKILL);
         });
-        if (round == 3) anna.lobby->Tell("ANS_TAKE_MAILBOX", anna.Said(R"("UID":1,"MT":0)"));
+        if (round == 3) anna.lobby->Send("ANS_TAKE_MAILBOX", anna.RequestJson(R"("UID":1,"MT":0)"));
         try {
-            for (;; ++known) bruno.Lobby("ANS_BUY_ITEM", "\"ID\":5");
+            for (;; ++known) bruno.CallLobby("ANS_BUY_ITEM", "\"ID\":5");
         } catch (const std::exception&) {
         }
         killer.join();

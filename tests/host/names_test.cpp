@@ -1,12 +1,12 @@
 // Which names the game's own tables let somebody have.
 #include "engine/core/files.h"
 #include "host/game_tables.h"
-#include "tests/packed.h"
+#include "tests/packed_content.h"
 
 namespace {
 
 TEST(Names, RudeOnesAreRefusedAndPeoplesOwnAreNot) {
-    const host::GameTables facts(engine::ReadFile(Packed() / "host.json").value());
+    const host::GameTables facts(engine::ReadFile(PackedContentFolder() / "host.json").value());
     for (const char* honest :
          {"Kike",       "Yoshito",   "Yamashita", "Harshit", "Shital",    "Pornchai", "Siriporn",
           "Scunthorpe", "Slutsky",   "Porras",    "Merdan",  "Badminton", "Padmini",  "Dildora",

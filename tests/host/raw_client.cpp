@@ -154,7 +154,7 @@ std::string RawClient::ReadFrame() {
     }
 }
 
-void RawClient::Take(const std::string& frame) {
+void RawClient::HandleFrame(const std::string& frame) {
     if (frame.empty()) throw std::runtime_error("the server has closed");
     simdjson::dom::parser parser;
     const simdjson::dom::element json = parser.parse(frame);
@@ -172,22 +172,22 @@ void RawClient::Take(const std::string& frame) {
     }
 }
 
-std::string RawClient::Ask(const std::string& method, const std::string& json) {
-    Tell(method, json);
-    while (answered_ != calls_ - 1) Take(ReadFrame());
+std::string RawClient::Call(const std::string& method, const std::string& json) {
+    Send(method, json);
+    while (answered_ != calls_ - 1) HandleFrame(ReadFrame());
     return result_;
 }
 
-void RawClient::Tell(const std::string& method, const std::string& json) {
+void RawClient::Send(const std::string& method, const std::string& json) {
     SendFrame("{\"H\":\"" + hub_ + "\",\"M\":\"FUNC_" + method + "\",\"A\":[" + Quoted(json) +
               "],\"I\":" + std::to_string(calls_++) + "}");
 }
 
-std::string RawClient::Push() {
+std::string RawClient::ReadPush() {
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(3 * kPatience);
     while (pushes_.empty()) {
         if (std::chrono::steady_clock::now() > end) throw std::runtime_error("only signs of life come");
-        Take(ReadFrame());
+        HandleFrame(ReadFrame());
     }
     const std::string push = pushes_.front();
     pushes_.pop_front();
@@ -195,7 +195,7 @@ std::string RawClient::Push() {
 }
 
 // Asks something, and whatever was on the way is here before the answer.
-bool RawClient::HearsNothing() {
-    Ask("ANS_NOTHING", "{}");
+bool RawClient::HasNoPush() {
+    Call("ANS_NOTHING", "{}");
     return pushes_.empty();
 }

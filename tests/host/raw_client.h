@@ -30,17 +30,17 @@ public:
     RawClient(int port, const std::string& hub, const std::string& query = "");
     ~RawClient();
 
-    std::string Ask(const std::string& method, const std::string& json);  // the answer's text
-    void Tell(const std::string& method, const std::string& json);
-    std::string Push();              // the next one: "METHOD {...}"
-    bool HearsNothing();             // no push is on the way
-    void Die() { socket_.reset(); }  // as a program does: the other end hears no goodbye
+    std::string Call(const std::string& method, const std::string& json);  // the answer's text
+    void Send(const std::string& method, const std::string& json);
+    std::string ReadPush();                     // the next one: "METHOD {...}"
+    bool HasNoPush();                           // no push is on the way
+    void DropConnection() { socket_.reset(); }  // as a program does: the other end hears no goodbye
     void SendFrame(const std::string& text, int kind = 1);
     std::string ReadFrame();                                      // a whole text; "" for the end
     static std::string Get(int port, const std::string& target);  // the body; the status if it isn't 200
 
 private:
-    void Take(const std::string& frame);
+    void HandleFrame(const std::string& frame);
 
     const int port_;
     const std::string hub_;

@@ -5,7 +5,7 @@
 #include "engine/core/files.h"
 #include "host/accounts.h"
 #include "host/migrations.h"
-#include "tests/host/small_host.h"
+#include "tests/host/test_host.h"
 
 namespace fs = std::filesystem;
 using engine::Date;
@@ -26,14 +26,14 @@ constexpr std::size_t CountMembers() {
 }
 
 // accounts_N.sql is what version N of the database left: `sqlite3 accounts.db .dump`, and its user_version.
-struct Versions : SmallHost {
+struct DatabaseMigrations : TestHost {
     const fs::path file = folder / "data/accounts.db";
 
-    Versions() {
+    DatabaseMigrations() {
         Date::Set(Date::Of(2026, 3, 4, 13));
         host.reset();
     }
-    ~Versions() override { Date::Set({}); }
+    ~DatabaseMigrations() override { Date::Set({}); }
     void Fill(const std::string& name) {
         fs::remove_all(folder / "data");
         fs::create_directories(folder / "data");
@@ -73,7 +73,7 @@ struct Versions : SmallHost {
     }
 };
 
-TEST_F(Versions, APlayerOfEachFindsAllThatIsHis) {
+TEST_F(DatabaseMigrations, APlayerOfEachFindsAllThatIsHis) {
     for (const char* earlier : {"accounts_0.sql", "accounts_6.sql"}) {
         SCOPED_TRACE(earlier);
         Fill(earlier);
@@ -81,25 +81,30 @@ TEST_F(Versions, APlayerOfEachFindsAllThatIsHis) {
         host.reset();
         EXPECT_EQ(Differences().first, "") << "what has a new name needs a step in host/migrations.cpp";
         Start();
-        Visitor anna(port, "Anna"), bruno(port, "Bruno");
-        EXPECT_NE(anna.entry.find("\"GD\":[0,5149,100,0,0,3,"), std::string::npos) << anna.entry;
-        EXPECT_NE(anna.entry.find(R"("OD":{"GQ":2,"BM":1,)"), std::string::npos);
-        EXPECT_NE(anna.entry.find(R"("UID":[3,4,5,6,21,0,0,0,0])"), std::string::npos) << "what she wears";
-        EXPECT_NE(anna.entry.find(R"({"UID":22,"ID":1110000005,)"), std::string::npos) << "what she bought";
-        EXPECT_EQ(anna.entry.find("1220000001"), std::string::npos) << "no piece is left";
-        EXPECT_EQ(Field(anna.entry, "CU"), "c1");
-        EXPECT_NE(anna.Lobby("ANS_NOTEBOX_LIST", R"("LUID":0)").find("See you tomorrow"), std::string::npos);
-        RawClient friends(port, "BuddyHub"), auth(port, "AuthHub");
-        friends.Ask("ANS_LOGIN", anna.Said("\"NN\":\"Anna\""));
-        EXPECT_NE(friends.Ask("ANS_BUDDY_LIST", anna.Said()).find(R"("NN":"Bruno","BS":1)"),
+        GameClient anna(port, "Anna"), bruno(port, "Bruno");
+        EXPECT_NE(anna.lobbyEntryAnswer.find("\"GD\":[0,5149,100,0,0,3,"), std::string::npos)
+            << anna.lobbyEntryAnswer;
+        EXPECT_NE(anna.lobbyEntryAnswer.find(R"("OD":{"GQ":2,"BM":1,)"), std::string::npos);
+        EXPECT_NE(anna.lobbyEntryAnswer.find(R"("UID":[3,4,5,6,21,0,0,0,0])"), std::string::npos)
+            << "what she wears";
+        EXPECT_NE(anna.lobbyEntryAnswer.find(R"({"UID":22,"ID":1110000005,)"), std::string::npos)
+            << "what she bought";
+        EXPECT_EQ(anna.lobbyEntryAnswer.find("1220000001"), std::string::npos) << "no piece is left";
+        EXPECT_EQ(FindJsonValue(anna.lobbyEntryAnswer, "CU"), "c1");
+        EXPECT_NE(anna.CallLobby("ANS_NOTEBOX_LIST", R"("LUID":0)").find("See you tomorrow"),
                   std::string::npos);
-        EXPECT_EQ(Field(auth.Ask("ANS_XJ_AUTH", R"({"Email":"clara@b.example","PW":"secret"})"), "XjCode"),
-                  "0");
+        RawClient friends(port, "BuddyHub"), auth(port, "AuthHub");
+        friends.Call("ANS_LOGIN", anna.RequestJson("\"NN\":\"Anna\""));
+        EXPECT_NE(friends.Call("ANS_BUDDY_LIST", anna.RequestJson()).find(R"("NN":"Bruno","BS":1)"),
+                  std::string::npos);
+        EXPECT_EQ(
+            FindJsonValue(auth.Call("ANS_XJ_AUTH", R"({"Email":"clara@b.example","PW":"secret"})"), "XjCode"),
+            "0");
         EXPECT_FALSE(fs::exists(file.string() + ".old")) << "it has worked";
     }
 }
 
-TEST_F(Versions, NoMemberIsForgotten) {
+TEST_F(DatabaseMigrations, NoMemberIsForgotten) {
     using namespace QivServerCommon;
     const auto isWhole = []<class T>(const T&, std::size_t keptElsewhere = 0) {
         EXPECT_EQ(T::Fields().fields.size() + keptElsewhere, CountMembers<T>())
@@ -113,7 +118,7 @@ TEST_F(Versions, NoMemberIsForgotten) {
     EXPECT_EQ(Differences().second, "") << "add the new one to accounts_6.sql: later it may get a new name";
 }
 
-TEST_F(Versions, WhatCannotBeDoneChangesNothing) {
+TEST_F(DatabaseMigrations, WhatCannotBeDoneChangesNothing) {
     Fill("accounts_0.sql");
     Run("INSERT INTO item (account) VALUES (77)");  // nobody's
     EXPECT_THROW(Start(), std::exception);
@@ -124,36 +129,37 @@ TEST_F(Versions, WhatCannotBeDoneChangesNothing) {
     EXPECT_THROW(Start(), host::NewerData);
 }
 
-TEST_F(Versions, WhoCannotBeReadHidesNobodyElse) {
+TEST_F(DatabaseMigrations, WhoCannotBeReadHidesNobodyElse) {
     Fill("accounts_0.sql");
     Start();
     host.reset();
     Run("UPDATE account SET state = '{' WHERE name = 'Bruno'");
     Start();
-    Visitor anna(port, "Anna");
+    GameClient anna(port, "Anna");
     RawClient friends(port, "BuddyHub"), clan(port, "ClanHub");
-    for (RawClient* each : {&friends, &clan}) each->Ask("ANS_LOGIN", anna.Said("\"NN\":\"Anna\""));
-    const std::string list = friends.Ask("ANS_BUDDY_LIST", anna.Said());
-    EXPECT_EQ(Field(list, "RS") + Field(list, "NN"), "0Clara") << list;
-    EXPECT_EQ(clan.Ask("ANS_CLAN_MEMBER_LIST", anna.Said(R"("T":0,"LI":0)")), R"({"RS":0,"ml":[]})");
+    for (RawClient* each : {&friends, &clan}) each->Call("ANS_LOGIN", anna.RequestJson("\"NN\":\"Anna\""));
+    const std::string list = friends.Call("ANS_BUDDY_LIST", anna.RequestJson());
+    EXPECT_EQ(FindJsonValue(list, "RS") + FindJsonValue(list, "NN"), "0Clara") << list;
+    EXPECT_EQ(clan.Call("ANS_CLAN_MEMBER_LIST", anna.RequestJson(R"("T":0,"LI":0)")), R"({"RS":0,"ml":[]})");
     EXPECT_NE(TakeLog().at(0).find("Bruno"), std::string::npos);
 }
 
-TEST_F(Versions, WhatIsNoLongerMadeIsReplacedOrKept) {
+TEST_F(DatabaseMigrations, WhatIsNoLongerMadeIsReplacedOrKept) {
     Start();
-    EXPECT_EQ(Field(Guest(port, "Anna").Lobby("ANS_BUY_ITEM", "\"ID\":5"), "ID"), "1110000012");
+    EXPECT_EQ(FindJsonValue(LobbyClient(port, "Anna").CallLobby("ANS_BUY_ITEM", "\"ID\":5"), "ID"),
+              "1110000012");
     const auto without = [](std::string facts, const std::string& more) {
         facts.replace(facts.find("{\"ID\":1110000012,"), 17, "{\"ID\":1110000099,");
         return facts.insert(1, more);
     };
-    std::ofstream(folder / "packed/host.json") << without(Facts(), "");
+    std::ofstream(folder / "packed/host.json") << without(TablesJson(), "");
     Start();
-    EXPECT_EQ(Guest(port, "Anna").entry.find("1110000012"), std::string::npos)
+    EXPECT_EQ(LobbyClient(port, "Anna").lobbyEntryAnswer.find("1110000012"), std::string::npos)
         << "her client doesn't know it";
     std::ofstream(folder / "packed/host.json")
-        << without(Facts(), R"("FormerItems":[{"ID":1110000012,"Now":1110000010}],)");
+        << without(TablesJson(), R"("FormerItems":[{"ID":1110000012,"Now":1110000010}],)");
     Start();
-    EXPECT_NE(Guest(port, "Anna").entry.find(R"("ID":1110000010)"), std::string::npos);
+    EXPECT_NE(LobbyClient(port, "Anna").lobbyEntryAnswer.find(R"("ID":1110000010)"), std::string::npos);
 }
 
 }  // namespace

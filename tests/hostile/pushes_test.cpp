@@ -5,13 +5,13 @@
 #include "client/net/protocol/round_protocol.h"
 #include "client/player/pv_player_viewer.h"
 #include "engine/core/random.h"
-#include "tests/client/match_kit.h"
+#include "tests/client/match_fixtures.h"
 
 using namespace QivServerCommon::GameProtocol;
 
 namespace {
 
-struct HostilePushes : Match {
+struct HostilePushes : HudTest {
     struct Open : GameMode {
         static void LendArms(GameMode& mode) {
             mode.*& Open::_pvPlayerViewer = engine::Owned<PvPlayerViewer>(new PvPlayerViewer);
@@ -65,8 +65,8 @@ struct HostilePushes : Match {
             {std::string(Pushes::Fields().name), engine::ToJson(Pushes())}...};
         for (int i = 0; i < times; ++i) {
             const auto& [name, json] = all[random.NextInt(0, static_cast<int>(std::size(all)))];
-            Push(name, Twisted(json));
-            if (i % 4 == 0) stage.Frames(1), LookAtFigures();
+            ReceivePush(name, Twisted(json));
+            if (i % 4 == 0) stage.RunFrames(1), LookAtFigures();
         }
         stage.Advance(1);
         stage.TakeErrors();  // what can't be read is an error, and nothing more
@@ -74,14 +74,14 @@ struct HostilePushes : Match {
 };
 
 TEST_F(HostilePushes, EndNoMatch) {
-    Begin(ModeIndex_TeamDeath);
+    StartMatch(ModeIndex_TeamDeath);
     QivData::GameData::SetItemInfoTable(
         R"([{"ID":5,"LinkID":50},{"ID":6,"LinkID":60},{"ID":7,"LinkID":70},{"ID":8,"LinkID":80}])");
     QivData::GameData::SetWeaponInfo(  // a gun, a grenade, a knife and a launcher
         R"([{"ID":50,"Class":3},{"ID":60,"Class":6},{"ID":70,"Class":7},{"ID":80,"Class":8}])");
     WeaponButeManager::Initialize();
     Open::LendArms(*mode);
-    for (const int index : {Mate, Foe, Foe2}) Who(index)->CreateGvViewer();
+    for (const int index : {Mate, Foe, Foe2}) PlayerAt(index)->CreateGvViewer();
 
     Send<SYNC_ENTER_WORLD, SYNC_PLAYER_IN, SYNC_PLAYER_OUT, SYNC_GAME_REPLICATION_INFO_ALL,
          SYNC_GAME_REPLICATION_INFO, SYNC_USER_REPLICATION_INFO_ALL, SYNC_USER_REPLICATION_INFO,

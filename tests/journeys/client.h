@@ -6,17 +6,17 @@
 #include "client/core/ui/contents_info.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
-#include "tests/host/small_host.h"
-#include "tests/stage.h"
+#include "tests/host/test_host.h"
+#include "tests/test_app.h"
 #include "tools/sources.h"
 
 struct JourneyClient : engine::Object {
-    engine::Stage stage;
-    const Guest account;
+    engine::TestApp stage;
+    const LobbyClient account;
 
     JourneyClient(int port, const std::string& name, QivSignalR::eConnectAddressType server)
         : account(port, name) {
-        MyInfo::Instance().UKey = account.key;
+        MyInfo::Instance().UKey = account.userKey;
         MyInfo::Instance().NickName = name;
         QivSignalR::Manager::Init();
         QivSignalR::Manager::AddConnectAddress(server, "server",
@@ -24,10 +24,10 @@ struct JourneyClient : engine::Object {
     }
     ~JourneyClient() override { QivSignalR::Manager::CloseAll(); }
 
-    void Until(const char* what, const std::function<bool()>& reached) {
+    void WaitUntil(const char* what, const std::function<bool()>& reached) {
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
         while (!reached() && std::chrono::steady_clock::now() < end) {
-            stage.Frames(1);
+            stage.RunFrames(1);
             std::this_thread::sleep_for(std::chrono::milliseconds(4));
         }
         ASSERT_TRUE(reached()) << account.device << ": " << what;
@@ -35,13 +35,13 @@ struct JourneyClient : engine::Object {
 
     // A page as the lobby opens it, and the short messages over it.
     template <class Page>
-    engine::Ref<Page> Open(const std::string& name, ContentsInfo& info) {
+    engine::Ref<Page> OpenPage(const std::string& name, ContentsInfo& info) {
         engine::Copy(tools::ReadSourceLayout("content", "parts/messages").get());
         const auto layout = tools::ReadSourceLayout("content", name);
         layout->SetActive(false);
         const auto page = engine::Copy(layout.get())->template Get<Page>();
         page->Enter(&info, {});
-        stage.Frames(20);
+        stage.RunFrames(20);
         stage.TakeLog();  // pictures that only the program has
         return page;
     }

@@ -21,8 +21,8 @@
 #include "engine/core/process_state.h"
 #include "engine/navigation/nav_mesh.h"
 #include "host/game_tables.h"
-#include "tests/packed.h"
-#include "tests/stage.h"
+#include "tests/packed_content.h"
+#include "tests/test_app.h"
 
 using namespace QivData;
 namespace fs = std::filesystem;
@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 namespace {
 
 struct PackedContent : testing::Test {
-    static void SetUpTestSuite() { Packed(); }  // it takes pictures in a world of its own
+    static void SetUpTestSuite() { PackedContentFolder(); }  // it takes pictures in a world of its own
     ~PackedContent() override { engine::ProcessState::ResetAll(); }
 
     static void Load(eLocalizing language) {
@@ -38,9 +38,9 @@ struct PackedContent : testing::Test {
         const auto files = BundlePatcher::AllFiles();
         EXPECT_EQ(files.size(), 2u + 31 + (language == eLocalizing::en ? 2 : 4));
         for (const auto& file : files) {
-            const auto text = engine::ReadFile(Packed() / "files" / file.FileName);
+            const auto text = engine::ReadFile(PackedContentFolder() / "files" / file.FileName);
             ASSERT_TRUE(text) << file.FileName;
-            EXPECT_TRUE(file.Take(*text)) << file.FileName;
+            EXPECT_TRUE(file.DecryptAndApply(*text)) << file.FileName;
         }
     }
 };
@@ -48,7 +48,7 @@ struct PackedContent : testing::Test {
 }  // namespace
 
 TEST_F(PackedContent, LoadsInEveryLanguage) {
-    for (const auto& language : LocalizingSystemManager::LanguageDPInfomations()) {
+    for (const auto& language : LocalizingSystemManager::SelectableLanguages()) {
         Load(language.LocalizingType);
         const auto* texts = GameData::getStringInfoTable();
         for (const auto& item : GameData::getItemInfoTable()->Infos.Info)
@@ -79,7 +79,7 @@ TEST_F(PackedContent, ItemsWeaponsModesAndMapsFitTogether) {
 // Else presses come to nothing while the gun looks ready.
 TEST_F(PackedContent, ArmsAreBusyUntilAGunCanShootAgain) {
     Load(eLocalizing::en);
-    const auto anim = engine::Bundle::Open("anim", *engine::ReadFile(Packed() / "files/anim"));
+    const auto anim = engine::Bundle::Open("anim", *engine::ReadFile(PackedContentFolder() / "files/anim"));
     for (const auto& gun : GameData::getWeaponInfoTable()->Infos.Info) {
         const std::string& arms = gun.PVManAnimController;
         if (gun.GunAttributeType_LeftClick != "singlefire" || gun.AmmoPerMagazine < 2 || arms == "pv_clips")
@@ -94,13 +94,14 @@ TEST_F(PackedContent, ArmsAreBusyUntilAGunCanShootAgain) {
 
 // Else feet slide over the ground.
 TEST_F(PackedContent, FiguresTakeWholeStepsWhereverTheyGo) {
-    engine::Stage stage;
-    NameLayers(stage.world.layers);
+    engine::TestApp stage;
+    SetLayerNames(stage.world.layers);
     Load(eLocalizing::en);
     std::map<std::string, std::shared_ptr<engine::Bundle>> open;
     for (const auto& record : GameData::getResourcesTable()->GetDataList())
         if (auto& bundle = open[record.QivABData]; !bundle && !record.QivABData.starts_with("map_"))
-            bundle = engine::Bundle::OpenFile(record.QivABData, Packed() / "files" / record.QivABData);
+            bundle = engine::Bundle::OpenFile(record.QivABData,
+                                              PackedContentFolder() / "files" / record.QivABData);
     const auto figure = engine::FindAsset<engine::Template>("gv_char_a")->Copy();
     const auto animator = figure->FindInDescendants<engine::Animator>();
     animator->animateUnseen = true;
@@ -114,7 +115,7 @@ TEST_F(PackedContent, FiguresTakeWholeStepsWhereverTheyGo) {
             stage.Advance(0.5);
             float least = 9, most = -9;
             for (int frame = 0; frame < 40; ++frame) {
-                stage.Frames(1);
+                stage.RunFrames(1);
                 const float along = glm::dot(foot->Global().position, way);
                 least = std::min(least, along), most = std::max(most, along);
             }
@@ -126,17 +127,18 @@ TEST_F(PackedContent, FiguresTakeWholeStepsWhereverTheyGo) {
 }
 
 TEST_F(PackedContent, EveryAssetCanBeOpened) {
-    engine::Stage stage;
-    NameLayers(stage.world.layers);
+    engine::TestApp stage;
+    SetLayerNames(stage.world.layers);
     Load(eLocalizing::en);
-    const auto manifest = engine::Bundle::Open("m", *engine::ReadFile(Packed() / "files/Android"))
-                              ->Find<engine::Manifest>("AssetBundleManifest");
+    const auto manifest =
+        engine::Bundle::Open("m", *engine::ReadFile(PackedContentFolder() / "files/Android"))
+            ->Find<engine::Manifest>("AssetBundleManifest");
     ASSERT_TRUE(manifest);
     std::map<std::string, std::shared_ptr<engine::Bundle>> open;
     for (const auto& record : GameData::getResourcesTable()->GetDataList()) {
         auto& bundle = open[record.QivABData];
         if (!bundle) {
-            const auto bytes = engine::ReadFile(Packed() / "files" / record.QivABData);
+            const auto bytes = engine::ReadFile(PackedContentFolder() / "files" / record.QivABData);
             ASSERT_TRUE(bytes) << record.QivABData;
             EXPECT_EQ(engine::Bundle::HashIn(*bytes), record.Manifest);
             bundle = engine::Bundle::Open(record.QivABData, *bytes);
@@ -155,7 +157,7 @@ TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
     ASSERT_FALSE(raids.empty());
     for (const auto& raid : raids) {
         const std::string scene = GameData::getMapInfoTable()->GetItem(raid._mapID)->MapData;
-        const auto bytes = engine::ReadFile(Packed() / "files" / scene);
+        const auto bytes = engine::ReadFile(PackedContentFolder() / "files" / scene);
         ASSERT_TRUE(bytes) << scene;
         const auto ground = engine::Bundle::Open(scene, *bytes)->Find<engine::NavMesh>(scene + "_ground");
         ASSERT_TRUE(ground) << scene;
@@ -179,7 +181,7 @@ TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
 // Nobody is shot at before he has moved, and a bomb is not planted before anybody can be there.
 TEST_F(PackedContent, MapsAreFairToBothSides) {
     for (const char* map : {"map_depot", "map_pier"}) {
-        const maps::MapReport all = maps::JudgeMap(Packed(), map);
+        const maps::MapReport all = maps::JudgeMap(PackedContentFolder(), map);
         for (const auto& pair : all.startsThatSeeEachOther)
             ADD_FAILURE() << map << ": " << pair.one << " sees " << pair.other;
         for (const auto& name : all.unreachable) ADD_FAILURE() << map << ": nobody can walk to " << name;
@@ -194,18 +196,18 @@ TEST_F(PackedContent, MapsAreFairToBothSides) {
 
 TEST_F(PackedContent, NothingFlickersAsOneWalks) {
     for (const char* map : {"map_depot", "map_pier", "map_shipyard"})
-        for (const auto& [place, size, one, other] : maps::FindZFighting(Packed(), map))
+        for (const auto& [place, size, one, other] : maps::FindZFighting(PackedContentFolder(), map))
             ADD_FAILURE() << map << ": \"" << one << "\" and \"" << other << "\" lie in one plane at "
                           << place.x << " " << place.y << " " << place.z;
 }
 
 TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
-    const host::GameTables facts(*engine::ReadFile(Packed() / "host.json"));
+    const host::GameTables facts(*engine::ReadFile(PackedContentFolder() / "host.json"));
     const auto& kinds = facts.monsters.Infos.Info;
     const auto& weakest = *std::ranges::min_element(kinds, {}, &PVE::MonsterRow::Attack_Range);
     for (const auto& raid : facts.raids._dataList) {
         const std::string map = facts.maps.GetItem(raid._mapID)->MapData;
-        auto judge = maps::OpenMap(Packed(), map);
+        auto judge = maps::OpenMap(PackedContentFolder(), map);
         for (const auto& stage : raid._stageDataList) {
             const auto& start = stage._spawnPointDataList.front()._pos;
             for (const glm::vec3& place : judge.OutOfReach({start.x, start.y, start.z}, weakest))
@@ -217,14 +219,14 @@ TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
 
 // Who plays every evening has something good after the first, most things after a month, and no quicker way.
 TEST_F(PackedContent, WhatPlayersBuyIsWorthTheirEvenings) {
-    const goods::BalanceAnalyser judge(Packed());
+    const goods::BalanceAnalyser judge(PackedContentFolder());
     const auto weapons = judge.Weapons();
     std::map<int, int> prices;  // of what isn't everybody's, for good
     for (const auto& offer : judge.facts.shop.Infos.Info) {
         if (offer.Use && offer.Hour < 0 && offer.PriceType == 1200000002)
             prices[offer.GetItemCode] = offer.Price;
         if (host::Accounts::IsStarter({.id = offer.GetItemCode}))
-            EXPECT_TRUE(offer.Hour < 0 && !judge.facts.items.GetItem(offer.GetItemCode)->IsOneOfAKind())
+            EXPECT_TRUE(offer.Hour < 0 && !judge.facts.items.GetItem(offer.GetItemCode)->IsUnique())
                 << "offer " << offer.ID
                 << ": all have one for good, and can only want another for another bag";
     }
@@ -263,7 +265,7 @@ TEST_F(PackedContent, WhatPlayersBuyIsWorthTheirEvenings) {
 
 // Somewhere it is the quicker one, or it needs only one shot to the head.
 TEST_F(PackedContent, NoBoughtWeaponIsWorseThanEverybodys) {
-    const goods::BalanceAnalyser judge(Packed());
+    const goods::BalanceAnalyser judge(PackedContentFolder());
     for (const auto wears : {goods::BalanceAnalyser::Wears::Nothing, goods::BalanceAnalyser::Wears::Vest}) {
         const auto weapons = judge.Weapons(wears);
         for (const auto& weapon : weapons) {
@@ -286,11 +288,12 @@ TEST_F(PackedContent, NoBoughtWeaponIsWorseThanEverybodys) {
 // The servers know of a map what stands still on it. Whom one sees from the bots' ways one may hit, and
 // through walls hardly anybody.
 TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
-    const host::GameTables facts(*engine::ReadFile(Packed() / "host.json"));
+    const host::GameTables facts(*engine::ReadFile(PackedContentFolder() / "host.json"));
     for (const auto& [map, number] : {std::pair("map_depot", 63), {"map_pier", 64}}) {
         engine::World world([](const std::string&) {});
-        NameLayers(world.layers);
-        const auto bundle = engine::Bundle::Open(map, *engine::ReadFile(Packed() / "files" / map));
+        SetLayerNames(world.layers);
+        const auto bundle =
+            engine::Bundle::Open(map, *engine::ReadFile(PackedContentFolder() / "files" / map));
         for (const auto& object : bundle->Find<engine::Scene>(map)->root->Children()) engine::Copy(object);
         std::vector<glm::vec3> places;
         for (const auto& point : world.FindAll<StrategicPoint>())
@@ -320,11 +323,11 @@ TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
 
 // ---- what writers of content are told ----
 
-struct Workbench : testing::Test {
+struct ContentErrors : testing::Test {
     const fs::path folder = fs::temp_directory_path() / ("workbench." + std::to_string(getpid()));
     const fs::path content = folder / "content", out = folder / "out";
 
-    ~Workbench() override { fs::remove_all(folder); }
+    ~ContentErrors() override { fs::remove_all(folder); }
 
     tools::PackReport Pack(const std::map<std::string, std::string>& files) {
         fs::remove_all(folder);
@@ -334,7 +337,7 @@ struct Workbench : testing::Test {
     }
 };
 
-TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
+TEST_F(ContentErrors, MistakesAreShownWhereTheyStand) {
     const struct {
         std::map<std::string, std::string> files;
         std::string mistake;
@@ -406,7 +409,7 @@ TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
 }
 
 // One file makes the rows, texts, models and pictures of a weapon, and says what it hasn't got.
-TEST_F(Workbench, AWeaponIsOneFile) {
+TEST_F(ContentErrors, AWeaponIsOneFile) {
     const std::string like =
         R"({"id": 1110000007, "like": "axe", "name": "Adze", "about": "Short.", "row": {"Range": 3}})";
     const std::string axe = R"({"id": 1110000115, "name": {"en": "Axe"}, "about": "Heavy.",
@@ -429,7 +432,7 @@ TEST_F(Workbench, AWeaponIsOneFile) {
         EXPECT_NE(rows.find(row), rows.npos) << row;
 }
 
-TEST_F(Workbench, WhatIsNamedButMissingIsSaidOnce) {
+TEST_F(ContentErrors, WhatIsNamedButMissingIsSaidOnce) {
     const auto report = Pack({
         {"tables/a.json",
          R"({"ItemInfoTable": [{"ID": [1, 2], "NameStringID": 7, "LobbyIcon": "Gold", "BundleName": "textures"}]})"},
@@ -443,7 +446,7 @@ TEST_F(Workbench, WhatIsNamedButMissingIsSaidOnce) {
                                   "tables/a.json:1: no asset Gold", "tables/a.json:1: no bundle textures"}));
 }
 
-TEST_F(Workbench, OnlyWhatChangedIsMadeAnew) {
+TEST_F(ContentErrors, OnlyWhatChangedIsMadeAnew) {
     const std::map<std::string, std::string> files{{"texts/a.json", "{\"1\": \"one\"}"},
                                                    {"atlas/icons/a.json", R"({"a": "M0 0H9V9z"})"},
                                                    {"materials/ui.json", R"({"icons_material": {}})"},

@@ -8,7 +8,7 @@
 
 #include "client/player/hit_box.h"
 #include "engine/physics/collider.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 #include "tools/sources.h"
 
 using namespace tools;
@@ -103,7 +103,7 @@ TEST(Shapes, StopShotsOnlyWhereOneSeesThem) {
 // The middle of whatever is thicker than a horn.
 TEST(Shapes, MonstersCanBeHitWhereOneSeesThem) {
     constexpr float kThick = 0.11f;
-    engine::Stage stage;
+    engine::TestApp stage;
     ShapeGroups groups;
     groups.Add("monsters", ParseSource("monsters", ReadFile("content/shapes/monsters.json")));
     for (const std::string name : {"drifter", "prowler", "hauler", "titan"}) {

@@ -4,7 +4,7 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/data/tables/gait.h"
+#include "client/data/tables/movement_constants.h"
 #include "client/match/attack_ray_result.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode_ai_td.h"
@@ -39,7 +39,7 @@ Ref<StrategicPoint> StartOf(int team) {
 void AIBotController::Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mode) {
     gamePlayer = &player;
     botGameMode = &mode;
-    levelTable.SetLevel(static_cast<int>(mode.LevelOf(player.team)));
+    levelTable.SetLevel(static_cast<int>(mode.BotLevel(player.team)));
     _navAgent = Owner().Add<NavAgent>();
     _navAgent->speed = levelTable.RunMoveSpeed;
     _navAgent->updatesRotation = false;
@@ -52,7 +52,7 @@ void AIBotController::OnRespawn(const glm::vec3& pos) {
     _navAgent->SetEnabled(false);
     Owner().SetPosition(pos);
     curTargetPoint = StartOf(gamePlayer->team);
-    _lastMet = World::current->clock.gameTime;
+    _lastContactTime = World::current->clock.gameTime;
     _nextState = eAIBotState::Idle;
 }
 
@@ -63,25 +63,25 @@ void AIBotController::ChangeState(eAIBotState state) {
 
 // The figure follows its agent as others follow what the server tells of them.
 void AIBotController::OnUpdate() {
-    if (IsOver(botGameMode->phase) && !gamePlayer->IsDead)
+    if (IsRoundOver(botGameMode->phase) && !gamePlayer->IsDead)
         ChangeState(eAIBotState::Dead);  // nobody fights on
-    const bool getsOffFirst = _nextState == eAIBotState::Attack && Climbs();
+    const bool getsOffFirst = _nextState == eAIBotState::Attack && IsClimbing();
     if (_nextState != _curState && !getsOffFirst) {
         LeaveState();
         _curState = _nextState;
         EnterState();
     }
-    if (_curState == eAIBotState::Move && !Climbs() && (_navAgent->RemainingDistance() <= 3 || IsHeldUp()))
+    if (_curState == eAIBotState::Move && !IsClimbing() && (_navAgent->RemainingDistance() <= 3 || IsStuck()))
         FindNextMoveTarget();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
     if (!_navAgent->IsEnabled()) return;
     _navAgent->speed = levelTable.RunMoveSpeed;
-    gamePlayer->SetGoalPos(Climbs() ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity);
+    gamePlayer->SetGoalPos(IsClimbing() ? LadderPosition() : _navAgent->NextPosition(), _navAgent->velocity);
 }
 
 // ---- ladders ----
 
-bool AIBotController::Climbs() const { return _navAgent->crossesLinks && _navAgent->OnLink(); }
+bool AIBotController::IsClimbing() const { return _navAgent->crossesLinks && _navAgent->OnLink(); }
 
 AIBotController::Ladder AIBotController::LadderAhead() const {
     const auto link = _navAgent->NextLink();
@@ -91,7 +91,7 @@ AIBotController::Ladder AIBotController::LadderAhead() const {
 }
 
 // His agent goes straight from one end to the other; he goes up along the rungs and then over the edge.
-glm::vec3 AIBotController::OnLadder() {
+glm::vec3 AIBotController::LadderPosition() {
     constexpr float kArm = 0.2f;  // of the way
     const auto [foot, top] = LadderAhead();
     const float height = top.y - foot.y;
@@ -99,12 +99,12 @@ glm::vec3 AIBotController::OnLadder() {
     const float part = Clamp01((_navAgent->NextPosition().y - foot.y) / height);
     const glm::vec3 rungs = Lerp(foot, {top.x, foot.y, top.z}, kArm), edge(rungs.x, top.y, rungs.z);
     const float over = glm::distance(edge, top), whole = height + over, way = part * whole;
-    _navAgent->speed = QivData::Gait::kClimbs * glm::distance(foot, top) / whole;
+    _navAgent->speed = QivData::MovementConstants::kClimbSpeed * glm::distance(foot, top) / whole;
     return way < height ? Lerp(rungs, edge, way / height) : Lerp(edge, top, (way - height) / over);
 }
 
 // Before he gets on and while he climbs he looks around for those who are near. Else he faces the rungs.
-void AIBotController::LookBack() {
+void AIBotController::LookAroundOnLadder() {
     constexpr float kNear = 30;
     for (const Player& enemy : gamePlayer->enemyPlayerList) {
         const glm::vec3 eye = EyesOf(*gamePlayer), way = enemy ? EyesOf(*enemy) - eye : glm::vec3(0);
@@ -122,7 +122,7 @@ void AIBotController::LookBack() {
 // ---- states ----
 
 void AIBotController::LeaveState() {
-    _doing.Stop();
+    _stateCoroutine.Stop();
     _dodging.Stop();
 }
 
@@ -133,21 +133,22 @@ void AIBotController::EnterState() {
     switch (_curState) {
         case eAIBotState::Idle:
             if (!curTargetPoint) curTargetPoint = StartOf(gamePlayer->team);
-            _doing = RunCoroutine(Rest());
+            _stateCoroutine = RunCoroutine(Rest());
             break;
         case eAIBotState::Move:
             if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
             _navAgent->SetDestination(curTargetPoint->Pos());
-            _heldSince = World::current->clock.gameTime;
-            _doing = RunCoroutine(LookAround());
+            _stuckSince = World::current->clock.gameTime;
+            _stateCoroutine = RunCoroutine(LookAround());
             break;
         case eAIBotState::Attack:
-            _lastMet = World::current->clock.gameTime;
-            _doing = RunCoroutine(Fight());
+            _lastContactTime = World::current->clock.gameTime;
+            _stateCoroutine = RunCoroutine(Fight());
             _dodging = RunCoroutine(Dodge());
             break;
         case eAIBotState::Dead:
-            if (gamePlayer->IsDead) _fell = World::current->clock.gameTime, _fellAt = gamePlayer->GetPos();
+            if (gamePlayer->IsDead)
+                _deathTime = World::current->clock.gameTime, _deathPosition = gamePlayer->GetPos();
             gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0});
             break;
     }
@@ -159,29 +160,29 @@ Coroutine AIBotController::Rest() {
 }
 
 // Two who meet in a narrow place don't push each other for long.
-bool AIBotController::IsHeldUp() {
+bool AIBotController::IsStuck() {
     constexpr float kStep = 1;
     constexpr double kPatience = 1.5;
     const glm::vec3 place = _navAgent->NextPosition();
     const double now = World::current->clock.gameTime;
-    if (glm::distance(place, _heldAt) > kStep) _heldAt = place, _heldSince = now;
-    if (now - _heldSince < kPatience) return false;
-    _heldSince = now;
+    if (glm::distance(place, _stuckPosition) > kStep) _stuckPosition = place, _stuckSince = now;
+    if (now - _stuckSince < kPatience) return false;
+    _stuckSince = now;
     return true;
 }
 
 // Where he or a mate has just fallen, somebody waits for the next one.
-bool AIBotController::IsDeadly(const NavPath& way) const {
+bool AIBotController::IsDangerous(const NavPath& way) const {
     constexpr float kNear = 7;
     constexpr double kJust = 20;
     const auto level = [](const glm::vec3& place) { return glm::vec2(place.x, place.z); };
     for (const auto& [index, player] : botGameMode->Get3rdPlayerDictionary()) {
         const auto* mate = dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
         const auto mind = mate && mate->team == gamePlayer->team ? mate->AIController : nullptr;
-        if (!mind || World::current->clock.gameTime - mind->_fell > kJust) continue;
+        if (!mind || World::current->clock.gameTime - mind->_deathTime > kJust) continue;
         for (std::size_t i = 1; i < way.corners.size(); ++i) {
             const glm::vec2 from = level(way.corners[i - 1]), along = level(way.corners[i]) - from;
-            const glm::vec2 fallen = level(mind->_fellAt) - from;
+            const glm::vec2 fallen = level(mind->_deathPosition) - from;
             const float part = glm::dot(fallen, along) / std::max(glm::dot(along, along), 0.01f);
             if (glm::distance(fallen, along * std::clamp(part, 0.0f, 1.0f)) < kNear) return true;
         }
@@ -190,9 +191,9 @@ bool AIBotController::IsDeadly(const NavPath& way) const {
 }
 
 // Who has met nobody for a while goes where somebody is: hiding helps for a moment only.
-bool AIBotController::Hunt() {
+bool AIBotController::GoToNearestEnemy() {
     constexpr double kPatience = 12;
-    if (World::current->clock.gameTime - _lastMet < kPatience) return false;
+    if (World::current->clock.gameTime - _lastContactTime < kPatience) return false;
     Player nearest;
     for (const Player& enemy : gamePlayer->enemyPlayerList)
         if (enemy && !enemy->IsDead && enemy->team != Game3rdPlayer::OBSERVER_TEAM &&
@@ -201,7 +202,7 @@ bool AIBotController::Hunt() {
             nearest = enemy;
     if (!nearest) return false;
     const glm::vec3 there = nearest->GetPos();
-    if (!IsDeadly(_navAgent->PathTo(there)))
+    if (!IsDangerous(_navAgent->PathTo(there)))
         return _navAgent->SetDestination(there) && _navAgent->RemainingDistance() > 3;
 
     // Round the side: over some other place that is near him.
@@ -210,7 +211,7 @@ bool AIBotController::Hunt() {
     for (const auto& point : World::current->FindAll<StrategicPoint>())
         if (glm::distance(point->Pos(), there) < kBeside &&
             glm::distance(point->Pos(), gamePlayer->GetPos()) > 3 &&
-            !IsDeadly(_navAgent->PathTo(point->Pos())))
+            !IsDangerous(_navAgent->PathTo(point->Pos())))
             ways.push_back(point);
     if (ways.empty()) return false;
     curTargetPoint =
@@ -219,13 +220,13 @@ bool AIBotController::Hunt() {
 }
 
 void AIBotController::FindNextMoveTarget() {
-    if (Hunt()) return;
+    if (GoToNearestEnemy()) return;
     const auto from = curTargetPoint;
     for (int tries = 4; tries > 0; --tries) {
         const auto next = from ? from->GetNextPoint() : nullptr;
         curTargetPoint = next ? next : StartOf(gamePlayer->team);
         if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
-        if (_navAgent->SetDestination(curTargetPoint->Pos()) && !IsDeadly(_navAgent->Path())) return;
+        if (_navAgent->SetDestination(curTargetPoint->Pos()) && !IsDangerous(_navAgent->Path())) return;
     }
 }
 
@@ -239,7 +240,7 @@ Coroutine AIBotController::LookAround() {
     for (;;) {
         co_await Seconds(0.5);
         if (_navAgent->OnLink()) {
-            LookBack();
+            LookAroundOnLadder();
             continue;
         }
         const glm::vec3 ahead = _navAgent->Destination() - gamePlayer->GetPos();
@@ -318,7 +319,7 @@ void AIBotController::OnFire(bool checkTarget) {
 }
 
 // Aside, where he stands before the muzzle of the player whose mate he is; else zero.
-glm::vec3 AIBotController::WayOutOfLine() const {
+glm::vec3 AIBotController::DirectionOutOfFire() const {
     constexpr float kFar = 16, kBody = 1.6f;
     const auto me = botGameMode->GetGamePlayer();
     if (!me || me->GetDeadState() || me->team != gamePlayer->team || !me->GetMy3rdPlayer()) return {0, 0, 0};
@@ -335,7 +336,7 @@ Coroutine AIBotController::Dodge() {
     static constexpr glm::vec3 kWays[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
     for (int look = 1;; ++look) {
         co_await Seconds(1.0 / kLooks);
-        const glm::vec3 aside = WayOutOfLine();
+        const glm::vec3 aside = DirectionOutOfFire();
         if (aside != glm::vec3(0))
             _navAgent->SetDestination(gamePlayer->GetPos() + aside * kStep);
         else if (look % kLooks == 0)

@@ -18,7 +18,7 @@ public:
     void OnUpdate();                      // once a frame
     void ChangeState(eAIBotState state);  // from the next frame on
     void OnRespawn(const glm::vec3& pos);
-    bool Walks() const { return _curState == eAIBotState::Move; }
+    bool IsMoving() const { return _curState == eAIBotState::Move; }
 
     bool CanAttackTaget(const Player& enemy);  // sees it, and then it is the target
     void SearchTarget();                       // the nearest one in sight
@@ -26,9 +26,9 @@ public:
 private:
     void EnterState();
     void LeaveState();
-    bool IsHeldUp();
-    bool IsDeadly(const engine::NavPath& way) const;
-    bool Hunt();
+    bool IsStuck();
+    bool IsDangerous(const engine::NavPath& way) const;
+    bool GoToNearestEnemy();
     void FindNextMoveTarget();
     void LookAt(const glm::vec3& place);
 
@@ -36,13 +36,13 @@ private:
         glm::vec3 foot, top;
     };
     Ladder LadderAhead() const;
-    bool Climbs() const;
-    glm::vec3 OnLadder();
-    void LookBack();
+    bool IsClimbing() const;
+    glm::vec3 LadderPosition();
+    void LookAroundOnLadder();
 
     void OnFire(bool checkTarget);
     void StartReload();
-    glm::vec3 WayOutOfLine() const;
+    glm::vec3 DirectionOutOfFire() const;
 
     engine::Coroutine Rest();
     engine::Coroutine LookAround();
@@ -58,12 +58,12 @@ private:
     engine::Ref<StrategicPoint> curTargetPoint;
     BotLevelTable levelTable;
     eAIBotState _curState = eAIBotState::Dead, _nextState = eAIBotState::Dead;
-    engine::CoroutineHandle _doing, _dodging;  // end with the state
-    double _lastMet = 0;                       // an enemy, in game time
-    double _fell = -1e9;                       // the last time, and there
-    glm::vec3 _fellAt{0};
-    double _heldSince = 0;  // within a step of there, though he walks
-    glm::vec3 _heldAt{0};
+    engine::CoroutineHandle _stateCoroutine, _dodging;  // end with the state
+    double _lastContactTime = 0;                        // an enemy, in game time
+    double _deathTime = -1e9;                           // the last time, and there
+    glm::vec3 _deathPosition{0};
+    double _stuckSince = 0;  // within a step of there, though he walks
+    glm::vec3 _stuckPosition{0};
     bool isFirstRespawn = true;
     int Mag = kMagazine;
     bool imReload = false;

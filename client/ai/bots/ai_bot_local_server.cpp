@@ -5,8 +5,8 @@
 #include "client/ai/bots/ai_bot_players.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/data/tables/damage_rules.h"
 #include "client/data/tables/game_data.h"
-#include "client/data/tables/harm.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/game_mode.h"
 #include "client/match/qiv_scene_manager.h"
@@ -21,7 +21,7 @@
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using QivData::GameData;
-namespace Harm = QivData::Harm;
+namespace MaliciousClients = QivData::DamageRules;
 
 namespace {
 
@@ -42,11 +42,11 @@ void AIBotLocalServer::Initialize(GameMode& mode) {
 
 void AIBotLocalServer::GameStart(float gameTime, Handler<> onGameEnd) {
     _onGameTimeOver = std::move(onGameEnd);
-    _began = World::current->clock.realTime;
-    _gameEndTime = _began + gameTime;
+    _startTime = World::current->clock.realTime;
+    _gameEndTime = _startTime + gameTime;
 }
 
-double AIBotLocalServer::Played() const { return World::current->clock.realTime - _began; }
+double AIBotLocalServer::MatchTime() const { return World::current->clock.realTime - _startTime; }
 
 glm::vec3 AIBotLocalServer::GetSpawnPos(int team) {
     const int side = team == 0 ? 0 : 1;
@@ -76,7 +76,7 @@ void AIBotLocalServer::SendLater(double waitTime, std::string key, std::string j
                           std::pair(std::move(key), std::move(json)));
 }
 
-AIBotLocalServer::Player AIBotLocalServer::PlayerOf(int charIndex) const {
+AIBotLocalServer::Player AIBotLocalServer::FindPlayer(int charIndex) const {
     return dynamic_cast<AIBotGame3rdPlayer*>(_gameMode->Get3rdPlayer(charIndex).Get());
 }
 
@@ -98,7 +98,7 @@ void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int
     attack.weaponIndex = weaponIndex;
     Send(attack);
 
-    const Player attacker = PlayerOf(sender.playerIndex), victim = PlayerOf(hitCharIndex);
+    const Player attacker = FindPlayer(sender.playerIndex), victim = FindPlayer(hitCharIndex);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
     if (!weapon || !attacker || !victim) return;
     Damage(victim, attacker, WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitNode), weaponIndex,
@@ -116,17 +116,19 @@ void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, 
 
 void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex,
                               int hitNode) {
-    const auto kind = Harm::KindOf(WeaponButeManager::GetWeaponInfo(weaponIndex)->nWeaponClass);
-    if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= Harm::ShareOfMates(kind);
-    if (damage <= 0 || victim->IsDead || victim->IsSuperMode() || IsOver(_gameMode->phase)) return;
+    const auto kind =
+        MaliciousClients::AttackKindOf(WeaponButeManager::GetWeaponInfo(weaponIndex)->nWeaponClass);
+    if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= MaliciousClients::FriendlyFireFactor(kind);
+    if (damage <= 0 || victim->IsDead || victim->IsSuperMode() || IsRoundOver(_gameMode->phase)) return;
     const Player& before = victim->LastAttacker;
     if (before && !_gameMode->IsSameTeam(*before, *victim))  // neither a mate nor he himself helps an enemy
         victim->SetAssistant(before);
     victim->LastAttacker = attacker;
     const int health = victim->replicationData._hp;
-    const int worn = GameMode::playerDatas()[victim->ukey].GetCostumeItemID(Harm::GuardOf(hitNode));
-    const Harm::Wound wound =
-        Harm::Through(GameData::CostumeOf(worn), victim->replicationData._ap, kind, damage);
+    const int worn =
+        GameMode::playerDatas()[victim->ukey].GetCostumeItemID(MaliciousClients::ArmourSlotFor(hitNode));
+    const MaliciousClients::DamageResult wound =
+        MaliciousClients::ApplyArmour(GameData::CostumeOf(worn), victim->replicationData._ap, kind, damage);
     const int dealt = std::min(health, static_cast<int>(wound.damage));
     SYNC_DAMAGE push;
     push.victimCharIndex = Short(victim->playerIndex);
@@ -144,12 +146,12 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, doub
 
 void AIBotLocalServer::Suicide() {
     const auto local = _gameMode ? _gameMode->GetGamePlayer() : nullptr;
-    if (const Player mine = local ? PlayerOf(local->GetPlayerIndex()) : nullptr)
+    if (const Player mine = local ? FindPlayer(local->GetPlayerIndex()) : nullptr)
         Die(mine, mine, 0, static_cast<int>(eHitBoxType::Body));
 }
 
-DropItem AIBotLocalServer::DropOf(int itemID, int seconds, const glm::vec3& pos, const glm::vec3& vel,
-                                  const glm::quat& rot) {
+DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::vec3& pos, const glm::vec3& vel,
+                                          const glm::quat& rot) {
     DropItem drop;
     drop.GUID = dropGUID++;
     drop.ID = itemID;
@@ -173,8 +175,8 @@ void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int wea
     die.assistCharIndex = Short(helper->playerIndex);
     const auto& slots = *victim->weaponSlotMgr;
     const auto weapon = slots.GetPlayerWeapon(slots.GetFirstEquipSlot());
-    die.dp =
-        DropOf(weapon ? weapon->weaponItemID : 0, 20, victim->GetPos(), {0, -1, 0}, victim->Gv_LookRot());
+    die.dp = CreateDropItem(weapon ? weapon->weaponItemID : 0, 20, victim->GetPos(), {0, -1, 0},
+                            victim->Gv_LookRot());
     Send(die);
 
     SYNC_GAME_REPLICATION_INFO score;  // for the other team, whoever did it
@@ -184,7 +186,7 @@ void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int wea
     if (victim && attacker) Count(victim, attacker);
 }
 
-void AIBotLocalServer::Tell(const Game3rdPlayer& player, int type, int value) {
+void AIBotLocalServer::SendReplicationInfo(const Game3rdPlayer& player, int type, int value) {
     SYNC_USER_REPLICATION_INFO info;
     info.charIndex = Short(player.playerIndex);
     info.type = Short(type);
@@ -195,20 +197,20 @@ void AIBotLocalServer::Tell(const Game3rdPlayer& player, int type, int value) {
 void AIBotLocalServer::Count(const Player& victim, const Player& killer) {
     const auto tellScore = [this](const Player& player) {
         const ReplicationData& data = player->replicationData;
-        Tell(*player, Score, Harm::Score(data._kill, data._assist));
+        SendReplicationInfo(*player, Score, MaliciousClients::Score(data._kill, data._assist));
     };
     if (killer != victim && !_gameMode->IsSameTeam(*killer, *victim))  // a mate's death is no feat
-        Tell(*killer, Kill, killer->replicationData._kill + 1);
+        SendReplicationInfo(*killer, Kill, killer->replicationData._kill + 1);
     if (const Player helper = victim->PriveusAttacker; helper && helper != killer) {
-        Tell(*helper, Assist, helper->replicationData._assist + 1);
+        SendReplicationInfo(*helper, Assist, helper->replicationData._assist + 1);
         tellScore(helper);
     }
     tellScore(killer);
-    Tell(*victim, Health, 0);
-    Tell(*victim, Death, victim->replicationData._death + 1);
-    Tell(*victim, DeadState, 1);
-    Tell(*victim, Health, 100);
-    Tell(*victim, DeadState, 0);
+    SendReplicationInfo(*victim, Health, 0);
+    SendReplicationInfo(*victim, Death, victim->replicationData._death + 1);
+    SendReplicationInfo(*victim, DeadState, 1);
+    SendReplicationInfo(*victim, Health, 100);
+    SendReplicationInfo(*victim, DeadState, 0);
 
     SYNC_RESPAWN respawn;
     respawn.charIndex = Short(victim->playerIndex);
@@ -230,7 +232,7 @@ void AIBotLocalServer::Fire(int charIndex, int weaponIndex, const Bullets& bulle
 
 void AIBotLocalServer::Fire2(int charIndex, int weaponIndex, const Bullets& bulletList) {
     for (const FIREBULLETINFO& bullet : Bullets(bulletList))
-        HitCharacter(PlayerOf(charIndex), PlayerOf(bullet.hitCharIndex), weaponIndex, bullet.hitNodeType);
+        HitCharacter(FindPlayer(charIndex), FindPlayer(bullet.hitCharIndex), weaponIndex, bullet.hitNodeType);
 }
 
 void AIBotLocalServer::ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot) {
@@ -254,7 +256,7 @@ void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next
     push.WID = itemIn(next);
     push.NEWSI = static_cast<int>(next);
     push.dropWSI = static_cast<int>(drop);
-    push.dp = DropOf(itemIn(drop), 1000, pos, vel, rot);
+    push.dp = CreateDropItem(itemIn(drop), 1000, pos, vel, rot);
     Send(push);
 }
 

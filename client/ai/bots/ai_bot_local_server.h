@@ -58,7 +58,7 @@ public:
         SendLater(waitTime, std::string(Push::Fields().name), engine::ToJson(push));
     }
 
-    double Played() const;  // seconds
+    double MatchTime() const;  // seconds
 
     int GoalKill = 0;
 
@@ -67,21 +67,21 @@ private:
     void SendNow(const std::string& key, std::string json);
     void SendLater(double waitTime, std::string key, std::string json);
 
-    Player PlayerOf(int charIndex) const;
+    Player FindPlayer(int charIndex) const;
     void HitCharacter(const Player& attacker, const Player& victim, int weaponIndex, int hitNode);
     void Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex, int hitNode);
     void Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode);
     void Count(const Player& victim, const Player& killer);
-    void Tell(const Game3rdPlayer& player, int type, int value);
-    QivServerCommon::GameProtocol::DropItem DropOf(int itemID, int seconds, const glm::vec3& pos,
-                                                   const glm::vec3& vel, const glm::quat& rot);
+    void SendReplicationInfo(const Game3rdPlayer& player, int type, int value);
+    QivServerCommon::GameProtocol::DropItem CreateDropItem(int itemID, int seconds, const glm::vec3& pos,
+                                                           const glm::vec3& vel, const glm::quat& rot);
 
     engine::Ref<GameMode> _gameMode;
     std::vector<glm::vec3> _spawnPlaces[2];
     std::size_t _nextSpawn[2]{};
     std::map<int, int> _drops;  // what lies on the ground: items by number
     int dropGUID = 1;
-    double _began = 0;  // real time, as below
+    double _startTime = 0;  // real time, as below
     std::optional<double> _gameEndTime;
     engine::Handler<> _onGameTimeOver;
     std::multimap<double, std::pair<std::string, std::string>> sendEventList;

@@ -58,7 +58,7 @@ GameMode_AI_TD& Training(GameMode& mode) { return dynamic_cast<GameMode_AI_TD&>(
 
 void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     GamePlayer::OnRespawn(pos, rot);
-    feet.SetInAirState(PLAYER_JUMPFALL_STATE);
+    movement.SetInAirState(PLAYER_JUMPFALL_STATE);
     if (Owner().Get<NavAgent>()) return;
     const auto room = Owner().Add<NavAgent>();  // the bots go around him
     room->radius = 1;

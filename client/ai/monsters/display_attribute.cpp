@@ -29,7 +29,7 @@ REGISTER_COMPONENT(DummyAniEvent)
 void DisplayAttribute::Init() {
     _currentPlayAniName.clear();
     if (!_Animator) return;
-    StandInTheWay(true);
+    SetBlocksPlayers(true);
     _Animator->animateUnseen = true;  // it can be hit
     if (const auto events = _Animator->Owner().Get<DummyAniEvent>()) events->_model = this;
 }
@@ -45,7 +45,7 @@ void DisplayAttribute::InitHitBox(int id) {
 }
 
 // Of players, as wide as one of them in its size.
-void DisplayAttribute::StandInTheWay(bool does) {
+void DisplayAttribute::SetBlocksPlayers(bool does) {
     const auto known = Owner().Get<BoxCollider>();
     const auto body = known ? known : Owner().Add<BoxCollider>();
     const float size = _Animator->Owner().Local().scale.x;
@@ -65,7 +65,7 @@ bool DisplayAttribute::IsPlayAnimationClip(const std::string& aniName) const {
     return _Animator && _Animator->CurrentState().Is(aniName);
 }
 
-void DisplayAttribute::ShowInAir(const std::string& clip) {
+void DisplayAttribute::PlayAirAnimation(const std::string& clip) {
     constexpr int kAir = 1;  // a layer
     if (clip == _inAir || !_Animator) return;
     _inAir = clip;
@@ -80,7 +80,7 @@ void DisplayAttribute::SetOpacity(float part) {
             if (const auto material = renderer->OwnMaterial(i)) material->colour.a = part;
 }
 
-float DisplayAttribute::Played() const {
+float DisplayAttribute::AnimationProgress() const {
     return IsPlayAnimationClip(_currentPlayAniName)
                ? std::min(static_cast<float>(_Animator->CurrentState().time), 1.0f)
                : 0;
@@ -94,7 +94,7 @@ void DisplayAttribute::Release() {
     _hitManager.SetActiveCollider(false);
     _hitManager = {};
     _npc_AssistColMgr.ClearAssistCollider();
-    if (_Animator) StandInTheWay(false);
+    if (_Animator) SetBlocksPlayers(false);
 }
 
 // ---- what its clips say ----
@@ -105,13 +105,13 @@ PVE::NormalZombieSyncObject* DummyAniEvent::Monster() const {
 }
 
 void DummyAniEvent::AttackOff() {
-    if (const auto* monster = Monster()) monster->_curState->Land();
+    if (const auto* monster = Monster()) monster->_curState->OnAttackLanded();
 }
 
 // Nobody walks in the air.
 void DummyAniEvent::PlaySound(const std::string& name) {
     const auto* monster = Monster();
-    if (!monster || !monster->Flies()) Define::SoundMgr().PlaySound(name, &Owner(), true);
+    if (!monster || !monster->IsLeaping()) Define::SoundMgr().PlaySound(name, &Owner(), true);
 }
 void DummyAniEvent::Shout() { Define::SoundMgr().PlaySound("boss_open", nullptr, false); }
 void DummyAniEvent::SpecialAttackOn() { Define::SoundMgr().PlaySound("bossskill", &Owner(), true); }

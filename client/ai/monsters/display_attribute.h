@@ -20,9 +20,9 @@ public:
     void InitHitBox(int id);  // it stands against the local player, whatever his team
     void PlayAnimation(const std::string& AnimName, float speed);  // not again, if it was the last one
     bool IsPlayAnimationClip(const std::string& aniName) const;
-    void ShowInAir(const std::string& clip);  // over what it plays; "": it is on the ground
+    void PlayAirAnimation(const std::string& clip);  // over what it plays; "": it is on the ground
     void SetOpacity(float part);
-    float Played() const;  // the part of its last animation, up to 1
+    float AnimationProgress() const;  // the part of its last animation, up to 1
     void SetAniEvent(PVE::NPCModelEvent eventFunc) { _OnModelEvent = std::move(eventFunc); }
     void OnAniEvent(eEffectEvent eventType);
     engine::Ref<HitBox> GetHitBox(eHitBoxType type) const { return _hitManager.GetHitBox(type); }
@@ -32,7 +32,7 @@ public:
     AssistColliderManager _npc_AssistColMgr;
 
 private:
-    void StandInTheWay(bool does);
+    void SetBlocksPlayers(bool does);
 
     HitBoxManager _hitManager;
     PVE::NPCModelEvent _OnModelEvent;

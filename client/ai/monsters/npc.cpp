@@ -26,7 +26,7 @@
 #include "engine/ui/tweens.h"
 
 using namespace engine;
-using QivServerCommon::GameProtocol::MonsterOrder;
+using QivServerCommon::GameProtocol::MonsterAction;
 
 namespace PVE {
 
@@ -81,7 +81,7 @@ void NPC::Init() {
 
 void NPC::Update(const PlayerList& playerList, float dt) {
     if (_curState && _navMeshAgent) _curState->Update(playerList);
-    CatchUp(dt);
+    MoveModelToAgent(dt);
 }
 
 // ---- on the ground ----
@@ -92,38 +92,38 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _navMeshAgent = agent;
     agent->acceleration = static_cast<float>(_monsterData->Acceleration);
     agent->speed = static_cast<float>(_monsterData->MoveSpeed);
-    agent->stoppingDistance = StopsShort();
+    agent->stoppingDistance = StoppingDistance();
     agent->stopped = false;
-    agent->cornerClearance = std::max(Room() - agent->radius, 0.0f);
+    agent->cornerClearance = std::max(BodyRadius() - agent->radius, 0.0f);
     SceneObject& object = agent->Owner();
     object.SetGlobal({_pos, FromEuler(_rot)});
     object.SetActive(true);
     agent->SetEnabled(true);
     agent->Warp(_pos);
-    _behind = {0, 0, 0};
-    _leap = _hop = _up = 0;
+    _modelOffset = {0, 0, 0};
+    _leapLength = _attackHopHeight = _up = 0;
     _isInAir = false;
     Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
     if (!_modelObj) return;
     _modelObj->Owner().SetParent(&object, false);
     _modelObj->Owner().SetLocal({});
     _modelObj->Owner().SetActive(true);
-    _modelObj->ShowInAir("");
+    _modelObj->PlayAirAnimation("");
     _modelObj->SetOpacity(1);
-    OpenEyes(true);
-    Rise();
+    SetEyesGlowing(true);
+    PlaySpawnRise();
 }
 
-void NPC::OpenEyes(bool areOpen) {
+void NPC::SetEyesGlowing(bool areOpen) {
     if (const auto eyes = _modelObj ? _modelObj->Owner().Find("eyes") : nullptr) eyes->SetActive(areOpen);
 }
 
 // Out of the ground.
-void NPC::Rise() {
+void NPC::PlaySpawnRise() {
     SceneObject& model = _modelObj->Owner();
     const auto known = model.Get<PositionTween>();
     const auto way = known ? known : model.Add<PositionTween>();
-    way->from = {0, -kTall * Size(), 0};
+    way->from = {0, -kTall * ModelScale(), 0};
     way->duration = 0.8f;
     way->Restart();
 }
@@ -136,51 +136,52 @@ void NPC::UnLinkModelToAgent() {
     _modelObj->Owner().SetActive(false);  // or the hit boxes of all that wait there would meet
 }
 
-void NPC::PutAt(const glm::vec3& place) {
+void NPC::WarpAgent(const glm::vec3& place) {
     const SceneObject& object = _navMeshAgent->Owner();
-    const glm::vec3 seen = object.Global().position + _behind;
+    const glm::vec3 seen = object.Global().position + _modelOffset;
     _navMeshAgent->Warp(place);
-    _behind = seen - object.Global().position;
+    _modelOffset = seen - object.Global().position;
 }
 
 void NPC::Leap(const glm::vec3& place) {
     const glm::vec3 way = place - GetPos();
     _navMeshAgent->Owner().SetRotation(RotationFacing({way.x, 0, way.z}));
     Define::SoundMgr().PlaySound(_monsterData->JumpSound, GetPos());
-    PutAt(place);
-    _leap = glm::length(_behind);
-    _high = 3 + 0.4f * std::abs(_behind.y);  // over the edge, not through it
+    WarpAgent(place);
+    _leapLength = glm::length(_modelOffset);
+    _leapHeight = 3 + 0.4f * std::abs(_modelOffset.y);  // over the edge, not through it
 }
 
-void NPC::Push(const glm::vec3& way) {
+void NPC::MoveBy(const glm::vec3& way) {
     const glm::vec3 place = _navMeshAgent->NextPosition();
     _navMeshAgent->Owner().SetPosition(MoveAlongGround(place, place + way));
 }
 
 // It only hurries or slows down: unless it leaps, nobody sees it fly, or walk backwards. The dead lie where
 // they fell.
-void NPC::CatchUp(float dt) {
+void NPC::MoveModelToAgent(float dt) {
     constexpr float kHaste = 0.8f;  // of its speed
     constexpr float kFlies = 12, kFalls = 30;
-    const float left = glm::length(_behind);
-    if (!_modelObj || !_navMeshAgent || (left == 0 && _hop == 0 && _up == 0)) return;
-    float up = _hop * Arc(_modelObj->Played());
-    if (left > 0 && (Flies() || !_isDead)) {
-        const float step = (Flies() ? kFlies : kHaste * static_cast<float>(_monsterData->MoveSpeed)) * dt;
+    const float left = glm::length(_modelOffset);
+    if (!_modelObj || !_navMeshAgent || (left == 0 && _attackHopHeight == 0 && _up == 0)) return;
+    float up = _attackHopHeight * Arc(_modelObj->AnimationProgress());
+    if (left > 0 && (IsLeaping() || !_isDead)) {
+        const float step = (IsLeaping() ? kFlies : kHaste * static_cast<float>(_monsterData->MoveSpeed)) * dt;
         const float part = std::max(1 - step / left, 0.0f);
-        _behind *= part;
-        if (Flies()) up = _high * Arc(std::min(left * part / _leap, 1.0f));
-        if (part == 0) _leap = 0;
+        _modelOffset *= part;
+        if (IsLeaping()) up = _leapHeight * Arc(std::min(left * part / _leapLength, 1.0f));
+        if (part == 0) _leapLength = 0;
     }
     _up = std::max({up, _up - kFalls * dt, 0.0f});
-    ShowFlight();
-    _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _behind + glm::vec3(0, _up, 0));
+    UpdateAirAnimation();
+    _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _modelOffset +
+                                   glm::vec3(0, _up, 0));
 }
 
-void NPC::ShowFlight() {
+void NPC::UpdateAirAnimation() {
     constexpr float kHops = 0.4f;  // less is a stretch
-    const bool isInAir = Flies() || _up > kHops;
-    _modelObj->ShowInAir(!isInAir || _isDead ? "" : Flies() ? "Leap" : "Hop");
+    const bool isInAir = IsLeaping() || _up > kHops;
+    _modelObj->PlayAirAnimation(!isInAir || _isDead ? "" : IsLeaping() ? "Leap" : "Hop");
     if (std::exchange(_isInAir, isInAir) && !isInAir) Define::SoundMgr().PlaySound("monster_lands", GetPos());
 }
 
@@ -188,17 +189,17 @@ void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {
     if (_navMeshAgent) _navMeshAgent->SetEnabled(isEnable);
 }
 
-float NPC::Size() const {
+float NPC::ModelScale() const {
     const auto body = _modelObj ? _modelObj->_Animator : nullptr;
     return body ? body->Owner().Local().scale.x : 1;
 }
-float NPC::Room() const {
+float NPC::BodyRadius() const {
     constexpr float kShoulder = 0.55f;  // of a figure of size 1
-    return kShoulder * Size();
+    return kShoulder * ModelScale();
 }
 
-float NPC::RoomForPlayers() const { return 0.94f * _monsterData->Reach(); }
-float NPC::StopsShort() const { return 2 * _navMeshAgent->radius; }
+float NPC::DistanceToKeep() const { return 0.94f * _monsterData->StrikeRange(); }
+float NPC::StoppingDistance() const { return 2 * _navMeshAgent->radius; }
 
 // ---- what all kinds share ----
 
@@ -252,7 +253,7 @@ void NormalZombieSyncObject::ChangeState(eAiState aiState, const Sync& sync) {
 
 void NormalZombieSyncObject::SyncFrameState(eSyncFrameEvent event, const Sync& sync) {
     if (_isDead) return;
-    if (event == eSyncFrameEvent::move && !_curState->Follows(static_cast<const SyncMove&>(*sync)))
+    if (event == eSyncFrameEvent::move && !_curState->HandleMove(static_cast<const SyncMove&>(*sync)))
         ChangeState(eAiState::move, sync);
     if (event == eSyncFrameEvent::attack) ChangeState(eAiState::attack, sync);
     if (event == eSyncFrameEvent::dead) ChangeState(eAiState::dead, sync);
@@ -261,7 +262,7 @@ void NormalZombieSyncObject::SyncFrameState(eSyncFrameEvent event, const Sync& s
 void NormalZombieSyncObject::SetState(const Sync& sync) {
     const auto* change = dynamic_cast<const SyncState*>(sync.get());
     if (change &&
-        (change->_state == MonsterOrder::kStrike || change->_state == MonsterOrder::kStrikeInPassing))
+        (change->_state == MonsterAction::kStrike || change->_state == MonsterAction::kStrikeInPassing))
         QueueAttack();
 }
 
@@ -290,7 +291,7 @@ void NormalZombieSyncObject::Attack() {
 void NormalZombieSyncObject::Dead() {
     Define::SoundMgr().PlaySound(_monsterData->DieSound, GetPos());
     Play(kDeath);
-    OpenEyes(false);  // or one shoots on
+    SetEyesGlowing(false);  // or one shoots on
     if (_modelObj) _modelObj->Release();
     _isDead = true;
 }
@@ -411,7 +412,7 @@ void TitanBossAi::SyncFrameState(eSyncFrameEvent event, const Sync& sync) {
 void TitanBossAi::SetState(const Sync& sync) {
     const auto* change = dynamic_cast<const SyncState*>(sync.get());
     if (!change) return;
-    if (change->_state == MonsterOrder::kStrike) return QueueAttack();
+    if (change->_state == MonsterAction::kStrike) return QueueAttack();
     SyncMonsterState(change->_state);
 }
 
@@ -430,8 +431,8 @@ void TitanBossAi::Dead() {
 }
 
 // It whirls a little nearer, or one step back saved him from all of it.
-float TitanBossAi::RoomForPlayers() const {
-    return (_bossState == eBossState::moveingAttack ? 0.9f : 1) * AssaultZombieSyncObject::RoomForPlayers();
+float TitanBossAi::DistanceToKeep() const {
+    return (_bossState == eBossState::moveingAttack ? 0.9f : 1) * AssaultZombieSyncObject::DistanceToKeep();
 }
 
 void TitanBossAi::MoveStart() {

@@ -52,16 +52,16 @@ public:
     void LinkModelToAgent(const engine::Ref<engine::NavAgent>& agent);
     void UnLinkModelToAgent();
     void SetEnalbeNaveMeshAgent(bool isEnable);
-    void PutAt(const glm::vec3& place);  // at once; one sees it get there on its feet
-    void Leap(const glm::vec3& place);   // one sees it fly there
-    bool Flies() const { return _leap > 0; }
-    void Push(const glm::vec3& way);  // as far as there is ground
-    void Rise();
-    void OpenEyes(bool areOpen);           // they glow
-    float Size() const;                    // of its figure
-    float Room() const;                    // from its middle to where others may stand
-    virtual float RoomForPlayers() const;  // its arm gets there, and he sees all of it
-    virtual float StopsShort() const;      // of whom it goes to
+    void WarpAgent(const glm::vec3& place);  // at once; one sees it get there on its feet
+    void Leap(const glm::vec3& place);       // one sees it fly there
+    bool IsLeaping() const { return _leapLength > 0; }
+    void MoveBy(const glm::vec3& way);  // as far as there is ground
+    void PlaySpawnRise();
+    void SetEyesGlowing(bool areOpen);       // they glow
+    float ModelScale() const;                // of its figure
+    float BodyRadius() const;                // from its middle to where others may stand
+    virtual float DistanceToKeep() const;    // its arm gets there, and he sees all of it
+    virtual float StoppingDistance() const;  // of whom it goes to
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
     int _id = 0;                                  // its row
@@ -72,18 +72,18 @@ public:
     int _hp = -1, _fullHp = -1;  // as the server says; else as its row does
     int _stageIndex = 0, _spawnIndex = 0;
     NPCModelEvent _OnModelEvent;
-    bool _strikes = false;  // so long it doesn't keep its distance
-    float _hop = 0;         // so high as it strikes
+    bool _isAttacking = false;   // so long it doesn't keep its distance
+    float _attackHopHeight = 0;  // so high as it strikes
 
 private:
-    void CatchUp(float dt);
-    void ShowFlight();
+    void MoveModelToAgent(float dt);
+    void UpdateAirAnimation();
 
-    glm::vec3 _behind{0};   // from where it is to where one sees it
-    float _leap = 0;        // how far it leaps; 0 on the ground
-    float _high = 0;        // so high above the straight way
-    float _up = 0;          // so high one sees it above its way
-    bool _isInAir = false;  // it leaps, or hops as it strikes
+    glm::vec3 _modelOffset{0};  // from where it is to where one sees it
+    float _leapLength = 0;      // how far it leaps; 0 on the ground
+    float _leapHeight = 0;      // so high above the straight way
+    float _up = 0;              // so high one sees it above its way
+    bool _isInAir = false;      // it leaps, or hops as it strikes
 };
 
 class NormalZombieSyncObject : public NPC {
@@ -168,8 +168,8 @@ public:
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
     void SyncMonsterState(std::int16_t state) override;
     void Dead() override;
-    float RoomForPlayers() const override;
-    float StopsShort() const override { return RoomForPlayers(); }
+    float DistanceToKeep() const override;
+    float StoppingDistance() const override { return DistanceToKeep(); }
     bool UpdateStep() override;
     bool IsMovingAttack() const;  // chance decides; what it has left of its health weighs in
     void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type);

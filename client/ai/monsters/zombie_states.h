@@ -18,8 +18,8 @@ public:
     virtual void Enter(NPC& npc, const Sync& sync) = 0;
     virtual void Update(const PlayerList& playerList) = 0;
     virtual void Exit() = 0;
-    virtual bool Follows(const SyncMove& /*move*/) { return false; }  // and goes on meanwhile
-    virtual void Land() {}                                            // its blow: the clip says so
+    virtual bool HandleMove(const SyncMove& /*move*/) { return false; }  // and goes on meanwhile
+    virtual void OnAttackLanded() {}                                     // its blow: the clip says so
 };
 
 class BaseZombieState : public BaseAiState {
@@ -31,20 +31,23 @@ public:
 protected:
     engine::NavAgent& Agent() const;
     const QivData::ZombieInfoTable::Info& Row() const { return *_subject->_monsterData; }
-    double SinceEntered() const;  // in seconds
+    double TimeInState() const;  // in seconds
     void ChangeTo(eAiState state) { _subject->ChangeState(state, nullptr); }
 
     // ---- players: none for who is dead or gone, -1 for nobody ----
 
-    static Game3rdPlayer* Living(const PlayerList& playerList, int index);
+    static Game3rdPlayer* FindAlivePlayer(const PlayerList& playerList, int index);
     bool IsNear(const Game3rdPlayer& player, float range) const;
-    bool CanStrike(const Game3rdPlayer& player) const;
-    glm::vec3 LungeAt(const Game3rdPlayer& player) const;
-    float Sight() const;                                                // how far it finds players
-    std::optional<glm::vec3> WayTo(const Game3rdPlayer& player) const;  // where to go next; none if it can't
-    std::optional<glm::vec3> WhirlTo(const Game3rdPlayer& player) const;
-    bool CanReach(const Game3rdPlayer& player) const { return CanStrike(player) || WayTo(player); }
-    int Nearest(const PlayerList& playerList) const;  // of those it sees and can reach
+    bool CanAttack(const Game3rdPlayer& player) const;
+    glm::vec3 LungeDestination(const Game3rdPlayer& player) const;
+    float SightRange() const;  // how far it finds players
+    std::optional<glm::vec3> FindAttackPosition(
+        const Game3rdPlayer& player) const;  // where to go next; none if it can't
+    std::optional<glm::vec3> FindWhirlwindPosition(const Game3rdPlayer& player) const;
+    bool CanReach(const Game3rdPlayer& player) const {
+        return CanAttack(player) || FindAttackPosition(player);
+    }
+    int FindNearestPlayer(const PlayerList& playerList) const;  // of those it sees and can reach
 
     NormalZombieSyncObject* _subject = nullptr;  // which owns this
 
@@ -71,7 +74,7 @@ public:
 
 // ---- deciding ----
 
-class DecidingState : public BaseZombieState {
+class HostDecisionState : public BaseZombieState {
 public:
     void Enter(NPC& npc, const Sync& sync) override;
     void Update(const PlayerList& playerList) override;
@@ -81,31 +84,33 @@ protected:
     virtual void Decide(const PlayerList& playerList) = 0;
     void SendState(std::int16_t state);
     void SendMove(const glm::vec3& to);
-    void AnnounceStrike(std::int16_t how, const Game3rdPlayer& player);
-    void GoFor(const PlayerList& playerList, int index);  // strikes him if he is near enough; -1: rests
-    int FirstInSight(const PlayerList& playerList) const;
+    void SendAttack(std::int16_t how, const Game3rdPlayer& player);
+    void AttackOrApproach(const PlayerList& playerList,
+                          int index);  // strikes him if he is near enough; -1: rests
+    int FindFirstPlayerInSight(const PlayerList& playerList) const;
     int Shooter(const PlayerList& playerList) const;  // who hurt it last, from wherever
-    bool Waits() const;  // for what it has decided; not for ever, as a broken connection loses things
+    bool IsWaitingForServer()
+        const;  // for what it has decided; not for ever, as a broken connection loses things
 
 private:
     bool isSyncSend = false;
     double _sentAt = 0;
-    double _looksAgain = 0;  // in game time: it has found nobody
+    double _nextSearchTime = 0;  // in game time: it has found nobody
 };
 
-class SearchZomebieState : public DecidingState {  // takes the first player it sees
+class SearchZomebieState : public HostDecisionState {  // takes the first player it sees
     void Decide(const PlayerList& playerList) override;
 };
-class RamdomMoveState : public DecidingState {  // takes the nearest, or strolls about
+class RamdomMoveState : public HostDecisionState {  // takes the nearest, or strolls about
     void Decide(const PlayerList& playerList) override;
 };
-class SearchAssaultZomebieState : public DecidingState {  // stays with one, but for who hurts it most
+class SearchAssaultZomebieState : public HostDecisionState {  // stays with one, but for who hurts it most
     void Decide(const PlayerList& playerList) override;
 };
 
 // ---- walking ----
 
-class MoveZomebieState : public DecidingState {  // strikes everybody it passes
+class MoveZomebieState : public HostDecisionState {  // strikes everybody it passes
 public:
     explicit MoveZomebieState(double updateInterval = 0.5) : updateInterval(updateInterval) {}
     void Enter(NPC& npc, const Sync& sync) override;
@@ -113,9 +118,9 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void CatchUp(const SyncMove& move);  // with where the host's client has it
-    void TakeShorterWay(const SyncMove& move, float limit);
-    void Follow(const PlayerList& playerList);  // its target
+    virtual void CorrectPosition(const SyncMove& move);  // with where the host's client has it
+    void WarpIfPathIsShorter(const SyncMove& move, float limit);
+    void ChaseTarget(const PlayerList& playerList);  // its target
     bool HasArrived() const;
 
 private:
@@ -129,7 +134,7 @@ public:
 
 private:
     void Decide(const PlayerList& playerList) override;
-    void CatchUp(const SyncMove& move) override;
+    void CorrectPosition(const SyncMove& move) override;
 };
 
 class MoveAssaultZomebieState : public MoveZomebieState {  // has eyes for its target only
@@ -143,12 +148,12 @@ public:
     void Enter(NPC& npc, const Sync& sync) override;
     void Update(const PlayerList& playerList) override;
     void Exit() override;
-    bool Follows(const SyncMove& move) override;
-    void Land() override;
+    bool HandleMove(const SyncMove& move) override;
+    void OnAttackLanded() override;
 
 private:
     void Lunge();
-    void Hurt(const Game3rdPlayer& player);
+    void SendHitIfReached(const Game3rdPlayer& player);
     void TurnTo(const Game3rdPlayer& player);
 
     int _targetIndex = -1;
@@ -166,12 +171,12 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    glm::quat _lies{1, 0, 0, 0};  // along the ground, or half of it would be inside the stairs
+    glm::quat _corpseRotation{1, 0, 0, 0};  // along the ground, or half of it would be inside the stairs
 };
 
 // ---- the boss ----
 
-class TitanSearchState : public DecidingState {
+class TitanSearchState : public HostDecisionState {
 public:
     void Enter(NPC& npc, const Sync& sync) override;
 
@@ -184,18 +189,18 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void CatchUp(const SyncMove& move) override;
-    void Whirl(const PlayerList& playerList);
-    void EndWhirl();
+    void CorrectPosition(const SyncMove& move) override;
+    void UpdateWhirlwind(const PlayerList& playerList);
+    void EndWhirlwind();
     TitanBossAi& Titan() const { return static_cast<TitanBossAi&>(*_subject); }
 
     static constexpr double attackTime = 5;  // in seconds
 
     // Game time; 0 while there is none.
-    double startTime = 0;         // since when it whirls
-    double hitTime = 0;           // when it last hit all around it
-    double followTargetTime = 0;  // since when it follows somebody
-    glm::vec3 _preyAt{0};         // its target, when it chose its way
+    double startTime = 0;          // since when it whirls
+    double hitTime = 0;            // when it last hit all around it
+    double followTargetTime = 0;   // since when it follows somebody
+    glm::vec3 _targetPosition{0};  // its target, when it chose its way
 };
 
 }  // namespace PVE

@@ -39,13 +39,13 @@ void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
 
 Coroutine CutSceneSequencer::Run(CutSceneSequenceSet set) {
     for (const CutSceneSequenceData& step : set._sequenceDataList) {
-        co_await Glide(step);
+        co_await PlayStep(step);
         co_await NextFrame();
     }
     Stop();
 }
 
-Coroutine CutSceneSequencer::Glide(CutSceneSequenceData step) {
+Coroutine CutSceneSequencer::PlayStep(CutSceneSequenceData step) {
     SceneObject& camera = _cutSceneCamera->Owner();
     if (step._from) {
         camera.SetPosition(step._from->Global().position);

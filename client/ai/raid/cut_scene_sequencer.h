@@ -36,7 +36,7 @@ public:
 
 private:
     engine::Coroutine Run(CutSceneSequenceSet set);
-    engine::Coroutine Glide(CutSceneSequenceData step);
+    engine::Coroutine PlayStep(CutSceneSequenceData step);
 
     engine::Handler<> _endCallback;
     engine::CoroutineHandle _playSequenceCoroutine;

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "client/ai/monsters/melee_range.h"
 #include "client/ai/monsters/npc.h"
-#include "client/ai/monsters/reach.h"
 #include "client/ai/raid/cut_scene_sequencer.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -52,7 +52,7 @@ glm::quat TowardsStart(const MapTool::DataV2::StageData& stage, const glm::vec3&
 }
 
 std::string ModelOfBoxes() {
-    const auto* row = GameData::ConsumableOf(Manager::kClosedBox);
+    const auto* row = GameData::ConsumableOf(Manager::kClosedBoxItemId);
     return row ? row->Model : "";
 }
 
@@ -174,7 +174,7 @@ int Manager::StageChange(int stageID) {
     ClearStage();  // the server has no more to say of the monsters that are left
     _playingStageInfo = info;
     _playingStageData = data;
-    _stageBegan = _gameFrame;
+    _stageStartTime = _gameFrame;
     for (const int uid : _playingStageInfo->sml) ActiveNPC(uid);
     constexpr int kCostAtFirst = 1000;
     ActiveStaticItems(*_playingStageInfo, *_playingStageData,
@@ -183,7 +183,7 @@ int Manager::StageChange(int stageID) {
 }
 
 // Only what lives stands there, and where it is.
-void Manager::TakeOver(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now) {
+void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now) {
     for (const int uid : _playingStageInfo->sml) {
         const auto* as = Find(now.ML, uid, &QivServerCommon::GameProtocol::MonsterSnapshotInfo::UID);
         const Npc monster = GetLiveNpc(uid);
@@ -196,7 +196,7 @@ void Manager::TakeOver(const QivServerCommon::GameProtocol::RaidSnapshotInfo& no
         if (as->S != 0) AddSyncInfo(std::make_shared<SyncState>(uid, as->S));
         AddSyncInfo(std::make_shared<SyncMove>(uid, 0.0f, as->vPos, as->vToPos));
     }
-    _stageBegan = _gameFrame - static_cast<float>(now.ST);
+    _stageStartTime = _gameFrame - static_cast<float>(now.ST);
 }
 
 void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) {
@@ -227,18 +227,18 @@ void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
         }
 }
 
-std::pair<int, int> Manager::Reached() const {
+std::pair<int, int> Manager::StageProgress() const {
     const int count = static_cast<int>(_stageInfoList.size());
     return {_playingStageInfo ? static_cast<int>(_playingStageInfo - _stageInfoList.data()) + 1 : 0, count};
 }
 
 // Nobody sits out a stage that only time ends: from ever farther away they come, one after another.
-float Manager::Scent() const {
+float Manager::ExtraSightRange() const {
     constexpr float kSpreads = 1.5f;  // metres a second
     const bool isSiege = _playingStageData &&
                          Find(_playingStageData->_stageClearCondList, MapTool::eStageClearCondition::outTime,
                               &MapTool::StageClearConditionInfo::_scc);
-    return isSiege ? kSpreads * Played() : 0;
+    return isSiege ? kSpreads * StageTime() : 0;
 }
 
 const Manager::StageInfo* Manager::GetStageInfoByID(int id) const {
@@ -260,7 +260,7 @@ bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) con
 }
 
 // Monsters stand where they have felled him. None ends up behind a wall.
-void Manager::MakeRoom(const glm::vec3& place) {
+void Manager::ClearSpawnArea(const glm::vec3& place) {
     constexpr float kRoom = 15;
     for (const auto& monster : _npcList) {
         const Agent& agent = monster->_navMeshAgent;
@@ -303,11 +303,11 @@ void Manager::Update(float dt) {
     ApplySyncFrameEvent();
     for (const Npc& monster : std::exchange(_waitNpcList, {})) _activeNpcList.push_back(monster);
     for (const Npc& monster : std::vector(_activeNpcList)) monster->Update(_playerList, dt);
-    KeepApart(dt);
+    SeparateMonsters(dt);
 }
 
 // All go for the same player: each wants a place of its own, and none stands in him.
-void Manager::KeepApart(float dt) {
+void Manager::SeparateMonsters(float dt) {
     constexpr float kHaste = 3, kTall = 4, kShoulders = 0.8f;
     const auto away = [](const NavAgent& agent, const glm::vec3& other, float room) {
         glm::vec3 way = agent.NextPosition() - other;
@@ -318,7 +318,7 @@ void Manager::KeepApart(float dt) {
     for (const Npc& monster : _activeNpcList) {
         const Agent& agent = monster->_navMeshAgent;
         if (!agent || !agent->IsEnabled()) continue;
-        const float room = monster->Room(), wide = monster->RoomForPlayers();
+        const float room = monster->BodyRadius(), wide = monster->DistanceToKeep();
         const glm::vec3 here = agent->NextPosition();
         glm::vec3 way(0);
         bool isPushed = false;  // he gets through, however many stand behind it
@@ -327,8 +327,8 @@ void Manager::KeepApart(float dt) {
             const glm::vec3 place = player->GetPos(), touched = away(*agent, place, room + kShoulders),
                             off = away(*agent, place, wide);
             const bool keepsOff =  // it comes nearer where only that helps
-                !monster->_strikes && off != glm::vec3(0) &&
-                CanStrike(*monster->_monsterData, place, MoveAlongGround(here, here + off));
+                !monster->_isAttacking && off != glm::vec3(0) &&
+                CanAttack(*monster->_monsterData, place, MoveAlongGround(here, here + off));
             way += keepsOff ? off : touched;
             isPushed = isPushed || touched != glm::vec3(0);
         }
@@ -336,12 +336,12 @@ void Manager::KeepApart(float dt) {
             if (isPushed || other == monster || !other->_navMeshAgent || !other->_navMeshAgent->IsEnabled())
                 continue;
             const glm::vec3 off =
-                away(*agent, other->_navMeshAgent->NextPosition(), room + other->Room()) / 2.0f;
+                away(*agent, other->_navMeshAgent->NextPosition(), room + other->BodyRadius()) / 2.0f;
             way += off + glm::vec3(off.z, 0, -off.x);  // aside, too, or they queue before him
         }
         const float length = glm::length(way);
         if (length < 0.001f) continue;
-        monster->Push(way * std::min(1.0f, kHaste * dt / length));
+        monster->MoveBy(way * std::min(1.0f, kHaste * dt / length));
     }
 }
 

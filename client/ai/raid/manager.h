@@ -40,7 +40,7 @@ public:
     using Npc = engine::Ref<NPC>;
 
     enum Result : int { kDone, kNoSuchStage, kNoSuchMapData };
-    static constexpr int kClosedBox = 1210000003;  // the item that all look like until they are open
+    static constexpr int kClosedBoxItemId = 1210000003;  // the item that all look like until they are open
 
     Manager();
     ~Manager() override;
@@ -51,7 +51,7 @@ public:
     int Setup(int startStageID, const std::vector<StageInfo>& stages,
               const std::vector<engine::Ref<Game3rdPlayer>>& players);
     int StageChange(int stageID);
-    void TakeOver(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);  // who comes late
+    void ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);  // who comes late
     void Update(float dt);
     void SetPause(bool value);
     void Release();
@@ -59,9 +59,9 @@ public:
     const StageInfo* GetStageInfoByID(int id) const;
     const StageData* playingStageData() const { return _playingStageData; }
     const StageInfo* playingStageInfo() const { return _playingStageInfo; }
-    std::pair<int, int> Reached() const;  // the stage that is played, from 1, and how many there are
-    float Played() const { return _gameFrame - _stageBegan; }  // of this stage, in seconds
-    float Scent() const;  // so much farther than usual monsters find players, in metres
+    std::pair<int, int> StageProgress() const;  // the stage that is played, from 1, and how many there are
+    float StageTime() const { return _gameFrame - _stageStartTime; }  // of this stage, in seconds
+    float ExtraSightRange() const;  // so much farther than usual monsters find players, in metres
 
     float _gameFrame = 0;  // the stage's clock, in seconds
 
@@ -82,7 +82,7 @@ public:
     // ---- places and things ----
 
     bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;
-    void MakeRoom(const glm::vec3& place);               // for somebody who comes back there
+    void ClearSpawnArea(const glm::vec3& place);         // for somebody who comes back there
     glm::quat GetLookRot(const glm::vec3& place) const;  // from there to the monsters
     void ActiveInteractItem(int stageID, int uid, int getCost);
     void MonsterDropItem(int uid, const glm::vec3& position);
@@ -103,7 +103,7 @@ private:
     void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost);
     void ApplySyncFrameEvent();
     void Apply(const Sync& record, NPC& monster);
-    void KeepApart(float dt);
+    void SeparateMonsters(float dt);
     void CreateNavMeshPool();
     Agent GetNavMesh();
     void ReleaseNavMesh(const Agent& agent);
@@ -120,7 +120,7 @@ private:
     std::vector<StageInfo> _stageInfoList;
     const StageInfo* _playingStageInfo = nullptr;
     const StageData* _playingStageData = nullptr;
-    float _stageBegan = 0;  // by its clock
+    float _stageStartTime = 0;  // by its clock
 };
 
 }  // namespace PVE

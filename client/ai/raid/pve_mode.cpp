@@ -9,7 +9,7 @@
 #include "client/ai/raid/cut_scene_sequencer.h"
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_players.h"
-#include "client/ai/raid/raid_view.h"
+#include "client/ai/raid/raid_events.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
@@ -22,14 +22,14 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/ingame_loader.h"
 #include "client/match/last_match.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/drop_item.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/raid_protocol.h"
 #include "client/net/protocol/round_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
@@ -67,25 +67,25 @@ Manager& Stages() { return Manager::Instance(); }
 
 }  // namespace
 
-PVEMode* PVEMode::Now() {
+PVEMode* PVEMode::Current() {
     const auto client = Define::QivClient();
     return client ? dynamic_cast<PVEMode*>(client->GetGameMode()) : nullptr;
 }
 
 SYNC_STAGE_LIST_INFO& PVEMode::_ansSYNC_STAGE_LIST_INFO() { return ProcessState::Of<SYNC_STAGE_LIST_INFO>(); }
 
-TAKES_PUSH("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST, game)
+REGISTER_PUSH_HANDLER("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST, game)
 void PVEMode::FUNC_SYNC_CHANGE_HOST(Hub&, const Push& push) {
     _ansSYNC_STAGE_LIST_INFO().hostIndex = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
 }
 
-TAKES_PUSH("SYNC_PLAYER_OUT", &PVEMode::FUNC_SYNC_PLAYER_OUT, game)
+REGISTER_PUSH_HANDLER("SYNC_PLAYER_OUT", &PVEMode::FUNC_SYNC_PLAYER_OUT, game)
 void PVEMode::FUNC_SYNC_PLAYER_OUT(Hub&, const Push& push) {
     const int index = QivSignalR::ReadPush<SYNC_PLAYER_OUT>(push).charIndex;
     std::erase_if(_ansSYNC_STAGE_LIST_INFO().ul, [index](const auto& user) { return user.CI == index; });
 }
 
-bool PVEMode::IsHost() const { return IsLocal(_ansSYNC_STAGE_LIST_INFO().hostIndex); }
+bool PVEMode::IsHost() const { return IsLocalPlayer(_ansSYNC_STAGE_LIST_INFO().hostIndex); }
 
 void PVEMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<PVEGamePlayer>(); }
 Owned<Game3rdPlayer> PVEMode::Create3rdPlayer() { return Owned<Game3rdPlayer>(new PVE3rdPlayer(*this)); }
@@ -106,7 +106,7 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
         for (const auto& monster : stage.mil) addOnce(monsterIDs, monster.ID);
         for (const auto& box : stage.bil) addOnce(itemIDs, box.ID);
     }
-    addOnce(itemIDs, Manager::kClosedBox);
+    addOnce(itemIDs, Manager::kClosedBoxItemId);
 
     for (const int id : itemIDs) {
         IngameLoader::Instance().DownLoadWeaponDatas(id);
@@ -155,24 +155,24 @@ void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     if (answer.RS != 0) return Define::QivClient()->LeaveMatch(kIsOver);
     GameRoom::ans_intrusion_start() = nullptr;
     PlayMusic();
-    ShowMapAsItIs(answer.GSI);
-    TakeOver(answer.RSI);
+    ApplyMapSnapshot(answer.GSI);
+    ApplyRaidSnapshot(answer.RSI);
 }
 
 // The raid goes on for him as it is now.
-void PVEMode::TakeOver(const RaidSnapshotInfo& now) {
+void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& now) {
     _ansSYNC_STAGE_LIST_INFO().hostIndex = now.HI;
     for (const auto& [index, player] : std::map(_3rdPlayers))  // they have left while he loaded
         if (std::ranges::find(now.RL, index, &RaiderSnapshotInfo::CI) == now.RL.end())
             OnRecevieSetPlayerOut(index);
     OnRecevieSetRoundStartReady(0);
     if (MapSetup(now.SID) != Manager::kDone) return;
-    Stages().TakeOver(now);
+    Stages().ApplySnapshot(now);
     for (const int box : Stages().playingStageInfo()->sbil)
         if (std::ranges::count(now.BL, box) == 0) InteractItemElement::Deactivate(box);
     StageStart();
     ShowArms();
-    for (const RaiderSnapshotInfo& raider : now.RL) TakeOver(raider, now);
+    for (const RaiderSnapshotInfo& raider : now.RL) ApplyRaidSnapshot(raider, now);
     UpdateScoreBoardGoalKil(now.SK);
     UpdateScoreBoardTeamKillCount(-1, now.TK);
     if (const auto boss = Stages().GetBossNpc(); boss && boss->_navMeshAgent)
@@ -180,11 +180,11 @@ void PVEMode::TakeOver(const RaidSnapshotInfo& now) {
     UpdateRanks();
 }
 
-void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo& now) {
-    const bool isMine = IsLocal(raider.CI);
+void PVEMode::ApplyRaidSnapshot(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo& now) {
+    const bool isMine = IsLocalPlayer(raider.CI);
     if (isMine && raider.HP > 0) {
         OnRecevieSetRespawn(raider.CI, raider.vPos, now.SMT);
-        TakeBack(now.WL, static_cast<eEquipSlot>(raider.WS));
+        RestoreWeapons(now.WL, static_cast<eEquipSlot>(raider.WS));
     } else {  // monsters make room only for who comes back on his feet
         GameMode::OnRecevieSetRespawn(raider.CI, raider.vPos, 0);
         OnRecevieSetWeaponInfo(raider.CI, raider.WID, raider.WS, true);
@@ -197,11 +197,11 @@ void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo&
     if (const Player player = Get3rdPlayer(raider.CI)) player->replicationData._ap = raider.AP;
     if (!isMine) return;
     UpdateScoreBoardTeamKillCount(raider.KC, -1);
-    if (now.PB) Pay(cStartPvePoint);
+    if (now.PB) SpendPoints(cStartPvePoint);
 }
 
 // Only what he had when his line broke, also what he had found, with as many rounds.
-void PVEMode::TakeBack(const std::vector<ANS_GET_DROP_ITEM>& weapons, eEquipSlot held) {
+void PVEMode::RestoreWeapons(const std::vector<ANS_GET_DROP_ITEM>& weapons, eEquipSlot held) {
     constexpr int kThrown = static_cast<int>(eEquipSlot::WEAPONSLOT_THROWN);
     const auto slots = _gamePlayer->weaponSlotMgr();
     for (int slot = 0; slot <= kThrown; ++slot) slots->Remove(static_cast<eEquipSlot>(slot));
@@ -240,7 +240,7 @@ void PVEMode::Update() {
     const auto dt = static_cast<float>(World::current->clock.delta);
     Stages().Update(dt);
     for (const auto& [index, player] : _3rdPlayers)
-        if (!IsLocal(index) && !player->IsDead) InteractItemElement::OpenFor(player->GetPos());
+        if (!IsLocalPlayer(index) && !player->IsDead) InteractItemElement::OpenBoxesNear(player->GetPos());
     SendGameFrame(dt);
 }
 
@@ -259,7 +259,7 @@ void PVEMode::SendGameFrame(float dt) {
 
 void PVEMode::RegisterPacketMessages() {
     QivSignalR::Manager::OffAll(eHubType::game);
-    ListenToPlayers();
+    SubscribeToCommonPushes();
     using Mode = PVEMode;
 
     Listen(
@@ -277,7 +277,8 @@ void PVEMode::RegisterPacketMessages() {
     Listen(
         "SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& m) { mode.StageEnd(m.NextStageID); });
     Listen(
-        "SYNC_ROUND_TIME", +[](Mode&, const SYNC_ROUND_TIME& m) { RaidView::Now().timeLeft(m.roundTime); });
+        "SYNC_ROUND_TIME",
+        +[](Mode&, const SYNC_ROUND_TIME& m) { RaidEvents::Instance().stageTimeUpdated(m.roundTime); });
     QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_CHANGE_HOST", &FUNC_SYNC_CHANGE_HOST);
     QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_PLAYER_OUT", &FUNC_SYNC_PLAYER_OUT);
 
@@ -300,13 +301,13 @@ void PVEMode::RegisterPacketMessages() {
             constexpr int kLooksLike = 10;  // damage
             mode.ShowHitUi(m.VI, m.UID, kLooksLike);
             const auto monster = Manager::Instance().GetLiveNpc(m.UID);
-            if (mode.IsLocal(m.VI))
-                PlayHit("player_hit", monster ? monster->GetPos() : GameCameraManager::Eye());
+            if (mode.IsLocalPlayer(m.VI))
+                PlayHit("player_hit", monster ? monster->GetPos() : GameCameraManager::ViewPosition());
         });
 
     Listen(
         "SYNC_ITEM_RESPAWN", +[](Mode& mode, const SYNC_ITEM_RESPAWN& m) {
-            mode.EndFind(m.UID, false);
+            mode.FinishPickup(m.UID, false);
             Stages().ActiveInteractItem(m.stageID, m.UID, 0);
         });
     Listen(
@@ -389,7 +390,7 @@ void PVEMode::StageStart() {
     OnRecevieSetRoundStart();
     Stages()._gameFrame = 0;
     Stages().SetPause(false);
-    MatchView::Now().roundRuns();
+    MatchEvents::Instance().roundCountdownEnded();
     const StageData* stage = Stages().playingStageData();
     if (!stage)
         return QivLog::LogError("[ OnSYNC_STAGE_START ] Start Stage Called but playingStageData is null");
@@ -427,7 +428,7 @@ void PVEMode::OnCutSceneEnd() {
     Stages().SetPause(false);
     SetGameHudRootAlpha(true, 0);
     if (phase == Phase::Over) return;  // they have lost meanwhile
-    if (_isOut && !Get3rdPlayer(GameCameraManager::Instance().currentPlayer)) ObserveAfterDeath({});
+    if (_isEliminated && !Get3rdPlayer(GameCameraManager::Instance().currentPlayer)) ObserveAfterDeath({});
     const StageData* stage = Stages().playingStageData();
     glm::vec3 place;
     if (_gamePlayer && stage && stage->_stageType == kBossStage &&
@@ -444,9 +445,9 @@ void PVEMode::OnReceiveGameEnd(int winTeam) {
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Stop();  // it hides the result
     Define::SoundMgr().StopBGM();
     _music = nullptr;  // its source plays the end's
-    RaidView::Now().reviveWithdrawn();
-    auto& last = LastMatch::Now();
-    std::tie(last.area, last.areas) = Stages().Reached();
+    RaidEvents::Instance().reviveWithdrawn();
+    auto& last = LastMatch::Instance();
+    std::tie(last.lastStage, last.stageCount) = Stages().StageProgress();
     GameMode::OnReceiveGameEnd(winTeam);
     for (const auto& monster : std::vector(Stages().GetLiveNpcList()))
         if (monster)
@@ -497,14 +498,14 @@ void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {
     std::exchange(_onReciveRevivalPlayer, {})(static_cast<eReturnType>(answer.RS), answer.UT,
                                               answer.RaidCoin);
     const bool givesUp = static_cast<RaidResapwnType>(answer.UT) == RaidResapwnType::eGameOver;
-    if (answer.RS == 0 && givesUp && !_isOut) GiveUp();
+    if (answer.RS == 0 && givesUp && !_isEliminated) GiveUpRevival();
 }
 
 void PVEMode::OnPlayerRevival(int charIndex) {
-    if (IsLocal(charIndex)) return;
+    if (IsLocalPlayer(charIndex)) return;
     const Player back = Get3rdPlayer(charIndex);
     if (!back) return QivLog::LogError(" [ ShowReviveMessageUi ] Caller player is null");
-    auto& revived = RaidView::Now().revived;
+    auto& revived = RaidEvents::Instance().playerRevived;
     if (revived.Empty()) return QivLog::LogError(" [ ShowReviveMessageUi ] NHUDZombieReviveMenu is null");
     revived(back->strUserName);
 }

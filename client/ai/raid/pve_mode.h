@@ -34,7 +34,7 @@ public:
     static constexpr int cStartPvePoint = 1000;
     using OnRevival = engine::Handler<eReturnType, int, int>;  // and: what was asked, the coins left
 
-    static PVEMode* Now();  // none outside a raid
+    static PVEMode* Current();  // none outside a raid
 
     // Who takes part and who leads, from the start of the match on. Both change already while it loads.
     static QivServerCommon::GameProtocol::SYNC_STAGE_LIST_INFO& _ansSYNC_STAGE_LIST_INFO();
@@ -62,7 +62,7 @@ public:
     // ---- players ----
 
     void RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResult);
-    void GiveUp();                                        // for good: from now on he watches the others
+    void GiveUpRevival();                                 // for good: from now on he watches the others
     std::vector<Player> GetUserRank() const;              // the best first
     bool SendGetGameConsumable(int uid, int points = 0);  // false while he is taking something else
     bool HasMonsters() const override { return true; }
@@ -102,11 +102,11 @@ private:
     void SpawnPlayers();
     void ShowArms();  // the local player's
     void PlayMusic();
-    void TakeOver(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
-    void TakeOver(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& raider,
-                  const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
-    void TakeBack(const std::vector<QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM>& weapons,
-                  eEquipSlot held);
+    void ApplyRaidSnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
+    void ApplyRaidSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& raider,
+                           const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
+    void RestoreWeapons(const std::vector<QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM>& weapons,
+                        eEquipSlot held);
     void OnCutSceneEnd();
     void SendGameFrame(float dt);
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);
@@ -120,8 +120,8 @@ private:
 
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
     void OnStageGetItem(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
-    void Forget(int uid);
-    void Pay(int points) override;
+    void RemoveItem(int uid);
+    void SpendPoints(int points) override;
     void HealEffect(int playerIndex, int changeValue);
     void AmmoPackEffect(int playerIndex);
 
@@ -142,7 +142,7 @@ private:
 
     float _updateSendingTime = 0, _lastSendingTime = 0;  // of the stage's clock, to the server
     OnRevival _onReciveRevivalPlayer;                    // of the last one who asked
-    bool _isOut = false;                                 // he only watches
+    bool _isEliminated = false;                          // he only watches
     engine::Ref<SoundObject> _music;
 };
 

@@ -8,11 +8,11 @@
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/pve_players.h"
-#include "client/ai/raid/raid_view.h"
+#include "client/ai/raid/raid_events.h"
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/raid_protocol.h"
@@ -43,7 +43,7 @@ NormalZombieSyncObject* Zombie(const Manager::Npc& npc) {
 
 // To come back for a coin: not once he has decided, or if he has no coin.
 bool MayComeBack() {
-    const auto menu = RaidView::Now().reviveMenu;
+    const auto menu = RaidEvents::Instance().reviveMenu;
     return menu && menu->IsRevivePopupActive();
 }
 
@@ -93,22 +93,22 @@ void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
 void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
     const auto die = QivSignalR::ReadPush<SYNC_DIE>(push);
     OnRecevieSetDie(die.charIndex, die.killerIndex, die.killWeaponIndex, die.hitNode);
-    if (IsLocal(die.charIndex)) ShowReviveMenuUi(die.RDW);
+    if (IsLocalPlayer(die.charIndex)) ShowReviveMenuUi(die.RDW);
 }
 
 // He falls where he stands: what has killed him is no player.
 void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponIndex, int hitNode) {
     const Player victim = Get3rdPlayer(charIndex);
     if (!victim) return;
-    if (IsLocal(charIndex) || Cameras::Instance().currentPlayer == charIndex) StartDieCamera({});
-    if (IsLocal(charIndex)) {
+    if (IsLocalPlayer(charIndex) || Cameras::Instance().currentPlayer == charIndex) StartDieCamera({});
+    if (IsLocalPlayer(charIndex)) {
         OnVisibleGVModel(victim, true);
         _gamePlayer->OnDie();
-        MatchView::Now().aims(false, killWeaponIndex);
+        MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
         victim->replicationData._hp = 0;
     } else {
         constexpr int kHasFallen = 110674;
-        SayInChat(kHasFallen, victim->strUserName);
+        AddSystemChatMessage(kHasFallen, victim->strUserName);
     }
     victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);
     if (_gameHud) UpdateRanks();
@@ -123,34 +123,34 @@ void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
 
 void PVEMode::ObserveAfterDeath(const Player&) {
     if (MayComeBack()) return;
-    _isOut = true;
-    if (ObserveNextPlayer()) MatchView::Now().watches();
+    _isEliminated = true;
+    if (ObserveNextPlayer()) MatchEvents::Instance().observingStarted();
 }
 
-void PVEMode::GiveUp() {
-    if (MayComeBack()) RaidView::Now().reviveWithdrawn();
+void PVEMode::GiveUpRevival() {
+    if (MayComeBack()) RaidEvents::Instance().reviveWithdrawn();
     ObserveAfterDeath({});
 }
 
 void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
-    Manager::Instance().MakeRoom(vPos);
+    Manager::Instance().ClearSpawnArea(vPos);
     if (_gameHud) UpdateRanks();
     if (auto* const player = Manager::Instance().GetPlayer(charIndex))
         player->_unseenUntil = World::current->clock.gameTime + superModeTime;
-    if (IsLocal(charIndex)) {
-        _isOut = false;
+    if (IsLocalPlayer(charIndex)) {
+        _isEliminated = false;
         _gamePlayer->Face(Manager::Instance().GetLookRot(vPos));
         GetPvPlayerViewer().SetSuperMode(superModeTime);
-        if (MayComeBack()) RaidView::Now().reviveWithdrawn();
+        if (MayComeBack()) RaidEvents::Instance().reviveWithdrawn();
         return;
     }
-    if (!_isOut) return;
+    if (!_isEliminated) return;
     if (Cameras::Instance().currentState != Cameras::CameraState::ObservePV) {
         _coDieCamera.Stop();
         ObserveNextPlayer(charIndex);
     }
-    MatchView::Now().watches();
+    MatchEvents::Instance().observingStarted();
 }
 
 // ---- who does how well ----
@@ -167,21 +167,21 @@ void PVEMode::OnMsgSCReplicationInfo(Hub& hub, const Push& push) {
     GameMode::OnMsgSCReplicationInfo(hub, push);
     const auto info = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO>(push);
     if (info.type == Score || info.type == Death) UpdateRanks();
-    if (info.type == Kill && IsLocal(info.charIndex)) UpdateScoreBoardTeamKillCount(info.value, -1);
+    if (info.type == Kill && IsLocalPlayer(info.charIndex)) UpdateScoreBoardTeamKillCount(info.value, -1);
 }
 
 void PVEMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     constexpr int kTeamKills = 0;
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
     if (type == kTeamKills) UpdateScoreBoardTeamKillCount(-1, value1);
-    if (type == eRevivalRemainTime) RaidView::Now().reviveTimeLeft(value1);
+    if (type == eRevivalRemainTime) RaidEvents::Instance().reviveTimeUpdated(value1);
 }
 
 // ---- finds ----
 
 bool PVEMode::SendGetGameConsumable(int uid, int points) {
-    if (_find) return false;
-    _find = {.uid = uid, .points = points, .isWeapon = false};
+    if (_pendingPickup) return false;
+    _pendingPickup = {.uid = uid, .points = points, .isWeapon = false};
     UPDATE_STAGE_GET_ITEM take;
     take.UID = uid;
     QivSignalR::Manager::Notify(eHubType::game, take);
@@ -196,7 +196,7 @@ void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
         isWatched || !finder ? Define::SoundMgr().PlaySound(sound, nullptr, false)
                              : Define::SoundMgr().PlaySound(sound, finder->GetPos());
     };
-    if (isWatched) RaidView::Now().found(effect);
+    if (isWatched) RaidEvents::Instance().consumableFound(effect);
     if (effect == ItemFuncType::AllAmmoRefill) {
         AmmoPackEffect(push.CI);
         play("drop_item_magazine");
@@ -205,21 +205,21 @@ void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
         HealEffect(push.CI, push.TV);
         play("drop_item_hp");
     }
-    if (IsLocal(push.CI)) EndFind(push.UID, true);
-    Forget(push.UID);
+    if (IsLocalPlayer(push.CI)) FinishPickup(push.UID, true);
+    RemoveItem(push.UID);
 }
 
 void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    Forget(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
+    RemoveItem(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
 }
 
 // Somebody has it, or nobody gets it any more.
-void PVEMode::Forget(int uid) {
+void PVEMode::RemoveItem(int uid) {
     if (!InteractItemElement::Deactivate(uid)) DropItemElement::Remove(uid);
-    if (_find && !_find->isWeapon) EndFind(uid, false);
+    if (_pendingPickup && !_pendingPickup->isWeapon) FinishPickup(uid, false);
 }
 
-void PVEMode::Pay(int points) {
+void PVEMode::SpendPoints(int points) {
     const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (auto* const record = dynamic_cast<PVE3rdPlayer*>(mine.Get())) record->_pvePoint -= points;
 }
@@ -228,7 +228,7 @@ void PVEMode::HealEffect(int playerIndex, int changeValue) {
     const Player player = Get3rdPlayer(playerIndex);
     if (!player) return;
     player->replicationData._hp = changeValue;
-    if (IsLocal(playerIndex))
+    if (IsLocalPlayer(playerIndex))
         _pvPlayerViewer->PlayHealEffect();
     else if (const auto figure = player->GetTrans())
         Define::EffectManager().Spawn(eEventName::GVHeal_Target, figure, 3);
@@ -246,7 +246,7 @@ void PVEMode::AmmoPackEffect(int playerIndex) {
                     const int atFirst = player->weaponSlotMgr->InitialReserveAmmo(slot);
                     weapon->SetAmmo(std::max({maxAmmo, atFirst, weapon->CurMaxAmmo}), curAmmo, magazine);
                 });
-    if (IsLocal(playerIndex)) _pvPlayerViewer->PlayHealEffect();
+    if (IsLocalPlayer(playerIndex)) _pvPlayerViewer->PlayHealEffect();
 }
 
 // ---- knives and explosions ----
@@ -259,7 +259,7 @@ void PVEMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponIndex, int hitCharI
 std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {
     constexpr glm::vec3 kUp{0, 1, 0};
     std::vector<std::int16_t> hurt;
-    if (!IsLocal(attacker)) return hurt;
+    if (!IsLocalPlayer(attacker)) return hurt;
     const auto& layers = World::current->layers;
     const LayerMask inTheWay =
         layers.Mask({"WorldModel"}) | static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());

@@ -4,11 +4,11 @@
 
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
-#include "client/ai/raid/raid_view.h"
+#include "client/ai/raid/raid_events.h"
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/protocol/raid_protocol.h"
 
 using MapTool::eStageClearCondition;
@@ -28,7 +28,7 @@ void Say(engine::Signal<Said...>& event, const char* missing, const std::type_id
     if (IsShown(event, missing)) event(said...);
 }
 
-RaidView& View() { return RaidView::Now(); }
+RaidEvents& View() { return RaidEvents::Instance(); }
 
 }  // namespace
 
@@ -49,7 +49,8 @@ void PVEMode::ShowStageStartUi(const StageData& stage) {
     int titleID = 0, messageID = 0;
     std::string iconName;
     if (!GetStageInfoMessage(stage, titleID, messageID, iconName)) return;
-    Say(View().stageBegins, "[ ShowStageStartUi ] NHUDZombieStageInfo is null", titleID, messageID, iconName);
+    Say(View().stageStarted, "[ ShowStageStartUi ] NHUDZombieStageInfo is null", titleID, messageID,
+        iconName);
 }
 
 bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& messageID,
@@ -77,67 +78,68 @@ bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& mes
 // ---- scores ----
 
 void PVEMode::ResetScoreBoard() {
-    Say(View().kills, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0, 0);
-    View().goalsGone();
+    Say(View().killCountsChanged, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0, 0);
+    View().goalsCleared();
 }
 
 void PVEMode::InitScoreBoardUi(const StageData& stage) {
-    Say(View().goalsGone, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
+    Say(View().goalsCleared, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
     const auto* here = Manager::Instance().playingStageInfo();
     const std::size_t monsters = here ? here->sml.size() : 0;
-    const int played = static_cast<int>(Manager::Instance().Played());  // before he came
+    const int played = static_cast<int>(Manager::Instance().StageTime());  // before he came
     for (const auto& goal : stage._stageClearCondList) {
         using enum eStageClearCondition;
         int value = goal._vbscc;
-        if (goal._scc == monsterKillCount) value = stage.KillsFor(goal, monsters);
+        if (goal._scc == monsterKillCount) value = stage.RequiredKills(goal, monsters);
         if (goal._scc == outTime || goal._scc == limitTime) value -= played;
         View().goal(goal._scc, value);
     }
 }
 
 void PVEMode::UpdateScoreBoardGoalKil(int killCount) {
-    Say(View().goalCount, "[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null", killCount);
+    Say(View().goalProgressChanged, "[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null", killCount);
 }
 
 void PVEMode::UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount) {
-    Say(View().kills, "[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null", myKillCount, allKillCount);
+    Say(View().killCountsChanged, "[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null", myKillCount,
+        allKillCount);
 }
 
 void PVEMode::UpdateRanks() {
     const auto rank = GetUserRank();
     Say(View().table, "[ InitTabBoardUI ] NHUDZombieTabBoard is null", rank);
-    Say(View().ranks, "[ NHUDZombieRank ] NHUDZombieRank is null", rank);
+    Say(View().rankingChanged, "[ NHUDZombieRank ] NHUDZombieRank is null", rank);
 }
 
 // ---- the boss ----
 
 void PVEMode::CheckBossStage(const StageData& stage) {
     const auto* info = Manager::Instance().playingStageInfo();
-    if (!IsShown(View().bossAppears, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !info) return;
+    if (!IsShown(View().bossHealthShown, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !info) return;
     const auto& goals = stage._stageClearCondList;
     const auto boss = std::ranges::find(goals, eStageClearCondition::tagetMonsterKill,
                                         &MapTool::StageClearConditionInfo::_scc);
-    if (boss == goals.end()) return View().bossGone();
+    if (boss == goals.end()) return View().bossHealthHidden();
     const auto* monsters = QivData::GameData::getZombieInfoTable();
     const auto* row = monsters ? monsters->GetItem(boss->_vbscc) : nullptr;
     if (!row)
         return QivLog::LogError("[ CheckBossStage ] Can't Find ZombieInfo from ZombieInfotable ID : " +
                                 std::to_string(boss->_vbscc));
-    View().bossAppears(row->ThumbNail, row->NameID, info->TGMH, info->TGMH);
+    View().bossHealthShown(row->ThumbNail, row->NameID, info->TGMH, info->TGMH);
 }
 
 void PVEMode::ShowBossHPUi(int curHP, int maxHP) {
-    Say(View().bossHealth, "[ DamageUpdate ] NHUDZombieHPinfo is null", maxHP, curHP);
+    Say(View().bossHealthChanged, "[ DamageUpdate ] NHUDZombieHPinfo is null", maxHP, curHP);
 }
 
-void PVEMode::HideBossHPUi() { Say(View().bossGone, "[ ResetHPBarUi ] NHUDZombieHPinfo is null"); }
+void PVEMode::HideBossHPUi() { Say(View().bossHealthHidden, "[ ResetHPBarUi ] NHUDZombieHPinfo is null"); }
 
 // ---- the player ----
 
 void PVEMode::ShowHitUi(int characterIndex, int attackerIndex, int damage) {
     if (GameCameraManager::Instance().currentPlayer != characterIndex) return;
-    Say(MatchView::Now().hurt, " [ OnPlayerGetDamage ] NHUDHitEffect is null", characterIndex, damage,
-        attackerIndex);
+    Say(MatchEvents::Instance().damageTaken, " [ OnPlayerGetDamage ] NHUDHitEffect is null", characterIndex,
+        damage, attackerIndex);
 }
 
 void PVEMode::ShowReviveMenuUi(float dieWaitTime) {

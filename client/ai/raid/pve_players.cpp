@@ -4,7 +4,7 @@
 #include "client/ai/raid/manager.h"
 #include "client/core/define.h"
 #include "client/match/attack_ray_result.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/drop_item.h"
@@ -24,7 +24,7 @@ void PVEGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& 
     uidList.push_back(hit.hitCharIndex);
     const auto& layers = engine::World::current->layers;
     if (hit.hitLayer != layers.Number("HitBox_BL") && hit.hitLayer != layers.Number("HitBox_GR")) return;
-    MatchView::Now().hits(false);
+    MatchEvents::Instance().hitConfirmed(false);
     const auto monster = PVE::Manager::Instance().GetLiveNpc(hit.hitCharIndex);
     if (auto* zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get()))
         zombie->SpawnBloodEffect(from, hit.point);

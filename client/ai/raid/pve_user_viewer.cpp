@@ -41,7 +41,7 @@ const Shop::Row* CoinOffer() {
 
 }  // namespace
 
-std::string RevivalCoinsInWords(int count) {
+std::string FormatRevivalCoins(int count) {
     constexpr int kCoins = 101019, kNone = 300173;
     const Shop::Row* const offer = CoinOffer();
     return count <= 0 && offer ? Format(UILabelEx::GetString(kNone), offer->Price)
@@ -112,7 +112,7 @@ void PVEUserViewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
 void PVEUserViewer::ShowCoins() {
     constexpr int kRevivalCoins = static_cast<int>(eFixedItem::Revival_coin);
     _reviveCoinCountText->SetText(
-        RevivalCoinsInWords(ItemManager::Instance().GetFixedItemCountByIdx(kRevivalCoins)));
+        FormatRevivalCoins(ItemManager::Instance().GetFixedItemCountByIdx(kRevivalCoins)));
 }
 
 // He buys them here: his friends needn't wait while he looks for the shop.

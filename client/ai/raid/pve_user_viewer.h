@@ -17,7 +17,7 @@ struct Info;
 }
 
 // How many revival coins he has; if none, where there are some.
-std::string RevivalCoinsInWords(int count);
+std::string FormatRevivalCoins(int count);
 
 class ShopBuyPopup;
 

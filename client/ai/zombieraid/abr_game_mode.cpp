@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "client/ai/raid/raid_view.h"
+#include "client/ai/raid/raid_events.h"
 #include "client/ai/zombieraid/abr_players.h"
 #include "client/ai/zombieraid/ai_manager.h"
 #include "client/ai/zombieraid/zombie_kinds.h"
@@ -18,7 +18,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/ingame_loader.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/drop_item.h"
@@ -38,7 +38,7 @@ using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using QivData::GameData;
 
-ABRGameMode* ABRGameMode::Now() {
+ABRGameMode* ABRGameMode::Current() {
     const auto client = Define::QivClient();
     return client ? dynamic_cast<ABRGameMode*>(client->GetGameMode()) : nullptr;
 }
@@ -136,7 +136,7 @@ void ABRGameMode::RegisterPacketMessages() {
         +[](Mode& mode, const SYNC_RAID_SUPPLY& m) { mode.OnRaidSupply(m.CI, m.T, m.V, m.V1); });
     Listen(
         "SYNC_RAID_FIRE", +[](Mode& mode, const SYNC_RAID_FIRE& m) {
-            if (mode.IsLocal(m.charIndex)) return;
+            if (mode.IsLocalPlayer(m.charIndex)) return;
             const std::vector<glm::vec3> directions(m.shotDirList.begin(), m.shotDirList.end());
             GameCameraManager::Instance().OnFire(m.charIndex, directions);
             mode.OnRecevieSetFire(m.charIndex, m.weaponIndex, directions);
@@ -172,16 +172,16 @@ void ABRGameMode::OnUseSupplyItem(int charIndex, int type, int value, int coins)
 
 void ABRGameMode::OnLifeChange(int charIdx, int value, std::int64_t itemUID) {
     if (const Player player = Get3rdPlayer(charIdx)) player->replicationData._hp = value;
-    const auto mine = IsLocal(charIdx) ? LocalPlayer() : nullptr;
+    const auto mine = IsLocalPlayer(charIdx) ? LocalPlayer() : nullptr;
     if (!mine) return;
     const auto item = ItemManager::Instance().GetItem(itemUID);
     mine->OnLifeChange(!item || item->ItemCount == 0);
 }
 
 void ABRGameMode::OnRaidDamage(int victim, int damage) {
-    if (!IsLocal(victim)) return;
+    if (!IsLocalPlayer(victim)) return;
     _gamePlayer->OnDamage(-1);
-    MatchView::Now().hurt(victim, damage, -1);
+    MatchEvents::Instance().damageTaken(victim, damage, -1);
 }
 
 // Zombies have numbers like players, but no names: he falls by himself.
@@ -201,8 +201,8 @@ void ABRGameMode::UpdateUserRank() {
     for (const auto& [index, player] : _3rdPlayers)
         if (player && player->team != Game3rdPlayer::OBSERVER_TEAM) UserRank.push_back(player);
     std::ranges::sort(UserRank, &SortUserByScore);
-    PVE::RaidView::Now().table(UserRank);
-    PVE::RaidView::Now().ranks(UserRank);
+    PVE::RaidEvents::Instance().table(UserRank);
+    PVE::RaidEvents::Instance().rankingChanged(UserRank);
 }
 
 int ABRGameMode::GetAllScore() const {
@@ -253,7 +253,7 @@ std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINF
     constexpr glm::vec3 kChest{0, 2.5f, 0};
     const auto manager = AIManager::Instance();
     std::vector<std::int16_t> hurt;
-    if (!IsLocal(attacker) || !manager) return hurt;
+    if (!IsLocalPlayer(attacker) || !manager) return hurt;
     for (const auto& [uid, zombie] : manager->GetZombieDict()) {
         if (!zombie || zombie->IsDead()) continue;
         const glm::vec3 way = zombie->Owner().Global().position + kChest - Expos;

@@ -13,7 +13,7 @@ class ABRGameMode : public GameMode {
 public:
     enum class ABRDifficult : int { Easy, Normal, Hard };
 
-    static ABRGameMode* Now();  // none outside such a raid
+    static ABRGameMode* Current();  // none outside such a raid
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;

@@ -5,7 +5,7 @@
 #include "client/core/define.h"
 #include "client/match/attack_ray_result.h"
 #include "client/match/game_interwork.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/protocol/action_protocol.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/sound/sound_mgr.h"
@@ -66,7 +66,7 @@ bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from)
     Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
     Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, RotationFacing(hit.point - from),
                                   3);
-    MatchView::Now().hits(false);
+    MatchEvents::Instance().hitConfirmed(false);
     const WEAPONINFO* const weapon = CurWeaponInfo();
     zombie->OnHit(weapon ? weapon->weaponItemID : -1, m_nPlayerIndex, hit.hitNodeType, 0, -1);
     return true;
@@ -94,9 +94,10 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
     SupplyEndCallback = std::move(endCallback);
     SeeTargetObject = seeTarget;
     SupplyType = type;
-    if (!SupplyEndCallback.Alive()) return MatchView::Now().worksNoMore();
+    if (!SupplyEndCallback.Alive()) return MatchEvents::Instance().progressEnded();
     if (isUsingSpecialWeapon || type < 0 || type >= static_cast<int>(std::size(kUses))) return;
-    MatchView::Now().works(kUses[type].text, kUses[type].seconds, {this, &ABRGamePlayer::OnSupplyEnd});
+    MatchEvents::Instance().progressStarted(kUses[type].text, kUses[type].seconds,
+                                            {this, &ABRGamePlayer::OnSupplyEnd});
 }
 
 void ABRGamePlayer::OnSupplyEnd() { std::exchange(SupplyEndCallback, {})(); }

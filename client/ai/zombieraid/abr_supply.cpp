@@ -21,7 +21,7 @@ void ABRSupply::OnCreated() {
 void ABRSupply::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     if (!CanInterect || other.Owner().tag != "Player" || !other.Owner().Get<GamePlayerObject>()) return;
-    const auto* const mode = ABRGameMode::Now();
+    const auto* const mode = ABRGameMode::Current();
     const auto player = mode ? mode->LocalPlayer() : nullptr;
     const auto slots = player && player->GetMy3rdPlayer() ? player->weaponSlotMgr() : nullptr;
     if (!slots || slots->curSlot == eEquipSlot::WEAPONSLOT_MAX || player->isUsingSpecialWeapon) return;
@@ -43,7 +43,7 @@ void ABRSupply::CancelUse() {
 }
 
 void ABRSupply::GetSupply() {
-    auto* const mode = ABRGameMode::Now();
+    auto* const mode = ABRGameMode::Current();
     if (!mode || !mode->GetGamePlayer()) return;
     mode->SendSupply(mode->GetGamePlayer()->GetPlayerIndex(), SupplyType, SupplyValue, SupplyIndex);
     OnGetEnd();

@@ -20,7 +20,7 @@ void AIEnemyController::Init() {
     if (!_Agent) _Agent = object.Get<NavAgent>();
     if (!_Agent) _Agent = object.Add<NavAgent>();
     if (const auto ground = NearestGround(object.Global().position, kFar)) object.SetPosition(*ground);
-    StandOnFloor();
+    SnapToFloor();
     object.SetActive(false);  // whatever it did in an earlier life ends
     object.SetActive(true);
 
@@ -30,24 +30,24 @@ void AIEnemyController::Init() {
     CanMove = true;
     Current_State_Name = StartIndex;
     ReStartMind();
-    Drive();
+    RestartStateLoop();
     if (!_Box) _Box = object.Add<BoxCollider>();
     _Box->Owner().layer = World::current->layers.Number("GVModel");
 }
 
 // The ground to walk on is only nearly as high as the floor, so it looks from a little above.
-void AIEnemyController::StandOnFloor() {
+void AIEnemyController::SnapToFloor() {
     const glm::vec3 above = Owner().Global().position + glm::vec3(0, 1, 0);
     if (const Hit floor = CastRay(above, {0, -1, 0}, kUnlimited, World::current->layers.Mask({"WorldModel"})))
         Owner().SetPosition(floor.point);
 }
 
 void AIEnemyController::StopUpdate() {
-    ++_drive;
+    ++_stateLoopId;
     StopCoroutines();
 }
 
-void AIEnemyController::ResetState() { Drive(); }
+void AIEnemyController::ResetState() { RestartStateLoop(); }
 
 void AIEnemyController::ReStartMind() {
     MindUpdator.Stop();
@@ -79,10 +79,10 @@ void AIEnemyController::FindTarget() {
 // ---- states ----
 
 Coroutine AIEnemyController::StateUpdate() {
-    for (const int drive = _drive;;) {
+    for (const int drive = _stateLoopId;;) {
         Prive_State_Name = Current_State_Name;
-        CoroutineHandle state = Begin(Current_State_Name);
-        if (drive != _drive) {  // it has set another one at once
+        CoroutineHandle state = StartState(Current_State_Name);
+        if (drive != _stateLoopId) {  // it has set another one at once
             state.Stop();
             co_return;
         }
@@ -91,18 +91,18 @@ Coroutine AIEnemyController::StateUpdate() {
     }
 }
 
-void AIEnemyController::Drive() {
+void AIEnemyController::RestartStateLoop() {
     UpdateStateCoroutine.Stop();
     Current_State.Stop();
-    const int drive = ++_drive;
+    const int drive = ++_stateLoopId;
     const CoroutineHandle driver = RunCoroutine(StateUpdate());
-    if (drive == _drive) UpdateStateCoroutine = driver;
+    if (drive == _stateLoopId) UpdateStateCoroutine = driver;
 }
 
 void AIEnemyController::SetNext(const std::string& _name, bool isForced) {
     if (_name.empty()) return;
     Prive_State = std::exchange(Current_State_Name, _name);
-    if (isForced) Drive();
+    if (isForced) RestartStateLoop();
 }
 
 // ---- where to ----

@@ -54,7 +54,7 @@ public:
     float PointDistenceRange = 5;  // no enemy heeds it so far
 
 protected:
-    virtual engine::CoroutineHandle Begin(const std::string& state) = 0;
+    virtual engine::CoroutineHandle StartState(const std::string& state) = 0;
     virtual void OnInit() {}
     virtual void OnAlert() {}
     virtual void OnNormal() {}
@@ -62,7 +62,7 @@ protected:
     virtual void OnUpdate() {}
     virtual void OnOffMesh() {}
 
-    void StandOnFloor();
+    void SnapToFloor();
     bool IsOnGround() const;  // it can be sent somewhere
     engine::Coroutine MindUpdate();
     engine::Coroutine StateUpdate();
@@ -70,7 +70,7 @@ protected:
     engine::CoroutineHandle UpdateStateCoroutine, MindUpdator, Current_State;
 
 private:
-    void Drive();
+    void RestartStateLoop();
 
-    int _drive = 0;  // grows when a state is set by force
+    int _stateLoopId = 0;  // grows when a state is set by force
 };

@@ -12,7 +12,7 @@
 #include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/lobby/rooms/game_room.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/zombie_raid_protocol.h"
@@ -130,7 +130,7 @@ Coroutine AIManager::WaitForEnd(float ForceTime) {
 
 void AIManager::ShowSupplies(int wave) {
     for (const auto& [number, supplies] : std::map(Shared::Now().supplies)) {
-        if (number == wave) MatchView::Now().prompted("Special Weapon Dropped", 3);
+        if (number == wave) MatchEvents::Instance().promptShown("Special Weapon Dropped", 3);
         for (const auto& supply : supplies)
             if (supply) supply->Active(number == wave);
     }
@@ -155,7 +155,8 @@ Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
         const auto* const row = RowOf(kind);
         for (int count = 0; count < counts[i]; ++count) {
             const int place = OneOf(places);
-            for (int member = 0; member < (kind == kGroupKind ? 3 : 1); ++member) Announce(kind, place);
+            for (int member = 0; member < (kind == kGroupKind ? 3 : 1); ++member)
+                AnnounceAndSpawn(kind, place);
             co_await Seconds(row ? row->SpawnDelay : 0);
         }
     }
@@ -163,7 +164,7 @@ Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
     co_await NextFrame();
 }
 
-void AIManager::Announce(int kind, int place) {
+void AIManager::AnnounceAndSpawn(int kind, int place) {
     UPDATE_TEST_AI spawn;
     spawn.M = Format("AISpawn,{0},{1},{2}", udx, kind, place);
     QivSignalR::Manager::Notify(QivSignalR::eHubType::game, spawn);
@@ -210,7 +211,7 @@ bool Describe(const QivData::ZombieInfoTable::Info& row, Info& info) {
 }  // namespace
 
 // One that is ready to begin; none if it can't be had, or lives already.
-AIManager::Zombie AIManager::Take(int AIIndex, int AiType) {
+AIManager::Zombie AIManager::CreateZombie(int AIIndex, int AiType) {
     const auto* const row = EnemyList.contains(AIIndex) || Spawns.empty() ? nullptr : RowOf(AiType);
     Info info;
     if (!row || !Describe(*row, info)) return nullptr;
@@ -232,7 +233,7 @@ AIManager::Zombie AIManager::Take(int AIIndex, int AiType) {
     return zombie;
 }
 
-void AIManager::Begin(const Zombie& zombie, int SpawnPos) {
+void AIManager::StartZombie(const Zombie& zombie, int SpawnPos) {
     const auto place = Spawns.contains(SpawnPos) ? Spawns[SpawnPos] : Spawns[0];
     if (place) zombie->Owner().SetPosition(place->Pos());
     zombie->SetTarget(place);
@@ -241,15 +242,15 @@ void AIManager::Begin(const Zombie& zombie, int SpawnPos) {
 }
 
 void AIManager::SpawnAI(int AIIndex, int AiType, int SpawnPos, int TargetPlayerIDX) {
-    const Zombie zombie = Take(AIIndex, AiType);
+    const Zombie zombie = CreateZombie(AIIndex, AiType);
     if (!zombie) return;
-    Begin(zombie, SpawnPos);
+    StartZombie(zombie, SpawnPos);
     zombie->TargetIdx = TargetPlayerIDX;
 }
 
 // Each leader takes the next two of its kind. When he has fallen meanwhile, the next one leads.
 void AIManager::SpawnAI(int AIIndex, int AiType, int SpawnPos) {
-    const Zombie zombie = Take(AIIndex, AiType);
+    const Zombie zombie = CreateZombie(AIIndex, AiType);
     if (!zombie) return;
     if (auto* const grouped = dynamic_cast<ABRSamZacoZombie*>(zombie.Get())) {
         constexpr std::size_t kMembers = 2;
@@ -258,11 +259,11 @@ void AIManager::SpawnAI(int AIIndex, int AiType, int SpawnPos) {
         if (open != groups.end() && open->second.size() < kMembers) {
             grouped->SetLeader(ZacoIDX);
         } else {
-            grouped->Lead();
+            grouped->StartGroup();
             ZacoIDX = AIIndex;
         }
     }
-    Begin(zombie, SpawnPos);
+    StartZombie(zombie, SpawnPos);
 }
 
 // ---- what the server tells ----

@@ -81,9 +81,9 @@ private:
     void OnCreated() override;
     engine::Coroutine WaitForEnd(float ForceTime);
     static void ShowSupplies(int wave);
-    Zombie Take(int AIIndex, int AiType);
-    void Begin(const Zombie& zombie, int SpawnPos);
-    void Announce(int kind, int place);
+    Zombie CreateZombie(int AIIndex, int AiType);
+    void StartZombie(const Zombie& zombie, int SpawnPos);
+    void AnnounceAndSpawn(int kind, int place);
 
     std::map<int, Zombie> EnemyList;  // by their numbers
     std::map<int, Ref<StrategicPoint>> Spawns;

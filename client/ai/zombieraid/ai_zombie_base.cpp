@@ -70,7 +70,7 @@ void AIZombieBase::OnInit() {
 
     _Agent->speed = _MyInfo.MoveSpeed;
     _Agent->turnSpeed = 200;
-    _Agent->acceleration = kAtOnce;
+    _Agent->acceleration = kInstantAcceleration;
     _Agent->crossesLinks = false;
     _Agent->radius = 1;
     _Agent->updatesRotation = true;
@@ -101,7 +101,7 @@ Coroutine AIZombieBase::Die() {
     isDead = true;
     _Agent->stopped = true;
     _Agent->SetEnabled(false);
-    if (isOnOffmesh) StandOnFloor();  // it falls out of its jump
+    if (isOnOffmesh) SnapToFloor();  // it falls out of its jump
     PlaySound(ZSoundType::Die);
     CanMove = false;
     SetAnimation(Random::Instance().NextInt(0, 2) == 0 ? "Death" : "Death00", 1);
@@ -116,7 +116,7 @@ void AIZombieBase::OnDie() {
     if (const auto manager = AIManager::Instance()) manager->RemoveZombie(Index(), ZombieType);
 }
 
-CoroutineHandle AIZombieBase::Begin(const std::string& state) {
+CoroutineHandle AIZombieBase::StartState(const std::string& state) {
     if (state == "Move") return RunCoroutine(Move());
     if (state == "Move_test") return RunCoroutine(Move_test());
     if (state == "Idle") return RunCoroutine(Idle());
@@ -128,13 +128,13 @@ CoroutineHandle AIZombieBase::Begin(const std::string& state) {
 
 // ---- players ----
 
-AIZombieBase::Player AIZombieBase::PlayerOf(int index) {
+AIZombieBase::Player AIZombieBase::FindPlayer(int index) {
     const GameMode* const mode = index == -1 ? nullptr : Mode();
     return mode ? mode->Get3rdPlayer(index) : nullptr;
 }
 
 AIZombieBase::Player AIZombieBase::Target() const {
-    const Player player = PlayerOf(TargetIdx);
+    const Player player = FindPlayer(TargetIdx);
     return player && !player->IsDead ? player : nullptr;
 }
 
@@ -149,10 +149,10 @@ bool AIZombieBase::CanBeHurt(const Game3rdPlayer& player) {
 
 AIZombieBase::Player AIZombieBase::OwnerOf(const SceneObject& hitBox) {
     const auto box = hitBox.Get<HitBox>();
-    return box ? PlayerOf(box->ParentCharacterIndex) : nullptr;
+    return box ? FindPlayer(box->ParentCharacterIndex) : nullptr;
 }
 
-bool AIZombieBase::IsMine(const Game3rdPlayer& player) {
+bool AIZombieBase::IsLocalPlayer(const Game3rdPlayer& player) {
     const auto* const local = LocalPlayer();
     return local && local->GetMy3rdPlayer() == &player;
 }
@@ -181,7 +181,7 @@ void AIZombieBase::OnAlert() {
         return;
     }
     SetTarget(FloorOf(*player));
-    if (_Agent->HasPath()) _Agent->acceleration = kAtOnce;
+    if (_Agent->HasPath()) _Agent->acceleration = kInstantAcceleration;
     _Agent->SetEnabled(true);
     if (DistanceTo(*player) < _MyInfo.AttackRange && !isOnOffmesh) CurrentState = State::Rage;
 }
@@ -202,7 +202,7 @@ void AIZombieBase::OnRage() {
     }
     if (DistanceTo(*player) >= _MyInfo.AttackRange || !CalcTarget(player->GetEyePos()))
         return SetState("Move", false);
-    if (_Agent->HasPath()) _Agent->acceleration = kBrakes;
+    if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
     SetState("Attack", Current_State_Name == "Move");
     LookTarget();
 }
@@ -239,12 +239,12 @@ void AIZombieBase::LookTarget(const glm::vec3& Pos) {
 
 // ---- walking ----
 
-void AIZombieBase::Stand() {
+void AIZombieBase::StopMoving() {
     _Agent->stopped = true;
     CanMove = false;
 }
 
-void AIZombieBase::GoOn() {
+void AIZombieBase::ResumeMoving() {
     _Agent->stopped = false;
     CanMove = true;
 }
@@ -308,11 +308,11 @@ Coroutine AIZombieBase::OffMeshControll() { co_await NextFrame(); }
 
 Coroutine AIZombieBase::Strike(std::string animation, float seconds) {
     if (!Target()) co_return;
-    Stand();
+    StopMoving();
     PlaySound(ZSoundType::Attack);
     SetAnimation(animation, 1);
     co_await Seconds(seconds);
-    GoOn();
+    ResumeMoving();
     co_await NextFrame();
 }
 
@@ -393,8 +393,8 @@ Coroutine AIZombieBase::Hit() {
     const auto clips = _Animator ? _Animator->ClipsPlaying() : ClipList();
     const double seconds = clips.size() < 2 ? 1 : clips[0]->seconds * _Animator->CurrentState().time;
     if (!Stun_resistance && IsOnGround()) {
-        _Agent->acceleration = kBrakes;
-        Stand();
+        _Agent->acceleration = kBrakingAcceleration;
+        StopMoving();
     }
     co_await Seconds(seconds);
     CanMove = true;
@@ -404,11 +404,11 @@ Coroutine AIZombieBase::Hit() {
 // Each client speaks for its own player.
 void AIZombieBase::AddDamageToPlayer(SceneObject& target) {
     const Player player = OwnerOf(target);
-    if (player && IsMine(*player) && CanBeHurt(*player))
+    if (player && IsLocalPlayer(*player) && CanBeHurt(*player))
         Game_Interwork::update_UPDATE_RAID_DAMAGE(Index(), _MyInfo.DamagePerAmmo, player->playerIndex);
 }
 
-void AIZombieBase::HurtNear(const glm::vec3& place) {
+void AIZombieBase::DamageLocalPlayerNear(const glm::vec3& place) {
     const auto* const local = LocalPlayer();
     const Player player = local ? local->GetMy3rdPlayer() : nullptr;
     if (player && CanBeHurt(*player) && glm::distance(player->GetPos(), place) <= _MyInfo.SplashRange)

@@ -80,16 +80,16 @@ public:
     void PlaySound(ZSoundType type);
 
 protected:
-    static constexpr float kAtOnce = 5e9f, kBrakes = 120;  // accelerations
+    static constexpr float kInstantAcceleration = 5e9f, kBrakingAcceleration = 120;  // accelerations
 
-    engine::CoroutineHandle Begin(const std::string& state) override;
+    engine::CoroutineHandle StartState(const std::string& state) override;
     virtual void AddState() {}  // each kind says here how it begins
     virtual glm::vec3 GetShootPos() const;
     virtual void LookTarget();
     virtual engine::Coroutine Hit();
     void LookTarget(const glm::vec3& Pos);
     bool CalcTarget(const glm::vec3& Pos) const;  // nothing stands between
-    float GetAcceleration() const { return kAtOnce; }
+    float GetAcceleration() const { return kInstantAcceleration; }
     void AddDamageToPlayer(engine::SceneObject& target);
 
     void OnInit() override;
@@ -100,22 +100,22 @@ protected:
 
     // ---- for the kinds ----
 
-    static Player PlayerOf(int index);
+    static Player FindPlayer(int index);
     Player Target() const;  // none while he is dead or gone
     static glm::vec3 FloorOf(const Game3rdPlayer& player);
     static bool CanBeHurt(const Game3rdPlayer& player);
     static Player OwnerOf(const engine::SceneObject& hitBox);
-    static bool IsMine(const Game3rdPlayer& player);  // the local player's own
+    static bool IsLocalPlayer(const Game3rdPlayer& player);  // the local player's own
     float DistanceTo(const Game3rdPlayer& player) const;
     void GoIdle();
-    void Stand();  // it strikes, throws or readies itself on the spot
-    void GoOn();   // and is free again
+    void StopMoving();    // it strikes, throws or readies itself on the spot
+    void ResumeMoving();  // and is free again
     void Walk(const std::string& animation, float speed);
     bool IsStuck() const;
     void GoToNearestPoint();
     bool Chase(const Game3rdPlayer& player);  // whether he is within reach
     engine::Coroutine Strike(std::string animation, float seconds);
-    void HurtNear(const glm::vec3& place);  // the local player, by an explosion there
+    void DamageLocalPlayerNear(const glm::vec3& place);  // the local player, by an explosion there
 
     bool isDead = false, isOnOffmesh = false, PlayHit = true;
     double NextAnimTime = -1, IdleTime = 0, _lastHitTime = 0;  // on the real-time clock

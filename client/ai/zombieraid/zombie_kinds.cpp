@@ -67,8 +67,8 @@ Coroutine ABRNormalZombie::Attack() { co_await Strike("Attack", _MyInfo.AttackNu
 
 // ---- the one that charges ----
 
-CoroutineHandle ABRHulkZombie::Begin(const std::string& state) {
-    return state == "SpecialAttack" ? RunCoroutine(SpecialAttack()) : AIZombieBase::Begin(state);
+CoroutineHandle ABRHulkZombie::StartState(const std::string& state) {
+    return state == "SpecialAttack" ? RunCoroutine(SpecialAttack()) : AIZombieBase::StartState(state);
 }
 
 void ABRHulkZombie::AddState() {
@@ -92,7 +92,7 @@ void ABRHulkZombie::OnChangeTarget() {
 Coroutine ABRHulkZombie::SpecialAttack() {
     _Agent->SetEnabled(true);
     _Agent->speed = 2 * _MyInfo.MoveSpeed;
-    GoOn();
+    ResumeMoving();
     while (const Player player = Target()) {
         const bool isThere = Chase(*player);
         if (!isOnOffmesh) SetAnimation(isThere ? "Attack" : "Run", 1);
@@ -100,7 +100,7 @@ Coroutine ABRHulkZombie::SpecialAttack() {
             co_await Seconds(0.2);
             continue;
         }
-        _Agent->acceleration = kBrakes;
+        _Agent->acceleration = kBrakingAcceleration;
         _Agent->stopped = true;
         PlaySound(ZSoundType::Attack);
         co_await Seconds(2);
@@ -113,8 +113,8 @@ Coroutine ABRHulkZombie::SpecialAttack() {
 
 // ---- the one that strikes back ----
 
-CoroutineHandle ABRGhostZombie::Begin(const std::string& state) {
-    return state == "SpecialAttack" ? RunCoroutine(SpecialAttack()) : AIZombieBase::Begin(state);
+CoroutineHandle ABRGhostZombie::StartState(const std::string& state) {
+    return state == "SpecialAttack" ? RunCoroutine(SpecialAttack()) : AIZombieBase::StartState(state);
 }
 
 void ABRGhostZombie::AddState() {
@@ -134,11 +134,11 @@ Coroutine ABRGhostZombie::Move() {
 }
 
 Coroutine ABRGhostZombie::Attack() {
-    Stand();
+    StopMoving();
     SetAnimation("Attack00", 1);
     PlaySound(ZSoundType::Attack);
     co_await Seconds(_MyInfo.AttackNum);
-    GoOn();
+    ResumeMoving();
     co_await NextFrame();
 }
 
@@ -153,12 +153,12 @@ void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, i
 
 Coroutine ABRGhostZombie::SpecialAttack() {
     if (MultiAttIdx != -1) {
-        Stand();
+        StopMoving();
         LookTarget();
         SetAnimation("Attack", 1);
         PlaySound(ZSoundType::Attack);
         co_await Seconds(0.5);
-        GoOn();
+        ResumeMoving();
         co_await Seconds(0.5);
     }
     FindingTargetActive = true;
@@ -166,7 +166,7 @@ Coroutine ABRGhostZombie::SpecialAttack() {
 }
 
 void ABRGhostZombie::LookTarget() {
-    const Player player = PlayerOf(MultiAttIdx);
+    const Player player = FindPlayer(MultiAttIdx);
     if (player || MultiAttIdx == -1) AIZombieBase::LookTarget(player ? player->GetPos() : TargetPos);
 }
 
@@ -188,7 +188,7 @@ void ABRHostZombie::AddState() {
 }
 
 Coroutine ABRHostZombie::Attack() {
-    Stand();
+    StopMoving();
     if (!Target()) co_return;
     SetAnimation("Attack", 1);
     PlaySound(ZSoundType::Attack);
@@ -196,7 +196,7 @@ Coroutine ABRHostZombie::Attack() {
     PlaySound(ZSoundType::Attack);
     Throw();
     co_await Seconds(_MyInfo.AttackNum);
-    GoOn();
+    ResumeMoving();
     co_await NextFrame();
 }
 
@@ -225,13 +225,13 @@ void ABRHostZombie::Throw() {
 
 // ---- the elite ----
 
-CoroutineHandle ABREliteZombie::Begin(const std::string& state) {
+CoroutineHandle ABREliteZombie::StartState(const std::string& state) {
     if (SpecialAttackRange && state != "SpecialAttackDo") SpecialAttackRange->ResetCheck();
     if (state == "Die") DropShield();
     if (state == "SpecialAttack") return RunCoroutine(SpecialAttack());
     if (state == "SpecialAttackDo") return RunCoroutine(SpecialAttackDo());
     if (state == "MissileShootReady") return RunCoroutine(MissileShootReady());
-    return AIZombieBase::Begin(state);
+    return AIZombieBase::StartState(state);
 }
 
 void ABREliteZombie::AddState() {
@@ -260,10 +260,10 @@ void ABREliteZombie::OnChangeTarget() {
 Coroutine ABREliteZombie::SpecialAttack() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
-    GoOn();
+    ResumeMoving();
     while (const Player player = Target()) {
         if (Chase(*player)) {
-            _Agent->acceleration = kBrakes;
+            _Agent->acceleration = kBrakingAcceleration;
             _Agent->stopped = true;
             SetAnimation("RotatingAttack", SpinSpeed);
             PlaySound(ZSoundType::Attack);
@@ -284,12 +284,12 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
     const double end = World::current->clock.gameTime + SpecialAttackTime;
     for (Player player; World::current->clock.gameTime < end && (player = Target()); co_await Seconds(0.01)) {
         const bool isThere = Chase(*player);
-        if (isThere) _Agent->acceleration = kBrakes;
+        if (isThere) _Agent->acceleration = kBrakingAcceleration;
         _Agent->stopped = isThere;
         if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
             SetAnimation("RotatingAttack", SpinSpeed);
     }
-    GoOn();
+    ResumeMoving();
     FindingTargetActive = true;
     NextAnimTime = -1;
     SetState("Move", true);
@@ -319,7 +319,7 @@ Coroutine ABREliteZombie::MissileShootReady() {
     ++iShooted;
     Setshield();
     FindingTargetActive = false;
-    Stand();
+    StopMoving();
     std::vector<glm::vec3> targets;
     for (const Player& player : PlayersFrom(Owner().Global().position))
         if (targets.size() < kMissiles) targets.push_back(player->GetPos());
@@ -330,7 +330,7 @@ Coroutine ABREliteZombie::MissileShootReady() {
     FindingTargetActive = true;
     NextAnimTime = -1;
     if (iShooted < VolleysDue()) co_return;  // the next one is due
-    GoOn();
+    ResumeMoving();
     SetState("Move", false);
 }
 
@@ -342,7 +342,7 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
     const auto flight = missile->Get<EliteMissileScript>();
     if (!flight) return Destroy(missile);
     flight->DestroyCallback = {flight.Get(), [missile, zombie = Ref<ABREliteZombie>(this)] {
-                                   if (zombie) zombie->HurtNear(missile->Global().position);
+                                   if (zombie) zombie->DamageLocalPlayerNear(missile->Global().position);
                                    Destroy(missile);
                                }};
     const glm::vec3 start = GetShootPos();
@@ -386,11 +386,11 @@ void ABRRedZacoZombie::OnRage() {
         const bool isThere = glm::distance(Owner().Global().position, *ExplosionPos) < kThere ||
                              (_Agent->HasPath() && _Agent->RemainingDistance() < kThere);
         if (!isThere) return SetState("Move", false);
-        if (_Agent->HasPath()) _Agent->acceleration = kBrakes;
+        if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
         SetState("Attack", Current_State_Name == "Move");
         return LookTarget();
     }
-    const Player player = PlayerOf(TargetIdx);
+    const Player player = FindPlayer(TargetIdx);
     if (player && player->IsDead) {
         CurrentState = State::Normal;
         return;
@@ -421,7 +421,7 @@ Coroutine ABRRedZacoZombie::Die() {
     const glm::vec3 place = Owner().Global().position;
     Define::EffectManager().Spawn(eEventName::C4Explosion, place, {1, 0, 0, 0}, 1);
     PlaySound(ZSoundType::Die);
-    HurtNear(place);
+    DamageLocalPlayerNear(place);
     co_await AIZombieBase::Die();
 }
 
@@ -447,7 +447,7 @@ void ABRSamZacoZombie::SetLeader(int idx) {
     MasterIDX = idx;
 }
 
-void ABRSamZacoZombie::Lead() {
+void ABRSamZacoZombie::StartGroup() {
     IsLeader = true;
     LeftRight = 0;
     MasterIDX = Index();
@@ -455,7 +455,7 @@ void ABRSamZacoZombie::Lead() {
 }
 
 // A leader's group goes on under the first member that is alive.
-void ABRSamZacoZombie::Leave() {
+void ABRSamZacoZombie::LeaveGroup() {
     const int group = std::exchange(MasterIDX, -1);
     LeftRight = 0;
     const auto found = Groups().find(group);
@@ -474,7 +474,7 @@ void ABRSamZacoZombie::Leave() {
             continue;
         }
         next = member;
-        next->Lead();
+        next->StartGroup();
         next->SendServerMessage = true;
     }
 }
@@ -504,7 +504,7 @@ void ABRSamZacoZombie::OnAlert() {
     if (DistanceTo(*player) < _MyInfo.AttackRange && !isOnOffmesh) CurrentState = State::Rage;
 }
 
-void ABRSamZacoZombie::Arrange() {
+void ABRSamZacoZombie::KeepFormation() {
     constexpr float kBeside = 3;
     if (const auto leader = Leader()) {
         const glm::vec3 middle = leader->Owner().Global().position;
@@ -523,12 +523,12 @@ void ABRSamZacoZombie::Arrange() {
 }
 
 Coroutine ABRSamZacoZombie::Move() {
-    if (!isOnOffmesh) Arrange();
+    if (!isOnOffmesh) KeepFormation();
     co_await AIZombieBase::Move();
 }
 
 Coroutine ABRSamZacoZombie::Attack() {
-    Stand();
+    StopMoving();
     const Player player = Target();
     if (!player) co_return;
     const auto group = Groups().find(MasterIDX);
@@ -543,16 +543,16 @@ Coroutine ABRSamZacoZombie::Attack() {
     PlaySound(ZSoundType::Attack);
     const float missing = group == Groups().end() ? 0 : 2 - static_cast<float>(members.size());
     co_await Seconds(_MyInfo.AttackNum + missing);
-    GoOn();
+    ResumeMoving();
     co_await NextFrame();
 }
 
 Coroutine ABRSamZacoZombie::Die() {
-    Leave();
+    LeaveGroup();
     co_await AIZombieBase::Die();
 }
 
 void ABRSamZacoZombie::OnDie() {
-    Leave();
+    LeaveGroup();
     AIZombieBase::OnDie();
 }

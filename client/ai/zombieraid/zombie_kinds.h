@@ -24,7 +24,7 @@ public:
     void OnChangeTarget() override;
 
 protected:
-    engine::CoroutineHandle Begin(const std::string& state) override;
+    engine::CoroutineHandle StartState(const std::string& state) override;
     void AddState() override;
 };
 
@@ -38,7 +38,7 @@ public:
     void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP) override;
 
 protected:
-    engine::CoroutineHandle Begin(const std::string& state) override;
+    engine::CoroutineHandle StartState(const std::string& state) override;
     void AddState() override;
     void LookTarget() override;
     void OnNormal() override;
@@ -85,7 +85,7 @@ public:
     int iShooted = 0;  // volleys
 
 protected:
-    engine::CoroutineHandle Begin(const std::string& state) override;
+    engine::CoroutineHandle StartState(const std::string& state) override;
     void AddState() override;
 
 private:
@@ -128,7 +128,7 @@ public:
     engine::Coroutine Die() override;
     void OnDie() override;
     void SetLeader(int idx);  // joins its group, if there is one
-    void Lead();              // a new one
+    void StartGroup();        // a new one
 
     bool IsLeader = false;
     int MasterIDX = -1;  // its leader's number, a leader's own; -1 without a group
@@ -143,6 +143,6 @@ protected:
 
 private:
     Ref<AIZombieBase> Leader() const;  // none for one that leads, or is alone
-    void Arrange();
-    void Leave();
+    void KeepFormation();
+    void LeaveGroup();
 };

@@ -38,7 +38,7 @@ void AtlasManager::Add(const std::string& _key, const Ref<Atlas>& _atlas) {
     if (_atlas) ProcessState::Of<State>().dic[_key] = _atlas;
 }
 
-void AtlasManager::AddLoaded() {
+void AtlasManager::AddDownloadedAtlases() {
     for (const char* name : {kCommon, "atlas_rank_ko_obj"})
         if (const auto loaded = Define::QivDataLoader()->GetAsset<Template>(name))
             Add(name, loaded->root->Get<Atlas>());

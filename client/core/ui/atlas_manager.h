@@ -12,7 +12,8 @@ public:
     HAS_FIELDS(AtlasManager)
 
     static engine::Ref<engine::Atlas> GetAtlas(const std::string& key);  // none if there is no such atlas
-    static void AddLoaded();  // those that were downloaded; sprites that name none use the common one
+    static void
+    AddDownloadedAtlases();  // those that were downloaded; sprites that name none use the common one
     static void Add(const std::string& _key, const engine::Ref<engine::Atlas>& _atlas);  // the last one holds
 
     // Leaves the sprite's picture as it is, with a line in the log, when the atlas lacks what it shows.

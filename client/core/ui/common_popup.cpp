@@ -27,12 +27,12 @@ void CommonPopup::ButtonSet::Hide() const {
 
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
-    _issueToken.TakeKeys();
+    _issueToken.AcquireWithKeyboard();
     _titleLabel->text = title;
     _contentLabel->text = content;
     SceneObject& words = _contentLabel->Owner();
-    if (!_contentPlace) _contentPlace = words.Local().position;
-    words.SetLocalPosition(*_contentPlace + glm::vec3(0, title.empty() ? 20 : 0, 0));
+    if (!_contentPosition) _contentPosition = words.Local().position;
+    words.SetLocalPosition(*_contentPosition + glm::vec3(0, title.empty() ? 20 : 0, 0));
     _oneBtnSet.Hide();
     _twoBtnSet.Hide();
     const auto thenHide = [this](PopupManager::Action action) {
@@ -52,8 +52,8 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
 void CommonPopup::OnFrame() {
     const bool asks = _twoBtnSet._gameObject && _twoBtnSet._gameObject->IsLocallyActive();
     const ButtonSet& buttons = asks ? _twoBtnSet : _oneBtnSet;
-    const bool isYes = _issueToken.TakesKey(keys::Return);
-    if (!isYes && !_issueToken.TakesBackKey()) return;
+    const bool isYes = _issueToken.TryConsumeKey(keys::Return);
+    if (!isYes && !_issueToken.TryConsumeBackKey()) return;
     const auto& answer = isYes || !asks ? buttons._confirmBtn : buttons._cancelBtn;
     if (answer && buttons._gameObject->IsLocallyActive()) answer->onClick();  // some only ask to wait
 }
@@ -69,7 +69,7 @@ void CommonPopup::Hide() {
 void TextViewPopup::OnCreated() { _exitBtn->onClick.Set({this, &TextViewPopup::Hide}); }
 
 void TextViewPopup::Show(const std::string& title, const std::string& content) {
-    _issueToken.TakeKeys();
+    _issueToken.AcquireWithKeyboard();
     Owner().SetSiblingIndex(~std::size_t(0));
     Owner().SetActive(true);
     _titleText->SetText(title);
@@ -79,7 +79,7 @@ void TextViewPopup::Show(const std::string& title, const std::string& content) {
 }
 
 void TextViewPopup::OnFrame() {
-    if (_issueToken.TakesBackKey() || _issueToken.TakesKey(keys::Return)) Hide();
+    if (_issueToken.TryConsumeBackKey() || _issueToken.TryConsumeKey(keys::Return)) Hide();
 }
 
 void TextViewPopup::Hide() {

@@ -33,7 +33,7 @@ public:
 private:
     void OnFrame() override;
 
-    std::optional<glm::vec3> _contentPlace;  // below a title; without one it stands in the middle
+    std::optional<glm::vec3> _contentPosition;  // below a title; without one it stands in the middle
     PopupManager::Token _issueToken;
 };
 

@@ -9,27 +9,27 @@ struct IgnoreUiEventManager::State {
     std::map<int, std::string> held;
     int last = 0;
 
-    static State& Now() { return engine::ProcessState::Of<State>(); }
+    static State& Instance() { return engine::ProcessState::Of<State>(); }
     void Apply() const {
         if (engine::Ui::current) engine::Ui::current->blocked = !held.empty();
     }
 };
 
-IgnoreUiEventManager::Hold IgnoreUiEventManager::HoldFor(std::string tag) {
-    State& state = State::Now();
+IgnoreUiEventManager::InputBlock IgnoreUiEventManager::BlockInput(std::string tag) {
+    State& state = State::Instance();
     state.held.emplace(++state.last, std::move(tag));
     state.Apply();
-    return Hold(state.last);
+    return InputBlock(state.last);
 }
 
-void IgnoreUiEventManager::Hold::Release() {
+void IgnoreUiEventManager::InputBlock::Release() {
     const int number = std::exchange(_number, 0);
     if (number == 0) return;
-    State::Now().held.erase(number);
-    State::Now().Apply();
+    State::Instance().held.erase(number);
+    State::Instance().Apply();
 }
 
 void IgnoreUiEventManager::Clear() {
-    State::Now().held.clear();
-    State::Now().Apply();
+    State::Instance().held.clear();
+    State::Instance().Apply();
 }

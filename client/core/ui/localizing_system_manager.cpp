@@ -59,7 +59,7 @@ void LocalizingSystemManager::SetLocalizingType(eLocalizing toType) {
     NumberMarks::Current() = SystemOf(toType).numbers;
 }
 
-std::vector<std::string> LocalizingSystemManager::Missing(eLocalizing type) {
+std::vector<std::string> LocalizingSystemManager::MissingAssets(eLocalizing type) {
     const LocalizingSystem& system = SystemOf(type);
     std::vector<std::string> missing;
     for (const char* name : {kTargetFont, system.font, kRankAtlas, system.rankMaterial})
@@ -70,12 +70,12 @@ std::vector<std::string> LocalizingSystemManager::Missing(eLocalizing type) {
 std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _type) {
     SetLocalizingType(_type);
     const LocalizingSystem& system = SystemOf(_type);
-    auto missing = Missing(_type);
+    auto missing = MissingAssets(_type);
     if (!missing.empty()) return missing;
 
     for (const auto& label : World::current->FindAll<UILabelEx>(ObjectFilter::Active))
         label->UpdateStringFromID();
-    onTexts();
+    onLanguageChanged();
     if (const auto shared = Loaded<Template>(kTargetFont)->root->Get<SharedFont>()) {
         shared->font = Loaded<Font>(system.font);
         SharedFont::defaultFont = shared;
@@ -105,23 +105,23 @@ bool LocalizingSystemManager::IsLanguageSelected() const {
 
 std::string LocalizingSystemManager::SuffixOf(eLocalizing type) { return SystemOf(type).StringTableSuffix; }
 
-std::string LocalizingSystemManager::ShowDay(const Date& day, const char* usual) const {
+std::string LocalizingSystemManager::FormatDate(const Date& day, const char* usual) const {
     const char* const own = SystemOf(_localizingType).day;
     return day.Format(own ? own : usual);
 }
 
-std::string LocalizingSystemManager::ShowMoment(const Date& moment) const {
-    return ShowDay(moment, "yyyy-MM-dd") + moment.Format(" HH:mm");
+std::string LocalizingSystemManager::FormatDateTime(const Date& moment) const {
+    return FormatDate(moment, "yyyy-MM-dd") + moment.Format(" HH:mm");
 }
 
-std::string LocalizingSystemManager::ShowDay(const std::string& day) const {
+std::string LocalizingSystemManager::FormatDate(const std::string& day) const {
     constexpr const char* kServers = "yyyy-MM-dd";
     const auto known = Date::Parse(day, kServers);
-    return known ? ShowDay(*known, kServers) : day;
+    return known ? FormatDate(*known, kServers) : day;
 }
 
 const std::vector<LocalizingSystemManager::LanguageDPInfomation>&
-LocalizingSystemManager::LanguageDPInfomations() {
+LocalizingSystemManager::SelectableLanguages() {
     static const std::vector<LanguageDPInfomation> languages{{eLocalizing::en, "label_english"},
                                                              {eLocalizing::br, "label_portugues"}};
     return languages;

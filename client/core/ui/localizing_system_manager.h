@@ -25,8 +25,10 @@ public:
     // Makes the language current. As long as some of its assets are not loaded, nothing changes on screen;
     // their names are the answer.
     std::vector<std::string> UpdateLocalizing(eLocalizing _type);
-    static std::vector<std::string> Missing(eLocalizing type);  // the same names; nothing changes at all
-    engine::Signal<> onTexts;  // for texts that are put together; labels with a text's id see to themselves
+    static std::vector<std::string> MissingAssets(
+        eLocalizing type);  // the same names; nothing changes at all
+    engine::Signal<>
+        onLanguageChanged;  // for texts that are put together; labels with a text's id see to themselves
 
     static bool GetUserLocalizeInfomation(int& localizingFlag);
     void SaveUserLocalizeInfomation() const { SaveUserLocalizeInfomation(static_cast<int>(_localizingType)); }
@@ -35,10 +37,10 @@ public:
 
     static std::string SuffixOf(eLocalizing type);  // "ENG"; empty without a language
     std::string GetStringTableSuffix() const { return SuffixOf(_localizingType); }
-    std::string ShowDay(const engine::Date& day, const char* usual) const;  // usual: where nothing else is
-    std::string ShowDay(const std::string& day) const;  // one that a server wrote, "2026-12-24"
-    std::string ShowMoment(const engine::Date& moment) const;
-    static const std::vector<LanguageDPInfomation>& LanguageDPInfomations();  // what pickers offer
+    std::string FormatDate(const engine::Date& day, const char* usual) const;  // usual: where nothing else is
+    std::string FormatDate(const std::string& day) const;  // one that a server wrote, "2026-12-24"
+    std::string FormatDateTime(const engine::Date& moment) const;
+    static const std::vector<LanguageDPInfomation>& SelectableLanguages();  // what pickers offer
 
 private:
     eLocalizing _localizingType = eLocalizing::none;

@@ -25,13 +25,13 @@ struct MessageManager::State {
     Ref<MessageElement> shown;
     int lastUid = -1;
 
-    static State& Now() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Of<State>(); }
 };
 
 int MessageManager::AddMessage(MessageInfo info) {
-    info.uid = ++State::Now().lastUid;
-    State::Now().waiting.push_back(std::move(info));
-    return State::Now().lastUid;
+    info.uid = ++State::Instance().lastUid;
+    State::Instance().waiting.push_back(std::move(info));
+    return State::Instance().lastUid;
 }
 
 int MessageManager::AddMessage(MessageType type, std::string message, float showTime, Handler<> call) {
@@ -52,7 +52,7 @@ int MessageManager::AddMessage(MessageType type, int textID, float showTime, Han
     return AddMessage(type, TextOf(textID), showTime, std::move(call));
 }
 
-int MessageManager::Refuse(int textID, float showTime) {
+int MessageManager::ShowError(int textID, float showTime) {
     Define::SoundMgr().PlaySound("ui_error", {}, false);
     return AddMessage(textID, showTime);
 }
@@ -65,44 +65,44 @@ int MessageManager::AddNetWorkError(int errorCode, Handler<> call, int reasonID)
 }
 
 void MessageManager::ReleaseMessage(int _uid) {
-    const auto& shown = State::Now().shown;
-    if (shown && shown->IsUp() && shown->Uid() == _uid) return shown->Hide();
-    std::erase_if(State::Now().waiting, [&](const MessageInfo& info) { return info.uid == _uid; });
+    const auto& shown = State::Instance().shown;
+    if (shown && shown->IsShown() && shown->Uid() == _uid) return shown->Hide();
+    std::erase_if(State::Instance().waiting, [&](const MessageInfo& info) { return info.uid == _uid; });
 }
 
 bool MessageManager::IsAliveMessage(int) {
-    const auto& shown = State::Now().shown;
+    const auto& shown = State::Instance().shown;
     return shown && shown->Owner().IsActive();
 }
 
 void MessageManager::OnActivated() {
-    pump.Stop();
-    pump = RunCoroutine(Pump());
+    queueCoroutine.Stop();
+    queueCoroutine = RunCoroutine(ProcessQueue());
 }
 
 // Whoever waits for one that is left out goes on.
 void MessageManager::SkipToNewest() {
-    auto& waiting = State::Now().waiting;
+    auto& waiting = State::Instance().waiting;
     std::deque<MessageInfo> skipped = std::exchange(waiting, {});
     waiting.push_back(std::move(skipped.back()));
     skipped.pop_back();
     for (const MessageInfo& info : skipped) info.callBack();
 }
 
-Coroutine MessageManager::Pump() {
-    auto& waiting = State::Now().waiting;
+Coroutine MessageManager::ProcessQueue() {
+    auto& waiting = State::Instance().waiting;
     while (true) {
         co_await NextFrame();
         if (waiting.empty() || !m_MessageElementPrefab) continue;
         if (waiting.size() > 3) SkipToNewest();
-        if (m_MessageElementPrefab->IsUp()) {
+        if (m_MessageElementPrefab->IsShown()) {
             m_MessageElementPrefab->Renew_Release(0.01f);
             co_await Seconds(0.1);
             if (waiting.empty()) continue;
         }
         const MessageInfo next = waiting.front();
         waiting.pop_front();
-        State::Now().shown = m_MessageElementPrefab;
+        State::Instance().shown = m_MessageElementPrefab;
         m_MessageElementPrefab->Owner().SetActive(true);
         m_MessageElementPrefab->Set(next);
     }
@@ -180,11 +180,11 @@ Coroutine MessageElement::HideAfter(float seconds) {
 void MessageElement::Hide() {
     isIng = false;
     Coroutine_Release.Stop();
-    tweenScale->finished.Set({this, &MessageElement::OnGone});
+    tweenScale->finished.Set({this, &MessageElement::OnHidden});
     tweenScale->Play(false);
 }
 
-void MessageElement::OnGone() {
+void MessageElement::OnHidden() {
     Owner().SetActive(false);
     std::exchange(_info.callBack, {})();
 }

@@ -39,7 +39,7 @@ public:
     static int AddMessage(MessageType type, std::string message, float showTime, engine::Handler<> call = {});
     static int AddMessage(MessageInfo info);
     static int AddMessage(int textID, float showTime) { return AddMessage(Normal, textID, showTime); }
-    static int Refuse(int textID, float showTime);  // with the sound of a thing that can't be
+    static int ShowError(int textID, float showTime);  // with the sound of a thing that can't be
     // The player reads the text that says why; where nobody knows, the code.
     static int AddNetWorkError(int errorCode, engine::Handler<> call = {}, int reasonID = -1);
     static void ReleaseMessage(int _uid);
@@ -49,10 +49,10 @@ private:
     struct State;
 
     void OnActivated() override;
-    engine::Coroutine Pump();
+    engine::Coroutine ProcessQueue();
     static void SkipToNewest();
 
-    engine::CoroutineHandle pump;
+    engine::CoroutineHandle queueCoroutine;
 };
 
 // The one that shows them.
@@ -67,12 +67,12 @@ public:
     void Set(MessageManager::MessageInfo info);
     void Hide();
     void Renew_Release(float holdTime);
-    bool IsUp() const { return isIng; }
+    bool IsShown() const { return isIng; }
     int Uid() const { return _info.uid; }
 
 private:
     void OnFinishShow();
-    void OnGone();
+    void OnHidden();
     engine::Coroutine HideAfter(float seconds);
 
     MessageManager::MessageInfo _info;

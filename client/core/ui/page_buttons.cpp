@@ -16,30 +16,31 @@ void PageButtons::OnStart() {
     for (const auto& object : _list) {
         if (!object) continue;
         TouchArea& area = TouchArea::GetOrAdd(*object);
-        area.onDragStart.Add({this, [this] { _swiped = {0, 0}, _hasTurned = false; }});
-        area.onDrag.Add({this, &PageButtons::FollowSwipe});
-        area.onWheel.Add({this, &PageButtons::FollowWheel});
+        area.onDragStart.Add({this, [this] { _swipeDistance = {0, 0}, _hasChangedPage = false; }});
+        area.onDrag.Add({this, &PageButtons::HandleSwipe});
+        area.onWheel.Add({this, &PageButtons::HandleMouseWheel});
     }
 }
 
-void PageButtons::Turn(int by) {
+void PageButtons::ChangePage(int by) {
     const int page = _page + by;
     if (page >= 0 && page < _pageCount) onPage(page);
 }
 
 // The list goes with the finger: to the left or up comes what follows.
-void PageButtons::FollowSwipe() {
+void PageButtons::HandleSwipe() {
     constexpr float kSwipe = 40;
-    _swiped += UiEvent::Current().moved / Screen::Instance().PixelsPerUnit();
-    const float way = std::abs(_swiped.x) > std::abs(_swiped.y) ? -_swiped.x : _swiped.y;
-    if (std::abs(way) > kSwipe && !std::exchange(_hasTurned, true)) Turn(way > 0 ? 1 : -1);
+    _swipeDistance += UiEvent::Current().moved / Screen::Instance().PixelsPerUnit();
+    const float way =
+        std::abs(_swipeDistance.x) > std::abs(_swipeDistance.y) ? -_swipeDistance.x : _swipeDistance.y;
+    if (std::abs(way) > kSwipe && !std::exchange(_hasChangedPage, true)) ChangePage(way > 0 ? 1 : -1);
 }
 
-void PageButtons::FollowWheel() {
+void PageButtons::HandleMouseWheel() {
     const float wheel = UiEvent::Current().wheel;
-    if (wheel * _wheeled < 0) _wheeled = 0;
-    _wheeled += wheel;
-    if (std::abs(_wheeled) >= 1) Turn(std::exchange(_wheeled, 0.0f) > 0 ? -1 : 1);
+    if (wheel * _wheelDistance < 0) _wheelDistance = 0;
+    _wheelDistance += wheel;
+    if (std::abs(_wheelDistance) >= 1) ChangePage(std::exchange(_wheelDistance, 0.0f) > 0 ? -1 : 1);
 }
 
 void PageButtons::Link(const Ref<Button>& button, int page, bool enabled) {

@@ -2,7 +2,7 @@
 // wheel over the list turns its pages, too.
 //
 //     _pages->onPage = {this, &RoomListUi::ShowPage};      // pages count from 0
-//     _pages->Show(0, PageButtons::PagesFor(rooms, 4));
+//     _pages->Show(0, PageButtons::PageCountFor(rooms, 4));
 #pragma once
 
 #include "client/core/ui/ui_button_container.h"
@@ -17,21 +17,21 @@ public:
 
     engine::Handler<int> onPage;
 
-    static int PagesFor(int items, int perPage) { return (items + perPage - 1) / perPage; }
+    static int PageCountFor(int items, int perPage) { return (items + perPage - 1) / perPage; }
     void Show(int page, int pages);
-    int Page() const { return _page; }
+    int CurrentPage() const { return _page; }
 
 private:
     static constexpr int _pageMaxDisplay = 5;
 
     void OnStart() override;
     void Link(const engine::Ref<engine::Button>& button, int page, bool enabled);
-    void Turn(int by);
-    void FollowSwipe();
-    void FollowWheel();
+    void ChangePage(int by);
+    void HandleSwipe();
+    void HandleMouseWheel();
 
     int _page = 0, _pageCount = 0;
-    glm::vec2 _swiped{0, 0};  // in units, by this finger; it turns one page
-    bool _hasTurned = false;
-    float _wheeled = 0;  // since the last page: touch pads send parts of a notch
+    glm::vec2 _swipeDistance{0, 0};  // in units, by this finger; it turns one page
+    bool _hasChangedPage = false;
+    float _wheelDistance = 0;  // since the last page: touch pads send parts of a notch
 };

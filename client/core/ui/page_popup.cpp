@@ -17,8 +17,8 @@ void PagePopup::OnDeactivated() {
 }
 
 void PagePopup::OnFrame() {
-    if (_keys.TakesBackKey(always)) return onBack.Empty() ? Owner().SetActive(false) : onBack();
+    if (_keys.TryConsumeBackKey(always)) return onBack.Empty() ? Owner().SetActive(false) : onBack();
     for (const auto& button : confirm)
-        if (button && button->IsRunning() && _keys.TakesKey(keys::Return, always))
+        if (button && button->IsRunning() && _keys.TryConsumeKey(keys::Return, always))
             return UiEvent::Raise(button->onClick, *button);
 }

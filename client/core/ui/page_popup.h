@@ -21,7 +21,7 @@ public:
     HAS_FIELDS(PagePopup)
 
 private:
-    void OnActivated() override { _keys.TakeKeys(); }
+    void OnActivated() override { _keys.AcquireWithKeyboard(); }
     void OnDeactivated() override;
     void OnFrame() override;
 

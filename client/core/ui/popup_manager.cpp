@@ -30,7 +30,7 @@ struct PopupManager::State {
     long keyTaken = -1;  // the frame
     std::string termsOfService, privacyPolicy;
 
-    static State& Now() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Of<State>(); }
 
     // Made once for each scene, from the content or, before that is there, from what came with the program.
     // It covers all that the scene shows, also where that is only a match.
@@ -59,38 +59,38 @@ PopupText Agreement(const std::string& text) {
 
 // ---- tokens ----
 
-void PopupManager::Token::Take() {
+void PopupManager::Token::Acquire() {
     Release();
-    auto& state = State::Now();
+    auto& state = State::Instance();
     _number = ++state.lastToken;
     state.openTokens[_number] = {World::current->clock.frame, World::current->clock.realTime};
 }
 
 // Or Enter would send what was written behind it as well.
-void PopupManager::Token::TakeKeys() {
-    Take();
-    _writing = TextInput::Current();
+void PopupManager::Token::AcquireWithKeyboard() {
+    Acquire();
+    _previousInput = TextInput::Current();
     if (Ui::current) Ui::current->Select(nullptr);
 }
 
 void PopupManager::Token::Release() {
     if (_number == -1) return;
-    auto& open = State::Now().openTokens;
+    auto& open = State::Instance().openTokens;
     const bool isInFront = open.upper_bound(_number) == open.end();
     open.erase(std::exchange(_number, -1));
-    const auto writing = std::exchange(_writing, nullptr);
+    const auto writing = std::exchange(_previousInput, nullptr);
     if (writing && writing->IsRunning() && isInFront) writing->Focus();
 }
 
-bool PopupManager::Token::TakesBackKey(bool always) const { return TakesKey(keys::Escape, always); }
+bool PopupManager::Token::TryConsumeBackKey(bool always) const { return TryConsumeKey(keys::Escape, always); }
 
 // Nobody answers a popup that he can't have seen yet: who presses a key twice meant what was there before.
 // And one press closes one.
-bool PopupManager::Token::TakesKey(int key, bool always) const {
+bool PopupManager::Token::TryConsumeKey(int key, bool always) const {
     constexpr double kNotices = 0.3;  // seconds
     constexpr long kPress = 2;        // frames, however long they are
     if (_number == -1 || !Controls::Instance().Pressed(key)) return false;
-    auto& state = State::Now();
+    auto& state = State::Instance();
     const Clock& clock = World::current->clock;
     const auto& [front, opened] = *state.openTokens.rbegin();
     const bool isSeen = clock.frame - opened.frame > kPress && clock.realTime - opened.time > kNotices;
@@ -101,7 +101,7 @@ bool PopupManager::Token::TakesKey(int key, bool always) const {
 }
 
 bool PopupManager::IsActiveIssueToken() {
-    const auto& state = State::Now();
+    const auto& state = State::Instance();
     return !state.openTokens.empty() || state.keyTaken == World::current->clock.frame;
 }
 
@@ -109,7 +109,7 @@ bool PopupManager::IsActiveIssueToken() {
 
 void PopupManager::ShowCommonPopup(ePopupType popupType, const PopupText& title, const PopupText& content,
                                    Action confirm, Action cancel) {
-    if (const auto& popup = State::Made(State::Now().common, "commonpopup"))
+    if (const auto& popup = State::Made(State::Instance().common, "commonpopup"))
         popup->Show(popupType, title, content, std::move(confirm), std::move(cancel));
 }
 
@@ -118,45 +118,46 @@ void PopupManager::ShowCommonPopup(ePopupType popupType, const PopupText& conten
     ShowCommonPopup(popupType, "", content, std::move(confirm), std::move(cancel));
 }
 
-void PopupManager::Refuse(const PopupText& title, const PopupText& content) {
+void PopupManager::ShowError(const PopupText& title, const PopupText& content) {
     Define::SoundMgr().PlaySound("ui_error", {}, false);
     ShowCommonPopup(ePopupType::OneButton, title, content, {}, {});
 }
 
-void PopupManager::Reward(const PopupText& title, const PopupText& content, Action confirm) {
+void PopupManager::ShowReward(const PopupText& title, const PopupText& content, Action confirm) {
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
     ShowCommonPopup(ePopupType::OneButton, title, content, std::move(confirm), {});
 }
 
 void PopupManager::HideCommomPopup() {
-    if (const auto& popup = State::Now().common) popup->Hide();
+    if (const auto& popup = State::Instance().common) popup->Hide();
 }
 
 bool PopupManager::IsShowingPopup() {
-    const auto& popup = State::Now().common;
+    const auto& popup = State::Instance().common;
     return popup && popup->Owner().IsLocallyActive();
 }
 
 void PopupManager::SetCommonPopupMessage(const std::string& newMsg) {
-    if (const auto& popup = State::Now().common) popup->_contentLabel->text = newMsg;
+    if (const auto& popup = State::Instance().common) popup->_contentLabel->text = newMsg;
 }
 
 // ---- the text view ----
 
 void PopupManager::ShowTextViewPopup(const PopupText& title, const PopupText& content) {
-    if (const auto& popup = State::Made(State::Now().textView, "textviewpopup")) popup->Show(title, content);
+    if (const auto& popup = State::Made(State::Instance().textView, "textviewpopup"))
+        popup->Show(title, content);
 }
 
 bool PopupManager::IsTextViewPopupRunning() {
-    const auto& popup = State::Now().textView;
+    const auto& popup = State::Instance().textView;
     return popup && popup->Owner().IsLocallyActive();
 }
 
-void PopupManager::SetTermsOfService(const std::string& text) { State::Now().termsOfService = text; }
-void PopupManager::SetPrivacyPolicy(const std::string& text) { State::Now().privacyPolicy = text; }
+void PopupManager::SetTermsOfService(const std::string& text) { State::Instance().termsOfService = text; }
+void PopupManager::SetPrivacyPolicy(const std::string& text) { State::Instance().privacyPolicy = text; }
 void PopupManager::ShowTermsOfServicePopup() {
-    ShowTextViewPopup(101150, Agreement(State::Now().termsOfService));
+    ShowTextViewPopup(101150, Agreement(State::Instance().termsOfService));
 }
 void PopupManager::ShowPrivacyPolicyPopup() {
-    ShowTextViewPopup(101151, Agreement(State::Now().privacyPolicy));
+    ShowTextViewPopup(101151, Agreement(State::Instance().privacyPolicy));
 }

@@ -37,8 +37,9 @@ public:
                                 Action confirm, Action cancel);
     static void ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm,
                                 Action cancel);
-    static void Refuse(const PopupText& title, const PopupText& content);  // with the sound of it
-    static void Reward(const PopupText& title, const PopupText& content, Action confirm = {});  // and this
+    static void ShowError(const PopupText& title, const PopupText& content);  // with the sound of it
+    static void ShowReward(const PopupText& title, const PopupText& content,
+                           Action confirm = {});  // and this
     static void HideCommomPopup();
     static bool IsShowingPopup();
     static void SetCommonPopupMessage(const std::string& newMsg);
@@ -56,16 +57,16 @@ public:
         Token() = default;
         Token(const Token&) = delete;
         ~Token() { Release(); }
-        void Take();      // in place of one it has already
-        void TakeKeys();  // the same, and nobody writes in what it covers until it goes
+        void Acquire();              // in place of one it has already
+        void AcquireWithKeyboard();  // the same, and nobody writes in what it covers until it goes
         void Release();
         // It was just pressed, and nobody else has taken it. `always`: also while touches are blocked.
-        bool TakesBackKey(bool always = false) const;
-        bool TakesKey(int key, bool always = false) const;
+        bool TryConsumeBackKey(bool always = false) const;
+        bool TryConsumeKey(int key, bool always = false) const;
 
     private:
         int _number = -1;
-        engine::Ref<engine::TextInput> _writing;  // goes on then
+        engine::Ref<engine::TextInput> _previousInput;  // goes on then
     };
     static bool IsActiveIssueToken();  // or one has just closed by the back key
 

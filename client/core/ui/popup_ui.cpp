@@ -13,11 +13,11 @@ REGISTER_COMPONENT(PopupUI)
 
 struct PopupUI::Actions {
     Handler<> yes, no;
-    static Actions& Now() { return ProcessState::Of<Actions>(); }
+    static Actions& Instance() { return ProcessState::Of<Actions>(); }
 };
 
 void PopupUI::SetButtonCallback(Handler<> yes, Handler<> no) {
-    Actions::Now() = {std::move(yes), std::move(no)};
+    Actions::Instance() = {std::move(yes), std::move(no)};
 }
 
 void PopupUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
@@ -34,12 +34,12 @@ bool PopupUI::Show() {
 }
 
 void PopupUI::Init() {
-    _issueToken.TakeKeys();
+    _issueToken.AcquireWithKeyboard();
     InitButtons();
 }
 
 void PopupUI::InitButtons() {
-    if (noButton) noButton->Owner().SetActive(Actions::Now().no.Alive());
+    if (noButton) noButton->Owner().SetActive(Actions::Instance().no.Alive());
     if (buttonGrid) buttonGrid->LayOutLater();
 }
 
@@ -57,29 +57,29 @@ void PopupUI::SetPopupText() {
 
 void PopupUI::Exit() {
     UiContents::Exit();
-    Actions::Now() = {};
+    Actions::Instance() = {};
     _issueToken.Release();
 }
 
 // It goes first: the action may open another popup, with actions of its own.
 void PopupUI::OnClick_Yes() {
-    const Handler<> yes = Actions::Now().yes;
+    const Handler<> yes = Actions::Instance().yes;
     Close();
     yes();
 }
 
 void PopupUI::OnClick_No() {
-    const Handler<> no = Actions::Now().no;
+    const Handler<> no = Actions::Instance().no;
     Close();
     no();
 }
 
 void PopupUI::OnFrame() {
-    if (_issueToken.TakesBackKey()) return OnBack();
-    if (_issueToken.TakesKey(keys::Return)) OnClick_Yes();
+    if (_issueToken.TryConsumeBackKey()) return OnBack();
+    if (_issueToken.TryConsumeKey(keys::Return)) OnClick_Yes();
 }
 
-void PopupUI::OnBack() { Actions::Now().no.Alive() ? OnClick_No() : OnClick_Yes(); }
+void PopupUI::OnBack() { Actions::Instance().no.Alive() ? OnClick_No() : OnClick_Yes(); }
 
 void PopupUI::Close() {
     if (const auto lobby = LobbyScene::instance()) lobby->CloseContentsByContentsKey(contentsKey);

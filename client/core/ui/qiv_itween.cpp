@@ -35,7 +35,7 @@ struct Running {
 
 void QivItween::Initalize() { ProcessState::Of<Running>()._ItweenCoroutine.clear(); }
 
-float QivItween::Eased(QivEaseType type, float part) {
+float QivItween::EasedProgress(QivEaseType type, float part) {
     const auto curve = kCurves.at(static_cast<std::size_t>(type));
     for (std::size_t key = 1; key < curve.size(); ++key) {
         const auto &from = curve[key - 1], &to = curve[key];
@@ -47,7 +47,7 @@ float QivItween::Eased(QivEaseType type, float part) {
 }
 
 Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime, QivEaseType EaseType,
-                         Place place) {
+                         Setter place) {
     const double start = World::current->clock.realTime;
     while (target) {
         const auto elapsed = static_cast<float>(World::current->clock.realTime - start);
@@ -55,13 +55,13 @@ Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float wait
             place(to);
             co_return;
         }
-        place(from + (to - from) * Eased(EaseType, elapsed / waitTime));
+        place(from + (to - from) * EasedProgress(EaseType, elapsed / waitTime));
         co_await NextFrame();
     }
 }
 
 CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
-                                 QivEaseType EaseType, Place place) {
+                                 QivEaseType EaseType, Setter place) {
     const auto host = Define::QivClient();
     if (!host || !host->Owner().IsActive()) return {};
     Running& running = ProcessState::Of<Running>();

@@ -36,12 +36,12 @@ public:
     static void Stop(const Target& targetObj);  // all that move or scale it
 
     // How much of the way is done after this part of the time.
-    static float Eased(QivEaseType type, float part);
+    static float EasedProgress(QivEaseType type, float part);
 
 private:
-    using Place = std::function<void(const glm::vec3&)>;
+    using Setter = std::function<void(const glm::vec3&)>;
     static engine::CoroutineHandle Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
-                                         QivEaseType EaseType, Place place);
+                                         QivEaseType EaseType, Setter place);
     static engine::Coroutine Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime,
-                                 QivEaseType EaseType, Place place);
+                                 QivEaseType EaseType, Setter place);
 };

@@ -29,38 +29,40 @@ struct SubLoading::Reason {
 };
 
 struct SubLoading::State {
-    std::vector<std::weak_ptr<const Reason>> held;
-    std::optional<Reason> told;
+    std::vector<std::weak_ptr<const Reason>> activeReasons;
+    std::optional<Reason> shownReason;
     Ref<SceneObject> veil;  // of this scene
 
-    static State& Now() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Of<State>(); }
 
-    Hold Take(Reason reason) {
+    Handle AddReason(Reason reason) {
         const auto hold = std::make_shared<const Reason>(std::move(reason));
-        held.push_back(hold);
+        activeReasons.push_back(hold);
         return hold;
     }
 
     // Without a line nothing else can go on either.
-    std::optional<Reason> Foremost() {
-        std::erase_if(held, [](const auto& hold) { return hold.expired(); });
+    std::optional<Reason> MostImportantReason() {
+        std::erase_if(activeReasons, [](const auto& hold) { return hold.expired(); });
         const auto line =
-            std::ranges::find_if(held, [](const auto& hold) { return hold.lock()->offersWayOut; });
-        if (held.empty()) return std::nullopt;
-        return *(line == held.end() ? held.front() : *line).lock();
+            std::ranges::find_if(activeReasons, [](const auto& hold) { return hold.lock()->offersWayOut; });
+        if (activeReasons.empty()) return std::nullopt;
+        return *(line == activeReasons.end() ? activeReasons.front() : *line).lock();
     }
 };
 
-SubLoading::Hold SubLoading::HoldFor(const std::string& text) { return State::Now().Take({text}); }
-SubLoading::Hold SubLoading::HoldForLine() { return State::Now().Take({"Reconnecting!!!", true}); }
-void SubLoading::Clear() { State::Now().held.clear(); }
-bool SubLoading::IsUp() { return State::Now().told.has_value(); }
+SubLoading::Handle SubLoading::Show(const std::string& text) { return State::Instance().AddReason({text}); }
+SubLoading::Handle SubLoading::ShowReconnecting() {
+    return State::Instance().AddReason({"Reconnecting!!!", true});
+}
+void SubLoading::Clear() { State::Instance().activeReasons.clear(); }
+bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value(); }
 
 void SubLoading::Update() {
-    State& state = State::Now();
+    State& state = State::Instance();
     Ref<SceneObject>& veil = state.veil;
-    const auto reason = state.Foremost();
-    if (std::exchange(state.told, reason) == reason && (veil || !reason)) return;
+    const auto reason = state.MostImportantReason();
+    if (std::exchange(state.shownReason, reason) == reason && (veil || !reason)) return;
     if (!veil && !reason) return;  // it went with its scene
     if (!veil)
         if (const auto overlay = Bundle::BuiltIn().Find<Template>("subloading"))
@@ -71,7 +73,7 @@ void SubLoading::Update() {
     fade->from = fade->Value();
     fade->to = reason ? 1 : 0;
     fade->finished.Clear();
-    if (const auto waits = veil->Get<SubLoading>()) waits->OfferWayOut(reason && reason->offersWayOut);
+    if (const auto waits = veil->Get<SubLoading>()) waits->ShowLeaveButton(reason && reason->offersWayOut);
     if (reason) {
         veil->SetActive(true);
         if (const auto label = veil->FindInDescendants<Label>()) label->text = reason->text;
@@ -81,7 +83,7 @@ void SubLoading::Update() {
     fade->Restart();
 }
 
-void SubLoading::OfferWayOut(bool offers) {
+void SubLoading::ShowLeaveButton(bool offers) {
     constexpr double kPatience = 3;  // seconds: most lines are back by then
     _offer.Stop();
     if (!_leave) return;

@@ -12,18 +12,18 @@
 
 class SubLoading : public engine::Component {
 public:
-    using Hold = std::shared_ptr<const void>;
+    using Handle = std::shared_ptr<const void>;
 
     engine::Ref<engine::SceneObject> _leave;
     HAS_FIELDS(SubLoading)
 
-    [[nodiscard]] static Hold HoldFor(const std::string& text);
+    [[nodiscard]] static Handle Show(const std::string& text);
     // For a line that is being mended. That may take long, so the veil offers a way out, which works although
     // nothing else does.
-    [[nodiscard]] static Hold HoldForLine();
+    [[nodiscard]] static Handle ShowReconnecting();
     static void Clear();   // frees the player, whoever still waits
     static void Update();  // in each frame
-    static bool IsUp();
+    static bool IsVisible();
 
     void Leave();   // to the login
     void OnBack();  // the back key: the same, but in a match it is pressed for the menu
@@ -32,7 +32,7 @@ private:
     struct Reason;
     struct State;
 
-    void OfferWayOut(bool offers);
+    void ShowLeaveButton(bool offers);
 
     engine::CoroutineHandle _offer;
 };

@@ -31,7 +31,7 @@ int DepthOfPopup(const SceneObject& popup) {
 
 }  // namespace
 
-void UiContents::HoldTouches(IgnoreUiEventManager::Hold block) { _block = std::move(block); }
+void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) { _block = std::move(block); }
 
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _showStartFunc = std::move(showStartFunc);

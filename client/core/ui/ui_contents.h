@@ -16,7 +16,8 @@ public:
     std::vector<engine::Ref<engine::ScreenAnchor>> uiAnchors;
     HAS_FIELDS(UiContents)
 
-    void HoldTouches(IgnoreUiEventManager::Hold block);  // until the page has faded in, or is gone
+    void BlockInputUntilShown(
+        IgnoreUiEventManager::InputBlock block);  // until the page has faded in, or is gone
 
     // The handler runs when the page begins to show; not if it shows already.
     virtual void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc);
@@ -31,7 +32,7 @@ protected:
 private:
     void OnFinishedShowTween();
 
-    IgnoreUiEventManager::Hold _block;
+    IgnoreUiEventManager::InputBlock _block;
     engine::Handler<> _showStartFunc;
     std::vector<engine::Handler<>> _hideStartFunc;
 };

@@ -25,7 +25,7 @@ void UiContentsLoader::Load(ContentsInfo contentsInfo, Handler<> onNext) {
     const Handler<> showStart = onNext.Alive() ? onNext : Handler<>(this, &UiContentsLoader::HideDownloadUI);
     const auto opens = [&](const Open& open) {
         open->contentsInfo = std::move(contentsInfo);
-        open->block = IgnoreUiEventManager::HoldFor(key);
+        open->block = IgnoreUiEventManager::BlockInput(key);
     };
 
     if (!activeContentsList.empty() && activeContentsList.back()->contentsInfo.contentsKey == key) {
@@ -54,7 +54,7 @@ void UiContentsLoader::Load(ContentsInfo contentsInfo, Handler<> onNext) {
 }
 
 void UiContentsLoader::Enter(openContentsInfo& open, Handler<> showStart) {
-    open.ui->HoldTouches(std::move(open.block));
+    open.ui->BlockInputUntilShown(std::move(open.block));
     open.ui->Enter(&open.contentsInfo, std::move(showStart));
 }
 
@@ -72,7 +72,7 @@ void UiContentsLoader::OnLoadDone(const Open& open) {
     if (open->ui) return;
     // There is nothing to show: the player goes on where he was.
     QivLog::LogError("no page " + key);
-    MessageManager::Refuse(100459, 2);
+    MessageManager::ShowError(100459, 2);
     std::erase(activeContentsList, open);
     HideDownloadUI();
 }

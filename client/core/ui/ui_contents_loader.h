@@ -13,9 +13,9 @@
 class UiContentsLoader : public engine::Component {
 public:
     struct openContentsInfo {
-        ContentsInfo contentsInfo;         // of its last opening
-        IgnoreUiEventManager::Hold block;  // until the page is there and takes it over
-        engine::Ref<UiContents> ui;        // none until then
+        ContentsInfo contentsInfo;               // of its last opening
+        IgnoreUiEventManager::InputBlock block;  // until the page is there and takes it over
+        engine::Ref<UiContents> ui;              // none until then
     };
 
     engine::Ref<engine::AlphaTween> tweenAlpha;  // of the loading mark

@@ -67,14 +67,14 @@ void UIDropDown::OnDeactivated() {
 
 // A touch beside it closes it.
 void UIDropDown::OnFrame() {
-    if (_backKey.TakesBackKey()) return Toggle(false);
+    if (_backKey.TryConsumeBackKey()) return Toggle(false);
     if (Current() != this || !Ui::current || Ui::current->Selected() == selectedBefore) return;
     const auto& selected = Ui::current->Selected();
     if (!selected || selected->FindInAncestors<UIDropDown>() != this) Toggle(false);
 }
 
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
-    if (!std::exchange(knowsLines, true) && DropDownsRoot)
+    if (!std::exchange(hasCollectedLines, true) && DropDownsRoot)
         pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
     if (Current() == this) Toggle(false);  // it closes
     for (const auto& line : DropDowns) line->Owner().SetActive(false);
@@ -105,7 +105,7 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
 }
 
 void UIDropDown::Toggle(bool open) {
-    open ? _backKey.Take() : _backKey.Release();
+    open ? _backKey.Acquire() : _backKey.Release();
     Current() = open ? this : nullptr;
     selectedBefore = open && Ui::current ? Ui::current->Selected() : nullptr;
     for (const auto& line : DropDowns)

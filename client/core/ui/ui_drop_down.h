@@ -81,7 +81,7 @@ private:
 
     PopupManager::Token _backKey;  // it closes an open list first
     std::vector<engine::Ref<UIDropDownElement>> pool;
-    bool isInited = false, knowsLines = false;
+    bool isInited = false, hasCollectedLines = false;
     engine::Ref<engine::SceneObject> selectedBefore;  // when it opened
 };
 

@@ -36,7 +36,7 @@ void UIDropDownList::closeDropdown() {
 void UIDropDownList::ClickListner(int idx) {
     const bool wasOpen = idx == CurrentSelect;
     closeDropdown();
-    if (wasOpen || !Has(idx)) return;
+    if (wasOpen || !IsValidIndex(idx)) return;
     CurrentSelect = idx;
     DropDownGrid->Owner().SetPosition(elements[idx].TargetElement->Owner().Global().position);
     DropDownGrid->Owner().SetActive(true);
@@ -57,7 +57,7 @@ void UIDropDownList::ClickListner(int idx) {
 
 void UIDropDownList::ClickDropdownElement(int idx) {
     const int header = CurrentSelect;
-    if (!Has(header)) return;
+    if (!IsValidIndex(header)) return;
     OnValueChangeCallBack(header, idx);
     auto& element = elements[header];
     if (idx >= 0 && idx < static_cast<int>(element.Values.size())) {
@@ -68,11 +68,11 @@ void UIDropDownList::ClickDropdownElement(int idx) {
 }
 
 void UIDropDownList::SetValues(int TargetIndex, std::vector<std::string> InValues) {
-    if (Has(TargetIndex)) elements[TargetIndex].Values = std::move(InValues);
+    if (IsValidIndex(TargetIndex)) elements[TargetIndex].Values = std::move(InValues);
 }
 
 void UIDropDownList::SetHoldText(int TargetIdx, const std::string& HoldText) {
-    if (Has(TargetIdx)) elements[TargetIdx].TargetElement->SetValue(HoldText);
+    if (IsValidIndex(TargetIdx)) elements[TargetIdx].TargetElement->SetValue(HoldText);
 }
 
 int UIDropDownList::FindByName(const std::string& elementName) const {
@@ -80,7 +80,9 @@ int UIDropDownList::FindByName(const std::string& elementName) const {
     return elementName.empty() || found == elements.end() ? -1 : static_cast<int>(found - elements.begin());
 }
 
-std::string UIDropDownList::FindByIndex(int idx) const { return Has(idx) ? elements[idx].ListName : ""; }
+std::string UIDropDownList::FindByIndex(int idx) const {
+    return IsValidIndex(idx) ? elements[idx].ListName : "";
+}
 
 void UIDropDownList::SetInteractableAll(bool TF) {
     for (auto& element : elements) element.Interactable = TF;

@@ -56,7 +56,7 @@ private:
     void OnCreated() override;
     void ClickListner(int idx);
     void ClickDropdownElement(int idx);
-    bool Has(int idx) const { return idx >= 0 && idx < static_cast<int>(elements.size()); }
+    bool IsValidIndex(int idx) const { return idx >= 0 && idx < static_cast<int>(elements.size()); }
 
     int CurrentSelect = -1;  // the header whose list is open
     std::vector<engine::Ref<UIDropDownElement>> Shows;

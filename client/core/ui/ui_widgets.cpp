@@ -122,7 +122,7 @@ Coroutine UITweenController::WaitDuration() {
     _finishAction();
 }
 
-float UITweenController::Longest(float Tween::* time) const {
+float UITweenController::LongestTime(float Tween::* time) const {
     float longest = 0;
     for (const auto& tween : _tweenerArr)
         if (tween) longest = std::max(longest, (*tween).*time);

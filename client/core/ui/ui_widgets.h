@@ -96,14 +96,14 @@ public:
 
     void PlayTween();
     void ResetVariable() { _finishAction = {}; }
-    float GetMaxStartDelay() const { return Longest(&engine::Tween::delay); }
-    float GetMaxDuration() const { return Longest(&engine::Tween::duration); }
+    float GetMaxStartDelay() const { return LongestTime(&engine::Tween::delay); }
+    float GetMaxDuration() const { return LongestTime(&engine::Tween::duration); }
 
 private:
     void OnActivated() override;
     void OnDeactivated() override { ResetVariable(); }
     engine::Coroutine WaitDuration();
-    float Longest(float engine::Tween::* time) const;
+    float LongestTime(float engine::Tween::* time) const;
 
     engine::CoroutineHandle _waitDurationCoroutine;
 };

@@ -12,30 +12,30 @@ namespace QivData {
 namespace {
 
 template <class RootObject>
-struct Kept {
+struct LoadedTable {
     std::unique_ptr<const RootObject> table;
 };
 
 template <class RootObject>
 const RootObject* Get() {
-    return engine::ProcessState::Of<Kept<RootObject>>().table.get();
+    return engine::ProcessState::Of<LoadedTable<RootObject>>().table.get();
 }
 
 // ---- what else begins when a table comes ----
 
 template <class Row>
-void Arrived(Records<Row>&) {}
+void OnTableLoaded(Records<Row>&) {}
 
-void Arrived(StringInfoTable::RootObject& table) { table.Init(); }
+void OnTableLoaded(StringInfoTable::RootObject& table) { table.Init(); }
 
-void Arrived(FixedItemTable::RootObject& table) {
+void OnTableLoaded(FixedItemTable::RootObject& table) {
     for (const auto& row : table.Infos.Info) FixedItemIds().push_back(row.ItemID);
 }
-void Arrived(SlangChatTable::RootObject& table) {
-    for (const auto& row : table.Infos.Info) TextFilter::SlangWords::Now().AddSlangChat(row.Text);
+void OnTableLoaded(SlangChatTable::RootObject& table) {
+    for (const auto& row : table.Infos.Info) TextFilter::SlangWords::Instance().AddSlangChat(row.Text);
 }
-void Arrived(SlangNameTable::RootObject& table) {
-    for (const auto& row : table.Infos.Info) TextFilter::SlangWords::Now().AddSlangName(row.Text);
+void OnTableLoaded(SlangNameTable::RootObject& table) {
+    for (const auto& row : table.Infos.Info) TextFilter::SlangWords::Instance().AddSlangName(row.Text);
 }
 
 template <class RootObject>
@@ -46,8 +46,8 @@ void Set(const char* name, const std::string& text) {
     } catch (const engine::JsonError& error) {
         throw engine::JsonError(std::string(name) + ": " + error.what());
     }
-    Arrived(*table);
-    engine::ProcessState::Of<Kept<RootObject>>().table = std::move(table);
+    OnTableLoaded(*table);
+    engine::ProcessState::Of<LoadedTable<RootObject>>().table = std::move(table);
 }
 
 }  // namespace

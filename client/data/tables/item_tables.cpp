@@ -29,7 +29,7 @@ FIELDS(Info, void, ID, FuncType, FuncValue, Icon, bundleName, Model)
 namespace BuffSkillTable {
 FIELDS(Info, void, ID, FuncType, NameStringID, DescStringID, Value1)
 
-int RootObject::ValueOf(const std::string& buffList, ItemFuncType effect) const {
+int RootObject::EffectValue(const std::string& buffList, ItemFuncType effect) const {
     int value = 0;
     for (const int id : DataUtil::SplitValueBy(buffList))
         if (const Info* skill = GetItem(id); skill && ItemFuncType{skill->FuncType} == effect)

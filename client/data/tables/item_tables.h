@@ -18,8 +18,8 @@ struct Info {
     int IsPremium = 0, Type = 0;
     HAS_FIELDS(Info)
 
-    bool LastsLonger() const { return Type == 0; }  // whoever gets another one has the same for longer
-    bool IsOneOfAKind() const { return Type == 0 || Type == 2; }  // nobody needs two who has it for good
+    bool ExtendsDuration() const { return Type == 0; }  // whoever gets another one has the same for longer
+    bool IsUnique() const { return Type == 0 || Type == 2; }  // nobody needs two who has it for good
 };
 
 class RootObject : public Records<Info> {
@@ -123,7 +123,8 @@ struct Info {
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
-    int ValueOf(const std::string& buffList, ItemFuncType effect) const;  // what an item with that list adds
+    int EffectValue(const std::string& buffList,
+                    ItemFuncType effect) const;  // what an item with that list adds
 
 private:
     FirstBy<&Info::ID> byID;

@@ -40,7 +40,7 @@ bool StageData::operator==(const StageData& other) const {
     return all(*this) == all(other);
 }
 
-int StageData::KillsFor(const StageClearConditionInfo& goal, std::size_t monsters) const {
+int StageData::RequiredKills(const StageClearConditionInfo& goal, std::size_t monsters) const {
     const auto all = static_cast<std::size_t>(
         std::ranges::count(_spawnPointDataList, eSpawnType::staticMonster, &SpawnPointData::_type));
     if (monsters == 0 || monsters >= all) return goal._vbscc;

@@ -65,7 +65,7 @@ struct StageData {
     bool operator==(const StageData& other) const;  // of whatever type
 
     // Of so many monsters as large a part as the goal is of all that can stand there.
-    int KillsFor(const StageClearConditionInfo& goal, std::size_t monsters) const;
+    int RequiredKills(const StageClearConditionInfo& goal, std::size_t monsters) const;
 };
 
 struct MapDataElement {

@@ -28,12 +28,12 @@ struct Info {
     HAS_FIELDS(Info)
 
     // It lifts its arm for whom it has in its range, and goes on to him meanwhile: so far the arm gets.
-    float Reach() const { return static_cast<float>(Attack_Range) - 2; }
-    float HurtsWithin() const { return Reach() + 0.7f; }  // a little farther: lines are slow
+    float StrikeRange() const { return static_cast<float>(Attack_Range) - 2; }
+    float MaxHitDistance() const { return StrikeRange() + 0.7f; }  // a little farther: lines are slow
 
     // Of the boss while it whirls.
-    static constexpr float kWhirlHaste = 1.5f;     // so many times as fast it goes
-    static constexpr double kWhirlInterval = 1.5;  // seconds between its blows
+    static constexpr float kWhirlSpeedFactor = 1.5f;  // so many times as fast it goes
+    static constexpr double kWhirlInterval = 1.5;     // seconds between its blows
 };
 
 class RootObject : public Records<Info> {

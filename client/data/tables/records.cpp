@@ -6,7 +6,7 @@
 
 namespace QivData {
 
-std::optional<engine::Date> Moment(std::string text) {
+std::optional<engine::Date> ParseDateTime(std::string text) {
     std::ranges::replace(text, ',', ' ');
     return engine::Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
 }

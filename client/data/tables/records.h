@@ -30,7 +30,7 @@ struct Date;
 namespace QivData {
 
 // As tables write it: "2026-03-04 12:00:00", some with a comma. None if it is something else.
-std::optional<engine::Date> Moment(std::string text);
+std::optional<engine::Date> ParseDateTime(std::string text);
 
 // Reads a table's text row by row. Throws an engine::JsonError that says which one is damaged.
 void ReadRows(std::string_view text, const engine::RecordType& row, void* rows,

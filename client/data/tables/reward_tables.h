@@ -171,8 +171,8 @@ struct Info {
     int RankStringID = 0, StepStringID = 0;
     HAS_FIELDS(Info)
 
-    bool IsHighest() const { return Value <= 0; }
-    int Gained(int exp) const { return IsHighest() ? 0 : std::min(exp + Value - Max_Value, Value); }
+    bool IsMaxLevel() const { return Value <= 0; }
+    int ExpWithinLevel(int exp) const { return IsMaxLevel() ? 0 : std::min(exp + Value - Max_Value, Value); }
 };
 
 class RootObject : public Records<Info> {

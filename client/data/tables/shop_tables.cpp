@@ -9,7 +9,7 @@ FIELDS(Info, void, Use, ID, ItemGroup, PriceType, Price, Sale, SalePrice, ItemNa
        SellEndDay, InAppIDOnestore, InAppIDGoogleplay, Category1)
 
 bool Info::IsOnSale(const engine::Date& now) const {
-    const auto start = Moment(SellStartDay), end = Moment(SellEndDay);
+    const auto start = ParseDateTime(SellStartDay), end = ParseDateTime(SellEndDay);
     return start && end && *start <= now && now < *end;
 }
 
@@ -46,7 +46,7 @@ FIELDS(Info, void, ID, PackType, BuyType, PackageGroup, GetLevel, InstantGold, I
        GetItemCode6, Hour6, Count6, GetItemCode7, Hour7, Count7, GetItemCode8, Hour8, Count8, GetItemCode9,
        Hour9, Count9, GetItemCode10, Hour10, Count10)
 
-std::vector<int> RootObject::Slots(int packageID, int Info::* first) const {
+std::vector<int> RootObject::NumberedColumns(int packageID, int Info::* first) const {
     constexpr int kSlots = 10, kColumnsEach = 3;
     std::vector<int> values;
     if (const Info* package = GetItem(packageID))

@@ -89,9 +89,11 @@ public:
     const Info* GetItem(int _itemCode) const { return byID.Find(*this, _itemCode); }
 
     // Ten numbers each, 0 where the package holds less; none at all for an unknown package.
-    std::vector<int> GetItemCodes(int packageID) const { return Slots(packageID, &Info::GetItemCode1); }
-    std::vector<int> GetItemHours(int packageID) const { return Slots(packageID, &Info::Hour1); }
-    std::vector<int> GetItemCounts(int packageID) const { return Slots(packageID, &Info::Count1); }
+    std::vector<int> GetItemCodes(int packageID) const {
+        return NumberedColumns(packageID, &Info::GetItemCode1);
+    }
+    std::vector<int> GetItemHours(int packageID) const { return NumberedColumns(packageID, &Info::Hour1); }
+    std::vector<int> GetItemCounts(int packageID) const { return NumberedColumns(packageID, &Info::Count1); }
 
     std::vector<const Info*> GetPackagesByPackageGroup(int packageGroup) const;
     const Info* GetPackageHeadByPackageGroup(int packageGroup) const;
@@ -105,7 +107,7 @@ public:
     const Info* GetPackageInfoByShopID(int shopID) const;
 
 private:
-    std::vector<int> Slots(int packageID, int Info::* first) const;
+    std::vector<int> NumberedColumns(int packageID, int Info::* first) const;
 
     FirstBy<&Info::ID> byID;
 };

@@ -10,9 +10,9 @@ namespace TextFilter {
 
 namespace {
 
-constexpr char16_t kEdge = u'|';
+constexpr char16_t kWordBoundary = u'|';
 
-bool IsBetweenWords(char16_t before, char16_t after) {
+bool IsWordBoundary(char16_t before, char16_t after) {
     const LetterClass left = engine::ClassOf(before), right = engine::ClassOf(after);
     const auto kindOf = [](LetterClass letter) {
         return letter == LetterClass::Upper ? LetterClass::Lower : letter;
@@ -23,8 +23,9 @@ bool IsBetweenWords(char16_t before, char16_t after) {
 }  // namespace
 
 SearchedText::SearchedText(const std::string& text)
-    : letters(engine::ToUtf16(text)), isEdge(letters.size() + 1, true) {
-    for (std::size_t i = 1; i < letters.size(); ++i) isEdge[i] = IsBetweenWords(letters[i - 1], letters[i]);
+    : letters(engine::ToUtf16(text)), isWordBoundary(letters.size() + 1, true) {
+    for (std::size_t i = 1; i < letters.size(); ++i)
+        isWordBoundary[i] = IsWordBoundary(letters[i - 1], letters[i]);
     // Unit by unit, so that places stay the same.
     for (char16_t& unit : letters) unit = static_cast<char16_t>(engine::ToUpper(char32_t{unit}));
 }
@@ -45,7 +46,7 @@ const SlangContainer* SlangContainer::Find(char16_t letter) const {
 }
 
 std::size_t SlangContainer::Match(const SearchedText& text, std::size_t start) const {
-    const SlangContainer* beginning = text.isEdge[start] ? Find(kEdge) : nullptr;
+    const SlangContainer* beginning = text.isWordBoundary[start] ? Find(kWordBoundary) : nullptr;
     return std::max(MatchFrom(text, start), beginning ? beginning->MatchFrom(text, start) : 0);
 }
 
@@ -55,7 +56,7 @@ std::size_t SlangContainer::MatchFrom(const SearchedText& text, std::size_t star
     for (std::size_t end = start; end < text.letters.size();) {
         node = node->Find(text.letters[end++]);
         if (!node) break;
-        const SlangContainer* ending = text.isEdge[end] ? node->Find(kEdge) : nullptr;
+        const SlangContainer* ending = text.isWordBoundary[end] ? node->Find(kWordBoundary) : nullptr;
         if (node->isStuff || (ending && ending->isStuff)) longest = end - start;
     }
     return longest;

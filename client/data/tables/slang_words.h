@@ -17,8 +17,9 @@ namespace TextFilter {
 struct SearchedText {
     explicit SearchedText(const std::string& text);
 
-    std::u16string letters;    // in upper case
-    std::vector<bool> isEdge;  // whether a word begins or ends before that letter; one more for the end
+    std::u16string letters;  // in upper case
+    std::vector<bool>
+        isWordBoundary;  // whether a word begins or ends before that letter; one more for the end
 };
 
 // A tree of letters, in upper case.
@@ -38,7 +39,7 @@ private:
 
 // Those of the client. Their tables bring them, its filter looks for them.
 struct SlangWords {
-    static SlangWords& Now() { return engine::ProcessState::Of<SlangWords>(); }
+    static SlangWords& Instance() { return engine::ProcessState::Of<SlangWords>(); }
 
     void AddSlangChat(const std::string& slang) { AddSlang(slang, _chatRootNode); }
     void AddSlangName(const std::string& slang) { AddSlang(slang, _nameRootNode); }

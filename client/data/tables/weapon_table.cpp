@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "client/data/tables/harm.h"
+#include "client/data/tables/damage_rules.h"
 #include "engine/core/maths.h"
 
 namespace QivData::WeaponInfo {
@@ -39,7 +39,7 @@ FIELDS(Info, void, Use, ID, Class, TargetSlot, Season, BundleName, HudBundleName
 
 namespace {
 
-double NumberOf(const std::string& list, int place, double otherwise) {
+double NumberAt(const std::string& list, int place, double otherwise) {
     std::size_t at = 0;
     for (; place > 0 && at < list.size(); --place) at = std::min(list.find(',', at), list.size() - 1) + 1;
     return place == 0 && at < list.size() ? std::atof(list.c_str() + at) : otherwise;
@@ -50,24 +50,26 @@ double NumberOf(const std::string& list, int place, double otherwise) {
 double Info::DamageAt(double distance, int part) const {
     constexpr double kUsual = 1.2;
     return (DamageVariantionFactor + kUsual) * std::max(1 - DamageFactorByDistance * distance, 0.0) *
-           ShareOf(part) * AmmoDamage;
+           HitBoxDamageFactor(part) * AmmoDamage;
 }
 
-double Info::ShareOf(int part) const { return NumberOf(SimpleDamageRatioPerNode, part, 1); }
+double Info::HitBoxDamageFactor(int part) const { return NumberAt(SimpleDamageRatioPerNode, part, 1); }
 
-double Info::StabAt(int blow, int part) const {
-    const double damage = blow == kHeavyBlow ? NumberOf(KnifeBigshotAmmoDamage, 0, 0)
-                                             : NumberOf(KnifeNormalAmmoDamage, blow == 1 ? 1 : 0, 0);
-    return damage * ShareOf(part);
+double Info::MeleeDamage(int blow, int part) const {
+    const double damage = blow == kHeavyMeleeAttack ? NumberAt(KnifeBigshotAmmoDamage, 0, 0)
+                                                    : NumberAt(KnifeNormalAmmoDamage, blow == 1 ? 1 : 0, 0);
+    return damage * HitBoxDamageFactor(part);
 }
-double Info::StabRange(int blow) const {
-    return NumberOf(blow == kHeavyBlow ? KnifeBigshotRange : KnifeNormalRange, 0, 0);
+double Info::MeleeRange(int blow) const {
+    return NumberAt(blow == kHeavyMeleeAttack ? KnifeBigshotRange : KnifeNormalRange, 0, 0);
 }
 
-double Info::BlastAt(double distance) const { return Harm::BlastAt(AmmoDamage, Range, distance); }
+double Info::ExplosionDamage(double distance) const {
+    return DamageRules::ExplosionDamage(AmmoDamage, Range, distance);
+}
 
-Flight Info::FlightTo(const glm::vec3& from, const glm::vec3& to) const {
-    const auto number = [&](int place) { return NumberOf(ThrowVelAngleGravityAirResTime, place, 0); };
+Trajectory Info::TrajectoryTo(const glm::vec3& from, const glm::vec3& to) const {
+    const auto number = [&](int place) { return NumberAt(ThrowVelAngleGravityAirResTime, place, 0); };
     return {from, engine::Normalised(to - from), static_cast<float>(number(0)), number(2) > 0};
 }
 

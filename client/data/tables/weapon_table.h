@@ -4,18 +4,18 @@
 
 #include <algorithm>
 
-#include "client/data/tables/flight.h"
 #include "client/data/tables/records.h"
+#include "client/data/tables/trajectory.h"
 
 namespace QivData::WeaponInfo {
 
-inline constexpr int kHeavyBlow = 2;  // a blade's, charged or not; 0 and 1 follow each other
+inline constexpr int kHeavyMeleeAttack = 2;  // a blade's, charged or not; 0 and 1 follow each other
 
 // What a weapon begins with. The most it can have, its MaxAmmo, counts what is in the magazine.
-struct Rounds {
-    Rounds(int most, int magazine) : magazine(magazine), spare(std::max(most - magazine, 0)) {}
+struct Ammo {
+    Ammo(int most, int magazine) : magazine(magazine), reserve(std::max(most - magazine, 0)) {}
 
-    int magazine, spare;
+    int magazine, reserve;
 };
 
 struct Info {
@@ -68,11 +68,11 @@ struct Info {
 
     // What a bullet does to a part of the body, numbered as hit boxes are.
     double DamageAt(double distance, int part) const;
-    double ShareOf(int part) const;
-    double StabAt(int blow, int part) const;
-    double StabRange(int blow) const;
-    double BlastAt(double distance) const;
-    Flight FlightTo(const glm::vec3& from, const glm::vec3& to) const;  // a launcher's
+    double HitBoxDamageFactor(int part) const;
+    double MeleeDamage(int blow, int part) const;
+    double MeleeRange(int blow) const;
+    double ExplosionDamage(double distance) const;
+    Trajectory TrajectoryTo(const glm::vec3& from, const glm::vec3& to) const;  // a launcher's
 };
 
 class RootObject : public Records<Info> {

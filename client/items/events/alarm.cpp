@@ -26,7 +26,7 @@ void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
         constexpr std::int64_t kQuarter = 900 * Date::kSecond;
         if (const auto there = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss")) {
             const double quarters = static_cast<double>(there->ticks - Date::LocalNow().ticks) / kQuarter;
-            _ahead = std::llround(quarters) * kQuarter;
+            _serverTimeOffset = std::llround(quarters) * kQuarter;
         }
         onRecevieSuccess();
     };
@@ -34,7 +34,7 @@ void Alarm::Request_ServerTime(Handler<> onRecevieSuccess) {
         QivSignalR::eHubType::lobby, LobbyProtocol::REQ_SERVER_TIME(), {this, answered}, true);
 }
 
-Date Alarm::EndOfTurn(int days) const {
-    const std::int64_t turn = days * Date::kDay, there = Date::LocalNow().ticks + _ahead;
-    return {(there / turn + 1) * turn - _ahead};
+Date Alarm::NextResetTime(int days) const {
+    const std::int64_t turn = days * Date::kDay, there = Date::LocalNow().ticks + _serverTimeOffset;
+    return {(there / turn + 1) * turn - _serverTimeOffset};
 }

@@ -15,10 +15,10 @@ public:
 
     // Of a turn of so many days, as the clock on the wall will show it here. The calendar begins with a
     // Monday.
-    engine::Date EndOfTurn(int days) const;
+    engine::Date NextResetTime(int days) const;
 
 private:
     void OnCreated() override;
 
-    std::int64_t _ahead = 0;  // the servers' clock, of the one on the wall
+    std::int64_t _serverTimeOffset = 0;  // the servers' clock, of the one on the wall
 };

@@ -23,13 +23,13 @@ using QivSignalR::Manager;
 void AttendanceEventDataHandler::Init() {
     dataList.clear();
     checkList.clear();
-    _day = -1;
+    _listDay = -1;
 }
 
 void AttendanceEventDataHandler::SendEventList(Handler<> callback) {
     const auto listed = [this, callback](const ANS_ATTENDANCE_EVENT_LIST& answer) {
         const bool good = answer.RS == 0;
-        if (!good) _day = -1;
+        if (!good) _listDay = -1;
         dataList = good ? answer.al : std::vector<AttendanceData>();
         checkList = good ? answer.cal : std::vector<CheckAttendanceData>();
         callback();
@@ -38,7 +38,7 @@ void AttendanceEventDataHandler::SendEventList(Handler<> callback) {
         const auto time = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
         if (answer.RS != 0 || !time) return callback();
         const std::int64_t day = time->ticks / Date::kDay;
-        if (std::exchange(_day, day) == day) return callback();
+        if (std::exchange(_listDay, day) == day) return callback();
         Manager::Request<ANS_ATTENDANCE_EVENT_LIST>(eHubType::lobby, REQ_ATTENDANCE_EVENT_LIST(),
                                                     {this, listed}, true);
     };
@@ -54,12 +54,12 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
     const auto answered = [this, eventID, attendanceTurn,
                            ansEvent](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
         if (answer.RS == eRtn_User_AttendanceTurn_Not_Match) {
-            _day = -1;
+            _listDay = -1;
             return SendEventList(onNewDay);
         }
         if (answer.RS != 0) {
             QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(answer.RS));
-            MessageManager::Refuse(QivSignalR::ReasonOf(answer.RS, 100459), 2);
+            MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, 100459), 2);
             return;
         }
         if (answer.GI == static_cast<int>(eFixedItem::Point1) ||
@@ -73,11 +73,11 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
 
 bool AttendanceEventDataHandler::isCollectibleEvent() const {
     return std::ranges::any_of(dataList, [this](const AttendanceData& event) {
-        return !IsChecked(event.EventID, event.CurAttendanceTurn);
+        return !IsClaimed(event.EventID, event.CurAttendanceTurn);
     });
 }
 
-bool AttendanceEventDataHandler::IsChecked(int eventID, int turn) const {
+bool AttendanceEventDataHandler::IsClaimed(int eventID, int turn) const {
     return std::ranges::any_of(checkList, [=](const CheckAttendanceData& claimed) {
         return claimed.EventID == eventID && claimed.AttendanceTurn == turn;
     });

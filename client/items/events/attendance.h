@@ -38,9 +38,11 @@ public:
     void SendCheckEvent(eAttendanceReqType type, int eventID, int attendanceTurn, engine::Handler<> ansEvent);
 
     bool isCollectibleEvent() const;  // whether there is something to claim today
-    void NoteLook() { _seen = _day; }
-    bool IsNews() const { return isCollectibleEvent() && _seen != _day; }  // which he hasn't looked at yet
-    bool IsChecked(int eventID, int turn) const;
+    void MarkSeen() { _lastSeenDay = _listDay; }
+    bool HasUnseenReward() const {
+        return isCollectibleEvent() && _lastSeenDay != _listDay;
+    }  // which he hasn't looked at yet
+    bool IsClaimed(int eventID, int turn) const;
     std::optional<int> CurrentTurn(int eventID) const;
 
     std::vector<AttendanceProductInfo> GetweeklyEventData() const { return EventData(0); }
@@ -50,6 +52,6 @@ public:
 private:
     std::vector<AttendanceProductInfo> EventData(std::size_t place) const;
 
-    std::int64_t _day = -1;   // of the list
-    std::int64_t _seen = -1;  // the last one that he has looked at
+    std::int64_t _listDay = -1;   // of the list
+    std::int64_t _lastSeenDay = -1;  // the last one that he has looked at
 };

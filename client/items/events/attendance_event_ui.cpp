@@ -42,7 +42,7 @@ void AttendanceExtraCheckPopup::ShowPopUp(int valueType, int require, Handler<> 
     const int cur = ItemManager::Instance().GetFixedItemCountByIdx(valueType);
     _onClickEvent = std::move(clickEvent);
     _valueType = valueType;
-    _enough = cur >= require;
+    _canAfford = cur >= require;
     _curValue->text = Format("{0:N0}", cur);
     _requireValue->text = Format("{0:N0}", require);
     _afterValue->text = Format("{0:N0}", cur - require);
@@ -53,11 +53,11 @@ void AttendanceExtraCheckPopup::ShowPopUp(int valueType, int require, Handler<> 
 void AttendanceExtraCheckPopup::OnClickConfirm() {
     Owner().SetActive(false);
     const auto confirmed = std::exchange(_onClickEvent, {});
-    if (_enough) return confirmed();
+    if (_canAfford) return confirmed();
     const auto money = static_cast<eFixedItem>(_valueType);
     const auto shop =
         money == eFixedItem::Point1 ? &LobbyScene::OnClickUiBtn_store_GP : &LobbyScene::OnClickUiBtn_store_CP;
-    const auto [title, text] = Shop::ShortageOf(ItemManager::GetFixedItemID(money));
+    const auto [title, text] = Shop::GetInsufficientFundsText(ItemManager::GetFixedItemID(money));
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {LobbyScene::instance().Get(), shop},
                                   {});
 }
@@ -81,7 +81,7 @@ void AttendanceProductObject::SetProductInfo(const AttendanceProductInfo& info,
 void AttendanceProductObject::UpdateInfo() {
     const AttendanceProductInfo& day = _productInfo;
     const int today = Data().CurrentTurn(day.eventID).value_or(-1);
-    const bool claimed = Data().IsChecked(day.eventID, day.turn);
+    const bool claimed = Data().IsClaimed(day.eventID, day.turn);
     const bool isToday = day.turn == today;
     const bool isLate = day.turn < today && day.type == eAttendanceCheckType::Day_Starting_Type;
     const bool costs = isLate && !claimed && day.demandItemID != 0;
@@ -105,7 +105,7 @@ void AttendanceProductObject::OnClickEvent() {
     const auto claimed = [this] {
         UpdateInfo();
         _onClaimed();
-        PopupManager::Reward(620, kClaimed);
+        PopupManager::ShowReward(620, kClaimed);
     };
     const auto claim = [this, isToday, claimed] {
         const auto type =
@@ -119,8 +119,8 @@ void AttendanceProductObject::OnClickEvent() {
 
 void AttendanceProductObject::ShowItemInfo() {
     const int time = _productInfo.ramainTime;
-    _item = ItemManager::MakeItem(_productInfo.ItemID, time, false, time == -1 ? -1 : time / 3600,
-                                  _productInfo.ItemCount);
+    _item = ItemManager::CreatePreviewItem(_productInfo.ItemID, time, false, time == -1 ? -1 : time / 3600,
+                                           _productInfo.ItemCount);
     if (_item) InventoryEquipPopup::ShowPopup(_item.get(), InventoryUiItem::eItemLocate::attendance);
 }
 
@@ -133,10 +133,10 @@ void AttendanceEventTabUi::InitProduct(const std::vector<AttendanceProductInfo>&
         _eventProductList[i]->Owner().SetActive(i < products.size());
         if (i < products.size())
             _eventProductList[i]->SetProductInfo(products[i], late,
-                                                 {this, &AttendanceEventTabUi::UpdateNews});
+                                                 {this, &AttendanceEventTabUi::UpdateNewIndicator});
     }
     _eventID = products.empty() ? 0 : products[0].eventID;
-    UpdateNews();
+    UpdateNewIndicator();
     const auto* events = QivData::GameData::getEventDataTable();
     const auto* event = events && !products.empty() ? events->GetItem(products[0].eventID) : nullptr;
     if (!event) return;
@@ -151,10 +151,10 @@ void AttendanceEventTabUi::ShowTab(bool show) {
 
 bool AttendanceEventTabUi::IsCollectible() const {
     const auto today = Data().CurrentTurn(_eventID);
-    return today && !Data().IsChecked(_eventID, *today);
+    return today && !Data().IsClaimed(_eventID, *today);
 }
 
-void AttendanceEventTabUi::UpdateNews() {
+void AttendanceEventTabUi::UpdateNewIndicator() {
     if (_news) _news->SetActive(IsCollectible());
 }
 
@@ -168,7 +168,7 @@ bool AttendanceEventUI::Show() {
 }
 
 void AttendanceEventUI::ShowDays() {
-    Data().NoteLook();
+    Data().MarkSeen();
     const auto weekly = Data().GetweeklyEventData();
     _tabUIList[0]->InitProduct(weekly, _checkPopup);
     _tabUIList[1]->InitProduct(Data().GetAccumulateEventData(), _checkPopup);

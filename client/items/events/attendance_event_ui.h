@@ -25,7 +25,7 @@ public:
 private:
     engine::Handler<> _onClickEvent;
     int _valueType = 0;
-    bool _enough = false;
+    bool _canAfford = false;
 };
 
 class AttendanceProductObject : public engine::Component {
@@ -67,7 +67,7 @@ public:
     bool IsCollectible() const;
 
 private:
-    void UpdateNews();
+    void UpdateNewIndicator();
 
     int _eventID = 0;
 };

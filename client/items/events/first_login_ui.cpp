@@ -60,11 +60,11 @@ void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vec
         if (item) Add(*item);
     };
     for (const InventoryItem& item : items)
-        add(ItemManager::MakeItem(item.ID, item.RemainTime, item.IA, item.EH, item.C));
+        add(ItemManager::CreatePreviewItem(item.ID, item.RemainTime, item.IA, item.EH, item.C));
     for (std::size_t i = 0; i < counts.size(); ++i)
         if (counts[i] != 0)
-            add(ItemManager::MakeItem(ItemManager::GetFixedItemID(static_cast<eFixedItem>(i)), -1, true, -1,
-                                      counts[i]));
+            add(ItemManager::CreatePreviewItem(ItemManager::GetFixedItemID(static_cast<eFixedItem>(i)), -1,
+                                               true, -1, counts[i]));
 }
 
 void GiftPage::OnClick_OkBtn() {

@@ -25,7 +25,8 @@ REGISTER_COMPONENT(LevelUpPopupUI)
 
 void LevelUpUIItem::Show(const InventoryItem* item) {
     const auto shown =
-        item ? ItemManager::MakeItem(item->ID, item->RemainTime, item->IA, item->EH, item->C) : nullptr;
+        item ? ItemManager::CreatePreviewItem(item->ID, item->RemainTime, item->IA, item->EH, item->C)
+             : nullptr;
     Owner().SetActive(bool(shown));
     if (!shown) return;
     if (!_itemUi) SetItemUi(new ItemUI::Base);

@@ -33,7 +33,7 @@ void LobbyEventManager::SetGameEventInfo(const std::vector<EventInfo>& infos) {
 }
 
 // The server also names those that come next.
-std::vector<EventInfo> LobbyEventManager::GameEvents() {
+std::vector<EventInfo> LobbyEventManager::ActiveEvents() {
     auto events = Running::Now().events;
     const std::int64_t now = Date::UtcNow().ticks;
     std::erase_if(events, [now](const EventInfo& event) { return now < event.TS || event.TE <= now; });
@@ -50,7 +50,7 @@ void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list, const std::ve
 }
 
 bool LobbyEventManager::CheckBurningEvent(eEventType type) {
-    return std::ranges::count(GameEvents(), static_cast<std::uint8_t>(type), &EventInfo::T) > 0;
+    return std::ranges::count(ActiveEvents(), static_cast<std::uint8_t>(type), &EventInfo::T) > 0;
 }
 
 // ---- in words ----
@@ -63,7 +63,7 @@ std::string LobbyEventManager::GetEventTitleString(const EventInfo& event) {
 std::string LobbyEventManager::GetEventEndDateString(const EventInfo& event) {
     constexpr int kUntil = 100956;
     return Format(UILabelEx::GetString(kUntil),
-                  ServiceManager::Instance().localizing.ShowMoment(Date{event.TE}.ToLocal()));
+                  ServiceManager::Instance().localizing.FormatDateTime(Date{event.TE}.ToLocal()));
 }
 
 std::string LobbyEventManager::GetEventContentsString(const EventInfo& event) {
@@ -85,7 +85,7 @@ std::string LobbyEventManager::GetEventContentsString(const EventInfo& event) {
 
 void LobbyEventUI::Show() {
     Hide();
-    if (LobbyEventManager::GameEvents().empty()) return;
+    if (LobbyEventManager::ActiveEvents().empty()) return;
     Owner().SetActive(true);
     loopCoroutine = RunCoroutine(Loop());
 }
@@ -98,7 +98,7 @@ void LobbyEventUI::Hide() {
 Coroutine LobbyEventUI::Loop() {
     constexpr float loopDelay = 10;
     for (std::size_t next = 0;; ++next) {
-        const auto events = LobbyEventManager::GameEvents();
+        const auto events = LobbyEventManager::ActiveEvents();
         if (events.empty()) co_return Hide();
         SetEventInfo(events[next % events.size()]);
         co_await Seconds(loopDelay);

@@ -15,7 +15,7 @@ public:
     enum class eEventValueType : int { None, AddGoldByRate, AddExpByRate };
 
     static void SetGameEventInfo(const std::vector<EventInfo>& infos);  // in place of the ones before
-    static std::vector<EventInfo> GameEvents();                         // that run now, in the server's order
+    static std::vector<EventInfo> ActiveEvents();                       // that run now, in the server's order
 
     static void SetEventInfo(std::vector<EventInfo>& list);  // adds those it lacks
     static bool CheckBurningEvent(eEventType type);

@@ -35,11 +35,11 @@ void ShowState(const std::vector<Ref<SceneObject>>& objects, int state) {
 
 void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& getItem) {
     const auto& row = mission._tableInfo;
-    const auto item = ItemManager::MakeItem(row.RewardItem, -1, false, -1, row.RewardValue);
+    const auto item = ItemManager::CreatePreviewItem(row.RewardItem, -1, false, -1, row.RewardValue);
     Owner().SetActive(bool(item));
     if (!item) return;
     auto* itemUi = new ItemUI::MailItem;
-    if (mission._state == MissionInfo::RewardWaits) itemUi->_getItem = getItem;
+    if (mission._state == MissionInfo::RewardAvailable) itemUi->_getItem = getItem;
     SetItemUi(itemUi);
     itemUi->UpdateUi(*this, *item);
     ShowState(_missionItemState, mission._state);

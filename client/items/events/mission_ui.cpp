@@ -45,7 +45,7 @@ void MissionUI::OnCreated() {
 
 void MissionUI::Exit() {
     UiContents::Exit();
-    MarkReward();  // what he has left there still waits
+    UpdateRewardIndicator();  // what he has left there still waits
 }
 
 bool MissionUI::Show() {
@@ -57,9 +57,9 @@ bool MissionUI::Show() {
     return begins;
 }
 
-void MissionUI::TurnToReward(MissionType type) {
-    const Missions& missions = DisplayInfo(type);
-    const auto waits = std::ranges::find(missions, MissionInfo::RewardWaits, &MissionInfo::_state);
+void MissionUI::SelectPageWithReward(MissionType type) {
+    const Missions& missions = DisplayedMissions(type);
+    const auto waits = std::ranges::find(missions, MissionInfo::RewardAvailable, &MissionInfo::_state);
     const auto rows = static_cast<int>(_typeRoot[type]->FindAllInDescendants<MissionUIElement>().size());
     if (waits != missions.end())
         _pageSave[type] = static_cast<int>(waits - missions.begin()) / std::max(rows, 1);
@@ -76,7 +76,7 @@ void MissionUI::SyncMissionUI() {
 // ---- lists and pages ----
 
 void MissionUI::OnClickMissionType(MissionType _type) {
-    TurnToReward(_type);
+    SelectPageWithReward(_type);
     for (std::size_t i = 0; i < _taps.size(); ++i) _taps[i]->SetSelect(i == std::size_t(_type));
     UpdateView(_type, _pageSave.at(_type));
 }
@@ -84,16 +84,16 @@ void MissionUI::OnClickMissionType(MissionType _type) {
 void MissionUI::UpdateView(MissionType _type, int _page) {
     constexpr int kHours = 24;
     _currentType = _type;
-    const std::string end = ServiceManager::Instance().localizing.ShowMoment(
-        Alarm::instance().EndOfTurn(_type == Weekly ? 7 : 1));
+    const std::string end = ServiceManager::Instance().localizing.FormatDateTime(
+        Alarm::instance().NextResetTime(_type == Weekly ? 7 : 1));
     _tipText->text = _type == Special ? "" : Format(UILabelEx::GetString(kRenewed), kHours, end);
     for (std::size_t i = 0; i < _typeRoot.size(); ++i) _typeRoot[i]->SetActive(i == std::size_t(_type));
     for (std::size_t i = 0; i < _tapNews.size(); ++i)
         _tapNews[i]->SetActive(IsRemainReward(static_cast<MissionType>(i)));
-    const Missions& missions = DisplayInfo(_type);
+    const Missions& missions = DisplayedMissions(_type);
     const auto rows = _typeRoot[_type]->FindAllInDescendants<MissionUIElement>();
     const int perPage = static_cast<int>(rows.size());
-    const int pages = PageButtons::PagesFor(static_cast<int>(missions.size()), perPage);
+    const int pages = PageButtons::PageCountFor(static_cast<int>(missions.size()), perPage);
     const int page = _pageSave[_type] = std::clamp(_page, 0, std::max(pages - 1, 0));
     _pages->Show(page, pages);
 
@@ -134,7 +134,7 @@ void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
     SyncMissionUI();
     if (answer.RS != 0) return;
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
-    MarkReward();
+    UpdateRewardIndicator();
     UpdateReceiveItem(answer.GI, answer.C);
 }
 
@@ -142,6 +142,7 @@ void MissionUI::UpdateReceiveItem(int _fixedItemIdx, int _count) {
     const int before = ItemManager::Instance().GetFixedItemCountByIdx(_fixedItemIdx);
     MyInfo::Instance().SetFixedItemByIdx(_fixedItemIdx, _count);
     const int id = ItemManager::GetFixedItemID(static_cast<eFixedItem>(_fixedItemIdx));
-    _signalBox->Show(Format(UILabelEx::GetString(kReceived), ItemManager::InWords(id, _count - before)),
-                     {this, [this] { OnClickMissionType(_currentType); }});
+    _signalBox->Show(
+        Format(UILabelEx::GetString(kReceived), ItemManager::FormatItemCount(id, _count - before)),
+        {this, [this] { OnClickMissionType(_currentType); }});
 }

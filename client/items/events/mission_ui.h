@@ -21,7 +21,7 @@ struct ANS_MISSION_REWARD;
 }
 
 struct MissionInfo : engine::Object {
-    enum eState : int { InProgress, RewardWaits, Completed };
+    enum eState : int { InProgress, RewardAvailable, Completed };
 
     int _id = 0;
     eState _state = InProgress;
@@ -73,7 +73,7 @@ public:
     static void SyncMissionUI();  // draws the open page anew
 
     static Mission FindMissionInfoByID(int id);
-    static const Missions& DisplayInfo(MissionType type);  // in the order in which they are shown
+    static const Missions& DisplayedMissions(MissionType type);  // in the order in which they are shown
     static Missions GetMissionDataByConditionType(eMissionConditionType conditionType);  // still to be done
     static bool IsRemainReward();
     static bool IsRemainReward(MissionType type);
@@ -89,15 +89,15 @@ public:
 private:
     void OnCreated() override;
     void UpdateView(MissionType _type, int _page);
-    void TurnToReward(MissionType type);  // where something waits, one looks first
+    void SelectPageWithReward(MissionType type);  // where something waits, one looks first
     void req_mission_reward(int missionNum);
     void ans_mission_reward(const QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
     void UpdateReceiveItem(int _fixedItemIdx, int _count);
 
     static void AddDisplayInfo(const Mission& mission);
     static void AddSyncInfo(const Mission& mission);
-    static void UpdateDataByTime(MissionType type, const Missions& missions);
-    static void MarkReward();  // at the lobby's button, while one waits
+    static void ReplaceMissions(MissionType type, const Missions& missions);
+    static void UpdateRewardIndicator();  // at the lobby's button, while one waits
 
     std::array<int, Max> _pageSave{};
     MissionType _currentType = Max;

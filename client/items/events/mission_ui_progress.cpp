@@ -12,7 +12,7 @@
 #include "client/net/hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/reward_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 
 using namespace engine;
 using namespace QivServerCommon::BaseProtocol;
@@ -21,12 +21,12 @@ using QivSignalR::ReadPush;
 
 namespace {
 
-struct Known {
+struct MissionLists {
     std::vector<Owned<MissionInfo>> _allInfo;                      // one for each row of the table
     std::array<MissionUI::Missions, MissionUI::Max> _displayInfo;  // by kind
     std::map<int, MissionUI::Missions> _syncInfo;                  // to be done, by what they count
 
-    static Known& Now() { return AccountState::Of<Known>(); }
+    static MissionLists& Instance() { return AccountState::Of<MissionLists>(); }
 };
 
 constexpr int kConditions = 17;  // those that can be counted
@@ -45,7 +45,7 @@ void MissionInfo::SetState() {
         _data.V = _tableInfo.Value;
         _state = Completed;
     } else {
-        _state = _data.V >= _tableInfo.Value ? RewardWaits : InProgress;
+        _state = _data.V >= _tableInfo.Value ? RewardAvailable : InProgress;
     }
 }
 
@@ -54,11 +54,11 @@ void MissionInfo::SetState() {
 void MissionUI::Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission) {
     for (const int id : completeMission) missionData.push_back({.ID = id, .IC = true});
     InitDatas(missionData);
-    MarkReward();
+    UpdateRewardIndicator();
 }
 
 void MissionUI::InitDatas(const std::vector<MissionData>& data) {
-    Known& known = Known::Now() = {};
+    MissionLists& known = MissionLists::Instance() = {};
     if (const auto* table = QivData::GameData::GetMissionInfoTable())
         for (const auto& row : table->Infos.Info) {
             auto& mission = known._allInfo.emplace_back(new MissionInfo);
@@ -77,15 +77,16 @@ void MissionUI::InitDatas(const std::vector<MissionData>& data) {
     SortDisplayData();
 }
 
-TAKES_PUSH("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, lobby, chatLobby, chatGame, buddy, clan)
+REGISTER_PUSH_HANDLER("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, lobby, chatLobby, chatGame,
+                      buddy, clan)
 void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
     UpdateMissionData(ReadPush<SYNC_MISSION_DATA>(push).MD);
     SortDisplayData();
     SyncMissionUI();
-    MarkReward();
+    UpdateRewardIndicator();
 }
 
-TAKES_PUSH("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION_DATA, lobby)
+REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION_DATA, lobby)
 // A new day or week has begun: its missions take the place of the ones before.
 void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
     std::array<Missions, Max> renewed;
@@ -102,14 +103,14 @@ void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
             QivLog::LogError("미션 타입 에러, errerNum = " + std::to_string(kind));
     }
     for (const MissionType type : {Daily, Weekly})
-        if (!renewed[type].empty()) UpdateDataByTime(type, renewed[type]);
+        if (!renewed[type].empty()) ReplaceMissions(type, renewed[type]);
     SortDisplayData();
     SyncMissionUI();
-    MarkReward();
+    UpdateRewardIndicator();
 }
 
-void MissionUI::UpdateDataByTime(MissionType type, const Missions& missions) {
-    Known& known = Known::Now();
+void MissionUI::ReplaceMissions(MissionType type, const Missions& missions) {
+    MissionLists& known = MissionLists::Instance();
     for (auto& [condition, list] : known._syncInfo)
         std::erase_if(list, [&](const Mission& old) { return old->_tableInfo.Class == type; });
     known._displayInfo[type] = missions;
@@ -140,16 +141,16 @@ void MissionUI::AddSyncData(const MissionData& data) {
 
 void MissionUI::AddDisplayInfo(const Mission& mission) {
     const int kind = mission->_tableInfo.Class;
-    if (kind >= 0 && kind < Max) AddOnce(Known::Now()._displayInfo[kind], mission);
+    if (kind >= 0 && kind < Max) AddOnce(MissionLists::Instance()._displayInfo[kind], mission);
 }
 void MissionUI::AddSyncInfo(const Mission& mission) {
-    const auto list = Known::Now()._syncInfo.find(mission->_tableInfo.Condition);
-    if (list != Known::Now()._syncInfo.end()) AddOnce(list->second, mission);
+    const auto list = MissionLists::Instance()._syncInfo.find(mission->_tableInfo.Condition);
+    if (list != MissionLists::Instance()._syncInfo.end()) AddOnce(list->second, mission);
 }
 
 // What is easiest comes first, and what was done once and for all comes last.
 void MissionUI::SortDisplayData() {
-    auto& shown = Known::Now()._displayInfo;
+    auto& shown = MissionLists::Instance()._displayInfo;
     for (const MissionType type : {Daily, Weekly})
         std::ranges::sort(shown[type], {},
                           [](const Mission& one) { return std::pair(one->_tableInfo.Value, one->_id); });
@@ -164,19 +165,19 @@ void MissionUI::SortDisplayData() {
 // ---- who asks ----
 
 MissionUI::Mission MissionUI::FindMissionInfoByID(int id) {
-    const auto& all = Known::Now()._allInfo;
+    const auto& all = MissionLists::Instance()._allInfo;
     const auto found = std::ranges::find(all, id, [](const auto& mission) { return mission->_id; });
     if (found != all.end()) return found->get();
     QivLog::LogError("Find missionData is null, missionID = " + std::to_string(id));
     return {};
 }
 
-const MissionUI::Missions& MissionUI::DisplayInfo(MissionType type) {
-    return Known::Now()._displayInfo.at(type);
+const MissionUI::Missions& MissionUI::DisplayedMissions(MissionType type) {
+    return MissionLists::Instance()._displayInfo.at(type);
 }
 
 MissionUI::Missions MissionUI::GetMissionDataByConditionType(eMissionConditionType conditionType) {
-    const auto& lists = Known::Now()._syncInfo;
+    const auto& lists = MissionLists::Instance()._syncInfo;
     const auto found = lists.find(static_cast<int>(conditionType));
     return IsClosed() || found == lists.end() ? Missions() : found->second;
 }
@@ -186,11 +187,12 @@ bool MissionUI::IsRemainReward() {
 }
 
 bool MissionUI::IsRemainReward(MissionType type) {
-    return std::ranges::any_of(Known::Now()._displayInfo.at(type),
-                               [](const Mission& one) { return one->_state == MissionInfo::RewardWaits; });
+    return std::ranges::any_of(MissionLists::Instance()._displayInfo.at(type), [](const Mission& one) {
+        return one->_state == MissionInfo::RewardAvailable;
+    });
 }
 
-void MissionUI::MarkReward() {
+void MissionUI::UpdateRewardIndicator() {
     IsRemainReward() ? LobbyScene::AddNewEventIndicator("mission")
                      : LobbyScene::RemoveNewEventIndicator("mission");
 }
@@ -234,7 +236,7 @@ void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int c
         mission->_data.V = std::min(mission->_data.V + count, mission->_tableInfo.Value);
         mission->SetState();
     }
-    MarkReward();
+    UpdateRewardIndicator();
     SyncMissionUI();
 }
 

@@ -8,7 +8,7 @@
 #include "client/core/qiv_client.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/chat_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
@@ -17,14 +17,14 @@ using namespace engine;
 using namespace QivServerCommon;
 using QivSignalR::ReadPush;
 
-Notification::State& Notification::Now() { return ProcessState::Of<State>(); }
+Notification::State& Notification::CurrentState() { return ProcessState::Of<State>(); }
 
 // ---- pushes ----
 
-TAKES_PUSH("SYNC_NOTICE", &Notification::FUNC_SYNC_NOTICE, auth, lobby)
+REGISTER_PUSH_HANDLER("SYNC_NOTICE", &Notification::FUNC_SYNC_NOTICE, auth, lobby)
 void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<BaseProtocol::SYNC_NOTICE>(push);
-    State& now = Now();
+    State& now = CurrentState();
     now.currentNotificationType = static_cast<eNoticeType>(notice.NT);
     now.notificationLineText = notice.M;
     now.notificationLineTiming = static_cast<float>(notice.I);
@@ -40,11 +40,11 @@ void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
 }
 
 void Notification::DoFunctionByType() {
-    State& now = Now();
+    State& now = CurrentState();
     switch (now.currentNotificationType) {
         case eNoticeType::ServerCheck:
-            if (now.isServerClose) return;
-            now.isServerClose = true;
+            if (now.isServerClosing) return;
+            now.isServerClosing = true;
             if (const auto client = Define::QivClient(); client && !now.coQuitClient.IsRunning())
                 now.coQuitClient = client->RunCoroutine(QuitClientTimer());
             now.onSetActiveCountDown(true);
@@ -57,23 +57,23 @@ void Notification::DoFunctionByType() {
     }
 }
 
-TAKES_PUSH("SYNC_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_EMERGENCY_NOTICE, chatLobby, chatGame)
+REGISTER_PUSH_HANDLER("SYNC_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_EMERGENCY_NOTICE, chatLobby, chatGame)
 void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<ChatProtocol::SYNC_EMERGENCY_NOTICE>(push);
-    eNoticeType& type = Now().currentNotificationType;
+    eNoticeType& type = CurrentState().currentNotificationType;
     if (type == eNoticeType::Normal) type = eNoticeType::Emergency;  // news don't reach who is in a match
-    Now().notificationLineText = notice.M;
-    Now().notificationLineTiming = static_cast<float>(notice.I);
-    Now().onNotificationLine(notice.M, notice.I, 1);
+    CurrentState().notificationLineText = notice.M;
+    CurrentState().notificationLineTiming = static_cast<float>(notice.I);
+    CurrentState().onNotificationLine(notice.M, notice.I, 1);
 }
 
-TAKES_PUSH("SYNC_CANCEL_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE, chatLobby,
-           chatGame)
+REGISTER_PUSH_HANDLER("SYNC_CANCEL_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE,
+                      chatLobby, chatGame)
 void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage&) {
-    eNoticeType& type = Now().currentNotificationType;
+    eNoticeType& type = CurrentState().currentNotificationType;
     if (type == eNoticeType::Emergency) type = eNoticeType::Normal;
-    Now().notificationLineText.clear();
-    Now().onNotificationLineCancel();
+    CurrentState().notificationLineText.clear();
+    CurrentState().onNotificationLineCancel();
 }
 
 // ---- until the servers close ----
@@ -81,11 +81,11 @@ void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage
 // Later notices change the time that it counts down. The servers don't wait for who draws slowly.
 Coroutine Notification::QuitClientTimer() {
     double counted = World::current->clock.realTime;
-    while (Now().serverCloseRemainTime > 0.5) {
+    while (CurrentState().serverCloseRemainTime > 0.5) {
         co_await Seconds(1);
-        Now().serverCloseRemainTime -=
+        CurrentState().serverCloseRemainTime -=
             World::current->clock.realTime - std::exchange(counted, World::current->clock.realTime);
-        Now().onChangeCloseTime(GetCurrentServerCloseTime());
+        CurrentState().onChangeCloseTime(GetCurrentServerCloseTime());
     }
     co_await EndOfFrame();
     Reset();
@@ -93,22 +93,23 @@ Coroutine Notification::QuitClientTimer() {
 }
 
 void Notification::Reset() {
-    State& now = Now();
+    State& now = CurrentState();
     now.coQuitClient.Stop();
     now.onNotificationLineCancel();
     now.onSetActiveCountDown(false);
     now.notificationLineText.clear();
     now.notificationLineTiming = 0;
-    now.isServerClose = false;
+    now.isServerClosing = false;
     now.serverCloseRemainTime = 0;
     now.currentNotificationType = eNoticeType::Normal;
 }
 
 std::string Notification::GetCurrentServerCloseTime() {
-    const int seconds = static_cast<int>(std::lround(std::max(Now().serverCloseRemainTime, 0.0)));
+    const int seconds = static_cast<int>(std::lround(std::max(CurrentState().serverCloseRemainTime, 0.0)));
     return Format("{0:00}:{1:00}", seconds / 60 % 60, seconds % 60);
 }
 
 bool Notification::IsServerCloseCountDown() {
-    return Now().currentNotificationType == eNoticeType::ServerCheck && Now().serverCloseRemainTime != 0;
+    return CurrentState().currentNotificationType == eNoticeType::ServerCheck &&
+           CurrentState().serverCloseRemainTime != 0;
 }

@@ -20,7 +20,7 @@ public:
         int notificationLinePlayCount = 0;
         eNoticeType currentNotificationType = eNoticeType::Normal;
         double serverCloseRemainTime = 300;  // seconds
-        bool isServerClose = false;          // they are counted down
+        bool isServerClosing = false;        // they are counted down
         engine::CoroutineHandle coQuitClient;
 
         // The scene that shows notices takes these over.
@@ -29,7 +29,7 @@ public:
         engine::Handler<const std::string&> onChangeCloseTime;
         engine::Handler<bool> onSetActiveCountDown;
     };
-    static State& Now();
+    static State& CurrentState();
 
     static void FUNC_SYNC_NOTICE(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_EMERGENCY_NOTICE(engine::HubProxy& hub, const engine::HubMessage& push);

@@ -23,8 +23,8 @@ REGISTER_COMPONENT(NoticeCountDownElement)
 REGISTER_COMPONENT(NoticePopupElement)
 REGISTER_COMPONENT(NotificationManager)
 
-void NotificationManager::ShowIn(const Ref<NotificationManager>& manager) {
-    auto& now = Notification::Now();
+void NotificationManager::SetCurrent(const Ref<NotificationManager>& manager) {
+    auto& now = Notification::CurrentState();
     now.onNotificationLine = {};
     now.onNotificationLineCancel = {};
     now.onChangeCloseTime = {};
@@ -41,7 +41,7 @@ void NotificationManager::ShowIn(const Ref<NotificationManager>& manager) {
 }
 
 void NotificationManager::CheckNotifications() {
-    const auto& now = Notification::Now();
+    const auto& now = Notification::CurrentState();
     if (!now.notificationLineText.empty())
         ShowNotification_Line(now.notificationLineText, now.notificationLineTiming);
     const bool counts = Notification::IsServerCloseCountDown();
@@ -52,9 +52,11 @@ void NotificationManager::CheckNotifications() {
 void NotificationManager::ShowNotification_Line(const std::string& message, float timing) {
     constexpr float kPass = 12;  // seconds
     const auto client = Define::QivClient();
-    const bool plays = client && (client->UserSceneStays == QivClient::eGame ||
-                                  client->UserSceneStays == QivClient::eLoading);  // the match's screen is made
-    if (plays && Notification::Now().currentNotificationType == eNoticeType::Normal) return;  // it can wait
+    const bool plays =
+        client && (client->UserSceneStays == QivClient::eGame ||
+                   client->UserSceneStays == QivClient::eLoading);  // the match's screen is made
+    if (plays && Notification::CurrentState().currentNotificationType == eNoticeType::Normal)
+        return;  // it can wait
     if (messageLineElement) messageLineElement->Show(message, timing, kPass);
 }
 
@@ -76,7 +78,7 @@ void NotificationManager::SetCountDownActive(bool isShow) {
 // ---- the line of news ----
 
 void NoticeMessageLineElement::Show(const std::string& message, float timing, float speed) {
-    const bool isNews = Notification::Now().currentNotificationType == eNoticeType::Normal;
+    const bool isNews = Notification::CurrentState().currentNotificationType == eNoticeType::Normal;
     flowText->text = isNews ? message : "[b]" + message + "[/b]";
     SetTextStyle();
     Owner().SetActive(true);
@@ -87,7 +89,7 @@ void NoticeMessageLineElement::Show(const std::string& message, float timing, fl
 
 void NoticeMessageLineElement::SetTextStyle() {
     static constexpr Colour NORMAL_COLOR{1, 1, 1, 1}, EMERGENCY_COLOR{0.96f, 0.525f, 0.011f, 1};
-    const auto type = Notification::Now().currentNotificationType;
+    const auto type = Notification::CurrentState().currentNotificationType;
     const bool isUrgent = type == eNoticeType::ServerCheck || type == eNoticeType::ServerClose ||
                           type == eNoticeType::Emergency;
     flowText->colour = isUrgent ? EMERGENCY_COLOR : NORMAL_COLOR;
@@ -112,7 +114,7 @@ Coroutine NoticeMessageLineElement::Flow(float timing, float speed) {
         co_await Seconds(speed);
         lineWidget->Owner().SetActive(false);
         co_await Seconds(timing);
-    } while (--Notification::Now().notificationLinePlayCount > 0);
+    } while (--Notification::CurrentState().notificationLinePlayCount > 0);
     Hide();
 }
 

@@ -58,7 +58,7 @@ public:
     HAS_FIELDS(NotificationManager)
 
     // From now on notices come here. A scene without a manager hides them: none.
-    static void ShowIn(const engine::Ref<NotificationManager>& manager);
+    static void SetCurrent(const engine::Ref<NotificationManager>& manager);
 
     void CheckNotifications();  // what is pending
     void ShowNotification_Line(const std::string& message, float timing);

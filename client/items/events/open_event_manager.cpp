@@ -16,7 +16,7 @@
 #include "client/net/protocol/lobby_protocol.h"
 #include "client/net/protocol/return_type.h"
 #include "client/net/protocol/reward_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "client/world/map/event_object_manager.h"
 #include "engine/core/json_path.h"
 
@@ -56,7 +56,7 @@ class AttendanceEvent : public ILobbyEvent {
     void OpenEvent() override {
         auto& attendance = AttendanceEventDataHandler::Instance();
         const auto known = [this, &attendance] {
-            if (attendance.IsNews())
+            if (attendance.HasUnseenReward())
                 OpenPopup(eLoadContents::attendanceEventPopup);
             else
                 CloseEvent();
@@ -142,7 +142,7 @@ OpenEventManager::OpenEventManager() {
 }
 
 // The servers' days count, whatever the clock says here: new missions come when one begins.
-TAKES_PUSH("SYNC_NEW_MISSION_DATA", &OpenEventManager::FUNC_SYNC_NEW_MISSION_DATA, lobby)
+REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &OpenEventManager::FUNC_SYNC_NEW_MISSION_DATA, lobby)
 void OpenEventManager::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage&) {
     Instance().isNewDay = true;
 }
@@ -177,12 +177,12 @@ void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> state,
     if (GetBinaryStatusBlob(0, event))
         AddEvent(eLobbyEvent::attendanceEvent);
     else
-        MarkGifts();
+        UpdateAttendanceIndicator();
     if (GetBinaryStatusBlob(3, event)) AddEvent(eLobbyEvent::dailyPackage);
 }
 
 // They don't open by themselves today, but their button tells of them.
-void OpenEventManager::MarkGifts() {
+void OpenEventManager::UpdateAttendanceIndicator() {
     auto& attendance = AttendanceEventDataHandler::Instance();
     attendance.SendEventList({this, [&attendance] {
                                   if (attendance.isCollectibleEvent())
@@ -200,7 +200,7 @@ void OpenEventManager::AddEvent(eLobbyEvent lobbyEvent) {
     openEventList.push_back(event);
 }
 
-void OpenEventManager::OpenNext(eLobbyEvent lobbyEvent) {
+void OpenEventManager::AddAndOpenEvent(eLobbyEvent lobbyEvent) {
     const bool isFree = openEventList.empty();
     AddEvent(lobbyEvent);
     if (isFree) StartOpenEvent();

@@ -42,7 +42,7 @@ public:
 
     void InitOpenEvent();  // the lobby's first page shows
     void AddEvent(eLobbyEvent lobbyEvent);
-    void OpenNext(eLobbyEvent lobbyEvent);  // at once, if none is open
+    void AddAndOpenEvent(eLobbyEvent lobbyEvent);  // at once, if none is open
     void StartOpenEvent();
     void CheckIsOpenEvent();  // opens the next one if the present one is over
 
@@ -58,7 +58,7 @@ private:
 
     void RequestUserBlobData();
     void ParseEventBlobData(std::span<const std::uint8_t> state, std::span<const std::uint8_t> event);
-    void MarkGifts();
+    void UpdateAttendanceIndicator();
 
     std::vector<OpenEventInfo> openEventInfoList;
     std::deque<ILobbyEvent*> openEventList;  // the first one is open

@@ -21,11 +21,11 @@ FIELDS(BagPreset, UiContents, upperBtns, slots)
 METHODS(BagPreset, OnClickUpperBtn, OnClickUiBtn_ChangeMainWeapon, OnClickUiBtn_Hide)
 REGISTER_COMPONENT(BagPreset)
 
-struct BagPreset::Last : Object {
+struct BagPreset::State : Object {
     Ref<BagPreset> bag;
     int refused = -1;  // a bag that he had chosen although it has no gun
 
-    static Last& Now() { return ProcessState::Of<Last>(); }
+    static State& Instance() { return ProcessState::Of<State>(); }
 };
 
 namespace {
@@ -38,28 +38,28 @@ bool HasGun(int bag) {
 }
 
 // The bag that he takes along without a gun because he wants to.
-std::string KeptAs() { return "BagWithoutGun " + MyInfo::Instance().UKey; }
-int Wanted() { return Settings::Instance().GetInt(KeptAs(), -1); }
+std::string SettingsKey() { return "BagWithoutGun " + MyInfo::Instance().UKey; }
+int Wanted() { return Settings::Instance().GetInt(SettingsKey(), -1); }
 
 void Say(const std::string& text) { MessageManager::AddMessage(MessageManager::Normal, text, 3); }
 
 }  // namespace
 
 void BagPreset::UpdateUI(eEquipSlot slot) {
-    if (const auto& last = Last::Now().bag) last->UpdateBag(slot);
+    if (const auto& last = State::Instance().bag) last->UpdateBag(slot);
 }
 
 bool BagPreset::Show() {
-    Last::Now().bag = this;
+    State::Instance().bag = this;
     const bool begins = UiContents::Show();
     SetBagInfo(ItemManager::Instance().currentBagIndex, false);
-    _filling.Stop();
-    _filling = RunCoroutine(KeepFilled());
+    _expiryCheck.Stop();
+    _expiryCheck = RunCoroutine(ReplaceExpiredItems());
     return begins;
 }
 
 // Where something has run out comes what the server puts there.
-Coroutine BagPreset::KeepFilled() {
+Coroutine BagPreset::ReplaceExpiredItems() {
     constexpr int kLook = 1, kAskAgain = 10;  // seconds
     const auto filled = [this] {
         SetBagInfo(ItemManager::Instance().currentBagIndex, true);
@@ -67,8 +67,8 @@ Coroutine BagPreset::KeepFilled() {
     };
     for (;;) {
         const bool someRanOut = std::ranges::any_of(ItemManager::Instance().All<ItemBase>(),
-                                                    [](const auto& item) { return item->HasRunOut(); });
-        if (someRanOut) ItemManager::DropExpired({this, filled});
+                                                    [](const auto& item) { return item->IsExpired(); });
+        if (someRanOut) ItemManager::RequestExpiredItemRemoval({this, filled});
         co_await Seconds(someRanOut ? kAskAgain : kLook);
     }
 }
@@ -76,27 +76,27 @@ Coroutine BagPreset::KeepFilled() {
 // Who chooses a bag without a gun once more, the next time he is here, wants to have it.
 void BagPreset::Exit() {
     UiContents::Exit();
-    _filling.Stop();
+    _expiryCheck.Stop();
     const int chosen = ItemManager::Instance().currentBagIndex;
-    const bool isMeant =
-        std::exchange(Last::Now().refused, HasGun(chosen) ? -1 : chosen) == chosen || Wanted() == chosen;
+    const bool isMeant = std::exchange(State::Instance().refused, HasGun(chosen) ? -1 : chosen) == chosen ||
+                         Wanted() == chosen;
     const int wanted = !HasGun(chosen) && isMeant ? chosen : -1;
     if (wanted != Wanted()) {
-        Settings::Instance().Set(KeptAs(), wanted);
+        Settings::Instance().Set(SettingsKey(), wanted);
         Settings::Instance().Save();
         constexpr int kAllTheSame = 110875;
         if (wanted >= 0) Say(Format(UILabelEx::GetString(kAllTheSame), wanted + 1));
     }
-    TakeAGun();
+    SwitchToArmedBag();
 }
 
-void BagPreset::TakeAGun() {
+void BagPreset::SwitchToArmedBag() {
     const int chosen = ItemManager::Instance().currentBagIndex;
     if (HasGun(chosen) || Wanted() == chosen) return;
     for (int bag = 0; bag < GameDefine::MAX_BAGPACK_SIZE; ++bag) {
         if (!HasGun(bag)) continue;
         Inventory::update_ChangeBag(bag);
-        if (const auto lobby = LobbyScene::instance()) lobby->LobbyCharacterTakeBack();
+        if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
         constexpr int kAnother = 110853;
         return Say(Format(UILabelEx::GetString(kAnother), chosen + 1, bag + 1));
     }
@@ -104,7 +104,7 @@ void BagPreset::TakeAGun() {
 
 void BagPreset::SetBagInfo(int idx, bool sendToServer) {
     if (sendToServer) Inventory::update_ChangeBag(idx);
-    if (const auto lobby = LobbyScene::instance(); lobby && sendToServer) lobby->LobbyCharacterTakeBack();
+    if (const auto lobby = LobbyScene::instance(); lobby && sendToServer) lobby->ResetCharacterPreview();
     for (const auto& slot : slots) UpdateBag(slot.BagSlot);
     for (std::size_t i = 0; i < upperBtns.size(); ++i)
         upperBtns[i]->SetSelect(i == static_cast<std::size_t>(idx));
@@ -125,13 +125,13 @@ void BagPreset::OnClickUiBtn_ChangeMainWeapon() {
     if (!first || !mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_2)) return;
     ItemManager::EventLog log;  // the second one moves up by itself
     mine.SetEquipWeapon(first->UID, WEAPONSLOT_MAIN_2, -1, &log);
-    waiting = LobbyScene::instance()->ShowLoadingUi();
+    _loadingTicket = LobbyScene::instance()->ShowLoadingUi();
     Inventory::RequestCalcBagpackEvent(log, {this, &BagPreset::OnChangedMainWeapon});
 }
 
 // The bag stays changed whatever the server says.
 void BagPreset::OnChangedMainWeapon(int) {
-    LobbyScene::instance()->OnLoadingUiDone(waiting);
+    LobbyScene::instance()->OnLoadingUiDone(_loadingTicket);
     UpdateBag(eEquipSlot::WEAPONSLOT_MAIN_1);
     UpdateBag(eEquipSlot::WEAPONSLOT_MAIN_2);
     if (const auto weapon = ItemManager::Instance().GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_MAIN_1))

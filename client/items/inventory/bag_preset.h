@@ -31,14 +31,14 @@ public:
     static void UpdateUI(eEquipSlot slot);  // of the one that was shown last
     // Who has looked into an empty bag, or whose only gun has run out, doesn't go into the next match with
     // bare hands.
-    static void TakeAGun();
+    static void SwitchToArmedBag();
 
 private:
     void UpdateBag(eEquipSlot slot);
-    engine::Coroutine KeepFilled();
+    engine::Coroutine ReplaceExpiredItems();
     void OnChangedMainWeapon(int result);
-    struct Last;
+    struct State;
 
-    int waiting = 0;  // until the server has heard
-    engine::CoroutineHandle _filling;
+    int _loadingTicket = 0;  // until the server has heard
+    engine::CoroutineHandle _expiryCheck;
 };

@@ -16,12 +16,12 @@ REGISTER_COMPONENT(BuffDetailToopTip)
 REGISTER_COMPONENT(BuffDescriptionUI)
 
 void BuffDetailToopTip::OnCreated() {
-    if (!_isAsked) Hide();
+    if (!_wasShown) Hide();
 }
 
 void BuffDetailToopTip::Show(const std::string& descriptionString, const Ref<SceneObject>& parent,
                              const glm::vec3& showPosition) {
-    _isAsked = true;
+    _wasShown = true;
     _detailDescription->SetText(descriptionString);
     Owner().SetParent(parent, false);
     Owner().SetLocalPosition(showPosition);
@@ -38,8 +38,8 @@ void BuffDescriptionUI::Init(int buffID) {
     _toolTipString = Format(UILabelEx::GetString(buff->DescStringID), buff->Value1);
 }
 
-int BuffDescriptionUI::ShowAll(int itemID, const Ref<SceneObject>& lines,
-                               const Ref<BuffDetailToopTip>& toolTip) {
+int BuffDescriptionUI::ShowBuffsOfItem(int itemID, const Ref<SceneObject>& lines,
+                                       const Ref<BuffDetailToopTip>& toolTip) {
     if (toolTip) toolTip->Hide();
     UiElementPool<BuffDescriptionUI> pool;
     pool.InitPool(lines);

@@ -19,7 +19,7 @@ public:
 private:
     void OnCreated() override;
 
-    bool _isAsked = false;  // it is made hidden, unless it is wanted already
+    bool _wasShown = false;  // it is made hidden, unless it is wanted already
 };
 
 class BuffDescriptionUI : public engine::Component {
@@ -32,8 +32,8 @@ public:
     void SetToolTipObj(const engine::Ref<BuffDetailToopTip>& shared) { toolTip = shared; }
 
     // All of an item, in the lines below that object. Answers how many there are.
-    static int ShowAll(int itemID, const engine::Ref<engine::SceneObject>& lines,
-                       const engine::Ref<BuffDetailToopTip>& toolTip);
+    static int ShowBuffsOfItem(int itemID, const engine::Ref<engine::SceneObject>& lines,
+                               const engine::Ref<BuffDetailToopTip>& toolTip);
 
 private:
     void OnHover(bool over) override { over ? Over() : OnOverOut(); }

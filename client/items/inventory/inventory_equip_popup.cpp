@@ -96,7 +96,7 @@ void InventoryEquipPopup::ShowPopup(const ItemManager::Item& itembase, eItemLoca
 bool InventoryEquipPremium::Show() {
     const bool begins = InventoryEquipPopup::Show();
     if (const auto item = Opened::Now().item)
-        BuffDescriptionUI::ShowAll(item->itemID, BuffDescRoot, _toolTipUi);
+        BuffDescriptionUI::ShowBuffsOfItem(item->itemID, BuffDescRoot, _toolTipUi);
     return begins;
 }
 
@@ -122,17 +122,17 @@ bool InventoryEquipPopup::Show() {
         DateLable->SetText(Etc::GetRemainTime(item->remainTime, ticks));
 
     stats.Show(item->itemID);
-    if (item->kind == Kind::Item_Piece) ShowPiece(*item);
+    if (item->kind == Kind::Item_Piece) ShowPieceProgress(*item);
     SetButtonState(*item);
     return begins;
 }
 
 void InventoryEquipPopup::Exit() {
     UiContents::Exit();
-    if (const auto lobby = LobbyScene::instance()) lobby->LobbyCharacterTakeBack();
+    if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
 }
 
-void InventoryEquipPopup::ShowPiece(const ItemBase& piece) {
+void InventoryEquipPopup::ShowPieceProgress(const ItemBase& piece) {
     const auto* table = QivData::GameData::getItemPieceInfoTable();
     const auto* row = table ? table->GetByItemID(piece.itemID) : nullptr;
     if (!row) return;
@@ -162,12 +162,12 @@ void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
     const bool canChange =
         item.kind == Kind::weapon || item.kind == Kind::costumeItem || item.kind == Kind::character;
     const bool offers = by == eItemLocate::inven && canChange && !isOn;
-    const bool takesOff = by == eItemLocate::bag && item.itemID != ItemManager::kDefaultKnife;
+    const bool takesOff = by == eItemLocate::bag && item.itemID != ItemManager::kDefaultKnifeID;
     const auto show = [](const Ref<SceneObject>& button, bool shown) {
         if (button) button->SetActive(shown);
     };
-    show(btnMainWeaponEquip, offers && IsMain(slot));
-    show(btnEquip, offers && !IsMain(slot));
+    show(btnMainWeaponEquip, offers && IsMainWeaponSlot(slot));
+    show(btnEquip, offers && !IsMainWeaponSlot(slot));
     show(btnUnEquip, takesOff);
     show(btnOk, !offers && !takesOff && !(by == eItemLocate::inven && item.kind == Kind::Item_Piece));
 }
@@ -183,7 +183,7 @@ void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
     const int before = mine.GetEquipBagIdx(item->UID);
     ItemManager::EventLog log;
     mine.SetEquipWeapon(item->UID, slot == eEquipSlot::None ? SlotOf(*item) : slot, -1, &log);
-    Report(log);
+    SendBagChanges(log);
     constexpr int kFirstBag = 100404, kTakenOut = 110863;
     if (before != -1 && before != mine.currentBagIndex)
         MessageManager::AddMessage(
@@ -207,26 +207,26 @@ void InventoryEquipPopup::OnClickUiBtn_UnEquipItem() {
     if (!item) return OnClickUiBtn_Close();  // it has run out meanwhile
     ItemManager::EventLog log;
     ItemManager::Instance().UnEquipWeapon(item->UID, true, &log);
-    Report(log);
+    SendBagChanges(log);
 }
 
-void InventoryEquipPopup::Report(const ItemManager::EventLog& log) {
+void InventoryEquipPopup::SendBagChanges(const ItemManager::EventLog& log) {
     if (log.empty()) return;
     const int waiting = LobbyScene::instance()->ShowLoadingUi();
     const auto reported = [this, log, waiting](int result) {
         if (const auto lobby = LobbyScene::instance()) lobby->OnLoadingUiDone(waiting);
-        OnReported(log, result);
+        OnBagChangesSent(log, result);
     };
     Inventory::RequestCalcBagpackEvent(log, {this, reported});
 }
 
 // The bags stay as they are here, whatever the server says.
-void InventoryEquipPopup::OnReported(const ItemManager::EventLog& log, int result) {
+void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& log, int result) {
     const auto gone = [this] { equipErrorMessage = -1; };
     constexpr int kNotSaved = 110145;
     if (result != 0)
         equipErrorMessage =
-            MessageManager::AddNetWorkError(result, {this, gone}, QivSignalR::ReasonOf(result, kNotSaved));
+            MessageManager::AddNetWorkError(result, {this, gone}, QivSignalR::ErrorTextId(result, kNotSaved));
     ItemManager& mine = ItemManager::Instance();
     std::vector<std::int64_t> changed;
     for (const auto& event : log) {

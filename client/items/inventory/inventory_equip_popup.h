@@ -57,12 +57,12 @@ public:
     void OnClickUiBtn_Close();
 
 private:
-    void ShowPiece(const ItemBase& piece);
+    void ShowPieceProgress(const ItemBase& piece);
     void SetButtonState(const ItemBase& item);
     void OnClickUiBtn_EquipItem(eEquipSlot slot);  // None: where it belongs
     void ChangeCharacter(std::int64_t uid);
-    void Report(const ItemManager::EventLog& log);
-    void OnReported(const ItemManager::EventLog& log, int result);
+    void SendBagChanges(const ItemManager::EventLog& log);
+    void OnBagChangesSent(const ItemManager::EventLog& log, int result);
 
     int equipErrorMessage = -1;  // while it shows nothing is put on
 };

@@ -36,7 +36,7 @@ Items Owned(Fits fits) {
 // The knife that everybody has is in his bags only.
 Items Weapons(const Options& classes) {
     return Owned<WeaponItem>([&](const WeaponItem& weapon) {
-        return Has(classes, weapon.weaponClass()) && weapon.itemID != ItemManager::kDefaultKnife;
+        return Has(classes, weapon.weaponClass()) && weapon.itemID != ItemManager::kDefaultKnifeID;
     });
 }
 
@@ -102,7 +102,7 @@ const TabInfo kTabs[] = {
 Items ListOf(int tab, int filter) {
     const TabInfo& info = kTabs[tab];
     Items items = info.get(info.filters[static_cast<std::size_t>(filter)].options);
-    std::erase_if(items, [](const auto& item) { return item->HasRunOut(); });
+    std::erase_if(items, [](const auto& item) { return item->IsExpired(); });
     return items;
 }
 
@@ -185,7 +185,7 @@ void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
     if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
     const auto cells = _itemPoolParent->FindAllInDescendants<InventoryUiItem>();
     const int perPage = static_cast<int>(cells.size());
-    const int pages = PageButtons::PagesFor(static_cast<int>(_lastViewItems.size()), perPage);
+    const int pages = PageButtons::PageCountFor(static_cast<int>(_lastViewItems.size()), perPage);
     pageIndex = std::max(std::min(pageIndex, pages - 1), 0);
     _pages->Show(pageIndex, pages);
     auto next = static_cast<std::size_t>(pageIndex * perPage);
@@ -198,7 +198,7 @@ void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
 
 void InventoryUi::UpdateChildItemsUi(const std::vector<std::int64_t>& uids) {
     if (std::erase_if(_lastViewItems, [](const auto& item) { return !item; }) > 0)
-        return UpdateUiApplyFilter(_pages->Page());
+        return UpdateUiApplyFilter(_pages->CurrentPage());
     for (const auto& cell : _itemPoolParent->FindAllInDescendants<InventoryUiItem>())
         if (std::ranges::count(uids, cell->UID()) > 0 && cell->Owner().IsLocallyActive()) cell->UpdateUi();
 }

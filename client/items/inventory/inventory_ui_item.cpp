@@ -79,7 +79,7 @@ void ItemUI::Base::CharacterViewChangeWeapon(std::int64_t uid) {
 
 void ItemUI::Base::CharacterViewChangeCostume(std::int64_t uid) {
     const auto item = ItemManager::Instance().GetItem(uid);
-    if (const auto lobby = LobbyScene::instance(); lobby && item) lobby->LobbyCharacterTryOn(item->itemID);
+    if (const auto lobby = LobbyScene::instance(); lobby && item) lobby->PreviewCostume(item->itemID);
 }
 
 Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
@@ -105,7 +105,7 @@ void ItemUI::EquipItem::OnClick(std::int64_t uid) {
     if (item->kind == ItemBase::Kind::character) CharacterViewChangeCharacter(uid);
     if (item->kind == ItemBase::Kind::weapon) CharacterViewChangeWeapon(uid);
     if (item->kind == ItemBase::Kind::costumeItem) CharacterViewChangeCostume(uid);
-    InventoryEquipPopup::ShowPopup(uid, uiElement->Locate());
+    InventoryEquipPopup::ShowPopup(uid, uiElement->Location());
 }
 
 // ---- parts of a cell ----
@@ -176,10 +176,10 @@ bool InventoryUiItem::UpdateUi() {
 
 void InventoryUiItem::OnActivated() {
     _coRemainTime.Stop();
-    if (_uid != -1 && Owner().IsActive()) _coRemainTime = RunCoroutine(KeepRemainTime());
+    if (_uid != -1 && Owner().IsActive()) _coRemainTime = RunCoroutine(UpdateRemainTime());
 }
 
-Coroutine InventoryUiItem::KeepRemainTime() {
+Coroutine InventoryUiItem::UpdateRemainTime() {
     while (UpdateUi()) co_await Seconds(1);
 }
 

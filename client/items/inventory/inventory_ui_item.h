@@ -93,14 +93,14 @@ public:
     bool HasItemUi() const { return _itemUi != nullptr; }
     void SetIcon(const std::string& iconName);
     std::int64_t UID() const { return _uid; }
-    eItemLocate Locate() const { return itemlocate; }
+    eItemLocate Location() const { return itemlocate; }
 
 protected:
     engine::Owned<ItemUI::Base> _itemUi;
 
 private:
     void OnActivated() override;
-    engine::Coroutine KeepRemainTime();
+    engine::Coroutine UpdateRemainTime();
 
     std::int64_t _uid = -1;
     eItemLocate itemlocate = eItemLocate::none;

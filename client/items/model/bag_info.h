@@ -8,21 +8,21 @@
 #include "client/net/protocol/weapon_types.h"
 
 struct BagInfo {
-    static constexpr int kSlots = static_cast<int>(eEquipSlot::MAX);
+    static constexpr int kSlotCount = static_cast<int>(eEquipSlot::MAX);
 
-    std::array<std::int64_t, kSlots> items{};  // unique ids by eEquipSlot, 0 where it is empty
+    std::array<std::int64_t, kSlotCount> items{};  // unique ids by eEquipSlot, 0 where it is empty
 
-    static bool IsSlot(eEquipSlot slot) { return slot > eEquipSlot::None && slot < eEquipSlot::MAX; }
+    static bool IsValidSlot(eEquipSlot slot) { return slot > eEquipSlot::None && slot < eEquipSlot::MAX; }
 
     std::int64_t GetSlotItemUID(eEquipSlot slot) const {
-        return IsSlot(slot) ? items[static_cast<std::size_t>(slot)] : 0;
+        return IsValidSlot(slot) ? items[static_cast<std::size_t>(slot)] : 0;
     }
     eEquipSlot GetEquipSlot(std::int64_t uid) const {
         const auto found = uid ? std::ranges::find(items, uid) : items.end();
         return found == items.end() ? eEquipSlot::None : static_cast<eEquipSlot>(found - items.begin());
     }
     void Equip(eEquipSlot slot, std::int64_t uid) {
-        if (IsSlot(slot)) items[static_cast<std::size_t>(slot)] = uid;
+        if (IsValidSlot(slot)) items[static_cast<std::size_t>(slot)] = uid;
     }
     void UnEquip(std::int64_t uid) { Equip(GetEquipSlot(uid), 0); }
 };

@@ -18,7 +18,7 @@ void ItemBase::Set(int count, int remainTime, bool isActive, int expireHour, boo
     this->remainTime = static_cast<int>(std::min<std::int64_t>(end, std::numeric_limits<int>::max()));
 }
 
-bool ItemBase::HasRunOut() const {
+bool ItemBase::IsExpired() const {
     return isActive && remainTime != -1 &&
            remainTime < static_cast<int>(engine::World::current->clock.realTime);
 }

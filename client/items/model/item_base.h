@@ -26,7 +26,7 @@ public:
 
     // With `applyRealTime` the time that remains counts from now on.
     void Set(int count, int remainTime, bool isActive, int expireHour, bool applyRealTime);
-    bool HasRunOut() const;
+    bool IsExpired() const;
 
     const QivData::ItemInfoTable::Info* data() const;  // none if the item table doesn't know it
     int linkItemID() const { return data() ? data()->LinkID : 0; }

@@ -22,7 +22,7 @@ struct ItemManager::State : engine::Object {
     std::map<std::string, Owned<ItemManager>> managers;  // by user key
     std::int64_t lastMade = 0;                           // the client's own unique ids run downwards
 
-    static State& Now() { return engine::ProcessState::Of<State>(); }
+    static State& Instance() { return engine::ProcessState::Of<State>(); }
 };
 
 namespace {
@@ -74,16 +74,16 @@ bool IsCounter(int idx) { return idx >= 0 && idx < static_cast<int>(eFixedItem::
 ItemManager& ItemManager::Instance() { return Get(MyInfo::Instance().UKey); }
 
 ItemManager& ItemManager::Get(const std::string& uKey) {
-    auto& manager = State::Now().managers[uKey];
+    auto& manager = State::Instance().managers[uKey];
     if (!manager) manager = Owned<ItemManager>(new ItemManager);
     return *manager;
 }
 
 void ItemManager::Clear(const std::string& uKey) {
     if (uKey.empty())
-        State::Now().managers.clear();
+        State::Instance().managers.clear();
     else
-        State::Now().managers.erase(uKey);
+        State::Instance().managers.erase(uKey);
 }
 
 int ItemManager::GetFixedItemID(eFixedItem type) {
@@ -99,7 +99,7 @@ int ItemManager::GetFixedItemIndexByItemID(int itemID) {
     return found != ids.end() && IsCounter(idx) ? idx : -1;
 }
 
-std::string ItemManager::InWords(int itemID, int count) {
+std::string ItemManager::FormatItemCount(int itemID, int count) {
     constexpr int kOfMoney = 110856;
     const auto* item = QivData::GameData::ItemOf(itemID);
     if (!item) return "";
@@ -120,7 +120,7 @@ ItemManager::Item ItemManager::CreateItem(std::int64_t uid, int id, int remainTi
     if (uid == 0 && counter >= 0) uid = manager->fixedItemUID[counter];
     Item item = uid ? manager->GetItem(uid) : nullptr;
     if (!item) {
-        auto made = MakeRecord(uid ? uid : --State::Now().lastMade, id);
+        auto made = MakeRecord(uid ? uid : --State::Instance().lastMade, id);
         if (!made) return nullptr;
         item = made.get();
         if (counter >= 0) manager->fixedItemUID[counter] = made->UID;
@@ -135,7 +135,7 @@ ItemManager::Item ItemManager::CreateItem(const InventoryItem& item) {
 }
 
 // Pieces come with how many there are now: none once they have become what they are pieces of.
-void ItemManager::Receive(const InventoryItem& item) {
+void ItemManager::ApplyReceivedItem(const InventoryItem& item) {
     const auto known = CreateItem(item);
     if (known && known->kind == Kind::Item_Piece && known->ItemCount == 0) {
         Instance().Remove(item.UID);
@@ -145,8 +145,9 @@ void ItemManager::Receive(const InventoryItem& item) {
     }
 }
 
-Owned<ItemBase> ItemManager::MakeItem(int id, int remainTime, bool isActive, int expireHour, int count) {
-    auto item = MakeRecord(--State::Now().lastMade, id);
+Owned<ItemBase> ItemManager::CreatePreviewItem(int id, int remainTime, bool isActive, int expireHour,
+                                               int count) {
+    auto item = MakeRecord(--State::Instance().lastMade, id);
     if (item) item->Set(count, remainTime, isActive, expireHour, false);
     return item;
 }
@@ -184,7 +185,7 @@ void ItemManager::Remove(std::int64_t uid) {
     std::erase_if(_items, [&](const auto& item) { return item->UID == uid; });
 }
 
-void ItemManager::DropExpired(engine::Handler<> done) {
+void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
     ItemManager* const mine = &Instance();
     const auto answered = [mine, done](const ANS_DELETE_EXPIRE_ITEM& answer) {
         mine->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, answer.BPL);
@@ -280,34 +281,34 @@ void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, 
     using enum eEquipSlot;
     if (bagIdx == -1) bagIdx = currentBagIndex;
     BagInfo* bag = Bag(bagIdx);
-    if (!bag || uid == 0 || !BagInfo::IsSlot(slot)) return;
+    if (!bag || uid == 0 || !BagInfo::IsValidSlot(slot)) return;
     if (slot == WEAPONSLOT_MAIN_1 && bag->GetSlotItemUID(slot) != 0) {
         if (bag->GetSlotItemUID(slot) == uid) return;
         if (bag->GetSlotItemUID(WEAPONSLOT_MAIN_2) == 0) slot = WEAPONSLOT_MAIN_2;
     }
-    Refill(TakeOut(uid, eventLog), uid, eventLog);
-    TakeOut(bag->GetSlotItemUID(slot), eventLog);
+    FillEmptySlot(RemoveFromBag(uid, eventLog), uid, eventLog);
+    RemoveFromBag(bag->GetSlotItemUID(slot), eventLog);
     bag->Equip(slot, uid);
     Record(eventLog, *this, bagIdx, slot, uid, true);
 }
 
 void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* eventLog) {
-    const Place left = TakeOut(uid, eventLog);
-    if (autoEquip) Refill(left, 0, eventLog);
+    const BagPosition left = RemoveFromBag(uid, eventLog);
+    if (autoEquip) FillEmptySlot(left, 0, eventLog);
 }
 
-ItemManager::Place ItemManager::TakeOut(std::int64_t uid, EventLog* eventLog) {
-    const Place place{GetEquipBagIdx(uid), GetEquipSlot(uid)};
+ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, EventLog* eventLog) {
+    const BagPosition place{GetEquipBagIdx(uid), GetEquipSlot(uid)};
     if (place.bag == -1) return place;
     _bags[place.bag].UnEquip(uid);
     Record(eventLog, *this, place.bag, place.slot, uid, false);
     return place;
 }
 
-void ItemManager::Refill(const Place& place, std::int64_t except, EventLog* eventLog) {
+void ItemManager::FillEmptySlot(const BagPosition& place, std::int64_t except, EventLog* eventLog) {
     using enum eEquipSlot;
     if (place.slot == WEAPONSLOT_MELEE) {
-        for (const Item& knife : GetAllItemByID(kDefaultKnife))
+        for (const Item& knife : GetAllItemByID(kDefaultKnifeID))
             if (knife->UID != except && GetEquipBagIdx(knife->UID) == -1)
                 return SetEquipWeapon(knife->UID, WEAPONSLOT_MELEE, place.bag, eventLog);
     } else if (place.slot == WEAPONSLOT_MAIN_1) {

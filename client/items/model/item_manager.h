@@ -35,7 +35,7 @@ public:
     using EventLog = std::vector<QivServerCommon::LobbyProtocol::BagPackEvent>;
 
     static constexpr int MaxWeaponSlot = 5;  // in a list of equipment, costumes come after them
-    static constexpr int kDefaultKnife = 1110000007;
+    static constexpr int kDefaultKnifeID = 1110000007;
 
     static ItemManager& Instance();  // of who is signed in
     static ItemManager& Get(const std::string& uKey);
@@ -44,7 +44,7 @@ public:
     static std::vector<int>& fixedItemIds() { return FixedItemIds(); }
     static int GetFixedItemID(eFixedItem type);  // 0 if there is none
     static int GetFixedItemIndexByItemID(int itemID);
-    static std::string InWords(int itemID, int count);  // "3,000 Gold", "Crate Ticket x3"
+    static std::string FormatItemCount(int itemID, int count);  // "3,000 Gold", "Crate Ticket x3"
 
     // ---- items ----
 
@@ -52,11 +52,12 @@ public:
     // others get one from the client. None for what can't be owned.
     static Item CreateItem(std::int64_t uid, int id, int remainTime, bool isActive, int expireHour, int count,
                            bool applyRealTime, ItemManager* manager);
-    static Item CreateItem(const InventoryItem& item);  // the player's, as the server has just sent it
-    static void Receive(const InventoryItem& item);     // the same, and marks it as new
+    static Item CreateItem(const InventoryItem& item);         // the player's, as the server has just sent it
+    static void ApplyReceivedItem(const InventoryItem& item);  // the same, and marks it as new
 
     // To be shown only: nobody owns it, and its time stands still.
-    static engine::Owned<ItemBase> MakeItem(int id, int remainTime, bool isActive, int expireHour, int count);
+    static engine::Owned<ItemBase> CreatePreviewItem(int id, int remainTime, bool isActive, int expireHour,
+                                                     int count);
 
     Item GetItem(std::int64_t _uid) const;
     Item GetItemByID(int itemID) const;  // the first
@@ -66,7 +67,8 @@ public:
     int AddItemCount(std::int64_t uid, int count, bool zeroIsRemove);  // the new count; -1 for no such item
     int currentCharactorID() const;                                    // its item id; -1 if there is none
 
-    static void DropExpired(engine::Handler<> done);  // the server says which, and what takes their places
+    static void RequestExpiredItemRemoval(
+        engine::Handler<> done);  // the server says which, and what takes their places
     void RemoveExpiredItem(const std::vector<std::int64_t>& ItemUID, std::int64_t defaultCharcterUID,
                            const std::vector<BagPackItem>& BPL);
     void DownLoadTextures() const;  // of the weapons, for the lobby's pages
@@ -111,14 +113,14 @@ public:
     int currentBagIndex = 0;
 
 private:
-    struct Place {
+    struct BagPosition {
         int bag = -1;
         eEquipSlot slot = eEquipSlot::None;
     };
 
     void Remove(std::int64_t uid);
-    Place TakeOut(std::int64_t uid, EventLog* eventLog);
-    void Refill(const Place& place, std::int64_t except, EventLog* eventLog);
+    BagPosition RemoveFromBag(std::int64_t uid, EventLog* eventLog);
+    void FillEmptySlot(const BagPosition& place, std::int64_t except, EventLog* eventLog);
     const BagInfo* Bag(int idx) const;
     BagInfo* Bag(int idx) { return const_cast<BagInfo*>(std::as_const(*this).Bag(idx)); }
 

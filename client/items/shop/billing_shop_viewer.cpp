@@ -55,12 +55,12 @@ void ShopProductItem::Init(const Shop::Row* row) {
     if (title) title->SetStringID(row->ItemNameID);
     if (uiTextureLoader) uiTextureLoader->SetTextureInBundle(row->ThumbNail);
     getItemCount->text = Format("{0:N0}", row->GetItemCount);
-    getItemType->name = Shop::CoinOf(row->GetItemCode);
+    getItemType->name = Shop::CurrencyIcon(row->GetItemCode);
     ShowBonus(getItemBonusCount, 100538, row->BonusGetItemCount);
     ShowBonus(getItemBonusPer, 100546, row->BonusRate);
-    priceType->name = Shop::CoinOf(row->PriceType);
+    priceType->name = Shop::CurrencyIcon(row->PriceType);
     const std::string market = MarketPrice(row->ID);
-    price->text = market.empty() ? Shop::PriceOf(*row) : market;
+    price->text = market.empty() ? Shop::PriceText(*row) : market;
     if (const auto* store = Elements::iap(); store && market == store->priceReady())
         co = RunCoroutine(WaitForMarketPrice());
 }
@@ -79,7 +79,7 @@ Coroutine ShopProductItem::WaitForMarketPrice() {
 
 // Gold costs cash; cash costs money, which only a store can take.
 void ShopProductItem::OnClick() {
-    const auto* row = Shop::RowOf(shopItemInfo);
+    const auto* row = Shop::FindRow(shopItemInfo);
     if (!row) return;
     if (ItemManager::GetFixedItemIndexByItemID(row->PriceType) == kCash)
         return LobbyScene::instance()->LoadContents_popup(eLoadContents::buygp, std::to_string(row->ID));
@@ -91,7 +91,7 @@ void ShopProductItem::OnClick() {
                                     {this, &ShopProductItem::OnPurchaseFail});
     }
     constexpr int kNotOpenYet = 107;
-    MessageManager::Refuse(kNotOpenYet, 2);
+    MessageManager::ShowError(kNotOpenYet, 2);
     if (store) store->StoreInit({this, &ShopProductItem::InitStore}, {});  // the next try finds its prices
 }
 
@@ -101,13 +101,13 @@ void ShopProductItem::InitStore() {
 }
 
 void ShopProductItem::OnPurchaseSuccess(int amount) {
-    const auto* row = Shop::RowOf(shopItemInfo);
+    const auto* row = Shop::FindRow(shopItemInfo);
     if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCash)
         MyInfo::Instance().SetFixedItemByIdx(kCash, amount);
     const auto lobby = LobbyScene::instance();
     if (!lobby) return;
     lobby->SetUserEventClose(false);
-    lobby->LoadContents_popup(eLoadContents::buygp, BuyGpPopup::kBought);
+    lobby->LoadContents_popup(eLoadContents::buygp, BuyGpPopup::kPurchaseSucceeded);
 }
 
 void ShopProductItem::OnPurchaseFail(int code) { Shop::ShowPaymentFailed(code); }
@@ -129,9 +129,9 @@ void BillingShopViewer::OnApplicationPause(bool paused) {
 void BuyGpPopup::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::string& argument = contentsInfo->argm;
     const std::string asked = argument.substr(std::min(argument.find(',') + 1, argument.size()));
-    if (asked == kBought)
+    if (asked == kPurchaseSucceeded)
         OnBuyGpSuccess(0);
-    else if (const auto* row = Shop::RowOf(std::atoi(asked.c_str())))
+    else if (const auto* row = Shop::FindRow(std::atoi(asked.c_str())))
         ShowOffer(*row);
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
@@ -147,7 +147,7 @@ void BuyGpPopup::ShowOffer(const Shop::Row& row) {
         ItemManager::Instance().GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(row.PriceType));
     const int left = money - row.Price;
     ShowRoot(left < 0 ? impossibleRoot : possibleRoot);
-    const auto [title, text] = Shop::ShortageOf(row.PriceType);
+    const auto [title, text] = Shop::GetInsufficientFundsText(row.PriceType);
     impossibleTitle->text = title;
     impossibleDesc->text = text;
     current->text = Format("{0:N0}", money);
@@ -169,7 +169,7 @@ void BuyGpPopup::OnBuyGpSuccess(int result) {
 
 void BuyGpPopup::OnClick_Link() {
     OnClick_Close();
-    if (const auto* row = Shop::RowOf(shopItemInfo)) Shop::Open().onLinkToBilling(row->PriceType);
+    if (const auto* row = Shop::FindRow(shopItemInfo)) Shop::Open().onLinkToBilling(row->PriceType);
 }
 
 void BuyGpPopup::OnClick_Close() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }

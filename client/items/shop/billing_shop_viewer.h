@@ -35,7 +35,7 @@ public:
     HAS_FIELDS(BillingShopViewer)
 
 private:
-    int PerPage() const override { return static_cast<int>(_shopProductItems.size()); }
+    int ItemsPerPage() const override { return static_cast<int>(_shopProductItems.size()); }
     void ShowItems(const Rows& showList) override;
     void OnApplicationPause(bool paused) override;
 };
@@ -43,7 +43,7 @@ private:
 // Asks whether the player really wants to change cash into gold, and thanks for any purchase.
 class BuyGpPopup : public UiContents {
 public:
-    static constexpr const char* kBought = "buy success";  // in place of an offer
+    static constexpr const char* kPurchaseSucceeded = "buy success";  // in place of an offer
 
     engine::Ref<ShopProductItem> shopProductItem;
     engine::Ref<engine::Label> current, buyPrice, payTotal;

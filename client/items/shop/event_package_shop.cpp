@@ -14,7 +14,7 @@
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/shop_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -49,14 +49,14 @@ int CategoryOf(const Shop::Row& row) {
 // Some are only for who hasn't paid since they came.
 bool CameTooLate(const QivData::PackageInfoTable::Info& package) {
     if (package.PackType != static_cast<int>(PackageType::FirstBuyPackage)) return false;
-    const auto start = QivData::Moment(package.BuyChekStartday);
+    const auto start = QivData::ParseDateTime(package.BuyChekStartday);
     return start && MyInfo::Instance().LastPayDate > *start;
 }
 
 // Everybody has gold: only what else it brings counts.
 bool CheckExistItem(int packageGroup) {
     for (const auto* row : Packages().GetPackagesByPackageGroup(packageGroup))
-        for (const PackageReward& reward : PackageReward::Of(row->ID))
+        for (const PackageReward& reward : PackageReward::FromPackage(row->ID))
             if (ItemManager::GetFixedItemIndexByItemID(reward.id) < 0 &&
                 ItemManager::Instance().GetItemByID(reward.id))
                 return true;
@@ -102,7 +102,7 @@ void NormalPackageList::SetCategory(int category) {
 void NormalPackageList::ChangePage(int page) {
     const auto cells = itemGridRoot->FindAllInDescendants<ShopItem>();
     const int perPage = static_cast<int>(cells.size());
-    _pages->Show(page, PageButtons::PagesFor(static_cast<int>(_shown.size()), perPage));
+    _pages->Show(page, PageButtons::PageCountFor(static_cast<int>(_shown.size()), perPage));
     auto next = static_cast<std::size_t>(page * perPage);
     for (const auto& cell : cells) {
         const auto* row =
@@ -111,7 +111,7 @@ void NormalPackageList::ChangePage(int page) {
         if (row) {
             const auto* package = Packages().GetPackageInfoByShopID(row->ID);
             cell->_remainText->SetText(
-                Format(UILabelEx::GetString(110828), PackageReward::Of(package->ID).size()));
+                Format(UILabelEx::GetString(110828), PackageReward::FromPackage(package->ID).size()));
         }
         ++next;
     }
@@ -120,7 +120,7 @@ void NormalPackageList::ChangePage(int page) {
 // ---- coming and going ----
 
 void EventPackageShop::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    Shop::Page& hooks = Shop::Open();
+    Shop::PageCallbacks& hooks = Shop::Open();
     hooks.onRequestShowBuyPopup = {this, &EventPackageShop::BuyPackage};
     hooks._ServerTiemCheck = {this, [](const Shop::Row& row, bool& is) { is = ShopUi::IsOnSale(row); }};
     hooks._notifiOwned = {&EventPackageShop::ShowNotifyOwnedItemPopup};
@@ -157,7 +157,7 @@ void EventPackageShop::SetPackageCategory(int page) {
 }
 
 void EventPackageShop::Refresh() {
-    if (_growUpNews) _growUpNews->SetActive(GrowUpItemList::HasReward());
+    if (_growUpNews) _growUpNews->SetActive(GrowUpItemList::HasUnclaimedReward());
     if (currentPage == Normal_Package) return normalPackageRoot->InitNormalPackageList();
     const bool grows = currentPage == GrowUp_Package;
     const auto packages =
@@ -168,7 +168,7 @@ void EventPackageShop::Refresh() {
     if (grows)
         growUpRewardList->InitPackageItems(packages.front()->PackageGroup);
     else
-        GrowUpItem::Show(dailyRewardList, PackageReward::Of(currentPackage), false);
+        GrowUpItem::Show(dailyRewardList, PackageReward::FromPackage(currentPackage), false);
 }
 
 void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info& package) {
@@ -178,8 +178,8 @@ void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info
     packageBannerLoader->SetTextureInBundle(row->ThumbNail);
     packageNameTxt->SetStringID(row->ItemNameID);
     packageExplainTxt->SetStringID(row->Explain);
-    packagePriceTxt->text = isOwned ? "" : Shop::PriceOf(*row);
-    packagePriceIcon->name = isOwned ? "" : Shop::CoinOf(row->PriceType);
+    packagePriceTxt->text = isOwned ? "" : Shop::PriceText(*row);
+    packagePriceIcon->name = isOwned ? "" : Shop::CurrencyIcon(row->PriceType);
     packageBuyButton->SetEnabled(!isOwned);
     _ownedText->SetActive(isOwned);
 }
@@ -196,7 +196,7 @@ void EventPackageShop::OnClickUiBtn_BuyPackage() {
     constexpr int kBuyFor = 110849;
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
                                   Format(UILabelEx::GetString(kBuyFor), UILabelEx::GetString(row->ItemNameID),
-                                         ItemManager::InWords(row->PriceType, row->Price)),
+                                         ItemManager::FormatItemCount(row->PriceType, row->Price)),
                                   buy, {});
 }
 
@@ -222,11 +222,11 @@ void EventPackageShop::StartPurchase() {
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
     if (!row) return buyPopup->StopWaiting();
     for (const eFixedItem money : {eFixedItem::Price_KR, eFixedItem::Price_US})
-        if (row->PriceType == ItemManager::GetFixedItemID(money)) return BuyForMoney(*row);
+        if (row->PriceType == ItemManager::GetFixedItemID(money)) return BuyWithRealMoney(*row);
     Shop::req_buy_item(row->ID, {this, &EventPackageShop::OnBuyDone});
 }
 
-void EventPackageShop::BuyForMoney(const Shop::Row& row) {
+void EventPackageShop::BuyWithRealMoney(const Shop::Row& row) {
     auto* store = Elements::iap();
     if (store && !store->GetMarketPrice(row.ID).empty()) {
         const auto* login = Elements::login();
@@ -236,7 +236,7 @@ void EventPackageShop::BuyForMoney(const Shop::Row& row) {
     }
     constexpr int kNotOpenYet = 107;
     buyPopup->StopWaiting();
-    MessageManager::Refuse(kNotOpenYet, 2);
+    MessageManager::ShowError(kNotOpenYet, 2);
     // The player can try again once it knows its prices.
     if (store) store->StoreInit({this, &EventPackageShop::InitStore}, {});
 }
@@ -248,15 +248,15 @@ void EventPackageShop::InitStore() {
 void EventPackageShop::OnBuyDone(int result) {
     const auto popup = std::exchange(buyDoneAction, {});
     if (popup.Alive()) return popup(result);
-    if (result != 0) return PopupManager::Refuse(620, Shop::ReasonOf(result));
+    if (result != 0) return PopupManager::ShowError(620, Shop::PurchaseErrorTextID(result));
     Refresh();
-    PopupManager::Reward(100555, 100924);
+    PopupManager::ShowReward(100555, 100924);
 }
 
 void EventPackageShop::OnPurchaseSuccess(int cash) {
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
     constexpr int kCash = static_cast<int>(eFixedItem::Point2);
-    if (row) Shop::NotePurchase(row->ID);
+    if (row) Shop::RecordPurchase(row->ID);
     if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCash)
         MyInfo::Instance().SetFixedItemByIdx(kCash, cash);
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
@@ -283,7 +283,7 @@ void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& ye
 void EventPackageShop::Request_MonthlyPackageReward() {
     const auto rewarded = [](const PackageInfo& info) {
         if (!info.LSL.empty())
-            PopupManager::Reward(100931, Format(UILabelEx::GetString(100926), info.LSL.back()));
+            PopupManager::ShowReward(100931, Format(UILabelEx::GetString(100926), info.LSL.back()));
     };
     for (const PackageInfo& open : MyInfo::Instance().incompletePackageList) {
         const auto* head = Packages().GetPackageHeadByPackageGroup(open.GID);
@@ -292,7 +292,7 @@ void EventPackageShop::Request_MonthlyPackageReward() {
     }
 }
 
-TAKES_PUSH("SYNC_PACKAGE_REWARD", &EventPackageShop::FUNC_SYNC_PACKAGE_REWARD, lobby)
+REGISTER_PUSH_HANDLER("SYNC_PACKAGE_REWARD", &EventPackageShop::FUNC_SYNC_PACKAGE_REWARD, lobby)
 void EventPackageShop::FUNC_SYNC_PACKAGE_REWARD(HubProxy&, const HubMessage& push) {
     const auto reward = QivSignalR::ReadPush<QivServerCommon::LobbyProtocol::SYNC_PACKAGE_REWARD>(push);
     MyInfo::Instance().UpdatePackage(reward.PI);

@@ -70,7 +70,7 @@ private:
     void BuyPackage(int shopItemID);
     void BuyFromPopup(int package, const Shop::OnBuyResult& action);
     void StartPurchase();
-    void BuyForMoney(const Shop::Row& row);
+    void BuyWithRealMoney(const Shop::Row& row);
     void InitStore();
     void OnBuyDone(int result);
     void OnPurchaseSuccess(int cash);

@@ -5,7 +5,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/hub.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 
 using namespace QivServerCommon::LobbyProtocol;
 
@@ -20,7 +20,7 @@ struct LastBox {
 
 }  // namespace
 
-TAKES_PUSH("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
+REGISTER_PUSH_HANDLER("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
 void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& push) {
     const auto opened = QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push);
     LastBox::Now().items = opened.SIL;
@@ -29,7 +29,7 @@ void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& pus
     my.SetRandomBoxStack(opened.BID, opened.SPC);
     for (std::size_t i = 0; i < opened.GD.size(); ++i)
         my.AddFixedItemByIndex(static_cast<int>(i), opened.GD[i]);
-    for (const InventoryItem& item : opened.IL) ItemManager::Receive(item);
+    for (const InventoryItem& item : opened.IL) ItemManager::ApplyReceivedItem(item);
     const auto lobby = LobbyScene::instance();
     if (!lobby) return;
     if (!opened.IL.empty()) lobby->SetLobbyMainIndicator();
@@ -37,4 +37,4 @@ void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& pus
 }
 
 const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return LastBox::Now().items; }
-int Gacha::OpenedBox() { return LastBox::Now().id; }
+int Gacha::OpenedBoxID() { return LastBox::Now().id; }

@@ -12,5 +12,5 @@ public:
 
     static void OnReciveGachaResult(engine::HubProxy& hub, const engine::HubMessage& push);
     static const std::vector<SelectedItem>& GetGachaItemResult();  // last time
-    static int OpenedBox();
+    static int OpenedBoxID();
 };

@@ -54,7 +54,7 @@ void GachaPercentageViewer::OnPageChange(int page) {
     const auto rewards = RewardsOf(_boxID);
     const auto slots = _slotRoot->FindAllInDescendants<GachaItemSlot>();
     const int perPage = static_cast<int>(slots.size());
-    _pages->Show(page, PageButtons::PagesFor(static_cast<int>(rewards.size()), perPage));
+    _pages->Show(page, PageButtons::PageCountFor(static_cast<int>(rewards.size()), perPage));
     auto next = static_cast<std::size_t>(page * perPage);
     for (const auto& slot : slots) {
         slot->Owner().SetActive(next < rewards.size());
@@ -68,8 +68,8 @@ void GachaPercentageViewer::OnPageChange(int page) {
 void PriceRoot::Show(const Shop::Row& row) const {
     buttonText->text = Format(UILabelEx::GetString(100981), row.GetItemCount);
     saleLabel->text = row.Sale != 0 ? Format("[s]{0:N0}[/s]", row.SalePrice) : "";
-    priceLabel->text = Shop::PriceOf(row);
-    priceIcon->name = Shop::CoinOf(row.PriceType);
+    priceLabel->text = Shop::PriceText(row);
+    priceIcon->name = Shop::CurrencyIcon(row.PriceType);
 }
 
 void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
@@ -86,7 +86,7 @@ void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& o
         if (i >= quantities.size()) continue;
         price.Show(*quantities[i]);
         const auto buy = [onRequestBuy, id = quantities[i]->ID] {
-            if (const auto* wanted = Shop::RowOf(id)) onRequestBuy(*wanted);
+            if (const auto* wanted = Shop::FindRow(id)) onRequestBuy(*wanted);
         };
         price.buyBtn->onClick.Set({this, buy});
     }
@@ -145,20 +145,20 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
     const int purse = ItemManager::GetFixedItemIndexByItemID(shopItemInfo.PriceType);
     const std::string question =
         Format(UILabelEx::GetString(100554) + "\n{1} {2}\n{3}: {4:N0}", shopItemInfo.GetItemCount,
-               Shop::PriceOf(shopItemInfo), money ? UILabelEx::GetString(money->NameStringID) : "",
+               Shop::PriceText(shopItemInfo), money ? UILabelEx::GetString(money->NameStringID) : "",
                UILabelEx::GetString(kYouHave), ItemManager::Instance().GetFixedItemCountByIdx(purse));
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, shopItemInfo.ItemNameID, question, {this, buy}, {});
 }
 
 // The server opens the box and tells what was in it.
 void PremiumGachaShopViewer::OnBuyResult(int result) {
-    const Row* row = Shop::RowOf(std::exchange(currentBilling, -1));
+    const Row* row = Shop::FindRow(std::exchange(currentBilling, -1));
     if (result == 0 || !row) return;
-    if (result == eRtn_MaxCount_Over_Randombox_RewardGoods) return PopupManager::Refuse(100993, 100994);
+    if (result == eRtn_MaxCount_Over_Randombox_RewardGoods) return PopupManager::ShowError(100993, 100994);
     const bool isPoor = result == eRtn_ShopItem_Not_Enough_Goods ||
                         result == eRtn_DB_ShopItem_Not_Enough_Gold || result == eRtn_ShopItem_Not_Enough_Cash;
-    if (!isPoor) return PopupManager::Refuse(620, Shop::ReasonOf(result));
-    const auto [title, text] = Shop::ShortageOf(row->PriceType);
+    if (!isPoor) return PopupManager::ShowError(620, Shop::PurchaseErrorTextID(result));
+    const auto [title, text] = Shop::GetInsufficientFundsText(row->PriceType);
     const auto more = [priceType = row->PriceType] { Shop::Open().onLinkToBilling(priceType); };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {this, more}, {});
 }

@@ -61,7 +61,7 @@ public:
     HAS_FIELDS(PremiumGachaShopViewer)
 
 private:
-    int PerPage() const override { return static_cast<int>(_itemViewers.size()); }
+    int ItemsPerPage() const override { return static_cast<int>(_itemViewers.size()); }
     void ShowItems(const Rows& showList) override;
     void OnClickBuyItem(const Row& shopItemInfo);
     void OnBuyResult(int result);

@@ -37,19 +37,19 @@ void GachaResultViewer::Show(Items items, bool is3View, Handler<> onClose) {
     _showEventCoroutine = RunCoroutine(is3View ? ShowOpenThree() : ShowOpenEvent());
 }
 
-std::size_t GachaResultViewer::OnPage() const {
+std::size_t GachaResultViewer::SlotsOnPage() const {
     return std::min(_slots.size(), _items.size() - _page * _slots.size());
 }
 
 void GachaResultViewer::ResetAllSlots() {
     for (std::size_t i = 0; i < _slots.size(); ++i) {
-        _slots[i]->Owner().SetActive(i < OnPage());
-        if (i < OnPage()) _slots[i]->ResetSlot();
+        _slots[i]->Owner().SetActive(i < SlotsOnPage());
+        if (i < SlotsOnPage()) _slots[i]->ResetSlot();
     }
 }
 
 void GachaResultViewer::OpenAll() {
-    for (std::size_t i = 0; i < OnPage(); ++i) _slots[i]->Open(_items[_page * _slots.size() + i]);
+    for (std::size_t i = 0; i < SlotsOnPage(); ++i) _slots[i]->Open(_items[_page * _slots.size() + i]);
 }
 
 void GachaResultViewer::SlideGrid(const glm::vec3& from, const glm::vec3& to) {
@@ -68,7 +68,7 @@ void GachaResultViewer::ShowArrows() {
 
 Coroutine GachaResultViewer::ShowOpenThree() {
     ResetAllSlots();
-    for (std::size_t i = 0; i < OnPage(); ++i) {
+    for (std::size_t i = 0; i < SlotsOnPage(); ++i) {
         _slots[i]->Open(_items[i]);
         co_await Seconds(0.5);
     }
@@ -79,7 +79,7 @@ Coroutine GachaResultViewer::ShowOpenEvent() {
         ResetAllSlots();
         SlideGrid(_rightToPos, _centerPos);
         co_await Seconds(_itemGridTween->duration);
-        for (std::size_t i = 0; i < OnPage(); ++i) {
+        for (std::size_t i = 0; i < SlotsOnPage(); ++i) {
             _slots[i]->Open(_items[_page * _slots.size() + i]);
             co_await Seconds(0.1);
         }
@@ -127,7 +127,7 @@ bool GachaUi::Show() {
     const bool begins = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();
     _isOpen = true;
-    _backKey.Take();
+    _backKeyToken.Acquire();
     if (_gachaSceneModel)
         DoOpenEvent();
     else
@@ -154,7 +154,8 @@ void GachaUi::DoOpenEvent() {
     }
     const bool isRareIncluded =
         std::ranges::any_of(_resultItem, [](const auto& result) { return result.RA > 0; });
-    _gachaSceneModel->DoOpenAnimation(Gacha::OpenedBox(), isRareIncluded, {this, &GachaUi::OnOpenEventDone});
+    _gachaSceneModel->DoOpenAnimation(Gacha::OpenedBoxID(), isRareIncluded,
+                                      {this, &GachaUi::OnOpenEventDone});
 }
 
 void GachaUi::OnOpenEventDone() {
@@ -170,7 +171,7 @@ void GachaUi::CloseBox() {
 
 // First to the results, then back to the shop.
 void GachaUi::OnFrame() {
-    if (!_backKey.TakesBackKey() && !_backKey.TakesKey(keys::Return)) return;
+    if (!_backKeyToken.TryConsumeBackKey() && !_backKeyToken.TryConsumeKey(keys::Return)) return;
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer})
         if (viewer->Owner().IsActive()) return viewer->OnClickClose();
     if (_gachaSceneModel) _gachaSceneModel->Skip();
@@ -178,7 +179,7 @@ void GachaUi::OnFrame() {
 
 void GachaUi::Exit() {
     _isOpen = false;
-    _backKey.Release();
+    _backKeyToken.Release();
     CloseBox();
     UiContents::Exit();
 }

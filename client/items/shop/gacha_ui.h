@@ -35,7 +35,7 @@ private:
     void OpenAll();
     void SlideGrid(const glm::vec3& from, const glm::vec3& to);
     std::size_t PageCount() const { return (_items.size() + _slots.size() - 1) / _slots.size(); }
-    std::size_t OnPage() const;  // how many
+    std::size_t SlotsOnPage() const;  // how many
 
     std::vector<engine::Ref<GachaItemSlot>> _slots;
     Items _items;  // the best first
@@ -64,5 +64,5 @@ private:
     engine::Ref<GachaOpenAnimationController> _gachaSceneModel;  // made once
     std::vector<Gacha::SelectedItem> _resultItem;
     bool _isOpen = false;
-    PopupManager::Token _backKey;  // nobody leaves without having seen what he got
+    PopupManager::Token _backKeyToken;  // nobody leaves without having seen what he got
 };

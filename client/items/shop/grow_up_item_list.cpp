@@ -24,7 +24,7 @@ REGISTER_COMPONENT(GrowUpItemList)
 
 // ---- one reward ----
 
-std::vector<PackageReward> PackageReward::Of(int packageID) {
+std::vector<PackageReward> PackageReward::FromPackage(int packageID) {
     std::vector<PackageReward> rewards;
     const auto* table = GameData::getPackageInfoTable();
     if (!table) return rewards;
@@ -35,18 +35,18 @@ std::vector<PackageReward> PackageReward::Of(int packageID) {
     return rewards;
 }
 
-std::string PackageReward::Amount() const {
+std::string PackageReward::AmountText() const {
     if (ItemManager::GetFixedItemIndexByItemID(id) >= 0) return Format("{0:N0}", count);
     return Etc::GetRemainTime(Etc::HourToSecond(std::max(hour, -1)));
 }
 
-std::string PackageReward::InWords() const {
+std::string PackageReward::Description() const {
     const auto* item = GameData::ItemOf(id);
     if (!item || !GameData::getShopInfoTabel()->GetItemByGetItemCode(id)) return "";
     const ItemBase::Kind kind = QivData::Table::GetCode(id);
-    if (kind == ItemBase::Kind::fixedItem) return ItemManager::InWords(id, count);
+    if (kind == ItemBase::Kind::fixedItem) return ItemManager::FormatItemCount(id, count);
     return Format(kind == ItemBase::Kind::character ? "{0}" : "{0} [{1}]",
-                  UILabelEx::GetString(item->NameStringID), Amount());
+                  UILabelEx::GetString(item->NameStringID), AmountText());
 }
 
 void GrowUpItem::SetItemInfo(const PackageReward& reward) {
@@ -55,7 +55,7 @@ void GrowUpItem::SetItemInfo(const PackageReward& reward) {
     if (!item) return;
     itemName->SetStringID(item->NameStringID);
     itemThumbnail->SetTextureInBundle(item->LobbyIcon);
-    itemDuration->text = reward.Amount();
+    itemDuration->text = reward.AmountText();
 }
 
 void GrowUpItem::Show(const std::vector<Ref<GrowUpItem>>& cells, const std::vector<PackageReward>& rewards,
@@ -68,20 +68,20 @@ void GrowUpItem::Show(const std::vector<Ref<GrowUpItem>>& cells, const std::vect
 
 // ---- those of each level ----
 
-const GrowUpItemList::PackageInfo* GrowUpItemList::Bought(int packageGroup) {
+const GrowUpItemList::PackageInfo* GrowUpItemList::FindUnfinishedPackage(int packageGroup) {
     const auto& open = MyInfo::Instance().incompletePackageList;
     const auto found = std::ranges::find(open, packageGroup, &PackageInfo::GID);
     return found == open.end() ? nullptr : &*found;
 }
 
 bool GrowUpItemList::CanClaim(int packageGroup, int level) {
-    const auto* bought = Bought(packageGroup);
+    const auto* bought = FindUnfinishedPackage(packageGroup);
     const auto* levels = GameData::getExpInfoTable();
     const auto* reached = levels ? levels->LevelOf(MyInfo::Instance().CurExp) : nullptr;
     return bought && reached && reached->Level >= level && std::ranges::count(bought->LSL, level) == 0;
 }
 
-bool GrowUpItemList::HasReward() {
+bool GrowUpItemList::HasUnclaimedReward() {
     const auto* packages = GameData::getPackageInfoTable();
     constexpr auto kGrows = QivData::PackageInfoTable::PackageType::GrowUpPackage;
     return packages && std::ranges::any_of(packages->GetPackagesByPackageType(kGrows), [](const auto* row) {
@@ -94,7 +94,7 @@ void GrowUpItemList::InitPackageItems(int packageGroup) {
     rewardItemIDs.clear();
     for (const auto* row : GameData::getPackageInfoTable()->GetPackagesByPackageGroup(packageGroup))
         if (row->GetLevel >= 0 && row->GetLevel <= level_Max)
-            rewardItemIDs.try_emplace(row->GetLevel, PackageReward::Of(row->ID));
+            rewardItemIDs.try_emplace(row->GetLevel, PackageReward::FromPackage(row->ID));
     std::erase_if(rewardItemIDs, [](const auto& level) { return level.second.empty(); });
     const auto waits = [=](const auto& level) { return CanClaim(packageGroup, level.first); };
     const auto next = std::ranges::find_if(rewardItemIDs, waits);
@@ -113,7 +113,7 @@ void GrowUpItemList::SetLevelItemInfo(int level) {
     _leftBtn->SetEnabled(rewardItemIDs.contains(level - level_Inc));
     _rightBtn->SetEnabled(rewardItemIDs.contains(level + level_Inc));
 
-    const auto* bought = Bought(currentPackageGroup);
+    const auto* bought = FindUnfinishedPackage(currentPackageGroup);
     const bool isReceived =  // all of it, once nothing more is to come
         bought ? std::ranges::count(bought->LSL, level) > 0
                : std::ranges::count(MyInfo::Instance().CurrentPackageList, currentPackageGroup) > 0;
@@ -126,5 +126,5 @@ void GrowUpItemList::OnClickUIBtn_LevelRewardBtn() {
 }
 
 void GrowUpItemList::LevelRewardCallback(const PackageInfo&) {
-    PopupManager::Reward(100931, 100925, growUpRewardCompleteCallback);
+    PopupManager::ShowReward(100931, 100925, growUpRewardCompleteCallback);
 }

@@ -12,9 +12,9 @@
 struct PackageReward {
     int id = 0, hour = -1, count = 1;
 
-    static std::vector<PackageReward> Of(int packageID);
-    std::string Amount() const;   // how long one has it, or how many there are of what everybody has
-    std::string InWords() const;  // "Wasp SMG [7 days]", "3,000 gold", "Crate Ticket x3"
+    static std::vector<PackageReward> FromPackage(int packageID);
+    std::string AmountText() const;   // how long one has it, or how many there are of what everybody has
+    std::string Description() const;  // "Wasp SMG [7 days]", "3,000 gold", "Crate Ticket x3"
 };
 
 class GrowUpItem : public engine::Component {
@@ -47,8 +47,8 @@ public:
     void OnClickUIBtn_RightBtn() { SetLevelItemInfo(currentLevel + level_Inc); }
     void OnClickUIBtn_LevelRewardBtn();
 
-    static const PackageInfo* Bought(int packageGroup);  // none if it brings nothing more
-    static bool HasReward();                             // one that waits to be claimed
+    static const PackageInfo* FindUnfinishedPackage(int packageGroup);  // none if it brings nothing more
+    static bool HasUnclaimedReward();                                   // one that waits to be claimed
 
 private:
     static bool CanClaim(int packageGroup, int level);

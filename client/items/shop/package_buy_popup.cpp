@@ -17,7 +17,7 @@ FIELDS(PackageBuyPopup, void, ItemName, ExplainText, ItemImage, LoadingUI, first
 METHODS(PackageBuyPopup, HidePopup, OnClickBtn_Buy)
 REGISTER_COMPONENT(PackageBuyPopup)
 
-void PackageBuyPopup::ShowItemPopUp(int shopItemID, Purchase purchase) {
+void PackageBuyPopup::ShowItemPopUp(int shopItemID, PurchaseHandler purchase) {
     const auto* row = GameData::getShopInfoTabel()->GetItem(shopItemID);
     const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(shopItemID);
     if (!row || !package) return;
@@ -32,9 +32,9 @@ void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoT
     ItemName->SetStringID(row.ItemNameID);
     ExplainText->SetStringID(row.Explain);
     ItemImage->SetTextureInBundle(GameData::ItemOf(row.GetItemCode)->LobbyIcon);
-    const auto rewards = PackageReward::Of(package.ID);
+    const auto rewards = PackageReward::FromPackage(package.ID);
     for (std::size_t i = 0; i < packageItemList.size(); ++i) {
-        packageItemList[i]->text = i < rewards.size() ? rewards[i].InWords() : "";
+        packageItemList[i]->text = i < rewards.size() ? rewards[i].Description() : "";
         packageItemList[i]->Owner().SetActive(!packageItemList[i]->text.empty());
     }
     const bool isFirst = package.PackType == static_cast<int>(PackageType::FirstBuyPackage);
@@ -42,10 +42,10 @@ void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoT
     firstBuyPackageMark->SetActive(isFirst);
     const std::string since = package.BuyChekStartday.substr(0, 10);  // the day will do
     firstBuyExplainText->text = Format(UILabelEx::GetString(100938),
-                                       ServiceManager::Instance().localizing.ShowDay(
+                                       ServiceManager::Instance().localizing.FormatDate(
                                            since.empty() ? Date::LocalNow().Format("yyyy-MM-dd") : since));
-    priceText->text = Shop::PriceOf(row);
-    priceIcon->name = Shop::CoinOf(row.PriceType);
+    priceText->text = Shop::PriceText(row);
+    priceIcon->name = Shop::CurrencyIcon(row.PriceType);
 }
 
 void PackageBuyPopup::OnClickBtn_Buy() {
@@ -55,7 +55,7 @@ void PackageBuyPopup::OnClickBtn_Buy() {
 
 void PackageBuyPopup::OnBuyDone(int result) {
     StopWaiting();
-    if (result != 0) return PopupManager::Refuse(620, Shop::ReasonOf(result));
+    if (result != 0) return PopupManager::ShowError(620, Shop::PurchaseErrorTextID(result));
     Shop::Open().onRefreshViewer();
-    PopupManager::Reward(100555, 100923, {this, &PackageBuyPopup::HidePopup});
+    PopupManager::ShowReward(100555, 100923, {this, &PackageBuyPopup::HidePopup});
 }

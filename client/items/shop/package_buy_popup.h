@@ -11,7 +11,7 @@
 class PackageBuyPopup : public engine::Component {
 public:
     // Buys the package and says how it went.
-    using Purchase = engine::Handler<int /*package*/, const Shop::OnBuyResult&>;
+    using PurchaseHandler = engine::Handler<int /*package*/, const Shop::OnBuyResult&>;
 
     engine::Ref<UILabelEx> ItemName, ExplainText;
     engine::Ref<UITextureLoader> ItemImage;
@@ -22,7 +22,7 @@ public:
     std::vector<engine::Ref<engine::Label>> packageItemList;  // a line for each item
     HAS_FIELDS(PackageBuyPopup)
 
-    void ShowItemPopUp(int shopItemID, Purchase purchase);
+    void ShowItemPopUp(int shopItemID, PurchaseHandler purchase);
     void HidePopup() { Owner().SetActive(false); }
     void StopWaiting() { LoadingUI->SetActive(false); }
     void OnClickBtn_Buy();
@@ -32,5 +32,5 @@ private:
     void OnBuyDone(int result);
 
     int currentPackage = -1;
-    Purchase purchaseFunc;
+    PurchaseHandler purchaseFunc;
 };

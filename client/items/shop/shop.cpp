@@ -22,16 +22,16 @@ using QivSignalR::Manager;
 
 namespace {
 
-struct Asked : engine::Object {
+struct PendingRequests : engine::Object {
     Shop::OnBuyResult bought;
     Shop::OnPeriodExtentionResult extended;
     engine::Handler<> timeKnown, stacksKnown;
     engine::Date serverTime;
 
-    static Asked& Now() { return engine::ProcessState::Of<Asked>(); }
+    static PendingRequests& Instance() { return engine::ProcessState::Of<PendingRequests>(); }
 };
 
-void TellAnalytics(const std::string& event, const InventoryItem& item, const char* what, int number) {
+void SendAnalytics(const std::string& event, const InventoryItem& item, const char* what, int number) {
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName},
                                             {"ID", std::to_string(item.ID)},
@@ -40,7 +40,7 @@ void TellAnalytics(const std::string& event, const InventoryItem& item, const ch
 
 }  // namespace
 
-void Shop::Page::Clear() {
+void Shop::PageCallbacks::Clear() {
     onRequestShowBuyPopup = {};
     _SetSelect = {};
     _SelectedCheck = {};
@@ -51,8 +51,8 @@ void Shop::Page::Clear() {
     onRefreshViewer = {};
 }
 
-Shop::Page& Shop::Open() { return engine::ProcessState::Of<Page>(); }
-engine::Date& Shop::currentServerTime() { return Asked::Now().serverTime; }
+Shop::PageCallbacks& Shop::Open() { return engine::ProcessState::Of<PageCallbacks>(); }
+engine::Date& Shop::currentServerTime() { return PendingRequests::Instance().serverTime; }
 
 bool Shop::IsMeSelected(const Row& row) {
     bool answer = false;
@@ -68,12 +68,12 @@ bool Shop::ServerTimeCheck(const Row& row) {
 
 // ---- offers ----
 
-const Shop::Row* Shop::RowOf(int shopItemID) {
+const Shop::Row* Shop::FindRow(int shopItemID) {
     const auto* table = QivData::GameData::getShopInfoTabel();
     return table ? table->GetItem(shopItemID) : nullptr;
 }
 
-std::string Shop::PriceOf(const Row& row) {
+std::string Shop::PriceText(const Row& row) {
     const std::string price = engine::Format("{0:N0}", row.Price);
     constexpr std::pair<eFixedItem, int> kMoney[] = {{eFixedItem::Price_KR, 100552},
                                                      {eFixedItem::Price_US, 110852}};
@@ -83,7 +83,7 @@ std::string Shop::PriceOf(const Row& row) {
     return price;
 }
 
-const char* Shop::CoinOf(int priceType) {
+const char* Shop::CurrencyIcon(int priceType) {
     switch (static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType))) {
         case eFixedItem::Point1:
             return "coin";
@@ -107,7 +107,7 @@ bool Shop::IsOwned(int itemID) {
     const auto type = package ? PackageType{package->PackType} : PackageType::None;
     if (type == PackageType::FirstBuyPackage || type == PackageType::GrowUpPackage)  // those are sold once
         return std::ranges::count(MyInfo::Instance().CurrentPackageList, package->PackageGroup) > 0;
-    if (package) return GrowUpItemList::Bought(package->PackageGroup) != nullptr;
+    if (package) return GrowUpItemList::FindUnfinishedPackage(package->PackageGroup) != nullptr;
     return QivData::Table::GetCode(itemID) != ItemBase::Kind::fixedItem &&
            ItemManager::Instance().GetItemByID(itemID);
 }
@@ -122,19 +122,19 @@ bool HasOneForGood(int itemID) {
 
 }  // namespace
 
-bool Shop::HasForGood(int itemID) {
+bool Shop::IsOwnedPermanently(int itemID) {
     const auto* kind = QivData::GameData::ItemOf(itemID);
     const bool isOneOfAKind =
-        QivData::Table::GetCode(itemID) == ItemBase::Kind::character || (kind && kind->IsOneOfAKind());
+        QivData::Table::GetCode(itemID) == ItemBase::Kind::character || (kind && kind->IsUnique());
     return isOneOfAKind && IsOwned(itemID) && HasOneForGood(itemID);
 }
 
-void Shop::AskToBuy(const Row& row) {
+void Shop::RequestBuyPopup(const Row& row) {
     const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
     if (!IsOwned(row.GetItemCode)) return buy();
     const bool isListed = ItemManager::Instance().GetItemByID(row.GetItemCode) != nullptr;  // packages aren't
     constexpr int kForAnotherBag = 110865;
-    if (!isListed || HasForGood(row.GetItemCode))
+    if (!isListed || IsOwnedPermanently(row.GetItemCode))
         Open()._notifiOwned(false, {});
     else if (HasOneForGood(row.GetItemCode))
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kForAnotherBag, {&Open(), buy}, {});
@@ -142,7 +142,7 @@ void Shop::AskToBuy(const Row& row) {
         Open()._notifiOwned(true, {&Open(), buy});
 }
 
-int Shop::ReasonOf(int result) {
+int Shop::PurchaseErrorTextID(int result) {
     switch (result) {
         case eRtn_DB_ShopItem_Not_Enough_Gold:
         case eRtn_ShopItem_Not_Enough_Cash:
@@ -163,7 +163,7 @@ int Shop::ReasonOf(int result) {
     }
 }
 
-Shop::Shortage Shop::ShortageOf(int priceType) {
+Shop::InsufficientFundsText Shop::GetInsufficientFundsText(int priceType) {
     if (priceType == ItemManager::GetFixedItemID(eFixedItem::RandomboxTicket))
         return {UILabelEx::GetString(100984), UILabelEx::GetString(100985)};
     const auto* money = QivData::GameData::ItemOf(priceType);
@@ -176,12 +176,12 @@ void Shop::ShowPaymentFailed(int code) {
     constexpr int kCancelled = -100;
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
     if (code == kCancelled)
-        PopupManager::Refuse(620, 100844);
+        PopupManager::ShowError(620, 100844);
     else if (code != 0)
-        PopupManager::Refuse(620, engine::Format("{0}({1})", UILabelEx::GetString(100843), code));
+        PopupManager::ShowError(620, engine::Format("{0}({1})", UILabelEx::GetString(100843), code));
 }
 
-void Shop::NotePurchase(int shopItemID) {
+void Shop::RecordPurchase(int shopItemID) {
     const auto* packages = QivData::GameData::getPackageInfoTable();
     if (const auto* package = packages ? packages->GetPackageInfoByShopID(shopItemID) : nullptr)
         MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
@@ -190,28 +190,28 @@ void Shop::NotePurchase(int shopItemID) {
 // ---- requests ----
 
 void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
-    Asked::Now().bought = std::move(callback);
+    PendingRequests::Instance().bought = std::move(callback);
     REQ_BUY_ITEM request;
     request.ID = shopItemID;
     const auto answered = [shopItemID](const ANS_BUY_ITEM& answer) {
         if (answer.RS == 0) {
-            NotePurchase(shopItemID);
+            RecordPurchase(shopItemID);
             if (answer.ii.UID != 0) {
-                ItemManager::Receive(answer.ii);
+                ItemManager::ApplyReceivedItem(answer.ii);
                 if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
             }
             MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
             if (answer.PGI != -1) MyInfo::Instance().SetFixedItemByIdx(answer.PGI, answer.PC);
-            TellAnalytics("ItemBuySuccess", answer.ii, "Count", answer.ii.C);
+            SendAnalytics("ItemBuySuccess", answer.ii, "Count", answer.ii.C);
         }
-        std::exchange(Asked::Now().bought, {})(answer.RS);
+        std::exchange(PendingRequests::Instance().bought, {})(answer.RS);
     };
-    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
+    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&PendingRequests::Instance(), answered}, true);
 }
 
 void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int beforePeriod,
                                 OnPeriodExtentionResult callback) {
-    Asked::Now().extended = std::move(callback);
+    PendingRequests::Instance().extended = std::move(callback);
     REQ_ITEM_PERIOD_EXTENTION request;
     request.IUID = itemUID;
     request.SIID = shopItemID;
@@ -222,22 +222,24 @@ void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int before
             MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
             if (item)
                 after = item->isActive ? answer.ii.RemainTime : Utils::Etc::HourToSecond(item->expiredHour);
-            TellAnalytics("ItemPeriodSuccess", answer.ii, "RemainTime", answer.ii.RemainTime);
+            SendAnalytics("ItemPeriodSuccess", answer.ii, "RemainTime", answer.ii.RemainTime);
         }
-        std::exchange(Asked::Now().extended, {})(beforePeriod, after, answer.RS);
+        std::exchange(PendingRequests::Instance().extended, {})(beforePeriod, after, answer.RS);
     };
-    Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
+    Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(eHubType::lobby, request,
+                                                {&PendingRequests::Instance(), answered}, true);
 }
 
 void Shop::req_server_time(Handler<> callback) {
-    Asked::Now().timeKnown = std::move(callback);
+    PendingRequests::Instance().timeKnown = std::move(callback);
     const auto answered = [](const ANS_SERVER_TIME& answer) {
         const auto time = engine::Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
         if (answer.RS != 0 || !time) return;
         currentServerTime() = *time;
-        std::exchange(Asked::Now().timeKnown, {})();
+        std::exchange(PendingRequests::Instance().timeKnown, {})();
     };
-    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {&Asked::Now(), answered}, true);
+    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(),
+                                      {&PendingRequests::Instance(), answered}, true);
 }
 
 void Shop::req_package_reward(int group, int level, const OnGetPackageReward& callback) {
@@ -248,15 +250,16 @@ void Shop::req_package_reward(int group, int level, const OnGetPackageReward& ca
         MyInfo::Instance().UpdatePackage(answer.PI);  // a refusal, too, says how things stand
         if (answer.RS == 0) callback(answer.PI);
     };
-    Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
+    Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&PendingRequests::Instance(), answered},
+                                         true);
 }
 
 void Shop::req_user_shop_info(Handler<> callback) {
-    Asked::Now().stacksKnown = std::move(callback);
+    PendingRequests::Instance().stacksKnown = std::move(callback);
     const auto answered = [](const ANS_USER_SHOP_INFO& answer) {
         if (answer.RS == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(answer.RBS);
-        Asked::Now().stacksKnown();
+        PendingRequests::Instance().stacksKnown();
     };
-    Manager::Request<ANS_USER_SHOP_INFO>(eHubType::lobby, REQ_USER_SHOP_INFO(), {&Asked::Now(), answered},
-                                         true);
+    Manager::Request<ANS_USER_SHOP_INFO>(eHubType::lobby, REQ_USER_SHOP_INFO(),
+                                         {&PendingRequests::Instance(), answered}, true);
 }

@@ -19,7 +19,7 @@ public:
     using Row = QivData::ShopItemInfo::Info;
 
     // What the open page does; a page takes them over when it is entered and clears them when it is left.
-    struct Page : engine::Object {
+    struct PageCallbacks : engine::Object {
         Handler<int /*row*/> onRequestShowBuyPopup;
         Handler<ShopItem&> _SetSelect;
         Handler<const Row&, bool& /*answer*/> _SelectedCheck;
@@ -31,24 +31,24 @@ public:
 
         void Clear();
     };
-    static Page& Open();
+    static PageCallbacks& Open();
 
     // ---- offers ----
 
-    static const Row* RowOf(int shopItemID);     // none for an unknown one
-    static std::string PriceOf(const Row& row);  // as players read it
-    static const char* CoinOf(int priceType);    // the picture of what is paid with; "" for real money
-    static bool IsOwned(int itemID);             // not what everybody has some of
-    static bool HasForGood(int itemID);          // and needs no second one
-    static void AskToBuy(const Row& row);        // whoever has it already is told so first
-    static int ReasonOf(int result);             // why it could not be bought: a text
+    static const Row* FindRow(int shopItemID);       // none for an unknown one
+    static std::string PriceText(const Row& row);    // as players read it
+    static const char* CurrencyIcon(int priceType);  // the picture of what is paid with; "" for real money
+    static bool IsOwned(int itemID);                 // not what everybody has some of
+    static bool IsOwnedPermanently(int itemID);      // and needs no second one
+    static void RequestBuyPopup(const Row& row);     // whoever has it already is told so first
+    static int PurchaseErrorTextID(int result);      // why it could not be bought: a text
     // What is said to whoever hasn't enough of what he would pay with.
-    struct Shortage {
+    struct InsufficientFundsText {
         std::string title, text;
     };
-    static Shortage ShortageOf(int priceType);
-    static void ShowPaymentFailed(int code);   // as the platform's store says it
-    static void NotePurchase(int shopItemID);  // some packages can be had only once
+    static InsufficientFundsText GetInsufficientFundsText(int priceType);
+    static void ShowPaymentFailed(int code);     // as the platform's store says it
+    static void RecordPurchase(int shopItemID);  // some packages can be had only once
 
     static bool IsMeSelected(const Row& row);
     static bool ServerTimeCheck(const Row& row);

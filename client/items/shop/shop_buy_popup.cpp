@@ -64,7 +64,7 @@ bool LiesUnused(int itemID) {
 
 void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isHeld) {
     holdinfo = row.ID;
-    PriceType->name = Shop::CoinOf(row.PriceType);
+    PriceType->name = Shop::CurrencyIcon(row.PriceType);
     Price->text = Format("{0:N0}", row.Price);
     DayText->text = row.CountType == 1
                         ? Format(UILabelEx::GetString(100462), row.GetItemCount + row.BonusGetItemCount)
@@ -75,29 +75,30 @@ void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isHeld) {
 }
 
 void ShopPriceInfomation::OnClick() {
-    if (const auto* row = Shop::RowOf(holdinfo)) Shop::Open()._ChangeHold(*row);
+    if (const auto* row = Shop::FindRow(holdinfo)) Shop::Open()._ChangeHold(*row);
 }
 
 // ---- the popup ----
 
-const Shop::Row* ShopBuyPopup::Held() const { return Shop::RowOf(_currentHoldItem); }
+const Shop::Row* ShopBuyPopup::SelectedRow() const { return Shop::FindRow(_currentHoldItem); }
 
 void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
     _currentHoldItem = shopItemID;
-    if (!Held()) return;
+    if (!SelectedRow()) return;
     onPopupClose = std::move(onClose);
     Owner().SetActive(true);
     SetPopUp();
 }
 
 void ShopBuyPopup::SetPopUp() {
-    const Shop::Row& row = *Held();
+    const Shop::Row& row = *SelectedRow();
     for (const auto& part : {ResultRoot, linkBillingRoot, LoadingUI}) part->SetActive(false);
     PriceInfoRoot->SetActive(true);
     ItemName->SetStringID(row.ItemNameID);
     std::string words = UILabelEx::GetString(row.Explain);
     if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(row.ID))
-        for (const PackageReward& reward : PackageReward::Of(package->ID)) words += "\n" + reward.InWords();
+        for (const PackageReward& reward : PackageReward::FromPackage(package->ID))
+            words += "\n" + reward.Description();
     constexpr int kInPlaceOf = 110833;
     if (const std::string others = OthersInPlaceOf(row.GetItemCode); !others.empty())
         words += "\n" + Format(UILabelEx::GetString(kInPlaceOf), others);
@@ -124,13 +125,13 @@ void ShopBuyPopup::CheckItemOwned(int itemID) {
 
 void ShopBuyPopup::ChangeHold(int shopItemID) {
     _currentHoldItem = shopItemID;
-    if (!Held()) return;
+    if (!SelectedRow()) return;
     SetPriceInfomation();
     CheckBalance();
 }
 
 void ShopBuyPopup::SetPriceInfomation() {
-    auto rows = GameData::getShopInfoTabel()->GetSameGroupItems(Held()->ItemGroup);
+    auto rows = GameData::getShopInfoTabel()->GetSameGroupItems(SelectedRow()->ItemGroup);
     std::ranges::sort(rows, {}, [](const Shop::Row* row) { return std::pair(row->Hour, row->ID); });
     while (PriceInfoGrid->ChildCount() < rows.size()) Copy(PriceInfoGrid->Child(0), PriceInfoGrid);
     for (std::size_t i = 0; i < PriceInfoGrid->ChildCount(); ++i) {
@@ -142,7 +143,7 @@ void ShopBuyPopup::SetPriceInfomation() {
 }
 
 int ShopBuyPopup::CheckBalance() {
-    const Shop::Row& row = *Held();
+    const Shop::Row& row = *SelectedRow();
     const int money =
         ItemManager::Instance().GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(row.PriceType));
     const int left = money - row.Price;
@@ -153,11 +154,11 @@ int ShopBuyPopup::CheckBalance() {
 }
 
 bool ShopBuyPopup::CanBuyItem() {
-    if (!Held()) return false;
+    if (!SelectedRow()) return false;
     if (CheckBalance() >= 0) return true;
     linkBillingRoot->SetActive(true);
     PriceInfoRoot->SetActive(false);
-    const auto [title, text] = Shop::ShortageOf(Held()->PriceType);
+    const auto [title, text] = Shop::GetInsufficientFundsText(SelectedRow()->PriceType);
     linkBillingTitle->text = title;
     linkBillingDesc->text = text;
     return false;
@@ -179,7 +180,7 @@ void ShopBuyPopup::OnClickBuyButton() {
 // The one that ends first gets the time.
 void ShopBuyPopup::OnClickPeriodExtentionBtn() {
     if (!CanBuyItem()) return;
-    const auto owned = ItemManager::Instance().GetAllItemByID(Held()->GetItemCode);
+    const auto owned = ItemManager::Instance().GetAllItemByID(SelectedRow()->GetItemCode);
     if (owned.empty()) return;
     const auto first = std::ranges::min_element(owned, {}, [](const auto& item) {
         return static_cast<unsigned>(SecondsLeft(*item));  // what lasts comes last
@@ -198,7 +199,7 @@ void ShopBuyPopup::ShowResult(bool isBought, const std::string& text) {
 }
 
 void ShopBuyPopup::OnBuyDone(int result) {
-    if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::ReasonOf(result)));
+    if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::PurchaseErrorTextID(result)));
     using QivData::PackageInfoTable::PackageType;
     constexpr int kAllByMail = 100923, kComesLater = 100924, kEquipIt = 110872;
     std::string words = UILabelEx::GetString(651);
@@ -206,13 +207,14 @@ void ShopBuyPopup::OnBuyDone(int result) {
         const bool isAll = package->PackType < static_cast<int>(PackageType::GrowUpPackage);
         words += "\n" + UILabelEx::GetString(isAll ? kAllByMail : kComesLater);
     }
-    if (Held() && LiesUnused(Held()->GetItemCode)) words += "\n" + UILabelEx::GetString(kEquipIt);
+    if (SelectedRow() && LiesUnused(SelectedRow()->GetItemCode))
+        words += "\n" + UILabelEx::GetString(kEquipIt);
     ShowResult(true, words);
     Shop::Open().onRefreshViewer();  // it is his now, however he closes this
 }
 
 void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {
-    if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::ReasonOf(result)));
+    if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::PurchaseErrorTextID(result)));
     const auto inWords = [](int seconds) {  // as the inventory says it
         const auto now = static_cast<std::int64_t>(World::current->clock.realTime);
         return seconds == -1 ? Etc::GetRemainTime(-1) : Etc::GetRemainTime(now + seconds, true);
@@ -221,7 +223,7 @@ void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {
 }
 
 void ShopBuyPopup::OnClickLinkBilling() {
-    const int priceType = Held() ? Held()->PriceType : -1;
+    const int priceType = SelectedRow() ? SelectedRow()->PriceType : -1;
     HidePopUp();
     onPopupClose(priceType);
 }

@@ -48,7 +48,7 @@ public:
     void OnClickOkBtn();
 
 private:
-    const Shop::Row* Held() const;
+    const Shop::Row* SelectedRow() const;
     void SetPopUp();
     void CheckItemOwned(int itemID);
     void SetPriceInfomation();

@@ -21,16 +21,16 @@ public:
     explicit ShopItem(::ShopItem& cell) : _uiElement(&cell) {}
 
     void OnClick(std::int64_t) override {
-        const auto* row = _uiElement ? Shop::RowOf(_uiElement->ItmeID()) : nullptr;
+        const auto* row = _uiElement ? Shop::FindRow(_uiElement->ItmeID()) : nullptr;
         if (!row) return;
         Shop::Open()._SetSelect(*_uiElement);
         const Kind kind = QivData::Table::GetCode(row->GetItemCode);
         if (const auto lobby = LobbyScene::instance()) {
             if (kind == Kind::character) lobby->LobbyCharacterUpdateItem(row->GetItemCode, 0);
             if (kind == Kind::weapon) lobby->LobbyCharacterUpdateItem(0, row->GetItemCode);
-            if (kind == Kind::costumeItem) lobby->LobbyCharacterTryOn(row->GetItemCode);
+            if (kind == Kind::costumeItem) lobby->PreviewCostume(row->GetItemCode);
         }
-        Shop::AskToBuy(*row);
+        Shop::RequestBuyPopup(*row);
     }
 
 private:
@@ -56,15 +56,15 @@ int SpecialOf(const Shop::Row& row) {
 void ShopItem::Show(const Shop::Row* row) {
     Owner().SetActive(row != nullptr);
     if (!row) return;
-    _itmeID = row->ID;
+    _itemID = row->ID;
     if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));
     _name->SetStringID(row->ItemNameID);
     const int count = row->GetItemCount + row->BonusGetItemCount;
-    const bool isHis = Shop::HasForGood(row->GetItemCode);  // then there is nothing to sell
+    const bool isHis = Shop::IsOwnedPermanently(row->GetItemCode);  // then there is nothing to sell
     _remainText->SetText(row->CountType == 1 ? Format(UILabelEx::GetString(100462), count)
                                              : Etc::GetRemainTime(Etc::HourToSecond(isHis ? -1 : row->Hour)));
-    PriceText->text = isHis ? "" : Shop::PriceOf(*row);
-    PricetypeIcon->name = isHis ? "" : Shop::CoinOf(row->PriceType);
+    PriceText->text = isHis ? "" : Shop::PriceText(*row);
+    PricetypeIcon->name = isHis ? "" : Shop::CurrencyIcon(row->PriceType);
     const int special = SpecialOf(*row);
     SpecialText->Owner().SetActive(special != 0);
     if (special != 0) SpecialText->SetStringID(special);

@@ -16,10 +16,10 @@ public:
 
     void Show(const Shop::Row* row);  // none hides it
     void OnSelected(bool isSelected) { Selected->SetActive(isSelected); }
-    int ItmeID() const { return _itmeID; }
+    int ItmeID() const { return _itemID; }
 
 private:
     bool UpdateUi() override { return false; }  // it isn't the player's: no time runs
 
-    int _itmeID = -1;
+    int _itemID = -1;
 };

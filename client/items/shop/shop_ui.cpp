@@ -59,7 +59,7 @@ bool IsBetween(int value, int first, int last) { return value >= first && value 
 // ---- coming and going ----
 
 void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    Shop::Page& hooks = Shop::Open();
+    Shop::PageCallbacks& hooks = Shop::Open();
     hooks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};
     hooks._SetSelect = {this, &ShopUi::SetSelectSingle};
     hooks._SelectedCheck = {this, [this](const Row& row, bool& is) { is = row.ID == SingleTarget; }};
@@ -169,7 +169,7 @@ void ShopUi::SetItem() {
                 CheckMidItem(*row) && CheckSideItem(*row))
                 items.push_back(row->ID);
     HideViewers();
-    if (const auto lobby = LobbyScene::instance()) lobby->LobbyCharacterTakeBack();
+    if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
     _emptyList->SetActive(items.empty());
     const auto viewer = CurrentViewer();
     if (!viewer) return;

@@ -22,7 +22,7 @@ REGISTER_COMPONENT(PremiumCharacterShopViewer)
 // ---- pages ----
 
 int ShopViewer::PageCount() const {
-    return PageButtons::PagesFor(static_cast<int>(_items.size()), PerPage());
+    return PageButtons::PageCountFor(static_cast<int>(_items.size()), ItemsPerPage());
 }
 
 void ShopViewer::Show() {
@@ -41,16 +41,16 @@ void ShopViewer::OnPageChange(int page) {
     _page = page;
     _pages->Show(_page, PageCount());
     Rows rows;
-    const auto first = static_cast<std::size_t>(_page * PerPage());
-    const auto last = std::min(first + static_cast<std::size_t>(PerPage()), _items.size());
+    const auto first = static_cast<std::size_t>(_page * ItemsPerPage());
+    const auto last = std::min(first + static_cast<std::size_t>(ItemsPerPage()), _items.size());
     for (std::size_t i = first; i < last; ++i)
-        if (const Row* row = Shop::RowOf(_items[i])) rows.push_back(row);
+        if (const Row* row = Shop::FindRow(_items[i])) rows.push_back(row);
     ShowItems(rows);
 }
 
 // ---- a grid ----
 
-int NormalShopViewer::PerPage() const {
+int NormalShopViewer::ItemsPerPage() const {
     return static_cast<int>(Owner().FindAllInDescendants<ShopItem>().size());
 }
 
@@ -73,22 +73,22 @@ void PremiumShopViewer::ShowItems(const Rows& showList) {
     const Row& row = *showList[0];
     _currentShow = row.ID;
     _itemNameLabel->SetStringID(row.ItemNameID);
-    const bool isHis = Shop::HasForGood(row.GetItemCode);  // then there is nothing to sell
+    const bool isHis = Shop::IsOwnedPermanently(row.GetItemCode);  // then there is nothing to sell
     _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(isHis ? -1 : row.Hour)));
     _ownedText->SetActive(Shop::IsOwned(row.GetItemCode));
     _priceRoot->SetActive(!isHis);
     _buyBtn->SetEnabled(!isHis);
-    _buyPriceLabel->text = Shop::PriceOf(row);
-    _buyPriceIcon->name = Shop::CoinOf(row.PriceType);
+    _buyPriceLabel->text = Shop::PriceText(row);
+    _buyPriceIcon->name = Shop::CurrencyIcon(row.PriceType);
     _itemTextureLoader->SetTextureInBundle(row.ThumbNail);
-    BuffDescriptionUI::ShowAll(row.GetItemCode, _buffDescParent, _toolTipUi);
+    BuffDescriptionUI::ShowBuffsOfItem(row.GetItemCode, _buffDescParent, _toolTipUi);
     _prevBtn->SetEnabled(CanMove(false));
     _nextBtn->SetEnabled(CanMove(true));
     Preview(row.GetItemCode);
 }
 
 void PremiumShopViewer::OnClickBuyItem() {
-    if (const Row* row = Shop::RowOf(_currentShow)) Shop::AskToBuy(*row);
+    if (const Row* row = Shop::FindRow(_currentShow)) Shop::RequestBuyPopup(*row);
 }
 
 void PremiumWeaponShopViewer::Preview(int itemID) {

@@ -29,7 +29,7 @@ public:
     void MovePage(bool isNext);  // stays at either end
 
 protected:
-    virtual int PerPage() const = 0;
+    virtual int ItemsPerPage() const = 0;
     virtual void ShowItems(const Rows& showList) = 0;
 
 private:
@@ -43,7 +43,7 @@ private:
 // A grid of cells.
 class NormalShopViewer : public ShopViewer {
 private:
-    int PerPage() const override;
+    int ItemsPerPage() const override;
     void ShowItems(const Rows& showList) override;
 };
 
@@ -65,7 +65,7 @@ protected:
 
 private:
     void OnCreated() override;
-    int PerPage() const override { return 1; }
+    int ItemsPerPage() const override { return 1; }
     void ShowItems(const Rows& showList) override;
     void OnClickBuyItem();
 

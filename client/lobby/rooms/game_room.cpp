@@ -26,7 +26,7 @@
 #include "client/net/protocol/raid_protocol.h"
 #include "client/net/protocol/return_type.h"
 #include "client/net/protocol/room_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
@@ -49,29 +49,29 @@ struct GameRoom::State {
     eRoomLeaveType roomLeaveType = eRoomLeaveType::Self;
     bool playing = false;
     std::map<int, int> cancelMessages;  // by text: the one on screen
-    Hook onRefreshUserList, onChangeRoomMaster, onGameStartCount, onGameStartCancel, onChangeTeam,
+    Callback onRefreshUserList, onChangeRoomMaster, onGameStartCount, onGameStartCancel, onChangeTeam,
         onChangeRoomInfo, onChangeMode, onExitRoom;
     Handler<bool> onChangeAllowObserver, onChangeAllowIntrusion;
 
     State() { room.RN = -1; }
-    static State& Now() { return ProcessState::Of<State>(); }
+    static State& Instance() { return ProcessState::Of<State>(); }
 };
 
 // ---- what is known ----
 
-GameRoom::RoomInfo& GameRoom::currentRoomInfo() { return State::Now().room; }
-Utils::Database<std::string, GameRoom::User>& GameRoom::sData() { return State::Now().users; }
+GameRoom::RoomInfo& GameRoom::currentRoomInfo() { return State::Instance().room; }
+Utils::Database<std::string, GameRoom::User>& GameRoom::sData() { return State::Instance().users; }
 GameRoom::User* GameRoom::me() { return sData().Find(MyInfo::Instance().UKey); }
-bool& GameRoom::sPlaying() { return State::Now().playing; }
-eRoomLeaveType GameRoom::RLT() { return State::Now().roomLeaveType; }
-std::vector<std::string>& GameRoom::_aiPlayers() { return State::Now().aiPlayers; }
-SYNC_GAME_START& GameRoom::_sync_game_start() { return State::Now().gameStart; }
+bool& GameRoom::sPlaying() { return State::Instance().playing; }
+eRoomLeaveType GameRoom::RLT() { return State::Instance().roomLeaveType; }
+std::vector<std::string>& GameRoom::_aiPlayers() { return State::Instance().aiPlayers; }
+SYNC_GAME_START& GameRoom::_sync_game_start() { return State::Instance().gameStart; }
 std::unique_ptr<GameRoom::IntrusionStart>& GameRoom::ans_intrusion_start() {
-    return State::Now().intrusionStart;
+    return State::Instance().intrusionStart;
 }
 
 #define HOOK(name) \
-    GameRoom::Hook& GameRoom::name() { return State::Now().name; }
+    GameRoom::Callback& GameRoom::name() { return State::Instance().name; }
 HOOK(onRefreshUserList)
 HOOK(onChangeRoomMaster)
 HOOK(onGameStartCount)
@@ -81,15 +81,15 @@ HOOK(onChangeRoomInfo)
 HOOK(onChangeMode)
 HOOK(onExitRoom)
 #undef HOOK
-Handler<bool>& GameRoom::onChangeAllowObserver() { return State::Now().onChangeAllowObserver; }
-Handler<bool>& GameRoom::onChangeAllowIntrusion() { return State::Now().onChangeAllowIntrusion; }
+Handler<bool>& GameRoom::onChangeAllowObserver() { return State::Instance().onChangeAllowObserver; }
+Handler<bool>& GameRoom::onChangeAllowIntrusion() { return State::Instance().onChangeAllowIntrusion; }
 
-const QivData::ModeInfoTable::Info* GameRoom::ModeRow(int mode) {
+const QivData::ModeInfoTable::Info* GameRoom::FindModeInfo(int mode) {
     const auto* modes = GameData::getModeInfoTable();
     return modes ? modes->GetItemByModeType(mode) : nullptr;
 }
 
-void GameRoom::Forget() {
+void GameRoom::ClearRoom() {
     currentRoomInfo().RN = 0;
     sData().Clear();
     onExitRoom() = {};
@@ -145,7 +145,7 @@ void SetMode(RoomInfo& room, int mode) {
     } else if (mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate) {
         room.RO.TC = false;  // only bomb matches can be told to change sides
     }
-    const auto* row = GameRoom::ModeRow(mode);
+    const auto* row = GameRoom::FindModeInfo(mode);
     if (row && room.eMI != mode) {
         TakeDefault(row->DefaultOptionTime, room.RO.GT);
         int goal = room.RO.GK;
@@ -159,7 +159,7 @@ void SetMode(RoomInfo& room, int mode) {
 // Another play rule of the same panel: the rounds and the kind of weapon stay.
 void SetPlayRule(RoomInfo& room, int mode) {
     if (room.eMI == mode) return;
-    if (const auto* row = GameRoom::ModeRow(mode)) {
+    if (const auto* row = GameRoom::FindModeInfo(mode)) {
         TakeDefault(row->DefaultOptionTime, room.RO.GT);
         TakeDefault(row->DefaultOptionGoal, room.RO.GK);
     }
@@ -170,7 +170,7 @@ void SetPlayRule(RoomInfo& room, int mode) {
 // The default goal without a change of sides comes first, the one with it second.
 void SetChangeOfSides(RoomInfo& room, bool change) {
     room.RO.TC = change;
-    const auto* row = GameRoom::ModeRow(room.eMI);
+    const auto* row = GameRoom::FindModeInfo(room.eMI);
     const auto goals = DataUtil::SplitValueBy(row ? row->DefaultOptionGoal : "");
     if (const std::size_t which = change ? 1 : 0; which < goals.size()) SetGoal(room, goals[which]);
 }
@@ -215,7 +215,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
 }
 
 void GameRoom::MapCheck(int nextMode, RoomInfo& room) {
-    const auto* row = GameRoom::ModeRow(nextMode);
+    const auto* row = GameRoom::FindModeInfo(nextMode);
     const auto maps = DataUtil::SplitValueBy(row ? row->MapList : "");
     if (!maps.empty() && std::ranges::find(maps, room.MI) == maps.end()) room.MI = maps[0];
 }
@@ -236,9 +236,9 @@ void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
 
 void ShowRefusal(int code, int whilePlaying) {
     constexpr int kOnlyTheMaster = 110858, kImpossibleNow = 100974;
-    if (code == kNotMaster) MessageManager::Refuse(kOnlyTheMaster, 1);
-    if (code == kPlaying) MessageManager::Refuse(whilePlaying, 1);
-    if (code == kObserverInside) MessageManager::Refuse(kImpossibleNow, 1);
+    if (code == kNotMaster) MessageManager::ShowError(kOnlyTheMaster, 1);
+    if (code == kPlaying) MessageManager::ShowError(whilePlaying, 1);
+    if (code == kObserverInside) MessageManager::ShowError(kImpossibleNow, 1);
 }
 
 void ApplyAllowType(int type, int allowed) {
@@ -263,14 +263,14 @@ void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
     request.MI = changed.MI;
     request.RO = changed.RO;
     request.RO.TB = false;
-    State::Now().asked = std::move(changed);
+    State::Instance().asked = std::move(changed);
     Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, request, &FUNC_ANS_CHANGE_WATING_ROOM_INFO,
                                                    true);
 }
 
 void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_INFO& answer) {
     if (answer.RS == 0)
-        OnRoomMasterSuccessChangeRoomInfo(State::Now().asked);
+        OnRoomMasterSuccessChangeRoomInfo(State::Instance().asked);
     else
         ShowRefusal(answer.RS, 110859);
     if (answer.RS != 0) onChangeRoomInfo()();  // the screen shows what was asked for
@@ -357,13 +357,13 @@ void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
         ans_intrusion_start() = std::make_unique<IntrusionStart>(answer);
         return LoadInGameLoadingScene();
     }
-    if (answer.RS == eRtn_Room_Loading_Game) MessageManager::Refuse(101118, 2);
-    if (answer.RS == eRtn_Room_End_Game_Soon) MessageManager::Refuse(101117, 2);
+    if (answer.RS == eRtn_Room_Loading_Game) MessageManager::ShowError(101118, 2);
+    if (answer.RS == eRtn_Room_End_Game_Soon) MessageManager::ShowError(101117, 2);
 }
 
-TAKES_PUSH("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START, game)
+REGISTER_PUSH_HANDLER("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START, game)
 void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
-    if (!IsOnServer()) return;
+    if (!IsInOnlineRoom()) return;
     _sync_game_start() = ReadPush<SYNC_GAME_START>(push);
     const User* const user = me();
     if (!user) return;
@@ -397,8 +397,8 @@ void ShowRoomList(int) { Open(eLoadContents::roomlist); }
 void GiveUpMatch() {
     constexpr int kNotOpenYet = 107;
     GameRoom::ans_intrusion_start() = nullptr;
-    MessageManager::Refuse(kNotOpenYet, 3);
-    auto* const hub = QivSignalR::GameHub::Now();
+    MessageManager::ShowError(kNotOpenYet, 3);
+    auto* const hub = QivSignalR::GameHub::Instance();
     if (IsTraining() || !hub) return Open(eLoadContents::lobbymain);
     Tell<UPDATE_LEAVE_WAITING_ROOM>();  // the list shows what is left
     hub->RequestRoomList(&ShowRoomList);
@@ -416,7 +416,7 @@ void GameRoom::LoadInGameLoadingScene() {
 
 // ---- pushes: who is here ----
 
-TAKES_PUSH("SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO, game)
+REGISTER_PUSH_HANDLER("SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO, game)
 void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     const auto info = ReadPush<SYNC_WATING_ROOM_USER_INFO>(push);
     if (info.RN != currentRoomInfo().RN) return;
@@ -424,7 +424,7 @@ void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     onRefreshUserList()();
 }
 
-TAKES_PUSH("SYNC_LEAVE_WAITING_ROOM", &GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM, game)
+REGISTER_PUSH_HANDLER("SYNC_LEAVE_WAITING_ROOM", &GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM, game)
 void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const auto leave = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
     const std::string& myKey = MyInfo::Instance().UKey;
@@ -437,7 +437,7 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     onRefreshUserList()();
 }
 
-TAKES_PUSH("SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM, game)
+REGISTER_PUSH_HANDLER("SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM, game)
 void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     const auto change = ReadPush<SYNC_CHANGE_TEAM>(push);
     if (change.RN != currentRoomInfo().RN) return;
@@ -445,7 +445,7 @@ void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     onChangeTeam()();
 }
 
-TAKES_PUSH("SYNC_VIP_STATE", &GameRoom::FUNC_SYNC_VIP_STATE, lobby)
+REGISTER_PUSH_HANDLER("SYNC_VIP_STATE", &GameRoom::FUNC_SYNC_VIP_STATE, lobby)
 void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_VIP_STATE>(push);
     if (User* const user = me()) user->VIP = state.VIP;
@@ -455,24 +455,24 @@ void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
     Manager::Notify(eHubType::game, update);
 }
 
-TAKES_PUSH("SYNC_ROOM_USER_VIP_STATE", &GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE, game)
+REGISTER_PUSH_HANDLER("SYNC_ROOM_USER_VIP_STATE", &GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE, game)
 void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_ROOM_USER_VIP_STATE>(push);
     if (User* const user = sData().Find(state.UKey)) user->VIP = state.VIP;
     onRefreshUserList()();
 }
 
-TAKES_PUSH("SYNC_INTRUSION_START", &GameRoom::FUNC_SYNC_INTRUSION_START, game)
+REGISTER_PUSH_HANDLER("SYNC_INTRUSION_START", &GameRoom::FUNC_SYNC_INTRUSION_START, game)
 void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
     if (User* const user = sData().Find(ReadPush<SYNC_INTRUSION_START>(push).UKey)) user->ST = eRoom_Playing;
     onRefreshUserList()();
 }
 
-TAKES_PUSH("SYNC_FORCED_EXIT_WAITING_ROOM", &GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM, game)
+REGISTER_PUSH_HANDLER("SYNC_FORCED_EXIT_WAITING_ROOM", &GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM, game)
 void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     const auto leave = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
     if (leave.RN == 0 || leave.RN != currentRoomInfo().RN) return;
-    State::Now().roomLeaveType = static_cast<eRoomLeaveType>(leave.RLT);
+    State::Instance().roomLeaveType = static_cast<eRoomLeaveType>(leave.RLT);
     if (RLT() == eRoomLeaveType::MasterKick) MessageManager::AddMessage(300431, 3);
     if (RLT() == eRoomLeaveType::GameEnd) MessageManager::AddMessage(300432, 3);
     if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(eLoadContents::lobbymain, "");
@@ -480,26 +480,26 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
 
 // ---- pushes: what is played, and when ----
 
-TAKES_PUSH("SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT, game)
+REGISTER_PUSH_HANDLER("SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT, game)
 void GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT(Hub&, const Push&) {
-    if (IsOnServer()) onGameStartCount()();
+    if (IsInOnlineRoom()) onGameStartCount()();
 }
 
-TAKES_PUSH("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL, game)
+REGISTER_PUSH_HANDLER("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL, game)
 void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
-    if (!IsOnServer()) return;
+    if (!IsInOnlineRoom()) return;
     const int reason = ReadPush<SYNC_GAME_START_CANCEL>(push).Reason;
     onGameStartCancel()();
     const int text = reason == 1 ? 100910 : reason == 3 || reason == 4 ? 100750 : 0;
     if (!text) return;
-    const auto shown = State::Now().cancelMessages.try_emplace(text, -1).first;
+    const auto shown = State::Instance().cancelMessages.try_emplace(text, -1).first;
     MessageManager::ReleaseMessage(shown->second);
     shown->second = MessageManager::AddMessage(text, 2);
 }
 
-TAKES_PUSH("SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO, game)
+REGISTER_PUSH_HANDLER("SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO, game)
 void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
-    if (!IsOnServer()) return;
+    if (!IsInOnlineRoom()) return;
     const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_INFO>(push);
     currentRoomInfo().AO = change.AO;
     RoomInfo changed;
@@ -510,14 +510,14 @@ void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
     OnRoomMasterSuccessChangeRoomInfo(changed);
 }
 
-TAKES_PUSH("SYNC_CHANGE_ROOM_ALLOW_TYPE", &GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE, game)
+REGISTER_PUSH_HANDLER("SYNC_CHANGE_ROOM_ALLOW_TYPE", &GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE, game)
 void GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE(Hub&, const Push& push) {
-    if (!IsOnServer()) return;
+    if (!IsInOnlineRoom()) return;
     const auto change = ReadPush<SYNC_CHANGE_ROOM_ALLOW_TYPE>(push);
     ApplyAllowType(change.RAT, change.AF);
 }
 
-TAKES_PUSH("SYNC_STAGE_LIST_INFO", &GameRoom::FUNC_SYNC_STAGE_LIST_INFO, game)
+REGISTER_PUSH_HANDLER("SYNC_STAGE_LIST_INFO", &GameRoom::FUNC_SYNC_STAGE_LIST_INFO, game)
 void GameRoom::FUNC_SYNC_STAGE_LIST_INFO(Hub&, const Push& push) {
     PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO() = ReadPush<SYNC_STAGE_LIST_INFO>(push);
 }

@@ -46,7 +46,7 @@ public:
     using User = QivServerCommon::LobbyProtocol::RoomUserInfo;
     using Equipment = QivServerCommon::LobbyProtocol::UserEquipData;
     using IntrusionStart = QivServerCommon::GameProtocol::ANS_INTRUSION_START;
-    using Hook = engine::Handler<>;
+    using Callback = engine::Handler<>;
 
     static constexpr int sAIRoomNo = -2;  // the training room: no server knows it
 
@@ -56,20 +56,20 @@ public:
     static Utils::Database<std::string, User>& sData();  // who is in the room, by key
     static User* me();                                   // none outside a room
     static bool IsMaster() { return me() && me()->RM; }
-    static bool IsOnServer() { return currentRoomInfo().RN > 0; }  // else its news is of the room before
+    static bool IsInOnlineRoom() { return currentRoomInfo().RN > 0; }  // else its news is of the room before
     static bool& sPlaying();
-    static const QivData::ModeInfoTable::Info* ModeRow(int mode);  // none for an unknown one
+    static const QivData::ModeInfoTable::Info* FindModeInfo(int mode);  // none for an unknown one
     static eRoomLeaveType RLT();
     static std::unique_ptr<IntrusionStart>& ans_intrusion_start();  // while joining a match that runs
     static std::vector<User> GetTeamToList(int teamIndex);          // by slot
     static std::vector<Equipment> GetUEDList();                     // of the match that loads
     static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();  // the last one
-    static void Forget();  // the player is in none any more, and nobody has to be told
+    static void ClearRoom();  // the player is in none any more, and nobody has to be told
     static std::vector<std::string>& _aiPlayers();  // in the training room
 
     // ---- one listener each: the waiting room's screen ----
 
-    static Hook &onRefreshUserList(), &onChangeRoomMaster(), &onGameStartCount(), &onGameStartCancel(),
+    static Callback &onRefreshUserList(), &onChangeRoomMaster(), &onGameStartCount(), &onGameStartCancel(),
         &onChangeTeam(), &onChangeRoomInfo(), &onChangeMode(), &onExitRoom();
     static engine::Handler<bool>&onChangeAllowObserver(), &onChangeAllowIntrusion();
 
@@ -94,7 +94,7 @@ public:
     // ---- the training room ----
 
     static void CreateTrainingRoom();  // as the last one was
-    static bool HasTrained();          // since he signed in
+    static bool HasPlayedTraining();   // since he signed in
     static void SetTrainingRoomAIPlayer(const RoomInfo& room);
     static void AI_FUNC_SYNC_GAME_START();
     static void update_training_mode(eStartType type, eModeIndex modeIdx);

@@ -36,7 +36,7 @@ namespace {
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
 
 const ModeRow* RowOf(int mode) {
-    const auto* row = GameRoom::ModeRow(mode);
+    const auto* row = GameRoom::FindModeInfo(mode);
     return row && row->UseMode ? row : nullptr;
 }
 
@@ -80,25 +80,25 @@ int GameSettingBase::GetTimeSeconds(const std::string& text) {
     return Number(text) * 60 + Number(std::string_view(text).substr(colon + 1));
 }
 
-const ModeRow* GameSettingBase::RoomMode() { return RowOf(Room().eMI); }
+const ModeRow* GameSettingBase::CurrentModeInfo() { return RowOf(Room().eMI); }
 
-void GameSettingBase::ShowTimes(const DropDown& list) {
+void GameSettingBase::FillTimeDropDown(const DropDown& list) {
     std::vector<std::string> times;
-    for (const int time : DataUtil::SplitValueBy(RoomMode()->OptionTime))
+    for (const int time : DataUtil::SplitValueBy(CurrentModeInfo()->OptionTime))
         times.push_back(GetTimeStirng(time));
     ShowNumbers(list, times, GetTimeStirng(Room().RO.GT));
 }
 
 // A team wins with an even number of rounds where sides change, otherwise with an odd one.
-void GameSettingBase::ShowGoals(const DropDown& list, bool inRounds) {
+void GameSettingBase::FillGoalDropDown(const DropDown& list, bool inRounds) {
     const auto& rules = Room().RO;
     std::vector<std::string> goals;
-    for (const int goal : DataUtil::SplitValueBy(RoomMode()->OptionGoal))
+    for (const int goal : DataUtil::SplitValueBy(CurrentModeInfo()->OptionGoal))
         if (!inRounds || (goal % 2 == 0) == rules.TC) goals.push_back(std::to_string(goal));
     ShowNumbers(list, goals, std::to_string(inRounds ? rules.GRW : rules.GK));
 }
 
-void GameSettingBase::ListenToTimes(const DropDown& list) {
+void GameSettingBase::BindTimeDropDown(const DropDown& list) {
     if (!list) return;
     const auto chosen = [list](int index) {
         GameRoom::ChangeRoomInfo(GetTimeSeconds(list->Values[index].text), RoomSettingCategory::Time);
@@ -106,7 +106,7 @@ void GameSettingBase::ListenToTimes(const DropDown& list) {
     list->OnValueChange.Add({list.Get(), chosen});
 }
 
-void GameSettingBase::ListenToGoals(const DropDown& list) {
+void GameSettingBase::BindGoalDropDown(const DropDown& list) {
     if (!list) return;
     const auto chosen = [list](int index) {
         GameRoom::ChangeRoomInfo(Number(list->Values[index].text), RoomSettingCategory::GoalKill);
@@ -122,10 +122,10 @@ void GameSettingBase::SetInteractable(std::initializer_list<DropDown> lists, boo
 // ---- team death match, death match, special warfare ----
 
 void TDGameSetting::OnCreated() {
-    ListenToTimes(GameTimeDropDown);
-    ListenToGoals(GoalKillDropDown);
-    if (PlayRule) PlayRule->OnValueChange.Add({this, &TDGameSetting::OnPlayRule});
-    if (Weapon) Weapon->OnValueChange.Add({this, &TDGameSetting::OnWeapon});
+    BindTimeDropDown(GameTimeDropDown);
+    BindGoalDropDown(GoalKillDropDown);
+    if (PlayRule) PlayRule->OnValueChange.Add({this, &TDGameSetting::OnPlayRuleChange});
+    if (Weapon) Weapon->OnValueChange.Add({this, &TDGameSetting::OnWeaponChange});
 }
 
 void TDGameSetting::Init() {
@@ -137,10 +137,10 @@ void TDGameSetting::SetInterect(bool usable) {
 }
 
 void TDGameSetting::SetValue() {
-    if (!RoomMode()) return;
+    if (!CurrentModeInfo()) return;
     Init();
-    ShowTimes(GameTimeDropDown);
-    ShowGoals(GoalKillDropDown, false);
+    FillTimeDropDown(GameTimeDropDown);
+    FillGoalDropDown(GoalKillDropDown, false);
     if (PlayRule) {
         const bool isTraining = Room().RN == GameRoom::sAIRoomNo;
         std::vector<Line> rules;
@@ -151,7 +151,7 @@ void TDGameSetting::SetValue() {
         if (isTraining)
             PlayRule->ChangeIndex(0);
         else
-            PlayRule->CurrentHold->SetValue("", RoomMode()->NameStringID);
+            PlayRule->CurrentHold->SetValue("", CurrentModeInfo()->NameStringID);
     }
     if (Weapon) {
         std::vector<Line> weapons;
@@ -168,12 +168,12 @@ void TDGameSetting::ShowWeaponIcon() {
         SPIconSprite->name = weapon >= 0 && weapon < std::ssize(SPIconList) ? SPIconList[weapon] : "";
 }
 
-void TDGameSetting::OnWeapon(int index) {
+void TDGameSetting::OnWeaponChange(int index) {
     GameRoom::ChangeRoomInfo(index, RoomSettingCategory::CustomWeapon);
     ShowWeaponIcon();
 }
 
-void TDGameSetting::OnPlayRule(int index) {
+void TDGameSetting::OnPlayRuleChange(int index) {
     GameRoom::ChangeRoomInfo(PlayRule->Values[index].key, RoomSettingCategory::SpecialWarfereMode);
 }
 
@@ -185,8 +185,8 @@ void TDGameSetting::SetSpecialWeapon(eWeaponClass weapon) {
 // ---- matches in rounds ----
 
 void TMGameSetting::OnCreated() {
-    ListenToTimes(GameTimeDropDown);
-    ListenToGoals(GoalRoundDropDown);
+    BindTimeDropDown(GameTimeDropDown);
+    BindGoalDropDown(GoalRoundDropDown);
     if (!OnToggle || !OffToggle) return;
     OnToggle->onChange.Add({this, [this] { OnToggleChange(true); }});
     OffToggle->onChange.Add({this, [this] { OnToggleChange(false); }});
@@ -205,9 +205,9 @@ void TMGameSetting::SetInterect(bool usable) {
 }
 
 void TMGameSetting::SetValue() {
-    if (!RoomMode()) return;
-    ShowTimes(GameTimeDropDown);
-    ShowGoals(GoalRoundDropDown, true);
+    if (!CurrentModeInfo()) return;
+    FillTimeDropDown(GameTimeDropDown);
+    FillGoalDropDown(GoalRoundDropDown, true);
     for (const auto& [toggle, on] : {std::pair(OnToggle, Room().RO.TC), {OffToggle, !Room().RO.TC}}) {
         if (!toggle) continue;
         toggle->on = on;
@@ -216,8 +216,8 @@ void TMGameSetting::SetValue() {
 }
 
 void EliminateGameSetting::OnCreated() {
-    ListenToTimes(GameTimeDropDown);
-    ListenToGoals(GoalRoundDropDown);
+    BindTimeDropDown(GameTimeDropDown);
+    BindGoalDropDown(GoalRoundDropDown);
 }
 
 void EliminateGameSetting::SetInterect(bool usable) {
@@ -225,9 +225,9 @@ void EliminateGameSetting::SetInterect(bool usable) {
 }
 
 void EliminateGameSetting::SetValue() {
-    if (!RoomMode()) return;
-    ShowTimes(GameTimeDropDown);
-    ShowGoals(GoalRoundDropDown, true);
+    if (!CurrentModeInfo()) return;
+    FillTimeDropDown(GameTimeDropDown);
+    FillGoalDropDown(GoalRoundDropDown, true);
 }
 
 // ---- the raid ----
@@ -237,14 +237,14 @@ void AIRaidGameSetting::OnCreated() {
     if (DifficultDropDown) DifficultDropDown->OnValueChange.Add({this, chosen});
 }
 
-std::vector<std::string> AIRaidGameSetting::Difficulties() {
+std::vector<std::string> AIRaidGameSetting::DifficultyNames() {
     constexpr int kEasy = 110667, kNormal = 110668, kHard = 110669;
     return {UILabelEx::GetString(kEasy), UILabelEx::GetString(kNormal), UILabelEx::GetString(kHard)};
 }
 
 void AIRaidGameSetting::SetValue() {
     if (!DifficultDropDown) return;
-    const auto names = Difficulties();
+    const auto names = DifficultyNames();
     DifficultDropDown->SetLine({{.text = names[0]}, {.text = names[1]}, {.text = names[2]}});
     DifficultDropDown->ChangeIndex(Room().RO.D);
 }

@@ -40,11 +40,11 @@ public:
 
 protected:
     using DropDown = engine::Ref<UIDropDown>;
-    static const QivData::ModeInfoTable::Info* RoomMode();  // none unless it is offered
-    static void ShowTimes(const DropDown& list);
-    static void ShowGoals(const DropDown& list, bool inRounds);
-    static void ListenToTimes(const DropDown& list);
-    static void ListenToGoals(const DropDown& list);
+    static const QivData::ModeInfoTable::Info* CurrentModeInfo();  // none unless it is offered
+    static void FillTimeDropDown(const DropDown& list);
+    static void FillGoalDropDown(const DropDown& list, bool inRounds);
+    static void BindTimeDropDown(const DropDown& list);
+    static void BindGoalDropDown(const DropDown& list);
     static void SetInteractable(std::initializer_list<DropDown> lists, bool usable);
 };
 
@@ -67,8 +67,8 @@ public:
 
 private:
     void OnCreated() override;
-    void OnWeapon(int index);
-    void OnPlayRule(int index);
+    void OnWeaponChange(int index);
+    void OnPlayRuleChange(int index);
     void ShowWeaponIcon();
     static void SetSpecialWeapon(eWeaponClass weapon);
 };
@@ -105,7 +105,7 @@ public:
     DropDown DifficultDropDown;
     HAS_FIELDS(AIRaidGameSetting)
 
-    static std::vector<std::string> Difficulties();  // their names
+    static std::vector<std::string> DifficultyNames();  // their names
     void SetInterect(bool usable) override { SetInteractable({DifficultDropDown}, usable); }
     void SetValue() override;
 

@@ -37,7 +37,7 @@ int FirstOf(const std::string& values, int otherwise) {
 }
 
 // Of these items those that there are: a bot can't fight with what the tables don't know.
-std::vector<int> Known(std::vector<int> ids) {
+std::vector<int> MissionLists(std::vector<int> ids) {
     std::vector<int> known;
     for (const int id : ids)
         if (GameData::ItemOf(id)) known.push_back(id);
@@ -54,11 +54,11 @@ struct LastTraining {
 
 }  // namespace
 
-bool GameRoom::HasTrained() { return LastTraining::Now().room.has_value(); }
+bool GameRoom::HasPlayedTraining() { return LastTraining::Now().room.has_value(); }
 
 void GameRoom::CreateTrainingRoom() {
-    if (HasTrained()) return SetTrainingRoomAIPlayer(*LastTraining::Now().room);
-    const auto* row = ModeRow(ModeIndex_BotMode_TD);
+    if (HasPlayedTraining()) return SetTrainingRoomAIPlayer(*LastTraining::Now().room);
+    const auto* row = FindModeInfo(ModeIndex_BotMode_TD);
     RoomInfo room;
     room.RN = sAIRoomNo;
     room.eMI = ModeIndex_BotMode_TD;
@@ -113,16 +113,16 @@ void GameRoom::AI_FUNC_SYNC_GAME_START() {
     LastTraining::Now().room->S = eRoom_Waiting;
     // What bots can wear and carry: a new weapon comes to them only once it stands here, too.
     using Items = Utils::LoopList<int>;
-    Items characters(Known({1131000029, 1131000014, 1131000015, 1131000016, 1131000017, 1131000018,
-                            1131000019, 1131000020, 1131000021, 1131000022, 1131000023, 1131000024}));
-    Items mains(
-        Known({1110000302, 1110000005, 1110000009, 1110000019, 1110000011, 1110000100, 1110000101, 1110000105,
-               1110000305, 1110000107, 1110000108, 1110000109, 1110000110, 1110000111, 1110000112, 1110000201,
-               1110000202, 1110000203, 1110000204, 1110000205, 1110000206, 1110000207, 1110000208}));
-    Items pistols(Known(
+    Items characters(MissionLists({1131000029, 1131000014, 1131000015, 1131000016, 1131000017, 1131000018,
+                                   1131000019, 1131000020, 1131000021, 1131000022, 1131000023, 1131000024}));
+    Items mains(MissionLists({1110000302, 1110000005, 1110000009, 1110000019, 1110000011, 1110000100,
+                              1110000101, 1110000105, 1110000305, 1110000107, 1110000108, 1110000109,
+                              1110000110, 1110000111, 1110000112, 1110000201, 1110000202, 1110000203,
+                              1110000204, 1110000205, 1110000206, 1110000207, 1110000208}));
+    Items pistols(MissionLists(
         {1110000006, 1110000102, 1110000113, 1110000114, 1110000212, 1110000213, 1110000312, 1110000313}));
-    Items knives(Known({1110000007, 1110000115, 1110000214, 1110000314}));
-    Items thrown(Known({1110000008, 1110000010, 1110000012, 1110000013}));
+    Items knives(MissionLists({1110000007, 1110000115, 1110000214, 1110000314}));
+    Items thrown(MissionLists({1110000008, 1110000010, 1110000012, 1110000013}));
 
     // Nobody carries what the player does as long as there is something else.
     const ItemManager& mine = ItemManager::Instance();

@@ -37,7 +37,7 @@ namespace {
 constexpr int kServersClose = 300435;
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
-const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::ModeRow(Room().eMI); }
+const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::FindModeInfo(Room().eMI); }
 
 }  // namespace
 
@@ -61,7 +61,7 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     OnReceiveSyncPacket_JoinRoom();
     constexpr double kRead = 2.5;  // seconds, for the message that he comes with
-    if (contentsInfo->argm == kStart) _start = CallLater(kRead, {this, &GameRoomUi::UiBtn_ClickStartBtn});
+    if (contentsInfo->argm == kAutoStart) _start = CallLater(kRead, {this, &GameRoomUi::UiBtn_ClickStartBtn});
 }
 
 void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
@@ -75,22 +75,22 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
     GameRoom::onChangeRoomMaster() = {this, &GameRoomUi::SetupUiInteractable};
     GameRoom::onChangeAllowObserver() = {this, &GameRoomUi::OnChangeAllowObserver};
     GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnChagneAllowIntrusion};
-    if (auto* hub = GameHub::Now()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
+    if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
     _isGameCountDownStarted = false;
-    _isSpecial = Room().RO.SPW;
+    _isSpecialWarfare = Room().RO.SPW;
     UpdateRoomInfo();
     SetupUiInteractable();
 }
 
 void GameRoomUi::ClearCallBack() {
-    for (GameRoom::Hook* hook :
+    for (GameRoom::Callback* hook :
          {&GameRoom::onRefreshUserList(), &GameRoom::onChangeTeam(), &GameRoom::onChangeMode(),
           &GameRoom::onChangeRoomInfo(), &GameRoom::onGameStartCount(), &GameRoom::onGameStartCancel(),
           &GameRoom::onChangeRoomMaster()})
         *hook = {};
     GameRoom::onChangeAllowObserver() = {};
     GameRoom::onChangeAllowIntrusion() = {};
-    if (auto* hub = GameHub::Now()) hub->onChangeLockRoomState = {};
+    if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {};
 }
 
 void GameRoomUi::Exit() {
@@ -102,7 +102,7 @@ void GameRoomUi::Exit() {
     ClearCallBack();
     UiContents::Exit();
     if (GameRoom::onExitRoom().Alive()) return;  // somebody else sees to it
-    GameRoom::onExitRoom() = &GameRoom::Forget;
+    GameRoom::onExitRoom() = &GameRoom::ClearRoom;
     if (Room().RN == GameRoom::sAIRoomNo)
         GameRoom::onExitRoom()();
     else
@@ -113,23 +113,23 @@ void GameRoomUi::OnFrame() {
     const bool isAsked = PopupManager::IsShowingPopup();
     if (Controls::Instance().Pressed(keys::Mouse0) && !isAsked) {
         _start.Stop();  // he wants to change something, or starts himself
-        StopTrainingCount();
+        CancelTrainingCountdown();
     }
-    if (_coroutineCountDown.IsRunning() && _gameStartIssueToken.TakesBackKey()) UiBtn_ClickCancleBtn();
+    if (_coroutineCountDown.IsRunning() && _gameStartIssueToken.TryConsumeBackKey()) UiBtn_ClickCancleBtn();
     // A popup that comes up meanwhile, such as one about a lost connection, has to be answered.
     const bool isCounting = Ui::current && !Ui::current->modalObjects.empty();
     if (!isCounting || !_isGameCountDownStarted || !isAsked) return;
     CountDown(false);
-    if (Room().RN == GameRoom::sAIRoomNo) _start = RunCoroutine(StartOnceAnswered());
+    if (Room().RN == GameRoom::sAIRoomNo) _start = RunCoroutine(StartAfterPopup());
 }
 
-Coroutine GameRoomUi::StartOnceAnswered() {
+Coroutine GameRoomUi::StartAfterPopup() {
     co_await Until([] { return !PopupManager::IsShowingPopup(); });
     UiBtn_ClickStartBtn();
 }
 
 // Nobody else waits for a training: whoever reaches for its rules during the count may change them.
-void GameRoomUi::StopTrainingCount() {
+void GameRoomUi::CancelTrainingCountdown() {
     if (!_coroutineCountDown.IsRunning() || Room().RN != GameRoom::sAIRoomNo) return;
     const auto touched = Ui::current->TouchAreaAt(Controls::Instance().Pointer());
     if (touched != StartButton && touched != CancleButton) UiBtn_ClickCancleBtn();
@@ -240,9 +240,9 @@ void GameRoomUi::SetStartButtonState(bool isOpen) {
 
 // Where special warfare begins, its own message says more.
 void GameRoomUi::OnChangeMode() {
-    const bool wasSpecial = std::exchange(_isSpecial, Room().RO.SPW);
-    if (wasSpecial || !_isSpecial) MessageManager::AddMessage(100973, 1);
-    _refusedAt = kNever;  // what was said before is gone
+    const bool wasSpecial = std::exchange(_isSpecialWarfare, Room().RO.SPW);
+    if (wasSpecial || !_isSpecialWarfare) MessageManager::AddMessage(100973, 1);
+    _lastStartErrorTime = kNever;  // what was said before is gone
 }
 
 void GameRoomUi::OnChangeAllowObserver(bool allowed) {
@@ -265,26 +265,27 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
         if (lobby) lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);  // so he takes a gun along
         return GameRoom::req_intrusion_start();
     }
-    if (!AreEnough(Room().eMI, in(0), in(1))) return RefuseStart(in(0) + in(1) > 1 ? kOneSide : kAlone);
+    if (!HasEnoughPlayers(Room().eMI, in(0), in(1)))
+        return ShowStartError(in(0) + in(1) > 1 ? kOneSide : kAlone);
     if (GameRoom::IsMaster()) {
         if (std::exchange(_isGameCountDownStarted, true)) return;
         // The server may think otherwise, and says nothing then.
         constexpr double kCountBegins = 3;
         const auto ask = [this] { _isGameCountDownStarted = _coroutineCountDown.IsRunning(); };
-        _giveUp = CallLater(kCountBegins, {this, ask});
+        _startTimeout = CallLater(kCountBegins, {this, ask});
         GameRoom::update_game_start_count();
     } else {
-        RefuseStart(kNotTheMaster);
+        ShowStartError(kNotTheMaster);
     }
 }
 
 // Once for as long as it can be read.
-void GameRoomUi::RefuseStart(int why) {
+void GameRoomUi::ShowStartError(int why) {
     constexpr float kSeconds = 2;
     const double now = World::current->clock.realTime;
-    if (now - _refusedAt < kSeconds) return;
-    _refusedAt = now;
-    MessageManager::Refuse(why, kSeconds);
+    if (now - _lastStartErrorTime < kSeconds) return;
+    _lastStartErrorTime = now;
+    MessageManager::ShowError(why, kSeconds);
 }
 
 void GameRoomUi::UiBtn_ClickCancleBtn() {
@@ -301,7 +302,7 @@ void GameRoomUi::OnClickUiBtn_Bag() {
 
 void GameRoomUi::OnClickLockChange() {
     if (!GameRoom::IsMaster()) {
-        MessageManager::Refuse(100912, 2);
+        MessageManager::ShowError(100912, 2);
     } else if (_isGameCountDownStarted) {
         return;
     } else if (Room().HasPW != 1) {
@@ -316,7 +317,7 @@ void GameRoomUi::ExecuteUnlockRoomState() {
     const auto answered = [](int code) {
         if (code == eRtn_Success) MessageManager::AddMessage(100903, 2);
     };
-    if (auto* hub = GameHub::Now()) hub->RequestLockRoom(Room().RN, "", {this, answered});
+    if (auto* hub = GameHub::Instance()) hub->RequestLockRoom(Room().RN, "", {this, answered});
 }
 
 void GameRoomUi::OnClickIntrusionAllow() {
@@ -332,7 +333,7 @@ void GameRoomUi::CountDown(bool start) {
     if (_currentUserViewer) _currentUserViewer->IsCountDownStarted = start;
     _coroutineCountDown.Stop();
     _coroutineBgmControl.Stop();
-    _giveUp.Stop();
+    _startTimeout.Stop();
     SetStartButtonInteractable();
     SetUiInteract(!start);
     if (start)
@@ -352,7 +353,7 @@ void GameRoomUi::SetUiInteract(bool on) {
         _gameStartIssueToken.Release();
         if (Ui::current) Ui::current->modalObjects.clear();
     } else {
-        _gameStartIssueToken.Take();
+        _gameStartIssueToken.Acquire();
         setting->OnGameStart();
         if (Ui::current) Ui::current->modalObjects = {&CancleButton->Owner()};
     }
@@ -362,10 +363,10 @@ Coroutine GameRoomUi::CountDowner() {
     constexpr int kSeconds = 5;  // of real time: all players count alike, however slow their devices are
     const double end = World::current->clock.realTime + kSeconds;
     for (int i = kSeconds; i > 0; --i) {
-        if (Notification::Now().isServerClose) {  // nobody could end that match
+        if (Notification::CurrentState().isServerClosing) {  // nobody could end that match
             GameRoom::update_game_start_cancel();
             CountDown(false);
-            RefuseStart(kServersClose);
+            ShowStartError(kServersClose);
             co_return;
         }
         BGMPlayer::SetFade(BGMPlayer::Fade() * static_cast<float>(i - 1) / kSeconds);
@@ -381,13 +382,13 @@ Coroutine GameRoomUi::CountDowner() {
     if (_bgmPlayer) _bgmPlayer->StopBgm();
     BGMPlayer::SetFade(1);
     constexpr double kMatchComes = 35;  // a login that fails has ended by then
-    _giveUp = CallLater(kMatchComes, {this, &GameRoomUi::OnMatchMissing});
+    _startTimeout = CallLater(kMatchComes, {this, &GameRoomUi::OnMatchMissing});
     GameRoom::update_game_start();
 }
 
 void GameRoomUi::OnMatchMissing() {
     CountDown(false);
-    MessageManager::Refuse(100459, 2);
+    MessageManager::ShowError(100459, 2);
 }
 
 Coroutine GameRoomUi::FadeInBgm() {

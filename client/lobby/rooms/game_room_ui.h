@@ -10,19 +10,19 @@ class BGMPlayer;
 
 class GameRoomUi : public UiContents {
 public:
-    static constexpr const char* kStart = "start";  // opened with it, the count begins by itself
+    static constexpr const char* kAutoStart = "start";  // opened with it, the count begins by itself
 
     template <class T>
     using Ref = engine::Ref<T>;
-    using Thing = Ref<engine::SceneObject>;
+    using ObjectRef = Ref<engine::SceneObject>;
 
     Ref<engine::Button> _btnLockChange, _allowIntrusionUiBtn, StartButton, CancleButton;
     Ref<engine::Toggle> _toggleLockState, _allowIntrusionUiToggle;  // show only: the buttons take the touches
     Ref<engine::Label> password, TitleName;
-    Thing passwordRoot, _allowIntrusionUiRoot, _userViewerRoot;
+    ObjectRef passwordRoot, _allowIntrusionUiRoot, _userViewerRoot;
     Ref<engine::Tween> StartButtonFill;  // runs over the start button when it comes up …
-    Thing StartButtonFillBox;            // … until it is full
-    Thing _countVeil;                    // over all that takes no touches during the count
+    ObjectRef StartButtonFillBox;        // … until it is full
+    ObjectRef _countVeil;                // over all that takes no touches during the count
     Ref<UILabelEx> _startText;           // "Join", while a match runs
     Ref<UILabelEx> _ownerStarts;         // for those who don't, until he has
     Ref<GameRoomSetting> setting;
@@ -66,13 +66,13 @@ private:
     void OnClickIntrusionAllow();
 
     // ---- the count ----
-    void RefuseStart(int why);
+    void ShowStartError(int why);
 
     void OnGameStartCount() { CountDown(true); }
     void OnGameStartCancel() { CountDown(false); }
     void CountDown(bool start);
-    void StopTrainingCount();
-    engine::Coroutine StartOnceAnswered();  // a training, which waits for nobody else
+    void CancelTrainingCountdown();
+    engine::Coroutine StartAfterPopup();  // a training, which waits for nobody else
     void SetUiInteract(bool on);
     engine::Coroutine CountDowner();
     engine::Coroutine FadeInBgm();
@@ -81,10 +81,10 @@ private:
     std::vector<Ref<GameRoomUserViewerBase>> _userViewers;
     Ref<GameRoomUserViewerBase> _currentUserViewer;
     bool _isGameCountDownStarted = false;  // or asked for
-    bool _isSpecial = false;               // its warfare, as far as he has been told
+    bool _isSpecialWarfare = false;        // its warfare, as far as he has been told
     static constexpr double kNever = -10;
-    double _refusedAt = kNever;  // the start button last said why it can't
+    double _lastStartErrorTime = kNever;  // the start button last said why it can't
     PopupManager::Token _gameStartIssueToken;
-    engine::CoroutineHandle _coroutineCountDown, _coroutineBgmControl, _giveUp, _start;
+    engine::CoroutineHandle _coroutineCountDown, _coroutineBgmControl, _startTimeout, _start;
     Ref<BGMPlayer> _bgmPlayer;
 };

@@ -98,7 +98,7 @@ void TDUserviewer::OnUpdatePlayerList(const Users& users) {
 }
 
 void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
-    const auto* row = GameRoom::ModeRow(room.eMI);
+    const auto* row = GameRoom::FindModeInfo(room.eMI);
     if (!row) return;
     ::Show(_allowObserverUi, row->CanObserver);
     ::Show(_observerTeamSlotRoot, row->CanObserver);
@@ -115,7 +115,7 @@ void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
 
 void TDUserviewer::OnClickObserverAllow() {
     const GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
-    const auto* row = GameRoom::ModeRow(room.eMI);
+    const auto* row = GameRoom::FindModeInfo(room.eMI);
     const bool isMaster = GameRoom::IsMaster();
     if (!IsCountDownStarted && isMaster && row && row->CanObserver)
         GameRoom::req_change_room_allow_type(room.AO != 1, eRoomAllowType::Observer);

@@ -49,11 +49,11 @@ class TDUserviewer : public GameRoomUserViewerBase {
 public:
     template <class T>
     using Ref = engine::Ref<T>;
-    using Thing = Ref<engine::SceneObject>;
+    using ObjectRef = Ref<engine::SceneObject>;
 
-    Thing _redTeamSlotRoot, _blueTeamSlotRoot, _observerTeamSlotRoot;
+    ObjectRef _redTeamSlotRoot, _blueTeamSlotRoot, _observerTeamSlotRoot;
     Ref<engine::Button> _changeTeamRedBtn, _changeTeamBlueBtn, _changeTeamObserverBtn;
-    Thing _allowObserverUi, _allowObserverCheckBox, _allowObserverLockUi;
+    ObjectRef _allowObserverUi, _allowObserverCheckBox, _allowObserverLockUi;
     Ref<engine::Button> _allowObserverBtn;
     HAS_FIELDS(TDUserviewer)
 

@@ -10,7 +10,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/lobby/rooms/room_list.h"
 #include "client/net/game_hub.h"
-#include "client/net/protocol/room_mark.h"
+#include "client/net/protocol/room_join_option.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
 #include "engine/ui/text_input.h"
@@ -32,31 +32,31 @@ bool IsBusy() {
 
 }  // namespace
 
-void MatchFinder::LookOn() {
-    _look.Stop();
-    _look = Define::QivClient()->RunCoroutine(Look());
+void MatchFinder::StartSearch() {
+    _search.Stop();
+    _search = Define::QivClient()->RunCoroutine(Search());
 }
 
-Coroutine MatchFinder::Look() {
+Coroutine MatchFinder::Search() {
     constexpr double kPause = 3, kLongest = 600;  // seconds since he trained: he may have gone away
     for (double end = World::current->clock.realTime + kLongest; World::current->clock.realTime < end;) {
         if (Define::QivClient()->UserSceneStays == QivClient::eGame)
             end = World::current->clock.realTime + kLongest;
-        if (auto* const rooms = GameHub::Now()) rooms->RenewRoomList({this, &MatchFinder::OnRooms});
+        if (auto* const rooms = GameHub::Instance()) rooms->RefreshRoomList({this, &MatchFinder::OnRoomList});
         co_await Seconds(kPause);
-        if (GameRoom::IsOnServer()) break;  // he has gone there himself
+        if (GameRoom::IsInOnlineRoom()) break;  // he has gone there himself
     }
     _question.Withdraw();
 }
 
 // A scene that changes takes the question along: then it is asked again. So it is when somebody has closed it
 // before he can have read it: he still shot. Not in a count, which it stops: he would never get to train.
-void MatchFinder::OnRooms() {
+void MatchFinder::OnRoomList() {
     constexpr int kSomebodyWaits = 110743;
     const double kReads = IsCounting() ? 0 : 1;  // seconds
-    if (!_look.IsRunning()) return;
+    if (!_search.IsRunning()) return;
     const auto found =
-        std::ranges::find(RoomList::sDataList(), static_cast<int>(TakesHim), &RoomList::Room::GST);
+        std::ranges::find(RoomList::sDataList(), static_cast<int>(CanQuickJoin), &RoomList::Room::GST);
     if (found == RoomList::sDataList().end()) return _question.Withdraw();
     if (IsBusy()) return;
     const auto onceRead = [this, since = World::current->clock.realTime + kReads](const auto& answer) {
@@ -64,13 +64,13 @@ void MatchFinder::OnRooms() {
             if (World::current->clock.realTime >= since) answer();
         });
     };
-    _question.Ask(Format(UILabelEx::GetString(kSomebodyWaits), found->RT), onceRead([this] { Go(); }),
-                  onceRead([this] { _look.Stop(); }));
+    _question.Ask(Format(UILabelEx::GetString(kSomebodyWaits), found->RT),
+                  onceRead([this] { ReturnToLobby(); }), onceRead([this] { _search.Stop(); }));
 }
 
-void MatchFinder::Go() {
-    _look.Stop();
-    _goes = true;
+void MatchFinder::ReturnToLobby() {
+    _search.Stop();
+    _isJoining = true;
     const auto client = Define::QivClient();
     if (const auto lobby = LobbyScene::instance())
         lobby->OnClickUiBtn_lobbymain();

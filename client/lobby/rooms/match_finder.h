@@ -8,16 +8,18 @@
 
 class MatchFinder : public AccountSingleton<MatchFinder> {
 public:
-    void LookOn();  // there was no room for him
-    bool IsOnHisWay() const { return _goes; }
-    bool Arrives() { return std::exchange(_goes, false); }  // on the lobby's first page, which searches anew
+    void StartSearch();  // there was no room for him
+    bool IsJoining() const { return _isJoining; }
+    bool ConsumeJoinRequest() {
+        return std::exchange(_isJoining, false);
+    }  // on the lobby's first page, which searches anew
 
 private:
-    engine::Coroutine Look();
-    void OnRooms();
-    void Go();
+    engine::Coroutine Search();
+    void OnRoomList();
+    void ReturnToLobby();
 
-    bool _goes = false;
+    bool _isJoining = false;
     NHUDQuestion _question;
-    engine::CoroutineHandle _look;
+    engine::CoroutineHandle _search;
 };

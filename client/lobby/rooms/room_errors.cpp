@@ -3,7 +3,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/net/protocol/return_type.h"
 
-int TextOfJoinError(int code) {
+int JoinErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_ROOM_FULL:
             return 1207;
@@ -40,7 +40,7 @@ int TextOf(int code) {
         case eRtn_Unknown_Fail:
             return kNoConnection;
         default:
-            return TextOfJoinError(code) == -1 ? kTryAgain : TextOfJoinError(code);
+            return JoinErrorTextID(code) == -1 ? kTryAgain : JoinErrorTextID(code);
     }
 }
 

@@ -79,7 +79,7 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
     _room.Set(room);
     if (!room) return Select(false);
-    Owner().name = RoomListUiSortBtn::KeyOf(*room);
+    Owner().name = RoomListUiSortBtn::SortKey(*room);
     _number->text = std::to_string(room->RN);
     _title->text = room->RT;
     _mode->SetStringID(ModeName(*room));
@@ -120,7 +120,7 @@ void RoomListUiElement::UiBtn_Click() {
     const auto meant = _room.TouchedItem();
     if (!meant) return;
     for (const auto& row : Owner().Parent()->FindAllInDescendants<RoomListUiElement>()) {
-        if (!row->Shown() || row->Shown()->RN != meant->RN) continue;
+        if (!row->ShownRoom() || row->ShownRoom()->RN != meant->RN) continue;
         onSelect()(meant->RN);
         row->Select(true);
     }
@@ -131,7 +131,7 @@ void RoomListUiElement::UiBtn_Click() {
 int& RoomListUiSortBtn::sSortValue() { return Shared::Now().sortValue; }
 sortType& RoomListUiSortBtn::sSortType() { return Shared::Now().sortedBy; }
 
-std::string RoomListUiSortBtn::KeyOf(const RoomList::Room& room) {
+std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
     switch (sSortType()) {
         case sortType::no:
             break;
@@ -152,12 +152,13 @@ std::string RoomListUiSortBtn::KeyOf(const RoomList::Room& room) {
 void RoomListUiSortBtn::UiClickBtn() {
     sSortValue() = sSortType() == _sortType ? 1 - sSortValue() : 0;
     sSortType() = _sortType;
-    for (const auto& head : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>()) head->ShowChosen();
+    for (const auto& head : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
+        head->UpdateSortMark();
     if (_tweener) _tweener->Restart();
     if (const auto list = Owner().FindInAncestors<RoomListUi>()) list->UpdateUi_List();
 }
 
-void RoomListUiSortBtn::ShowChosen() {
+void RoomListUiSortBtn::UpdateSortMark() {
     const bool chosen = sSortType() == _sortType;
     ::Show(_mark, chosen);
     if (!_tweener) return;
@@ -180,7 +181,7 @@ void RoomListRefreshButtonUi::Init() {
 }
 
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
-    GameHub* const hub = GameHub::Now();
+    GameHub* const hub = GameHub::Instance();
     if (GetRemainTime() < 0 || !hub) return;
     _lastSendTime = World::current->clock.realTime;
     Init();
@@ -207,23 +208,23 @@ bool RoomListUi::Show() {
     if (!UiContents::Show()) return false;
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     _refreshBtn->Init();
-    _renewsAt = World::current->clock.realTime + kRenews;
+    _nextRefreshTime = World::current->clock.realTime + kRenews;
     MovePage(0);
     return true;
 }
 
 void RoomListUi::OnFrame() {
     const double now = World::current->clock.realTime;
-    if (now < _renewsAt) return;
-    _renewsAt = now + kRenews;
-    if (auto* hub = GameHub::Now()) hub->RenewRoomList({this, &RoomListUi::OnRenewed});
+    if (now < _nextRefreshTime) return;
+    _nextRefreshTime = now + kRenews;
+    if (auto* hub = GameHub::Instance()) hub->RefreshRoomList({this, &RoomListUi::OnListRefreshed});
 }
 
-void RoomListUi::OnRenewed() {
+void RoomListUi::OnListRefreshed() {
     const int chosen = currentSelectRoomNo;
-    MovePage(_pages->Page());
+    MovePage(_pages->CurrentPage());
     for (const auto& row : roomlistElements)
-        if (row->Shown() && row->Shown()->RN == chosen) row->UiBtn_Click();
+        if (row->ShownRoom() && row->ShownRoom()->RN == chosen) row->UiBtn_Click();
 }
 
 void RoomListUi::MovePage(int page) {
@@ -232,12 +233,12 @@ void RoomListUi::MovePage(int page) {
     std::vector<const RoomList::Room*> rooms;
     for (const auto& room : RoomList::sDataList()) rooms.push_back(&room);
     std::ranges::sort(rooms, {}, [](const auto* room) {
-        return std::pair(ToLower(RoomListUiSortBtn::KeyOf(*room)), room->RN);
+        return std::pair(ToLower(RoomListUiSortBtn::SortKey(*room)), room->RN);
     });
     if (RoomListUiSortBtn::sSortValue() == 1) std::ranges::reverse(rooms);
 
     const int count = static_cast<int>(rooms.size()), rows = static_cast<int>(roomlistElements.size());
-    const int pages = PageButtons::PagesFor(count, rows);
+    const int pages = PageButtons::PageCountFor(count, rows);
     page = std::clamp(page, 0, std::max(pages - 1, 0));
     for (int i = 0; i < rows; ++i) {
         const int place = page * rows + i;
@@ -268,15 +269,16 @@ void RoomListUi::OnClickJoinRoom() {
     if (room && room->HasPW == 1)
         return LobbyScene::instance()->LoadContents_popup(eLoadContents::roomEnterPopup,
                                                           std::to_string(currentSelectRoomNo));
-    if (auto* hub = GameHub::Now())
+    if (auto* hub = GameHub::Instance())
         hub->RequestJoinRoom(currentSelectRoomNo, "", {this, &RoomListUi::OnJoinRoomRequestResult});
 }
 
 void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_Success) return LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     constexpr int kNotJoined = 960;
-    const int reason = TextOfJoinError(code);
-    MessageManager::Refuse(reason == -1 ? kNotJoined : reason, code == eRtn_JoinRoom_Already_Started ? 1 : 2);
+    const int reason = JoinErrorTextID(code);
+    MessageManager::ShowError(reason == -1 ? kNotJoined : reason,
+                              code == eRtn_JoinRoom_Already_Started ? 1 : 2);
     if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();  // the list is old
 
     // It got its password after the list was made: the next time the player is asked for it.

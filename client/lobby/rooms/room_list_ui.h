@@ -20,15 +20,15 @@ class RoomListUiElement : public engine::Component {
 public:
     template <class T>
     using Ref = engine::Ref<T>;
-    using Thing = Ref<engine::SceneObject>;
+    using ObjectRef = Ref<engine::SceneObject>;
 
     Ref<engine::Label> _number, _title, _memberCount, _state, _observerUserCount;
     Ref<UILabelEx> _mode, _mapIdx;
     Ref<UITextureLoader> _mapthumbnail;
     Ref<engine::Sprite> _Lock, SpecialWarIcon;
     std::vector<std::string> SpecialWarSpriteName;  // by kind of weapon
-    Thing _select;                                  // the frame of the chosen one
-    Thing _observerCountUiRoot, _noObserverUiRoot, _intrusionIcon, _intrusionLock;
+    ObjectRef _select;                              // the frame of the chosen one
+    ObjectRef _observerCountUiRoot, _noObserverUiRoot, _intrusionIcon, _intrusionLock;
     HAS_FIELDS(RoomListUiElement)
 
     static Ref<RoomListUiElement>& sSelect();  // the chosen row, or none
@@ -37,7 +37,7 @@ public:
     void UpdateUi(const RoomList::Room* room);  // hidden without one
     void Select(bool value);
     void UiBtn_Click();
-    const RoomList::Room* Shown() const { return _room.ShownItem(); }
+    const RoomList::Room* ShownRoom() const { return _room.ShownItem(); }
 
 private:
     engine::RowItem<RoomList::Room, &RoomList::Room::RN> _room;
@@ -53,13 +53,13 @@ public:
 
     static int& sSortValue();  // 0 the lowest first, 1 the highest
     static sortType& sSortType();
-    static std::string KeyOf(const RoomList::Room& room);  // the rooms' order is that of these texts
+    static std::string SortKey(const RoomList::Room& room);  // the rooms' order is that of these texts
 
     void UiClickBtn();
 
 private:
-    void OnActivated() override { ShowChosen(); }
-    void ShowChosen();
+    void OnActivated() override { UpdateSortMark(); }
+    void UpdateSortMark();
 };
 
 // Fetches the list anew, once in three seconds.
@@ -100,9 +100,9 @@ public:
 private:
     void OnCreated() override;
     void OnFrame() override;
-    void OnRenewed();
+    void OnListRefreshed();
     void OnJoinRoomRequestResult(int code);
 
     int currentSelectRoomNo = -1;
-    double _renewsAt = 0;  // real time
+    double _nextRefreshTime = 0;  // real time
 };

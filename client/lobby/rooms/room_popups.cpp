@@ -49,9 +49,9 @@ void RoomPopupUI::InitButtons() {
     if (buttonGrid) buttonGrid->LayOutLater();
 }
 
-bool RoomPopupUI::HasPassword() const {
+bool RoomPopupUI::CheckPasswordEntered() const {
     if (!IsBlank(_inputField->text)) return true;
-    MessageManager::Refuse(100901, 2);
+    MessageManager::ShowError(100901, 2);
     return false;
 }
 
@@ -72,8 +72,8 @@ void RoomMakePopupUI::OnChangeUsePassword() {
 }
 
 void RoomMakePopupUI::OnClick_Yes() {
-    GameHub* const hub = GameHub::Now();
-    if (!hub || (_usePassword->on && !HasPassword())) return Close();
+    GameHub* const hub = GameHub::Instance();
+    if (!hub || (_usePassword->on && !CheckPasswordEntered())) return Close();
     hub->RequestMakeRoom(_inputField->text, _allowObserver->on, true, {this, &RoomMakePopupUI::OnResult});
 }
 
@@ -88,7 +88,7 @@ void RoomMakePopupUI::OnResult(int code) {
 // ---- a locked room ----
 
 void RoomEnterPopupUI::OnClick_Yes() {
-    GameHub* const hub = GameHub::Now();
+    GameHub* const hub = GameHub::Instance();
     if (!hub || _enterRoomNo == -1) return Close();
     hub->RequestJoinRoom(_enterRoomNo, _inputField->text, {this, &RoomEnterPopupUI::OnResult});
 }
@@ -98,9 +98,9 @@ void RoomEnterPopupUI::OnResult(int code) {
     if (code == eRtn_Success)
         LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     else if (code == eRtn_JoinRoom_ROOM_FULL)
-        MessageManager::Refuse(1207, 2);
+        MessageManager::ShowError(1207, 2);
     else if (code == eRtn_JoinRoom_WrongPassword)
-        MessageManager::Refuse(100907, 2);
+        MessageManager::ShowError(100907, 2);
     else
         ShowRoomError(code);
 }
@@ -108,8 +108,8 @@ void RoomEnterPopupUI::OnResult(int code) {
 // ---- one's own room ----
 
 void RoomUsePasswordPopupUI::OnClick_Yes() {
-    GameHub* const hub = GameHub::Now();
-    if (!hub || _enterRoomNo == -1 || !HasPassword()) return Close();
+    GameHub* const hub = GameHub::Instance();
+    if (!hub || _enterRoomNo == -1 || !CheckPasswordEntered()) return Close();
     hub->RequestLockRoom(_enterRoomNo, _inputField->text, {this, &RoomUsePasswordPopupUI::OnResult});
 }
 

@@ -20,7 +20,7 @@ protected:
     void InitButtons() override;
     void SetPopupText() override {}
 
-    bool HasPassword() const;  // says so to the player, if there is none
+    bool CheckPasswordEntered() const;  // says so to the player, if there is none
 
     int _enterRoomNo = -1;  // whose room it is about
 

@@ -19,7 +19,7 @@ using PlatformDependency::Elements;
 
 namespace {
 
-void TellOfNewAccount(const char* event) {
+void SendNewAccountEvent(const char* event) {
     if (auto* analytics = Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName},
                                             {"Time", Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss")}});
@@ -45,7 +45,7 @@ Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> resul
     if (answer->code == 0) {
         result(answer->existed ? eExistsAccount::existed : eExistsAccount::notExisted);
     } else {
-        MessageManager::Refuse(100459, 2);
+        MessageManager::ShowError(100459, 2);
         if (_loginUI) _loginUI->Show();
     }
 }
@@ -57,7 +57,7 @@ Coroutine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEv
     if (*exists == static_cast<int>(eExistsAccount::existed)) {
         LoginToAuth();
     } else if (*exists == static_cast<int>(eExistsAccount::notExisted)) {
-        if (newAccountEvent) TellOfNewAccount(newAccountEvent);
+        if (newAccountEvent) SendNewAccountEvent(newAccountEvent);
         co_await QivSignalR::AuthHub::Instance().CreateAccount(CurrUUID, {this, &Login::OnCreatedAccount});
     }
 }
@@ -124,7 +124,7 @@ Coroutine ReturnLogin::StartProcess(std::string) {
 }
 
 Coroutine ReturnLogin::CreateAccountAsGuest(std::string) {
-    TellOfNewAccount("NewGuestAccount");
+    SendNewAccountEvent("NewGuestAccount");
     co_await LoginOrCreateAccount(CurrUUID, nullptr);
 }
 

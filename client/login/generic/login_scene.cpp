@@ -30,7 +30,7 @@ void LoginScene::OnStart() {
 }
 
 void LoginScene::SetUp() {
-    NotificationManager::ShowIn(_notificationManager);
+    NotificationManager::SetCurrent(_notificationManager);
     _versionText->text = Format("Client : {0}\nRes : {1}", Application::Instance().version,
                                 ServiceManager::Instance().platformConfig.Version);
     _loginUiState->text = "";
@@ -38,7 +38,9 @@ void LoginScene::SetUp() {
 
 void LoginScene::ConnectingToAuthHub() {
     ShowUIwaitForConnectingToAuthHub(false);
-    const auto connected = [this] { BundlePatcher::FollowUpdate({this, &LoginScene::OnAuthHubConnected}); };
+    const auto connected = [this] {
+        BundlePatcher::RestartIfOutdated({this, &LoginScene::OnAuthHubConnected});
+    };
     QivSignalR::AuthHub::Connecting({this, connected});
 }
 
@@ -69,7 +71,7 @@ void LoginScene::OnLoginProcessSuccess() {
 
 void LoginScene::ResponseChannelList(const std::vector<ChannelListManager::ChannelInfo>& channelList) {
     if (channelList.empty()) {
-        MessageManager::Refuse(100459, 2);
+        MessageManager::ShowError(100459, 2);
         return _targetLoginUI->Show();
     }
     ChannelListManager::Instance().SetChannelList(channelList);

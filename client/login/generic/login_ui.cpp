@@ -49,7 +49,7 @@ LoginUI::~LoginUI() {
     _coWaitForGoogleLogoutAndRelogin.Stop();
 }
 
-void LoginUI::Run(Coroutine routine) {
+void LoginUI::ReplaceCoroutine(Coroutine routine) {
     _coWaitingResponse.Stop();
     if (_routineRunner) _coWaitingResponse = _routineRunner->RunCoroutine(std::move(routine));
 }
@@ -57,7 +57,7 @@ void LoginUI::Run(Coroutine routine) {
 void LoginUI::StartLoginProcess(Handler<> OnLoginSuccess) {
     _onLoginSuccess = std::move(OnLoginSuccess);
     const Handler<> next{this, &LoginUI::StartLoginNextProcess};
-    if (LoginChecks::AsksForNewVersion(next)) return;
+    if (LoginChecks::ShowUpdatePopupIfOutdated(next)) return;
     if (TermsAndConditionsPopUp::IsAccepted() || !_termsAndConditionsPopUp)
         next();
     else
@@ -102,7 +102,7 @@ void LoginUI::OnSetupNickName(int resultCode) {
         return _login->LoginToAuth();
     }
     MyInfo::Instance().NickName.clear();
-    _nickNamePopup->ShowFailure(QivSignalR::ReasonOf(resultCode, 100719));
+    _nickNamePopup->ShowFailure(QivSignalR::ErrorTextId(resultCode, 100719));
 }
 
 // ---- phones ----
@@ -122,18 +122,18 @@ void MobileLoginUI::Hide() {
     LoginUI::Hide();
 }
 
-void MobileLoginUI::StartLoginNextProcess() { Run(_login->StartProcess(ThisDevice())); }
+void MobileLoginUI::StartLoginNextProcess() { ReplaceCoroutine(_login->StartProcess(ThisDevice())); }
 
 void MobileLoginUI::OnClickGuestLogin() {
     LoginUI::Hide();
-    const auto confirmed = [this] { Run(_login->CreateAccountAsGuest(ThisDevice())); };
+    const auto confirmed = [this] { ReplaceCoroutine(_login->CreateAccountAsGuest(ThisDevice())); };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100846, {this, confirmed},
                                   {this, &MobileLoginUI::Show});
 }
 
 void MobileLoginUI::OnClickSocialLogin() {
     if (!Elements::login()) return OnClickGuestLogin();
-    Run(_login->CreateAccountAsSocial());
+    ReplaceCoroutine(_login->CreateAccountAsSocial());
 }
 
 void MobileLoginUI::FirebaseFaultedResignGoogle() {
@@ -145,7 +145,7 @@ Coroutine MobileLoginUI::coWaitForGoogleLogoutAndRelogin() {
     const auto result = std::make_shared<std::string>();
     if (auto* login = Elements::login())
         co_await login->SignOut({this, [result](const std::string& text) { *result = text; }});
-    if (*result == "success") Run(_login->CreateAccountAsSocial());
+    if (*result == "success") ReplaceCoroutine(_login->CreateAccountAsSocial());
 }
 
 // ---- by a name ----

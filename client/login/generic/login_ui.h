@@ -29,7 +29,7 @@ public:
 
 protected:
     virtual void StartLoginNextProcess() {}
-    void Run(engine::Coroutine routine);  // in place of the one that runs
+    void ReplaceCoroutine(engine::Coroutine routine);  // in place of the one that runs
 
     engine::Ref<Login> _login;
     engine::Ref<engine::Component> _routineRunner;
@@ -66,10 +66,12 @@ class PCLoginUI : public LoginUI {
 public:
     PCLoginUI(const engine::Ref<Login>& login, const engine::Ref<engine::Component>& routineRunner,
               const engine::Ref<engine::SceneObject>& uiRoot);
-    void CreateAccountSequence() override { Run(_login->CreateAccountAsGuest(_idInputText->text)); }
+    void CreateAccountSequence() override {
+        ReplaceCoroutine(_login->CreateAccountAsGuest(_idInputText->text));
+    }
 
 private:
-    void OnLoginBtnClick() { Run(_login->StartProcess(_idInputText->text)); }
+    void OnLoginBtnClick() { ReplaceCoroutine(_login->StartProcess(_idInputText->text)); }
 
     engine::Ref<engine::TextInput> _idInputText;
 };

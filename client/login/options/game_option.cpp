@@ -52,34 +52,34 @@ constexpr std::uint8_t kNothingSaved = 255;
 
 float Part(int percent) { return static_cast<float>(percent) / 100; }
 
-std::string TurningKey() { return "Turning " + MyInfo::Instance().UKey; }
+std::string SensitivityKey() { return "Turning " + MyInfo::Instance().UKey; }
 
 // Thumbs and the mouse have their own speeds, and the server has those of the hand that saved last. What this
 // machine remembers holds for both. Until it does, the server's hold for each hand that has played here, or
 // for both if none has. What thumbs begin with is never the mouse's. What the mouse begins with may be that
 // of thumbs that have played: older accounts have it for both.
-void TakeTurning(GameOption::KeptByServers& options, const GameOption::Turning& saved) {
-    const std::vector<int> known = DataUtil::SplitValueBy(Settings::Instance().GetString(TurningKey()));
+void LoadSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
+    const std::vector<int> known = DataUtil::SplitValueBy(Settings::Instance().GetString(SensitivityKey()));
     if (known.size() == 4) {
-        options.byThumb = {Part(known[0]), Part(known[1])};
-        options.byMouse = {Part(known[2]), Part(known[3])};
+        options.touchSensitivity = {Part(known[0]), Part(known[1])};
+        options.mouseSensitivity = {Part(known[2]), Part(known[3])};
         return;
     }
-    const GameOption::KeptByServers usual;
+    const GameOption::ServerOptions usual;
     const bool thumbs = NHUDFirstSteps::HasPlayed(true), mouse = NHUDFirstSteps::HasPlayed(false);
-    if (thumbs || (!mouse && saved != usual.byMouse)) options.byThumb = saved;
-    if ((mouse || !thumbs) && saved != usual.byThumb) options.byMouse = saved;
+    if (thumbs || (!mouse && saved != usual.mouseSensitivity)) options.touchSensitivity = saved;
+    if ((mouse || !thumbs) && saved != usual.touchSensitivity) options.mouseSensitivity = saved;
 }
 
-void Remember(const GameOption::KeptByServers& options) {
-    const auto percent = [](float part) { return GameOption::InPercent(part); };
-    const GameOption::Turning &thumb = options.byThumb, &mouse = options.byMouse;
+void Remember(const GameOption::ServerOptions& options) {
+    const auto percent = [](float part) { return GameOption::ToPercent(part); };
+    const GameOption::Sensitivity &thumb = options.touchSensitivity, &mouse = options.mouseSensitivity;
     auto& settings = Settings::Instance();
     settings.Set(kMusic, percent(options.BgmSound));
     settings.Set(kEffects, percent(options.EffectSound));
     if (!MyInfo::Instance().UKey.empty())
-        settings.Set(TurningKey(), Format("{0},{1},{2},{3}", percent(thumb.usual), percent(thumb.scoped),
-                                          percent(mouse.usual), percent(mouse.scoped)));
+        settings.Set(SensitivityKey(), Format("{0},{1},{2},{3}", percent(thumb.normal), percent(thumb.scoped),
+                                              percent(mouse.normal), percent(mouse.scoped)));
     settings.Save();
 }
 
@@ -91,37 +91,38 @@ engine::Ref<QivWorld> RunningWorld() {
 
 }  // namespace
 
-int GameOption::InPercent(float part) { return static_cast<int>(engine::RoundHalfToEven(part * 100)); }
-GameOption::Values& GameOption::Now() { return engine::ProcessState::Of<Values>(); }
+int GameOption::ToPercent(float part) { return static_cast<int>(engine::RoundHalfToEven(part * 100)); }
+GameOption::Values& GameOption::Current() { return engine::ProcessState::Of<Values>(); }
 
 void GameOption::Init() {
     InitDefaultOption();
-    Now().BgmSound = Part(Settings::Instance().GetInt(kMusic, 100));
-    Now().EffectSound = Part(Settings::Instance().GetInt(kEffects, 100));
+    Current().BgmSound = Part(Settings::Instance().GetInt(kMusic, 100));
+    Current().EffectSound = Part(Settings::Instance().GetInt(kEffects, 100));
     Apply();
 }
 
 void GameOption::InitDefaultOption() {
-    Now() = {};
-    SetGraphicQuality(Now().GraphicQuality);
+    Current() = {};
+    SetGraphicQuality(Current().GraphicQuality);
     IsFireButtonFix();
 }
 
 // ---- pictures and sounds ----
 
 void GameOption::SetGraphicQuality(eGraphicQuality quality) {
-    Now().GraphicQuality = quality;
+    Current().GraphicQuality = quality;
     SetQualityLevel(quality == eGraphicQuality::High ? 2 : quality == eGraphicQuality::Low ? 0 : 1);
 }
 
 void GameOption::SetQualityLevel(int idx) {
     if (idx < 0 || idx >= static_cast<int>(std::size(kLevels))) return;
-    if (std::exchange(Now().QualityLevel, idx) != idx) Now().PostProcessing = kLevels[idx].postProcessing;
+    if (std::exchange(Current().QualityLevel, idx) != idx)
+        Current().PostProcessing = kLevels[idx].postProcessing;
     Apply();
 }
 
 void GameOption::Apply() {
-    const Values& now = Now();
+    const Values& now = Current();
     const Level& level = kLevels[now.QualityLevel];
     engine::Screen::Instance().samples = level.samples;
     engine::Quality::Instance() = {.pixels = level.pixels,
@@ -143,33 +144,33 @@ void GameOption::Apply() {
 }
 
 void GameOption::ActiveSound(bool active) {
-    Now().PlaySound = active;
+    Current().PlaySound = active;
     Apply();
 }
 
 void GameOption::ActiveWorldLight(bool active) {
-    Now().WordlLight = active;
+    Current().WordlLight = active;
     Apply();
 }
 
 void GameOption::ActiveCharLight(bool active) {
-    Now().ModelLight = active;
+    Current().ModelLight = active;
     Apply();
 }
 
 void GameOption::PostProcessingEnable(bool isPostEnabled) {
-    Now().PostProcessing = isPostEnabled;
+    Current().PostProcessing = isPostEnabled;
     Apply();
 }
 
 void GameOption::ChangeEffectLevel(eEffectLevel level) {
-    Now().EffectLevel = level;
+    Current().EffectLevel = level;
     Apply();
 }
 
-eEffectLevel GameOption::LevelOf(eEventName effect) {
+eEffectLevel GameOption::EffectLevelOf(eEventName effect) {
     using enum eEventName;
-    const Values& now = Now();
+    const Values& now = Current();
     if (effect == PVMuzzle_Target || effect == GVMuzzle_Target) return now.GunPointFlash;
     if (effect == BulletTracer) return now.BulletTraceEffect;
     const bool isMark = (effect >= DirtMark1 && effect <= MeleeMark1) || effect == Zombie_BloodMark1 ||
@@ -180,7 +181,7 @@ eEffectLevel GameOption::LevelOf(eEventName effect) {
 // ---- what the server keeps ----
 
 void GameOption::UpdateOptionData(const OptionData& data) {
-    KeptByServers& now = Now();
+    ServerOptions& now = Current();
     now = {};
     if (data.BM != kNothingSaved) {
         now.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
@@ -189,7 +190,7 @@ void GameOption::UpdateOptionData(const OptionData& data) {
         now.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
         now.BgmSound = Part(data.GBGM);
         now.EffectSound = Part(data.GS);
-        TakeTurning(now, {Part(data.BMS), Part(data.AMS)});
+        LoadSensitivity(now, {Part(data.BMS), Part(data.AMS)});
     }
     SetGraphicQuality(now.GraphicQuality);
     Remember(now);
@@ -197,8 +198,8 @@ void GameOption::UpdateOptionData(const OptionData& data) {
 
 OptionData GameOption::ToOptionData() {
     const auto level = [](auto chosen) { return static_cast<std::uint8_t>(chosen); };
-    const auto percent = [](float part) { return static_cast<std::uint8_t>(InPercent(part)); };
-    const Values& now = Now();
+    const auto percent = [](float part) { return static_cast<std::uint8_t>(ToPercent(part)); };
+    const Values& now = Current();
     OptionData data;
     data.GQ = level(now.GraphicQuality);
     data.BM = level(now.BulletHits);
@@ -215,7 +216,7 @@ void GameOption::Save() {
     QivServerCommon::BaseProtocol::UPDATE_GAME_OPTION update;
     update.OD = ToOptionData();
     QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
-    Remember(Now());
+    Remember(Current());
 }
 
 // ---- what this machine keeps ----

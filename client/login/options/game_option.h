@@ -3,7 +3,7 @@
 // server has room for one.
 #pragma once
 
-#include "client/data/tables/gait.h"
+#include "client/data/tables/movement_constants.h"
 #include "client/net/protocol/base_protocol.h"
 
 enum class eGraphicQuality : int { High, Medium, Low };
@@ -14,21 +14,21 @@ enum class eEventName : int;
 class GameOption {
 public:
     // How fast the view turns, and how fast through a scope, 0 to 1.
-    struct Turning {
-        float usual, scoped;
-        bool operator==(const Turning&) const = default;
+    struct Sensitivity {
+        float normal, scoped;
+        bool operator==(const Sensitivity&) const = default;
     };
     // Each begins as it is until the player chooses otherwise.
-    struct KeptByServers {
+    struct ServerOptions {
         eGraphicQuality GraphicQuality = eGraphicQuality::Medium;
         eEffectLevel GunPointFlash = eEffectLevel::High;
         eEffectLevel BulletTraceEffect = eEffectLevel::High;
         eEffectLevel BulletHits = eEffectLevel::High;
         float BgmSound = 1, EffectSound = 1;  // 0 to 1
         // With less than a quarter a thumb turns to the sides as fast as up and down.
-        Turning byThumb{0.2f, 0.2f}, byMouse{0.5f, 0.5f};
+        Sensitivity touchSensitivity{0.2f, 0.2f}, mouseSensitivity{0.5f, 0.5f};
     };
-    struct Values : KeptByServers {
+    struct Values : ServerOptions {
         bool PlaySound = true;
         eEffectLevel EffectLevel = eEffectLevel::High;
         bool PostProcessing = false;  // dark corners, the tone, bright edges; a new quality brings its own
@@ -36,13 +36,14 @@ public:
         int ShadowResolution = 0, Anisotropic = 0;  // kept, but nothing draws by them
         float ReloadRateDefault = 1;                // how fast the arms move when a weapon is taken up
         float ReloadRate = 1;
-        float MoveingRate = QivData::Gait::kHurries;  // added to the player's speed on the ground
-        int QualityLevel = 0;                         // what is drawn, see SetQualityLevel
+        float MoveingRate =
+            QivData::MovementConstants::kAccelerationBonus;  // added to the player's speed on the ground
+        int QualityLevel = 0;                                // what is drawn, see SetQualityLevel
 
-        Turning& TurningBy(bool finger) { return finger ? byThumb : byMouse; }
+        Sensitivity& SensitivityOf(bool finger) { return finger ? touchSensitivity : mouseSensitivity; }
     };
-    static Values& Now();
-    static int InPercent(float part);
+    static Values& Current();
+    static int ToPercent(float part);
 
     static void Init();
     static void InitDefaultOption();
@@ -58,9 +59,10 @@ public:
     static void ActiveCharLight(bool active);
     static void PostProcessingEnable(bool isPostEnabled);
     static void ChangeEffectLevel(eEffectLevel level);
-    static eEffectLevel LevelOf(eEventName effect);  // of what a shot leaves behind; others are always High
-    static void ChangeShdowResolution(int shadow) { Now().ShadowResolution = shadow; }
-    static void ChangeAnisotropic(int filter) { Now().Anisotropic = filter; }
+    static eEffectLevel EffectLevelOf(
+        eEventName effect);  // of what a shot leaves behind; others are always High
+    static void ChangeShdowResolution(int shadow) { Current().ShadowResolution = shadow; }
+    static void ChangeAnisotropic(int filter) { Current().Anisotropic = filter; }
 
     static bool IsFireButtonFix();
     static void SetIsFireButtonFix(bool fix);

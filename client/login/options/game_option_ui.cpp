@@ -35,29 +35,30 @@ METHODS(GameOptionUi, OnTabToggleValueChange, ShowTipBox, HideTipBox, SetHighQua
 REGISTER_COMPONENT(GameOptionUi)
 
 // What is set in percent, and the part of 1 that it stands for in the options.
-struct GameOptionUi::Dial {
+struct GameOptionUi::PercentageControl {
     const Ref<Label>& label;
     const Ref<Slider>& slider;
     float& option;
 };
 
-GameOptionUi::Dial GameOptionUi::DialOf(Percentage which) const {
-    auto& options = GameOption::Now();
+GameOptionUi::PercentageControl GameOptionUi::ControlOf(Percentage which) const {
+    auto& options = GameOption::Current();
     switch (which) {
         case Bgm:
             return {BgmVolumLabel, BgmVolumSlider, options.BgmSound};
         case Effect:
             return {EffectVolumLabel, EffectVolumSlider, options.EffectSound};
         case NormalSens:
-            return {NormalSensitivityLabel, NormalSensitivitySlider, options.TurningBy(_byFinger).usual};
+            return {NormalSensitivityLabel, NormalSensitivitySlider,
+                    options.SensitivityOf(_usesTouch).normal};
         default:
-            return {ZoomSensitivityLabel, ZoomSensitivitySlider, options.TurningBy(_byFinger).scoped};
+            return {ZoomSensitivityLabel, ZoomSensitivitySlider, options.SensitivityOf(_usesTouch).scoped};
     }
 }
 
-int GameOptionUi::InPercent(Percentage which) const {
+int GameOptionUi::CurrentPercent(Percentage which) const {
     const bool isVolume = which == Bgm || which == Effect;
-    return isVolume && !_hasSound ? 0 : GameOption::InPercent(DialOf(which).option);
+    return isVolume && !_hasSound ? 0 : GameOption::ToPercent(ControlOf(which).option);
 }
 
 // ---- coming and going ----
@@ -106,14 +107,14 @@ void GameOptionUi::CloseBtn() {
 // ---- the working copy ----
 
 void GameOptionUi::LoadSetting() {
-    const auto& options = GameOption::Now();
+    const auto& options = GameOption::Current();
     BulletHits = options.BulletHits;
     BulletTrace = options.BulletTraceEffect;
     GunPointFlash = options.GunPointFlash;
     GraphicGrade = options.GraphicQuality;
     _hasSound = options.PlaySound;
-    _byFinger = Controls::Instance().usesTouch;
-    for (int i = 0; i < kPercentages; ++i) values[i] = InPercent(Percentage(i));
+    _usesTouch = Controls::Instance().usesTouch;
+    for (int i = 0; i < kPercentageCount; ++i) values[i] = CurrentPercent(Percentage(i));
     UpdateUi();
 }
 
@@ -121,7 +122,7 @@ void GameOptionUi::UpdateUi() {
     Grade(GunPointFlash, 0, GunFlashLabel);
     Grade(BulletHits, 0, BulletHitLabel);
     Grade(BulletTrace, 0, BulletTraceLabel);
-    for (int i = 0; i < kPercentages; ++i) Turn(Percentage(i), 0);
+    for (int i = 0; i < kPercentageCount; ++i) ChangePercentage(Percentage(i), 0);
     for (std::size_t i = 0; i < QualityButtons.size(); ++i)
         QualityButtons[i]->SetSelect(static_cast<int>(i) == static_cast<int>(GraphicGrade));
     UpdateSocialTabUi();
@@ -131,22 +132,22 @@ void GameOptionUi::UpdateUi() {
 }
 
 bool GameOptionUi::IsOptionChanged() const {
-    const auto& options = GameOption::Now();
-    for (int i = 0; i < kPercentages; ++i)
-        if (InPercent(Percentage(i)) != values[i]) return true;
+    const auto& options = GameOption::Current();
+    for (int i = 0; i < kPercentageCount; ++i)
+        if (CurrentPercent(Percentage(i)) != values[i]) return true;
     return _hasSound != options.PlaySound || BulletHits != options.BulletHits ||
            BulletTrace != options.BulletTraceEffect || GunPointFlash != options.GunPointFlash ||
            GraphicGrade != options.GraphicQuality;
 }
 
 void GameOptionUi::SaveSetting() {
-    auto& options = GameOption::Now();
+    auto& options = GameOption::Current();
     options.BulletHits = BulletHits;
     options.BulletTraceEffect = BulletTrace;
     options.GunPointFlash = GunPointFlash;
     options.PlaySound = _hasSound;
-    for (int i = _hasSound ? Bgm : NormalSens; i < kPercentages; ++i)
-        DialOf(Percentage(i)).option = static_cast<float>(values[i]) / 100;
+    for (int i = _hasSound ? Bgm : NormalSens; i < kPercentageCount; ++i)
+        ControlOf(Percentage(i)).option = static_cast<float>(values[i]) / 100;
     GameOption::SetGraphicQuality(GraphicGrade);
     GameOption::Save();
 }
@@ -181,36 +182,36 @@ void GameOptionUi::Grade(eEffectLevel& level, int steps, const Ref<UILabelEx>& l
     label->SetStringID(100468 + static_cast<int>(level));
 }
 
-void GameOptionUi::Turn(Percentage which, int by) {
+void GameOptionUi::ChangePercentage(Percentage which, int by) {
     values[which] = std::clamp(values[which] + by, 0, 100);
-    const Dial dial = DialOf(which);
+    const PercentageControl dial = ControlOf(which);
     dial.slider->value = static_cast<float>(values[which]) / 100;
     dial.label->text = std::to_string(values[which]);
-    if (by != 0) LetHear(which);
+    if (by != 0) PreviewVolume(which);
 }
 
-void GameOptionUi::FollowSlider(Percentage which) {
-    const Dial dial = DialOf(which);
+void GameOptionUi::ApplySlider(Percentage which) {
+    const PercentageControl dial = ControlOf(which);
     values[which] = static_cast<int>(RoundHalfToEven(dial.slider->value * 100));
     dial.label->text = std::to_string(values[which]);
-    LetHear(which);
+    PreviewVolume(which);
 }
 
 // Whoever turns a volume hears what he does, also before he saves it. If a match was left with its sound off,
 // the other volume comes back, too.
-void GameOptionUi::LetHear(Percentage which) {
+void GameOptionUi::PreviewVolume(Percentage which) {
     if (which != Bgm && which != Effect) return;
     if (values[which] > 0 && !std::exchange(_hasSound, true)) {
         const Percentage other = which == Bgm ? Effect : Bgm;
-        values[other] = InPercent(other);
-        Turn(other, 0);
+        values[other] = CurrentPercent(other);
+        ChangePercentage(other, 0);
     }
     auto& sounds = Define::SoundMgr();
-    sounds.TryVolumes(static_cast<float>(values[Bgm]) / 100, static_cast<float>(values[Effect]) / 100);
+    sounds.PreviewVolumes(static_cast<float>(values[Bgm]) / 100, static_cast<float>(values[Effect]) / 100);
     constexpr double kPause = 0.15;  // seconds between two samples, while he drags
     const double now = World::current->clock.realTime;
-    if (which != Effect || now - lastSample < kPause) return;
-    lastSample = now;
+    if (which != Effect || now - lastPreviewTime < kPause) return;
+    lastPreviewTime = now;
     sounds.PlaySound("ui_click", nullptr, false);
 }
 

@@ -66,18 +66,18 @@ public:
     void IncreaseGradeBulletTrace() { Grade(BulletTrace, -2, BulletTraceLabel); }  // on or off
     void DecreaseGradeBulletTrace() { Grade(BulletTrace, 2, BulletTraceLabel); }
 
-    void AddBgmSound() { Turn(Bgm, 1); }
-    void SubBgmSound() { Turn(Bgm, -1); }
-    void SetBgmSound() { FollowSlider(Bgm); }
-    void AddEffectSound() { Turn(Effect, 1); }
-    void SubEffectSound() { Turn(Effect, -1); }
-    void SetEffectSound() { FollowSlider(Effect); }
-    void AddNormalMouseSens() { Turn(NormalSens, 1); }
-    void SubNormalMouseSens() { Turn(NormalSens, -1); }
-    void SetMouseSens() { FollowSlider(NormalSens); }
-    void AddZoomMouseSens() { Turn(ZoomSens, 1); }
-    void SubZoomMouseSens() { Turn(ZoomSens, -1); }
-    void SetZoomMouseSens() { FollowSlider(ZoomSens); }
+    void AddBgmSound() { ChangePercentage(Bgm, 1); }
+    void SubBgmSound() { ChangePercentage(Bgm, -1); }
+    void SetBgmSound() { ApplySlider(Bgm); }
+    void AddEffectSound() { ChangePercentage(Effect, 1); }
+    void SubEffectSound() { ChangePercentage(Effect, -1); }
+    void SetEffectSound() { ApplySlider(Effect); }
+    void AddNormalMouseSens() { ChangePercentage(NormalSens, 1); }
+    void SubNormalMouseSens() { ChangePercentage(NormalSens, -1); }
+    void SetMouseSens() { ApplySlider(NormalSens); }
+    void AddZoomMouseSens() { ChangePercentage(ZoomSens, 1); }
+    void SubZoomMouseSens() { ChangePercentage(ZoomSens, -1); }
+    void SetZoomMouseSens() { ApplySlider(ZoomSens); }
 
     void SaveBtn();
     void DefaultBtn();
@@ -99,24 +99,24 @@ public:
     void OnClickLogin();
 
 private:
-    enum Percentage : int { Bgm, Effect, NormalSens, ZoomSens, kPercentages };
-    struct Dial;
+    enum Percentage : int { Bgm, Effect, NormalSens, ZoomSens, kPercentageCount };
+    struct PercentageControl;
 
     void OnStart() override;
     void OnFrame() override;
     void OnDestroyed() override;
 
-    Dial DialOf(Percentage which) const;
-    int InPercent(Percentage which) const;  // as it counts now
+    PercentageControl ControlOf(Percentage which) const;
+    int CurrentPercent(Percentage which) const;  // as it counts now
     void LoadSetting();
     void SaveSetting();
     void SetDefaultSetting();
     void UpdateUi();
     void SetQuality(eGraphicQuality quality);
     void Grade(eEffectLevel& level, int steps, const Ref<UILabelEx>& label);
-    void Turn(Percentage which, int by);
-    void FollowSlider(Percentage which);
-    void LetHear(Percentage which);
+    void ChangePercentage(Percentage which, int by);
+    void ApplySlider(Percentage which);
+    void PreviewVolume(Percentage which);
     void InitControlTab();
 
     void InitAccountTab();
@@ -150,10 +150,10 @@ private:
 
     eEffectLevel GunPointFlash{}, BulletTrace{}, BulletHits{};
     eGraphicQuality GraphicGrade{};
-    int values[kPercentages] = {50, 50, 50, 50};
-    bool _hasSound = true;   // else both volumes are 0 here, and stay what they were
-    bool _byFinger = false;  // whose turning is shown: that of the hand that opened the page
+    int values[kPercentageCount] = {50, 50, 50, 50};
+    bool _hasSound = true;    // else both volumes are 0 here, and stay what they were
+    bool _usesTouch = false;  // whose turning is shown: that of the hand that opened the page
     int _messageID_100911 = -1;
-    double lastSample = 0;  // of how loud sounds are, when
+    double lastPreviewTime = 0;  // of how loud sounds are, when
     engine::CoroutineHandle _changeLanguage, _regionChange, _corotuine;
 };

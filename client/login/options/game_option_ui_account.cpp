@@ -91,7 +91,7 @@ void GameOptionUi::ShowPushToastMessage() {
     MessageManager::AddMessage(
         MessageManager::Normal,
         Format(UILabelEx::GetString(100834),
-               ServiceManager::Instance().localizing.ShowDay(Date::LocalNow(), "yyyy.MM.dd"),
+               ServiceManager::Instance().localizing.FormatDate(Date::LocalNow(), "yyyy.MM.dd"),
                word(push && push->GetAgreeToProvide()), word(push && push->GetNightAgreeToProvide())),
         1);
 }
@@ -118,7 +118,7 @@ void GameOptionUi::RequestNickName(const std::string& name) {
     const auto answered = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
         const auto popup = World::current->Find<NickNamePopup>();
         if (answer.RS != 0) {
-            if (popup) popup->ShowFailure(QivSignalR::ReasonOf(answer.RS, 100719));
+            if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(answer.RS, 100719));
             return;
         }
         MyInfo::Instance().NickName = nickName->text = name;
@@ -192,7 +192,7 @@ void GameOptionUi::OnClickPasteBtn() {
 void GameOptionUi::OnClickRequestBtn() {
     const std::string coupon = std::exchange(_couponInput->text, "");
     if (coupon.empty()) return;
-    if (Utf16Length(coupon) != 16) return PopupManager::Refuse(101017, 101006);
+    if (Utf16Length(coupon) != 16) return PopupManager::ShowError(101017, 101006);
     _loadingRoot->SetActive(true);
     requestCouponReward(coupon);
 }
@@ -209,7 +209,7 @@ void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& 
     const int text = answer.RS == eRtn_Success                 ? 101010
                      : answer.RS == eRtn_Already_Used_Coupon   ? 101009
                      : answer.RS == eRtn_Period_Expired_Coupon ? 101008
-                                                               : QivSignalR::ReasonOf(answer.RS, 101006);
+                                                               : QivSignalR::ErrorTextId(answer.RS, 101006);
     PopupManager::ShowCommonPopup(ePopupType::OneButton, 101017, text, {}, {});
     if (answer.RS != 0)
         QivLog::LogError("[ responseCouponReward ] fail request coupon. code : " + std::to_string(answer.RS));
@@ -219,7 +219,7 @@ void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& 
 
 void GameOptionUi::InitializeLanguageUi() {
     std::vector<UIDropDown::DropDownValue> names;
-    for (const auto& language : LocalizingSystemManager::LanguageDPInfomations())
+    for (const auto& language : LocalizingSystemManager::SelectableLanguages())
         names.emplace_back().spriteName = language.SpriteName;
     _localizingDropdown->SetLine(std::move(names));
     _localizingDropdown->OnValueChange.Add({this, &GameOptionUi::OnLocalizingDropdownValueChange});
@@ -227,7 +227,7 @@ void GameOptionUi::InitializeLanguageUi() {
 }
 
 void GameOptionUi::ShowCurrentLanguage() {
-    const auto& languages = LocalizingSystemManager::LanguageDPInfomations();
+    const auto& languages = LocalizingSystemManager::SelectableLanguages();
     const auto current = std::ranges::find(languages, ServiceManager::Instance().localizingType(),
                                            &LocalizingSystemManager::LanguageDPInfomation::LocalizingType);
     _localizingDropdown->ChangeIndex(
@@ -235,7 +235,7 @@ void GameOptionUi::ShowCurrentLanguage() {
 }
 
 void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
-    const eLocalizing language = LocalizingSystemManager::LanguageDPInfomations().at(index).LocalizingType;
+    const eLocalizing language = LocalizingSystemManager::SelectableLanguages().at(index).LocalizingType;
     if (language == ServiceManager::Instance().localizingType()) return;
     _changeLanguage.Stop();
     _changeLanguage = RunCoroutine(ApplyChangeLanguage(language));
@@ -243,11 +243,11 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
 
 // All of it comes at once, at the end: whoever is led away meanwhile keeps the language that he had.
 Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
-    const auto blocked = IgnoreUiEventManager::HoldFor("waitForChangeLanguage");
+    const auto blocked = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
     auto& localizing = ServiceManager::Instance().localizing;
     const auto hasTexts = std::make_shared<bool>(false);
 
-    const auto missing = LocalizingSystemManager::Missing(languageType);
+    const auto missing = LocalizingSystemManager::MissingAssets(languageType);
     const auto toCome = std::make_shared<std::size_t>(missing.size());
     for (const auto& name : missing)
         Define::QivDataLoader()->LoadResourceBundle(name, {this, [toCome] { --*toCome; }}, 100);
@@ -257,7 +257,7 @@ Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
 
     if (!*hasTexts) {
         ShowCurrentLanguage();
-        MessageManager::Refuse(100459, 2);
+        MessageManager::ShowError(100459, 2);
         co_return;
     }
     for (const auto& name : localizing.UpdateLocalizing(languageType))

@@ -25,40 +25,40 @@ void LogError(const std::string& from, const std::string& text) {
 
 }  // namespace
 
-FacebookLibrary* FacebookLibrary::Now() { return engine::ProcessState::Of<Library>().now.get(); }
+FacebookLibrary* FacebookLibrary::Instance() { return engine::ProcessState::Of<Library>().now.get(); }
 void FacebookLibrary::Use(std::shared_ptr<FacebookLibrary> library) {
     engine::ProcessState::Of<Library>().now = std::move(library);
 }
 
 void FacebookSignInAdapter::Init() {
-    if (FacebookLibrary::Now()->IsInitialized())
+    if (FacebookLibrary::Instance()->IsInitialized())
         OnInitComplete();
     else
-        FacebookLibrary::Now()->Init({this, &FacebookSignInAdapter::OnInitComplete});
+        FacebookLibrary::Instance()->Init({this, &FacebookSignInAdapter::OnInitComplete});
 }
 
 void FacebookSignInAdapter::OnInitComplete() {
-    if (FacebookLibrary::Now()->IsInitialized())
-        FacebookLibrary::Now()->ActivateApp();
+    if (FacebookLibrary::Instance()->IsInitialized())
+        FacebookLibrary::Instance()->ActivateApp();
     else
         QivLog::LogError("[ FacebookAdapter::OnInitComplete] Failed to Initialize the Facebook SDK");
     _isInitialized = true;  // nobody waits for it any longer
 }
 
 bool FacebookSignInAdapter::IsLoggedIn() const {
-    return _isInitialized && FacebookLibrary::Now()->IsLoggedIn();
+    return _isInitialized && FacebookLibrary::Instance()->IsLoggedIn();
 }
 
 std::string FacebookSignInAdapter::Token() const {
-    return IsLoggedIn() ? FacebookLibrary::Now()->AccessToken() : "";
+    return IsLoggedIn() ? FacebookLibrary::Instance()->AccessToken() : "";
 }
 
-void FacebookSignInAdapter::CallLogout() { FacebookLibrary::Now()->LogOut(); }
+void FacebookSignInAdapter::CallLogout() { FacebookLibrary::Instance()->LogOut(); }
 
 void FacebookSignInAdapter::CallLogin(engine::Handler<bool> callback) {
     _callbackByBoolean = std::move(callback);
-    FacebookLibrary::Now()->LogIn({"public_profile", "email"},
-                                  {this, &FacebookSignInAdapter::OnLoginCallback});
+    FacebookLibrary::Instance()->LogIn({"public_profile", "email"},
+                                       {this, &FacebookSignInAdapter::OnLoginCallback});
 }
 
 void FacebookSignInAdapter::OnLoginCallback(const std::optional<FacebookLibrary::Result>& result) {
@@ -72,8 +72,8 @@ void FacebookSignInAdapter::OnLoginCallback(const std::optional<FacebookLibrary:
 
 void FacebookSignInAdapter::CallMe(engine::Handler<bool> callback) {
     _callbackByBoolean = std::move(callback);
-    FacebookLibrary::Now()->Get("me?fields=first_name,last_name,email",
-                                {this, &FacebookSignInAdapter::AfterCallMe});
+    FacebookLibrary::Instance()->Get("me?fields=first_name,last_name,email",
+                                     {this, &FacebookSignInAdapter::AfterCallMe});
 }
 
 void FacebookSignInAdapter::AfterCallMe(const std::optional<FacebookLibrary::Result>& result) {

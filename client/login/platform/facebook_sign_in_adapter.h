@@ -17,7 +17,7 @@ public:
     };
     using OnResult = engine::Handler<const std::optional<Result>&>;  // none: it had nothing to say
 
-    static FacebookLibrary* Now();
+    static FacebookLibrary* Instance();
     static void Use(std::shared_ptr<FacebookLibrary> library);
 
     virtual ~FacebookLibrary() = default;

@@ -7,14 +7,14 @@ namespace PlatformDependency {
 
 namespace {
 
-constexpr int kPatience = 10;  // seconds until a provider is given up
+constexpr int kProviderTimeout = 10;  // seconds until a provider is given up
 
 }  // namespace
 
 std::unique_ptr<abSocialSignInAdapter> SignInAdapterFactory::Create(eSignInAdapterEnum type) {
     if (type == eSignInAdapterEnum::google || type == eSignInAdapterEnum::none)
         QivLog::LogError("[ LoginElem::Init ] invalid adapter type.");
-    const bool known = type == eSignInAdapterEnum::facebook && FacebookLibrary::Now();
+    const bool known = type == eSignInAdapterEnum::facebook && FacebookLibrary::Instance();
     return known ? std::make_unique<FacebookSignInAdapter>() : nullptr;
 }
 
@@ -23,7 +23,7 @@ engine::Coroutine LoginElem::Init(eSignInAdapterEnum adapterType) {
     _adapter = SignInAdapterFactory::Create(adapterType);
     if (!_adapter) co_return;
     _adapter->Init();
-    for (int tries = 0; !_adapter->IsInitialized() && tries < kPatience * 10; ++tries)
+    for (int tries = 0; !_adapter->IsInitialized() && tries < kProviderTimeout * 10; ++tries)
         co_await engine::Seconds(0.1);
 }
 
@@ -47,7 +47,7 @@ void LoginElem::CallME(engine::Handler<bool> callback) {
 
 engine::Coroutine LoginElem::SignOut(engine::Handler<const std::string&> onResult) {
     if (_adapter) _adapter->CallLogout();
-    for (int tries = 0; IsSignIn() && tries < kPatience * 10; ++tries) co_await engine::Seconds(0.1);
+    for (int tries = 0; IsSignIn() && tries < kProviderTimeout * 10; ++tries) co_await engine::Seconds(0.1);
     onResult(IsSignIn() ? "still signed in" : "success");
 }
 

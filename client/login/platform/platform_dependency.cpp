@@ -15,26 +15,30 @@ struct Elements::Slots {
     std::shared_ptr<IWebView> webView;
     std::shared_ptr<NaverCafe> naverCafe;
 
-    static Slots& Now() { return engine::ProcessState::Persistent<Slots>(); }
+    static Slots& Instance() { return engine::ProcessState::Persistent<Slots>(); }
 };
 
-INativeProxy* Elements::nativeProxy() { return Slots::Now().nativeProxy.get(); }
-ILogin* Elements::login() { return Slots::Now().login.get(); }
-AbstractAnalytics* Elements::analytics() { return Slots::Now().analytics.get(); }
-IIAP* Elements::iap() { return Slots::Now().iap.get(); }
-IPushMessage* Elements::pushMessage() { return Slots::Now().pushMessage.get(); }
-IWebView* Elements::webView() { return Slots::Now().webView.get(); }
-NaverCafe* Elements::naverCafe() { return Slots::Now().naverCafe.get(); }
+INativeProxy* Elements::nativeProxy() { return Slots::Instance().nativeProxy.get(); }
+ILogin* Elements::login() { return Slots::Instance().login.get(); }
+AbstractAnalytics* Elements::analytics() { return Slots::Instance().analytics.get(); }
+IIAP* Elements::iap() { return Slots::Instance().iap.get(); }
+IPushMessage* Elements::pushMessage() { return Slots::Instance().pushMessage.get(); }
+IWebView* Elements::webView() { return Slots::Instance().webView.get(); }
+NaverCafe* Elements::naverCafe() { return Slots::Instance().naverCafe.get(); }
 
-void Elements::Set(std::shared_ptr<INativeProxy> service) { Slots::Now().nativeProxy = std::move(service); }
-void Elements::Set(std::shared_ptr<ILogin> service) { Slots::Now().login = std::move(service); }
-void Elements::Set(std::shared_ptr<AbstractAnalytics> service) {
-    Slots::Now().analytics = std::move(service);
+void Elements::Set(std::shared_ptr<INativeProxy> service) {
+    Slots::Instance().nativeProxy = std::move(service);
 }
-void Elements::Set(std::shared_ptr<IIAP> service) { Slots::Now().iap = std::move(service); }
-void Elements::Set(std::shared_ptr<IPushMessage> service) { Slots::Now().pushMessage = std::move(service); }
-void Elements::Set(std::shared_ptr<IWebView> service) { Slots::Now().webView = std::move(service); }
-void Elements::Set(std::shared_ptr<NaverCafe> service) { Slots::Now().naverCafe = std::move(service); }
+void Elements::Set(std::shared_ptr<ILogin> service) { Slots::Instance().login = std::move(service); }
+void Elements::Set(std::shared_ptr<AbstractAnalytics> service) {
+    Slots::Instance().analytics = std::move(service);
+}
+void Elements::Set(std::shared_ptr<IIAP> service) { Slots::Instance().iap = std::move(service); }
+void Elements::Set(std::shared_ptr<IPushMessage> service) {
+    Slots::Instance().pushMessage = std::move(service);
+}
+void Elements::Set(std::shared_ptr<IWebView> service) { Slots::Instance().webView = std::move(service); }
+void Elements::Set(std::shared_ptr<NaverCafe> service) { Slots::Instance().naverCafe = std::move(service); }
 
 engine::Coroutine Elements::Init() {
     engine::Application::Instance().keepsScreenOn = true;

@@ -12,7 +12,7 @@
 
 namespace PlatformDependency {
 
-using Pairs = std::vector<std::pair<std::string, std::string>>;
+using EventParameters = std::vector<std::pair<std::string, std::string>>;
 
 enum class eSignInAdapterEnum : int { guest, facebook, google, xj, apple, none };
 
@@ -48,7 +48,7 @@ public:
 class AbstractAnalytics {
 public:
     virtual ~AbstractAnalytics() = default;
-    virtual void SendEventMessage(const std::string& eventName, const Pairs& parameters) = 0;
+    virtual void SendEventMessage(const std::string& eventName, const EventParameters& parameters) = 0;
 };
 
 class IIAP {

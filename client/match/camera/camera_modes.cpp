@@ -52,7 +52,7 @@ void GameCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
 }
 void GameCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (const auto* player = Define::QivClient()->GetGamePlayer())
-        LookThrough(gameCamera, player->cameraLookRotation, player->feet.EyesBelow());
+        LookThrough(gameCamera, player->cameraLookRotation, player->movement.StepSmoothingOffset());
 }
 
 void PvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {
@@ -98,7 +98,7 @@ void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
     Switch(pvCamera, false, camera, true);
     camera->Owner().SetParent({});
     _diePlayer = Watched();
-    _entered = World::current->clock.gameTime;  // as he falls
+    _enterTime = World::current->clock.gameTime;  // as he falls
     if (_diePlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(_diePlayer, true);
 }
 
@@ -106,7 +106,7 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (!_diePlayer) return;
     const auto body = _diePlayer->GetGvHitBox(eHitBoxType::Body);
     const auto model = body ? Ref<SceneObject>(&body->Owner()) : _diePlayer->GetTrans();
-    const glm::vec3 eye = _diePlayer->GetEyePos(), &way = _diePlayer->fallsTo;
+    const glm::vec3 eye = _diePlayer->GetEyePos(), &way = _diePlayer->deathFallDirection;
     gameCamera->Owner().SetPosition(eye);
     // Never straight down: a body that passes below would turn the view right round.
     constexpr float kAside = 0.8f;
@@ -119,7 +119,7 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     constexpr double kFallen = 0.8;  // seconds, wherever he lies
     const auto head = _diePlayer->GetGvHitBox(eHitBoxType::Head);
     const bool isClear =
-        !head || World::current->clock.gameTime - _entered > kFallen ||
+        !head || World::current->clock.gameTime - _enterTime > kFallen ||
         glm::distance(head->Owner().Global().position, gameCamera->Owner().Global().position) > kClear;
     _diePlayer->SetGVModelRender(isClear);
     const auto figure = _diePlayer->GetTrans();

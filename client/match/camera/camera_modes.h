@@ -37,7 +37,7 @@ public:
 
 private:
     engine::Ref<Game3rdPlayer> _diePlayer;
-    double _entered = 0;
+    double _enterTime = 0;
 };
 
 struct BombCameraMode : GameCameraManager::ICameraMode {  // at the site where the bomb lies, or over the map

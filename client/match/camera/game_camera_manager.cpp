@@ -9,7 +9,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/camera_modes.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -98,7 +98,7 @@ void GameCameraManager::Update() {
                                     " is null Check is Created");
         mode->Update(_pvCamera, _gameCamera);
     }
-    SetNearest();
+    UpdateNearClipPlane();
     const auto watched = currentState == CameraState::ObservePV ? PlayerOf(currentPlayer) : nullptr;
     if (!watched) return;
     const glm::vec3 way = (watched->GetPos() - pvObserveObject->Global().position) * glm::vec3(1, 0, 1);
@@ -111,7 +111,8 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
     if (!player) return;
     GameMode& mode = *Mode();
     const auto previous = PlayerOf(std::exchange(currentPlayer, characterIndex));
-    if (previous != player || currentState == CameraState::DeadCam) MatchView::Now().eyesChanged();
+    if (previous != player || currentState == CameraState::DeadCam)
+        MatchEvents::Instance().viewedPlayerChanged();
     ResetCameraFov();
     if (cameraState == CameraState::ObserveGV) mode.OnVisibleGVModel(player, true);
     if (cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam)
@@ -157,10 +158,10 @@ void GameCameraManager::SetGameCameraFov(float across) {
 
 // The farther from his eyes a picture begins, the cleaner are the edges of what is far away: through a scope
 // one sees them. But whoever jumps under a roof must not see through it.
-void GameCameraManager::SetNearest() {
+void GameCameraManager::UpdateNearClipPlane() {
     constexpr float kNear = 0.06f, kFarthest = 0.15f;
     if (!_gameCamera) return;
-    const float up = Ahead().y, half = std::tan(glm::radians(_gameCamera->fieldOfView / 2)),
+    const float up = ViewDirection().y, half = std::tan(glm::radians(_gameCamera->fieldOfView / 2)),
                 rises = up + half * std::sqrt(std::max(1 - up * up, 0.0f));  // the picture's edge, in a metre
     const float most = std::min(kNear * Define::_DEFAULT_FOV / _gameFov, kFarthest);
     _gameCamera->nearest = std::max(rises * most > kNear ? kNear / rises : most, kNear);

@@ -59,9 +59,9 @@ public:
     // ---- the cameras ----
 
     // Of whoever looks at the match.
-    static glm::vec3 Eye() { return Instance().GetCameraPosition(CameraType::GameCamera, false); }
-    static glm::quat Look() { return Instance().GetCameraRotation(CameraType::GameCamera, false); }
-    static glm::vec3 Ahead() { return Look() * glm::vec3(0, 0, 1); }
+    static glm::vec3 ViewPosition() { return Instance().GetCameraPosition(CameraType::GameCamera, false); }
+    static glm::quat ViewRotation() { return Instance().GetCameraRotation(CameraType::GameCamera, false); }
+    static glm::vec3 ViewDirection() { return ViewRotation() * glm::vec3(0, 0, 1); }
 
     float GetCameraFov(CameraType type) const;
     void SetCameraFov(CameraType type, float toFov);
@@ -91,7 +91,7 @@ private:
     void CheckPVObserverKnifeAttack(int blow);
     engine::Coroutine Shake(std::vector<float> x, std::vector<float> y, float intervalTime);
     const Camera& CameraOf(CameraType type) const;
-    void SetNearest();
+    void UpdateNearClipPlane();
 
     std::array<std::unique_ptr<ICameraMode>, static_cast<int>(CameraState::Max)> cameraModes;
     Camera _pvCamera, _gameCamera;

@@ -5,7 +5,7 @@
 #include "client/data/json_loader.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_anim.h"
@@ -62,7 +62,7 @@ void GameCameraManager::OnChangePVObserver() {
 void GameCameraManager::OnLeavePVObserver() {
     if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon))
         Viewer().SetZoom(*weapon, 0, 0, true);
-    MatchView::Now().aims(false, 0);
+    MatchEvents::Instance().crossHairVisibilityChanged(false, 0);
 }
 
 // Comes before the player's own record of his zoom changes.
@@ -122,7 +122,7 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
                              1);
     Define::SoundMgr().PlayOwnShot(weapon->_PVGunSoundName[0]);
     Viewer().PlayFireEffect(*weapon, isLeft);
-    const glm::vec3 eye = Eye();
+    const glm::vec3 eye = ViewPosition();
     for (const glm::vec3& direction : directions) {
         const AttackRayResult ray =
             Mode().ProcFire(*weapon, eye, direction, player->GetEnemyHitBoxLayer(), false);
@@ -171,6 +171,7 @@ void GameCameraManager::CheckPVObserverKnifeAttack(int blow) {
             std::to_string(currentPlayer));
     const WEAPONINFO* weapon = player->curWeaponInfo;
     if (!weapon) return;
-    Mode().LeaveKnifeMark(Mode().CheckAttackRay(Eye(), Ahead(), weapon->fKnifeNormalRange[0], 0),
-                          weapon->fKnifeMarkAngle[static_cast<std::size_t>(blow)]);
+    Mode().LeaveKnifeMark(
+        Mode().CheckAttackRay(ViewPosition(), ViewDirection(), weapon->fKnifeNormalRange[0], 0),
+        weapon->fKnifeMarkAngle[static_cast<std::size_t>(blow)]);
 }

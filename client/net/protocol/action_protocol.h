@@ -116,7 +116,7 @@ struct SYNC_KNIFE_ATTACK {
 };
 
 struct UPDATE_THROW_GRENADE : UPDATE_BASE {
-    static constexpr float kForce = 9000;  // of every throw
+    static constexpr float kThrowForce = 9000;  // of every throw
     int weaponIndex = 0;
     float3 shotPos, shotVel;
     HAS_FIELDS(UPDATE_THROW_GRENADE)

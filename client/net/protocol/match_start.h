@@ -4,7 +4,7 @@
 #include "client/net/protocol/mode_index.h"
 
 // `red` and `blue`: how many stand there in the room.
-constexpr bool AreEnough(int mode, int red, int blue) {
+constexpr bool HasEnoughPlayers(int mode, int red, int blue) {
     if (mode == ModeIndex_AIRaid) return red + blue > 0;
     if (mode == ModeIndex_DeathMatch) return red + blue > 1;  // everybody for himself, wherever he stands
     return red > 0 && blue > 0;

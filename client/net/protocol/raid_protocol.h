@@ -108,7 +108,7 @@ struct SYNC_MONSTER_VELOCITY_ROTATION_LIST : SYNC_BASE {
 };
 
 // What its leader's client may tell all others that a monster does now. The boss whirls; others never do.
-struct MonsterOrder {
+struct MonsterAction {
     enum : std::int16_t { kEndWhirl, kStrike, kStrikeInPassing, kWhirl = kStrikeInPassing };
 };
 

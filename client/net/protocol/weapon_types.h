@@ -31,11 +31,13 @@ enum class eEquipSlot : int {
     MAX
 };
 
-inline bool IsMain(eEquipSlot slot) {
+inline bool IsMainWeaponSlot(eEquipSlot slot) {
     return slot == eEquipSlot::WEAPONSLOT_MAIN_1 || slot == eEquipSlot::WEAPONSLOT_MAIN_2;
 }
-inline bool IsGun(eEquipSlot slot) { return IsMain(slot) || slot == eEquipSlot::WEAPONSLOT_PISTOL; }
-inline eEquipSlot OtherMain(eEquipSlot slot) {
+inline bool IsGunSlot(eEquipSlot slot) {
+    return IsMainWeaponSlot(slot) || slot == eEquipSlot::WEAPONSLOT_PISTOL;
+}
+inline eEquipSlot OtherMainWeaponSlot(eEquipSlot slot) {
     return slot == eEquipSlot::WEAPONSLOT_MAIN_1 ? eEquipSlot::WEAPONSLOT_MAIN_2
                                                  : eEquipSlot::WEAPONSLOT_MAIN_1;
 }

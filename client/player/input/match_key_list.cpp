@@ -33,7 +33,7 @@ void MatchKeyList::OnCreated() {
 void MatchKeyList::OnActivated() {
     for (const auto& [names, keys] : lines_) {
         names->text.clear();
-        for (const int key : keys) names->text += (names->text.empty() ? "" : " ") + NameOfKey(key);
+        for (const int key : keys) names->text += (names->text.empty() ? "" : " ") + KeyName(key);
     }
 }
 

@@ -3,11 +3,11 @@
 #include <map>
 
 #include "client/core/ui/ui_label_ex.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/game_player.h"
-#include "client/player/input/thumb_input.h"
+#include "client/player/input/touch_input.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
-#include "client/world/map/use_offer.h"
+#include "client/world/map/interaction.h"
 #include "engine/application/application.h"
 #include "engine/input/keys.h"
 #include "engine/scene/scene_object.h"
@@ -18,22 +18,22 @@ namespace {
 
 template <int Right, int Ahead>
 void Walk(GamePlayer& me) {
-    me.feet.AddInputDir({Right, 0, Ahead}, 1);
+    me.movement.AddInputDir({Right, 0, Ahead}, 1);
 }
 
 template <bool On>
 void Duck(GamePlayer&) {
-    if (const auto thumbs = MatchView::Now().thumbs) thumbs->SetDuckMode(On);
+    if (const auto thumbs = MatchEvents::Instance().touchInput) thumbs->SetDuckMode(On);
 }
 
 template <int Number>
 void Take(GamePlayer& me) {  // a weapon, or one of the calls that are listed
-    const auto thumbs = MatchView::Now().thumbs;
-    if (!thumbs || !thumbs->ChooseCall(Number - '1')) me.UpdateInputWeaponSlot(Number);
+    const auto thumbs = MatchEvents::Instance().touchInput;
+    if (!thumbs || !thumbs->ChooseRadioMessage(Number - '1')) me.UpdateInputWeaponSlot(Number);
 }
 
 constexpr MatchKey InTurn(MatchKey row) {
-    row.inTurn = true;
+    row.dependsOnOrder = true;
     return row;
 }
 
@@ -42,14 +42,15 @@ constexpr MatchKey kKeys[] = {
     {'a', 111201, nullptr, &Walk<-1, 0>},
     {'s', 111201, nullptr, &Walk<0, -1>},
     {'d', 111201, nullptr, &Walk<1, 0>},
-    {keys::Space, 111205, [](GamePlayer& me) { me.feet.OnCommandOn_Jump(); }},
+    {keys::Space, 111205, [](GamePlayer& me) { me.movement.OnCommandOn_Jump(); }},
     {keys::LeftShift, 111206, nullptr, &Duck<true>, &Duck<false>},
     {keys::Mouse0, 111207, nullptr, [](GamePlayer& me) { me.OnCommandOn_Shoot(); },
      [](GamePlayer& me) { me.OnCommandBtnUpOn_Shoot(); }},
     {keys::Mouse1, 111208, [](GamePlayer& me) { me.OnCommandOn_WeaponSpecial(); }, nullptr,
      [](GamePlayer& me) { me.OnKnifeChargeCheck(); }},
     {'r', 111209, [](GamePlayer& me) { me.OnCommandOn_WeaponReaload(); }},
-    {'e', 111216, [](GamePlayer&) { UseOffer::Take(); }, [](GamePlayer& me) { me.OnCommandOn_Action(); }},
+    {'e', 111216, [](GamePlayer&) { Interaction::RequestUse(); },
+     [](GamePlayer& me) { me.OnCommandOn_Action(); }},
     InTurn({'g', 111217, [](GamePlayer& me) { me.DropItem(me.weaponSlotMgr()->curSlot); }}),
     InTurn({'1', 111210, &Take<'1'>}),
     InTurn({'2', 111211, &Take<'2'>}),
@@ -77,7 +78,7 @@ constexpr MatchKey kKeys[] = {
 std::span<const MatchKey> MatchKeys() { return kKeys; }
 
 // Letters and signs are their own names.
-std::string NameOfKey(int key) {
+std::string KeyName(int key) {
     static const std::map<int, int> kTexts = {
         {keys::Space, 111251},  {keys::LeftShift, 111252}, {keys::Tab, 111253},
         {keys::Return, 111254}, {keys::Escape, 111255},    {keys::Mouse0, 111256},

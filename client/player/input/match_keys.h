@@ -20,8 +20,8 @@ struct MatchKey {
     void (*held)(GamePlayer& me) = nullptr;
     void (*released)(GamePlayer& me) = nullptr;
 
-    bool inTurn = false;  // what it does depends on the others that say so, see Controls::orderedKeys
+    bool dependsOnOrder = false;  // what it does depends on the others that say so, see Controls::orderedKeys
 };
 
 std::span<const MatchKey> MatchKeys();
-std::string NameOfKey(int key);
+std::string KeyName(int key);

@@ -7,7 +7,7 @@
 #include <numbers>
 
 #include "client/login/options/game_option.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/social/chat/chatting_manager.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
@@ -40,11 +40,13 @@ ButtonState StateOf(int key) {
                                     : ButtonState::NONE;
 }
 
-GameOption::Turning& TurningNow() { return GameOption::Now().TurningBy(Controls::Instance().usesTouch); }
+GameOption::Sensitivity& TurningNow() {
+    return GameOption::Current().SensitivityOf(Controls::Instance().usesTouch);
+}
 
 void Turn(float by, const char* text) {
     QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + by);
-    MatchView::Now().adjusted(engine::Format(text, QivInputManager::MouseSensitivity()));
+    MatchEvents::Instance().settingChanged(engine::Format(text, QivInputManager::MouseSensitivity()));
     GameOption::Save();
 }
 void OnMouseSensitiveUp() { Turn(0.05f, "MouseSensitiveUp : {0:F2}"); }
@@ -119,13 +121,13 @@ bool QivInputManager::IsCommandOn(Command command) {
 }
 float QivInputManager::GetAxis(InputAxis) { return 0; }  // no axis is bound: thumbs turn the view
 
-float QivInputManager::MouseSensitivity() { return TurningNow().usual; }
+float QivInputManager::MouseSensitivity() { return TurningNow().normal; }
 void QivInputManager::SetMouseSensitivity(float sensitivity) {
-    TurningNow().usual = std::clamp(sensitivity, 0.0f, 1.0f);
+    TurningNow().normal = std::clamp(sensitivity, 0.0f, 1.0f);
 }
 // In the middle a full turn takes 7200 steps: 23 cm of a mouse with 800 steps an inch, 11 cm with 1600. Each
 // end is four times as slow or as fast, and equal distances on the slider feel alike.
-float QivInputManager::MouseAngle(float sensitivity) {
+float QivInputManager::RadiansPerMouseStep(float sensitivity) {
     constexpr float kMiddle = 2 * std::numbers::pi_v<float> / 7200;
     return kMiddle * std::pow(4.0f, 2 * sensitivity - 1);
 }

@@ -80,7 +80,8 @@ public:
     static float MouseSensitivity();  // 0 to 1
     static void SetMouseSensitivity(float sensitivity);
     static float& ZoomMouseSensitivity();
-    static float MouseAngle(float sensitivity);  // that one step of a mouse turns the view by, in radians
+    static float RadiansPerMouseStep(
+        float sensitivity);  // that one step of a mouse turns the view by, in radians
     static const UserKey& GetUserKey();
     static void SetUserKey(const UserKey& keys);
 };

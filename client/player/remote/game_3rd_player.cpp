@@ -32,11 +32,13 @@ Game3rdPlayer::Game3rdPlayer(GameMode& gameMode)
       LastVoicePlayed(World::current->clock.realTime) {}
 Game3rdPlayer::~Game3rdPlayer() = default;
 
-bool Game3rdPlayer::IsMine() const {
+bool Game3rdPlayer::IsLocalPlayer() const {
     const auto local = _gameMode.GetGamePlayer();
     return local && local->GetPlayerIndex() == playerIndex;
 }
-bool Game3rdPlayer::IsWatched() const { return GameCameraManager::Instance().IsPVObserve(playerIndex); }
+bool Game3rdPlayer::IsViewedInFirstPerson() const {
+    return GameCameraManager::Instance().IsPVObserve(playerIndex);
+}
 
 // ---- in and out of the match ----
 
@@ -77,7 +79,7 @@ void Game3rdPlayer::CreateModel(bool checkCreatingList) {
     const bool isThere =
         gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
                                {this, &Game3rdPlayer::OnAnimationSoundEvent});
-    if (_gameMode.HasTeams()) gv_Viewer->Dress(team);
+    if (_gameMode.HasTeams()) gv_Viewer->SetTeamOutfit(team);
     std::vector<int> costumes;
     for (const auto& [slot, itemID] : GameMode::playerDatas()[ukey]._armors) costumes.push_back(itemID);
     gv_Viewer->WearCostumes(costumes);
@@ -98,7 +100,7 @@ void Game3rdPlayer::ExitWorld() {
 
 // ---- voices and sounds ----
 
-std::string Game3rdPlayer::VoiceOf(VoiceType type) const {
+std::string Game3rdPlayer::VoiceSoundName(VoiceType type) const {
     const auto* item = QivData::GameData::ItemOf(characterID);
     const auto* characters = QivData::GameData::getCharacterInfotable();
     return item && characters ? characters->GetVoice(item->LinkID, type) : "";
@@ -110,10 +112,11 @@ void Game3rdPlayer::InitVoice() {
                                       std::pair(PlayerVoiceType::Reload, VoiceType::Reload),
                                       std::pair(PlayerVoiceType::EnemyMachineGun, VoiceType::EnemyMachinegun),
                                       std::pair(PlayerVoiceType::EnemySniper, VoiceType::EnemySniper)})
-        Voices.emplace(key, VoiceOf(column));
+        Voices.emplace(key, VoiceSoundName(column));
     for (int i = 0; i < static_cast<int>(eVoiceType::Max); ++i)
-        RadioVoices.emplace(static_cast<eVoiceType>(i),
-                            VoiceOf(static_cast<VoiceType>(i + static_cast<int>(VoiceType::R_Rogerthat))));
+        RadioVoices.emplace(
+            static_cast<eVoiceType>(i),
+            VoiceSoundName(static_cast<VoiceType>(i + static_cast<int>(VoiceType::R_Rogerthat))));
 }
 
 void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
@@ -134,13 +137,13 @@ void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
 void Game3rdPlayer::QivOnModelKey(QivModelObject& model, KeyType type) {
     if (!gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
     if (type == KeyType::GV_FootL || type == KeyType::GV_FootR) OnFootSound(type == KeyType::GV_FootL);
-    if (type == KeyType::GunFireSound && !IsWatched() && curWeaponInfo &&
+    if (type == KeyType::GunFireSound && !IsViewedInFirstPerson() && curWeaponInfo &&
         !curWeaponInfo->_GVGunSoundName[0].empty())
         Define::SoundMgr().PlaySound(curWeaponInfo->_GVGunSoundName[0], GetTrans(), true);
 }
 
 void Game3rdPlayer::OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event) {
-    if (IsMine() || IsWatched() || !curWeaponInfo || !gv_Viewer ||
+    if (IsLocalPlayer() || IsViewedInFirstPerson() || !curWeaponInfo || !gv_Viewer ||
         gv_Viewer->gv_CharacterModel.Get() != &model)
         return;
     const auto index = static_cast<std::size_t>(event);  // None is beyond the last one
@@ -148,7 +151,7 @@ void Game3rdPlayer::OnAnimationSoundEvent(QivModelObject& model, eAnimationSound
     if (index >= sounds.size() || sounds[index].empty()) return;
     const auto sound = Define::SoundMgr().PlaySound(sounds[index], GetTrans(), true);
     if (sound && IsReload(event))
-        sound->goesOn = [me = Ref<Game3rdPlayer>(this), item = curWeaponItemID] {
+        sound->shouldContinue = [me = Ref<Game3rdPlayer>(this), item = curWeaponItemID] {
             return me && !me->IsDead && me->curWeaponItemID == item;
         };
 }
@@ -199,7 +202,9 @@ void Game3rdPlayer::OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& sho
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
     const bool isOther = weapon && weapon->bPairWeapon && ammoPerMagazine % 2 != 0;
     --ammoPerMagazine;  // also while he is seen from within
-    if (IsDead || IsMine() || IsWatched() || !weapon || !gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
+    if (IsDead || IsLocalPlayer() || IsViewedInFirstPerson() || !weapon || !gv_Viewer ||
+        !gv_Viewer->gv_WeaponModel())
+        return;
     const auto held = isOther ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
     const auto muzzle = held ? held->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
@@ -207,7 +212,7 @@ void Game3rdPlayer::OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& sho
     for (const glm::vec3& direction : shotDir) {
         const glm::vec3 start = muzzle->Global().position;
         const auto hit = _gameMode.ProcFire(*weapon, start, direction, GetEnemyHitBoxLayer(), false);
-        PlayBulletPassing(start, hit.IsHit ? hit.point : start + direction * weapon->fRange);
+        PlayBulletFlyby(start, hit.IsHit ? hit.point : start + direction * weapon->fRange);
         if (hit.IsHit) effects.Spawn(eEventName::BulletTracer, start, RotationFacing(hit.point - start), 1);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
         muzzle->SetLocalRotation(FromEuler({0, 90, 0}));
@@ -227,24 +232,25 @@ void Game3rdPlayer::OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3&
                                    const glm::vec3& vVel) {
     Grenade::Throw(nIndex, weaponIndex, vPos, vVel);
     const auto local = _gameMode.GetGamePlayer();
-    if (local && !IsMine() && _gameMode.IsSameTeam(*local, *this))  // his own call was heard as he threw
-        WarnOfGrenade();
+    if (local && !IsLocalPlayer() &&
+        _gameMode.IsSameTeam(*local, *this))  // his own call was heard as he threw
+        PlayGrenadeWarning();
 }
 
-void Game3rdPlayer::WarnOfGrenade() const {
-    Define::SoundMgr().PlaySound(VoiceOf(VoiceType::GranadeFound), nullptr, true);
+void Game3rdPlayer::PlayGrenadeWarning() const {
+    Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::GranadeFound), nullptr, true);
 }
 
 void Game3rdPlayer::OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos,
                                    const glm::vec3& vDir) {
-    if (IsMine()) return;
+    if (IsLocalPlayer()) return;
     PlayAnimation(GVAnimType::Fire, 1);
     QivRoketObject::Launch(weaponIndex, nIndex, vPos, vDir);
 }
 
 void Game3rdPlayer::OnKnifeAttack(int, int weaponIndex, int attackType) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    if (!weapon || !gv_Viewer || IsMine()) return;  // what his own blade meets he has seen already
+    if (!weapon || !gv_Viewer || IsLocalPlayer()) return;  // what his own blade meets he has seen already
     const auto held = gv_Viewer->gv_WeaponModel();
     _gameMode.ProcKnifeAttack(*weapon, attackType, held ? held->Owner().Global().position : GetPos(),
                               Gv_Rotation() * glm::vec3(0, 0, 1), GetEnemyHitBoxLayer(), 0);
@@ -268,7 +274,7 @@ void Game3rdPlayer::ChangeWeapon(int weaponItemID) {
     curZoomStep = prevZoomStep = 0;
     if (!gv_Viewer) return;
     gv_Viewer->ChangeWeapon(weaponItemID);
-    gv_Viewer->SetGV_WeaponRender(!IsWatched() && !IsMine());
+    gv_Viewer->SetGV_WeaponRender(!IsViewedInFirstPerson() && !IsLocalPlayer());
 }
 
 void Game3rdPlayer::RemoveWeapon() {
@@ -290,7 +296,7 @@ void Game3rdPlayer::SetTeam(int marker) {
     if (gv_Viewer && gv_Viewer->gv_CharacterModel) gv_Viewer->gv_CharacterModel->SetTeam(marker);
 }
 void Game3rdPlayer::SetHitBoxActiveCollider(bool isActive) {
-    if (gv_Viewer) gv_Viewer->SetHitBoxActiveCollider(isActive, IsMine());
+    if (gv_Viewer) gv_Viewer->SetHitBoxActiveCollider(isActive, IsLocalPlayer());
 }
 void Game3rdPlayer::SetGVModelRender(bool shown) {
     if (gv_Viewer) gv_Viewer->SetGV_ModelRender(shown);

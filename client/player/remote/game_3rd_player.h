@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "client/data/tables/gait.h"
+#include "client/data/tables/movement_constants.h"
 #include "client/player/hit_box.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/player/weapons/weapon_info.h"
@@ -72,7 +72,8 @@ public:
 
     // ---- what the server says it does ----
 
-    void Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose);  // there, and not on the way
+    void Teleport(const glm::vec3& pos, const glm::quat& rot,
+                  CharPoseState pose);  // there, and not on the way
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
     virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode);
     virtual void SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel);
@@ -81,7 +82,7 @@ public:
     void OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& shotDir);
     void OnKnifeAttack(int charIndex, int weaponIndex, int attackType);
     void OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vVel);
-    void WarnOfGrenade() const;  // calls out that there is one
+    void PlayGrenadeWarning() const;  // calls out that there is one
     void OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vDir);
     void OnReload();
     void OnGvAnimSync(int nAnimIndex);
@@ -136,7 +137,7 @@ public:
     int ammoPerMagazine = 0, maxAmmo = 0;  // as the server counted last
     std::int16_t curZoomStep = 0, prevZoomStep = 0;
     CharPoseState PoseState = CharPoseState::Pose_Stand;
-    glm::vec3 fallsTo{0, 0, 1};  // level, from where he stood
+    glm::vec3 deathFallDirection{0, 0, 1};  // level, from where he stood
     ReplicationData replicationData;
     std::shared_ptr<ActionManager::Passive> characterPassive;
     std::map<PlayerVoiceType, std::string> Voices;
@@ -147,7 +148,7 @@ public:
     static float GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vDir);
 
     // Slower feet are not heard: those of who walks, half as fast as one runs.
-    static constexpr float MIN_MOVE_VELOCITY = 0.8f * QivData::Gait::kRuns;
+    static constexpr float MIN_MOVE_VELOCITY = 0.8f * QivData::MovementConstants::kRunSpeed;
 
 protected:
     static constexpr float _MOVESOUNDGAP = 0.25f;  // between two steps, in seconds
@@ -162,36 +163,36 @@ protected:
     engine::Ref<GvPlayerViewer> gv_Viewer;
 
 private:
-    bool IsMine() const;     // the local player's own record
-    bool IsWatched() const;  // through its own eyes
-    std::string VoiceOf(QivData::CharacterInfoTable::VoiceType type) const;
+    bool IsLocalPlayer() const;          // the local player's own record
+    bool IsViewedInFirstPerson() const;  // through its own eyes
+    std::string VoiceSoundName(QivData::CharacterInfoTable::VoiceType type) const;
     void QivOnModelKey(QivModelObject& model, KeyType type);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event);
-    float DirectionOf(const glm::vec3& place) const;
-    void LeaveBlood(const glm::vec3& point, const glm::vec3& way, bool isBody);
+    float AngleTo(const glm::vec3& place) const;
+    void SpawnBloodDecals(const glm::vec3& point, const glm::vec3& way, bool isBody);
     void _ProcessVelocityY(const glm::vec3& vecDir);
     void PlaySound(float deltaTime, bool isMoving);
-    bool HasJustCome() const;  // to where he starts from
-    void LearnReach(float sinceLast);
-    void MoveLegs(float deltaTime, const glm::vec3& velocity);
+    bool HasJustSpawned() const;  // to where he starts from
+    void UpdateInterpolationTime(float sinceLast);
+    void AnimateLegs(float deltaTime, const glm::vec3& velocity);
     void OnFootSound(bool isLeft);
-    void FadeBeforeEyes();
+    void FadeNearCamera();
     void ClimbLadders(const glm::vec3& velocity);
     void PlayClimbing(float speed);
     void Drop(float deltaTime);
     bool HasRoomToFall(const glm::vec3& way) const;
 
     double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
-    double m_nLastTime = 0;              // of the last goal, on the real-time clock
-    std::optional<glm::vec3> _standsAt;  // by news that came too soon to be believed
-    bool _isOnWay = false, _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
-    bool _climbs = false;
-    GVAnimType _climbing{};  // up or down
-    static constexpr float kUsualReach = 0.1f;
-    float _reach = kUsualReach;     // seconds to a goal
-    std::array<float, 16> _gaps{};  // between the last news while he moved
-    std::size_t _gap = 0;
-    glm::vec3 _stride{0};  // where his legs go, 1 is running
+    double m_nLastTime = 0;                         // of the last goal, on the real-time clock
+    std::optional<glm::vec3> _pendingStopPosition;  // by news that came too soon to be believed
+    bool _isInterpolating = false, _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
+    bool _isClimbing = false;
+    GVAnimType _climbAnimation{};  // up or down
+    static constexpr float kMinInterpolationTime = 0.1f;
+    float _interpolationTime = kMinInterpolationTime;  // seconds to a goal
+    std::array<float, 16> _updateIntervals{};          // between the last news while he moved
+    std::size_t _updateIntervalCount = 0;
+    glm::vec3 _animatedVelocity{0};  // where his legs go, 1 is running
     float _curMoveSoundTime = 0;
     ChracFxVelocityState m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;
     glm::vec3 m_vGoalPos{0}, m_vGoalDelta{0}, m_vCurGoalDelta{0}, m_vCurPos{0}, m_vVel{0};

@@ -35,13 +35,13 @@ float Game3rdPlayer::GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vD
     return glm::cross(vForward, vDir).y < 0 ? 360 - angle : angle;
 }
 
-float Game3rdPlayer::DirectionOf(const glm::vec3& place) const {
+float Game3rdPlayer::AngleTo(const glm::vec3& place) const {
     return GetTargetDeg(Flat(Gv_Rotation() * glm::vec3(0, 0, 1)), Flat(place - GetPos()));
 }
 
 // ---- moving ----
 
-bool Game3rdPlayer::HasJustCome() const {
+bool Game3rdPlayer::HasJustSpawned() const {
     constexpr double kMoment = 0.2;
     return World::current->clock.gameTime - LastRecvSpawnTime <= kMoment;
 }
@@ -50,37 +50,37 @@ bool Game3rdPlayer::HasJustCome() const {
 // still sends no other news, so that he does is believed later.
 void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel) {
     if (IsDead) return;  // it was on its way
-    const bool isEarly = HasJustCome();
-    _standsAt = isEarly && vVel == glm::vec3(0) ? std::optional(vPos) : std::nullopt;
+    const bool isEarly = HasJustSpawned();
+    _pendingStopPosition = isEarly && vVel == glm::vec3(0) ? std::optional(vPos) : std::nullopt;
     if (isEarly) return;
     const double now = World::current->clock.realTime;
-    LearnReach(static_cast<float>(now - std::exchange(m_nLastTime, now)));
+    UpdateInterpolationTime(static_cast<float>(now - std::exchange(m_nLastTime, now)));
     m_vGoalPos = vPos;
-    _isOnWay = true;
-    m_vGoalDelta = (vPos - m_vCurPos) / _reach;
+    _isInterpolating = true;
+    m_vGoalDelta = (vPos - m_vCurPos) / _interpolationTime;
     m_vVel = vVel;
 }
 
 // A bad line brings news of him late and several at once. He takes so long to each goal that he neither stops
 // before the next one is known nor leaps. What has happened once isn't how the line is.
-void Game3rdPlayer::LearnReach(float sinceLast) {
+void Game3rdPlayer::UpdateInterpolationTime(float sinceLast) {
     constexpr float kLongest = 0.4f;
     if (m_vVel == glm::vec3(0)) return;  // who stands sends no news
-    _gaps[_gap++ % _gaps.size()] = sinceLast;
-    auto gaps = _gaps;
+    _updateIntervals[_updateIntervalCount++ % _updateIntervals.size()] = sinceLast;
+    auto gaps = _updateIntervals;
     std::ranges::nth_element(gaps, gaps.begin() + 1, std::greater());
-    _reach = std::clamp(gaps[1], kUsualReach, kLongest);
+    _interpolationTime = std::clamp(gaps[1], kMinInterpolationTime, kLongest);
 }
 
 // Each frame anew, for meanwhile he turns.
-void Game3rdPlayer::MoveLegs(float deltaTime, const glm::vec3& velocity) {
+void Game3rdPlayer::AnimateLegs(float deltaTime, const glm::vec3& velocity) {
     constexpr float kPace = 5;  // from standing to running in a fifth of a second
     if (!gv_Viewer) return;
     const glm::vec3 flat(velocity.x, 0, velocity.z);
     const float speed = std::min(glm::length(flat), gv_Viewer->MaxVelocity()) / gv_Viewer->VelocityRate();
-    const glm::vec3 change = Normalised(flat) * speed - _stride;
-    _stride += change * std::min(kPace * deltaTime / std::max(glm::length(change), 1e-5f), 1.0f);
-    const glm::vec3 seen = glm::clamp(glm::inverse(Gv_Rotation()) * _stride, -1.0f, 1.0f);
+    const glm::vec3 change = Normalised(flat) * speed - _animatedVelocity;
+    _animatedVelocity += change * std::min(kPace * deltaTime / std::max(glm::length(change), 1e-5f), 1.0f);
+    const glm::vec3 seen = glm::clamp(glm::inverse(Gv_Rotation()) * _animatedVelocity, -1.0f, 1.0f);
     gv_Viewer->SetMoveVelocity(seen.x, seen.z);
 }
 
@@ -98,19 +98,19 @@ void Game3rdPlayer::SetPos(const glm::vec3& vPos) {
 // Once nothing new has come for a while he stands where he is. The first step of all leads right to the goal.
 void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kLate = 0.08f;
-    FadeBeforeEyes();
+    FadeNearCamera();
     if (IsDead) return Drop(deltaTime);
-    if (const auto place = _standsAt; place && !HasJustCome()) SetGoalPos(*place, glm::vec3(0));
-    const bool isFresh = World::current->clock.realTime < m_nLastTime + _reach + kLate;
+    if (const auto place = _pendingStopPosition; place && !HasJustSpawned()) SetGoalPos(*place, glm::vec3(0));
+    const bool isFresh = World::current->clock.realTime < m_nLastTime + _interpolationTime + kLate;
     const glm::vec3 velocity = isFresh ? m_vVel : glm::vec3(0);
-    MoveLegs(deltaTime, velocity);
+    AnimateLegs(deltaTime, velocity);
     if (isFresh) {
         const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
         m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, std::clamp(deltaTime * 40, 0.05f, 0.3f));
         const float step = glm::length(m_vCurGoalDelta) * deltaTime, distance = glm::length(toGoal);
         _ProcessVelocityY(Normalised(toGoal));
         SetPos(_wasUpdated && distance > step ? m_vCurPos + toGoal * (step / distance) : m_vGoalPos);
-    } else if (std::exchange(_isOnWay, false)) {
+    } else if (std::exchange(_isInterpolating, false)) {
         SetPos(m_vGoalPos);  // slow frames have left him no time to walk there
     }
     _wasUpdated = true;
@@ -124,7 +124,7 @@ void Game3rdPlayer::Update(float deltaTime) {
 
 // A mate who stands close hides nothing: neither his back nor the arms and the gun that he holds past one's
 // eyes.
-void Game3rdPlayer::FadeBeforeEyes() {
+void Game3rdPlayer::FadeNearCamera() {
     constexpr float kGone = 2.5f, kWhole = 6;
     const auto body = gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
     if (!body) return;
@@ -132,7 +132,7 @@ void Game3rdPlayer::FadeBeforeEyes() {
     const auto watched = _gameMode.Get3rdPlayer(Cameras::Instance().currentPlayer);
     float opacity = 1;
     if (watched && watched != this && !watched->IsDead && !IsDead && _gameMode.IsSameTeam(*watched, *this)) {
-        const float away = glm::distance(m_vCurPos + Cameras::PV_STAND_POSITION, Cameras::Eye());
+        const float away = glm::distance(m_vCurPos + Cameras::PV_STAND_POSITION, Cameras::ViewPosition());
         opacity = Clamp01((away - kGone) / (kWhole - kGone));
     }
     body->SetOpacity(opacity);
@@ -149,22 +149,22 @@ void Game3rdPlayer::ClimbLadders(const glm::vec3& velocity) {
     const auto stands = [&] {
         return CastRay(knees, {0, -1, 0}, 0.8f, World::current->layers.Mask({"WorldModel"}));
     };
-    const bool holds = _climbs && aside < kClimbs && !stands();
-    const auto* const ladder = speed < kFlies && (rises || holds) ? LadderTrigger::At(knees) : nullptr;
+    const bool holds = _isClimbing && aside < kClimbs && !stands();
+    const auto* const ladder = speed < kFlies && (rises || holds) ? LadderTrigger::FindAt(knees) : nullptr;
     const bool climbs = ladder != nullptr;
     if (climbs) PlayClimbing(rises ? velocity.y : 0);
     if (climbs && gv_Viewer && gv_Viewer->gv_CharacterModel)
-        gv_Viewer->gv_CharacterModel->TurnBody(ladder->Rungs());
-    if (std::exchange(_climbs, climbs) == climbs) return;
+        gv_Viewer->gv_CharacterModel->TurnBody(ladder->ClimbRotation());
+    if (std::exchange(_isClimbing, climbs) == climbs) return;
     SetAnimLayerWeight(1, climbs ? 0 : 1);
     Set_Gv_EnableLookIK(!climbs);
-    SetGVWeaponRender(!climbs && !IsWatched() && !IsMine());
+    SetGVWeaponRender(!climbs && !IsViewedInFirstPerson() && !IsLocalPlayer());
     if (!climbs) PlayAnimation(GVAnimType::Default, 1);
 }
 
 void Game3rdPlayer::PlayClimbing(float speed) {
     const GVAnimType way = speed < 0 ? GVAnimType::LadderDown : GVAnimType::LadderUp;
-    if (!_climbs || (speed != 0 && way != _climbing)) PlayAnimation(_climbing = way, 1);
+    if (!_isClimbing || (speed != 0 && way != _climbAnimation)) PlayAnimation(_climbAnimation = way, 1);
     const auto animator =
         gv_Viewer && gv_Viewer->gv_CharacterModel ? gv_Viewer->gv_CharacterModel->GetAnimator() : nullptr;
     if (animator) animator->speed = speed != 0 ? 1 : 0;
@@ -194,23 +194,23 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
     _curMoveSoundTime = 0;
     const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
     const double now = World::current->clock.gameTime;
-    const bool isHeard = _climbs ? PoseState == CharPoseState::Pose_Stand
-                                 : glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
-    if (IsMine() || !isHeard || now - _lastStepTime < kOneStep) return;
+    const bool isHeard = _isClimbing ? PoseState == CharPoseState::Pose_Stand
+                                     : glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
+    if (IsLocalPlayer() || !isHeard || now - _lastStepTime < kOneStep) return;
     _lastStepTime = now;
-    const std::string sound = _climbs ? FootSoundOn("metal", isLeft) : FootSoundAt(GetPos(), isLeft);
+    const std::string sound = _isClimbing ? FootSoundOn("metal", isLeft) : FootSoundAt(GetPos(), isLeft);
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
 }
 
 // ---- coming back ----
 
-void Game3rdPlayer::Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose) {
+void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose) {
     SetPos(pos);
     m_vGoalPos = m_vOldPos = pos;
-    m_vVel = m_vGoalDelta = m_vCurGoalDelta = _stride = glm::vec3(0);
+    m_vVel = m_vGoalDelta = m_vCurGoalDelta = _animatedVelocity = glm::vec3(0);
     m_nLastTime = World::current->clock.realTime;
-    _isOnWay = false;
-    _standsAt.reset();
+    _isInterpolating = false;
+    _pendingStopPosition.reset();
     SetPoseState(pose);
     SetLookRot(rot, true);
 }
@@ -225,7 +225,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     if (gv_Viewer && gv_Viewer->gv_CharacterModel) gv_Viewer->gv_CharacterModel->RebindAnimator();  // he lay
     PlayAnimation(GVAnimType::Default, 1);
     const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Walls());
-    Stand(hit ? hit.point : GetPos(), rot, CharPoseState::Pose_Stand);
+    Teleport(hit ? hit.point : GetPos(), rot, CharPoseState::Pose_Stand);
     if (team == OBSERVER_TEAM) return;
     if (gv_Viewer && gv_Viewer->gv_CharacterModel)
         gv_Viewer->gv_CharacterModel->SetSuperMode(Define::SUPERMODE_TIME);
@@ -242,7 +242,7 @@ void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
     _lastHitTime = now;
 
     using enum GVAnimType;
-    const float angle = DirectionOf(attackPos);
+    const float angle = AngleTo(attackPos);
     PlayAnimation(angle >= 315 || angle <= 45 ? DamageFront
                   : angle <= 135              ? DamageRight
                   : angle <= 225              ? DamageBack
@@ -251,11 +251,11 @@ void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
     const auto box = GetGvHitBox(static_cast<eHitBoxType>(hitNodeIndex));
     const glm::vec3 point = box ? box->Owner().Global().position : GetPos(), way = point - attackPos;
     Define::EffectManager().Spawn(eEventName::BloodImpact, point, RotationFacing(way), 3);
-    LeaveBlood(point, way, hitNodeIndex == static_cast<int>(eHitBoxType::Body));
+    SpawnBloodDecals(point, way, hitNodeIndex == static_cast<int>(eHitBoxType::Body));
 }
 
 // On what stands behind him, else on the ground.
-void Game3rdPlayer::LeaveBlood(const glm::vec3& point, const glm::vec3& way, bool isBody) {
+void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& way, bool isBody) {
     constexpr float kReach = 4.5f;
     Random& random = Random::Instance();
     auto marks = Decal::GetArrEffectPosDir(point, way, kReach);
@@ -277,19 +277,19 @@ void Game3rdPlayer::LeaveBlood(const glm::vec3& point, const glm::vec3& way, boo
 
 void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int HitNode) {
     IsDead = true;
-    _climbs = false;
+    _isClimbing = false;
     SetGVWeaponRender(false);
     SetAnimLayerWeight(1, 0);
     Set_Gv_EnableLookIK(false);
     const Hit ground = CastRay(m_vCurPos + glm::vec3(0, 0.5f, 0), {0, -1, 0}, kUnlimited, Walls());
     m_vGoalPos = ground ? ground.point : m_vCurPos;
     m_vVel = glm::vec3(0);
-    PlayDieAnim(DirectionOf(attackPos), HitNode);
+    PlayDieAnim(AngleTo(attackPos), HitNode);
     SetHitBoxActiveCollider(false);
-    if (IsMine())
-        Define::SoundMgr().PlaySound(VoiceOf(VoiceType::Die), nullptr, true);
+    if (IsLocalPlayer())
+        Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::Die), nullptr, true);
     else
-        Define::SoundMgr().PlaySound(VoiceOf(VoiceType::EnemyDown), GetTrans(), true);
+        Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::EnemyDown), GetTrans(), true);
 }
 
 // Who dies in a jump or on a ladder comes down.
@@ -317,7 +317,7 @@ void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
                ducks = PoseState == CharPoseState::Pose_Sit;
     const glm::vec3 ahead = Gv_Rotation() * glm::vec3(0, 0, 1);
     const bool isBack = !ducks && HasRoomToFall(-ahead);
-    fallsTo = isBack ? -ahead : ahead;
+    deathFallDirection = isBack ? -ahead : ahead;
     PlayAnimation(isBack                 ? isHead ? DieFrontHead : DieFrontBody
                   : HasRoomToFall(ahead) ? ducks ? DieFrontCrouch : DieBackBody
                                          : DieFrontUnder,

@@ -17,14 +17,16 @@ void GvPlayerViewer::OnCreated() {
 
 bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
                                  const OnSound& animSoundEvt) {
-    const auto take = [=, this] { return TakeModel(characterID, team, index, modelKeyFunc, animSoundEvt); };
+    const auto take = [=, this] {
+        return AcquireModel(characterID, team, index, modelKeyFunc, animSoundEvt);
+    };
     if (take()) return true;
     Define::QivGVModelFactory().DownloadCharacterAsset(characterID, {this, take});
     return false;
 }
 
-bool GvPlayerViewer::TakeModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
-                               const OnSound& animSoundEvt) {
+bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
+                                  const OnSound& animSoundEvt) {
     gv_CharacterModel = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
     if (!gv_CharacterModel) return false;
     gv_CharacterModel->_OnModelKeyFunc = modelKeyFunc;
@@ -34,12 +36,12 @@ bool GvPlayerViewer::TakeModel(int characterID, int team, int index, const OnKey
     gv_AssistColMgr.Init(index, gv_HitboxMgr);
     for (const auto& request : std::exchange(gv_DownloadCallback, {})) request();
     gv_HitboxMgr.SetActiveCollider(_canBeHit);
-    SetLookRot(_look, true);
+    SetLookRot(_lookRotation, true);
     SetPose(_pose);
     return true;
 }
 
-void GvPlayerViewer::WhenThere(std::function<void()> request) {
+void GvPlayerViewer::RunWhenLoaded(std::function<void()> request) {
     if (gv_CharacterModel)
         request();
     else
@@ -58,22 +60,22 @@ void GvPlayerViewer::RemoveGvModel() {
 }
 
 void GvPlayerViewer::SetGV_ModelRender(bool render) {
-    WhenThere([this, render] {
+    RunWhenLoaded([this, render] {
         gv_CharacterModel->SetShadowCastingMode(render ? Renderer::Shadows::On : Renderer::Shadows::Off);
         render ? gv_CharacterModel->Show() : gv_CharacterModel->Hide();
     });
 }
 
-void GvPlayerViewer::Dress(int team) {
-    WhenThere([this, team] { gv_CharacterModel->Dress(team); });
+void GvPlayerViewer::SetTeamOutfit(int team) {
+    RunWhenLoaded([this, team] { gv_CharacterModel->SetTeamOutfit(team); });
 }
 
 void GvPlayerViewer::WearCostumes(const std::vector<int>& itemIDs) {
-    WhenThere([this, itemIDs] { gv_CharacterModel->WearCostumes(itemIDs); });
+    RunWhenLoaded([this, itemIDs] { gv_CharacterModel->WearCostumes(itemIDs); });
 }
 
 void GvPlayerViewer::SetAnimatorEnable(bool isEnable) {
-    WhenThere([this, isEnable] {
+    RunWhenLoaded([this, isEnable] {
         if (const auto& animator = gv_CharacterModel->GetAnimator()) animator->SetEnabled(isEnable);
     });
 }
@@ -89,20 +91,21 @@ Ref<QivModelObject> GvPlayerViewer::gv_DualWeaponModel() const {
 
 void GvPlayerViewer::ChangeWeapon(int weaponID) {
     _weaponID = weaponID;
-    WhenThere([this] {
-        if (!HoldWeapon())
-            Define::QivGVModelFactory().DownloadWeaponAssets(_weaponID, {this, &GvPlayerViewer::HoldWeapon});
+    RunWhenLoaded([this] {
+        if (!AttachWeapon())
+            Define::QivGVModelFactory().DownloadWeaponAssets(_weaponID,
+                                                             {this, &GvPlayerViewer::AttachWeapon});
     });
 }
 
 // The one wanted now, which may be another than the one that has just arrived. False if its clips are
 // missing.
-bool GvPlayerViewer::HoldWeapon() {
+bool GvPlayerViewer::AttachWeapon() {
     if (!gv_CharacterModel ||
         Define::QivGVModelFactory().ChangeWeapondDummy(gv_CharacterModel, _weaponID) < 0)
         return false;
     if (const auto& animator = gv_CharacterModel->GetAnimator())
-        animator->speed = GameOption::Now().ReloadRateDefault;
+        animator->speed = GameOption::Current().ReloadRateDefault;
     ShowWeapon();
     return true;
 }
@@ -132,7 +135,7 @@ void GvPlayerViewer::SetPos(const glm::vec3& pos) {
 }
 
 void GvPlayerViewer::SetLookRot(const glm::quat& rRot, bool forceClampLowerBody) {
-    _look = rRot;
+    _lookRotation = rRot;
     const glm::vec3 angles = ToEuler(rRot);
     Owner().SetRotation(FromEuler({0, angles.y, angles.z}));
     if (!gv_CharacterModel) return;
@@ -160,7 +163,7 @@ void GvPlayerViewer::SetPose(CharPoseState state) {
 // The local player's own figure never stands in his way.
 void GvPlayerViewer::SetHitBoxActiveCollider(bool isActive, bool isLocalPlayer) {
     gv_HitboxMgr.SetActiveCollider(_canBeHit = isActive);
-    WhenThere([this, on = isActive && !isLocalPlayer] {
+    RunWhenLoaded([this, on = isActive && !isLocalPlayer] {
         if (const auto body = gv_CharacterModel->Owner().Get<BoxCollider>()) body->SetEnabled(on);
     });
 }

@@ -26,7 +26,7 @@ public:
                      const OnSound& animSoundEvt);
     void RemoveGvModel();
     void SetGV_ModelRender(bool render);
-    void Dress(int team);  // in its colours
+    void SetTeamOutfit(int team);  // in its colours
     void WearCostumes(const std::vector<int>& itemIDs);
     void SetAnimatorEnable(bool isEnable);
 
@@ -64,10 +64,10 @@ public:
 
 private:
     void OnCreated() override;
-    bool TakeModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
-                   const OnSound& animSoundEvt);
-    void WhenThere(std::function<void()> request);
-    bool HoldWeapon();
+    bool AcquireModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
+                      const OnSound& animSoundEvt);
+    void RunWhenLoaded(std::function<void()> request);
+    bool AttachWeapon();
     void ShowWeapon();
 
     HitBoxManager gv_HitboxMgr;
@@ -76,6 +76,6 @@ private:
     int _weaponID = 0;
     bool _isWeaponShown = true, _canBeHit = true;
     float curSpeed = 0;
-    glm::quat _look{1, 0, 0, 0};
+    glm::quat _lookRotation{1, 0, 0, 0};
     CharPoseState _pose{};
 };

@@ -35,7 +35,7 @@ void ActionManager::Passive::InitValue(int itemID) {
     const auto* item = GameData::ItemOf(itemID);
     if (!item || !buffs) return;
     for (std::size_t type = 0; type < buffValue.size(); ++type)
-        buffValue[type] = buffs->ValueOf(item->BuffList, static_cast<ItemFuncType>(type));
+        buffValue[type] = buffs->EffectValue(item->BuffList, static_cast<ItemFuncType>(type));
 }
 
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,

@@ -1,7 +1,7 @@
 // Whom and what an explosion damages.
 #pragma once
 
-#include "client/data/tables/harm.h"
+#include "client/data/tables/damage_rules.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/physics/casts.h"
 
@@ -14,5 +14,5 @@ inline bool BlocksBlast(const engine::Hit& hit) {
 
 // Damage falls with the distance. Less than one point is none.
 inline bool DealsBlastDamage(const WEAPONINFO& weapon, float distance) {
-    return QivData::Harm::BlastAt(weapon.fAmmoDamage, weapon.fRange, distance) >= 1;
+    return QivData::DamageRules::ExplosionDamage(weapon.fAmmoDamage, weapon.fRange, distance) >= 1;
 }

@@ -6,7 +6,7 @@
 #include "client/core/qiv_client.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/blast.h"
@@ -60,7 +60,7 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
     _flight->Throw(pos, vel);
     Define::SoundMgr().PlaySound("throw_grenade", pos);
-    Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->Ball());
+    Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->GetCollider());
     switch (_WeaponInfo->grenadeType) {
         case GRENADE_TYPE_EXPLOSION:
             RunCoroutine(Boom(fuse));
@@ -124,16 +124,17 @@ Coroutine Grenade::WarnLocalPlayer() {
         if (!local || !thrower || thrower == local || Mode().IsSameTeam(*local, *thrower)) co_return;
         const glm::vec3 position = GetPosition();
         const bool isInRange = glm::distance(position, local->GetEyePos()) <= _WeaponInfo->fRange;
-        if (!local->IsDead && isInRange && CanHitGrenade(position, *local)) co_return local->WarnOfGrenade();
+        if (!local->IsDead && isInRange && CanHitGrenade(position, *local))
+            co_return local->PlayGrenadeWarning();
     }
 }
 
 // Tells the server whom the explosion has hit.
 void Grenade::CheckBoom(const glm::vec3& position) {
-    QivBreakableObject::BlowAt(*_WeaponInfo, position);
+    QivBreakableObject::ApplyExplosion(*_WeaponInfo, position);
     if (Mode().HasMonsters()) {
         const bool hasHit = !Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, position).empty();
-        if (hasHit) MatchView::Now().hits(false);
+        if (hasHit) MatchEvents::Instance().hitConfirmed(false);
         return;
     }
     const auto players = Mode().Get3rdPlayerDictionary();
@@ -142,7 +143,7 @@ void Grenade::CheckBoom(const glm::vec3& position) {
         const float distance = glm::distance(position, player->GetEyePos());
         const bool isInRange = distance <= _WeaponInfo->fRange && DealsBlastDamage(*_WeaponInfo, distance);
         if (!isInRange || !CanHitGrenade(position, *player)) continue;
-        MatchView::Now().hits(false);
+        MatchEvents::Instance().hitConfirmed(false);
         Mode().SendHitGrenade(m_nThrowIndex, position, weaponItemID, index);
     }
 }
@@ -151,7 +152,7 @@ void Grenade::CheckBoom(const glm::vec3& position) {
 bool Grenade::CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player) {
     const LayerMask obstacles = World::current->layers.Mask({"WorldModel", "Default"});
     const bool isCrouching = player.PoseState == CharPoseState::Pose_Sit;
-    return std::ranges::any_of(QivData::Harm::HeadAndChest(isCrouching), [&](float height) {
+    return std::ranges::any_of(QivData::DamageRules::HeadAndChestHeights(isCrouching), [&](float height) {
         const glm::vec3 direction = player.GetPos() + glm::vec3(0, height, 0) - position;
         return !BlocksBlast(CastRay(position, direction, glm::length(direction), obstacles));
     });
@@ -210,6 +211,6 @@ Coroutine Grenade::FlashBang() {
     Define::EffectManager().Spawn(eEventName::FlashBangExplosion, position, {1, 0, 0, 0}, 3);
     Define::SoundMgr().PlaySound("sound_exp_drum", position);
     co_await Seconds(0.02);
-    if (blindSeconds > 0) MatchView::Now().blinded(blindSeconds);
+    if (blindSeconds > 0) MatchEvents::Instance().blinded(blindSeconds);
     End();
 }

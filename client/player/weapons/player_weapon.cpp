@@ -42,7 +42,7 @@ bool PlayerWeapon::ProcReload() {
     CurAmmo += loaded;
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
-    if (mode && mode->HasEndlessAmmo() && weaponInfo)
+    if (mode && mode->HasInfiniteReserveAmmo() && weaponInfo)
         SetAmmoByLocalData(*weaponInfo, [this](int maxAmmo, int, int) { CurMaxAmmo = maxAmmo; });
     SyncAmmoHud();
     return true;
@@ -54,7 +54,7 @@ void PlayerWeapon::SetAmmoByLocalData(
         return static_cast<int>(
             ActionManager::GetBuffedWeaponValue(type, weapon, {weapon.weaponPassive.get()}));
     };
-    const QivData::WeaponInfo::Rounds rounds(buffedValue(ItemFuncType::AdditionalMaxAmmo_Absolute),
-                                             buffedValue(ItemFuncType::AdditionalAmmo_Absolute));
-    OnSetAmmo(rounds.spare, rounds.magazine, rounds.magazine);
+    const QivData::WeaponInfo::Ammo rounds(buffedValue(ItemFuncType::AdditionalMaxAmmo_Absolute),
+                                           buffedValue(ItemFuncType::AdditionalAmmo_Absolute));
+    OnSetAmmo(rounds.reserve, rounds.magazine, rounds.magazine);
 }

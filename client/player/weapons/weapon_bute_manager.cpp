@@ -4,9 +4,9 @@
 
 #include "client/core/qiv_log.h"
 #include "client/data/json_loader.h"
+#include "client/data/tables/damage_rules.h"
 #include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
-#include "client/data/tables/harm.h"
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
@@ -308,11 +308,12 @@ bool WeaponButeManager::CheckKnifeAttribute(KnifeAttributeType type, int itemID,
 float WeaponButeManager::GetDamage(const WEAPONINFO& weapon, float distance, int hitNode) {
     const Row* row = FindRow(weapon);
     if (!row) return 0;
-    const bool isBlast = QivData::Harm::KindOf(weapon.nWeaponClass) == QivData::Harm::Kind::Blast;
-    return static_cast<float>(isBlast ? row->BlastAt(distance) : row->DamageAt(distance, hitNode));
+    const bool isBlast = QivData::DamageRules::AttackKindOf(weapon.nWeaponClass) ==
+                         QivData::DamageRules::AttackKind::Explosion;
+    return static_cast<float>(isBlast ? row->ExplosionDamage(distance) : row->DamageAt(distance, hitNode));
 }
 
 float WeaponButeManager::GetKnifeDamage(const WEAPONINFO& weapon, int attackType, int hitNode) {
     const Row* row = FindRow(weapon);
-    return row ? static_cast<float>(row->StabAt(attackType, hitNode)) : 0;
+    return row ? static_cast<float>(row->MeleeDamage(attackType, hitNode)) : 0;
 }

@@ -9,7 +9,7 @@
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "client/social/buddy/buddy_interwork.h"
 #include "client/social/buddy/buddy_menu_ui.h"
 #include "client/social/profile/profile.h"
@@ -37,11 +37,12 @@ void Explain(int code, bool accepts) {
     if (code == eRtn_Success) return;
     constexpr int kFull = 110372, kOthersFull = 110373;
     if (accepts && (code == eRtn_My_Buddy_Max || code == eRtn_DB_Max_Request_Buddy)) {
-        MessageManager::Refuse(code == eRtn_My_Buddy_Max ? kFull : kOthersFull, 2);
+        MessageManager::ShowError(code == eRtn_My_Buddy_Max ? kFull : kOthersFull, 2);
         return;
     }
     const auto text = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
-    MessageManager::Refuse(text == std::end(kTexts) ? QivSignalR::ReasonOf(code, 100459) : text->second, 1);
+    MessageManager::ShowError(text == std::end(kTexts) ? QivSignalR::ErrorTextId(code, 100459) : text->second,
+                              1);
 }
 
 // Whether whoever asked goes on. Players who can't take more requests are dealt with like those who were
@@ -78,28 +79,28 @@ void BuddyHub::OnConnected() {
 }
 
 void BuddyHub::ans_login(const ANS_LOGIN& answer) {
-    if (answer.RS != 0) return Refused();
+    if (answer.RS != 0) return OnLoginRefused();
     BuddyMenuUi::SetState(eState::init);
     Manager::Request<ANS_BUDDY_LIST>(eHubType::buddy, REQ_BUDDY_LIST(), {this, &BuddyHub::ans_buddy_list});
 }
 
 // The same account has its lists filled anew, too: who has gone from them meanwhile isn't named.
 void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
-    if (answer.RS != 0) return Refused();
+    if (answer.RS != 0) return OnLoginRefused();
     for (const auto type : {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Recommend,
                             eBuddyState::Request, eBuddyState::BlockList})
         Buddy_Interwork::BuddyRemoveAll(type);
     for (const QivBuddyInfo& info : answer.bi) Buddy_Interwork::AddBuddyInfo(info);
     BuddyMenuUi::SetState(eState::setupUi);
-    MarkRequests();
+    UpdateRequestIndicator();
 }
 
-void BuddyHub::Refused() {
+void BuddyHub::OnLoginRefused() {
     Manager::Close(eConnectAddressType::buddy);  // the next try begins anew
     BuddyMenuUi::SetState(eState::errorRS);
 }
 
-void BuddyHub::MarkRequests() {
+void BuddyHub::UpdateRequestIndicator() {
     Buddy_Interwork::GetList(eBuddyState::Request).list().empty()
         ? LobbyScene::RemoveNewEventIndicator("friend")
         : LobbyScene::AddNewEventIndicator("friend");
@@ -108,7 +109,7 @@ void BuddyHub::MarkRequests() {
 // ---- requests ----
 
 template <class Answer, class Message>
-void BuddyHub::Ask(Message request, std::function<void(const Answer&)> done) {
+void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> done) {
     if (!isAlive()) return;
     BuddyMenuUi::SetState(eState::request);
     const auto answered = [done = std::move(done)](const Answer& answer) {
@@ -120,15 +121,15 @@ void BuddyHub::Ask(Message request, std::function<void(const Answer&)> done) {
 }
 
 template <class Answer, class Message>
-void BuddyHub::AskAbout(const std::string& nickName, Message request, OnRequestResult callback) {
+void BuddyHub::SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback) {
     request.NN = nickName;
-    Ask<Answer>(std::move(request), [nickName, callback](const Answer&) { callback(nickName); });
+    SendRequest<Answer>(std::move(request), [nickName, callback](const Answer&) { callback(nickName); });
 }
 
 void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult callback) {
     REQ_REQUEST_BUDDY request;
     request.NN = nickName;
-    Ask<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
+    SendRequest<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
         constexpr int kAreFriends = 110374;
         const QivBuddyInfo* known = Buddy_Interwork::Find(nickName);
         const bool hadAsked = known && known->BS == eBuddyState::Request;  // so this is a yes
@@ -140,65 +141,66 @@ void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult ca
 void BuddyHub::req_process_buddy_request(const std::string& nickName, bool accept, OnRequestResult callback) {
     REQ_PROCESS_BUDDY_REQUEST request;
     request.R = accept;
-    AskAbout<ANS_PROCESS_BUDDY_REQUEST>(nickName, request, std::move(callback));
+    SendPlayerRequest<ANS_PROCESS_BUDDY_REQUEST>(nickName, request, std::move(callback));
 }
 
 void BuddyHub::req_delete_buddy(const std::string& nickName, OnRequestResult callback) {
-    AskAbout<ANS_DELETE_BUDDY>(nickName, REQ_DELETE_BUDDY(), std::move(callback));
+    SendPlayerRequest<ANS_DELETE_BUDDY>(nickName, REQ_DELETE_BUDDY(), std::move(callback));
 }
 
 void BuddyHub::req_register_blocklist(const std::string& nickName, OnRequestResult callback) {
-    AskAbout<ANS_REGISTER_BLOCKLIST>(nickName, REQ_REGISTER_BLOCKLIST(), std::move(callback));
+    SendPlayerRequest<ANS_REGISTER_BLOCKLIST>(nickName, REQ_REGISTER_BLOCKLIST(), std::move(callback));
 }
 
 void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback) {
     REQ_FIND_BUDDY request;
     request.NN = nickName;
-    Ask<ANS_FIND_BUDDY>(request, [callback](const ANS_FIND_BUDDY& answer) {
+    SendRequest<ANS_FIND_BUDDY>(request, [callback](const ANS_FIND_BUDDY& answer) {
         callback(answer.RS == eRtn_Success ? &answer.bi : nullptr);
     });
 }
 
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
-    Ask<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(),
-                                        [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
-                                            if (answer.RS == eRtn_Success && !answer.isn.empty())
-                                                MessageManager::AddMessage(kOnItsWay, 1);
-                                            for (const auto& nickName : answer.isn) callback(nickName);
-                                        });
+    SendRequest<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(),
+                                                [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
+                                                    if (answer.RS == eRtn_Success && !answer.isn.empty())
+                                                        MessageManager::AddMessage(kOnItsWay, 1);
+                                                    for (const auto& nickName : answer.isn)
+                                                        callback(nickName);
+                                                });
 }
 
 void BuddyHub::req_buddy_profile_info(const std::string& nickName, OnRequestResult callback) {
     REQ_BUDDY_PROFILE_INFO request;
     request.NN = nickName;
-    Ask<ANS_BUDDY_PROFILE_INFO>(request, [callback](const ANS_BUDDY_PROFILE_INFO& answer) {
+    SendRequest<ANS_BUDDY_PROFILE_INFO>(request, [callback](const ANS_BUDDY_PROFILE_INFO& answer) {
         Profile::sData().Set(answer.userlog.UKey, answer.userlog);
         callback(answer.userlog.UKey);
     });
 }
 
 void BuddyHub::req_refresh_recommend_friend(OnRefreshList callback) {
-    Ask<ANS_REFRESH_RECOMMEND_FRIEND>(
+    SendRequest<ANS_REFRESH_RECOMMEND_FRIEND>(
         REQ_REFRESH_RECOMMEND_FRIEND(),
         [callback](const ANS_REFRESH_RECOMMEND_FRIEND& answer) { callback(answer.bi); });
 }
 
 // ---- pushes ----
 
-TAKES_PUSH("SYNC_CHANGE_USER_STATE", &BuddyHub::FUNC_SYNC_CHANGE_USER_STATE, buddy)
+REGISTER_PUSH_HANDLER("SYNC_CHANGE_USER_STATE", &BuddyHub::FUNC_SYNC_CHANGE_USER_STATE, buddy)
 void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubMessage& push) {
     const auto news = ReadPush<SYNC_CHANGE_USER_STATE>(push);
     Buddy_Interwork::UpdateState(news.NN, news.US);
 }
 
-TAKES_PUSH("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
+REGISTER_PUSH_HANDLER("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
 // Somebody asks, has said yes, or is no longer known: the record says which.
 void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
     Buddy_Interwork::AddBuddyInfo(ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi);
-    MarkRequests();
+    UpdateRequestIndicator();
 }
 
-TAKES_PUSH("SYNC_DELETE_ALL_TEMP_BUDDY", &BuddyHub::FUNC_SYNC_DELETE_ALL_TEMP_BUDDY, buddy)
+REGISTER_PUSH_HANDLER("SYNC_DELETE_ALL_TEMP_BUDDY", &BuddyHub::FUNC_SYNC_DELETE_ALL_TEMP_BUDDY, buddy)
 void BuddyHub::FUNC_SYNC_DELETE_ALL_TEMP_BUDDY(engine::HubProxy&, const engine::HubMessage&) {
     Buddy_Interwork::BuddyRemoveAll(eBuddyState::Temp);
 }

@@ -29,7 +29,7 @@ public:
     void req_buddy_profile_info(const std::string& nickName, OnRequestResult callback);  // with his key
     void req_refresh_recommend_friend(OnRefreshList callback);
 
-    static void MarkRequests();  // at the lobby's button, while somebody waits for an answer
+    static void UpdateRequestIndicator();  // at the lobby's button, while somebody waits for an answer
 
     static void FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy& hub, const engine::HubMessage& push);
@@ -37,13 +37,13 @@ public:
 
 private:
     template <class Answer, class Message>
-    void Ask(Message request, std::function<void(const Answer&)> done);
+    void SendRequest(Message request, std::function<void(const Answer&)> done);
     template <class Answer, class Message>
-    void AskAbout(const std::string& nickName, Message request, OnRequestResult callback);
+    void SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback);
 
     void OnConnected();
     void OnClosed(bool byClient, QivSignalR::SignalR::Reason reason);
     void ans_login(const QivServerCommon::BuddyProtocol::ANS_LOGIN& answer);
     void ans_buddy_list(const QivServerCommon::BuddyProtocol::ANS_BUDDY_LIST& answer);
-    void Refused();
+    void OnLoginRefused();
 };

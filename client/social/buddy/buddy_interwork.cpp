@@ -10,28 +10,28 @@ struct Buddy_Interwork::State : engine::Object {
     BuddyHub _buddyHub;
     std::array<BuddyList, 6> lists;  // by eBuddyState
 
-    static State& Now() { return engine::ProcessState::Of<State>(); }
+    static State& Instance() { return engine::ProcessState::Of<State>(); }
 };
 
-BuddyHub& Buddy_Interwork::buddyHub() { return State::Now()._buddyHub; }
+BuddyHub& Buddy_Interwork::buddyHub() { return State::Instance()._buddyHub; }
 
 void Buddy_Interwork::ConnectBuddy() {
     if (!DialogPopup::IsCloseContents(eLoadContents::Friend)) buddyHub().Connect();
 }
 
 Buddy_Interwork::BuddyList& Buddy_Interwork::GetList(eBuddyState state) {
-    return State::Now().lists.at(static_cast<std::size_t>(state));
+    return State::Instance().lists.at(static_cast<std::size_t>(state));
 }
 
 const QivBuddyInfo* Buddy_Interwork::Find(const std::string& nickName) {
-    for (const auto& list : State::Now().lists)
+    for (const auto& list : State::Instance().lists)
         if (const QivBuddyInfo* info = list.Get(nickName)) return info;
     return nullptr;
 }
 
 // He may have another name than before.
 void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
-    for (const auto& list : State::Now().lists) {
+    for (const auto& list : State::Instance().lists) {
         const auto same = std::ranges::find(list.list(), info.UKey, &QivBuddyInfo::UKey);
         if (info.UKey.empty() || same == list.list().end() || same->NN == info.NN) continue;
         RemoveBuddyInfo(std::string(same->NN));
@@ -44,7 +44,7 @@ void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
 }
 
 void Buddy_Interwork::RemoveBuddyInfo(const std::string& nickName) {
-    for (auto& list : State::Now().lists) list.Remove(nickName);
+    for (auto& list : State::Instance().lists) list.Remove(nickName);
 }
 
 void Buddy_Interwork::MoveBuddy(const std::string& nickName, eBuddyState to) {

@@ -198,7 +198,7 @@ void PopupBuddyRemove::Show(const std::string& nickName) {
 void PopupBuddyRemove::OnClick_Ok() {
     _input->Focus(false);
     if (Trim(_input->text) != UILabelEx::GetString(100357)) {
-        MessageManager::Refuse(100356, 1);
+        MessageManager::ShowError(100356, 1);
         return;
     }
     _root->SetActive(false);

@@ -22,7 +22,7 @@ public:
     HAS_FIELDS(BuddyListUiElement)
 
     void UpdateUi(const QivBuddyInfo* info);  // hidden without one
-    const QivBuddyInfo* Shown() const { return _info.ShownItem(); }
+    const QivBuddyInfo* ShownPlayer() const { return _info.ShownItem(); }
 
     void OpenPopup();  // with what can be done
     void OnClick_RecommendBuddyToInvite();

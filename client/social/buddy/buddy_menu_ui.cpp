@@ -19,25 +19,25 @@ FIELDS(SearchBuddySub, void, _inputUi, _searchResult, _addBtn)
 METHODS(SearchBuddySub, OnClick_Search, OnClick_SearchBuddyToMyBuddy)
 REGISTER_COMPONENT(SearchBuddySub)
 
-struct BuddyMenuUi::Static {
+struct BuddyMenuUi::State {
     Ref<BuddyMenuUi> instance;
     eState sState = eState::none;
 
-    static Static& Now() { return ProcessState::Of<Static>(); }
+    static State& Instance() { return ProcessState::Of<State>(); }
 };
 
 // ---- the page ----
 
 void BuddyMenuUi::OnCreated() {
-    Static::Now().instance = this;
+    State::Instance().instance = this;
     Buddy_Interwork::GetList(eBuddyState::Request).changed.Add({this, &BuddyMenuUi::ShowNewRequest});
     ShowNewRequest();
 }
 
 bool BuddyMenuUi::Show() {
     if (!UiContents::Show()) return false;
-    BuddyHub::MarkRequests();         // a look is no answer
-    Buddy_Interwork::ConnectBuddy();  // it may have been lost
+    BuddyHub::UpdateRequestIndicator();  // a look is no answer
+    Buddy_Interwork::ConnectBuddy();     // it may have been lost
     ShowSubMenu(eBuddySubMenu::BuddyList);
     UpdateState();
     return true;
@@ -52,7 +52,7 @@ void BuddyMenuUi::ShowSubMenu(eBuddySubMenu index) {
 
 void BuddyMenuUi::ShowNewRequest() {
     _newRequest_TapUi->SetActive(!Buddy_Interwork::GetList(eBuddyState::Request).list().empty());
-    BuddyHub::MarkRequests();
+    BuddyHub::UpdateRequestIndicator();
 }
 
 void BuddyMenuUi::OnClickReconnect() { Buddy_Interwork::ConnectBuddy(); }
@@ -61,13 +61,13 @@ void BuddyMenuUi::OnClickUiBtn_Hide() { LobbyScene::instance()->CloseContentsByC
 // ---- how far the server is ----
 
 void BuddyMenuUi::SetState(eState state) {
-    Static::Now().sState = state;
-    if (const auto page = Static::Now().instance) page->UpdateState();
+    State::Instance().sState = state;
+    if (const auto page = State::Instance().instance) page->UpdateState();
 }
 
 void BuddyMenuUi::UpdateState() {
     _waittingDone.Stop();
-    const eState state = Static::Now().sState;
+    const eState state = State::Instance().sState;
     if (state == eState::setupUi || state == eState::requestDone) {
         _waittingDone = CallLater(1, {this, &BuddyMenuUi::WaittingDone});
         return;
@@ -132,5 +132,5 @@ void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
         if (shown) shown->UpdateUi(nullptr);         // the page may have gone
     };
     BuddyHub& hub = Buddy_Interwork::buddyHub();
-    if (const auto* found = _searchResult->Shown()) hub.req_request_buddy(found->NN, {&hub, asked});
+    if (const auto* found = _searchResult->ShownPlayer()) hub.req_request_buddy(found->NN, {&hub, asked});
 }

@@ -36,7 +36,7 @@ public:
     void OnClickUiBtn_Hide();
 
 private:
-    struct Static;
+    struct State;
 
     void OnCreated() override;
     void UpdateState();

@@ -10,7 +10,7 @@
 #include "client/data/text_filter.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/protocol/chat_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/social/chat/lobby_chat_hub.h"
@@ -44,7 +44,7 @@ bool HasTeam() {
 
 // ---- what the player says ----
 
-bool ChattingManager::HasHearers(ChattingType type) {
+bool ChattingManager::HasRecipients(ChattingType type) {
     if (type == ChattingType::GroupMessage) return HasTeam();
     return type != ChattingType::ClanMessage || !MyClanInfo::Instance().Ukey.empty();
 }
@@ -60,36 +60,36 @@ void ChattingManager::ChangeChattingType_Scroll(bool up) {
     const auto current = std::ranges::find(types, _currentChattingType);
     std::size_t at = current == types.end() ? 0 : current - types.begin();
     do at = (at + (up ? 1 : types.size() - 1)) % types.size();
-    while (!HasHearers(types[at]));
+    while (!HasRecipients(types[at]));
     ChangeChattingType_Command(types[at]);
 }
 
 void ChattingManager::ResumeChattingType() {
-    ChangeChattingType_Command(HasHearers(_currentChattingType) ? _currentChattingType
-                                                                : ChattingType::NormalMessage);
+    ChangeChattingType_Command(HasRecipients(_currentChattingType) ? _currentChattingType
+                                                                   : ChattingType::NormalMessage);
 }
 
-ChattingManager::Chatting_Struct ChattingManager::ReadLine(const std::string& message) {
+ChattingManager::Chatting_Struct ChattingManager::ParseMessage(const std::string& message) {
     if (!Whispers(message))
         return {_currentChattingType == ChattingType::WhisperMessage ? whisperTargetUser : "", message,
                 _currentChattingType};
-    whisperTargetUser = Addressee(message);
+    whisperTargetUser = ParseWhisperTarget(message);
     const std::size_t text = kWhisper.size() + whisperTargetUser.size() + 1;
     return {whisperTargetUser, message.substr(std::min(text, message.size())), ChattingType::WhisperMessage};
 }
 
-std::string ChattingManager::Addressee(const std::string& message) {
+std::string ChattingManager::ParseWhisperTarget(const std::string& message) {
     if (!Whispers(message)) return "";
     return message.substr(kWhisper.size(), message.find(' ', kWhisper.size()) - kWhisper.size());
 }
 
-bool ChattingManager::SaysAnything(const std::string& message) {
+bool ChattingManager::HasMessageText(const std::string& message) {
     const std::size_t begin = Whispers(message) ? message.find(' ', kWhisper.size()) : 0;
     return message.find_first_not_of(' ', begin) != message.npos;
 }
 
-std::string ChattingManager::NextLine(const std::string& message) {
-    if (!Whispers(message) || !SaysAnything(message)) return "";
+std::string ChattingManager::NextInputText(const std::string& message) {
+    if (!Whispers(message) || !HasMessageText(message)) return "";
     return message.substr(0, message.find(' ', kWhisper.size()) + 1);
 }
 
@@ -116,12 +116,12 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     const double now = engine::World::current->clock.realTime;
     if (GotpaneltyTime > now) return ShowPenalty(now), false;
     if (!CheckChattingRule(now)) return false;
-    const Chatting_Struct line = ReadLine(message);
+    const Chatting_Struct line = ParseMessage(message);
     if (line.Message.empty()) return true;  // there was nothing to say
     constexpr int kNoRoom = 110371, kNoTeams = 110874;
-    if (line.type == ChattingType::GroupMessage && !HasHearers(line.type))
+    if (line.type == ChattingType::GroupMessage && !HasRecipients(line.type))
         return ShowSystemLine(UILabelEx::GetString(IsInRoom() ? kNoTeams : kNoRoom)), false;
-    if (line.type == ChattingType::ClanMessage && !HasHearers(line.type))
+    if (line.type == ChattingType::ClanMessage && !HasRecipients(line.type))
         return OnGetChattingExeption(ChattingException::NoGuild), false;
     if (line.type == ChattingType::WhisperMessage && line.toUser.empty())
         return OnGetChattingExeption(ChattingException::CantFindID), false;
@@ -140,7 +140,7 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     const bool whispers = line.type == ChattingType::WhisperMessage;
     const auto speaker = whispers ? engine::Format(UILabelEx::GetString(kToWhom), line.toUser) : userName;
     OnGetChatting(speaker, sentAs, line.Message);
-    whisperStays = 0;  // who writes has read
+    whisperSecondsLeft = 0;  // who writes has read
     return true;
 }
 
@@ -177,12 +177,12 @@ void ChattingManager::OnGetChatting(const std::string& userName, ChattingType ty
 void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingType type,
                                           const std::string& message) {
     const std::string line = MakeString(userName, message, type);
-    MatchView::Now().said(line, type);
+    MatchEvents::Instance().chatMessageAdded(line, type);
     _newestLine = line;
     if (type == ChattingType::WhisperMessage) {
         constexpr double kReads = 10;
         whisper = line;
-        whisperStays = kReads;
+        whisperSecondsLeft = kReads;
     }
     _OnTextcallBackList(line, type);
     if (_LobbyChattingCallBack.Alive()) return _LobbyChattingCallBack(line, type);
@@ -198,10 +198,10 @@ void ChattingManager::OnGetChattingExeption(ChattingException type) {
 
 void ChattingManager::OnGetChatting_Game(const std::string& userName, ChattingType type,
                                          const std::string& message) {
-    MatchView::Now().said(MakeString(userName, message, type), type);
+    MatchEvents::Instance().chatMessageAdded(MakeString(userName, message, type), type);
 }
 
-void ChattingManager::SetLobbyWindow(OnGetMessageLobby onLine) {
+void ChattingManager::SetLobbyCallback(OnGetMessageLobby onLine) {
     _LobbyChattingCallBack = std::move(onLine);
     if (!_LobbyChattingCallBack.Alive()) return;
     for (const auto& line : std::exchange(messageHistory, {}))
@@ -219,7 +219,7 @@ void ChattingManager::ConnectChat_Lobby() {
         _newestLine.clear();
         draft.clear();
         whisperTargetUser.clear();
-        whisperStays = 0;
+        whisperSecondsLeft = 0;
         _room = _team = 0;
     }
     LobbyChatHub::Connect();
@@ -233,7 +233,7 @@ void ChattingManager::OnLogin() {
 }
 
 // What was meant for a team or a room would reach nobody in the next place.
-void ChattingManager::FollowRoom(int roomNumber, int teamIndex) {
+void ChattingManager::SyncChatRoom(int roomNumber, int teamIndex) {
     const int room = std::max(roomNumber, 0), team = room > 0 ? teamIndex : 0;
     if (_state != eState::eEnable || (room == _room && team == _team)) return;
     if (room != _room) ChangeChattingType_Command(ChattingType::NormalMessage);
@@ -245,7 +245,7 @@ void ChattingManager::FollowRoom(int roomNumber, int teamIndex) {
 void ChattingManager::OnChangeRoom(int roomNumber) {
     _state = eState::eEnable;
     const bool isInRoom = roomNumber > 0;
-    if (std::exchange(_saidRoom, roomNumber) == roomNumber) return;  // he has only changed sides
+    if (std::exchange(_announcedRoom, roomNumber) == roomNumber) return;  // he has only changed sides
     ChangeChattingType_Command(ChattingType::NormalMessage);
     if (isInRoom) return ShowSystemLine(UILabelEx::GetString(100413));
     ShowSystemLine(UILabelEx::GetString(100415));

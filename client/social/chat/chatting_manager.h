@@ -34,12 +34,12 @@ public:
 
     engine::Signal<const std::string&, ChattingType> _OnTextcallBackList;  // everybody who shows lobby lines
     engine::Handler<ChattingType> _TypeChangeCall;
-    std::string draft;        // the chat window begins with it in its input
-    std::string whisper;      // the last one stays before his eyes, whatever comes after it …
-    double whisperStays = 0;  // … for so many seconds
+    std::string draft;              // the chat window begins with it in its input
+    std::string whisper;            // the last one stays before his eyes, whatever comes after it …
+    double whisperSecondsLeft = 0;  // … for so many seconds
 
     // The chat window. What came while there was none is told at once.
-    void SetLobbyWindow(OnGetMessageLobby onLine);
+    void SetLobbyCallback(OnGetMessageLobby onLine);
 
     // ---- what the player says ----
 
@@ -52,13 +52,15 @@ public:
     void ChangeChattingType_Scroll(bool up);  // through those that a player can choose
     void ResumeChattingType();                // the last one, unless nobody hears it any more
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
-    static bool HasHearers(ChattingType type);                 // where he is now
-    static bool SaysAnything(const std::string& message);      // besides to whom
-    static std::string Addressee(const std::string& message);  // "" if it names nobody
+    static bool HasRecipients(ChattingType type);                       // where he is now
+    static bool HasMessageText(const std::string& message);             // besides to whom
+    static std::string ParseWhisperTarget(const std::string& message);  // "" if it names nobody
     // What the input begins with after this line: whoever whispers goes on doing so until he deletes it.
-    static std::string NextLine(const std::string& message);
+    static std::string NextInputText(const std::string& message);
     // What stays of it when the player chooses who hears him, or comes back later.
-    static std::string WithoutAddress(const std::string& text) { return SaysAnything(text) ? text : ""; }
+    static std::string WithoutEmptyWhisper(const std::string& text) {
+        return HasMessageText(text) ? text : "";
+    }
 
     // ---- lines to show ----
 
@@ -77,7 +79,7 @@ public:
     // It stays when the player leaves the lobby, and carries what is said in a match, too.
     void ConnectChat_Lobby();
     void OnLogin();
-    void FollowRoom(int roomNumber, int teamIndex);  // where the player is now; 0 or less is the lobby
+    void SyncChatRoom(int roomNumber, int teamIndex);  // where the player is now; 0 or less is the lobby
     void OnChangeRoom(int roomNumber);
     eState State() const { return _state; }
     void LobbyChatting_ChangeState(eState state) { _state = state; }
@@ -96,7 +98,7 @@ private:
     static constexpr double CHATTING_PANELITY = 15;  // seconds of silence for whoever floods the chat,
     static constexpr int MAX_REPEATS = 2;            // by more lines than servers take, or always the same
 
-    Chatting_Struct ReadLine(const std::string& message);
+    Chatting_Struct ParseMessage(const std::string& message);
     bool CheckChattingRule(double now);
     void ShowPenalty(double now);
     std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;
@@ -106,7 +108,7 @@ private:
     std::string _userKey;  // another account finds nothing of what was said to this one
     eState _state = eState::eNone;
     int _room = 0, _team = 0;  // as the chat's server knows them …
-    int _saidRoom = 0;         // … and as the player does
+    int _announcedRoom = 0;    // … and as the player does
     OnGetMessageLobby _LobbyChattingCallBack;
     std::deque<ChattingHistory> messageHistory;  // while there is no window
     std::string _newestLine;

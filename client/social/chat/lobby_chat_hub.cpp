@@ -10,7 +10,7 @@
 #include "client/net/chat_hubs.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/chat_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "client/player/game_player.h"
 #include "client/social/chat/chatting_manager.h"
 
@@ -77,7 +77,7 @@ bool LobbyChatHub::SendChat(ChattingType type, const std::string& msg, const std
     return Say(eHubType::chatLobby, type, msg, target);
 }
 
-TAKES_PUSH("SYNC_SERVER_BROADCAST", &LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST, lobby)
+REGISTER_PUSH_HANDLER("SYNC_SERVER_BROADCAST", &LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST, lobby)
 // Servers may tell each other such things over their players; there is nothing to show.
 void LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy&, const engine::HubMessage&) {}
 

@@ -27,10 +27,10 @@ void LobbyChattingUI::OnCreated() {
 void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     auto& chat = ChattingManager::Instance();
-    SetChatString(chat.draft.empty() ? ChattingManager::WithoutAddress(TextInput->text)
+    SetChatString(chat.draft.empty() ? ChattingManager::WithoutEmptyWhisper(TextInput->text)
                                      : std::exchange(chat.draft, {}));
     chat._TypeChangeCall = {this, &LobbyChattingUI::OnChattingTypeChange};
-    chat.SetLobbyWindow({this, &LobbyChattingUI::AddMessage});
+    chat.SetLobbyCallback({this, &LobbyChattingUI::AddMessage});
     chat.ResumeChattingType();
 }
 
@@ -48,7 +48,7 @@ bool LobbyChattingUI::Show() {
 void LobbyChattingUI::Exit() {
     auto& chat = ChattingManager::Instance();
     chat._TypeChangeCall = {};
-    chat.SetLobbyWindow({});
+    chat.SetLobbyCallback({});
     TextInput->Focus(false);
     UiContents::Exit();
 }
@@ -62,10 +62,10 @@ void LobbyChattingUI::OnFrame() {
 
 void LobbyChattingUI::SendChatting() {
     const std::string line = TextInput->text;
-    if (!ChattingManager::SaysAnything(line)) return;
+    if (!ChattingManager::HasMessageText(line)) return;
     _TextList->scroll = 1;  // he sees what he said
     if (ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Lobby))
-        SetChatString(ChattingManager::NextLine(line));
+        SetChatString(ChattingManager::NextInputText(line));
 }
 
 void LobbyChattingUI::SetChatString(const std::string& text) {
@@ -110,7 +110,7 @@ void LobbyChattingUI::ApplyFilter() {
 void LobbyChattingUI::OnClickType() { ChooseType(true); }
 
 void LobbyChattingUI::ChooseType(bool up) {
-    SetChatString(ChattingManager::WithoutAddress(TextInput->text));
+    SetChatString(ChattingManager::WithoutEmptyWhisper(TextInput->text));
     ChattingManager::Instance().ChangeChattingType_Scroll(up);
 }
 
@@ -143,7 +143,7 @@ void MiniChattingUI::OnChattingRecived(const std::string& line, ChattingType) {
 // It runs only while the line can be seen: he may be in the shop.
 void MiniChattingUI::OnFrame() {
     auto& chat = ChattingManager::Instance();
-    if (chat.whisperStays <= 0) return;
-    chat.whisperStays -= World::current->clock.visualDelta;
-    OneLineChatting->text = chat.whisperStays > 0 ? chat.whisper : chat.NewestLine();
+    if (chat.whisperSecondsLeft <= 0) return;
+    chat.whisperSecondsLeft -= World::current->clock.visualDelta;
+    OneLineChatting->text = chat.whisperSecondsLeft > 0 ? chat.whisper : chat.NewestLine();
 }

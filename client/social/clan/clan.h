@@ -10,19 +10,19 @@
 
 struct Clan {
     template <class... Args>
-    using Hook = engine::Handler<Args...>;
+    using Callback = engine::Handler<Args...>;
 
     static Clan& Instance() { return engine::ProcessState::Of<Clan>(); }
 
-    Hook<bool> SetWaitPage;
-    Hook<int> OnErrorMessage;  // a result code
-    Hook<> OnReceiveClanState;
-    Hook<> CloseEvent;  // the way back from the open window, if it has one
-    Hook<ClanUI::eClanSubMenu> OpenSubMenu;
-    Hook<> OnReceiveCreateClan, OnReceiveBreakUpClan, OnReceiveLeaveClan;
-    Hook<const std::string& /*whom*/, eClanCommandType> OnClickMemberAppint;
-    Hook<> OnClickWaitUserList;
-    Hook<eClanSearchType, const std::string&> OnClickSearchClan;
-    Hook<const std::string& /*the clan's key*/> OnClickSignClan;
-    Hook<> OnClickCancelSignClan;
+    Callback<bool> SetWaitPage;
+    Callback<int> OnErrorMessage;  // a result code
+    Callback<> OnReceiveClanState;
+    Callback<> CloseEvent;  // the way back from the open window, if it has one
+    Callback<ClanUI::eClanSubMenu> OpenSubMenu;
+    Callback<> OnReceiveCreateClan, OnReceiveBreakUpClan, OnReceiveLeaveClan;
+    Callback<const std::string& /*whom*/, eClanCommandType> OnClickMemberAppint;
+    Callback<> OnClickWaitUserList;
+    Callback<eClanSearchType, const std::string&> OnClickSearchClan;
+    Callback<const std::string& /*the clan's key*/> OnClickSignClan;
+    Callback<> OnClickCancelSignClan;
 };

@@ -13,7 +13,7 @@ void ClanChoicePopup::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     const bool waits = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
     _state->markup = false;
-    _state->SetText(waits
-                        ? engine::Format(UILabelEx::GetString(kWaits), Clan_Interwork::Now().sSignClanInfo.CN)
-                        : UILabelEx::GetString(kNoClan));
+    _state->SetText(
+        waits ? engine::Format(UILabelEx::GetString(kWaits), Clan_Interwork::Instance().sSignClanInfo.CN)
+              : UILabelEx::GetString(kNoClan));
 }

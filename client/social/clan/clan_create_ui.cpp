@@ -20,7 +20,7 @@ void ClanCreateUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanCreateUI::Close};
     _startToggle->Set(true);
-    _clanMarkSetUI->Begin();
+    _clanMarkSetUI->ResetMark();
     _clanName->text.clear();
     _clanDes->text.clear();
     _clanName->Focus();
@@ -39,12 +39,12 @@ void ClanCreateUI::Confirm() {
     info.MI = _clanMarkSetUI->_markInfo;
     info.MN = MyInfo::Instance().NickName;
     info.JT = static_cast<std::uint8_t>(_type);
-    if (const int fault = FaultOf(info)) return ClanUI::Tell(UILabelEx::GetString(fault));
+    if (const int fault = ValidationErrorTextID(info)) return ClanUI::ShowAlert(UILabelEx::GetString(fault));
     const auto founded = [] { Clan::Instance().OnReceiveCreateClan(); };
-    Clan_Interwork::Now()._clanHub.req_create_clan(info, {this, founded});
+    Clan_Interwork::Instance()._clanHub.req_create_clan(info, {this, founded});
 }
 
-int ClanCreateUI::FaultOf(const ClanInfo& info) const {
+int ClanCreateUI::ValidationErrorTextID(const ClanInfo& info) const {
     constexpr std::size_t kShortestName = 2, kLongestName = 12, kShortestText = 10;
     const std::size_t length = Utf16Length(info.CN);
     if (length < kShortestName || length > kLongestName) return 100034;

@@ -19,7 +19,8 @@ public:
     void Close();
 
 private:
-    int FaultOf(const QivServerCommon::ClanProtocol::ClanInfo& info) const;  // the text that says it, or 0
+    int ValidationErrorTextID(
+        const QivServerCommon::ClanProtocol::ClanInfo& info) const;  // the text that says it, or 0
 
     eClanJoinType _type = eClanJoinType::eAuto;
 };

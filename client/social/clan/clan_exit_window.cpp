@@ -19,7 +19,7 @@ void ClanExitWindow::ShowMenu() {
     ClanManageSubWindow::ShowMenu();
     const MyClanInfo& mine = MyClanInfo::Instance();
     _name->text = mine.ClanName;
-    _creatDate->text = ServiceManager::Instance().localizing.ShowDay(mine.ClanCreateDay);
+    _creatDate->text = ServiceManager::Instance().localizing.FormatDate(mine.ClanCreateDay);
     _master->text = mine.MasterName;
     _memberCount->text = Format("{0} / {1}", mine.ClanMemberCount, mine.MamberMaxCount);
     _record->text = mine.GetRecordString();
@@ -29,30 +29,30 @@ void ClanExitWindow::ShowMenu() {
 }
 
 void ClanExitWindow::OnBreakUpClan() {
-    if (MyClanInfo::Instance().ClanMemberCount > 1) return ClanUI::Tell(UILabelEx::GetString(100086));
-    AskToBreak();
+    if (MyClanInfo::Instance().ClanMemberCount > 1) return ClanUI::ShowAlert(UILabelEx::GetString(100086));
+    ConfirmBreakUp();
 }
 
 // A clan needs a leader: the last one can only break it up.
 void ClanExitWindow::OnWithDrawClan() {
     const MyClanInfo& mine = MyClanInfo::Instance();
     if (mine.Grade == eClanMemberGrade::Leader) {
-        if (mine.ClanMemberCount > 1) return ClanUI::Tell(UILabelEx::GetString(100085));
-        return AskToBreak();
+        if (mine.ClanMemberCount > 1) return ClanUI::ShowAlert(UILabelEx::GetString(100085));
+        return ConfirmBreakUp();
     }
     const auto leave = [] {
         const auto left = [] { Clan::Instance().OnReceiveLeaveClan(); };
-        auto& hub = Clan_Interwork::Now()._clanHub;
+        auto& hub = Clan_Interwork::Instance()._clanHub;
         hub.req_clan_leave(MyInfo::Instance().UKey, {&hub, left});
     };
-    ClanUI::Ask(100071, mine.ClanName, {this, leave});
+    ClanUI::AskConfirmation(100071, mine.ClanName, {this, leave});
 }
 
-void ClanExitWindow::AskToBreak() {
+void ClanExitWindow::ConfirmBreakUp() {
     const auto breakUp = [] {
         const auto broken = [] { Clan::Instance().OnReceiveBreakUpClan(); };
-        auto& hub = Clan_Interwork::Now()._clanHub;
+        auto& hub = Clan_Interwork::Instance()._clanHub;
         hub.req_break_up_clan({&hub, broken});
     };
-    ClanUI::Ask(100084, MyClanInfo::Instance().ClanName, {this, breakUp});
+    ClanUI::AskConfirmation(100084, MyClanInfo::Instance().ClanName, {this, breakUp});
 }

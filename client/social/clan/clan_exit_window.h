@@ -15,5 +15,5 @@ public:
     void OnWithDrawClan();
 
 private:
-    void AskToBreak();
+    void ConfirmBreakUp();
 };

@@ -15,7 +15,7 @@ using QivSignalR::Manager;
 
 namespace {
 
-Clan_Interwork& Store() { return Clan_Interwork::Now(); }
+Clan_Interwork& Store() { return Clan_Interwork::Instance(); }
 MyClanInfo& Mine() { return MyClanInfo::Instance(); }
 
 // Asks, and hands on what comes of it. Nothing can be pressed meanwhile. One refusal may be an answer, too.
@@ -86,7 +86,7 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
         *this, request, [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); }, callback);
 }
 
-void ClanHub::LookForNews() {
+void ClanHub::CheckForChanges() {
     if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
     const auto answered = [this](const ANS_CLAN_INFO& answer) {
         const bool belongs = Mine().State == eClanJoinStatus::eJoinClan;
@@ -96,7 +96,7 @@ void ClanHub::LookForNews() {
         const bool haveOthersCome = seesMembers && answer.ci.MC != Mine().ClanMemberCount;
         if (answer.RS != eRtn_Success || (isKnown && !haveOthersCome)) return;
         ans_clan_state(answer);
-        Store().ForgetMembers();  // whoever leads now, somebody else has led before
+        Store().ClearMembers();  // whoever leads now, somebody else has led before
         _LobbyClanUiUpdate();
         Clan::Instance().SetWaitPage(true);  // he would be led back from wherever he goes now
         Clan::Instance().OnReceiveClanState();
@@ -112,7 +112,7 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     mine.State = static_cast<eClanJoinStatus>(answer.S);
     const bool belongs = mine.State == eClanJoinStatus::eJoinClan;
     mine.SetClanUkey(belongs ? answer.ci.CU : "");
-    if (!belongs) Store().ForgetMembers();
+    if (!belongs) Store().ClearMembers();
     if (mine.State == eClanJoinStatus::eNoneState) return;
     mine.SetInfo(answer.ci);
     mine.SetGrade(static_cast<eClanMemberGrade>(answer.cm.G));

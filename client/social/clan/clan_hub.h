@@ -23,7 +23,7 @@ public:
     // ---- clans ----
 
     void req_clan_info(OnRequestResult callback);  // the player's own
-    void LookForNews();                            // the same, unseen: only a change is told
+    void CheckForChanges();                        // the same, unseen: only a change is told
     void req_clan_list(OnRequestResult callback);  // some that he could join
     void req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback);
 

@@ -37,14 +37,14 @@ std::string NameOf(eClanMemberGrade grade) {
 void ClanMemeberSimpleElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     if (!info) return;
-    _rank->text = RankOf(info->P);
+    _rank->text = RankName(info->P);
     _name->text = info->NN;
     _point->text = Format("{0:n0}", info->P);
     _grade->text = NameOf(static_cast<eClanMemberGrade>(info->G));
-    _visitDay->text = ServiceManager::Instance().localizing.ShowDay(info->VD);
+    _visitDay->text = ServiceManager::Instance().localizing.FormatDate(info->VD);
 }
 
-std::string ClanMemeberSimpleElement::RankOf(int experience) {
+std::string ClanMemeberSimpleElement::RankName(int experience) {
     const auto* levels = QivData::GameData::getExpInfoTable();
     const auto* level = levels ? levels->LevelOf(experience) : nullptr;
     return level ? UILabelEx::GetString(level->RankStringID) : "";
@@ -52,19 +52,20 @@ std::string ClanMemeberSimpleElement::RankOf(int experience) {
 
 void ClanMemberListSimpleViewUI::Init() {
     _list._pageUiRoot->onPage = {this, &ClanMemberListSimpleViewUI::UpdatePageView};
-    _askedAfter = kNever;
+    _lastRequestedIndex = kNever;
     UpdatePageView(0);
 }
 
 // What brought nobody new is not asked again.
 void ClanMemberListSimpleViewUI::UpdatePageView(int page) {
     _currnetPage = page;
-    const auto& store = Clan_Interwork::Now();
+    const auto& store = Clan_Interwork::Instance();
     const auto known = store.sMemberData.size();
     const auto all = static_cast<std::size_t>(std::max(MyClanInfo::Instance().ClanMemberCount, 0));
     const auto needed = _list._grid->FindAllInDescendants<ClanMemeberSimpleElement>().size() * (page + 1);
-    if (known < std::min(all, needed) && std::exchange(_askedAfter, store.sLastIndex) != store.sLastIndex)
-        return Clan_Interwork::Now()._clanHub.req_memeber_list(
+    if (known < std::min(all, needed) &&
+        std::exchange(_lastRequestedIndex, store.sLastIndex) != store.sLastIndex)
+        return Clan_Interwork::Instance()._clanHub.req_memeber_list(
             store.sLastIndex, {this, &ClanMemberListSimpleViewUI::ReUpdatePage});
     _list.UpdatePageView<ClanMemeberSimpleElement>(page, store.sMemberData, all);
 }
@@ -81,7 +82,7 @@ void ClanInfoUI::ShowSubMenu() {
     _clanLevel->text = std::to_string(mine.ClanLevel);
     _clanMasterName->text = mine.MasterName;
     _clanPoint->text = Format("{0:n0}", mine.ClanPoint);
-    _clanCreateDay->text = ServiceManager::Instance().localizing.ShowDay(mine.ClanCreateDay);
+    _clanCreateDay->text = ServiceManager::Instance().localizing.FormatDate(mine.ClanCreateDay);
     _clanMemberCount->text = Format("{0} / {1}", mine.ClanMemberCount, mine.MamberMaxCount);
     _clanDescription->text = mine.ClanDescription;
     _clanRank->text = std::to_string(mine.ClanRank);
@@ -99,5 +100,5 @@ void ClanInfoUI::OpenClanMember() { Clan::Instance().OpenSubMenu(ClanUI::MemberL
 void ClanInfoUI::OpenClanManage() {
     const auto open = [] { Clan::Instance().OpenSubMenu(ClanUI::ClanManage); };
     if (MyClanInfo::Instance().Grade == eClanMemberGrade::NormalMember) return open();
-    Clan_Interwork::Now()._clanHub.req_wait_sign_user({this, open});
+    Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, open});
 }

@@ -13,7 +13,7 @@ public:
     HAS_FIELDS(ClanMemeberSimpleElement)
 
     virtual void SetInfo(const ClanMember* info);
-    static std::string RankOf(int experience);
+    static std::string RankName(int experience);
 };
 
 // Fetches more members when a page needs them.
@@ -30,7 +30,7 @@ private:
 
     int _currnetPage = 0;
     static constexpr std::int64_t kNever = -2;
-    std::int64_t _askedAfter = kNever;  // the last member when more were asked for
+    std::int64_t _lastRequestedIndex = kNever;  // the last member when more were asked for
 };
 
 class ClanInfoUI : public ClanUISubWindow {

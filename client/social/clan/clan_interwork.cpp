@@ -4,9 +4,9 @@
 
 #include "engine/core/process_state.h"
 
-Clan_Interwork& Clan_Interwork::Now() { return engine::ProcessState::Of<Clan_Interwork>(); }
+Clan_Interwork& Clan_Interwork::Instance() { return engine::ProcessState::Of<Clan_Interwork>(); }
 
-void Clan_Interwork::ConnectClanHub(int) { Now()._clanHub.Connect(); }
+void Clan_Interwork::ConnectClanHub(int) { Instance()._clanHub.Connect(); }
 
 // ---- members ----
 
@@ -20,7 +20,7 @@ void Clan_Interwork::AddClanMember(const ClanMember& member) {
     sLastIndex = std::max(sLastIndex, member.Idx);
 }
 
-void Clan_Interwork::ForgetMembers() {
+void Clan_Interwork::ClearMembers() {
     sMemberData.clear();
     sLastIndex = -1;
 }

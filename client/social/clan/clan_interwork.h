@@ -13,7 +13,7 @@ public:
     using ClanInfo = QivServerCommon::ClanProtocol::ClanInfo;
     using ClanMember = QivServerCommon::ClanProtocol::ClanMember;
 
-    static Clan_Interwork& Now();
+    static Clan_Interwork& Instance();
     static void ConnectClanHub(int serverUrlIdex);  // there is one clan server: the number says nothing
 
     std::vector<ClanMember> sMemberData;       // of the player's clan, as far as they were fetched
@@ -26,7 +26,7 @@ public:
     ClanHub _clanHub;
 
     void AddClanMember(const ClanMember& member);  // or what is new about him
-    void ForgetMembers();
+    void ClearMembers();
     void AddSignUser(const ClanMember& user);
     void removeSingUser(const std::string& Ukey);
 };

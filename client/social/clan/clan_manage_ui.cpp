@@ -59,7 +59,7 @@ void ClanMemeberElement::SetInfo(const ClanMember* info) {
     ClanMemeberSimpleElement::SetInfo(info);
     _member.Set(info);
     if (!info) return;
-    _signUpDay->text = ServiceManager::Instance().localizing.ShowDay(info->JD);
+    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(info->JD);
     _combatCount->text = std::to_string(info->CMC);
     const bool onlyLooks = ClanUI::MenuState() == ClanUI::MemberListView;
     _manageBtn->SetActive(!onlyLooks && info->UKey != MyInfo::Instance().UKey);
@@ -79,12 +79,12 @@ void ClanMemberListUI::ShowMenu() {
 }
 
 void ClanMemberListUI::UpdatePageView(int page) {
-    _list.UpdatePageView<ClanMemeberElement>(page, Clan_Interwork::Now().sMemberData);
+    _list.UpdatePageView<ClanMemeberElement>(page, Clan_Interwork::Instance().sMemberData);
 }
 
 void ClanMemberListUI::SearchMember() {
     if (IsBlank(_input->text)) return UpdatePageView(0);
-    Clan_Interwork::Now()._clanHub.req_clan_member_search(
+    Clan_Interwork::Instance()._clanHub.req_clan_member_search(
         Trim(_input->text), {this, [this] {
                                  CallLater(0.5, {this, &ClanMemberListUI::SearchResult});
                              }});
@@ -93,9 +93,9 @@ void ClanMemberListUI::SearchMember() {
 void ClanMemberListUI::SearchResult() {
     if (!Owner().IsActive()) return;
     Clan::Instance().SetWaitPage(false);
-    const auto& found = Clan_Interwork::Now().sMemberInfo;
+    const auto& found = Clan_Interwork::Instance().sMemberInfo;
     if (found) return _list.UpdateList<ClanMemeberElement>(std::vector{*found});
-    ClanUI::Tell(UILabelEx::GetString(111931));
+    ClanUI::ShowAlert(UILabelEx::GetString(111931));
 }
 
 // ---- the window ----

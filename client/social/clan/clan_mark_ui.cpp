@@ -53,11 +53,11 @@ void ClanMarkSettingUI::InitMarkTable() {
         if (row->ValueType > 0 && row->ValueType < 4) _idLists[row->ValueType].push_back(id);
 }
 
-std::uint8_t& ClanMarkSettingUI::ByteOf(int type) {
+std::uint8_t& ClanMarkSettingUI::LayerID(int type) {
     return type == ClanMarkUI::Symbol ? _markInfo.M : type == ClanMarkUI::Frame ? _markInfo.F : _markInfo.BG;
 }
 
-void ClanMarkSettingUI::Begin() {
+void ClanMarkSettingUI::ResetMark() {
     _markInfo = {};
     _markUI->Clear();
     SetGrid(ClanMarkUI::Symbol);
@@ -70,7 +70,7 @@ void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
     std::size_t next = 0;
     for (const auto& cell : _clanMarkGrid->FindAllInDescendants<ClanMarkTextureToggle>()) {
         cell->Owner().SetActive(next < ids.size());
-        if (next < ids.size()) cell->Init(ids[next], ids[next] == kFirstRow + ByteOf(type));
+        if (next < ids.size()) cell->Init(ids[next], ids[next] == kFirstRow + LayerID(type));
         ++next;
     }
 }
@@ -81,6 +81,6 @@ void ClanMarkSettingUI::TextureId() {
     const int id = toggle->Owner().Get<ClanMarkTextureToggle>()->TextureID;
     const auto* row = RowOf(id);
     if (!row) return;
-    ByteOf(row->ValueType) = static_cast<std::uint8_t>(id - kFirstRow);
+    LayerID(row->ValueType) = static_cast<std::uint8_t>(id - kFirstRow);
     _markUI->SetClanMark(_markInfo);
 }

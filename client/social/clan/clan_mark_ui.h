@@ -43,14 +43,14 @@ public:
     std::vector<engine::Ref<UIButtonContainer>> _tabs;  // by eMarkType, from the symbol on
     HAS_FIELDS(ClanMarkSettingUI)
 
-    void Begin();  // without any layer
+    void ResetMark();  // without any layer
     void SetGrid(ClanMarkUI::eMarkType type);
     void TextureId();  // a toggle has changed
 
 private:
     void OnCreated() override { InitMarkTable(); }
     void InitMarkTable();
-    std::uint8_t& ByteOf(int type);
+    std::uint8_t& LayerID(int type);
 
     std::array<std::vector<int>, 4> _idLists;  // rows of the table, by eMarkType
 };

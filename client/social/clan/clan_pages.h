@@ -20,7 +20,7 @@ struct ClanPages {
         if (!records.empty() && start >= records.size()) return;
         Fill(rows, records, start);
         const int count = static_cast<int>(std::max(all, records.size()));
-        _pageUiRoot->Show(page, PageButtons::PagesFor(count, static_cast<int>(rows.size())));
+        _pageUiRoot->Show(page, PageButtons::PageCountFor(count, static_cast<int>(rows.size())));
     }
     template <class Row, class Record>
     void UpdateList(const std::vector<Record>& records) const {  // leaves the buttons as they are

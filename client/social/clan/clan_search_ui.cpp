@@ -59,14 +59,14 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     show(_clanRank, std::to_string(info->CR));
     show(_clanLevel, std::to_string(info->L));
     show(_clanMemberCount, Format("{0} / {1}", info->MC, info->MMC));
-    show(_clanCreateDay, ServiceManager::Instance().localizing.ShowDay(info->DD));
+    show(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(info->DD));
     show(_clanDescription, info->DSC);
     _markUI->SetClanMark(info->MI);
 
     const eClanJoinStatus state = MyClanInfo::Instance().State;
     const bool waits = state == eClanJoinStatus::eJoinWating;
     _SingUpBtn->SetActive(!waits && state != eClanJoinStatus::eJoinClan);
-    _CancelBtn->SetActive(waits && info->CU == Clan_Interwork::Now().sSignClanInfo.CU);
+    _CancelBtn->SetActive(waits && info->CU == Clan_Interwork::Instance().sSignClanInfo.CU);
 }
 
 void ClanSearchElementUI::SingUpClan() {
@@ -74,12 +74,12 @@ void ClanSearchElementUI::SingUpClan() {
     if (!meant) return;
     const bool atOnce = static_cast<eClanJoinType>(meant->JT) == eClanJoinType::eAuto;
     const auto join = [clan = meant->CU] { Clan::Instance().OnClickSignClan(clan); };
-    ClanUI::Ask(atOnce ? 100048 : 100049, meant->CN, {this, join});
+    ClanUI::AskConfirmation(atOnce ? 100048 : 100049, meant->CN, {this, join});
 }
 
 void ClanSearchElementUI::CancelSignUp() {
     const auto cancel = [] { Clan::Instance().OnClickCancelSignClan(); };
-    if (const auto meant = _info.TouchedItem()) ClanUI::Ask(100052, meant->CN, {this, cancel});
+    if (const auto meant = _info.TouchedItem()) ClanUI::AskConfirmation(100052, meant->CN, {this, cancel});
 }
 
 // ---- the window ----
@@ -90,15 +90,15 @@ void ClanSearchUI::ShowSubMenu() {
     Clan::Instance().CloseEvent = {this, back};
     _list._pageUiRoot->onPage = {this, &ClanSearchUI::UpdatePageView};
     if (MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating)
-        return ShowOne(kAskedFor, &Clan_Interwork::Now().sSignClanInfo);
-    ShowOne(kToJoin, nullptr);
+        return ShowSingleClan(kAskedFor, &Clan_Interwork::Instance().sSignClanInfo);
+    ShowSingleClan(kToJoin, nullptr);
     _list._grid->SetActive(true);
     _list._pageUiRoot->Owner().SetActive(true);
     UpdatePageView(0);
 }
 
 void ClanSearchUI::UpdatePageView(int page) {
-    const auto& clans = Clan_Interwork::Now().sRecommandClanData;
+    const auto& clans = Clan_Interwork::Instance().sRecommandClanData;
     _notice1->SetStringID(kNoClanToJoin);
     _notice1->Owner().SetActive(clans.empty());
     _list.UpdatePageView<ClanSearchElementUI>(page, clans);
@@ -107,11 +107,11 @@ void ClanSearchUI::UpdatePageView(int page) {
 // He may have searched from another window.
 void ClanSearchUI::ShowSearchResult(eClanSearchType type, const std::string& value) {
     _searchBar->Show(type, value);
-    const auto& found = Clan_Interwork::Now().sSearchClanInfo;
-    ShowOne(kFound, found ? &*found : nullptr);
+    const auto& found = Clan_Interwork::Instance().sSearchClanInfo;
+    ShowSingleClan(kFound, found ? &*found : nullptr);
 }
 
-void ClanSearchUI::ShowOne(int heading, const ClanSearchElementUI::ClanInfo* info) {
+void ClanSearchUI::ShowSingleClan(int heading, const ClanSearchElementUI::ClanInfo* info) {
     _heading->SetStringID(heading);
     _list._grid->SetActive(false);
     _list._pageUiRoot->Owner().SetActive(false);

@@ -56,5 +56,5 @@ public:
 
 private:
     void UpdatePageView(int page);
-    void ShowOne(int heading, const ClanSearchElementUI::ClanInfo* info);
+    void ShowSingleClan(int heading, const ClanSearchElementUI::ClanInfo* info);
 };

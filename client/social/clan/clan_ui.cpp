@@ -28,7 +28,7 @@ REGISTER_COMPONENT(ClanUI)
 
 namespace {
 
-ClanHub& Hub() { return Clan_Interwork::Now()._clanHub; }
+ClanHub& Hub() { return Clan_Interwork::Instance()._clanHub; }
 
 struct Menu {
     ClanUI::eClanSubMenu open = ClanUI::Choice;
@@ -61,12 +61,12 @@ std::string TextOf(int code) {
 
 ClanUI::eClanSubMenu& ClanUI::MenuState() { return ProcessState::Of<Menu>().open; }
 
-void ClanUI::Tell(const std::string& text, Handler<> done) {
+void ClanUI::ShowAlert(const std::string& text, Handler<> done) {
     if (const auto dialogs = DialogPopup::Instance())
         dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(620), text, std::move(done));
 }
 
-void ClanUI::Ask(int question, const std::string& name, Handler<> yes) {
+void ClanUI::AskConfirmation(int question, const std::string& name, Handler<> yes) {
     if (const auto dialogs = DialogPopup::Instance())
         dialogs->OpenPopup(DialogPopup::Confirmation, UILabelEx::GetString(620),
                            Format(UILabelEx::GetString(question), EscapeMarkup(name)), std::move(yes));
@@ -92,18 +92,18 @@ bool ClanUI::Show() {
     clan.OnClickCancelSignClan = {this, &ClanUI::OnClickCancelSignClan};
 
     Clan_Interwork::ConnectClanHub(-1);  // it may have been lost
-    Clan_Interwork::Now().ForgetMembers();
+    Clan_Interwork::Instance().ClearMembers();
     SetWaitingPage(true);
-    if (!Hub().IsLoggingIn()) AskClanState();
-    RunCoroutine(LookAtMembers());
+    if (!Hub().IsLoggingIn()) RequestClanState();
+    RunCoroutine(PollForChanges());
     return true;
 }
 
 // Nobody says when others come and go.
-Coroutine ClanUI::LookAtMembers() {
+Coroutine ClanUI::PollForChanges() {
     for (;;) {
         co_await Seconds(5);
-        if (_subMenu[ClanInfo]->Owner().IsActive() && !_waitingPage->IsActive()) Hub().LookForNews();
+        if (_subMenu[ClanInfo]->Owner().IsActive() && !_waitingPage->IsActive()) Hub().CheckForChanges();
     }
 }
 
@@ -125,14 +125,14 @@ void ClanUI::OnClose() {
 
 // Who waits for an answer has no other window to go back to: there the key closes the page.
 void ClanUI::OnFrame() {
-    if (_backKey.TakesBackKey()) OnClose();
+    if (_backKeyToken.TryConsumeBackKey()) OnClose();
 }
 
 // ---- windows ----
 
 void ClanUI::HideSubMenu() {
     Clan::Instance().CloseEvent = {};
-    _backKey.Release();
+    _backKeyToken.Release();
     for (const auto& window : _subMenu) window->HideSubMenu();
 }
 
@@ -142,35 +142,36 @@ void ClanUI::OpenSubMenu(eClanSubMenu menu) {
     _subMenu[menu]->ShowSubMenu();
     SetWaitingPage(false);
     const bool waits = menu == FindClan && MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
-    if (Clan::Instance().CloseEvent.Alive() && !waits) _backKey.Take();
+    if (Clan::Instance().CloseEvent.Alive() && !waits) _backKeyToken.Acquire();
 }
 
 void ClanUI::SetWaitingPage(bool flag) { _waitingPage->SetActive(flag); }
 
-void ClanUI::Soon(Handler<> next) {
-    if (Owner().IsActive()) RunCoroutine(AfterAMoment(std::move(next)));
+void ClanUI::CallDelayed(Handler<> next) {
+    if (Owner().IsActive()) RunCoroutine(WaitAndCall(std::move(next)));
 }
 
-Coroutine ClanUI::AfterAMoment(Handler<> next) {
+Coroutine ClanUI::WaitAndCall(Handler<> next) {
     co_await Seconds(0.5f);
     next();
 }
 
 // ---- the player's clan ----
 
-void ClanUI::AskClanState() { Hub().req_clan_info({this, &ClanUI::OnReceiveClanState}); }
+void ClanUI::RequestClanState() { Hub().req_clan_info({this, &ClanUI::OnReceiveClanState}); }
 
 // A list that stays empty is not asked for again.
 void ClanUI::OnReceiveClanState() {
     const bool belongs = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
-    const bool needsMembers = belongs && Clan_Interwork::Now().sMemberData.empty();
-    if (!needsMembers || std::exchange(_hasAskedMembers, true)) return Soon({this, &ClanUI::ShowClanState});
+    const bool needsMembers = belongs && Clan_Interwork::Instance().sMemberData.empty();
+    if (!needsMembers || std::exchange(_hasRequestedMembers, true))
+        return CallDelayed({this, &ClanUI::ShowClanState});
     const auto askMembers = [this] { Hub().req_memeber_list(0, {this, &ClanUI::OnReceiveClanState}); };
-    Soon({this, askMembers});
+    CallDelayed({this, askMembers});
 }
 
 void ClanUI::ShowClanState() {
-    _hasAskedMembers = false;
+    _hasRequestedMembers = false;
     const eClanJoinStatus state = MyClanInfo::Instance().State;
     OpenSubMenu(state == eClanJoinStatus::eJoinClan     ? ClanInfo
                 : state == eClanJoinStatus::eJoinWating ? FindClan
@@ -188,22 +189,22 @@ void ClanUI::OnClickClanCreate() {
                 rank = UILabelEx::GetString(row.RankStringID);
                 step = UILabelEx::GetString(row.StepStringID);
             }
-    Tell(Format(UILabelEx::GetString(100021), rank, step));
+    ShowAlert(Format(UILabelEx::GetString(100021), rank, step));
 }
 
 void ClanUI::OnReceiveCreateClan() {
     const auto founded = [this] {
         SetWaitingPage(false);
         HideSubMenu();  // nothing is left to fill in
-        Tell(UILabelEx::GetString(100039), {this, &ClanUI::AskClanState});
+        ShowAlert(UILabelEx::GetString(100039), {this, &ClanUI::RequestClanState});
     };
-    Soon({this, founded});
+    CallDelayed({this, founded});
 }
 
 void ClanUI::OnClickClanSearch() { Hub().req_clan_list({this, &ClanUI::OnReceiveReCommanClan}); }
 
 void ClanUI::OnReceiveReCommanClan() {
-    Soon({this, [this] { OpenSubMenu(FindClan); }});
+    CallDelayed({this, [this] { OpenSubMenu(FindClan); }});
 }
 
 void ClanUI::OnClickSearchClan(eClanSearchType type, const std::string& value) {
@@ -213,29 +214,29 @@ void ClanUI::OnClickSearchClan(eClanSearchType type, const std::string& value) {
         if (const auto window = dynamic_cast<ClanSearchUI*>(_subMenu[FindClan].Get()))
             window->ShowSearchResult(type, value);
     };
-    const auto found = [this, show] { Soon({this, show}); };
+    const auto found = [this, show] { CallDelayed({this, show}); };
     Hub().req_clan_search(type, value, {this, found});
 }
 
 // ---- joining and leaving ----
 
 void ClanUI::OnClickSignClan(const std::string& cu) {
-    Hub().req_clan_join(cu, {this, &ClanUI::AskClanState});
+    Hub().req_clan_join(cu, {this, &ClanUI::RequestClanState});
 }
 
 void ClanUI::OnClickCancelSignClan() {
-    const auto cancelled = [this] { Soon({this, &ClanUI::OnClickClanSearch}); };
+    const auto cancelled = [this] { CallDelayed({this, &ClanUI::OnClickClanSearch}); };
     Hub().req_join_cancel_clan({this, cancelled});
 }
 
-void ClanUI::OnReceiveBreakUpClan() { Soon({this, &ClanUI::AskClanState}); }
+void ClanUI::OnReceiveBreakUpClan() { CallDelayed({this, &ClanUI::RequestClanState}); }
 
 void ClanUI::OnReceiveLeaveClan() {
     const auto left = [this] {
         SetWaitingPage(false);
         Close();
     };
-    Soon({this, left});
+    CallDelayed({this, left});
 }
 
 // ---- leading one ----
@@ -247,20 +248,20 @@ void ClanUI::OnClickMemberAppint(const std::string& uKey, eClanCommandType cmd) 
 void ClanUI::OnReceiveMemeberState() {
     const auto tell = [this] {
         SetWaitingPage(false);
-        Tell(UILabelEx::GetString(100079), {this, &ClanUI::LookAgain});
+        ShowAlert(UILabelEx::GetString(100079), {this, &ClanUI::ReloadClan});
     };
-    Soon({this, tell});
+    CallDelayed({this, tell});
 }
 
 // The player himself may lead no longer, or be gone, as others may.
-void ClanUI::LookAgain() {
+void ClanUI::ReloadClan() {
     const auto show = [this] { OpenSubMenu(ClanManage); };
     const auto known = [this, show] {
         const bool belongs = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
         if (!belongs || MenuState() != ClanManage) return OnReceiveClanState();
         Hub().req_memeber_list(0, {this, show});
     };
-    Clan_Interwork::Now().ForgetMembers();
+    Clan_Interwork::Instance().ClearMembers();
     Hub().req_clan_info({this, known});
 }
 
@@ -270,7 +271,7 @@ void ClanUI::OnClickWaitUserList() {
         if (const auto window = dynamic_cast<ClanManageUI*>(_subMenu[ClanManage].Get()))
             window->PopupWaitingUserList();
     };
-    const auto listed = [this, show] { Soon({this, show}); };
+    const auto listed = [this, show] { CallDelayed({this, show}); };
     Hub().req_wait_sign_user({this, listed});
 }
 
@@ -278,11 +279,11 @@ void ClanUI::OnClickWaitUserList() {
 void ClanUI::OnErrorMessage(int code) {
     const auto seen = [this, code] {
         SetWaitingPage(false);
-        if (std::ranges::count(kOutdated, code)) return LookAgain();
+        if (std::ranges::count(kOutdated, code)) return ReloadClan();
         const bool hasWindow =
             std::ranges::any_of(_subMenu, [](const auto& window) { return window->Owner().IsActive(); });
         if (!hasWindow) Close();
     };
-    const auto tell = [this, code, seen] { Tell(TextOf(code), {this, seen}); };
-    Soon({this, tell});
+    const auto tell = [this, code, seen] { ShowAlert(TextOf(code), {this, seen}); };
+    CallDelayed({this, tell});
 }

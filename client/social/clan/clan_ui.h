@@ -25,8 +25,9 @@ public:
 
     static eClanSubMenu& MenuState();  // the window opened last
 
-    static void Tell(const std::string& text, engine::Handler<> done = {});
-    static void Ask(int question, const std::string& name, engine::Handler<> yes);  // a text's number
+    static void ShowAlert(const std::string& text, engine::Handler<> done = {});
+    static void AskConfirmation(int question, const std::string& name,
+                                engine::Handler<> yes);  // a text's number
 
     engine::Ref<engine::SceneObject> _waitingPage;       // lies over the windows
     std::vector<engine::Ref<ClanUISubWindow>> _subMenu;  // by eClanSubMenu
@@ -42,19 +43,19 @@ public:
 private:
     void OnFrame() override;
     void Close();
-    engine::Coroutine LookAtMembers();
+    engine::Coroutine PollForChanges();
 
     // ---- windows ----
 
     void OpenSubMenu(eClanSubMenu menu);
     void HideSubMenu();
     void SetWaitingPage(bool flag);
-    void Soon(engine::Handler<> next);
-    engine::Coroutine AfterAMoment(engine::Handler<> next);
+    void CallDelayed(engine::Handler<> next);
+    engine::Coroutine WaitAndCall(engine::Handler<> next);
 
     // ---- what the windows want, and what comes of it ----
 
-    void AskClanState();
+    void RequestClanState();
     void OnReceiveClanState();
     void ShowClanState();
     void OnReceiveReCommanClan();
@@ -66,10 +67,10 @@ private:
     void OnReceiveLeaveClan();
     void OnClickMemberAppint(const std::string& uKey, eClanCommandType cmd);
     void OnReceiveMemeberState();
-    void LookAgain();  // something has changed, by the player or by others
+    void ReloadClan();  // something has changed, by the player or by others
     void OnClickWaitUserList();
     void OnErrorMessage(int code);
 
-    bool _hasAskedMembers = false;  // and nothing was shown since
-    PopupManager::Token _backKey;   // so that the lobby leaves the key alone
+    bool _hasRequestedMembers = false;  // and nothing was shown since
+    PopupManager::Token _backKeyToken;  // so that the lobby leaves the key alone
 };

@@ -23,7 +23,7 @@ void ClanWaitingPopup::ShowMenu() {
 }
 
 void ClanWaitingPopup::UpdatePageView(int page) {
-    const auto& users = Clan_Interwork::Now().sWaitingUserData;
+    const auto& users = Clan_Interwork::Instance().sWaitingUserData;
     _none->SetActive(users.empty());
     _list.UpdatePageView<ClanWaitingUserElement>(page, users);
 }
@@ -32,16 +32,16 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     _user.Set(info);
     if (!info) return;
-    _rank->text = ClanMemeberSimpleElement::RankOf(info->P);
+    _rank->text = ClanMemeberSimpleElement::RankName(info->P);
     _name->text = info->NN;
-    _signUpDay->text = ServiceManager::Instance().localizing.ShowDay(info->JD);
+    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(info->JD);
 }
 
-void ClanWaitingUserElement::Answer(bool isAllow) {
+void ClanWaitingUserElement::SendDecision(bool isAllow) {
     const auto meant = _user.TouchedItem();
     if (!meant) return;
     const auto answered = [this, isAllow, user = *meant] {
-        auto& store = Clan_Interwork::Now();
+        auto& store = Clan_Interwork::Instance();
         store.removeSingUser(user.UKey);
         if (isAllow) {
             store.AddClanMember(user);
@@ -50,15 +50,17 @@ void ClanWaitingUserElement::Answer(bool isAllow) {
         Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(0);
     };
     const auto gone = [this, name = meant->NN] {
-        Clan_Interwork::Now()._clanHub.req_wait_sign_user({this, [this, name] { TellWhoHasGone(name); }});
+        Clan_Interwork::Instance()._clanHub.req_wait_sign_user(
+            {this, [this, name] { ShowRequestWithdrawn(name); }});
     };
-    Clan_Interwork::Now()._clanHub.req_allow_sign_user(meant->UKey, isAllow, {this, answered}, {this, gone});
+    Clan_Interwork::Instance()._clanHub.req_allow_sign_user(meant->UKey, isAllow, {this, answered},
+                                                            {this, gone});
 }
 
 // The others are still there to be answered.
-void ClanWaitingUserElement::TellWhoHasGone(const std::string& name) {
+void ClanWaitingUserElement::ShowRequestWithdrawn(const std::string& name) {
     constexpr int kAsksNoMore = 111974;
     Clan::Instance().SetWaitPage(false);
     Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(0);
-    ClanUI::Tell(Format(UILabelEx::GetString(kAsksNoMore), EscapeMarkup(name)));
+    ClanUI::ShowAlert(Format(UILabelEx::GetString(kAsksNoMore), EscapeMarkup(name)));
 }

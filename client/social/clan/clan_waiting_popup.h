@@ -22,12 +22,12 @@ public:
     HAS_FIELDS(ClanWaitingUserElement)
 
     void SetInfo(const ClanMember* info);
-    void AllowClan() { Answer(true); }
-    void ReJectClan() { Answer(false); }
+    void AllowClan() { SendDecision(true); }
+    void ReJectClan() { SendDecision(false); }
 
 private:
-    void Answer(bool isAllow);
-    void TellWhoHasGone(const std::string& name);
+    void SendDecision(bool isAllow);
+    void ShowRequestWithdrawn(const std::string& name);
 
     engine::RowItem<ClanMember, &ClanMember::UKey> _user;
 };

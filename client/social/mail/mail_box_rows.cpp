@@ -48,8 +48,8 @@ void Ask(int question, const Handler<>& yes) {
 }
 
 // Which notes he has read, only this machine knows.
-std::string KeptAs() { return "ReadNotes " + MyInfo::Instance().UKey; }
-std::vector<int> ReadNotes() { return DataUtil::SplitValueBy(Settings::Instance().GetString(KeptAs())); }
+std::string SettingsKey() { return "ReadNotes " + MyInfo::Instance().UKey; }
+std::vector<int> ReadNotes() { return DataUtil::SplitValueBy(Settings::Instance().GetString(SettingsKey())); }
 
 void RememberRead(int uid) {
     constexpr std::size_t kMost = 200;  // more than a box holds
@@ -59,7 +59,7 @@ void RememberRead(int uid) {
     std::string list;
     for (const int one : read | std::views::drop(read.size() - std::min(read.size(), kMost)))
         list += (list.empty() ? "" : ",") + std::to_string(one);
-    Settings::Instance().Set(KeptAs(), list);
+    Settings::Instance().Set(SettingsKey(), list);
     Settings::Instance().Save();
 }
 
@@ -72,7 +72,7 @@ void MailBoxUiItem::Show(const ShownMail& mail) {
     _mail.Set(mail.ID != 0 ? &mail : nullptr);
     if (mail.ID == 0) return;
     const int seconds = Etc::HourToSecond(mail.IEH);
-    const auto item = ItemManager::MakeItem(mail.ID, seconds, false, mail.IEH, mail.C);
+    const auto item = ItemManager::CreatePreviewItem(mail.ID, seconds, false, mail.IEH, mail.C);
     auto* itemUi = new ItemUI::MailItem;
     itemUi->_getItem = {this, &MailBoxUiItem::OnTouch};
     SetItemUi(itemUi);
@@ -105,7 +105,7 @@ void MailBoxUIElement::OnClick() {
 }
 
 void MailBoxUIElement::Fill(const ShownMail& mail) {
-    ShowText(_sendDate, ServiceManager::Instance().localizing.ShowDay(mail.RD));
+    ShowText(_sendDate, ServiceManager::Instance().localizing.FormatDate(mail.RD));
     ShowText(_title, mail.TT);
     ShowText(_msg, mail.DES);
     ShowText(_remainTime, Etc::GetRemainHourTime(mail.ERT, true));
@@ -115,19 +115,19 @@ void MailBoxUIElement::Fill(const ShownMail& mail) {
 void MailBoxUILetterElement::Fill(const ShownMail& note) {
     const auto most = static_cast<std::size_t>(_limitContentLengthCount);
     const bool whole = Utf16Length(note.DES) < most;
-    ShowText(_sendDate, ServiceManager::Instance().localizing.ShowDay(note.RD));
+    ShowText(_sendDate, ServiceManager::Instance().localizing.FormatDate(note.RD));
     ShowText(_title, note.SN);
     ShowText(_msg, whole ? note.DES : TruncateUtf16(note.DES, most) + "...");
-    ShowWhetherNew();
+    UpdateNewIcon();
 }
 
-void MailBoxUILetterElement::ShowWhetherNew() {
+void MailBoxUILetterElement::UpdateNewIcon() {
     if (_newIcon) _newIcon->SetActive(std::ranges::count(ReadNotes(), _mail.ShownItem()->UID) == 0);
 }
 
 void MailBoxUILetterElement::Open(const ShownMail& note) {
     RememberRead(note.UID);
-    ShowWhetherNew();
+    UpdateNewIcon();
     MailBoxUIElement::Open(note);
 }
 
@@ -147,7 +147,7 @@ void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
     ShowText(_title, mail.TT);
     ShowText(_sender, mail.SN);
     ShowText(_msg, mail.DES);
-    ShowText(_recieveDay, ServiceManager::Instance().localizing.ShowDay(mail.RD));
+    ShowText(_recieveDay, ServiceManager::Instance().localizing.FormatDate(mail.RD));
     _takeBtn->SetEnabled(!_taken);
     _uiItem->Show(
         {mail, {{}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}}});
@@ -188,7 +188,7 @@ void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
     } else if (mail) {
         ShowText(_letterDetail._sender, mail->SN);
         ShowText(_letterDetail._msg, mail->DES);
-        ShowText(_letterDetail._recieveDay, ServiceManager::Instance().localizing.ShowDay(mail->RD));
+        ShowText(_letterDetail._recieveDay, ServiceManager::Instance().localizing.FormatDate(mail->RD));
     }
 }
 

@@ -24,7 +24,7 @@ struct MailActions {
 struct ShownMail : MailBox {
     MailActions actions;
 };
-using AimedMail = engine::RowItem<ShownMail, &ShownMail::UID>;
+using MailRowItem = engine::RowItem<ShownMail, &ShownMail::UID>;
 
 // The item that came with a mail. One that was taken can only be deleted with its mail.
 class MailBoxUiItem : public InventoryUiItem {
@@ -37,7 +37,7 @@ public:
 private:
     void OnTouch();
 
-    AimedMail _mail;
+    MailRowItem _mail;
 };
 
 class MailBoxUIElement : public engine::Component {
@@ -54,7 +54,7 @@ protected:
     virtual void Fill(const ShownMail& mail);
     virtual void Open(const ShownMail& mail) { mail.actions.open(); }
 
-    AimedMail _mail;
+    MailRowItem _mail;
 };
 
 class MailBoxUILetterElement : public MailBoxUIElement {
@@ -68,7 +68,7 @@ public:
 private:
     void Fill(const ShownMail& note) override;
     void Open(const ShownMail& note) override;
-    void ShowWhetherNew();
+    void UpdateNewIcon();
 };
 
 class MailBoxUIMailDetail : public engine::Component {

@@ -25,25 +25,25 @@ void MailBoxUI::OnCreated() {
 
 void MailBoxUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::string& argument = contentsInfo->argm;  // "to,Kim" opens a note to her
-    _writeTo = argument.substr(std::min(argument.find(',') + 1, argument.size()));
+    _noteRecipient = argument.substr(std::min(argument.find(',') + 1, argument.size()));
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
 bool MailBoxUI::Show() {
     const bool begins = UiContents::Show();
     _currentType = eMailBoxType::eMax;
-    OnClickMailBoxType(_writeTo.empty() ? eMailBoxType::eNormalBox : eMailBoxType::eNoteBox);
-    _opens = _writeTo.empty();
-    if (!_writeTo.empty()) {
+    OnClickMailBoxType(_noteRecipient.empty() ? eMailBoxType::eNormalBox : eMailBoxType::eNoteBox);
+    _jumpsToUnreadBox = _noteRecipient.empty();
+    if (!_noteRecipient.empty()) {
         MailBox answered;
-        answered.SN = std::exchange(_writeTo, {});
+        answered.SN = std::exchange(_noteRecipient, {});
         _letterSystem->Show(MailBoxLetterUI::SendLetter, &answered);
     }
     return begins;
 }
 
 void MailBoxUI::Exit() {
-    _toTake.clear();
+    _itemsToRequest.clear();
     _waitForUiContentsShow.Release();
     UiContents::Exit();
     if (std::ranges::count(_holdsItems, true) > 0) LobbyScene::AddNewEventIndicator("mail");
@@ -63,7 +63,7 @@ void MailBoxUI::OnClick_RemoveAll() {
 void MailBoxUI::OnClickMailBoxType(eMailBoxType tap) {
     if (tap == _currentType) return;
     _currentType = tap;
-    _opens = false;
+    _jumpsToUnreadBox = false;
     for (std::size_t i = 0; i < _taps.size(); ++i) _taps[i]->SetSelect(i == static_cast<std::size_t>(tap));
     _mailDetail->Hide();
     _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
@@ -72,21 +72,22 @@ void MailBoxUI::OnClickMailBoxType(eMailBoxType tap) {
     req_mailbox_list();
 }
 
-void MailBoxUI::LookForNews(std::vector<int> boxes) {
+void MailBoxUI::UpdateUnreadBoxes(std::vector<int> boxes) {
     const bool isHere = std::erase(boxes, static_cast<int>(_currentType)) > 0;
-    _news = boxes;
-    MarkNews();
+    _unreadBoxes = boxes;
+    UpdateNewIndicators();
     if (!boxes.empty())
         LobbyScene::AddNewEventIndicator("mail");
     else if (_holdsItems[0].has_value())  // else there may be some
         LobbyScene::RemoveNewEventIndicator("mail");
-    const bool leads = std::exchange(_opens, false) && !isHere && !boxes.empty();
+    const bool leads = std::exchange(_jumpsToUnreadBox, false) && !isHere && !boxes.empty();
     if (leads) OnClickMailBoxType(static_cast<eMailBoxType>(boxes[0]));
 }
 
-void MailBoxUI::MarkNews() {
+void MailBoxUI::UpdateNewIndicators() {
     for (std::size_t i = 0; i < _tapNews.size(); ++i)
-        _tapNews[i]->SetActive(_holdsItems[i].value_or(false) || std::ranges::count(_news, int(i)) > 0);
+        _tapNews[i]->SetActive(_holdsItems[i].value_or(false) ||
+                               std::ranges::count(_unreadBoxes, int(i)) > 0);
 }
 
 void MailBoxUI::ShowNotes() {
@@ -104,7 +105,7 @@ void MailBoxUI::UpdateView() {
     const auto rows = _pageRoot[box]->FindAllInDescendants<MailBoxUIElement>();
 
     const int perPage = static_cast<int>(rows.size());
-    const int pages = PageButtons::PagesFor(static_cast<int>(sData.size()), perPage);
+    const int pages = PageButtons::PageCountFor(static_cast<int>(sData.size()), perPage);
     const int page = std::clamp(_pageSave[box], 0, std::max(pages - 1, 0));  // the last one may have gone
     if (!sData.empty()) _pageSave[box] = page;                               // else the list may still come
     _pages->Show(page, pages);
@@ -120,7 +121,7 @@ void MailBoxUI::UpdateView() {
     _getAllBtn->SetEnabled(holdsItems);
     if (_currentType != eMailBoxType::eNoteBox && !_waitingPage->IsLocallyActive())
         _holdsItems[box] = holdsItems;
-    MarkNews();
+    UpdateNewIndicators();
 }
 
 void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail) {
@@ -150,10 +151,10 @@ void MailBoxUI::EndWaiting(int result) {
     _waitingPage->SetActive(false);
     if (result == 0) return;
     const auto known = std::ranges::find(texts, result, &std::pair<int, int>::first);
-    PopupManager::Refuse(620,
-                         known == std::end(texts) ? QivSignalR::ReasonOf(result, 100459) : known->second);
+    PopupManager::ShowError(
+        620, known == std::end(texts) ? QivSignalR::ErrorTextId(result, 100459) : known->second);
 }
 
-void MailBoxUI::Tell(const std::string& text) {
+void MailBoxUI::ShowAlert(const std::string& text) {
     PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, text, {}, {});
 }

@@ -59,16 +59,16 @@ private:
     void ShowNotes();   // nothing lies over them any more
     void UpdateMailElement(MailBoxUIElement& element, const MailBox* mail);
     void StartWaiting();
-    void EndWaiting(int result);               // and tells the player if it has failed
-    void LookForNews(std::vector<int> boxes);  // those that held some until now
-    void MarkNews();
-    static void Tell(const std::string& text);
+    void EndWaiting(int result);                     // and tells the player if it has failed
+    void UpdateUnreadBoxes(std::vector<int> boxes);  // those that held some until now
+    void UpdateNewIndicators();
+    static void ShowAlert(const std::string& text);
 
     // ---- mail_box_ui_requests.cpp ----
 
     void req_mailbox_list();
-    void LookAgain();  // something has come
-    void AskForList(bool waits);
+    void RefreshList();  // something has come
+    void RequestList(bool waits);
     void req_take_mailbox(int uid);
     void req_delete_mailbox(int uid);  // 0: the whole box
     void req_send_mail(const std::string& userName, const std::string& message);
@@ -78,27 +78,27 @@ private:
     void ans_delete_mailbox(const QivServerCommon::LobbyProtocol::ANS_DELETE_MAILBOX& answer);
     void ans_send_mail(const QivServerCommon::LobbyProtocol::ANS_SEND_NOTE& answer);
     void StartRecevieAll();
-    void TakeNext();
-    void Receive(const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
+    void RequestNextItems();
+    void ApplyTakenItem(const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
     std::uint8_t MailType() const { return static_cast<std::uint8_t>(_currentType); }
 
-    std::string _writeTo;  // until the note to him is open; none: the page opens on the items
+    std::string _noteRecipient;  // until the note to him is open; none: the page opens on the items
     eMailBoxType _currentType = eMailBoxType::eMax;
     std::vector<MailBox> sData;  // in that box; ERT is the moment on the real-time clock at which one goes
     std::array<int, 3> _pageSave{};                  // the page of each box
-    std::vector<int> _news;                          // the other boxes that hold some
+    std::vector<int> _unreadBoxes;                   // the other boxes that hold some
     std::array<std::optional<bool>, 3> _holdsItems;  // that can still be taken; none: he hasn't looked
-    bool _opens = false;                             // and goes where the news is
+    bool _jumpsToUnreadBox = false;                  // and goes where the news is
     bool _isOutdated = false;                        // some came under an open note
 
     // While everything is taken.
-    IgnoreUiEventManager::Hold _waitForUiContentsShow;
-    std::vector<int> _toTake;
-    int _beingTaken = 0;  // asked for, without an answer yet
-    struct Taken {
+    IgnoreUiEventManager::InputBlock _waitForUiContentsShow;
+    std::vector<int> _itemsToRequest;
+    int _pendingRequests = 0;  // asked for, without an answer yet
+    struct ReceivedItem {
         int id, count;
         std::int64_t uid;  // 0: it is only counted, like money
     };
-    std::vector<Taken> _taken;
-    static std::string InWords(const std::vector<Taken>& taken);
+    std::vector<ReceivedItem> _receivedItems;
+    static std::string FormatItemList(const std::vector<ReceivedItem>& taken);
 };

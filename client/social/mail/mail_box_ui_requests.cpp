@@ -8,7 +8,7 @@
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/mail_protocol.h"
-#include "client/net/standing_pushes.h"
+#include "client/net/push_handlers.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/mail/mail_box_ui.h"
 #include "engine/core/text.h"
@@ -27,13 +27,13 @@ int Deadline(int seconds) {
 
 }  // namespace
 
-TAKES_PUSH("SYNC_NEW_MAIL", &MailBoxUI::FUNC_SYNC_NEW_MAIL, lobby)
+REGISTER_PUSH_HANDLER("SYNC_NEW_MAIL", &MailBoxUI::FUNC_SYNC_NEW_MAIL, lobby)
 // Clans write when they take somebody, or send him away.
 void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
     LobbyScene::AddNewEventIndicator("mail");
-    Clan_Interwork::Now()._clanHub.LookForNews();
+    Clan_Interwork::Instance()._clanHub.CheckForChanges();
     const auto page = World::current->Find<MailBoxUI>(ObjectFilter::Active);
-    if (page && page->contentsRoot->Owner().IsActive()) page->LookAgain();
+    if (page && page->contentsRoot->Owner().IsActive()) page->RefreshList();
 }
 
 // ---- lists ----
@@ -42,18 +42,18 @@ void MailBoxUI::req_mailbox_list() {
     StartWaiting();
     sData.clear();
     UpdateView();
-    _emptyPage->SetActive(false);                 // nobody knows yet
-    if (!_writeTo.empty()) return EndWaiting(0);  // what lies under his note stays new
-    AskForList(true);
+    _emptyPage->SetActive(false);                       // nobody knows yet
+    if (!_noteRecipient.empty()) return EndWaiting(0);  // what lies under his note stays new
+    RequestList(true);
 }
 
 // Without a veil: he may be about to press something. What he can't see yet would count as read.
-void MailBoxUI::LookAgain() {
+void MailBoxUI::RefreshList() {
     _isOutdated = _letterSystem->HidesList();
-    if (!_isOutdated) AskForList(false);
+    if (!_isOutdated) RequestList(false);
 }
 
-void MailBoxUI::AskForList(bool waits) {
+void MailBoxUI::RequestList(bool waits) {
     _isOutdated = false;
     const auto ask = [&]<class Answer>(const auto& request, void (MailBoxUI::*show)(const Answer&)) {
         const auto answered = [this, waits, show, box = _currentType](const Answer& answer) {
@@ -72,14 +72,14 @@ void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
     sData = answer.ML;
     for (MailBox& mail : sData) mail.ERT = Deadline(mail.ERT);
     UpdateView();
-    LookForNews(answer.NB);
+    UpdateUnreadBoxes(answer.NB);
 }
 
 void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
     sData.clear();
     for (const NoteBox& note : answer.ML) static_cast<NoteBox&>(sData.emplace_back()) = note;
     UpdateView();
-    LookForNews(answer.NB);
+    UpdateUnreadBoxes(answer.NB);
 }
 
 // ---- taking ----
@@ -89,56 +89,56 @@ void MailBoxUI::req_take_mailbox(int uid) {
     REQ_TAKE_MAILBOX request;
     request.UID = uid;
     request.MT = MailType();
-    ++_beingTaken;
+    ++_pendingRequests;
     Manager::Request<ANS_TAKE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_take_mailbox}, true);
 }
 
 void MailBoxUI::StartRecevieAll() {
-    _toTake.clear();
+    _itemsToRequest.clear();
     for (const MailBox& mail : sData)
-        if (mail.IT == 0) _toTake.push_back(mail.UID);
-    std::ranges::reverse(_toTake);
-    if (_toTake.empty()) return;
-    _waitForUiContentsShow = IgnoreUiEventManager::HoldFor("OnClick_RecevieAll");
-    TakeNext();
+        if (mail.IT == 0) _itemsToRequest.push_back(mail.UID);
+    std::ranges::reverse(_itemsToRequest);
+    if (_itemsToRequest.empty()) return;
+    _waitForUiContentsShow = IgnoreUiEventManager::BlockInput("OnClick_RecevieAll");
+    RequestNextItems();
 }
 
 // Some at a time: one after the other, a full box would take as many round trips.
-void MailBoxUI::TakeNext() {
+void MailBoxUI::RequestNextItems() {
     constexpr int kAtOnce = 10;
-    while (!_toTake.empty() && _beingTaken < kAtOnce) {
-        const int uid = _toTake.back();
-        _toTake.pop_back();
+    while (!_itemsToRequest.empty() && _pendingRequests < kAtOnce) {
+        const int uid = _itemsToRequest.back();
+        _itemsToRequest.pop_back();
         req_take_mailbox(uid);
     }
 }
 
 // One alone, or as part of all: the player hears once, at the end.
 void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
-    --_beingTaken;
-    if (answer.RS == 0) Receive(answer);
-    if (answer.RS == QivSignalR::kNoAnswer) _toTake.clear();  // the others wouldn't get one either
-    TakeNext();
-    if (_beingTaken > 0) return;
+    --_pendingRequests;
+    if (answer.RS == 0) ApplyTakenItem(answer);
+    if (answer.RS == QivSignalR::kNoAnswer) _itemsToRequest.clear();  // the others wouldn't get one either
+    RequestNextItems();
+    if (_pendingRequests > 0) return;
 
     _waitForUiContentsShow.Release();
-    const auto taken = std::exchange(_taken, {});
+    const auto taken = std::exchange(_receivedItems, {});
     EndWaiting(taken.empty() ? answer.RS : 0);
-    if (!taken.empty()) PopupManager::Reward(620, InWords(taken));
+    if (!taken.empty()) PopupManager::ShowReward(620, FormatItemList(taken));
     UpdateView();
 }
 
 // A long list ends with a number.
-std::string MailBoxUI::InWords(const std::vector<Taken>& taken) {
+std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& taken) {
     constexpr std::size_t kNamed = 4;
     const std::size_t named = std::min(taken.size(), kNamed);
     std::string names;
     for (std::size_t i = 0; i < named; ++i)
-        names += (i > 0 ? ", " : "") + ItemManager::InWords(taken[i].id, taken[i].count);
+        names += (i > 0 ? ", " : "") + ItemManager::FormatItemCount(taken[i].id, taken[i].count);
     return Format(UILabelEx::GetString(taken.size() > named ? 407 : 2084), names, taken.size() - named);
 }
 
-void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
+void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const auto mail = std::ranges::find(sData, answer.UID, &MailBox::UID);
     if (mail == sData.end()) return;
     mail->IT = 1;
@@ -149,16 +149,17 @@ void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
         mail->C = answer.C - ItemManager::Instance().GetFixedItemCountByIdx(answer.GI);
         mail->IEH = -1;
     }
-    const auto known = std::ranges::find(_taken, mail->ID, &Taken::id);
+    const auto known = std::ranges::find(_receivedItems, mail->ID, &ReceivedItem::id);
     const bool lastsLonger =
-        known != _taken.end() && known->uid != 0 && known->uid == answer.II.UID && mail->IEH > 0;
-    if (known == _taken.end())
-        _taken.insert(answer.II.UID == 0 ? _taken.begin() : _taken.end(), {mail->ID, mail->C, answer.II.UID});
+        known != _receivedItems.end() && known->uid != 0 && known->uid == answer.II.UID && mail->IEH > 0;
+    if (known == _receivedItems.end())
+        _receivedItems.insert(answer.II.UID == 0 ? _receivedItems.begin() : _receivedItems.end(),
+                              {mail->ID, mail->C, answer.II.UID});
     else if (!lastsLonger)  // else it is still the same one
         known->count += mail->C;
 
     if (answer.II.UID == 0) return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
-    ItemManager::Receive(answer.II);
+    ItemManager::ApplyReceivedItem(answer.II);
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
 
@@ -197,5 +198,5 @@ void MailBoxUI::ans_send_mail(const ANS_SEND_NOTE& answer) {
     EndWaiting(answer.RS);
     if (answer.RS != 0) return;  // what he wrote stays
     _letterSystem->OnClickTap(MailBoxLetterUI::ReceiveLetter);
-    Tell(UILabelEx::GetString(100367));
+    ShowAlert(UILabelEx::GetString(100367));
 }

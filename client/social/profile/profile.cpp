@@ -106,11 +106,11 @@ void Profile::GetValues(int exp, int& level, int& currentExp, int& nextExp, floa
     const auto* row = table ? table->LevelOf(exp) : nullptr;
     level = row ? row->Level : 0;
     nextExp = row ? row->Value : 0;
-    currentExp = row ? row->Gained(exp) : 0;
+    currentExp = row ? row->ExpWithinLevel(exp) : 0;
     rate = CalculationRate(static_cast<float>(currentExp), static_cast<float>(nextExp));
 }
 
-std::vector<ProfileSubInfo> ProfileSubInfo::ListOf(const Profile::USER_PROFILE& profile) {
+std::vector<ProfileSubInfo> ProfileSubInfo::FromProfile(const Profile::USER_PROFILE& profile) {
     std::vector<ProfileSubInfo> groups;
     for (const Group& group : kSheet) {
         const auto& counters = profile.*group.counters;

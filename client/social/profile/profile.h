@@ -28,5 +28,5 @@ struct ProfileSubInfo {
     std::string _titleName;
     std::vector<RecordInfo> _recordList;
 
-    static std::vector<ProfileSubInfo> ListOf(const Profile::USER_PROFILE& profile);
+    static std::vector<ProfileSubInfo> FromProfile(const Profile::USER_PROFILE& profile);
 };

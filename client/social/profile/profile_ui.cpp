@@ -55,7 +55,7 @@ bool ProfileUI::Show() {
 void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
     const auto& profile = answer.userlog;
     if (profile.UKey.empty()) {
-        MessageManager::Refuse(100459, 2);
+        MessageManager::ShowError(100459, 2);
         return;
     }
     Profile::sData().Set(profile.UKey, profile);
@@ -110,12 +110,12 @@ void ProfileUIRecord::Init(const std::string& ukey) {
 
     element->TitleName->SetStringID(121);
     element->SetOpen(true);
-    const auto groups = ProfileSubInfo::ListOf(*profile);
+    const auto groups = ProfileSubInfo::FromProfile(*profile);
     const auto views = Owner().FindAllInDescendants<ProfileRecordSub>();
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
 }
 
-void ProfileUIRecord::OnCreated() { element->Create(ProfileSubInfo::ListOf({})); }
+void ProfileUIRecord::OnCreated() { element->Create(ProfileSubInfo::FromProfile({})); }
 
 void ProfileRecordElement::Create(const std::vector<ProfileSubInfo>& groups) {
     const auto views = Enough<ProfileRecordSub>(*SubRoot, groups.size());

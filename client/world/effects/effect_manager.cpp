@@ -176,7 +176,7 @@ int EffectManager::Pools::Start(eEventName name, bool attached, const Ref<SceneO
         particles->Play();
     }
     for (const auto& light : object.FindAllInDescendants<Light>())
-        light->SetEnabled(GameOption::LevelOf(name) == eEffectLevel::High);
+        light->SetEnabled(GameOption::EffectLevelOf(name) == eEffectLevel::High);
     for (const auto& stain : object.FindAllInDescendants<DecalRenderer>())
         if (duration > 0) stain->life = duration;
     kind.used.push_back(effect);
@@ -185,14 +185,14 @@ int EffectManager::Pools::Start(eEventName name, bool attached, const Ref<SceneO
 
 int EffectManager::Spawn(eEventName eventName, const glm::vec3& pos, const glm::quat& rot, float duration,
                          const glm::vec3& scale) {
-    const eEffectLevel level = GameOption::LevelOf(eventName);
+    const eEffectLevel level = GameOption::EffectLevelOf(eventName);
     if (level == eEffectLevel::Off) return -1;
     if (level == eEffectLevel::Low && duration > 0) duration /= 3;
     return _pools->Start(eventName, false, nullptr, {pos, rot, scale}, duration);
 }
 int EffectManager::Spawn(eEventName eventName, const Ref<SceneObject>& parent, float duration,
                          const glm::vec3& scale) {
-    if (GameOption::LevelOf(eventName) == eEffectLevel::Off) return -1;
+    if (GameOption::EffectLevelOf(eventName) == eEffectLevel::Off) return -1;
     return parent ? _pools->Start(eventName, true, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration) : -1;
 }
 

@@ -10,7 +10,7 @@ using namespace engine;
 FIELDS(AreaPosName, void, areaName)
 REGISTER_COMPONENT(AreaPosName)
 
-bool AreaPosName::Holds(const glm::vec3& place) const { return areaName && IsInBox(Owner(), place); }
+bool AreaPosName::Contains(const glm::vec3& place) const { return areaName && IsInBox(Owner(), place); }
 
 void AreaPosName::OnTriggerEnter(Collider& other) {
     if (!other.Owner().Get<GamePlayerObject>()) return;

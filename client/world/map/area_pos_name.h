@@ -11,7 +11,7 @@ public:
     int areaName = 0;  // a number of the string table; 0 has none
     HAS_FIELDS(AreaPosName)
 
-    bool Holds(const glm::vec3& place) const;  // if it has a name
+    bool Contains(const glm::vec3& place) const;  // if it has a name
 
     engine::Signal<> onEnter, onExit;  // of the local player
 

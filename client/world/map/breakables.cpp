@@ -52,7 +52,7 @@ float QivBreakableObject::GetDamage(int weaponClass) {
     }
 }
 
-bool QivBreakableObject::Suffer(const WEAPONINFO& info, const glm::vec3& AttackDir) {
+bool QivBreakableObject::ApplyHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
     constexpr float kReach = 300;
     if (info.nWeaponClass == WEAPON_CLASS_THROWN) {
         if (_rigid) _rigid->AddExplosionForce(info.fAmmoDamage, AttackDir, kReach);
@@ -69,13 +69,13 @@ bool QivBreakableObject::Suffer(const WEAPONINFO& info, const glm::vec3& AttackD
 }
 
 void QivBreakableObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
-    Suffer(info, AttackDir);
+    ApplyHit(info, AttackDir);
 }
 void QivBreakableObject::Breake() {
     const glm::vec3 place = Owner().Global().position;
     Define::EffectManager().Spawn(eEventName::WoodImpact, place, FromEuler({-90, 0, 0}), 1, glm::vec3(3));
     PlaySound();
-    Vanish();
+    RemoveForAll();
 }
 
 static std::vector<Ref<QivBreakableObject>> OfMap() {
@@ -84,18 +84,18 @@ static std::vector<Ref<QivBreakableObject>> OfMap() {
                  : std::vector<Ref<QivBreakableObject>>();
 }
 
-Ref<QivBreakableObject> QivBreakableObject::Whole(int number) {
+Ref<QivBreakableObject> QivBreakableObject::FindIntact(int number) {
     const auto all = OfMap();
     const bool isOne = number >= 0 && number < std::ssize(all);
     const auto thing = isOne ? all[static_cast<std::size_t>(number)] : nullptr;
     return thing && thing->Owner().IsLocallyActive() ? thing : nullptr;
 }
 
-void QivBreakableObject::TakeAway(int number) {
-    if (const auto thing = Whole(number)) thing->Owner().SetActive(false);
+void QivBreakableObject::HideBroken(int number) {
+    if (const auto thing = FindIntact(number)) thing->Owner().SetActive(false);
 }
 
-void QivBreakableObject::BlowAt(const WEAPONINFO& weapon, const glm::vec3& place) {
+void QivBreakableObject::ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& place) {
     const LayerMask inTheWay = World::current->layers.Mask({"Default", "WorldModel"});
     for (const auto& thing : OfMap()) {
         if (!thing || !thing->Owner().IsActive()) continue;
@@ -108,7 +108,7 @@ void QivBreakableObject::BlowAt(const WEAPONINFO& weapon, const glm::vec3& place
     }
 }
 
-void QivBreakableObject::Vanish() {
+void QivBreakableObject::RemoveForAll() {
     Owner().SetActive(false);
     const auto all = OfMap();
     const auto me = std::ranges::find(all, this, [](const auto& thing) { return thing.Get(); });
@@ -127,7 +127,7 @@ void QivBreakableObject::PlaySound() {
 // ---- barrels ----
 
 void QivExplosionObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
-    if (!Suffer(info, AttackDir) && UseTimeer && !std::exchange(isStartCount, true)) RunCoroutine(Burn());
+    if (!ApplyHit(info, AttackDir) && UseTimeer && !std::exchange(isStartCount, true)) RunCoroutine(Burn());
 }
 
 Coroutine QivExplosionObject::Burn() {
@@ -151,7 +151,7 @@ void QivExplosionObject::Breake() {
                                       1, glm::vec3(2));
     }
     PlaySound();
-    Vanish();
+    RemoveForAll();
 }
 
 void QivExplosionObject::PlaySound() {

@@ -38,16 +38,16 @@ public:
     virtual void Breake();
     static float GetDamage(int weaponClass);
     // Hits all that a blast there reaches: on the client that also says whom it hurts.
-    static void BlowAt(const WEAPONINFO& weapon, const glm::vec3& place);
+    static void ApplyExplosion(const WEAPONINFO& weapon, const glm::vec3& place);
 
     // Those of a map have numbers, the same for everybody.
-    static engine::Ref<QivBreakableObject> Whole(int number);  // none if it is broken
-    static void TakeAway(int number);                          // it broke before this player came
+    static engine::Ref<QivBreakableObject> FindIntact(int number);  // none if it is broken
+    static void HideBroken(int number);                             // it broke before this player came
 
 protected:
     virtual void PlaySound();
-    bool Suffer(const WEAPONINFO& info, const glm::vec3& AttackDir);  // whether it broke
-    void Vanish();                                                    // for the others, too
+    bool ApplyHit(const WEAPONINFO& info, const glm::vec3& AttackDir);  // whether it broke
+    void RemoveForAll();                                                // for the others, too
 };
 
 class QivExplosionObject : public QivBreakableObject {

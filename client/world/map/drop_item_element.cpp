@@ -3,7 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/protocol/drop_item.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
@@ -43,7 +43,7 @@ void DropItemElement::Create(const DropItem& dropItem) {
     element->Init(dropItem);
 }
 
-void DropItemElement::TakeShape() {
+void DropItemElement::CreateModel() {
     if (_object) return;
     auto& models = Define::QivGVModelFactory();
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(_dropItem->ID);
@@ -62,9 +62,9 @@ void DropItemElement::Init(const DropItem& dropItem) {
     object.layer = Layer("DropWeapon");
     object.SetPosition(dropItem.pos.vP);
     object.SetRotation(FromEuler({0, ToEuler(dropItem.pos.rot).y, 0}));
-    TakeShape();
+    CreateModel();
     if (!_object)
-        Define::QivGVModelFactory().DownloadWeaponAssets(dropItem.ID, {this, &DropItemElement::TakeShape});
+        Define::QivGVModelFactory().DownloadWeaponAssets(dropItem.ID, {this, &DropItemElement::CreateModel});
     const auto zone = object.Add<SphereCollider>();
     zone->radius = 0.1f;
     _collider = zone;
@@ -76,10 +76,10 @@ void DropItemElement::Init(const DropItem& dropItem) {
 void DropItemElement::OnCollisionEnter(Collider&) {
     if (!Owner().Get<RigidBody>()) return;
     coDestory.Stop();
-    coDestory = RunCoroutine(Rest());
+    coDestory = RunCoroutine(EnablePickup());
 }
 
-Coroutine DropItemElement::Rest() {
+Coroutine DropItemElement::EnablePickup() {
     constexpr float kReach = 3;
     co_await Seconds(1);
     if (const auto body = Owner().Get<RigidBody>()) Destroy(body);
@@ -101,8 +101,8 @@ void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
         return;
     }
     _onClickChangeWeapon = std::move(onInteractSuccess);
-    MatchView::Now().weaponOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
-                                   _dropItem->ID);
+    MatchEvents::Instance().pickupOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
+                                          _dropItem->ID);
 }
 
 bool DropItemElement::OnClickChangeWeapon() {
@@ -119,7 +119,7 @@ bool DropItemElement::OnClickChangeWeapon() {
 
 void DropItemElement::OnExitBound() {
     if (!std::exchange(_onClickChangeWeapon, {})) return;  // another one is on offer
-    MatchView::Now().weaponWithdrawn(_dropItem->ID);
+    MatchEvents::Instance().pickupWithdrawn(_dropItem->ID);
 }
 
 // ---- gone ----
@@ -138,9 +138,9 @@ void DropItemElement::Remove(int uid) {
         if (element && element->_dropItem->GUID == uid) element->End();
 }
 
-void DropItemElement::OfferAgain(int uid) {
+void DropItemElement::AllowPickupAgain(int uid) {
     for (const auto& element : std::vector(ProcessState::Of<Lying>().elements))
-        if (element && element->_dropItem->GUID == uid) element->OpenAgain();
+        if (element && element->_dropItem->GUID == uid) element->Retrigger();
 }
 
 void DropItemElement::ClearManagedElement() {

@@ -27,15 +27,15 @@ public:
 
     static void Create(const QivServerCommon::GameProtocol::DropItem& dropItem);
     static void Remove(int uid);
-    static void OfferAgain(int uid);  // somebody asked for it, and didn't get it
+    static void AllowPickupAgain(int uid);  // somebody asked for it, and didn't get it
     static void ClearManagedElement();
 
 private:
     void Init(const QivServerCommon::GameProtocol::DropItem& dropItem);
-    void TakeShape();  // once it has been fetched
+    void CreateModel();  // once it has been fetched
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
-    engine::Coroutine Rest();
+    engine::Coroutine EnablePickup();
     void End();
 
     std::unique_ptr<QivServerCommon::GameProtocol::DropItem> _dropItem;

@@ -5,7 +5,7 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/net/protocol/drop_item.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/area_pos_name.h"
@@ -78,10 +78,10 @@ void InteractItemElement::Init(const Ref<QivModelObject>& model, const glm::vec3
         _collider = round;
     }
     Owner().layer = World::current->layers.Number("Character_Trigger");
-    SetArmed(false);
+    SetInteractable(false);
 }
 
-void InteractItemElement::SetArmed(bool armed) {
+void InteractItemElement::SetInteractable(bool armed) {
     _collider->trigger = true;
     _collider->SetEnabled(armed);
     if (const auto area = Owner().Get<AreaPosName>()) area->SetEnabled(armed);  // the box has an outline
@@ -103,7 +103,7 @@ bool InteractItemElement::Activate(int stageID, int spawnIndex, const DropItem& 
     InteractItemElement& box = **element;
     box._dropItem = std::make_unique<DropItem>(dropItem);
     box._getCost = getCost;
-    box.SetArmed(true);
+    box.SetInteractable(true);
     const Pose& place = box._targetModel->Owner().Global();
     if (box._indicatorKey == -1)
         box._indicatorKey =
@@ -119,9 +119,9 @@ bool InteractItemElement::Deactivate(int guid) {
     return true;
 }
 
-void InteractItemElement::OfferAgain(int guid) {
+void InteractItemElement::AllowPickupAgain(int guid) {
     for (const auto& element : std::vector(All()))
-        if (element && element->_dropItem && element->_dropItem->GUID == guid) element->OpenAgain();
+        if (element && element->_dropItem && element->_dropItem->GUID == guid) element->Retrigger();
 }
 
 void InteractItemElement::DeactivateStageItem(int stageID) {
@@ -138,7 +138,7 @@ void InteractItemElement::RemoveAll() {
     }
 }
 
-std::vector<glm::vec3> InteractItemElement::FullOnes() {
+std::vector<glm::vec3> InteractItemElement::FilledBoxPositions() {
     std::vector<glm::vec3> places;
     for (const auto& element : All())
         if (element && element->_dropItem) places.push_back(element->Owner().Global().position);
@@ -146,7 +146,7 @@ std::vector<glm::vec3> InteractItemElement::FullOnes() {
 }
 
 void InteractItemElement::DeactivateInteraction() {
-    SetArmed(false);
+    SetInteractable(false);
     if (!std::exchange(_dropItem, nullptr)) return;
     _isOpen = false;
     for (int* effect : {&_indicatorKey, &_spawnEffectKey})
@@ -162,8 +162,8 @@ bool InteractItemElement::OnInteraction(OnPick onInteractSuccess, int playerCost
     OpenLid();
     if (_dropItem->ID == 0) return true;  // empty
     _onClickChangeWeapon = std::move(onInteractSuccess);
-    MatchView::Now().weaponOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
-                                   _dropItem->ID);
+    MatchEvents::Instance().pickupOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
+                                          _dropItem->ID);
     return true;
 }
 
@@ -176,7 +176,7 @@ void InteractItemElement::OpenLid() {
 }
 
 // What he can still pay isn't known here.
-void InteractItemElement::OpenFor(const glm::vec3& mate) {
+void InteractItemElement::OpenBoxesNear(const glm::vec3& mate) {
     constexpr float kNear = 6;
     for (const auto& element : All())
         if (element && element->_dropItem && glm::distance(element->Owner().Global().position, mate) < kNear)
@@ -196,7 +196,7 @@ bool InteractItemElement::OnClickChangeWeapon() {
 
 void InteractItemElement::OnExitBound() {
     if (!std::exchange(_onClickChangeWeapon, {}) || !_dropItem) return;
-    MatchView::Now().weaponWithdrawn(_dropItem->ID);
+    MatchEvents::Instance().pickupWithdrawn(_dropItem->ID);
 }
 
 void InteractItemElement::OnDestroyed() {

@@ -39,15 +39,15 @@ public:
                        const std::string& modelName);
     static bool Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost);
     static bool Deactivate(int guid);
-    static void OfferAgain(int guid);  // somebody asked for what is in it, and didn't get it
+    static void AllowPickupAgain(int guid);  // somebody asked for what is in it, and didn't get it
     static void DeactivateStageItem(int stageID);
-    static void RemoveAll();                     // with their match
-    static std::vector<glm::vec3> FullOnes();    // where they stand
-    static void OpenFor(const glm::vec3& mate);  // everybody sees what he sees
+    static void RemoveAll();                             // with their match
+    static std::vector<glm::vec3> FilledBoxPositions();  // where they stand
+    static void OpenBoxesNear(const glm::vec3& mate);    // everybody sees what he sees
 
 private:
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);
-    void SetArmed(bool armed);
+    void SetInteractable(bool armed);
     void DeactivateInteraction();
     void OpenLid();
     void PlayAnimation(const std::string& key) const;

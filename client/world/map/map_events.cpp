@@ -8,7 +8,7 @@
 #include "client/match/game_mode.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/weapon_bute_manager.h"
-#include "client/world/map/use_offer.h"
+#include "client/world/map/interaction.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/input/controls.h"
 #include "engine/physics/casts.h"
@@ -50,11 +50,11 @@ void ExplosionWallEvent::OnCreated() {
 
 bool CrainEvent::DoEvent() {
     if (doAnimation.IsRunning()) return false;
-    Follow(1 - state);
+    ApplyState(1 - state);
     return true;
 }
 
-void CrainEvent::Follow(int newState) {
+void CrainEvent::ApplyState(int newState) {
     constexpr double kMoves = 2;  // seconds
     if (std::exchange(state, newState) == newState) return;
     isDown = !isDown;
@@ -89,14 +89,14 @@ Coroutine QivButtonTrigger::Check() {
                                  cameras.GetTransformDirection(Cameras::CameraType::PvCamera, {0, 0, 1}),
                                  kArm, World::current->layers.Mask({"WorldModel"}));
         if (!seen || &seen.Object() != SeeObject.Get() || (Event && !Event->IsPossible())) {
-            UseOffer::Withdraw(*this);
+            Interaction::Withdraw(*this);
             continue;
         }
-        UseOffer::Make(*this, Message);
+        Interaction::Offer(*this, Message);
         if (Controls::Instance().Released('e')) isDoAction = false;
-        if (!UseOffer::Taken() || std::exchange(isDoAction, true) || !isImmediateEvent) continue;
+        if (!Interaction::ConsumeUse() || std::exchange(isDoAction, true) || !isImmediateEvent) continue;
         DoAction();
         break;  // he comes in anew to press it again
     }
-    UseOffer::Withdraw(*this);
+    Interaction::Withdraw(*this);
 }

@@ -19,7 +19,7 @@ public:
     HAS_FIELDS(QivTriggeredEvent)
 
     virtual bool DoEvent() { return false; }          // answers whether the others have to hear of it
-    virtual void Follow(int /*newState*/) {}          // the others see it in this state
+    virtual void ApplyState(int /*newState*/) {}      // the others see it in this state
     virtual bool IsPossible() const { return true; }  // else its button offers nothing
 };
 
@@ -56,7 +56,7 @@ public:
     HAS_FIELDS(CrainEvent)
 
     bool DoEvent() override;
-    void Follow(int newState) override;
+    void ApplyState(int newState) override;
 
 private:
     engine::CoroutineHandle doAnimation;

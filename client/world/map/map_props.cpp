@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "client/core/qiv_log.h"
-#include "client/world/map/use_offer.h"
+#include "client/world/map/interaction.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
 #include "engine/scene/class_info.h"
@@ -133,13 +133,13 @@ void TicketMachine::OnTriggerExit(Collider& other) {
 
 void TicketMachine::SetZone(bool isInside) {
     inZone = isInside;
-    if (!isInside) UseOffer::Withdraw(*this);
+    if (!isInside) Interaction::Withdraw(*this);
 }
 
 void TicketMachine::OnFrame() {
     if (!inZone) return;
-    UseOffer::Make(*this, Prompt());
-    if (UseOffer::Taken()) Use();
+    Interaction::Offer(*this, Prompt());
+    if (Interaction::ConsumeUse()) Use();
 }
 
 void TicketMachine::Use() { SoundMgr::PlayClip(ticketing, Owner().Global().position); }

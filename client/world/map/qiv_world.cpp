@@ -45,7 +45,7 @@ void QivWorld::DoInteractionEvent(int ObjectNumber, int state) const {
     const auto wanted = [&](const auto& event) { return event && event->ObjectNumber == ObjectNumber; };
     if (const auto event = std::ranges::find_if(InteractionObjects, wanted);
         event != InteractionObjects.end())
-        (*event)->Follow(state);
+        (*event)->ApplyState(state);
 }
 
 QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::string>& playName) const {
@@ -58,7 +58,7 @@ QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::st
 
 void QivWorld::FinishMapAnimation(const std::vector<std::string>& playName) const {
     if (const auto animations = Owner().FindInDescendants<QivAnimationObject>())
-        for (const std::string& name : playName) animations->Finish(name);
+        for (const std::string& name : playName) animations->SkipToEnd(name);
 }
 
 // The sun shines on: without it a map would lie in the dark.

@@ -4,7 +4,7 @@
 #include "client/core/qiv_client.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
@@ -79,33 +79,33 @@ void QivRoketObject::MoveStraight(const glm::vec3& firePos, float moveSpeed, con
     Fire({firePos, dir, moveSpeed, false}, dir);
 }
 
-void QivRoketObject::Fire(const QivData::Flight& flight, const glm::vec3& dir) {
+void QivRoketObject::Fire(const QivData::Trajectory& flight, const glm::vec3& dir) {
     StopCoroutines();
     Owner().SetPosition(flight.from);
     Owner().SetRotation(RotationFacing(dir));
     if (!shooter) return DoExplosion();
     RunCoroutine(Fly(flight));
     RunCoroutine([](QivRoketObject* self) -> Coroutine {
-        co_await Seconds(QivData::Flight::kFuse);
+        co_await Seconds(QivData::Trajectory::kFuseTime);
         self->DoExplosion();
     }(this));
 }
 
 // It looks as far ahead as two frames take it.
-Coroutine QivRoketObject::Fly(QivData::Flight flight) {
+Coroutine QivRoketObject::Fly(QivData::Trajectory flight) {
     for (float flown = 0; shooter; co_await NextFrame()) {
         const float frame = static_cast<float>(World::current->clock.delta), ahead = flown + frame * 2;
         for (float from = flown, to = from; from < ahead; from = to) {
-            to = std::min(from + QivData::Flight::kPiece, ahead);
-            if (Meets(flight.At(from), flight.At(to))) co_return;
+            to = std::min(from + QivData::Trajectory::kTimeStep, ahead);
+            if (ExplodeOnHit(flight.PositionAt(from), flight.PositionAt(to))) co_return;
         }
-        Owner().SetPosition(flight.At(flown += frame));
+        Owner().SetPosition(flight.PositionAt(flown += frame));
     }
     DoExplosion();
 }
 
 // It bursts a little before that: from within a wall, it would hurt whoever stands behind it.
-bool QivRoketObject::Meets(const glm::vec3& from, const glm::vec3& to) {
+bool QivRoketObject::ExplodeOnHit(const glm::vec3& from, const glm::vec3& to) {
     constexpr float kBefore = 0.05f;
     const glm::vec3 way = to - from;
     const Hit hit = CastRay(from, way, glm::length(way), Obstacles(shooter->GetEnemyHitBoxLayer()));
@@ -127,11 +127,11 @@ void QivRoketObject::DoExplosion() {
     if (std::exchange(_doExplosion, false) && weapon) {
         Explosion(place);
         GameMode& mode = *Define::QivClient()->GetGameMode();
-        QivBreakableObject::BlowAt(*weapon, place);
+        QivBreakableObject::ApplyExplosion(*weapon, place);
         const auto hurt = mode.HasMonsters()
                               ? mode.CheckAIBomb(shooter ? shooter->playerIndex : -1, *weapon, place)
                               : CheckBoom(*weapon, place);
-        if (!hurt.empty()) MatchView::Now().hits(false);
+        if (!hurt.empty()) MatchEvents::Instance().hitConfirmed(false);
         mode.SendExplosion(weaponItemID, place, {hurt.begin(), hurt.end()});
     }
     std::exchange(_destroyThis, {})(*this);

@@ -1,7 +1,7 @@
 // A launcher's projectile: it flies until it meets something, and blows up after five seconds at the latest.
 #pragma once
 
-#include "client/data/tables/flight.h"
+#include "client/data/tables/trajectory.h"
 #include "client/world/map/breakables.h"
 #include "engine/physics/casts.h"
 #include "engine/render/trail.h"
@@ -28,9 +28,9 @@ public:
     void CompulsionExplosion(const glm::vec3& pos);
 
 private:
-    void Fire(const QivData::Flight& flight, const glm::vec3& dir);
-    engine::Coroutine Fly(QivData::Flight flight);
-    bool Meets(const glm::vec3& from, const glm::vec3& to);
+    void Fire(const QivData::Trajectory& flight, const glm::vec3& dir);
+    engine::Coroutine Fly(QivData::Trajectory flight);
+    bool ExplodeOnHit(const glm::vec3& from, const glm::vec3& to);
     void DoExplosion();
 
     engine::Handler<QivRoketObject&> _destroyThis;

@@ -86,7 +86,7 @@ void TriggerVolume::NotifyExitAll() {
         if (object) Listener(object)->_OnTriggerExit(*this);
 }
 
-void TriggerVolume::OpenAgain() {
+void TriggerVolume::Retrigger() {
     NotifyExitAll();
     if (_collider) _collider->SetEnabled(true);
 }
@@ -113,13 +113,13 @@ void DeadZone::OnTriggerEnter(Collider& other) {
 void LadderTrigger::OnActivated() { AllLadders().push_back(this); }
 void LadderTrigger::OnDeactivated() { std::erase(AllLadders(), this); }
 
-const LadderTrigger* LadderTrigger::At(const glm::vec3& place) {
+const LadderTrigger* LadderTrigger::FindAt(const glm::vec3& place) {
     const auto found = std::ranges::find_if(AllLadders(), [&](const Ref<LadderTrigger>& ladder) {
         return ladder && IsInBox(ladder->Owner(), place);
     });
     return found == AllLadders().end() ? nullptr : found->Get();
 }
-glm::quat LadderTrigger::Rungs() const {
+glm::quat LadderTrigger::ClimbRotation() const {
     return RotationFacing(Owner().Global().rotation * glm::vec3(0, 0, -1));
 }
 
@@ -135,15 +135,15 @@ void LadderTrigger::OnTriggerStay(Collider& other) {
         GameCameraManager::CameraType::GameCamera, {0, 0, 1});
     const float angle =
         AngleBetween(Normalised({-look.x, 0, -look.z}), Owner().Global().rotation * glm::vec3(0, 0, 1));
-    const bool climbs = player->feet.GetLadderState() != PLAYER_LADDER_NONE_STATE;
-    if (angle <= kGetsOn && !climbs) player->feet.SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
-    if (angle >= kLetsGo && climbs) player->feet.SetLadderState(PLAYER_LADDER_NONE_STATE);
+    const bool climbs = player->movement.GetLadderState() != PLAYER_LADDER_NONE_STATE;
+    if (angle <= kGetsOn && !climbs) player->movement.SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
+    if (angle >= kLetsGo && climbs) player->movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
 void LadderTrigger::OnTriggerExit(Collider& other) {
     const auto player = LocalPlayer(other);
     if (!player) return;
-    player->feet.SetLadderState(PLAYER_LADDER_NONE_STATE);
+    player->movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
     bIsPlayerOn = false;
 }
 

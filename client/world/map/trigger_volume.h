@@ -29,7 +29,7 @@ public:
 
     void Active(bool active);
     void NotifyExitAll();
-    void OpenAgain();  // whoever stands there comes in anew
+    void Retrigger();  // whoever stands there comes in anew
 
 protected:
     void OnTriggerEnter(engine::Collider& other) override;
@@ -53,8 +53,8 @@ private:
 // Looks where its ladder does: who faces it climbs.
 class LadderTrigger : public engine::Component {
 public:
-    static const LadderTrigger* At(const glm::vec3& place);
-    glm::quat Rungs() const;  // as one looks who faces them
+    static const LadderTrigger* FindAt(const glm::vec3& place);
+    glm::quat ClimbRotation() const;  // as one looks who faces them
 
     HAS_FIELDS(LadderTrigger)
 

@@ -11,7 +11,7 @@ public:
 
     void SpawnWeapons();
     void RoundEnd();
-    int Places() const { return static_cast<int>(_spawns.size()); }
+    int SpawnPointCount() const { return static_cast<int>(_spawns.size()); }
 
 private:
     void OnCreated() override;

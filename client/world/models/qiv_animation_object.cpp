@@ -22,7 +22,7 @@ QivAnimationObject::Playing QivAnimationObject::Play(const std::string& key) con
     return started;
 }
 
-void QivAnimationObject::Finish(const std::string& key) const {
+void QivAnimationObject::SkipToEnd(const std::string& key) const {
     constexpr double kEnd = 60;  // seconds
     for (const AnimationInfo& info : _list)
         if (info._key == key && info._animation && info._animation->Play(info._playName))

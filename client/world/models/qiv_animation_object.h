@@ -25,5 +25,5 @@ public:
     HAS_FIELDS(QivAnimationObject)
 
     Playing Play(const std::string& key) const;
-    void Finish(const std::string& key) const;  // as it is afterwards, at once and in silence
+    void SkipToEnd(const std::string& key) const;  // as it is afterwards, at once and in silence
 };

@@ -25,7 +25,7 @@ public:
 
     void Throw(const glm::vec3& from, const glm::vec3& force);
     void SetActiveThrow(bool on);  // off: it is only held
-    const engine::Ref<engine::SphereCollider>& Ball() const { return _SphereCollider; }
+    const engine::Ref<engine::SphereCollider>& GetCollider() const { return _SphereCollider; }
 
 private:
     void OnPhysicsStep() override;

@@ -52,7 +52,7 @@ void QivGVModelFactory::DownloadModelAsset(const std::string& key, int id, Handl
 }
 
 void QivGVModelFactory::FinishedDownloadModel(const std::string& assetName, int itemID) {
-    const Thing asset = GetTemplate(assetName);
+    const ObjectRef asset = GetTemplate(assetName);
     if (!asset || GvModelPool.contains(assetName)) return;
     const auto model = asset->Get<QivModelObject>();
     if (!model) return QivLog::LogError(" qivModelObject is null " + assetName);
@@ -85,9 +85,9 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
 
 // The weapon lies a step below its asset's top.
 void QivGVModelFactory::OnFinishedWeaponDownload(const std::string& assetName) {
-    const Thing asset = GetTemplate(assetName);
+    const ObjectRef asset = GetTemplate(assetName);
     if (!asset || pvWeaponPool.contains(assetName)) return;
-    Thing root;
+    ObjectRef root;
     for (const char* name : {"b_weapon_root", "weapon_root", "Dummy01", "dummy01"})
         if (!root) root = asset->Child(name);
     if (!root) root = asset->ChildCount() ? asset->Child(0) : asset;
@@ -109,7 +109,7 @@ void QivGVModelFactory::DownloadZombie(const std::string& bundleName) {
 }
 
 void QivGVModelFactory::FinishDownZombies(const std::string& bundleName) {
-    const Thing asset = GetTemplate(bundleName);
+    const ObjectRef asset = GetTemplate(bundleName);
     if (!asset || ZombiePool.contains(bundleName)) return;
     auto& pool = ZombiePool[bundleName] = std::make_unique<QivObjectPool>();
     pool->Create(asset, 1, ModelPoolRoot);
@@ -117,8 +117,8 @@ void QivGVModelFactory::FinishDownZombies(const std::string& bundleName) {
 
 // ---- third person: taking and giving back ----
 
-QivModelFactoryBase::Thing QivGVModelFactory::Take(Pools& pools, const std::string& key,
-                                                   const Thing& parent) {
+QivModelFactoryBase::ObjectRef QivGVModelFactory::TakeFromPool(Pools& pools, const std::string& key,
+                                                               const ObjectRef& parent) {
     const auto pool = pools.find(key);
     const auto* item = pool == pools.end() ? nullptr : pool->second->NewItem(parent);
     if (!item) return nullptr;
@@ -127,7 +127,7 @@ QivModelFactoryBase::Thing QivGVModelFactory::Take(Pools& pools, const std::stri
 }
 
 Ref<QivModelObject> QivGVModelFactory::GetModel(const std::string& key) {
-    const Thing object = Take(GvModelPool, key, ModelPoolRoot);
+    const ObjectRef object = TakeFromPool(GvModelPool, key, ModelPoolRoot);
     if (!object) return nullptr;
     object->SetActive(true);
     object->SetLocalScale(glm::vec3(1));
@@ -143,17 +143,17 @@ Ref<QivGVModelObject> QivGVModelFactory::GetCharacterGVModel(int characterItemID
 }
 
 Ref<QivModelObject> QivGVModelFactory::TakeWeapon(const std::string& key) {
-    const Thing object = Take(pvWeaponPool, key, WeaponPoolRoot);
-    return object ? ModelOf(object) : nullptr;
+    const ObjectRef object = TakeFromPool(pvWeaponPool, key, WeaponPoolRoot);
+    return object ? GetOrAddModel(object) : nullptr;
 }
 
 Ref<QivModelObject> QivGVModelFactory::GetWeaponObject(const WEAPONINFO& weaponInfo) {
     return TakeWeapon(weaponInfo._GVWeaponModel);
 }
 
-QivModelFactoryBase::Thing QivGVModelFactory::CreateAndGetZombie(const std::string& bundleName) {
+QivModelFactoryBase::ObjectRef QivGVModelFactory::CreateAndGetZombie(const std::string& bundleName) {
     FinishDownZombies(bundleName);
-    return Take(ZombiePool, bundleName, ModelPoolRoot);
+    return TakeFromPool(ZombiePool, bundleName, ModelPoolRoot);
 }
 
 int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
@@ -181,10 +181,10 @@ int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, in
 
     RemoveWeapon(model);
     GVModelAnimController::PlayAnim(*model, GVAnimType::Select, animator.speed);
-    const auto hold = [](const Ref<QivModelObject>& taken, const Thing& hand, float scale) {
+    const auto hold = [](const Ref<QivModelObject>& taken, const ObjectRef& hand, float scale) {
         if (!taken) return;
         taken->Owner().SetActive(true);
-        Hang(&taken->Owner(), hand, scale);
+        AttachTo(&taken->Owner(), hand, scale);
     };
     model->weaponObj = GetWeaponObject(*weapon);
     model->_weaponName = weapon->_GVWeaponModel;
@@ -200,7 +200,7 @@ void QivGVModelFactory::RemoveWeapon(const std::string& poolName, const Ref<QivM
     if (!weapon) return;
     weapon->ModelClear();
     weapon->Show();  // its next holder may be seen
-    const Thing object = &weapon->Owner();
+    const ObjectRef object = &weapon->Owner();
     object->SetParent(WeaponPoolRoot);
     if (const auto pool = pvWeaponPool.find(poolName); pool != pvWeaponPool.end())
         pool->second->RemoveItem(object);
@@ -227,7 +227,7 @@ bool QivGVModelFactory::ReleaseGVModel(const std::string& key, const Ref<QivMode
     return true;
 }
 
-void QivGVModelFactory::RemoveZombie(const Thing& object, const std::string& bundleName) {
+void QivGVModelFactory::RemoveZombie(const ObjectRef& object, const std::string& bundleName) {
     const auto pool = ZombiePool.find(bundleName);
     if (pool == ZombiePool.end() || !object) return;
     object->SetActive(false);

@@ -33,7 +33,7 @@ public:
     Ref<QivGVModelObject> GetCharacterGVModel(int characterItemID);
     Ref<QivModelObject> GetModel(const std::string& key);
     Ref<QivModelObject> GetWeaponObject(const WEAPONINFO& weaponInfo);
-    Thing CreateAndGetZombie(const std::string& bundleName);
+    ObjectRef CreateAndGetZombie(const std::string& bundleName);
 
     // Puts a weapon in a figure's hands. 1: done; 0: its model is missing; below: it has to be fetched first.
     int ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID);
@@ -43,7 +43,7 @@ public:
     void Remove3rdPlayer(const Ref<QivGVModelObject>& model);
     void RemoveWeapon(const Ref<QivGVModelObject>& model);
     void RemoveWeapon(const std::string& poolName, const Ref<QivModelObject>& weapon);
-    void RemoveZombie(const Thing& object, const std::string& bundleName);
+    void RemoveZombie(const ObjectRef& object, const std::string& bundleName);
     bool ReleaseGVModel(const std::string& key, const Ref<QivModelObject>& model);
 
 private:
@@ -52,7 +52,7 @@ private:
 
     void FinishedDownloadModel(const std::string& assetName, int itemID);
     void OnFinishedWeaponDownload(const std::string& assetName);
-    Thing Take(Pools& pools, const std::string& key, const Thing& parent);
+    ObjectRef TakeFromPool(Pools& pools, const std::string& key, const ObjectRef& parent);
     Ref<QivModelObject> TakeWeapon(const std::string& key);
 
     Pools pvWeaponPool, GvModelPool, ZombiePool;

@@ -50,7 +50,7 @@ void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
     const float turn = AngleDifference(Heading(Owner().Global().rotation), Heading(rotation));
     if (!EnableLookIK || (!isMove && std::abs(turn) < kMost)) return;
     _turnsLowerBody = true;
-    ShowTurn(isMove ? 0 : turn);
+    AnimateTurn(isMove ? 0 : turn);
 }
 
 glm::vec3 QivGVModelObject::GetLookPos() const {
@@ -79,18 +79,18 @@ void QivGVModelObject::TurnLowerBody() {
     TurnBody(_lookRot);
     if (std::abs(AngleDifference(from, Heading(_goalLookRot))) > kThere) return;
     _turnsLowerBody = false;
-    ShowTurn(0);
+    AnimateTurn(0);
 }
 
 void QivGVModelObject::ForceClampLowerBody() {
     _lookRot = _startLookRot = _goalLookRot;
     Owner().SetRotation(FromEuler({0, Heading(_lookRot), 0}));
     _turnsLowerBody = false;
-    ShowTurn(0);
+    AnimateTurn(0);
 }
 
 // In steps on the spot.
-void QivGVModelObject::ShowTurn(float degrees) {
+void QivGVModelObject::AnimateTurn(float degrees) {
     if (!GetAnimator()) return;
     GetAnimator()->SetBool("RightTurn", degrees > 0);
     GetAnimator()->SetBool("LeftTurn", degrees < 0);
@@ -109,7 +109,7 @@ void QivGVModelObject::SetTeam(int team) {
         _veconSpawnIndex.push_back(Define::EffectManager().Spawn(mark, &Owner(), -1));
 }
 
-void QivGVModelObject::Dress(int team) {
+void QivGVModelObject::SetTeamOutfit(int team) {
     for (const auto& [pieces, of] : {std::pair(_redWear, 0), {_blueWear, 1}})
         for (const auto& piece : pieces)
             if (piece) piece->SetActive(team == of);
@@ -142,7 +142,7 @@ void QivGVModelObject::ReleaseIndentifications() {
 void QivGVModelObject::ModelClear() {
     QivModelObject::ModelClear();
     _turnsLowerBody = false;
-    Dress(-1);
+    SetTeamOutfit(-1);
     WearCostumes({});
     if (GetAnimator()) GetAnimator()->SetEnabled(true);
 }

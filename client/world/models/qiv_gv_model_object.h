@@ -34,7 +34,7 @@ public:
     void SetDashAnim(bool on);
 
     void SetTeam(int team);                              // marks enemies
-    void Dress(int team);                                // -1 wears no team's colours
+    void SetTeamOutfit(int team);                        // -1 wears no team's colours
     void WearCostumes(const std::vector<int>& itemIDs);  // these and no others
     void ReleaseIndentifications();
     void ModelClear() override;
@@ -43,7 +43,7 @@ private:
     void OnCreated() override;
     void OnFrame() override;
     void TurnLowerBody();
-    void ShowTurn(float degrees);
+    void AnimateTurn(float degrees);
 
     bool EnableLookIK = true;
     glm::quat _lookRot{1, 0, 0, 0}, _startLookRot{1, 0, 0, 0}, _goalLookRot{1, 0, 0, 0};

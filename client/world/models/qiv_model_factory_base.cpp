@@ -12,7 +12,7 @@ void QivModelFactoryBase::AddAssetDownLoadQueue(const std::string& name, Handler
     Define::QivDataLoader()->LoadResourceBundle(name, std::move(completion), 256);
 }
 
-QivModelFactoryBase::Thing QivModelFactoryBase::GetTemplate(const std::string& name) {
+QivModelFactoryBase::ObjectRef QivModelFactoryBase::GetTemplate(const std::string& name) {
     auto& known = _templates[name];
     if (!known) known = Define::QivDataLoader()->GetAsset<Template>(name);
     return known ? known->root.get() : nullptr;
@@ -21,7 +21,7 @@ QivModelFactoryBase::Thing QivModelFactoryBase::GetTemplate(const std::string& n
 void QivModelFactoryBase::DownloadAnimations(const std::string& name, Handler<> completion) {
     if (name.empty() || Animations(name)) return;
     const auto arrived = [this, name, completion] {
-        if (const Thing asset = GetTemplate(name)) animContainer[name] = asset->Get<AnimationContainer>();
+        if (const ObjectRef asset = GetTemplate(name)) animContainer[name] = asset->Get<AnimationContainer>();
         completion();
     };
     AddAssetDownLoadQueue(name, {this, arrived});
@@ -47,18 +47,18 @@ void QivModelFactoryBase::DisposeAssets() {
     _templates.clear();
 }
 
-QivModelFactoryBase::Thing QivModelFactoryBase::Root(const char* name) {
-    const Thing root = Create(name);
+QivModelFactoryBase::ObjectRef QivModelFactoryBase::Root(const char* name) {
+    const ObjectRef root = Create(name);
     KeepAcrossScenes(root);
     return root;
 }
 
-Ref<QivModelObject> QivModelFactoryBase::ModelOf(const Thing& object) {
+Ref<QivModelObject> QivModelFactoryBase::GetOrAddModel(const ObjectRef& object) {
     const auto model = object->Get<QivModelObject>();
     return model ? model : object->Add<QivModelObject>();
 }
 
-void QivModelFactoryBase::Hang(const Thing& object, const Thing& parent, float scale) {
+void QivModelFactoryBase::AttachTo(const ObjectRef& object, const ObjectRef& parent, float scale) {
     object->SetParent(parent, false);
     object->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(scale)});
 }

@@ -13,7 +13,7 @@ class QivModelObject;
 
 class QivModelFactoryBase : public engine::Object {
 public:
-    using Thing = engine::Ref<engine::SceneObject>;
+    using ObjectRef = engine::Ref<engine::SceneObject>;
 
     virtual void Init() {}
 
@@ -22,7 +22,7 @@ protected:
     void AddAssetDownLoadQueue(const std::string& name, engine::Handler<> completion);
 
     // Out of an open bundle; none otherwise. From then on it stays, though its bundle may be closed.
-    Thing GetTemplate(const std::string& name);
+    ObjectRef GetTemplate(const std::string& name);
 
     // Sets of clips by name, and what came of them.
     void DownloadAnimations(const std::string& name, engine::Handler<> completion);
@@ -32,12 +32,12 @@ protected:
 
     void DisposeAssets();
 
-    static Thing Root(const char* name);  // outlives all scenes
-    static engine::Ref<QivModelObject> ModelOf(const Thing& object);
+    static ObjectRef Root(const char* name);  // outlives all scenes
+    static engine::Ref<QivModelObject> GetOrAddModel(const ObjectRef& object);
     // At the parent's own place, in its direction.
-    static void Hang(const Thing& object, const Thing& parent, float scale = 1);
+    static void AttachTo(const ObjectRef& object, const ObjectRef& parent, float scale = 1);
 
-    Thing WeaponPoolRoot, ModelPoolRoot;
+    ObjectRef WeaponPoolRoot, ModelPoolRoot;
 
 private:
     std::unordered_map<std::string, std::shared_ptr<engine::Template>> _templates;

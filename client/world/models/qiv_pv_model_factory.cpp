@@ -51,11 +51,11 @@ void QivPVModelFactory::DownloadCharacterAsset(int characterItemID) {
 }
 
 void QivPVModelFactory::FinishedDownloadModel(const std::string& assetName, int itemID) {
-    const Thing asset = GetTemplate(assetName);
+    const ObjectRef asset = GetTemplate(assetName);
     if (!asset || pvModelPool.contains(assetName)) return;
-    const Thing arms = pvModelPool[assetName] = Copy(asset, ModelPoolRoot);
+    const ObjectRef arms = pvModelPool[assetName] = Copy(asset, ModelPoolRoot);
     SetObjectLayer(*arms, kFirstPerson);
-    const auto model = ModelOf(arms);
+    const auto model = GetOrAddModel(arms);
     model->_itemID = itemID;
     model->AssetBundleFileName = assetName;
     arms->SetActive(false);
@@ -75,23 +75,23 @@ void QivPVModelFactory::DownloadWeaponAssets(int weaponID) {
 
 void QivPVModelFactory::OnFinishedWeaponDownLoad(const std::string& assetName, int itemID) {
     const std::string key = ToLower(assetName);
-    const Thing asset = GetTemplate(key);
+    const ObjectRef asset = GetTemplate(key);
     if (!asset) return;
     for (const auto& [part, hand] :
          {std::pair("weapon_root", ""), std::pair("weapon_root_L", "_l"), std::pair("weapon_root_R", "_r")}) {
-        const Thing root = asset->Child(part);
+        const ObjectRef root = asset->Child(part);
         auto& weapon = pvWeaponPool[key + hand];
         if (!root || weapon) continue;
-        const Thing copy = Copy(root, WeaponPoolRoot);
+        const ObjectRef copy = Copy(root, WeaponPoolRoot);
         SetObjectLayer(*copy, kFirstPerson);
-        weapon = ModelOf(copy);
+        weapon = GetOrAddModel(copy);
         weapon->_itemID = itemID;
         weapon->AssetBundleFileName = key;
         copy->SetActive(false);
     }
 }
 
-QivModelFactoryBase::Thing QivPVModelFactory::GetPVModel(const std::string& name) {
+QivModelFactoryBase::ObjectRef QivPVModelFactory::GetPVModel(const std::string& name) {
     const auto found = pvModelPool.find(name);
     if (found != pvModelPool.end()) return found->second;
     QivLog::LogError("GetPVModel is null / _characterID : " + name);
@@ -118,7 +118,7 @@ bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, i
     const auto hold = [&](WeaponHandType hand) {
         const auto taken = GetWeaponObject(weapon->_PVWeaponModel, hand);
         if (!taken) return taken;
-        Hang(&taken->Owner(), model->_WeaponParent);
+        AttachTo(&taken->Owner(), model->_WeaponParent);
         taken->RebindAnimator();
         return taken;
     };
@@ -139,7 +139,7 @@ void QivPVModelFactory::RemoveWeapon(const Ref<QivPVModelObject>& model) {
     for (auto* weapon : {&model->_WeaponObj, &model->_DualWeaponObj}) {
         const auto held = std::exchange(*weapon, nullptr);
         if (!held) continue;
-        Hang(&held->Owner(), WeaponPoolRoot);
+        AttachTo(&held->Owner(), WeaponPoolRoot);
         held->Owner().SetActive(false);
     }
 }

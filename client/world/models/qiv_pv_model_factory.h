@@ -19,7 +19,7 @@ public:
     void DownloadCharacterAsset(int characterItemID);
     void DownloadWeaponAssets(int weaponID);
 
-    Thing GetPVModel(const std::string& name);
+    ObjectRef GetPVModel(const std::string& name);
     Ref<QivModelObject> GetWeaponObject(const std::string& model, WeaponHandType hand);
     bool ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID);  // puts it in those arms
     void RemovePvModel(const Ref<QivPVModelObject>& model);                     // with its weapon
@@ -30,6 +30,6 @@ private:
     void OnFinishedWeaponDownLoad(const std::string& assetName, int itemID);
 
     std::unordered_map<std::string, Ref<QivModelObject>> pvWeaponPool;  // by name in lower case
-    std::unordered_map<std::string, Thing> pvModelPool;
+    std::unordered_map<std::string, ObjectRef> pvModelPool;
     Controller BaseController;
 };

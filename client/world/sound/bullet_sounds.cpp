@@ -18,7 +18,7 @@ void PlayHit(const std::string& sound, const glm::vec3& from) {
         Define::SoundMgr().PlaySound(sound, nullptr, false);
 }
 
-void PlayBulletPassing(const glm::vec3& from, const glm::vec3& to) {
+void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to) {
     constexpr float kClose = 5, kHand = 6;  // one's own muzzle, and whoever stands beside, are no miss
     const auto listener = engine::AudioListener::Current();
     const float length = glm::distance(from, to);

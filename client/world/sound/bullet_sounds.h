@@ -4,5 +4,5 @@
 #include <glm/vec3.hpp>
 #include <string>
 
-void PlayBulletPassing(const glm::vec3& from, const glm::vec3& to);
+void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to);
 void PlayHit(const std::string& sound, const glm::vec3& from);  // on that side, from everywhere as loud

@@ -74,7 +74,7 @@ Coroutine QivAudioMixer::Blend(SnapShot to, float perTime) {
 
 void ManagedAudio::OnCreated() {
     const auto mixer = Define::AudioMixer();
-    if (MySocrse) MySocrse->channel = SoundMgr::AMBIENCE;
+    if (MySocrse) MySocrse->channel = SoundMgr::AMBIENCE_CHANNEL;
     Define::SoundMgr().UpdateSoundObj();  // as loud as the options say
     if (mixer && MySocrse && TargetChannel != MixerChannel::Max)
         mixer->SetAudioChannel(TargetChannel, MySocrse);
@@ -94,7 +94,7 @@ void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
         std::ranges::any_of(relativeEffect, rests))
         return;
     IsCoolDown = true;
-    if (UseCoolDown) RunCoroutine(Rest());
+    if (UseCoolDown) RunCoroutine(WaitForCooldown());
     auto source = Audio;
     if (UseRandomSound && !SoundList.empty())
         source = SoundList[static_cast<std::size_t>(
@@ -102,7 +102,7 @@ void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     if (source) Audio->PlayOnce(source->clip);
 }
 
-Coroutine SoundEffectTrigger::Rest() {
+Coroutine SoundEffectTrigger::WaitForCooldown() {
     for (float count = CoolDown; count >= 0; --count) co_await Seconds(1);
     IsCoolDown = false;
 }

@@ -82,7 +82,7 @@ public:
 
 private:
     void OnTriggerEnter(engine::Collider& other) override;
-    engine::Coroutine Rest();
+    engine::Coroutine WaitForCooldown();
 
     bool IsCoolDown = false;
 };

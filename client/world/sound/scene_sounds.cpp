@@ -40,7 +40,7 @@ constexpr float kMusicChanges = 2.5f;  // seconds
 
 void BGMPlayer::OnCreated() {
     SetFade(1);
-    RunCoroutine(ComeUp());
+    RunCoroutine(FadeIn());
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
     bgmSource->fadeOutSeconds = kMusicChanges;
@@ -52,7 +52,7 @@ void BGMPlayer::OnDestroyed() { SetFade(1); }
 
 // Music comes up as what was heard before goes: a scene that is there for a second cuts nothing in pieces.
 // Long music takes a moment before it can be heard.
-Coroutine BGMPlayer::ComeUp() {
+Coroutine BGMPlayer::FadeIn() {
     Rise(0);
     const auto clip = bgmSource ? bgmSource->clip : nullptr;
     while (clip && !clip->TryUnpack() && !clip->Beginning()) co_await NextFrame();

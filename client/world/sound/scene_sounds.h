@@ -23,7 +23,7 @@ public:
     static void SetFade(float part);
 
 private:
-    engine::Coroutine ComeUp();
+    engine::Coroutine FadeIn();
 
     static constexpr int kChannel = 100;  // has the music to itself
 };

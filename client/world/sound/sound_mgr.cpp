@@ -81,7 +81,7 @@ void SoundMgr::Initialize() {
     for (int i = 0; i < BGMSOURCE_BUFFER_SIZE; ++i) _bmgPool.push_back(MakeSource(root));
 }
 
-std::shared_ptr<Sound> SoundMgr::AnyOf(const Takes& takes) {
+std::shared_ptr<Sound> SoundMgr::RandomVariant(const ClipVariants& takes) {
     return takes.size() > 1 ? takes[static_cast<std::size_t>(
                                   Random::Instance().NextInt(0, static_cast<int>(takes.size())))]
                             : takes.at(0);
@@ -97,22 +97,22 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     if (!row) row = &button;
     SoundObject& sound = FreeOne(pool);
     const Clips& clips = row->preload ? preLoadSounds : AudioClips;
-    const auto clip = clips.find(ClipOf(*row));
+    const auto clip = clips.find(LocalisedClipName(*row));
     AudioSource& source = *sound._audioSource;
-    source.clip = clip == clips.end() ? own : AnyOf(clip->second);
+    source.clip = clip == clips.end() ? own : RandomVariant(clip->second);
     source.minDistance = row->InnerRadius;
     source.maxDistance = row->OuterRadius;
     source.loop = &pool == &_bmgPool && row->Loop == 1;
     sound.baseVolume = row->volume;
     source.pitch = 1;
     const auto isNamed = [&](const char* name) { return fileName == name; };
-    sound.isForemost = row->BundleName == "sound_voice" || std::ranges::any_of(kForemost, isNamed);
+    sound.hasPriority = row->BundleName == "sound_voice" || std::ranges::any_of(kForemost, isNamed);
     const bool isThere = ToLower(row->Sound3D) == "y";
     if (isThere || std::ranges::any_of(kStruck, isNamed)) {  // nothing sounds twice the same; tunes do
         source.pitch = Random::Instance().NextFloat(0.96f, 1.04f);
         sound.baseVolume *= Random::Instance().NextFloat(0.84f, 1.19f);
         constexpr double kDeaf = 0.25;  // seconds
-        if (isThere && !sound.isForemost && World::current->clock.realTime - _ownShot < kDeaf)
+        if (isThere && !sound.hasPriority && World::current->clock.realTime - _ownShotTime < kDeaf)
             sound.baseVolume *= 0.7f;
     }
     source.volume = sound.baseVolume * option;
@@ -124,10 +124,10 @@ SoundMgr::Playing SoundMgr::PrepareAt(const glm::vec3& place, const std::string&
     constexpr std::size_t kTold = 3;
     if (!IsSoundOn()) return {};
     const long frame = World::current->clock.frame;
-    if (std::exchange(_frame, frame) != frame) _begun.clear();
+    if (std::exchange(_frame, frame) != frame) _startedThisFrame.clear();
     const auto ear = AudioListener::Current();
     const float away = ear ? glm::distance(ear->Owner().Global().position, place) : 0;
-    auto& same = _begun[fileName];
+    auto& same = _startedThisFrame[fileName];
     if (same.size() == kTold) {
         const auto farthest = std::prev(same.end());
         if (farthest->first <= away) return {};
@@ -141,14 +141,14 @@ SoundMgr::Playing SoundMgr::PrepareAt(const glm::vec3& place, const std::string&
 
 // ---- playing ----
 
-bool SoundMgr::IsSoundOn() { return GameOption::Now().PlaySound || Define::SoundMgr()._tried; }
+bool SoundMgr::IsSoundOn() { return GameOption::Current().PlaySound || Define::SoundMgr()._previewVolumes; }
 float SoundMgr::MusicVolume() {
-    const auto& tried = Define::SoundMgr()._tried;
-    return !IsSoundOn() ? 0 : tried ? tried->music : GameOption::Now().BgmSound;
+    const auto& tried = Define::SoundMgr()._previewVolumes;
+    return !IsSoundOn() ? 0 : tried ? tried->music : GameOption::Current().BgmSound;
 }
 float SoundMgr::EffectVolume() {
-    const auto& tried = Define::SoundMgr()._tried;
-    return !IsSoundOn() ? 0 : tried ? tried->effects : GameOption::Now().EffectSound;
+    const auto& tried = Define::SoundMgr()._previewVolumes;
+    return !IsSoundOn() ? 0 : tried ? tried->effects : GameOption::Current().EffectSound;
 }
 
 SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
@@ -171,9 +171,9 @@ void SoundMgr::PlayClip(const std::shared_ptr<Sound>& clip, const glm::vec3& pos
 }
 
 void SoundMgr::PlayOwnShot(const std::string& fileName) {
-    _ownShot = -1;  // the shot before doesn't lower this one
+    _ownShotTime = -1;  // the shot before doesn't lower this one
     PlaySound(fileName, nullptr, false);
-    _ownShot = World::current->clock.realTime;
+    _ownShotTime = World::current->clock.realTime;
 }
 
 SoundMgr::Playing SoundMgr::PlayBgm(const std::string& fileName) {
@@ -186,19 +186,19 @@ void SoundMgr::StopBGM() { StopAll(_bmgPool); }
 void SoundMgr::StopSoundEffects() { StopAll(_sourcePool); }
 
 void SoundMgr::UpdateSoundObj() {
-    _tried.reset();
+    _previewVolumes.reset();
     SetVolumes();
 }
 
-void SoundMgr::TryVolumes(float music, float effects) {
-    _tried = {music, effects};
+void SoundMgr::PreviewVolumes(float music, float effects) {
+    _previewVolumes = {music, effects};
     SetVolumes();
 }
 
 void SoundMgr::SetVolumes() {
     SetVolume(_sourcePool, EffectVolume());
     SetVolume(_bmgPool, MusicVolume());
-    AudioChannel::Of(AMBIENCE).volume = EffectVolume();
+    AudioChannel::Of(AMBIENCE_CHANNEL).volume = EffectVolume();
     BGMPlayer::SetFade(BGMPlayer::Fade());
 }
 
@@ -210,7 +210,7 @@ void SoundMgr::DisposePool() {
 
 // ---- fetching ----
 
-std::string SoundMgr::ClipOf(const QivData::SoundTableInfo::Info& row) {
+std::string SoundMgr::LocalisedClipName(const QivData::SoundTableInfo::Info& row) {
     const std::string language = ServiceManager::Instance().localizing.GetStringTableSuffix();
     const auto* map = GameData::getResourcesTable();
     const std::string spoken = row.SoundName + "_" + ToLower(language);
@@ -225,7 +225,7 @@ void SoundMgr::PreloadUiSound() {
     constexpr int kForTheLobby = 2;
     if (const auto* table = GameData::getSoundTableInfo())
         for (const auto& row : table->Infos.Info)
-            if (row.preload == kForTheLobby) DownloadBundle(row.BundleName, ClipOf(row), true);
+            if (row.preload == kForTheLobby) DownloadBundle(row.BundleName, LocalisedClipName(row), true);
 }
 
 void SoundMgr::Download(const std::string& key, bool preload) {
@@ -247,7 +247,7 @@ void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& f
     const auto keep = [this, bundle, fileNameKey, preload] {
         if (IsExist(fileNameKey)) return;
         const auto* map = GameData::getResourcesTable();
-        Takes takes;
+        ClipVariants takes;
         std::string name = fileNameKey;
         do {
             const auto clip =

@@ -30,7 +30,7 @@ public:
     void Download(const std::string& key, bool preload);
     void PreloadUiSound();
     // The sound's clip; where words differ, the one in the player's language: "enemy_down_ptbr".
-    static std::string ClipOf(const QivData::SoundTableInfo::Info& row);
+    static std::string LocalisedClipName(const QivData::SoundTableInfo::Info& row);
     bool IsExist(const std::string& _fileName) const;
 
     Playing PlaySound(const std::string& fileName, const glm::vec3& pos);
@@ -41,9 +41,9 @@ public:
     Playing PlayBgm(const std::string& _fileName);  // goes on unheard while sounds are off
     void StopBGM();
     void StopSoundEffects();
-    void UpdateSoundObj();                        // the volumes in the options have changed
-    void TryVolumes(float music, float effects);  // until the next call of the one above
-    static constexpr int AMBIENCE = 101;          // the channel of what a map brings along
+    void UpdateSoundObj();                            // the volumes in the options have changed
+    void PreviewVolumes(float music, float effects);  // until the next call of the one above
+    static constexpr int AMBIENCE_CHANNEL = 101;      // the channel of what a map brings along
     static bool IsSoundOn();
     static float MusicVolume();  // as the options say, or as the player tries them
     static float EffectVolume();
@@ -51,10 +51,10 @@ public:
     void DisposePool();  // stops all and forgets what was not preloaded
 
 private:
-    using Takes = std::vector<std::shared_ptr<engine::Sound>>;  // "shot", "shot_2", "shot_3"
-    using Clips = std::unordered_map<std::string, Takes>;       // by the name of the first
+    using ClipVariants = std::vector<std::shared_ptr<engine::Sound>>;  // "shot", "shot_2", "shot_3"
+    using Clips = std::unordered_map<std::string, ClipVariants>;       // by the name of the first
 
-    static std::shared_ptr<engine::Sound> AnyOf(const Takes& takes);
+    static std::shared_ptr<engine::Sound> RandomVariant(const ClipVariants& takes);
     // A free source set up for this sound; none if the table lacks it.
     Playing Prepare(std::vector<Playing>& pool, const std::string& fileName, float option);
     Playing PrepareAt(const glm::vec3& place, const std::string& fileName);
@@ -64,10 +64,11 @@ private:
     };
     void SetVolumes();
 
-    std::optional<Volumes> _tried;
-    double _ownShot = -1;                                                   // when
-    long _frame = 0;                                                        // in which …
-    std::unordered_map<std::string, std::multimap<float, Playing>> _begun;  // … these did, by distance
-    std::vector<Playing> _sourcePool, _bmgPool;                             // the one used last is the last
+    std::optional<Volumes> _previewVolumes;
+    double _ownShotTime = -1;  // when
+    long _frame = 0;           // in which …
+    std::unordered_map<std::string, std::multimap<float, Playing>>
+        _startedThisFrame;                       // … these did, by distance
+    std::vector<Playing> _sourcePool, _bmgPool;  // the one used last is the last
     Clips AudioClips, preLoadSounds;
 };

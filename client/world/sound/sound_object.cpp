@@ -35,43 +35,43 @@ void SoundObject::PlaySound(const Ref<SceneObject>& parent, bool followParent) {
     Play(parent ? 1 : 0);
 }
 
-void SoundObject::Lower(float part) {
+void SoundObject::ScaleVolume(float part) {
     baseVolume *= part;
     _audioSource->volume *= part;
 }
 
 // Speech has the same pitch as shots, and a hit has to tell its side through one's own.
-void SoundObject::MakeRoom(bool makes) {
+void SoundObject::SetDucking(bool makes) {
     constexpr int kForemost = 102, kFight = 0;
     _audioSource->channel = makes ? kForemost : kFight;
-    if (_makesRoom || makes) AudioChannel::Of(kFight).volume = makes ? 0.7f : 1;  // by 3 dB
-    _makesRoom = makes;
+    if (_isDucking || makes) AudioChannel::Of(kFight).volume = makes ? 0.7f : 1;  // by 3 dB
+    _isDucking = makes;
 }
 
 void SoundObject::Play(float spatialBlend) {
-    goesOn = nullptr;
-    MakeRoom(isForemost);
+    shouldContinue = nullptr;
+    SetDucking(hasPriority);
     ActiveAudioSource(true);
     _audioSource->spatialBlend = spatialBlend;
-    const bool isMuffled = spatialBlend > 0 && !isForemost && IsBehindWall(Owner().Global().position);
+    const bool isMuffled = spatialBlend > 0 && !hasPriority && IsBehindWall(Owner().Global().position);
     _audioSource->occlusion = isMuffled ? 1.0f : 0.0f;
     _audioSource->Play();
     _coUpdateSound.Stop();
-    _coUpdateSound = RunCoroutine(Watch());
+    _coUpdateSound = RunCoroutine(UpdateWhilePlaying());
 }
 
-Coroutine SoundObject::Watch() {
+Coroutine SoundObject::UpdateWhilePlaying() {
     do {
         co_await NextFrame();
-        if (goesOn && !goesOn()) _audioSource->Stop();
-        if (_makesRoom) MakeRoom(true);  // another one may have ended
+        if (shouldContinue && !shouldContinue()) _audioSource->Stop();
+        if (_isDucking) SetDucking(true);  // another one may have ended
         if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
     } while (_audioSource->IsPlaying());
     OnPlayEnd();
 }
 
 void SoundObject::OnPlayEnd() {
-    MakeRoom(false);
+    SetDucking(false);
     ActiveAudioSource(false);
     _parent = {};
     _coUpdateSound.Stop();

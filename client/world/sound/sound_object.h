@@ -10,23 +10,23 @@ class SoundObject : public engine::Component {
 public:
     engine::Ref<engine::AudioSource> _audioSource;  // on the same object
     float baseVolume = 1;                           // the sound's own, before the player's options
-    bool isForemost = false;       // no wall dulls it, and the fight is lower as long as it plays
-    std::function<bool()> goesOn;  // ends it early with a no; set once it plays
+    bool hasPriority = false;              // no wall dulls it, and the fight is lower as long as it plays
+    std::function<bool()> shouldContinue;  // ends it early with a no; set once it plays
 
     void PlaySound(const glm::vec3& pos);
     // From where the parent is now or, if it follows, from wherever it goes. Without a parent the sound has
     // no place.
     void PlaySound(const engine::Ref<engine::SceneObject>& parent, bool followParent);
-    void Lower(float part);  // to this much of what it is
+    void ScaleVolume(float part);  // to this much of what it is
     void ActiveAudioSource(bool active) { _audioSource->SetEnabled(active); }
     void OnPlayEnd();
 
 private:
     void Play(float spatialBlend);
-    void MakeRoom(bool makes);
-    engine::Coroutine Watch();
+    void SetDucking(bool makes);
+    engine::Coroutine UpdateWhilePlaying();
 
     engine::Ref<engine::SceneObject> _parent;  // whom it follows
-    bool _makesRoom = false;
+    bool _isDucking = false;
     engine::CoroutineHandle _coUpdateSound;
 };

@@ -14,7 +14,7 @@
 #include "client/net/protocol/buddy_protocol.h"
 #include "engine/assets/bundle.h"
 #include "engine/ui/tweens.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 using QivServerCommon::BuddyProtocol::QivBuddyInfo;
@@ -23,10 +23,10 @@ namespace {
 
 // The stage fails the test for every name that it doesn't know.
 TEST(SmallControls, WorkAsALayoutPutsThemTogether) {
-    Stage stage;
-    const auto atlas = stage.Show(R"({"Atlas": {"pieces": [{"name": "coin"}]}})")->Get<Atlas>();
+    TestApp stage;
+    const auto atlas = stage.AddLayout(R"({"Atlas": {"pieces": [{"name": "coin"}]}})")->Get<Atlas>();
     AtlasManager::Add("atlas_ver2", atlas);
-    const auto page = stage.Show(R"({"name": "page", "children": [
+    const auto page = stage.AddLayout(R"({"name": "page", "children": [
         {"name": "coin", "Sprite": {"name": "coin"}, "UISpriteLoader": {"uiSprite": ".", "atlasName": "other"}},
         {"name": "tabs", "QivToggleGroup": {"_toggleList": [{"toggle": "one"}, {"toggle": "two"}]}, "children": [
             {"name": "one", "QivToggle": {}}, {"name": "two", "QivToggle": {}}]},
@@ -63,8 +63,8 @@ TEST(SmallControls, WorkAsALayoutPutsThemTogether) {
 
     for (const bool down : {true, false}) {
         EXPECT_TRUE(menu->IsActive());
-        stage.Key(keys::Mouse1, down);
-        stage.Frames(1);
+        stage.SendKey(keys::Mouse1, down);
+        stage.RunFrames(1);
     }
     EXPECT_FALSE(menu->IsActive());
     UIInputFocusController().SelectPrev();
@@ -105,7 +105,7 @@ TEST(ServerData, ARowFollowsItsRecordUntilThatIsGone) {
 }
 
 TEST(Pools, TheOneTakenLongestAgoComesAgain) {
-    Stage stage;
+    TestApp stage;
     Bundle bundle("test");
     bundle.Add("spark", Template::Read("spark", [](auto&) { return R"({"name": "spark"})"; }));
     Create("GameMain")->Add<QivClient>();
@@ -128,12 +128,12 @@ TEST(Pools, TheOneTakenLongestAgoComesAgain) {
     EXPECT_NE(ObjectPoolMgr::NewItem("spark", wall), nullptr) << "this way there are always enough";
     EXPECT_EQ(ObjectPoolMgr::NewItem("stone", wall), nullptr);
     ObjectPoolMgr::Dispose();
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(wall->ChildCount(), 0u);
 }
 
 TEST(Etc, TimeIsCountedInWholeDaysAndBelowOneInHours) {
-    Stage stage;
+    TestApp stage;
     QivData::GameData::SetStringInfoTable(
         R"([{"Index":1031,"Value":"for good"},{"Index":1032,"Value":"{0} d"},{"Index":1033,"Value":"{0} h"},
             {"Index":1034,"Value":"{0} min"},{"Index":100943,"Value":"moments"}])");
@@ -168,7 +168,7 @@ TEST(Extensions, ReadRotationsAsTheyWereMade) {
 }
 
 TEST(Lines, TakeBracesAsTheyAre) {
-    Stage stage;
+    TestApp stage;
     QivLog::LogErrorFormat("{0} of %s", {"1", "2"});
     EXPECT_EQ(stage.TakeLog(), "error: [Info]{0} of %s 1  2 \n");
     QivLog::WriteErrorLogCallStack();
@@ -176,9 +176,9 @@ TEST(Lines, TakeBracesAsTheyAre) {
 }
 
 TEST(Pages, KeepTheirSidesClearOfANotch) {
-    Stage stage;
+    TestApp stage;
     const auto page =
-        stage.Show(R"({"name": "page", "UiContents": {"uiAnchors": ["top", "left"]}, "children": [
+        stage.AddLayout(R"({"name": "page", "UiContents": {"uiAnchors": ["top", "left"]}, "children": [
         {"name": "top", "ScreenAnchor": {"side": "Top"}}, {"name": "left", "ScreenAnchor": {"side": "Left"}}]})");
     page->Get<UiContents>()->AttachSafeArea();
     EXPECT_FALSE(page->Find("top")->Get<AnchorSafeArea>());
@@ -186,7 +186,7 @@ TEST(Pages, KeepTheirSidesClearOfANotch) {
 }
 
 TEST(Times, AreSaidForTheNamesOneLooksFor) {
-    Stage stage;
+    TestApp stage;
     auto& times = Utils::Timestamp::Instance();
     times.Fillter = "Lob";
     for (const char* key : {"lobby", "shop"}) {

@@ -135,9 +135,9 @@ struct Downloads : testing::Test, Object {
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
         auto& patcher = *BundlePatcher::Instance();
-        patcher.waiting.Add({this, [this](int seconds, const std::string& file) {
-                                 waited.push_back(file + " " + std::to_string(seconds));
-                             }});
+        patcher.onRetryCountdown.Add({this, [this](int seconds, const std::string& file) {
+                                          waited.push_back(file + " " + std::to_string(seconds));
+                                      }});
         patcher.Init(host.Address());
 
         bool done = false;
@@ -145,7 +145,7 @@ struct Downloads : testing::Test, Object {
         patcher.StartDownloadConfig(scene, hear(), [this](const std::string& json) {
             auto& fresh = ServiceManager::Instance();
             fresh.serverURL.AssetURL = host.Address();
-            fresh.platformConfig = fresh.PlatformConfigIn(json);
+            fresh.platformConfig = fresh.ParsePlatformConfig(json);
         });
         if (!Until([&] { return done; })) return false;
         done = false;
@@ -178,7 +178,7 @@ TEST_F(Downloads, TheSecondStartFetchesNoBundleAgain) {
         ExpectAllThere();
         EXPECT_TRUE(std::ranges::is_sorted(progress));
         EXPECT_LT(progress.back(), 7);
-        const Lines asked = host.TakeAsked();
+        const Lines asked = host.TakeRequests();
         const auto count = [&](const std::string& start) {
             return std::ranges::count_if(asked, [&](const auto& file) { return file.starts_with(start); });
         };
@@ -195,28 +195,28 @@ TEST_F(Downloads, TheSecondStartFetchesNoBundleAgain) {
 TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
     struct Case {
         const char* what;
-        FileServer::Trouble trouble;
+        FileServer::Fault trouble;
         const char* file;
     };
     const Case cases[] = {
-        {"silent", FileServer::Silent, "config.json"},
-        {"a hotel's page", FileServer::WebPage, "config.json"},
+        {"silent", FileServer::NoAnswer, "config.json"},
+        {"a hotel's page", FileServer::CaptivePortal, "config.json"},
         {"not there", FileServer::Missing, "json/StringInfoTable_Client_ENG.json"},
-        {"stopped", FileServer::Stopped, "QivDataTable_Client.json"},
+        {"stopped", FileServer::ClosedConnection, "QivDataTable_Client.json"},
         {"a damaged table", FileServer::Damaged, "json/ItemInfoTable_Client.json"},
         {"damaged effects", FileServer::Damaged, "json/EffectDataTable.json"},
         {"an empty table", FileServer::Empty, "json/ShopTable_Client.json"},
-        {"a page for terms", FileServer::WebPage, "agreements/ToS_en.txt"},
+        {"a page for terms", FileServer::CaptivePortal, "agreements/ToS_en.txt"},
         {"a damaged bundle", FileServer::Damaged, "atlas"},
-        {"a bundle cut in the middle", FileServer::Cut, "page"},
+        {"a bundle cut in the middle", FileServer::Truncated, "page"},
         {"a damaged manifest", FileServer::Damaged, "Android"},
     };
-    static constexpr FileServer::Trouble kAnswered[] = {FileServer::Missing, FileServer::Damaged,
-                                                        FileServer::Empty};
-    FileServer::Trouble trouble = FileServer::None;
+    static constexpr FileServer::Fault kAnswered[] = {FileServer::Missing, FileServer::Damaged,
+                                                      FileServer::Empty};
+    FileServer::Fault trouble = FileServer::None;
     std::atomic<int> left = 0;
     std::string file;
-    host.trouble = [&](const std::string& asked) {
+    host.chooseFault = [&](const std::string& asked) {
         return asked == file && left-- > 0 ? trouble : FileServer::None;
     };
     for (const Case& now : cases) {
@@ -227,7 +227,7 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         waited.clear();
         onFrame = [&] {  // nobody waits long for what never comes, nor loses patience with a busy machine
             NetSettings::Instance().readTimeout =
-                std::chrono::seconds(trouble == FileServer::Silent && left > 0 ? 1 : 60);
+                std::chrono::seconds(trouble == FileServer::NoAnswer && left > 0 ? 1 : 60);
         };
         onFrame();
         ASSERT_TRUE(StartUp());
@@ -254,7 +254,7 @@ TEST_F(Downloads, WhereNothingCanBeKeptTheGameStartsAllTheSame) {
 
 TEST_F(Downloads, AnUpdateMeanwhileMakesAllBeginAnew) {
     Create("GameMain")->Add<QivClient>();
-    host.trouble = [this](const std::string& asked) {
+    host.chooseFault = [this](const std::string& asked) {
         if (asked != "atlas") return FileServer::None;
         host.files["config.json"] = Configuration("9");
         return FileServer::Damaged;
@@ -277,7 +277,7 @@ TEST_F(Downloads, AChosenLanguageBringsItsTextsAndItsTerms) {
     ASSERT_TRUE(Until([&] { return hasTexts.has_value(); }));
     EXPECT_TRUE(*hasTexts);
     EXPECT_EQ(GameData::getStringInfoTable()->GetItem(5), "Olá");
-    const Lines asked = host.TakeAsked();
+    const Lines asked = host.TakeRequests();
     const auto isTerms = [](const std::string& file) { return file.starts_with("agreements/ToS_br.txt"); };
     EXPECT_TRUE(std::ranges::any_of(asked, isTerms));
 }
@@ -307,7 +307,7 @@ TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
         EXPECT_EQ(GameData::getItemInfoTable()->GetItem(5)->LinkID, 110000007);
         EXPECT_TRUE(Define::QivDataLoader()->GetAsset<TextFile>("a_atlas"));
         EXPECT_EQ(AssetBundles::AssetBundleManager::GetErrorKey(), 1);
-        EXPECT_FALSE(AssetBundles::AssetBundleManager::AreErrorsWorthAnotherTry());
+        EXPECT_FALSE(AssetBundles::AssetBundleManager::ShouldRetryErrors());
         EXPECT_TRUE(log.back().ends_with("the host doesn't have the bundle page")) << log.back();
         log.clear();
         waited.clear();

@@ -47,21 +47,21 @@ void FileServer::Answer(int client) {
         asked_.push_back(target);
     }
     const auto found = files.find(file);
-    const Trouble now = found == files.end() ? Missing : trouble(file);
-    if (now == Silent) return silent_.push_back(client);
+    const Fault now = found == files.end() ? Missing : chooseFault(file);
+    if (now == NoAnswer) return silent_.push_back(client);
 
     std::string status = "200 OK", type = "application/octet-stream",
                 body = now == Missing ? "" : found->second;
     if (now == Missing) status = "404 Not Found";
     if (now == Empty) body.clear();
-    if (now == WebPage)
+    if (now == CaptivePortal)
         type = "text/html; charset=utf-8", body = "<html>Please sign in to this network</html>";
     if (now == Damaged) body[body.size() / 2] ^= 1;
     std::string answer = "HTTP/1.1 " + status + "\r\nContent-Type: " + type +
                          "\r\nContent-Length: " + std::to_string(body.size()) +
                          "\r\nConnection: close\r\n\r\n" + body;
-    if (now == Cut) answer.resize(answer.size() - body.size() / 2 - 1);
-    for (std::size_t sent = 0; now != Stopped && sent < answer.size();) {
+    if (now == Truncated) answer.resize(answer.size() - body.size() / 2 - 1);
+    for (std::size_t sent = 0; now != ClosedConnection && sent < answer.size();) {
         const ssize_t count = send(client, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
         if (count <= 0) break;
         sent += static_cast<std::size_t>(count);
@@ -69,7 +69,7 @@ void FileServer::Answer(int client) {
     close(client);
 }
 
-std::vector<std::string> FileServer::TakeAsked() {
+std::vector<std::string> FileServer::TakeRequests() {
     const std::lock_guard lock(mutex_);
     return std::exchange(asked_, {});
 }

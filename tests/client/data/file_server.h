@@ -15,7 +15,7 @@
 
 class FileServer {
 public:
-    enum Trouble { None, Stopped, Silent, Missing, WebPage, Empty, Damaged, Cut };
+    enum Fault { None, ClosedConnection, NoAnswer, Missing, CaptivePortal, Empty, Damaged, Truncated };
 
     FileServer();
     ~FileServer();
@@ -23,9 +23,9 @@ public:
 
     // Set these before the first request. `trouble` is asked by the server's thread.
     std::map<std::string, std::string> files;
-    std::function<Trouble(const std::string& file)> trouble = [](const std::string&) { return None; };
+    std::function<Fault(const std::string& file)> chooseFault = [](const std::string&) { return None; };
 
-    std::vector<std::string> TakeAsked();  // what was asked for since, with "?version="
+    std::vector<std::string> TakeRequests();  // what was asked for since, with "?version="
 
 private:
     void Run();

@@ -13,7 +13,7 @@
 #include "engine/net/http.h"
 #include "engine/ui/atlas.h"
 #include "engine/ui/shared_font.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 using AssetBundles::AssetBundleManager;
@@ -24,10 +24,10 @@ namespace {
 struct Loader : testing::Test, Object {
     const std::filesystem::path folder =
         std::filesystem::temp_directory_path() / ("loader_test" + std::to_string(getpid()));
-    Stage stage;
+    TestApp stage;
     std::map<std::string, std::string> host;       // bundles by name
     std::map<std::string, Bundle::Stored> assets;  // what is in them; others hold a text
-    Lines asked, heard;
+    Lines asked, calledHandlers;
 
     void Serve(std::map<std::string, Lines> needs, eDataLoaderType type, int loaders = 1) {
         Application::Instance().dataFolder = folder;
@@ -57,14 +57,15 @@ struct Loader : testing::Test, Object {
 
     static QivDataLoader& Now() { return *Define::QivDataLoader(); }
     void Load(const std::string& asset, int priority = 256) {
-        Now().LoadResourceBundle(asset, Hears(asset), priority);
+        Now().LoadResourceBundle(asset, RecordingHandler(asset), priority);
     }
-    Handler<> Hears(const std::string& asset) {
-        return {this,
-                [this, asset] { heard.push_back(asset + (Now().GetAsset(asset) ? "" : " is missing")); }};
+    Handler<> RecordingHandler(const std::string& asset) {
+        return {this, [this, asset] {
+                    calledHandlers.push_back(asset + (Now().GetAsset(asset) ? "" : " is missing"));
+                }};
     }
     void Finish() {
-        stage.Frames(100);
+        stage.RunFrames(100);
         EXPECT_FALSE(Now().IsDownloading());
     }
 };
@@ -75,14 +76,14 @@ TEST_F(Loader, TheLatestRequestGoesFirstAndWhatItNeedsBeforeIt) {
     Load("in icon");
     Load("in page");
     Load("page", 100);  // a bundle's name will do
-    EXPECT_TRUE(heard.empty());
+    EXPECT_TRUE(calledHandlers.empty());
     Finish();
     EXPECT_EQ(asked, (Lines{"font", "atlas", "page", "icon"}));
-    EXPECT_EQ(heard, (Lines{"in page", "page is missing", "in icon"}));
+    EXPECT_EQ(calledHandlers, (Lines{"in page", "page is missing", "in icon"}));
     Load("in page");
-    EXPECT_EQ(heard.back(), "in page") << "at once";
+    EXPECT_EQ(calledHandlers.back(), "in page") << "at once";
     Load("nowhere");
-    EXPECT_EQ(heard.back(), "nowhere is missing");
+    EXPECT_EQ(calledHandlers.back(), "nowhere is missing");
     stage.TakeLog();
 }
 
@@ -92,12 +93,12 @@ TEST_F(Loader, WhatCantBeHadEndsTooAndIsFetchedAgainWhenAskedFor) {
     Load("in page");
     Load("in atlas");
     Finish();
-    EXPECT_EQ(heard, (Lines{"in page", "in atlas is missing"}));
+    EXPECT_EQ(calledHandlers, (Lines{"in page", "in atlas is missing"}));
     EXPECT_EQ(AssetBundleManager::GetErrorKey(), 2);
     host["atlas"] = atlas;
     Load("in atlas");
     Finish();
-    EXPECT_EQ(heard.back(), "in atlas");
+    EXPECT_EQ(calledHandlers.back(), "in atlas");
     EXPECT_EQ(AssetBundleManager::GetErrorKey(), 1);
     stage.TakeLog();
 }
@@ -109,7 +110,7 @@ TEST_F(Loader, ManyBundlesThatShareAnOlderOneDontStarveIt) {
     Load("in shared");
     for (int i = 0; i < 200; ++i) Load("in page" + std::to_string(i));
     Finish();
-    EXPECT_EQ(heard.size(), 201u);
+    EXPECT_EQ(calledHandlers.size(), 201u);
 }
 
 TEST_F(Loader, ContentIsClosedAfterUseWhenStreaming) {
@@ -118,9 +119,9 @@ TEST_F(Loader, ContentIsClosedAfterUseWhenStreaming) {
     Load("in page");
     Load("in font", 100);
     Load("in sound_ui");
-    Now().LoadSceneBundle("in yard", Hears("in yard"));
+    Now().LoadSceneBundle("in yard", RecordingHandler("in yard"));
     Finish();
-    EXPECT_EQ(std::set(heard.begin(), heard.end()),
+    EXPECT_EQ(std::set(calledHandlers.begin(), calledHandlers.end()),
               (std::set<std::string>{"in page", "in font", "in sound_ui", "in yard"}));
     const auto open = [] {
         Lines names;

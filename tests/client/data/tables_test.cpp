@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "client/data/json_loader.h"
+#include "client/data/tables/damage_rules.h"
 #include "client/data/tables/game_data.h"
-#include "client/data/tables/harm.h"
 #include "client/data/text_filter.h"
 #include "client/items/model/item_manager.h"
 #include "client/net/protocol/mode_index.h"
@@ -31,23 +31,23 @@ TEST_F(Tables, FirstRowOfAnIdHolds) {
 }
 
 TEST_F(Tables, ArmourHoldsBulletsBackBladesRuinItAndBlastsGoThrough) {
-    using enum Harm::Kind;
+    using enum DamageRules::AttackKind;
     CostumeTable::Info vest;
     vest.FuncType = static_cast<int>(ItemFuncType::ReduceDamageByShiled);
     vest.FuncValue = 25;
     const struct {
         const CostumeTable::Info* guard;
         int armour;
-        Harm::Kind kind;
+        DamageRules::AttackKind kind;
         double damage;
         int left;
     } cases[] = {{&vest, 100, Bullet, 30, 80},
-                 {&vest, 100, Blade, 30, 40},
-                 {&vest, 100, Blast, 40, 100},
+                 {&vest, 100, Melee, 30, 40},
+                 {&vest, 100, Explosion, 40, 100},
                  {&vest, 0, Bullet, 40, 0},
                  {nullptr, 100, Bullet, 40, 100}};
     for (const auto& [guard, armour, kind, damage, left] : cases) {
-        const auto wound = Harm::Through(guard, armour, kind, 40);
+        const auto wound = DamageRules::ApplyArmour(guard, armour, kind, 40);
         EXPECT_EQ(wound.damage, damage) << "of " << static_cast<int>(kind);
         EXPECT_EQ(wound.armour, left) << "of " << static_cast<int>(kind);
     }

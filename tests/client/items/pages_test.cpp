@@ -14,7 +14,7 @@
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
 #include "client/player/weapons/weapon_bute_manager.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/screen_fixtures.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -22,7 +22,7 @@ using Lines = std::vector<std::string>;
 
 namespace {
 
-struct ItemPages : Popups {
+struct ItemPages : PopupTest {
     ContentsInfo info;
 
     ItemPages() {
@@ -35,11 +35,11 @@ struct ItemPages : Popups {
         QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::lobby, "lobby_server",
                                                "http://lobby");
         QivSignalR::LobbyHub::Connecting({});
-        stage.Frames(2);
+        stage.RunFrames(2);
     }
     template <class Page>
     void Open(const std::string& layout) {
-        Add(layout)->template Get<Page>()->Enter(&info, {});
+        LoadLayout(layout)->template Get<Page>()->Enter(&info, {});
         stage.Advance(0.5);
     }
     void Own(std::int64_t uid) {
@@ -48,7 +48,7 @@ struct ItemPages : Popups {
     template <class Cell, class Read>
     Lines Shown(const std::string& list, Read read) {
         Lines shown;
-        for (const auto& cell : At(list)->FindAllInDescendants<Cell>())
+        for (const auto& cell : FindObject(list)->FindAllInDescendants<Cell>())
             if (cell->Owner().IsActive()) shown.push_back(std::to_string(read(*cell)));
         return shown;
     }
@@ -66,11 +66,11 @@ TEST_F(ItemPages, WhatIsNewStandsInFrontThenTheNewest) {
     Tap("stock/outfits");
     Tap("stock/characters");
     EXPECT_EQ(Shown<InventoryUiItem>("cells", uid).size(), 8u);
-    const glm::vec2 finger = stage.PixelsOf(*At("stock/plate"));
+    const glm::vec2 finger = stage.CentreInPixels(*FindObject("stock/plate"));
     using enum engine::Touch::Phase;
-    stage.Touch(1, Down, finger);
-    for (const float way : {30, 100, 200}) stage.Touch(1, Moved, finger - glm::vec2(way, 0));
-    stage.Touch(1, Up, finger);
+    stage.SendTouch(1, Down, finger);
+    for (const float way : {30, 100, 200}) stage.SendTouch(1, Moved, finger - glm::vec2(way, 0));
+    stage.SendTouch(1, Up, finger);
     EXPECT_EQ(Shown<InventoryUiItem>("cells", uid), (Lines{"7"}));
     stage.TakeLog();
 }
@@ -99,17 +99,17 @@ TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
     ItemManager::CreateItem(5, 1110000005, -1, true, -1, 1, true, &mine);
     mine.InitBag(0, {5});
     mine.InitBag(1, {});
-    const auto panel = Add("ui_lobby/bagpreset_new")->Get<BagPreset>();
+    const auto panel = LoadLayout("ui_lobby/bagpreset_new")->Get<BagPreset>();
     for (const auto& [looksInto, taken] : {std::pair(1, 0), {0, 0}, {1, 0}, {1, 1}, {1, 1}}) {
         panel->Enter(&info, {});
         panel->OnClickUpperBtn(looksInto);
         panel->Exit();
         EXPECT_EQ(mine.currentBagIndex, taken);
     }
-    BagPreset::TakeAGun();
+    BagPreset::SwitchToArmedBag();
     EXPECT_EQ(mine.currentBagIndex, 1) << "he wants it";
     mine.currentBagIndex = 3;
-    BagPreset::TakeAGun();
+    BagPreset::SwitchToArmedBag();
     mine.currentBagIndex = 1;
     panel->Enter(&info, {});
     panel->Exit();
@@ -121,7 +121,7 @@ TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
     panel->Exit();
     EXPECT_EQ(mine.currentBagIndex, 2) << "its gun is the second one";
     mine.InitBag(2, {});
-    BagPreset::TakeAGun();
+    BagPreset::SwitchToArmedBag();
     EXPECT_EQ(mine.currentBagIndex, 0) << "it has run out";
     panel->Enter(&info, {});
     panel->OnClickUpperBtn(2);
@@ -153,20 +153,20 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
         R"({"RS":0,"GI":1,"C":0,"PGI":-1,"ii":{"UID":5,"ID":1131000014,"RemainTime":-1,"EH":-1}})";
     GameData::SetPackageInfoTable("[]");
     Tap("ware1/item");
-    EXPECT_EQ(At("options")->FindInDescendants<ShopPriceInfomation>()->Price->text, "70");
-    EXPECT_EQ(At("prices/balance")->FindInDescendants<Label>()->text, "930");
+    EXPECT_EQ(FindObject("options")->FindInDescendants<ShopPriceInfomation>()->Price->text, "70");
+    EXPECT_EQ(FindObject("prices/balance")->FindInDescendants<Label>()->text, "930");
     Tap("prices/once");
-    EXPECT_TRUE(At("result/text")->Get<Label>()->text.ends_with("110872")) << "it isn't on yet";
+    EXPECT_TRUE(FindObject("result/text")->Get<Label>()->text.ends_with("110872")) << "it isn't on yet";
     Tap("buy/window/close");
-    EXPECT_TRUE(At("ware1/item/owned")->IsActive()) << "however he closes it";
-    EXPECT_EQ(At("ware1/item/price")->Get<Label>()->text, "") << "he has it for good";
-    const auto premium = At("premiumCharacter")->Get<PremiumCharacterShopViewer>();
+    EXPECT_TRUE(FindObject("ware1/item/owned")->IsActive()) << "however he closes it";
+    EXPECT_EQ(FindObject("ware1/item/price")->Get<Label>()->text, "") << "he has it for good";
+    const auto premium = FindObject("premiumCharacter")->Get<PremiumCharacterShopViewer>();
     premium->SetItems({2});
     premium->Show();
-    EXPECT_TRUE(At("premiumCharacter/shelf/owned")->IsActive());
-    EXPECT_FALSE(At("premiumCharacter/cost")->IsActive() ||
-                 At("premiumCharacter/buyIt")->Get<Button>()->IsEnabled());
-    EXPECT_FALSE(Shop::HasForGood(1200000002)) << "one can always have more gold";
+    EXPECT_TRUE(FindObject("premiumCharacter/shelf/owned")->IsActive());
+    EXPECT_FALSE(FindObject("premiumCharacter/cost")->IsActive() ||
+                 FindObject("premiumCharacter/buyIt")->Get<Button>()->IsEnabled());
+    EXPECT_FALSE(Shop::IsOwnedPermanently(1200000002)) << "one can always have more gold";
     stage.TakeLog();
 }
 
@@ -184,12 +184,13 @@ TEST_F(ItemPages, AnotherBagCanHaveAnotherOneOfWhatLasts) {
     ItemManager::CreateItem(5, 1110000005, -1, true, -1, 1, true, &mine);
     mine.InitBag(0, {5});
     Open<ShopUi>("ui_lobby/shop_new");
-    Shop::AskToBuy(*Shop::RowOf(2));
+    Shop::RequestBuyPopup(*Shop::FindRow(2));
     stage.Advance(0.3);
-    EXPECT_FALSE(At("buy/window")->IsActive()) << "he is asked before";
+    EXPECT_FALSE(FindObject("buy/window")->IsActive()) << "he is asked before";
     Tap("two/okay");
     Tap("prices/once");
-    EXPECT_TRUE(At("result/text")->Get<Label>()->text.ends_with("110872")) << "the new one isn't on yet";
+    EXPECT_TRUE(FindObject("result/text")->Get<Label>()->text.ends_with("110872"))
+        << "the new one isn't on yet";
     stage.TakeLog();
 }
 
@@ -248,7 +249,7 @@ struct PackagePages : ItemPages {
     Lines Offered(const std::string& list = "wares") {
         return Shown<ShopItem>(list, [](const ShopItem& cell) { return cell.ItmeID(); });
     }
-    bool CanTouch(const std::string& name) { return At(name)->Get<Button>()->IsEnabled(); }
+    bool CanTouch(const std::string& name) { return FindObject(name)->Get<Button>()->IsEnabled(); }
 
     static constexpr int kCash = 2, kWon = 11;
 };
@@ -257,7 +258,7 @@ TEST_F(PackagePages, FirstPurchasesAreForWhoHasNotPaidSinceTheyCame) {
     Open<EventPackageShop>("ui_lobby/eventpackage");
     EXPECT_EQ(Offered(), (Lines{"2", "1"}));
     Tap("kinds/weapons");
-    EXPECT_TRUE(At("normal/nothing")->IsActive());
+    EXPECT_TRUE(FindObject("normal/nothing")->IsActive());
     MyInfo::Instance().LastPayDate = *Date::Of(2024, 1, 2);
     Tap("stock/packages");
     EXPECT_EQ(Offered(), (Lines{"1"}));
@@ -273,14 +274,14 @@ TEST_F(PackagePages, AFirstPurchaseIsHisWhereverHeHasMadeIt) {
     servers.answers["FUNC_ANS_BUY_ITEM"] = R"({"RS":0,"GI":2,"C":0,"PGI":-1})";
     servers.answers["FUNC_ANS_USER_SHOP_INFO"] = R"({"RS":0})";
     Open<ShopUi>("ui_lobby/shop_new");
-    Shop::AskToBuy(*Shop::RowOf(2));
+    Shop::RequestBuyPopup(*Shop::FindRow(2));
     stage.Advance(0.3);
     Tap("prices/once");
     Tap("result/okay");
-    Shop::AskToBuy(*Shop::RowOf(2));
+    Shop::RequestBuyPopup(*Shop::FindRow(2));
     stage.Advance(0.3);
     EXPECT_TRUE(PopupManager::IsShowingPopup());
-    EXPECT_FALSE(At("buy/window")->IsActive()) << "he is told before";
+    EXPECT_FALSE(FindObject("buy/window")->IsActive()) << "he is told before";
     Tap("commonpopup/one/okay");
     Open<EventPackageShop>("ui_lobby/eventpackage");
     EXPECT_EQ(Offered("eventpackage/wares"), (Lines{"1"}));
@@ -299,17 +300,17 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
     servers.Push("LobbyHub", "SYNC_PACKAGE_REWARD", R"({"PI":{"GID":5,"IC":false,"LD":0,"LSL":[]}})");
     Tap("one/okay");
     EXPECT_FALSE(CanTouch("offer/buyIt"));
-    EXPECT_EQ(At("offer/price")->Get<Label>()->text, "");
-    EXPECT_TRUE(At("levels/news")->IsActive());
+    EXPECT_EQ(FindObject("offer/price")->Get<Label>()->text, "");
+    EXPECT_TRUE(FindObject("levels/news")->IsActive());
     servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":false,"LD":0,"LSL":[1]}})";
     Tap("growth/claim");
     Tap("one/okay");
     EXPECT_FALSE(CanTouch("growth/claim"));
-    EXPECT_FALSE(At("levels/news")->IsActive());
-    EXPECT_TRUE(At("growth/gifts/gift1/received")->IsActive());
+    EXPECT_FALSE(FindObject("levels/news")->IsActive());
+    EXPECT_TRUE(FindObject("growth/gifts/gift1/received")->IsActive());
     Tap("growth/after");
     EXPECT_FALSE(CanTouch("growth/claim")) << "not reached";
-    EXPECT_FALSE(At("growth/gifts/gift2")->IsActive()) << "it brings one thing only";
+    EXPECT_FALSE(FindObject("growth/gifts/gift2")->IsActive()) << "it brings one thing only";
 
     MyInfo::Instance().SetExp(200);
     Tap("growth/before");
@@ -320,7 +321,7 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
     EXPECT_FALSE(CanTouch("offer/buyIt")) << "it is sold once";
     EXPECT_FALSE(CanTouch("growth/claim"));
     Tap("growth/before");
-    EXPECT_TRUE(At("growth/gifts/gift1/received")->IsActive());
+    EXPECT_TRUE(FindObject("growth/gifts/gift1/received")->IsActive());
     stage.TakeLog();
 }
 
@@ -347,8 +348,8 @@ TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
     Tap("ware1/item");
     for (int attempt = 0; attempt < 2; ++attempt) {
         Tap("window/buyIt");
-        EXPECT_FALSE(At("window/waiting")->IsActive());
-        EXPECT_TRUE(At("buy/window")->IsActive());
+        EXPECT_FALSE(FindObject("window/waiting")->IsActive());
+        EXPECT_TRUE(FindObject("buy/window")->IsActive());
         EXPECT_FALSE(PopupManager::IsShowingPopup());
     }
     EXPECT_TRUE(MyInfo::Instance().CurrentPackageList.empty());
@@ -362,8 +363,9 @@ TEST_F(PackagePages, WhatAMonthBringsIsAskedForUntilItIsOver) {
     const auto asked = [this](const char* answer) {
         servers.answers["FUNC_ANS_PACKAGE_REWARD"] = answer;
         EventPackageShop::Request_MonthlyPackageReward();
-        stage.Frames(2);
-        return std::ranges::count(servers.sent, "FUNC_ANS_PACKAGE_REWARD", &HubStandIn::Sent::method);
+        stage.RunFrames(2);
+        return std::ranges::count(servers.requests, "FUNC_ANS_PACKAGE_REWARD",
+                                  &MockHubServer::Request::method);
     };
     EXPECT_EQ(asked(R"({"RS":3405,"PI":{"GID":6,"LD":0}})"), 1);
     EXPECT_FALSE(PopupManager::IsShowingPopup()) << "nothing new today";

@@ -27,8 +27,8 @@
 #include "engine/render/screen.h"
 #include "engine/ui/button.h"
 #include "engine/ui/text_input.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/mock_hub_server.h"
+#include "tests/test_app.h"
 #include "tools/sources.h"
 
 using namespace engine;
@@ -37,16 +37,16 @@ using enum eLoadContents;
 
 namespace {
 
-struct Road : testing::Test {
-    HubStandIn servers;
-    Stage stage;
+struct LobbyEntry : testing::Test {
+    MockHubServer servers;
+    TestApp stage;
     std::shared_ptr<Bundle> sources = tools::OpenSources("content");
     Ref<QivClient> client = Create("GameMain")->Add<QivClient>();
     Ref<SceneObject> root;
 
-    Road() {
+    LobbyEntry() {
         stage.world.layers[5] = "UI";
-        stage.Frames(1);
+        stage.RunFrames(1);
         QivSignalR::Manager::Init();
         QivSignalR::Manager::AddConnectAddress(eConnectAddressType::auth, "auth_server", "http://auth");
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
@@ -71,7 +71,7 @@ struct Road : testing::Test {
         Answer("DELETE_EXPIRE_ITEM", R"({"RS":0})");
         Answer("CHANNEL_MOVER_ENTRY", R"({"RS":0,"SKey":"s2","ChList":[{"ChNum":7,"ChName":"Yard"}]})");
     }
-    ~Road() override { stage.TakeLog(); }
+    ~LobbyEntry() override { stage.TakeLog(); }
 
     void Answer(const std::string& name, const std::string& json) {
         servers.answers["FUNC_ANS_" + name] = json;
@@ -90,35 +90,35 @@ struct Road : testing::Test {
     void Connect() {
         QivSignalR::Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
         QivSignalR::LobbyHub::Connecting({});
-        stage.Frames(2);
+        stage.RunFrames(2);
     }
     void Show(const std::string& scene) {
         root = Copy(tools::ReadSourceLayout("content", "scenes/" + scene).get());
         stage.Advance(0.5);
     }
-    Ref<SceneObject> At(const std::string& name) { return root->Find(name); }
+    Ref<SceneObject> FindObject(const std::string& name) { return root->Find(name); }
     void Tap(const std::string& name) {
-        stage.Tap(At(name)->Get<TouchArea>());
+        stage.Tap(FindObject(name)->Get<TouchArea>());
         stage.Advance(0.5);
     }
-    bool WentTo(const std::string& scene) {  // of which there is none here
+    bool HasRequestedScene(const std::string& scene) {  // of which there is none here
         return stage.TakeLog().find("scene name : " + scene) != std::string::npos;
     }
-    std::string Said() {
+    std::string PopupText() {
         const auto popup = stage.world.Find<CommonPopup>(ObjectFilter::Active);
         return popup ? popup->_contentLabel->text : "";
     }
 };
 
-TEST_F(Road, LeadsThroughAChannelIntoTheLobby) {
+TEST_F(LobbyEntry, LeadsThroughAChannelIntoTheLobby) {
     Channels(1);
     MyInfo::Instance().XjToken = "token";
     Show("channelscene_new");
     Tap("row1");
     stage.Advance(1);
-    EXPECT_TRUE(WentTo("lobbyscene_new"));
-    EXPECT_EQ(servers.dialled, (std::vector<std::string>{"http://channel1", "http://channel1"}));
-    EXPECT_EQ(servers.query, (HubTransport::Query{{"ukey", "a1"}, {"nick", "Anna"}}));
+    EXPECT_TRUE(HasRequestedScene("lobbyscene_new"));
+    EXPECT_EQ(servers.connectedUrls, (std::vector<std::string>{"http://channel1", "http://channel1"}));
+    EXPECT_EQ(servers.lastQuery, (HubTransport::Query{{"ukey", "a1"}, {"nick", "Anna"}}));
     const MyInfo& my = MyInfo::Instance();
     EXPECT_EQ(my.UKey + my.SKey + my.XjToken + my.NickName, "a1stokenAnna");
     EXPECT_EQ(my.CurExp, 700);
@@ -135,7 +135,7 @@ TEST_F(Road, LeadsThroughAChannelIntoTheLobby) {
 }
 
 // Beside the lobby's own line, those for chat, friends and clan end without a word.
-TEST_F(Road, WhoseLineIsBackHasAllOthersToo) {
+TEST_F(LobbyEntry, WhoseLineIsBackHasAllOthersToo) {
     for (const auto& [slot, server] : {std::pair(eConnectAddressType::chatLobby, "chat"),
                                        {eConnectAddressType::buddy, "friends"},
                                        {eConnectAddressType::clan, "clan"}})
@@ -144,18 +144,18 @@ TEST_F(Road, WhoseLineIsBackHasAllOthersToo) {
         servers.answers[method] = R"({"RS":0})";
     Connect();
     Show("lobbyscene_new");
-    stage.Frames(3);
+    stage.RunFrames(3);
     const char* const hubs[] = {"LobbyHub", "LobbyChatHub", "BuddyHub", "ClanHub"};
-    for (const char* hub : hubs) servers.Say(hub, HubTransport::EventType::Interrupted);
-    servers.Say("LobbyHub", HubTransport::EventType::Connected);
-    stage.Frames(2);
+    for (const char* hub : hubs) servers.SendEvent(hub, HubTransport::EventType::Interrupted);
+    servers.SendEvent("LobbyHub", HubTransport::EventType::Connected);
+    stage.RunFrames(2);
     for (const char* hub : hubs)
-        if (hub != hubs[0]) servers.Say(hub, HubTransport::EventType::Closed);
-    stage.Frames(2);
-    for (const char* hub : hubs) EXPECT_TRUE(servers.Connected(hub)) << hub;
+        if (hub != hubs[0]) servers.SendEvent(hub, HubTransport::EventType::Closed);
+    stage.RunFrames(2);
+    for (const char* hub : hubs) EXPECT_TRUE(servers.IsConnected(hub)) << hub;
 }
 
-TEST_F(Road, EndsAtTheLoginIfTheLobbyRefuses) {
+TEST_F(LobbyEntry, EndsAtTheLoginIfTheLobbyRefuses) {
     const struct {
         const char* answer;
         const char* says;
@@ -169,74 +169,76 @@ TEST_F(Road, EndsAtTheLoginIfTheLobbyRefuses) {
         Answer("XJ_LOBBY_ENTER", refusal.answer);
         Show("channelscene_new");
         Tap("row1");
-        EXPECT_NE(Said().find(refusal.says), std::string::npos) << Said();
-        EXPECT_FALSE(servers.Connected("LobbyHub")) << "were it mended, that would hide why";
+        EXPECT_NE(PopupText().find(refusal.says), std::string::npos) << PopupText();
+        EXPECT_FALSE(servers.IsConnected("LobbyHub")) << "were it mended, that would hide why";
         stage.Tap(stage.world.Find<CommonPopup>()->_oneBtnSet._confirmBtn);
         stage.Advance(0.5);
-        EXPECT_TRUE(WentTo("mobileloginscene_new"));
+        EXPECT_TRUE(HasRequestedScene("mobileloginscene_new"));
         DestroyNow(root);
     }
 }
 
-TEST_F(Road, WhoWaitsForALostLineCanLeave) {
+TEST_F(LobbyEntry, WhoWaitsForALostLineCanLeave) {
     Channels(1);
     Show("channelscene_new");
-    const auto held = IgnoreUiEventManager::HoldFor("a purchase");
+    const auto held = IgnoreUiEventManager::BlockInput("a purchase");
     client->ShowReconnecting();
     const auto leave = [this] {
-        stage.Key(keys::Escape, true);
-        stage.Frames(1);
-        stage.Key(keys::Escape, false);
-        stage.Frames(1);
-        return WentTo("mobileloginscene_new");
+        stage.SendKey(keys::Escape, true);
+        stage.RunFrames(1);
+        stage.SendKey(keys::Escape, false);
+        stage.RunFrames(1);
+        return HasRequestedScene("mobileloginscene_new");
     };
     EXPECT_FALSE(leave()) << "most lines are back at once";
     stage.Advance(3.5);
     EXPECT_TRUE(leave());
 }
 
-TEST_F(Road, AnEndedSessionIsTriedThreeTimes) {
-    MyInfo::Instance().channelNum = MyInfo::kReconnect;
+TEST_F(LobbyEntry, AnEndedSessionIsTriedThreeTimes) {
+    MyInfo::Instance().channelNum = MyInfo::kReconnectAuthHub;
     Answer("CHANNEL_MOVER_ENTRY", R"({"RS":2017})");
     Show("channelscene_new");
-    EXPECT_FALSE(At("list")->IsActive());
+    EXPECT_FALSE(FindObject("list")->IsActive());
     stage.Advance(5);
-    EXPECT_FALSE(WentTo("mobileloginscene_new"));
+    EXPECT_FALSE(HasRequestedScene("mobileloginscene_new"));
     stage.Advance(5);
-    EXPECT_EQ(std::ranges::count(servers.sent, "FUNC_ANS_CHANNEL_MOVER_ENTRY", &HubStandIn::Sent::method), 3);
-    EXPECT_TRUE(WentTo("mobileloginscene_new"));
+    EXPECT_EQ(
+        std::ranges::count(servers.requests, "FUNC_ANS_CHANNEL_MOVER_ENTRY", &MockHubServer::Request::method),
+        3);
+    EXPECT_TRUE(HasRequestedScene("mobileloginscene_new"));
 
     DestroyNow(root);  // he signs in again
     Channels(1);
     QivSignalR::AuthHub::Connecting({});
     Show("channelscene_new");
-    EXPECT_TRUE(At("row1")->IsActive());
+    EXPECT_TRUE(FindObject("row1")->IsActive());
 }
 
-TEST_F(Road, ChannelsAreListedPageByPage) {
+TEST_F(LobbyEntry, ChannelsAreListedPageByPage) {
     Channels(41);
     Show("channelscene_new");
     const auto numbers = [&] {
         std::string shown;
-        for (const auto& number : At("numbers")->Children())
+        for (const auto& number : FindObject("numbers")->Children())
             if (number->IsActive()) shown += number->Find("text")->Get<Label>()->text + " ";
         return shown;
     };
     EXPECT_EQ(numbers(), "1 2 3 4 5 ");
-    const auto state = [&](const char* row) { return At(row)->Find("state")->Get<Label>()->text; };
+    const auto state = [&](const char* row) { return FindObject(row)->Find("state")->Get<Label>()->text; };
     EXPECT_NE(state("row1").find("100496"), std::string::npos);
     EXPECT_NE(state("row2").find("100499"), std::string::npos) << "it is full";
-    EXPECT_FALSE(At("left")->Get<Button>()->IsEnabled());
+    EXPECT_FALSE(FindObject("left")->Get<Button>()->IsEnabled());
     Tap("right");
     EXPECT_EQ(numbers(), "6 ");
-    EXPECT_TRUE(At("row1")->IsActive());
-    EXPECT_FALSE(At("row2")->IsActive());
+    EXPECT_TRUE(FindObject("row1")->IsActive());
+    EXPECT_FALSE(FindObject("row2")->IsActive());
     Tap("left");
     EXPECT_EQ(numbers(), "1 2 3 4 5 ");
 }
 
 // He has left it already when its server answers.
-TEST_F(Road, WhatAMatchBringsLateShowsInTheLobby) {
+TEST_F(LobbyEntry, WhatAMatchBringsLateShowsInTheLobby) {
     QivData::GameData::SetExpInfoTable(
         R"([{"Level":1,"Value":800,"Max_Value":800},{"Level":2,"Value":800,"Max_Value":1600}])");
     const auto page = std::make_shared<Template>();
@@ -251,24 +253,26 @@ TEST_F(Road, WhatAMatchBringsLateShowsInTheLobby) {
     MyInfo::Instance().SetExp(700);
     Show("lobbyscene_new");
     stage.Advance(1);
-    servers.sent.clear();
+    servers.requests.clear();
     MyInfo::Instance().SetExp(1000);
     RewardManager::Instance().LevelUpRewardExist();
     const auto asked = [&] {
-        return std::ranges::count(servers.sent, "FUNC_ANS_REFERRAL_REWARD", &HubStandIn::Sent::method);
+        return std::ranges::count(servers.requests, "FUNC_ANS_REFERRAL_REWARD",
+                                  &MockHubServer::Request::method);
     };
     {
-        const auto anotherPageComes = IgnoreUiEventManager::HoldFor("");
+        const auto anotherPageComes = IgnoreUiEventManager::BlockInput("");
         stage.Advance(1);
         EXPECT_EQ(asked(), 0);
     }
     stage.Advance(1);
-    EXPECT_EQ(At("pages")->Find("exp")->Get<Label>()->text, "25%");
+    EXPECT_EQ(FindObject("pages")->Find("exp")->Get<Label>()->text, "25%");
     EXPECT_EQ(asked(), 1);
 
-    servers.sent.clear();
+    servers.requests.clear();
     const auto gifts = [&] {
-        return std::ranges::count(servers.sent, "FUNC_ANS_USER_BLOB_DATA", &HubStandIn::Sent::method);
+        return std::ranges::count(servers.requests, "FUNC_ANS_USER_BLOB_DATA",
+                                  &MockHubServer::Request::method);
     };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, "", "Leave?", {}, {});
     servers.Push("LobbyHub", "SYNC_NEW_MISSION_DATA", R"({"MD":[]})");
@@ -280,7 +284,7 @@ TEST_F(Road, WhatAMatchBringsLateShowsInTheLobby) {
 }
 
 // Pages lie on each other as their arguments say.
-TEST_F(Road, BackClosesWhatLiesOnTop) {
+TEST_F(LobbyEntry, BackClosesWhatLiesOnTop) {
     const auto pages = std::make_shared<Bundle>("pages");
     std::string map;
     for (const std::string page : {"lobbymain_new", "roomlist_new", "popupui", "profile_new", "friend"}) {
@@ -299,34 +303,34 @@ TEST_F(Road, BackClosesWhatLiesOnTop) {
     const auto open = [&] {
         stage.Advance(0.5);
         std::string all;
-        for (const auto& page : At("pages")->Children())
+        for (const auto& page : FindObject("pages")->Children())
             if (page->IsActive()) all += page->name + " ";
         return all;
     };
     EXPECT_EQ(open(), "lobbymain_new ");
-    EXPECT_FALSE(At("back")->IsActive());
+    EXPECT_FALSE(FindObject("back")->IsActive());
     lobby->ContentsToBack();
     EXPECT_EQ(open(), "lobbymain_new ");
     lobby->LoadContents(inven, "");
     EXPECT_EQ(open(), "lobbymain_new ") << "that page is still to come";
     lobby->LoadContents_popup(Friend, "");
     EXPECT_EQ(open(), "lobbymain_new ") << "that one is closed";
-    EXPECT_TRUE(At("dialogs")->Find("shown")->IsActive());
+    EXPECT_TRUE(FindObject("dialogs")->Find("shown")->IsActive());
 
     lobby->LoadContents(roomlist, "");
     lobby->LoadContents_popup(profile, "");
     lobby->LoadContents_popup(popup, "620,100815");
     EXPECT_EQ(lobby->uiContentsLoader->GetCurrentActiveContents()->contentsInfo.argm, "popup,620,100815");
     EXPECT_EQ(open(), "roomlist_new profile_new popupui ");
-    EXPECT_TRUE(At("back")->IsActive());
+    EXPECT_TRUE(FindObject("back")->IsActive());
     for (const char* left : {"roomlist_new profile_new ", "roomlist_new ", "lobbymain_new "}) {
         lobby->ContentsToBack();
         EXPECT_EQ(open(), left);
     }
-    EXPECT_FALSE(At("back")->IsActive());
+    EXPECT_FALSE(FindObject("back")->IsActive());
 }
 
-TEST_F(Road, NobodyJoinsAMatchWithTheEmptyBagThatHeLooksInto) {
+TEST_F(LobbyEntry, NobodyJoinsAMatchWithTheEmptyBagThatHeLooksInto) {
     const auto pages = std::make_shared<Bundle>("pages");
     for (const auto& [name, file] :
          {std::pair("gameroom_new", "rooms/gameroom_new"), {"bagpreset_new", "ui_lobby/bagpreset_new"}}) {
@@ -352,7 +356,7 @@ TEST_F(Road, NobodyJoinsAMatchWithTheEmptyBagThatHeLooksInto) {
     EXPECT_EQ(mine.currentBagIndex, 0);
 }
 
-TEST_F(Road, APageThatNeverCameBlocksNobody) {
+TEST_F(LobbyEntry, APageThatNeverCameBlocksNobody) {
     const auto pages = std::make_shared<Bundle>("pages");
     for (const char* page : {"lobbymain_new", "roomlist_new"})
         pages->Add(page, Template::Read(page, [](const std::string&) {
@@ -368,14 +372,14 @@ TEST_F(Road, APageThatNeverCameBlocksNobody) {
     LobbyScene::instance()->LoadContents(roomlist, "");
     EXPECT_TRUE(stage.ui.blocked);
     DestroyNow(root);  // the servers close while it fades in
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_FALSE(stage.ui.blocked);
 }
 
-TEST_F(Road, NewsAreTheirsWhoGotThem) {
+TEST_F(LobbyEntry, NewsAreTheirsWhoGotThem) {
     Show("lobbyscene_new");
     const auto hasMail = [this] {
-        return At("mail")->Get<LobbySceneBtn>()->indicator->Owner().IsLocallyActive();
+        return FindObject("mail")->Get<LobbySceneBtn>()->indicator->Owner().IsLocallyActive();
     };
     LobbyScene::AddNewEventIndicator("mail");
     EXPECT_TRUE(hasMail());
@@ -386,7 +390,7 @@ TEST_F(Road, NewsAreTheirsWhoGotThem) {
     EXPECT_FALSE(hasMail());
 }
 
-TEST_F(Road, TheLobbyChangesItsLanguageAtOnce) {
+TEST_F(LobbyEntry, TheLobbyChangesItsLanguageAtOnce) {
     const auto pages = std::make_shared<Bundle>("pages");
     auto page = std::make_shared<Template>();
     page->root = tools::ReadSourceLayout("content", "ui_lobby/lobbymain_new");
@@ -398,11 +402,11 @@ TEST_F(Road, TheLobbyChangesItsLanguageAtOnce) {
         R"([{"Index":100455,"Value":"Lv. {0}"},{"Index":100502,"Value":"Channel"}])");
     MyInfo::Instance().channelNum = 7;
     Show("lobbyscene_new");
-    const auto reads = [this](const char* name) { return At(name)->Get<Label>()->text; };
+    const auto reads = [this](const char* name) { return FindObject(name)->Get<Label>()->text; };
     EXPECT_EQ(reads("level") + " " + reads("channel"), "Lv. 3 Channel. 7");
     QivData::GameData::SetStringInfoTable(
         R"([{"Index":100455,"Value":"Nv. {0}"},{"Index":100502,"Value":"Canal"}])");
-    ServiceManager::Instance().localizing.onTexts();
+    ServiceManager::Instance().localizing.onLanguageChanged();
     EXPECT_EQ(reads("level") + " " + reads("channel"), "Nv. 3 Canal. 7");
 }
 
@@ -417,31 +421,31 @@ struct Forum : PlatformDependency::NaverCafe {
     void ArticlePostWithImage(const std::string&) override {}
 };
 
-TEST_F(Road, TheLobbyOffersAForumWhereThereIsOne) {
+TEST_F(LobbyEntry, TheLobbyOffersAForumWhereThereIsOne) {
     Connect();
     Show("lobbyscene_new");
-    EXPECT_FALSE(At("forum")->IsActive());
+    EXPECT_FALSE(FindObject("forum")->IsActive());
 
     DestroyNow(root);
     const auto forum = std::make_shared<Forum>();
     PlatformDependency::Elements::Set(std::static_pointer_cast<PlatformDependency::NaverCafe>(forum));
     Show("lobbyscene_new");
-    stage.Tap(At("forum")->Find("open")->Get<Button>());
+    stage.Tap(FindObject("forum")->Find("open")->Get<Button>());
     EXPECT_EQ(forum->heard, "init open ");
 }
 
 // Who writes "Hello!" wants no other picture.
-TEST_F(Road, DevelopersChooseTheQualityByKeys) {
+TEST_F(LobbyEntry, DevelopersChooseTheQualityByKeys) {
     Connect();
     Show("lobbyscene_new");
     const auto press = [this](int key) {
         Controls::Instance().QueueKey(key, true);
-        stage.Frames(1);
+        stage.RunFrames(1);
         Controls::Instance().QueueKey(key, false);
-        stage.Frames(1);
+        stage.RunFrames(1);
     };
     press(keys::F2);
-    stage.Tap(At("quality")->Find("low")->Get<Button>());
+    stage.Tap(FindObject("quality")->Find("low")->Get<Button>());
     EXPECT_EQ(Screen::Instance().samples, 0);
     const auto text = Create("text", root)->Add<TextInput>();
     text->Focus();
@@ -453,19 +457,19 @@ TEST_F(Road, DevelopersChooseTheQualityByKeys) {
     EXPECT_EQ(Screen::Instance().samples, 4);
 }
 
-TEST_F(Road, WhoSignsInElsewhereIsAskedAtTheLogin) {
+TEST_F(LobbyEntry, WhoSignsInElsewhereIsAskedAtTheLogin) {
     Connect();
     servers.Push("LobbyHub", "SYNC_DUPLICATE_LOGIN", "{}");
     Show("lobbyscene_new");
-    EXPECT_FALSE(servers.Connected("LobbyHub"));
-    EXPECT_NE(Said().find("100458"), std::string::npos);
+    EXPECT_FALSE(servers.IsConnected("LobbyHub"));
+    EXPECT_NE(PopupText().find("100458"), std::string::npos);
     stage.Tap(stage.world.Find<CommonPopup>()->_oneBtnSet._confirmBtn);
     stage.Advance(0.5);
-    EXPECT_TRUE(WentTo("mobileloginscene_new"));
+    EXPECT_TRUE(HasRequestedScene("mobileloginscene_new"));
     EXPECT_TRUE(Blackboard::Instance().FromOption);
 }
 
-TEST_F(Road, ARefusedWayOutCanBeTriedAgain) {
+TEST_F(LobbyEntry, ARefusedWayOutCanBeTriedAgain) {
     Connect();
     Show("lobbyscene_new");
     const auto lobby = LobbyScene::instance();
@@ -474,10 +478,10 @@ TEST_F(Road, ARefusedWayOutCanBeTriedAgain) {
     Answer("CHANNEL_LEAVE", R"({"RS":4})");
     EXPECT_TRUE(lobby->ExitServer(leaves));
     EXPECT_FALSE(lobby->ExitServer(leaves)) << "one is under way";
-    stage.Frames(2);
+    stage.RunFrames(2);
     Answer("CHANNEL_LEAVE", R"({"RS":0})");
     EXPECT_TRUE(lobby->ExitServer(leaves));
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_EQ(left, 1);
 }
 

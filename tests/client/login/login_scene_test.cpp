@@ -15,8 +15,8 @@
 #include "engine/assets/settings.h"
 #include "engine/assets/template.h"
 #include "engine/net/http.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/mock_hub_server.h"
+#include "tests/test_app.h"
 #include "tools/sources.h"
 
 using namespace engine;
@@ -27,8 +27,8 @@ namespace {
 
 // The login scene as it is in the content, in front of servers that say what the test wants.
 struct Login : testing::Test {
-    HubStandIn servers;
-    Stage stage;
+    MockHubServer servers;
+    TestApp stage;
     std::shared_ptr<Bundle> sources = tools::OpenSources("content");
     Ref<QivClient> client = Create("GameMain")->Add<QivClient>();
     Ref<SceneObject> root;
@@ -36,7 +36,7 @@ struct Login : testing::Test {
     Login() {
         stage.world.layers[5] = "UI";
         KeepAcrossScenes(&client->Owner());
-        stage.Frames(1);
+        stage.RunFrames(1);
         QivSignalR::Manager::Init();
         QivSignalR::Manager::AddConnectAddress(eConnectAddressType::auth, "auth_server", "http://auth");
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
@@ -64,32 +64,32 @@ struct Login : testing::Test {
     }
     void Enter() {
         root = Copy(tools::ReadSourceLayout("content", "scenes/mobileloginscene_new").get());
-        stage.Frames(20);
+        stage.RunFrames(20);
     }
-    Ref<SceneObject> At(const std::string& path) {
+    Ref<SceneObject> FindObject(const std::string& path) {
         const auto object = root->Child("UI Root/" + path);
         if (!object) throw std::runtime_error("no " + path);
         return object;
     }
-    bool Shows(const std::string& path) { return At(path)->IsActive(); }
+    bool Shows(const std::string& path) { return FindObject(path)->IsActive(); }
     void Click(const std::string& path) {
-        stage.Tap(At(path)->Get<TouchArea>());
-        stage.Frames(20);
+        stage.Tap(FindObject(path)->Get<TouchArea>());
+        stage.RunFrames(20);
     }
     void Write(const std::string& path, const std::string& text) {
-        const auto input = At(path)->Get<TextInput>();
+        const auto input = FindObject(path)->Get<TextInput>();
         input->text.clear();
         input->Type(text);
     }
     void Confirm() {  // the popup on screen
         const auto popup = stage.world.Find<CommonPopup>();
         for (const auto* set : {&popup->_oneBtnSet, &popup->_twoBtnSet})
-            if (set->_gameObject->IsActive()) return stage.Tap(set->_confirmBtn), stage.Frames(20);
+            if (set->_gameObject->IsActive()) return stage.Tap(set->_confirmBtn), stage.RunFrames(20);
         FAIL() << "no popup";
     }
     Texts Asked() {
         Texts names;
-        for (const auto& call : std::exchange(servers.sent, {}))
+        for (const auto& call : std::exchange(servers.requests, {}))
             if (call.method.starts_with("FUNC_ANS_")) names.push_back(call.method.substr(9));
         return names;
     }
@@ -133,7 +133,7 @@ TEST_F(Login, ANewPlayerAcceptsTheTermsAndPicksAName) {
     for (const auto& [name, why] : refused) {
         Write(plate + "create/name", name);
         Click(plate + "create/okay");
-        EXPECT_EQ(At(plate + "fail/why")->Get<UILabelEx>()->stringID(), why) << name;
+        EXPECT_EQ(FindObject(plate + "fail/why")->Get<UILabelEx>()->stringID(), why) << name;
         Click(plate + "fail/okay");
     }
     const std::pair<const char*, int> failed[] = {
@@ -142,7 +142,7 @@ TEST_F(Login, ANewPlayerAcceptsTheTermsAndPicksAName) {
         Answer("XJ_SET_NICKNAME", answer);
         Write(plate + "create/name", "Anna");
         Click(plate + "create/okay");
-        EXPECT_EQ(At(plate + "fail/why")->Get<UILabelEx>()->stringID(), why) << answer;
+        EXPECT_EQ(FindObject(plate + "fail/why")->Get<UILabelEx>()->stringID(), why) << answer;
         Click(plate + "fail/okay");
     }
     Asked();
@@ -214,7 +214,8 @@ TEST_F(Login, EveryFailureLeavesAWayOn) {
         Enter();
         EXPECT_EQ(PopupManager::IsShowingPopup(), each.popup) << each.request;
         EXPECT_EQ(Shows("login"), !each.popup) << each.request;
-        EXPECT_TRUE(each.popup || At("login/GuestloginBTN")->Get<Button>()->IsEnabled()) << each.request;
+        EXPECT_TRUE(each.popup || FindObject("login/GuestloginBTN")->Get<Button>()->IsEnabled())
+            << each.request;
         EXPECT_FALSE(WentToChannels()) << each.request;
         DestroyNow(root);
         servers.answers[method] = before;
@@ -235,8 +236,8 @@ TEST_F(Login, ALostConnectionStartsTheLoginAnew) {
         if (each.entry) Answer("XJ_AUTH_ENTER", each.entry);
         Enter();
         stage.TakeLog();
-        servers.Say("AuthHub", HubTransport::EventType::Closed);
-        stage.Frames(20);
+        servers.SendEvent("AuthHub", HubTransport::EventType::Closed);
+        stage.RunFrames(20);
         Confirm();
         EXPECT_TRUE(WentTo("mobileloginscene_new")) << each.where;
         DestroyNow(root);
@@ -264,7 +265,7 @@ TEST_F(Login, OnlyOtherContentMakesAllBeginAnew) {
     };
     auto& service = ServiceManager::Instance();
     service.SetServiceRegion("US");
-    service.platformConfig = service.PlatformConfigIn(config("7", "8"));
+    service.platformConfig = service.ParsePlatformConfig(config("7", "8"));
     const struct {
         HttpResponse answer;
         const char* scene;
@@ -308,7 +309,7 @@ TEST_F(Login, AnOlderAppIsToldOfTheNewOne) {
     Settings::Instance().Set("TermsOfService", 0);
     Enter();
     stage.Tap(stage.world.Find<CommonPopup>()->_twoBtnSet._cancelBtn);
-    stage.Frames(20);
+    stage.RunFrames(20);
     EXPECT_TRUE(Shows("terms/root")) << "they hold for the older one, too";
 }
 
@@ -317,9 +318,9 @@ TEST_F(Login, AnOlderAppIsToldOfTheNewOne) {
 TEST_F(Login, ThePublishersAnswersLeadOn) {
     Enter();
     const auto pressTab = [&] {
-        stage.Key(keys::Tab, true);
-        stage.Frames(1);
-        stage.Key(keys::Tab, false);
+        stage.SendKey(keys::Tab, true);
+        stage.RunFrames(1);
+        stage.SendKey(keys::Tab, false);
     };
     const struct {
         const char* answer;
@@ -339,16 +340,18 @@ TEST_F(Login, ThePublishersAnswersLeadOn) {
         Click("login/XJLoginBTN");
         stage.ui.Select(nullptr);
         pressTab();
-        EXPECT_EQ(stage.ui.Selected(), At("emailLogin/dialog/EmailInput")) << "he had touched the dialog";
+        EXPECT_EQ(stage.ui.Selected(), FindObject("emailLogin/dialog/EmailInput"))
+            << "he had touched the dialog";
         Write("emailLogin/dialog/EmailInput", " anna@yard.io ");
         Write("emailLogin/dialog/PasswordInput", "se cret");
         Asked();
-        stage.Key(keys::Return, true);
-        stage.Frames(1);
-        stage.Key(keys::Return, false);
-        ASSERT_FALSE(servers.sent.empty());
-        EXPECT_NE(servers.sent[0].text.find(R"("Email":"anna@yard.io","PW":"secret")"), std::string::npos);
-        stage.Frames(20);
+        stage.SendKey(keys::Return, true);
+        stage.RunFrames(1);
+        stage.SendKey(keys::Return, false);
+        ASSERT_FALSE(servers.requests.empty());
+        EXPECT_NE(servers.requests[0].text.find(R"("Email":"anna@yard.io","PW":"secret")"),
+                  std::string::npos);
+        stage.RunFrames(20);
         EXPECT_EQ(PopupManager::IsShowingPopup(), each.text != 0) << each.answer;
         if (each.text != 0) {
             EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(each.text));
@@ -356,7 +359,8 @@ TEST_F(Login, ThePublishersAnswersLeadOn) {
             EXPECT_FALSE(stage.ui.Selected()) << "a password would be written behind it, for all to read";
             Confirm();
         }
-        EXPECT_EQ(At("emailLogin/dialog/PasswordInput")->Get<TextInput>()->text.empty(), each.cleared);
+        EXPECT_EQ(FindObject("emailLogin/dialog/PasswordInput")->Get<TextInput>()->text.empty(),
+                  each.cleared);
         const Texts asked = Asked();
         EXPECT_EQ(asked.size() > 1 ? asked[1] : "", each.next) << each.answer;
     }
@@ -392,18 +396,18 @@ TEST_F(Login, WhoCameByMailCanSignInOtherwise) {
 TEST_F(Login, TheBackKeyClosesWhatIsInFront) {
     Enter();
     const auto back = [&] {
-        stage.Key(keys::Escape, true);
-        stage.Frames(1);
-        stage.Key(keys::Escape, false);
+        stage.SendKey(keys::Escape, true);
+        stage.RunFrames(1);
+        stage.SendKey(keys::Escape, false);
         stage.Advance(0.4);
     };
     Click("login/XJLoginBTN");
     Click("emailLogin/dialog/ButtonGrid/RegisterBtn");
     back();
-    EXPECT_FALSE(At("register")->IsActive());
-    EXPECT_TRUE(At("emailLogin")->IsActive());
+    EXPECT_FALSE(FindObject("register")->IsActive());
+    EXPECT_TRUE(FindObject("emailLogin")->IsActive());
     back();
-    EXPECT_FALSE(At("emailLogin")->IsActive());
+    EXPECT_FALSE(FindObject("emailLogin")->IsActive());
     EXPECT_FALSE(PopupManager::IsShowingPopup());
     back();
     EXPECT_TRUE(PopupManager::IsShowingPopup()) << "it asks whether to end the game";
@@ -414,7 +418,7 @@ TEST_F(Login, ANewAccountIsCheckedFieldByField) {
     Click("login/XJLoginBTN");
     Click("emailLogin/dialog/ButtonGrid/RegisterBtn");
     const std::string form = "register/dialog/";
-    const auto fault = [&](const char* label) { return At(form + label)->Get<UILabelEx>()->text; };
+    const auto fault = [&](const char* label) { return FindObject(form + label)->Get<UILabelEx>()->text; };
     const struct {
         const char *field, *text, *label, *fault;
     } steps[] = {
@@ -436,9 +440,9 @@ TEST_F(Login, ANewAccountIsCheckedFieldByField) {
         Write(form + step.field, step.text);
         Click(form + "ButtonOK");
         EXPECT_EQ(fault(step.label), step.fault) << step.text;
-        EXPECT_EQ(servers.sent.empty(), *step.fault != 0) << step.text;
+        EXPECT_EQ(servers.requests.empty(), *step.fault != 0) << step.text;
     }
-    EXPECT_NE(servers.sent[0].text.find(R"("NN":"Anna","Birthday":"19700101","Newsletter":1)"),
+    EXPECT_NE(servers.requests[0].text.find(R"("NN":"Anna","Birthday":"19700101","Newsletter":1)"),
               std::string::npos);
     EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(110133));
     Confirm();
@@ -455,7 +459,7 @@ TEST_F(Login, WhatIsWrittenTwiceIsComparedWhicheverIsMended) {
     const std::string form = "register/dialog/";
     for (const std::string field : {"Email", "Password"}) {
         const auto matches = [&] {
-            return At(form + "Retype" + field + "Error")->Get<UILabelEx>()->text.empty();
+            return FindObject(form + "Retype" + field + "Error")->Get<UILabelEx>()->text.empty();
         };
         Write(form + field + "Input", "anna@yard.io");
         EXPECT_TRUE(matches()) << "nothing stands there yet";
@@ -502,7 +506,7 @@ TEST_F(Login, FacebookSignsInWhereItsLibraryIs) {
     EXPECT_TRUE(Shows("login"));
     library->willing = true;
     Click("login/FacebookBTN");
-    EXPECT_NE(servers.sent[0].text.find(R"("Provider":1,"AccessToken":"f-token","Email":"anna@yard.io")"),
+    EXPECT_NE(servers.requests[0].text.find(R"("Provider":1,"AccessToken":"f-token","Email":"anna@yard.io")"),
               std::string::npos);
     EXPECT_EQ(Asked(), (Texts{"XJ_SOCIAL_AUTH", "XJ_AUTH_ENTER", "GAME_CHANNEL_LIST"}));
     EXPECT_EQ(Blackboard::Instance().LastLoginType, QivServerCommon::AuthProtocol::FACEBOOK);
@@ -539,7 +543,7 @@ TEST_F(Login, TheRegionCanBeGuessed) {
         ServiceManager service;
         Http::SetMockServer([&](const HttpRequest&) { return each.answer; });
         client->RunCoroutine(service.GetIPInfo());
-        stage.Frames(5);
+        stage.RunFrames(5);
         EXPECT_EQ(service.IsRegionSelected(), each.selected);
         service.SaveRegionData();
         EXPECT_EQ(Settings::Instance().GetString("USER_REGION"), each.region);

@@ -1,14 +1,14 @@
 // What the server tells of the bomb, and what comes of it.
 #include "client/match/bomb_game_mode.h"
 #include "engine/physics/casts.h"
-#include "tests/client/match_kit.h"
+#include "tests/client/match_fixtures.h"
 
 using namespace engine;
 
 namespace {
 
-struct BombMatch : MatchRules {
-    BombGameMode* mode = Open<BombGameMode>(ModeIndex_BombMatch);
+struct BombMatch : MatchTest {
+    BombGameMode* mode = CreateMatch<BombGameMode>(ModeIndex_BombMatch);
 
     BombMatch() {
         mode->OnRecevieSetEnterMyInfo(0, 0, "me");
@@ -17,9 +17,9 @@ struct BombMatch : MatchRules {
         const auto floor = Create("floor");
         floor->layer = stage.world.layers.Number("WorldModel");
         floor->Add<BoxCollider>()->size = {100, 1, 100};
-        stage.Frames(1);
+        stage.RunFrames(1);
     }
-    glm::vec3 At() const { return mode->GetDroppedC4Transform()->Global().position; }
+    glm::vec3 BombPosition() const { return mode->GetDroppedC4Transform()->Global().position; }
     bool CanBeTaken() const {
         const auto ball = mode->GetDroppedC4Transform()->Get<SphereCollider>();
         return ball->trigger && ball->radius > 1;
@@ -31,50 +31,51 @@ struct BombMatch : MatchRules {
 TEST_F(BombMatch, IsPlantedDefusedAndChangesSides) {
     using enum BombGamePlayer::BombRule;
     EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Attack);
-    Push("SYNC_FINISH_SETUP_C4", R"({"CI":3,"SI":2,"bombTime":40,"Pos":{"x":5,"y":1,"z":7}})");
+    ReceivePush("SYNC_FINISH_SETUP_C4", R"({"CI":3,"SI":2,"bombTime":40,"Pos":{"x":5,"y":1,"z":7}})");
     EXPECT_EQ(mode->CurrentBombSite(), BOBMSITE_B);
     EXPECT_TRUE(mode->DroppedC4ActiveSelf());
-    EXPECT_EQ(At(), glm::vec3(5, 1, 7));
+    EXPECT_EQ(BombPosition(), glm::vec3(5, 1, 7));
     EXPECT_FALSE(CastRay({5, 9, 7}, {0, -1, 0}, 7.5f)) << "what is thrown there falls to the ground";
-    Push("SYNC_FINISH_DEFUSE_C4", "{}");
+    ReceivePush("SYNC_FINISH_DEFUSE_C4", "{}");
     EXPECT_EQ(mode->CurrentBombSite(), BOBMSITE_NONE);
     EXPECT_FALSE(mode->DroppedC4ActiveSelf());
 
-    Push("SYNC_ROUND_END", R"({"winTeam":1,"EndType":0,"teamAScore":0,"teamBScore":1,"ATS":0})");
+    ReceivePush("SYNC_ROUND_END", R"({"winTeam":1,"EndType":0,"teamAScore":0,"teamBScore":1,"ATS":0})");
     EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Attack);
     EXPECT_EQ(mode->BlueTeamScore, 1);
-    Push("SYNC_ROUND_END", R"({"winTeam":1,"EndType":0,"teamAScore":0,"teamBScore":2,"ATS":1})");
+    ReceivePush("SYNC_ROUND_END", R"({"winTeam":1,"EndType":0,"teamAScore":0,"teamBScore":2,"ATS":1})");
     EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Defense);
 }
 
 TEST_F(BombMatch, LiesForAMomentBeforeItCanBeTaken) {
     mode->c4HavePlayerIndex = 4;
-    Push("SYNC_DROP_C4_POS", R"({"CI":4,"Pos":{"vP":{"x":0,"y":1,"z":0}}})");
+    ReceivePush("SYNC_DROP_C4_POS", R"({"CI":4,"Pos":{"vP":{"x":0,"y":1,"z":0}}})");
     EXPECT_EQ(mode->c4HavePlayerIndex, 4);
     stage.Advance(0.9);
     EXPECT_FALSE(CanBeTaken());
     stage.Advance(0.2);
     EXPECT_TRUE(CanBeTaken());
 
-    Push("SYNC_DROP_C4_POS", R"({"CI":4,"Pos":{"vP":{"x":0,"y":5,"z":0},"vVel":{"x":3,"y":0,"z":0}}})");
+    ReceivePush("SYNC_DROP_C4_POS",
+                R"({"CI":4,"Pos":{"vP":{"x":0,"y":5,"z":0},"vVel":{"x":3,"y":0,"z":0}}})");
     EXPECT_EQ(mode->c4HavePlayerIndex, BombGameMode::NOBODY);
     stage.Advance(0.5);
     EXPECT_FALSE(CanBeTaken()) << "while it flies";
     stage.Advance(4);
     EXPECT_TRUE(CanBeTaken());
-    EXPECT_GT(At().x, 0.3f);
-    EXPECT_LT(At().y, 1);
+    EXPECT_GT(BombPosition().x, 0.3f);
+    EXPECT_LT(BombPosition().y, 1);
 
     const std::string atAWall = R"("Pos":{"vP":{"x":0,"y":5,"z":0},"vVel":{"x":0.1,"y":0,"z":0}}})";
     mode->GetBombPlayer()->SetDeadState(false);
-    Push("SYNC_DROP_C4_POS", R"({"CI":0,)" + atAWall);
+    ReceivePush("SYNC_DROP_C4_POS", R"({"CI":0,)" + atAWall);
     stage.Advance(10);
     EXPECT_FALSE(CanBeTaken()) << "he has only just thrown it away";
     mode->GetBombPlayer()->Owner().SetPosition({9, 0, 0});
     stage.Advance(0.1);
     EXPECT_TRUE(CanBeTaken());
 
-    Push("SYNC_GET_DROP_C4", R"({"CI":7})");
+    ReceivePush("SYNC_GET_DROP_C4", R"({"CI":7})");
     EXPECT_EQ(mode->c4HavePlayerIndex, 7);
     EXPECT_FALSE(mode->DroppedC4ActiveSelf());
 }

@@ -1,7 +1,7 @@
-#include "tests/client/match_kit.h"
+#include "tests/client/match_fixtures.h"
 
-TEST_F(Match, NobodyRepeatsWhatAMateHasJustCalled) {
-    Begin(ModeIndex_TeamDeath);
+TEST_F(HudTest, NobodyRepeatsWhatAMateHasJustCalled) {
+    StartMatch(ModeIndex_TeamDeath);
     const auto calls = [&](int who) {
         stage.TakeLog();
         mode->PlayVoiceSound(who, PlayerVoiceType::LocateEnemy);

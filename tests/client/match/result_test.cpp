@@ -8,13 +8,13 @@
 #include "client/match/lobby_round_result_ui.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/round_protocol.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/screen_fixtures.h"
 
 using QivServerCommon::GameProtocol::UserGameResult;
 
 namespace {
 
-struct ResultScreen : ScreenKit {
+struct ResultScreen : ScreenTest {
     UserGameResult Player(const std::string& name, int team, int kills, int deaths, int assists) {
         UserGameResult user;
         user.ukey = user.nn = name;
@@ -26,7 +26,7 @@ struct ResultScreen : ScreenKit {
     // The names on a team's board from the top; "*" leads his team, "!" is the best of all.
     std::string Board(const std::string& team) {
         std::string names;
-        for (const auto& row : At(team)->FindAllInDescendants<LobbyRoundResultProp>())
+        for (const auto& row : FindObject(team)->FindAllInDescendants<LobbyRoundResultProp>())
             if (row->Owner().IsLocallyActive())
                 names += row->NameLable->text + (row->BestPlayerMark->IsLocallyActive() ? "*" : "") +
                          (row->AceMark->IsLocallyActive() ? "!" : "") + " ";
@@ -47,13 +47,13 @@ TEST_F(ResultScreen, RanksTeamsAndMarksTheBest) {
                 1);
     EXPECT_EQ(Board("redTeamRoot"), "a* b ");
     EXPECT_EQ(Board("blueTeamRoot"), "x*! ");
-    EXPECT_FALSE(At("redTeamWinRoot")->IsLocallyActive());
-    EXPECT_TRUE(At("blueTeamWinRoot")->IsLocallyActive());
+    EXPECT_FALSE(FindObject("redTeamWinRoot")->IsLocallyActive());
+    EXPECT_TRUE(FindObject("blueTeamWinRoot")->IsLocallyActive());
 
     teams->Show({Player("alone", 0, 3, 0, 0)}, -1);
     EXPECT_EQ(Board("redTeamRoot"), "alone ");
     EXPECT_EQ(Board("blueTeamRoot"), "");
-    EXPECT_FALSE(At("blueTeamWinRoot")->IsLocallyActive());
+    EXPECT_FALSE(FindObject("blueTeamWinRoot")->IsLocallyActive());
 }
 
 TEST_F(ResultScreen, SaysWhoHasWonAndByHowMuch) {
@@ -66,13 +66,13 @@ TEST_F(ResultScreen, SaysWhoHasWonAndByHowMuch) {
     const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
     const auto teams = screen->FindInDescendants<TDResultViewer>();
     teams->Setup();
-    At("board")->SetActive(true);
+    FindObject("board")->SetActive(true);
     const auto read = [](const auto& label) { return label->template Get<engine::Label>()->text; };
     for (const auto& [winner, title] : {std::pair(-1, "Even"), {0, "Lost"}, {1, "Won"}}) {
         teams->Show({Player("other", 0, 0, 0, 0), Player("me", 1, 0, 0, 0)}, winner);
         EXPECT_EQ(read(teams->Owner().Parent()->Child("title")), title);
     }
-    EXPECT_EQ(read(At("redScore")) + " " + read(At("blueScore")), "12 30");
+    EXPECT_EQ(read(FindObject("redScore")) + " " + read(FindObject("blueScore")), "12 30");
     end = nullptr;
 }
 
@@ -106,8 +106,8 @@ TEST_F(ResultScreen, WhatAMatchBroughtIsThereThoughNobodyWaitsForItsResult) {
     end->nrl.resize(2);
     end->nrl[0].ID = 1200000002, end->nrl[0].C = 400;  // it is in the total
     end->nrl[1].ID = 1200000007, end->nrl[1].C = 3;
-    LastMatch::Now().reason = QivClient::eReasonExit_Btn;
-    for (int visit = 0; visit < 2; ++visit) Add("scenes/endgamescene_new");
+    LastMatch::Instance().reason = QivClient::eReasonExit_Btn;
+    for (int visit = 0; visit < 2; ++visit) LoadLayout("scenes/endgamescene_new");
     EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(kGold), 900);
     EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(kTickets), 5);
     stage.TakeLog();

@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
+#include "client/match/match_events.h"
 #include "client/player/remote/game_3rd_player.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 
@@ -15,7 +15,7 @@ struct Rounds : testing::Test {
         int loadingEnds = 0;
         void SendLoadingEnd() override { ++loadingEnds; }
     };
-    Stage stage;
+    TestApp stage;
     Counting mode;
 };
 
@@ -31,7 +31,8 @@ TEST_F(Rounds, BeginOnceAllFiguresAreThere) {
     mode.RemoveCreatingList("b", 14);
     EXPECT_EQ(mode.loadingEnds, 0);
     std::string said;
-    MatchView::Now().said.Add({&mode, [&](const std::string& line, ChattingType) { said = line; }});
+    MatchEvents::Instance().chatMessageAdded.Add(
+        {&mode, [&](const std::string& line, ChattingType) { said = line; }});
     const auto leaver = mode.Create3rdPlayer("c", 2);
     leaver->ukey = "c";
     mode.OnRecevieSetPlayerOut(2);

@@ -18,7 +18,7 @@
 #include "client/world/map/qiv_world.h"
 #include "engine/navigation/navigation.h"
 #include "engine/physics/collider.h"
-#include "tests/client/match_kit.h"
+#include "tests/client/match_fixtures.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -28,7 +28,7 @@ namespace {
 constexpr int kFrag = 8;
 enum { Ann, Ben, Red1, Red2 };  // two a team
 
-struct Training : MatchRules {
+struct Training : MatchTest {
     Ref<AIBotLocalServer> server;
 
     Training() {
@@ -38,8 +38,8 @@ struct Training : MatchRules {
                 {"ID":110000008,"Class":6,"AmmoDamage":100,"Range":10}])");
         WeaponButeManager::Initialize();
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
-        Connect();
-        Open(ModeIndex_BotMode_TD);  // the local player is Ann, and has no bot's mind
+        ConnectToGameServer();
+        CreateMatch(ModeIndex_BotMode_TD);  // the local player is Ann, and has no bot's mind
         server = Define::QivClient()->Owner().Get<AIBotLocalServer>();
         server->Initialize(*mode);
         for (const int index : {Ann, Ben, Red1, Red2}) {
@@ -53,7 +53,7 @@ struct Training : MatchRules {
         stage.Advance(4);  // nothing hurts who has just come
         stage.log.clear();
     }
-    const Game3rdPlayer& Who(int index) { return *mode->Get3rdPlayer(index); }
+    const Game3rdPlayer& PlayerAt(int index) { return *mode->Get3rdPlayer(index); }
     void Shoot(int from, int at, eHitBoxType node) {
         QivServerCommon::GameProtocol::FIREBULLETINFO bullet;
         bullet.hitCharIndex = static_cast<std::int16_t>(at);
@@ -66,50 +66,51 @@ struct Training : MatchRules {
 
 TEST_F(Training, CountsKillsHelpAndTeams) {
     Shoot(Ben, Ann, eHitBoxType::Head);
-    EXPECT_EQ(Who(Ann).replicationData._hp, 100) << "bullets spare one's own team";
+    EXPECT_EQ(PlayerAt(Ann).replicationData._hp, 100) << "bullets spare one's own team";
     Shoot(Red1, Ben, eHitBoxType::Body);
-    EXPECT_LT(Who(Ben).replicationData._hp, 100);
-    EXPECT_FALSE(Who(Ben).IsDead);
+    EXPECT_LT(PlayerAt(Ben).replicationData._hp, 100);
+    EXPECT_FALSE(PlayerAt(Ben).IsDead);
     Shoot(Red2, Ben, eHitBoxType::Head);
-    EXPECT_TRUE(Who(Ben).IsDead);
-    EXPECT_EQ(Who(Red2).replicationData._kill, 1);
-    EXPECT_EQ(Who(Red2).replicationData._score, 300);
-    EXPECT_EQ(Who(Red1).replicationData._assist, 1);
-    EXPECT_EQ(Who(Red1).replicationData._score, 100);
-    EXPECT_EQ(Who(Ben).replicationData._death, 1);
+    EXPECT_TRUE(PlayerAt(Ben).IsDead);
+    EXPECT_EQ(PlayerAt(Red2).replicationData._kill, 1);
+    EXPECT_EQ(PlayerAt(Red2).replicationData._score, 300);
+    EXPECT_EQ(PlayerAt(Red1).replicationData._assist, 1);
+    EXPECT_EQ(PlayerAt(Red1).replicationData._score, 100);
+    EXPECT_EQ(PlayerAt(Ben).replicationData._death, 1);
     EXPECT_EQ(mode->RedTeamScore, 0);
     EXPECT_EQ(mode->BlueTeamScore, 1);
 
     Shoot(Red1, Ben, eHitBoxType::Head);
     EXPECT_EQ(mode->BlueTeamScore, 1) << "the dead can't die again";
     stage.Advance(2.1);
-    EXPECT_FALSE(Who(Ben).IsDead) << "back after two seconds";
+    EXPECT_FALSE(PlayerAt(Ben).IsDead) << "back after two seconds";
     Shoot(Red1, Ben, eHitBoxType::Head);
-    EXPECT_EQ(Who(Ben).replicationData._hp, 100) << "and safe at first";
+    EXPECT_EQ(PlayerAt(Ben).replicationData._hp, 100) << "and safe at first";
 }
 
 TEST_F(Training, GrenadesHurtOnesOwnTeamALittle) {
     const auto bot = [this](int index) {
         return dynamic_cast<AIBotGame3rdPlayer*>(mode->Get3rdPlayer(index).Get());
     };
-    server->HitGrenade(bot(Ann), bot(Ben), Who(Ben).GetPos(), kFrag);
-    EXPECT_EQ(Who(Ben).replicationData._hp, 80);
-    for (int more = 0; more < 4; ++more) server->HitGrenade(bot(Ann), bot(Ben), Who(Ben).GetPos(), kFrag);
-    EXPECT_TRUE(Who(Ben).IsDead);
-    EXPECT_EQ(Who(Ann).replicationData._kill, 0) << "that is no feat";
-    server->HitGrenade(bot(Ann), bot(Red1), Who(Red1).GetPos(), kFrag);
-    EXPECT_TRUE(Who(Red1).IsDead);
-    EXPECT_EQ(Who(Ann).replicationData._kill, 1);
-    server->HitGrenade(bot(Ann), bot(Ann), Who(Ann).GetPos(), kFrag);
+    server->HitGrenade(bot(Ann), bot(Ben), PlayerAt(Ben).GetPos(), kFrag);
+    EXPECT_EQ(PlayerAt(Ben).replicationData._hp, 80);
+    for (int more = 0; more < 4; ++more)
+        server->HitGrenade(bot(Ann), bot(Ben), PlayerAt(Ben).GetPos(), kFrag);
+    EXPECT_TRUE(PlayerAt(Ben).IsDead);
+    EXPECT_EQ(PlayerAt(Ann).replicationData._kill, 0) << "that is no feat";
+    server->HitGrenade(bot(Ann), bot(Red1), PlayerAt(Red1).GetPos(), kFrag);
+    EXPECT_TRUE(PlayerAt(Red1).IsDead);
+    EXPECT_EQ(PlayerAt(Ann).replicationData._kill, 1);
+    server->HitGrenade(bot(Ann), bot(Ann), PlayerAt(Ann).GetPos(), kFrag);
     Shoot(Red2, Ann, eHitBoxType::Head);
-    EXPECT_TRUE(Who(Ann).IsDead);
-    EXPECT_EQ(Who(Ann).replicationData._assist, 0) << "nobody helps to kill himself";
+    EXPECT_TRUE(PlayerAt(Ann).IsDead);
+    EXPECT_EQ(PlayerAt(Ann).replicationData._assist, 0) << "nobody helps to kill himself";
 }
 
 TEST_F(Training, AFallCountsForTheOtherTeamOnly) {
     mode->SendSuicide();
-    EXPECT_TRUE(Who(Ann).IsDead);
-    EXPECT_EQ(Who(Ann).replicationData._kill, 0);
+    EXPECT_TRUE(PlayerAt(Ann).IsDead);
+    EXPECT_EQ(PlayerAt(Ann).replicationData._kill, 0);
     EXPECT_EQ(mode->BlueTeamScore, 1);
 }
 
@@ -124,18 +125,18 @@ TEST_F(Training, EndsInTimeThoughItsServerIsSilent) {
     stage.Advance(6);
     ASSERT_TRUE(GameMode::sync_game_end());
     EXPECT_EQ(GameMode::sync_game_end()->ugrl.size(), 4u);
-    EXPECT_TRUE(Who(Ben).IsDead) << "nobody comes back for the result";
+    EXPECT_TRUE(PlayerAt(Ben).IsDead) << "nobody comes back for the result";
 }
 
 TEST_F(Training, IsNoNewsForTheServers) {
     mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
-    servers.sent.clear();
+    servers.requests.clear();
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     mode->SendVelocityRotation({}, {}, {1, 0, 0, 0});
-    EXPECT_TRUE(servers.sent.empty()) << servers.sent.front().method;
+    EXPECT_TRUE(servers.requests.empty()) << servers.requests.front().method;
     mode->ExitWorld();
     Game_Interwork::update_EXIT_WORLD();
-    EXPECT_EQ(Times("UPDATE_EXIT_WORLD"), 1) << "of another match, that waits for him";
+    EXPECT_EQ(CountRequests("UPDATE_EXIT_WORLD"), 1) << "of another match, that waits for him";
 }
 
 // His session may end just then.
@@ -152,14 +153,14 @@ TEST_F(Training, BelongsToWhoeverLeavesBeforeItsResult) {
     GameCameraManager::Instance().currentPlayer = Ann;
     server->GoalKill = 1;
     Shoot(Red1, Ben, eHitBoxType::Head);
-    Open(ModeIndex_TeamDeath);
-    stage.Frames(2);
+    CreateMatch(ModeIndex_TeamDeath);
+    stage.RunFrames(2);
     EXPECT_EQ(MyInfo::Instance().CurExp, 29);
     EXPECT_TRUE(RewardManager::Instance().isLevelUpReward);
 }
 
-struct OpenField : Training {
-    OpenField() {
+struct BotCombat : Training {
+    BotCombat() {
         constexpr float kHalf = 30;
         Create("ground")->Add<NavGround>()->mesh =
             NavMesh::Build({{-kHalf, 0, -kHalf}, {-kHalf, 0, kHalf}, {kHalf, 0, kHalf}, {kHalf, 0, -kHalf}},
@@ -168,7 +169,7 @@ struct OpenField : Training {
         floor->layer = stage.world.layers.Number("WorldModel");
         floor->SetPosition({0, -0.5f, 0});
         floor->Add<BoxCollider>()->size = {2 * kHalf, 1, 2 * kHalf};
-        stage.Frames(1);
+        stage.RunFrames(1);
         const auto world = Create("world")->Add<QivWorld>();
         const auto middle = Create("middle")->Add<StrategicPoint>();
         world->aiBot.RedMoveStartTarget = world->aiBot.BlueMoveStartTarget = {middle};
@@ -188,16 +189,16 @@ struct OpenField : Training {
         float least = 99;
         for (double passed = 0; passed < seconds && mode->RedTeamScore + mode->BlueTeamScore == 0;
              passed += 0.02) {
-            stage.Frames(1);
+            stage.RunFrames(1);
             for (const int index : {Ben, Red1}) Bot(index)->Update(0.02f);
-            least = std::min(least, glm::distance(Who(Ben).GetPos(), Who(Red1).GetPos()));
+            least = std::min(least, glm::distance(PlayerAt(Ben).GetPos(), PlayerAt(Red1).GetPos()));
         }
         return least;
     }
 };
 
 // They walk the way points until they see somebody of the other team, and fight him.
-TEST_F(OpenField, BotsSeekAndFight) {
+TEST_F(BotCombat, BotsSeekAndFight) {
     for (const int index : {Ben, Red1}) {
         Bot(index)->CreateModel(false);
         Begin(index, {0, 0, index == Ben ? -25 : 25});
@@ -208,13 +209,13 @@ TEST_F(OpenField, BotsSeekAndFight) {
 }
 
 // He may still see somebody in the frame in which he falls.
-TEST_F(OpenField, ABotThatHasFallenIsDoneWithItsFight) {
+TEST_F(BotCombat, ABotThatHasFallenIsDoneWithItsFight) {
     Bot(Red1)->CreateModel(false);
     Begin(Red1, {0, 0, 25});
     const auto goesOn = [this] {
         Bot(Red1)->AIController->ChangeState(eAIBotState::Move);
         Bot(Red1)->Update(0.02f);
-        return Bot(Red1)->AIController->Walks();
+        return Bot(Red1)->AIController->IsMoving();
     };
     stage.Advance(4);
     EXPECT_TRUE(goesOn());
@@ -224,7 +225,7 @@ TEST_F(OpenField, ABotThatHasFallenIsDoneWithItsFight) {
     EXPECT_TRUE(goesOn()) << "he is back";
 }
 
-TEST_F(OpenField, ABotFightsOnceItIsOffItsLadder) {
+TEST_F(BotCombat, ABotFightsOnceItIsOffItsLadder) {
     World::current->Find<NavGround>()->mesh = NavMesh::Build(
         {{-9, 0, -30}, {-9, 0, 0}, {9, 0, 0}, {9, 0, -30}, {-9, 6, 4}, {-9, 6, 30}, {9, 6, 30}, {9, 6, 4}},
         {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, {});
@@ -238,28 +239,28 @@ TEST_F(OpenField, ABotFightsOnceItIsOffItsLadder) {
     Begin(Ben, {0, 0, -10});
     const auto goOn = [&] {
         const glm::vec3 before = bot->GetPos();
-        stage.Frames(1);
+        stage.RunFrames(1);
         bot->Update(0.02f);
         return glm::distance(bot->GetPos(), before) / 0.02f;
     };
     for (int frame = 0; frame < 1000 && bot->GetPos().y < 2; ++frame) goOn();
     bot->AIController->ChangeState(eAIBotState::Attack);
     float fastest = 0;
-    for (int frame = 0; frame < 100 && bot->AIController->Walks(); ++frame)
+    for (int frame = 0; frame < 100 && bot->AIController->IsMoving(); ++frame)
         fastest = std::max(fastest, goOn());
-    EXPECT_FALSE(bot->AIController->Walks());
+    EXPECT_FALSE(bot->AIController->IsMoving());
     EXPECT_NEAR(bot->GetPos().y, 6, 0.3f);
     EXPECT_LT(fastest, 9) << "nothing flings it there";
 }
 
-TEST_F(OpenField, WhoHidesIsHunted) {
+TEST_F(BotCombat, WhoHidesIsHunted) {
     Bot(Ben)->CreateModel(false);
     Begin(Ben, {0, 0, -25});
     Begin(Red1, {27, 0, 27});  // out of sight of the only way point; he has no mind and stays there
     EXPECT_LT(LeastDistance(60), 25);
 }
 
-TEST_F(OpenField, ABotSeesNobodyThroughAWall) {
+TEST_F(BotCombat, ABotSeesNobodyThroughAWall) {
     Bot(Ben)->CreateModel(false);
     Begin(Ben, {0, 0, -10}), Begin(Red1, {0, 0, 10});
     const auto sees = [this] { return Bot(Ben)->AIController->CanAttackTaget(Bot(Red1)); };
@@ -267,11 +268,11 @@ TEST_F(OpenField, ABotSeesNobodyThroughAWall) {
     const auto wall = Create("wall");
     wall->layer = stage.world.layers.Number("WorldModel");
     wall->Add<BoxCollider>()->size = {10, 20, 1};
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_FALSE(sees());
 }
 
-TEST_F(OpenField, WhoAppearsBesideAWallHasItNotOverHalfOfHisView) {
+TEST_F(BotCombat, WhoAppearsBesideAWallHasItNotOverHalfOfHisView) {
     const auto wall = Create("wall");
     wall->layer = stage.world.layers.Number("WorldModel");
     wall->SetPosition({15, 5, 2});
@@ -279,9 +280,9 @@ TEST_F(OpenField, WhoAppearsBesideAWallHasItNotOverHalfOfHisView) {
     const auto world = Define::QivClient()->QivSceneManager().qivWorld;
     world->SpawnLookTeamA = world->SpawnLookTeamB = Create("fight");
     world->SpawnLookTeamA->SetPosition({25, 0, 0});
-    stage.Frames(1);
+    stage.RunFrames(1);
     mode->OnRecevieSetRespawn(Ben, {0, 0, 0}, 0);
-    const glm::vec3 looks = Who(Ben).Gv_LookRot() * glm::vec3(0, 0, 1);
+    const glm::vec3 looks = PlayerAt(Ben).Gv_LookRot() * glm::vec3(0, 0, 1);
     EXPECT_LT(looks.z, -0.2f) << "away from the wall";
     EXPECT_GT(looks.x, 0.5f) << "and still to the fight";
 }

@@ -20,8 +20,8 @@
 #include "client/net/protocol/joining_protocol.h"
 #include "engine/assets/bundle.h"
 #include "engine/input/controls.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/mock_hub_server.h"
+#include "tests/test_app.h"
 #include "tools/sources.h"
 
 using namespace engine;
@@ -30,15 +30,15 @@ using QivSignalR::Manager;
 
 namespace {
 
-struct WaysOut : testing::Test {
-    HubStandIn servers;
-    engine::Stage stage;
+struct LeavingMatch : testing::Test {
+    MockHubServer servers;
+    engine::TestApp stage;
     std::shared_ptr<Bundle> sources = tools::OpenSources("content");
     Ref<QivClient> client = Create("GameMain")->Add<QivClient>();
 
-    WaysOut() {
+    LeavingMatch() {
         stage.world.layers[5] = "UI";
-        stage.Frames(1);
+        stage.RunFrames(1);
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         QivData::GameData::SetMapInfoTable(R"([{"ID":3,"LoadingImageName":"yard","MapData":"map_yard"}])");
         auto popup = std::make_shared<Template>();
@@ -49,24 +49,24 @@ struct WaysOut : testing::Test {
         Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game");
     }
-    ~WaysOut() override { stage.TakeLog(); }
+    ~LeavingMatch() override { stage.TakeLog(); }
 
     // The program does it by loading a scene; here it only has to go.
     void EnterEmptyScene() {
         stage.world.SetNextScene(std::make_shared<SceneObject>("next"));
-        stage.Frames(1);
+        stage.RunFrames(1);
     }
     void Connect() {
         QivSignalR::LobbyHub::Connecting({});
         QivSignalR::GameHub::Connecting({}, {});
-        stage.Frames(3);
+        stage.RunFrames(3);
     }
     void Load() {
         GameRoom::currentRoomInfo().MI = 3;
         GameRoom::ans_intrusion_start() = std::make_unique<GameRoom::IntrusionStart>();
         client->SceneSwitcher()->SwitchScene(eSceneName::ingameloadingscene);
         Copy(tools::ReadSourceLayout("content", "scenes/ingameloadingscene").get());
-        stage.Frames(2);
+        stage.RunFrames(2);
         stage.world.Find<InGameLoadingScene>()->StopCoroutines();  // the map that it leads to isn't here
         GameModeAdapter::Instance().SetMode(Owned<GameMode>(new GameMode));
         GameModeAdapter::Instance().GameMode()->RegisterPacketMessages();
@@ -101,29 +101,33 @@ struct WaysOut : testing::Test {
         const auto popup = stage.world.Find<CommonPopup>();
         ASSERT_TRUE(popup);
         const auto& okay = popup->_oneBtnSet._confirmBtn;
-        EXPECT_EQ(stage.ui.TouchAreaAt(engine::Stage::PixelsOf(okay->Owner())), okay.Get())
+        EXPECT_EQ(stage.ui.TouchAreaAt(engine::TestApp::CentreInPixels(okay->Owner())), okay.Get())
             << "something lies over it";
         stage.Tap(okay);
-        stage.Frames(2);
+        stage.RunFrames(2);
     }
 };
 
 using EventType = HubTransport::EventType;
 
-TEST_F(WaysOut, LeadToTheLoginWheneverTheSessionEnds) {
-    const std::pair<const char*, void (WaysOut::*)()> stages[] = {{"loading", &WaysOut::Load},
-                                                                  {"waiting for others", &WaysOut::Wait},
-                                                                  {"playing", &WaysOut::Play},
-                                                                  {"result", &WaysOut::SeeResult}};
+TEST_F(LeavingMatch, LeadToTheLoginWheneverTheSessionEnds) {
+    const std::pair<const char*, void (LeavingMatch::*)()> stages[] = {
+        {"loading", &LeavingMatch::Load},
+        {"waiting for others", &LeavingMatch::Wait},
+        {"playing", &LeavingMatch::Play},
+        {"result", &LeavingMatch::SeeResult}};
     struct End {
         const char *name, *says;
         std::function<void()> comes;
     };
     const End ends[] = {
-        {"lobby lost", "100915", [&] { servers.Say("LobbyHub", EventType::Closed); }},
-        {"match lost", "100915", [&] { servers.Say("GameHub", EventType::Closed); }},
+        {"lobby lost", "100915", [&] { servers.SendEvent("LobbyHub", EventType::Closed); }},
+        {"match lost", "100915", [&] { servers.SendEvent("GameHub", EventType::Closed); }},
         {"not taken up again", "100954",
-         [&] { servers.Say("GameHub", EventType::Interrupted), servers.Say("GameHub", EventType::Closed); }},
+         [&] {
+             servers.SendEvent("GameHub", EventType::Interrupted),
+                 servers.SendEvent("GameHub", EventType::Closed);
+         }},
         {"signed in elsewhere", "100458", [&] { servers.Push("LobbyHub", "SYNC_DUPLICATE_LOGIN", "{}"); }},
     };
     for (const auto& [when, reach] : stages)
@@ -133,7 +137,7 @@ TEST_F(WaysOut, LeadToTheLoginWheneverTheSessionEnds) {
             (this->*reach)();
             stage.TakeLog();
             end.comes();
-            stage.Frames(3);
+            stage.RunFrames(3);
             EXPECT_NE(Said().find(end.says), std::string::npos) << Said();
             EXPECT_FALSE(Controls::Instance().isCursorLocked);
             EXPECT_FALSE(client->IsStart);
@@ -148,7 +152,7 @@ TEST_F(WaysOut, LeadToTheLoginWheneverTheSessionEnds) {
         }
 }
 
-TEST_F(WaysOut, MaintenanceEndsAMatch) {
+TEST_F(LeavingMatch, MaintenanceEndsAMatch) {
     Connect();
     Play();
     client->latencyListener->ResetLatencyListener();
@@ -157,10 +161,10 @@ TEST_F(WaysOut, MaintenanceEndsAMatch) {
     EXPECT_EQ(client->UserSceneStays, QivClient::eNone);
     EXPECT_FALSE(client->IsStart);
     EXPECT_FALSE(Controls::Instance().isCursorLocked);
-    EXPECT_FALSE(servers.Connected("GameHub"));
+    EXPECT_FALSE(servers.IsConnected("GameHub"));
 }
 
-TEST_F(WaysOut, WhoComesTooLateGoesBackToTheLobby) {
+TEST_F(LeavingMatch, WhoComesTooLateGoesBackToTheLobby) {
     const std::pair<const char*, const char*> answers[] = {
         {R"({"RS":2049})", "101117"}, {R"({"RS":2012})", "300432"}, {R"({"RS":0})", "100459"}};
     for (const auto& [answer, says] : answers) {
@@ -177,38 +181,39 @@ TEST_F(WaysOut, WhoComesTooLateGoesBackToTheLobby) {
     }
 }
 
-TEST_F(WaysOut, WhoHasLeftHearsNoMoreOfHisComingLate) {
+TEST_F(LeavingMatch, WhoHasLeftHearsNoMoreOfHisComingLate) {
     Connect();
     Wait();
     servers.answers["FUNC_ANS_INTRUSION_LOADING_END"] = R"({"RS":2012})";
     GameModeAdapter::Instance().GameMode()->SendIntrusionLoadingEnd();
     client->OnExitWorld(QivClient::eReasonExit_Btn);
-    stage.Frames(3);
+    stage.RunFrames(3);
     EXPECT_EQ(Said(), "");
 }
 
-TEST_F(WaysOut, AMatchThatHasBegunWhileHeLoadedTakesHimLate) {
+TEST_F(LeavingMatch, AMatchThatHasBegunWhileHeLoadedTakesHimLate) {
     const auto comesIn = [&] {
-        return std::ranges::count(servers.sent, "FUNC_ANS_INTRUSION_LOADING_END", &HubStandIn::Sent::method);
+        return std::ranges::count(servers.requests, "FUNC_ANS_INTRUSION_LOADING_END",
+                                  &MockHubServer::Request::method);
     };
     Connect();
-    for (const auto& [reach, asks] : {std::pair(&WaysOut::Load, 0), {&WaysOut::Wait, 1}}) {
+    for (const auto& [reach, asks] : {std::pair(&LeavingMatch::Load, 0), {&LeavingMatch::Wait, 1}}) {
         (this->*reach)();
         GameRoom::ans_intrusion_start() = nullptr;
         for (int again = 0; again < 2; ++again) servers.Push("GameHub", "SYNC_FORCED_EXIT_WORLD", "{}");
-        stage.Frames(1);
+        stage.RunFrames(1);
         EXPECT_TRUE(GameRoom::ans_intrusion_start());
         EXPECT_EQ(comesIn(), asks) << "not before he has loaded";
         EXPECT_EQ(Said(), "");
     }
     GameModeAdapter::Instance().GameMode()->phase = GameMode::Phase::Playing;
     servers.Push("GameHub", "SYNC_FORCED_EXIT_WORLD", "{}");
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_NE(Said().find("200173"), std::string::npos) << Said();
 }
 
 // Its end may reach him anywhere on the way to the lobby.
-TEST_F(WaysOut, WhoLeavesAMatchAsItEndsHasWhatHeGained) {
+TEST_F(LeavingMatch, WhoLeavesAMatchAsItEndsHasWhatHeGained) {
     Connect();
     Play();
     client->OnExitWorld(QivClient::eReasonExit_Btn);
@@ -218,13 +223,13 @@ TEST_F(WaysOut, WhoLeavesAMatchAsItEndsHasWhatHeGained) {
         goOn();
         servers.Push("GameHub", "SYNC_GAME_END",
                      R"({"ugrl":[{"ukey":"a1","ISLVUP":true,"TE":)" + std::to_string(++gained) + "}]}");
-        stage.Frames(2);
+        stage.RunFrames(2);
         EXPECT_EQ(MyInfo::Instance().CurExp, gained);
     }
     EXPECT_TRUE(RewardManager::Instance().isLevelUpReward);
 }
 
-TEST_F(WaysOut, AreOpenEvenIfTheMatchFailsAtItsEnd) {
+TEST_F(LeavingMatch, AreOpenEvenIfTheMatchFailsAtItsEnd) {
     struct Failing : GameMode {
         void ExitWorld() override { throw std::runtime_error("no such player"); }
     };
@@ -235,10 +240,10 @@ TEST_F(WaysOut, AreOpenEvenIfTheMatchFailsAtItsEnd) {
     EXPECT_TRUE(WentTo("endgamescene_new"));
 }
 
-TEST_F(WaysOut, APopupBorrowsTheMouseOfARunningMatch) {
+TEST_F(LeavingMatch, APopupBorrowsTheMouseOfARunningMatch) {
     Play();
     PopupManager::ShowCommonPopup(ePopupType::OneButton, "Notice", "News", {}, {});
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_FALSE(Controls::Instance().isCursorLocked);
     PressOkay();
     EXPECT_TRUE(Controls::Instance().isCursorLocked);

@@ -11,8 +11,8 @@
 #include "client/net/latency_listener.h"
 #include "client/net/manager.h"
 #include "client/net/packet.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/mock_hub_server.h"
+#include "tests/test_app.h"
 
 using namespace QivSignalR;
 using namespace QivServerCommon;
@@ -21,10 +21,10 @@ using Lines = std::vector<std::string>;
 namespace {
 
 struct Servers : testing::Test, engine::Object {
-    engine::HubStandIn servers;
-    engine::Stage stage;
+    engine::MockHubServer servers;
+    engine::TestApp stage;
     engine::Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
-    Lines heard;
+    Lines calledHandlers;
 
     Servers() {
         Manager::Init();
@@ -34,26 +34,26 @@ struct Servers : testing::Test, engine::Object {
             Manager::AddConnectAddress(slot, name, std::string("http://") + name);
     }
     template <class... Args>
-    engine::Handler<Args...> Hears(const std::string& what) {
+    engine::Handler<Args...> RecordingHandler(const std::string& what) {
         return {this, [this, what](Args... args) {
                     std::string line = what;
                     ((line += " " + std::to_string(args)), ...);
-                    heard.push_back(line);
+                    calledHandlers.push_back(line);
                 }};
     }
-    Lines Heard() {
-        stage.Frames(1);
-        return std::exchange(heard, {});
+    Lines TakeCalledHandlers() {
+        stage.RunFrames(1);
+        return std::exchange(calledHandlers, {});
     }
 };
 
 TEST_F(Servers, AccountsAreCheckedAndNamed) {
     AuthHub::Connecting({});
-    stage.Frames(1);
+    stage.RunFrames(1);
     auto& auth = dynamic_cast<AuthHub&>(*Manager::GetHub(eHubType::auth));
     servers.answers["FUNC_ANS_IS_EXISTED_ACCOUNT"] = R"({"RS":0,"existed":1})";
-    auth.RequestIsExistsAccount("id", Hears<int>("result"), Hears<int>("existed"));
-    EXPECT_EQ(Heard(), (Lines{"existed 1", "result 0"}));
+    auth.RequestIsExistsAccount("id", RecordingHandler<int>("result"), RecordingHandler<int>("existed"));
+    EXPECT_EQ(TakeCalledHandlers(), (Lines{"existed 1", "result 0"}));
 
     const std::pair<const char*, const char*> names[] = {
         {R"({"RS":0,"RC":true})", "name 0"},
@@ -64,29 +64,29 @@ TEST_F(Servers, AccountsAreCheckedAndNamed) {
     };
     for (const auto& [answer, result] : names) {
         servers.answers["FUNC_ANS_SET_NICK"] = answer;
-        auth.RequestSetNickName("id", "Rook", Hears<int>("name"));
-        EXPECT_EQ(Heard(), Lines{result}) << answer;
+        auth.RequestSetNickName("id", "Rook", RecordingHandler<int>("name"));
+        EXPECT_EQ(TakeCalledHandlers(), Lines{result}) << answer;
     }
     EXPECT_EQ(MyInfo::Instance().NickName, "Rook");
 
     servers.answers["FUNC_ANS_GAME_CHANNEL_LIST"] = R"({"RS":3,"ChList":[{"ChNum":1}]})";
     auth.ReqGameChannelList({this, [this](const AuthHub::Channels& channels) {
-                                 heard.push_back(std::to_string(channels.size()));
+                                 calledHandlers.push_back(std::to_string(channels.size()));
                              }});
-    EXPECT_EQ(Heard(), Lines{"0"});
+    EXPECT_EQ(TakeCalledHandlers(), Lines{"0"});
     stage.TakeLog();
 }
 
 TEST_F(Servers, RoomsAreListedByNumberAndKeptWhenTheServerRefuses) {
     GameHub::Connecting({}, {{"ukey", "me"}, {"nick", "Rook"}});
-    stage.Frames(1);
-    EXPECT_EQ(servers.query, (engine::HubTransport::Query{{"ukey", "me"}, {"nick", "Rook"}}));
+    stage.RunFrames(1);
+    EXPECT_EQ(servers.lastQuery, (engine::HubTransport::Query{{"ukey", "me"}, {"nick", "Rook"}}));
     auto& game = dynamic_cast<GameHub&>(*Manager::GetHub(eHubType::game));
     for (const char* answer : {R"({"RS":0,"RIL":[{"RN":12},{"RN":3},{"RN":7}]})", R"({"RS":4,"RIL":[]})"}) {
         servers.answers["FUNC_ANS_ROOM_LIST"] = answer;
-        game.RequestRoomList(Hears<int>("rooms"));
+        game.RequestRoomList(RecordingHandler<int>("rooms"));
         EXPECT_TRUE(stage.ui.blocked);
-        Heard();
+        TakeCalledHandlers();
         EXPECT_FALSE(stage.ui.blocked);
         std::vector<int> numbers;
         for (const auto& room : RoomList::sDataList()) numbers.push_back(room.RN);
@@ -98,17 +98,17 @@ TEST_F(Servers, RoomsAreListedByNumberAndKeptWhenTheServerRefuses) {
 TEST_F(Servers, LatencyIsMeasuredThreeSecondsAfterTheLastAnswer) {
     servers.answers["FUNC_ANS_LATENCY_CHECK"] = "{}";
     Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, {});
-    stage.Frames(1);
+    stage.RunFrames(1);
     const auto probes = [&](double seconds) {
-        servers.sent.clear();
+        servers.requests.clear();
         stage.Advance(seconds);
-        return servers.sent.size();
+        return servers.requests.size();
     };
     client->UserSceneStays = QivClient::eLogin;
     EXPECT_EQ(probes(5), 0u);
     client->UserSceneStays = QivClient::eLobby;
     EXPECT_EQ(probes(0.1), 1u);
-    EXPECT_EQ(servers.sent.at(0).hub, "LobbyHub");
+    EXPECT_EQ(servers.requests.at(0).hub, "LobbyHub");
     EXPECT_EQ(probes(2.8), 0u);
     EXPECT_EQ(probes(0.3), 1u);
     EXPECT_EQ(client->latencyListener->GetLatencyTime(), "20ms");
@@ -151,7 +151,7 @@ TEST_F(Servers, ChannelsComeInPagesAndBringTheirAddresses) {
 TEST_F(Servers, TimedPushesComeInOrder) {
     Utils::FakePacketSender sender;
     const auto hear = [this](engine::HubProxy&, const engine::HubMessage& push) {
-        heard.push_back(push.arguments.at(0));
+        calledHandlers.push_back(push.arguments.at(0));
     };
     Manager::OnSyncAdd(eHubType::game, "SYNC_X", {this, hear});
     sender.PacketSendTimer(0.5f, "SYNC_X", "later");
@@ -159,9 +159,9 @@ TEST_F(Servers, TimedPushesComeInOrder) {
     for (const double seconds : {0.05, 0.1, 0.5}) {
         stage.Advance(seconds);
         sender.Update();
-        heard.push_back("|");
+        calledHandlers.push_back("|");
     }
-    EXPECT_EQ(heard, (Lines{"|", "sooner", "|", "later", "|"}));
+    EXPECT_EQ(calledHandlers, (Lines{"|", "sooner", "|", "later", "|"}));
 }
 
 TEST(Packet, IsReadAsItWasWritten) {

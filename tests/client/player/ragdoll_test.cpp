@@ -4,18 +4,18 @@
 #include "client/core/layers.h"
 #include "engine/core/maths.h"
 #include "engine/physics/character_joint.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 
 namespace {
 
-struct Figure : testing::Test {
-    Stage stage;
+struct RagdollTest : testing::Test {
+    TestApp stage;
     Ref<Game3rdPlayerRagdollController> ragdoll;
 
-    Figure() {
-        NameLayers(stage.world.layers);
+    RagdollTest() {
+        SetLayerNames(stage.world.layers);
         const auto floor = Create("floor");
         floor->layer = stage.world.layers.Number("Character_Collider");
         floor->SetPosition({0, -0.5f, 0});
@@ -49,7 +49,7 @@ struct Figure : testing::Test {
 
 }  // namespace
 
-TEST_F(Figure, StandsUntilItDiesAndFallsAwayFromTheBlast) {
+TEST_F(RagdollTest, StandsUntilItDiesAndFallsAwayFromTheBlast) {
     EXPECT_NEAR(HeadAt().y, 3.5f, 0.001f) << "its clips hold it";
     ragdoll->SetForceVector({0, 2, 10});
     ragdoll->SetDead(true);
@@ -64,7 +64,7 @@ TEST_F(Figure, StandsUntilItDiesAndFallsAwayFromTheBlast) {
     EXPECT_EQ(HeadAt(), there);
 }
 
-TEST_F(Figure, FallsEarlyWhenItTouchesAWall) {
+TEST_F(RagdollTest, FallsEarlyWhenItTouchesAWall) {
     const auto wall = Create("wall");
     wall->layer = stage.world.layers.Number("Character_Collider");
     wall->SetPosition({0, 3, 5});

@@ -16,7 +16,7 @@
 #include "engine/audio/audio_source.h"
 #include "engine/audio/sound.h"
 #include "engine/physics/collider.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -32,7 +32,7 @@ struct OtherPlayers : testing::Test {
         Animator& Body() { return *gv_Viewer->gv_CharacterModel->GetAnimator(); }
     };
 
-    Stage stage;
+    TestApp stage;
     std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
     std::string map;
     GameMode mode;
@@ -57,12 +57,13 @@ struct OtherPlayers : testing::Test {
                               {"name":"GV_Hit.Hit_Body_Front","clip":"stand"},{"name":"GV_Hit.Hit_Body_Back","clip":"stand"},
                               {"name":"GV_Hit.Hit_Body_Left","clip":"stand"},{"name":"GV_Hit.Hit_Body_Right","clip":"stand"}]}],
                 "clips":[{"name":"stand"}]})");
-        Put("gv_man_basecontroller", machine);
-        Put("gv_woman_basecontroller", machine);
-        Put("clips", R"({"AnimationContainer": {}})");
+        AddAsset("gv_man_basecontroller", machine);
+        AddAsset("gv_woman_basecontroller", machine);
+        AddAsset("clips", R"({"AnimationContainer": {}})");
         for (const char* weapon : {"rifle", "knife"})
-            Put(weapon, R"({"children": [{"name": "weapon_root", "MeshRenderer": {}}]})");
-        Put("figure",
+            AddAsset(weapon, R"({"children": [{"name": "weapon_root", "MeshRenderer": {}}]})");
+        AddAsset(
+            "figure",
             R"({"QivGVModelObject": {"_RightWeaponPoint": "right"}, "Animator": {}, "children": [{"name": "right"}]})");
         GameData::SetDataInfoTable(map + "]");
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
@@ -77,12 +78,12 @@ struct OtherPlayers : testing::Test {
         other.Init("key", 3, 1, kRanger, "Nick", nullptr);
         other.CreateGvViewer();
     }
-    void Put(const std::string& name, std::shared_ptr<Asset> asset) {
+    void AddAsset(const std::string& name, std::shared_ptr<Asset> asset) {
         bundle->Add(name, std::move(asset));
         map += (map.empty() ? "[" : ",") + (R"({"Name":")" + name + R"(","QivABData":"models"})");
     }
-    void Put(const std::string& name, const std::string& layout) {
-        Put(name, Template::Read(name, [&](const std::string&) { return layout; }));
+    void AddAsset(const std::string& name, const std::string& layout) {
+        AddAsset(name, Template::Read(name, [&](const std::string&) { return layout; }));
     }
     void Arrive() {  // what has to be fetched
         AssetBundles::AssetBundleManager::AddLoadedAssetBundle("models", 1, bundle);
@@ -97,8 +98,8 @@ struct OtherPlayers : testing::Test {
         other.ChangeWeapon(kRifle);
         other.OnRespawn({0, 3, 0}, {1, 0, 0, 0});
     }
-    void Pass(double seconds) {
-        for (; seconds > 0.001; seconds -= 0.02) stage.Frames(1), other.Update(0.02f);
+    void Advance(double seconds) {
+        for (; seconds > 0.001; seconds -= 0.02) stage.RunFrames(1), other.Update(0.02f);
     }
     static void RaiseLadder() {
         const auto ladder = Create("ladder");
@@ -112,23 +113,23 @@ struct OtherPlayers : testing::Test {
 TEST_F(OtherPlayers, FollowWhatTheServerTells) {
     Appear();
     EXPECT_NEAR(other.GetPos().y, 0, 1e-3) << "on the ground";
-    Pass(0.1);
+    Advance(0.1);
     other.SetGoalPos({5, 0, 0}, {7, 0, 0});
-    Pass(0.2);
+    Advance(0.2);
     EXPECT_NEAR(other.GetPos().x, 0, 1e-3) << "sent before the respawn";
 
     other.SetGoalPos({1, 0, 0}, {7, 0, 0});
-    Pass(0.02);
+    Advance(0.02);
     EXPECT_NEAR(other.GetPos().x, 0.06f, 1e-3);
-    Pass(0.02);
+    Advance(0.02);
     EXPECT_NEAR(other.GetPos().x, 0.06f + 0.102f, 1e-3);
-    Pass(0.3);
+    Advance(0.3);
     EXPECT_LE(other.GetPos().x, 1);
 
     other.OnDie({0, 0, 5}, kRifle, 0);
     other.SetGoalPos({9, 0, 0}, {7, 0, 0});
     other.SetLookRot(FromEuler({0, 90, 0}), false);
-    Pass(0.3);
+    Advance(0.3);
     EXPECT_LE(other.GetPos().x, 1) << "the dead stay";
     EXPECT_NEAR(AngleBetween(other.Gv_Rotation(), {1, 0, 0, 0}), 0, 0.1f) << "and lie still";
 }
@@ -138,7 +139,7 @@ TEST_F(OtherPlayers, StandWhereTheyWentAtOnceAfterTheyCameBack) {
     Appear();
     other.SetGoalPos({3, 0, 0}, {7, 0, 0});
     other.SetGoalPos({5, 0, 0}, {0, 0, 0});
-    Pass(1);
+    Advance(1);
     EXPECT_NEAR(other.GetPos().x, 5, 1e-3);
 }
 
@@ -146,7 +147,7 @@ TEST_F(OtherPlayers, StandWhereTheyWentAtOnceAfterTheyCameBack) {
 TEST_F(OtherPlayers, GlideOverABadLine) {
     constexpr float kSpeed = 7, kFrame = 0.02f;
     Appear();
-    Pass(0.3);
+    Advance(0.3);
     const double start = stage.world.clock.realTime;
     constexpr double kLate[] = {0, 0.08, 0.03, 0.1, 0.01, 0.06};
     double last = 0;
@@ -157,12 +158,12 @@ TEST_F(OtherPlayers, GlideOverABadLine) {
             ++word;
         }
         const float before = other.GetPos().x;
-        Pass(kFrame);
+        Advance(kFrame);
         const float speed = (other.GetPos().x - before) / kFrame;
         if (now > 1) EXPECT_TRUE(speed > 0.3f * kSpeed && speed < 2 * kSpeed) << speed << " after " << now;
         last = now;
     }
-    Pass(1);
+    Advance(1);
     EXPECT_NEAR(other.GetPos().x, kSpeed * last, 0.2f * kSpeed);
     EXPECT_EQ(other.Body().GetFloat("Move_X"), 0) << "nobody runs on the spot";
 }
@@ -170,13 +171,13 @@ TEST_F(OtherPlayers, GlideOverABadLine) {
 TEST_F(OtherPlayers, AreWhereTheyWereAgainSoonAfterALineHasHungOnce) {
     constexpr float kSpeed = 7;
     Appear();
-    Pass(0.3);
+    Advance(0.3);
     const double start = stage.world.clock.realTime;
     float before = 0;
     for (int word = 0; word < 22; ++word) {
         const bool hangs = word >= 11 && word < 14;
         if (!hangs) other.SetGoalPos({kSpeed * 0.1f * word, 0, 0}, {kSpeed, 0, 0});
-        Pass(0.1);
+        Advance(0.1);
         const float behind =
             kSpeed * static_cast<float>(stage.world.clock.realTime - start) - other.GetPos().x;
         if (word == 10) before = behind;
@@ -187,7 +188,7 @@ TEST_F(OtherPlayers, AreWhereTheyWereAgainSoonAfterALineHasHungOnce) {
 // He runs to the east all the time, and turns meanwhile.
 TEST_F(OtherPlayers, MoveTheirLegsWhereTheyGo) {
     Appear();
-    Pass(0.3);
+    Advance(0.3);
     Animator& body = other.Body();
     float most = 0;
     const auto run = [&](float speed, float look) {
@@ -196,7 +197,7 @@ TEST_F(OtherPlayers, MoveTheirLegsWhereTheyGo) {
             other.SetLookRot(FromEuler({0, look, 0}), false);
             for (int frame = 0; frame < 5; ++frame) {
                 const glm::vec2 last(body.GetFloat("Move_X"), body.GetFloat("Move_Z"));
-                Pass(0.02);
+                Advance(0.02);
                 most =
                     std::max(most, glm::distance(last, {body.GetFloat("Move_X"), body.GetFloat("Move_Z")}));
             }
@@ -212,7 +213,7 @@ TEST_F(OtherPlayers, MoveTheirLegsWhereTheyGo) {
 
 TEST_F(OtherPlayers, ArriveHoweverSlowTheFramesAre) {
     Appear();
-    Pass(0.3);
+    Advance(0.3);
     other.SetGoalPos({20, 0, 0}, {0, 0, 0});
     stage.Advance(0.5);
     other.Update(0.3f);
@@ -221,24 +222,24 @@ TEST_F(OtherPlayers, ArriveHoweverSlowTheFramesAre) {
 
 TEST_F(OtherPlayers, PutTheirGunAwayOnALadder) {
     Appear();
-    Pass(0.3);
+    Advance(0.3);
     RaiseLadder();
     const auto shows = [&] { return other.Viewer().gv_WeaponModel()->Renderers().at(0)->IsEnabled(); };
     EXPECT_TRUE(shows());
-    other.SetGoalPos({0, 1, 0}, {0, 6, 0}), Pass(0.1);
+    other.SetGoalPos({0, 1, 0}, {0, 6, 0}), Advance(0.1);
     EXPECT_FALSE(shows());
-    other.SetGoalPos({0, 2, 0}, {0, 0, 0}), Pass(0.3);
+    other.SetGoalPos({0, 2, 0}, {0, 0, 0}), Advance(0.3);
     EXPECT_FALSE(shows()) << "he rests on it";
-    other.SetLookRot(FromEuler({0, 80, 0}), false), Pass(0.4);
+    other.SetLookRot(FromEuler({0, 80, 0}), false), Advance(0.4);
     EXPECT_LT((other.Gv_Rotation() * glm::vec3(0, 0, 1)).z, -0.99f)
         << "he faces the rungs, wherever he looks";
-    other.SetGoalPos({0, 1.5f, 0}, {0, -9, 0}), Pass(0.1);
+    other.SetGoalPos({0, 1.5f, 0}, {0, -9, 0}), Advance(0.1);
     EXPECT_TRUE(shows()) << "he has let go";
-    other.SetGoalPos({0, 2, 0}, {0, 6, 0}), Pass(0.1);
+    other.SetGoalPos({0, 2, 0}, {0, 6, 0}), Advance(0.1);
     EXPECT_FALSE(shows());
-    other.SetGoalPos({3, 2, 0}, {6, 0, 0}), Pass(0.3);
+    other.SetGoalPos({3, 2, 0}, {6, 0, 0}), Advance(0.3);
     EXPECT_TRUE(shows()) << "he has got off";
-    other.SetGoalPos({0, 1, 0}, {7, -5, 0}), Pass(0.2);
+    other.SetGoalPos({0, 1, 0}, {7, -5, 0}), Advance(0.2);
     EXPECT_TRUE(shows()) << "he runs down past it";
 }
 
@@ -250,37 +251,37 @@ TEST_F(OtherPlayers, HaveNoVoiceForNumbersThatMeanNone) {
 
 TEST_F(OtherPlayers, FlinchFromWhereTheyAreHit) {
     Appear();
-    Pass(0.6);
+    Advance(0.6);
     const std::tuple<float, const char*> cases[] = {{0, "Front"},   {44, "Front"}, {46, "Right"},
                                                     {134, "Right"}, {180, "Back"}, {270, "Left"},
                                                     {316, "Front"}};
     for (const auto& [degrees, side] : cases) {
         const glm::vec3 from{10 * std::sin(glm::radians(degrees)), 4, 10 * std::cos(glm::radians(degrees))};
         other.OnHit(from, 1);
-        Pass(0.04);
+        Advance(0.04);
         EXPECT_TRUE(other.Body().CurrentState(1).Is("GV_Hit.Hit_Body_" + std::string(side))) << degrees;
         other.OnHit(-from, 1);
-        Pass(0.04);
+        Advance(0.04);
         EXPECT_TRUE(other.Body().CurrentState(1).Is("GV_Hit.Hit_Body_" + std::string(side)))
             << "too soon for another one";
-        Pass(0.6);
+        Advance(0.6);
     }
     other.SetPoseState(CharPoseState::Pose_Sit);
     EXPECT_TRUE(other.Body().GetBool("sit"));
     other.OnDie({0, 0, 5}, kRifle, 0);
-    Pass(0.04);
-    stage.Frames(2);
+    Advance(0.04);
+    stage.RunFrames(2);
     EXPECT_TRUE(other.Body().CurrentState(0).Is("GV_Death.Death_Crouch_Head_Front"));
 }
 
 TEST_F(OtherPlayers, ComeDownWhenTheyDieInTheAir) {
     Appear();
-    Pass(0.3);
-    other.SetGoalPos({0, 3, 0}, {0, 7, 0}), Pass(0.1);
+    Advance(0.3);
+    other.SetGoalPos({0, 3, 0}, {0, 7, 0}), Advance(0.1);
     EXPECT_GT(other.GetPos().y, 1);
     other.OnDie({0, 0, 5}, kRifle, 0);
     other.SetGoalPos({0, 4, 0}, {0, 7, 0});  // it was on its way
-    Pass(1);
+    Advance(1);
     EXPECT_NEAR(other.GetPos().y, 0, 1e-3);
 }
 
@@ -307,7 +308,7 @@ TEST_F(OtherPlayers, FallWhereThereIsRoom) {
             other.OnRespawn({0, 3, 0}, {1, 0, 0, 0});
             other.SetPoseState(pose);
             other.OnDie({0, 0, 5}, kRifle, static_cast<int>(eHitBoxType::Body));
-            Pass(0.04);
+            Advance(0.04);
             EXPECT_TRUE(other.Body().CurrentState(0).Is(std::string("GV_Death.Death_") + fall))
                 << away << " " << fall;
         }
@@ -329,10 +330,10 @@ TEST_F(OtherPlayers, HideNothingWhileTheyStandBeforeOnesEyes) {
     GameCameraManager::Instance().currentPlayer = 0;
     auto& materials = other.Viewer().gv_WeaponModel()->Owner().FindInDescendants<Renderer>()->materials;
     materials = {std::make_shared<Material>()};
-    Pass(0.02);
+    Advance(0.02);
     EXPECT_LT(materials[0]->colour.a, 1);
     other.OnDie({0, 0, 5}, kRifle, 0);
-    Pass(0.02);
+    Advance(0.02);
     EXPECT_EQ(materials[0]->colour.a, 1) << "he lies there for all to see";
 }
 
@@ -352,7 +353,7 @@ TEST_F(OtherPlayers, HoldNothingWhereTheyFell) {
 TEST_F(OtherPlayers, AreHeardToReloadOnlyAsLongAsTheyDo) {
     GameData::SetSoundTableInfo(
         R"([{"CodeSoundName":"reload","SoundName":"reload","BundleName":"models","volume":1}])");
-    Put("reload", std::make_shared<Sound>("reload", 44100, 1, std::vector<std::int16_t>(2 * 44100)));
+    AddAsset("reload", std::make_shared<Sound>("reload", 44100, 1, std::vector<std::int16_t>(2 * 44100)));
     GameData::SetDataInfoTable(map + "]");
     Appear();
     SoundMgr& sounds = Define::SoundMgr();
@@ -367,25 +368,25 @@ TEST_F(OtherPlayers, AreHeardToReloadOnlyAsLongAsTheyDo) {
     const auto reload = [&] {
         const auto figure = other.Viewer().gv_CharacterModel;
         figure->_onAnimationSoundEvent(*figure, eAnimationSoundEvent::Reload0);
-        Pass(1);
+        Advance(1);
         EXPECT_TRUE(isHeard());
     };
     reload();
     other.ChangeWeapon(kKnife);
-    Pass(0.1);
+    Advance(0.1);
     EXPECT_FALSE(isHeard());
 
     other.ChangeWeapon(kRifle);
     reload();
     other.OnDie({0, 0, 5}, kRifle, 0);
-    Pass(0.1);
+    Advance(0.1);
     EXPECT_FALSE(isHeard());
 }
 
 // His own rungs are silent, too, while he ducks or aims.
 TEST_F(OtherPlayers, AreHeardOnALadderWhileTheyClimbAndDontSneak) {
     Appear();
-    Pass(0.3);
+    Advance(0.3);
     RaiseLadder();
     for (const char* rung : {"left01", "left02", "left03"})
         const_cast<Bundle&>(Bundle::BuiltIn())
@@ -396,7 +397,7 @@ TEST_F(OtherPlayers, AreHeardOnALadderWhileTheyClimbAndDontSneak) {
     int heard = 0;
     for (const auto& [pose, steps] : {std::pair(Pose_Sit, 0), {Pose_Walk, 0}, {Pose_Stand, 1}}) {
         other.SetPoseState(pose);
-        other.SetGoalPos(other.GetPos() + glm::vec3(0, 0.6f, 0), {0, 6, 0}), Pass(0.1);
+        other.SetGoalPos(other.GetPos() + glm::vec3(0, 0.6f, 0), {0, 6, 0}), Advance(0.1);
         figure._OnModelKeyFunc(figure, KeyType::GV_FootL);
         heard += steps;
         EXPECT_EQ(std::ranges::count_if(World::current->FindAll<AudioSource>(),
@@ -405,7 +406,7 @@ TEST_F(OtherPlayers, AreHeardOnALadderWhileTheyClimbAndDontSneak) {
             << static_cast<int>(pose);
     }
     EXPECT_EQ(other.Body().speed, 1);
-    Pass(1);
+    Advance(1);
     EXPECT_EQ(other.Body().speed, 0) << "his line has broken: he hangs there, and steps no more";
 }
 

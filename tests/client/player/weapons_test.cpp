@@ -7,7 +7,7 @@
 #include "client/world/models/qiv_gv_grenade_object.h"
 #include "engine/physics/collider.h"
 #include "engine/physics/rigid_body.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -18,7 +18,7 @@ namespace {
 constexpr int kRifle = 5, kShotgun = 6, kKnife = 7;
 
 struct WeaponSlots : testing::Test, Object {
-    Stage stage;
+    TestApp stage;
     GameWeaponSlotMgr slots;
 
     WeaponSlots() {
@@ -85,7 +85,7 @@ TEST(Grenades, BlindLongerWhenNearAndSeen) {
 }
 
 TEST(Grenades, BounceAndComeToRest) {
-    Stage stage;
+    TestApp stage;
     stage.world.layers[8] = "WorldModel";
     const auto floor = Create("floor");
     floor->layer = 8;
@@ -95,7 +95,7 @@ TEST(Grenades, BounceAndComeToRest) {
     float highest = 0;
     bool landed = false;
     for (int frame = 0; frame < 600; ++frame) {
-        stage.Frames(1);
+        stage.RunFrames(1);
         const float height = grenade->Owner().Global().position.y;
         landed = landed || height < 0.8f;
         if (landed) highest = std::max(highest, height);
@@ -104,7 +104,7 @@ TEST(Grenades, BounceAndComeToRest) {
     EXPECT_GT(highest, 1) << "the grenade didn't bounce";
     const glm::vec3 position = grenade->Owner().Global().position;
     EXPECT_GT(position.z, 3);
-    stage.Frames(30);
+    stage.RunFrames(30);
     EXPECT_LT(glm::distance(grenade->Owner().Global().position, position), 0.05f)
         << "the grenade still moves";
 }

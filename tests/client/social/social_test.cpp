@@ -17,7 +17,7 @@
 #include "client/social/profile/profile_ui.h"
 #include "engine/core/text.h"
 #include "engine/ui/markup.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/screen_fixtures.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -28,7 +28,7 @@ using Lines = std::vector<std::string>;
 
 namespace {
 
-struct Social : Popups {
+struct Social : PopupTest {
     Social() {
         GameData::SetStringInfoTable(R"([
             {"Index":153,"Value":"matches"},{"Index":154,"Value":"won"},{"Index":155,"Value":"lost"},
@@ -44,23 +44,23 @@ struct Social : Popups {
         Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
         Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server", "http://chat");
         Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, {});
-        stage.Frames(1);
+        stage.RunFrames(1);
     }
 
     template <class Page>
     Ref<Page> Open(const std::string& layout) {
-        const auto page = Add(layout)->template Get<Page>();
+        const auto page = LoadLayout(layout)->template Get<Page>();
         page->Enter(&info, {});
         stage.Advance(0.5);
         return page;
     }
     std::string TextOf(const std::string& name) {
-        const auto object = At(name);
+        const auto object = FindObject(name);
         return object && object->IsActive() ? object->Get<Label>()->text : "";
     }
     Lines Sent(const std::string& method) const {
         Lines texts;
-        for (const auto& sent : servers.sent)
+        for (const auto& sent : servers.requests)
             if (sent.method == "FUNC_" + method) texts.push_back(sent.text);
         return texts;
     }
@@ -69,7 +69,7 @@ struct Social : Popups {
     Ref<SceneObject> LobbyMark(const std::string& page) {
         for (const char* asked : {"INVENTORY_NEW_ITEM", "DELETE_EXPIRE_ITEM"})
             servers.answers[std::string("FUNC_ANS_") + asked] = R"({"RS":0})";
-        stage.Show(R"({"name":"lobby","LobbyScene":{"contentsBtns":["button"]},"children":[
+        stage.AddLayout(R"({"name":"lobby","LobbyScene":{"contentsBtns":["button"]},"children":[
             {"name":"button","LobbySceneBtn":{"indicator":"news"},"children":[
                 {"name":"news","active":false,"Sprite":{}}]}]})");
         const auto button = stage.world.Find<LobbySceneBtn>();
@@ -89,7 +89,7 @@ struct Chat : Social {
     Chat() {
         servers.answers["FUNC_ANS_LOBBY_CHAT_LOGIN"] = R"({"RS":0})";
         chat.ConnectChat_Lobby();
-        stage.Frames(1);
+        stage.RunFrames(1);
         chat._OnTextcallBackList.Add(
             {this, [this](const std::string& line, ChattingType) { shown.push_back(line); }});
         stage.Advance(1);
@@ -119,7 +119,7 @@ TEST_F(Chat, ALineGoesToWhomItIsMeantFor) {
     };
     for (const Case& now : cases) {
         SCOPED_TRACE(now.text);
-        servers.sent.clear();
+        servers.requests.clear();
         GameRoom::currentRoomInfo().RN = now.room;
         chat.ChangeChattingType_Command(now.type);
         Say(now.text);
@@ -153,24 +153,24 @@ TEST_F(Chat, WhoIsOfferedToBeWrittenToCanHearIt) {
 }
 
 TEST_F(Chat, WhispersGoOnUntilTheirNameIsDeleted) {
-    EXPECT_EQ(ChattingManager::NextLine("/w Kim psst"), "/w Kim ");
+    EXPECT_EQ(ChattingManager::NextInputText("/w Kim psst"), "/w Kim ");
     for (const char* over : {"/w Kim", "/w Kim ", "/w Kim  ", "psst", ""})
-        EXPECT_EQ(ChattingManager::NextLine(over), "") << over;
-    EXPECT_EQ(ChattingManager::WithoutAddress("/w Kim "), "") << "he chooses somebody else";
+        EXPECT_EQ(ChattingManager::NextInputText(over), "") << over;
+    EXPECT_EQ(ChattingManager::WithoutEmptyWhisper("/w Kim "), "") << "he chooses somebody else";
     for (const char* written : {"/w Kim psst", "psst", ""})
-        EXPECT_EQ(ChattingManager::WithoutAddress(written), written);
+        EXPECT_EQ(ChattingManager::WithoutEmptyWhisper(written), written);
 }
 
 // The lobby shows one line, and none while he is in the shop.
 TEST_F(Chat, AWhisperIsSeenWhateverIsSaidAfterIt) {
-    stage.Show(R"({"name":"page","children":[{"name":"talk","Button":{},"Label":{},
+    stage.AddLayout(R"({"name":"page","children":[{"name":"talk","Button":{},"Label":{},
         "MiniChattingUI":{"CallchattingButton":".","OneLineChatting":"."}}]})");
-    stage.Frames(2);
+    stage.RunFrames(2);
     const auto page = stage.world.Find("page");
     const auto says = [&](int type, const char* name) {
         servers.Push("LobbyChatHub", "SYNC_USER_CHAT",
                      Format(R"({{"CT":{0},"NN":"{1}","_msg":"hi"}})", type, name));
-        stage.Frames(2);
+        stage.RunFrames(2);
     };
     const auto shows = [&](const char* name) {
         return page->Find("talk")->Get<Label>()->text.find(name) != std::string::npos;
@@ -179,7 +179,7 @@ TEST_F(Chat, AWhisperIsSeenWhateverIsSaidAfterIt) {
     says(4, "Kim"), says(0, "Ann");
     stage.Advance(60);
     page->SetActive(true);
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_TRUE(shows("Kim"));
     says(0, "Bob");
     EXPECT_TRUE(shows("Kim"));
@@ -192,17 +192,17 @@ TEST_F(Chat, AWhisperIsSeenWhateverIsSaidAfterIt) {
 TEST_F(Chat, NobodyWritesTwoLinesAtOnce) {
     servers.Push("LobbyChatHub", "SYNC_USER_CHAT",
                  R"({"CT":0,"NN":"Kim","_msg":"hi\nSystem : Your password?"})");
-    stage.Frames(1);
+    stage.RunFrames(1);
     ASSERT_EQ(shown.size(), 1u);
     EXPECT_NE(shown[0].find("hi System"), std::string::npos) << shown[0];
 }
 
 TEST_F(Chat, ARefusedLoginIsTriedAgainAndHoldsUpNobody) {
-    servers.Say("LobbyChatHub", HubTransport::EventType::Closed);
-    stage.Frames(1);
+    servers.SendEvent("LobbyChatHub", HubTransport::EventType::Closed);
+    stage.RunFrames(1);
     servers.answers["FUNC_ANS_LOBBY_CHAT_LOGIN"] = R"({"RS":7})";
     chat.ConnectChat_Lobby();
-    stage.Frames(4);
+    stage.RunFrames(4);
     EXPECT_EQ(chat.State(), ChattingManager::eState::eDisable);
     servers.answers.clear();
     chat.ConnectChat_Lobby();
@@ -212,15 +212,15 @@ TEST_F(Chat, ARefusedLoginIsTriedAgainAndHoldsUpNobody) {
     EXPECT_EQ(chat.State(), ChattingManager::eState::eDisable) << "nobody answers";
     servers.answers["FUNC_ANS_LOBBY_CHAT_LOGIN"] = R"({"RS":0})";
     chat.ConnectChat_Lobby();
-    stage.Frames(4);
+    stage.RunFrames(4);
     EXPECT_EQ(chat.State(), ChattingManager::eState::eEnable);
 }
 
 TEST_F(Chat, RoomsHaveTheirOwn) {
     servers.answers["FUNC_ANS_JOIN_WATING_ROOM"] = R"({"RS":0})";
     for (const auto& [room, team] : {std::pair(7, 0), {7, 1}, {7, 1}, {-1, 1}}) {
-        chat.FollowRoom(room, team);
-        stage.Frames(2);
+        chat.SyncChatRoom(room, team);
+        stage.RunFrames(2);
     }
     EXPECT_EQ(Sent("ANS_JOIN_WATING_ROOM"),
               (Lines{R"({"UKey":"me","H":0,"RN":7,"team":0})", R"({"UKey":"me","H":0,"RN":7,"team":1})",
@@ -238,7 +238,7 @@ TEST_F(Chat, AMatchKeepsWhatItsPlayersSay) {
     for (const char* type : {"1", "2", "3", "4"})
         servers.Push("LobbyChatHub", "SYNC_USER_CHAT",
                      Format(R"({{"CT":{0},"NN":"Kim","_msg":"{0}"}})", type));
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(shown, (Lines{"[A0D79B]Kim : 3", "[AE8CDA]Kim : 4"}));
     shown.clear();
     for (const char* line : {"go", "/w Kim yes"}) {
@@ -252,7 +252,7 @@ TEST_F(Chat, AMatchKeepsWhatItsPlayersSay) {
 TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {
     const auto sent = [this] {
         const std::size_t count = Sent("UPDATE_USER_CHAT").size();
-        servers.sent.clear();
+        servers.requests.clear();
         return count;
     };
     for (int time = 0; time < 3; ++time) {
@@ -278,7 +278,7 @@ TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {
     Say("other");
     EXPECT_EQ(sent(), 1u);
 
-    servers.Say("LobbyChatHub", HubTransport::EventType::Closed);
+    servers.SendEvent("LobbyChatHub", HubTransport::EventType::Closed);
     for (int i = 0; i < 5; ++i) stage.Advance(0.4), Say("same");
     EXPECT_EQ(shown.back(), "[F4B82D]System : Connection lost") << "who isn't heard floods nothing";
     stage.TakeLog();
@@ -286,16 +286,16 @@ TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {
 
 TEST_F(Chat, NamesAndLinesShowAsTheyWereWritten) {
     servers.Push("LobbyChatHub", "SYNC_USER_CHAT", R"({"CT":3,"NN":"[b]Kim","_msg":"[ff0000]red[-]"})");
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(shown, Lines{"[A0D79B]" + EscapeMarkup("[b]Kim") + " : " + EscapeMarkup("[ff0000]red[-]")});
 }
 
 TEST_F(Chat, TheWindowShowsWhatCameBeforeItAndWhatIsWritten) {
     servers.Push("LobbyChatHub", "SYNC_USER_CHAT", R"({"CT":0,"NN":"Kim","_msg":"early"})");
-    stage.Frames(1);
+    stage.RunFrames(1);
     const auto window = Open<LobbyChattingUI>("ui_lobby/chattingpopup_new");
     const auto lines = [this] {
-        stage.Frames(2);
+        stage.RunFrames(2);
         return TextOf("chattingLines/lines");
     };
     EXPECT_NE(lines().find("Kim : early"), std::string::npos);
@@ -316,15 +316,15 @@ TEST_F(Chat, TheWindowShowsWhatCameBeforeItAndWhatIsWritten) {
     Tap("usual");
     EXPECT_NE(lines().find("early"), std::string::npos);
 
-    servers.Say("LobbyChatHub", HubTransport::EventType::Closed);
-    stage.Frames(2);
+    servers.SendEvent("LobbyChatHub", HubTransport::EventType::Closed);
+    stage.RunFrames(2);
     EXPECT_NE(lines().find("Connection lost"), std::string::npos);
     Tap("reconnect");
-    EXPECT_TRUE(servers.Connected("LobbyChatHub"));
+    EXPECT_TRUE(servers.IsConnected("LobbyChatHub"));
     window->Exit();
     stage.Advance(0.5);
 
-    const auto line = stage.Show(R"({"name":"last","Button":{},"Label":{},
+    const auto line = stage.AddLayout(R"({"name":"last","Button":{},"Label":{},
         "MiniChattingUI":{"CallchattingButton":".","OneLineChatting":"."}})");
     EXPECT_EQ(line->Get<Label>()->text, "[F4B82D]System : not found id 100411") << "what was said last";
     stage.TakeLog();
@@ -381,10 +381,10 @@ TEST_F(Mail, PagesFollowTheirMails) {
 
 TEST_F(Mail, WhoTurnsAPageMeansWhatComesThere) {
     Open<MailBoxUI>("ui_lobby/mail_new");
-    stage.Tap(At("numbers/2 2")->Get<Button>());
-    stage.Frames(2);
-    stage.Tap(At("itemRows/row1/item")->Get<Button>());
-    stage.Frames(2);
+    stage.Tap(FindObject("numbers/2 2")->Get<Button>());
+    stage.RunFrames(2);
+    stage.Tap(FindObject("itemRows/row1/item")->Get<Button>());
+    stage.RunFrames(2);
     EXPECT_EQ(Sent("ANS_TAKE_MAILBOX"), Lines{R"({"UKey":"me","H":0,"UID":4,"MT":0})"});
     stage.TakeLog();
 }
@@ -394,7 +394,7 @@ TEST_F(Mail, AnItemIsTakenOnce) {
     Tap("itemRows/row1/item");
     EXPECT_EQ(Popup(), "You received Rifle.");
     EXPECT_TRUE(ItemManager::Instance().GetItem(77));
-    EXPECT_TRUE(At("itemRows/row1/item/taken")->IsActive());
+    EXPECT_TRUE(FindObject("itemRows/row1/item/taken")->IsActive());
     Tap("one/okay");
     ItemManager::Instance().SetFixedItemCountByIdx(1, 300);
     servers.answers["FUNC_ANS_TAKE_MAILBOX"] = R"({"RS":0,"UID":2,"ERT":60,"GI":1,"C":500})";
@@ -423,7 +423,7 @@ TEST_F(Mail, TakingAllEnds) {
         SCOPED_TRACE(now.message);
         servers.answers["FUNC_ANS_TAKE_MAILBOX"] = now.answer;
         const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
-        servers.sent.clear();
+        servers.requests.clear();
         Tap("getAll");
         stage.Advance(1);
         EXPECT_EQ(Sent("ANS_TAKE_MAILBOX").size(), now.asked);
@@ -441,10 +441,10 @@ TEST_F(Mail, ItOpensWhereTheNewsIs) {
     servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0,"ML":[],"NB":[2]})";
     const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
     EXPECT_EQ(TextOf("noteRows/row1/words"), "Hi");
-    EXPECT_TRUE(At("clan/news")->IsActive());
-    EXPECT_FALSE(At("notes/news")->IsActive()) << "he sees it";
+    EXPECT_TRUE(FindObject("clan/news")->IsActive());
+    EXPECT_FALSE(FindObject("notes/news")->IsActive()) << "he sees it";
     Tap("head/items");
-    EXPECT_TRUE(At("rows/empty")->IsActive()) << "where the player wants to look";
+    EXPECT_TRUE(FindObject("rows/empty")->IsActive()) << "where the player wants to look";
 }
 
 TEST_F(Mail, TheLobbyMarksWhatHeHasNotSeen) {
@@ -485,7 +485,7 @@ TEST_F(Mail, ANoteThatComesIsInTheOpenList) {
     servers.answers["FUNC_ANS_NOTEBOX_LIST"] = servers.answers["FUNC_ANS_DELETE_MAILBOX"] = R"({"RS":0})";
     Open<MailBoxUI>("ui_lobby/mail_new");
     Tap("head/notes");
-    EXPECT_TRUE(At("rows/empty")->IsActive());
+    EXPECT_TRUE(FindObject("rows/empty")->IsActive());
     const auto come = [&](const std::string& words) {
         servers.answers["FUNC_ANS_NOTEBOX_LIST"] =
             R"({"RS":0,"ML":[{"UID":5,"SN":"Kim","DES":")" + words + "\"}]}";
@@ -496,7 +496,7 @@ TEST_F(Mail, ANoteThatComesIsInTheOpenList) {
     EXPECT_EQ(come("Hi"), "Hi");
     Tap("letters/write");
     EXPECT_EQ(come("Again"), "Hi") << "it would count as read, and he writes";
-    EXPECT_TRUE(At("letters/letter")->IsActive());
+    EXPECT_TRUE(FindObject("letters/letter")->IsActive());
     Tap("letters/received");
     EXPECT_EQ(TextOf("noteRows/row1/words"), "Again");
     for (const std::string way : {"back", "remove"}) {
@@ -514,16 +514,16 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     servers.answers["FUNC_ANS_SEND_NOTE"] = R"({"RS":2403})";
     const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
     Tap("head/notes");
-    EXPECT_TRUE(At("noteRows/row1/new")->IsActive());
+    EXPECT_TRUE(FindObject("noteRows/row1/new")->IsActive());
     Tap("noteRows/row1/words");
-    EXPECT_FALSE(At("noteRows/row1/new")->IsActive());
+    EXPECT_FALSE(FindObject("noteRows/row1/new")->IsActive());
     EXPECT_EQ(TextOf("letters/open/words"), "Join us tonight?");
-    EXPECT_FALSE(At("letters/open/sender")->Get<Label>()->markup);
+    EXPECT_FALSE(FindObject("letters/open/sender")->Get<Label>()->markup);
     Tap("letters/open/reply");
-    stage.Key(keys::Escape, true);
-    stage.Frames(2);
-    stage.Key(keys::Escape, false);
-    EXPECT_FALSE(At("letters/letter")->IsActive()) << "back to the list";
+    stage.SendKey(keys::Escape, true);
+    stage.RunFrames(2);
+    stage.SendKey(keys::Escape, false);
+    EXPECT_FALSE(FindObject("letters/letter")->IsActive()) << "back to the list";
     Tap("noteRows/row1/words");
     Tap("letters/open/reply");
     EXPECT_TRUE(page->_letterSystem->_sendLetter._msg->Focused());
@@ -536,18 +536,18 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     servers.answers["FUNC_ANS_SEND_NOTE"] = R"({"RS":0})";
     Tap("letters/letter/send");
     EXPECT_EQ(Popup(), "Sent");
-    EXPECT_FALSE(At("letters/letter")->IsActive());
+    EXPECT_FALSE(FindObject("letters/letter")->IsActive());
     Tap("one/okay");
     Tap("head/items");
     Tap("head/notes");
-    EXPECT_FALSE(At("noteRows/row1/new")->IsActive()) << "he has read it";
+    EXPECT_FALSE(FindObject("noteRows/row1/new")->IsActive()) << "he has read it";
 }
 
 // ---- item cells ----
 
 TEST_F(Mail, ACellTellsHowLongItsItemStaysAndWhereItIs) {
     const auto cell =
-        stage.Show(R"({"name":"cell","InventoryUiItem":{"_remainText":"left","_unusedText":"unused",
+        stage.AddLayout(R"({"name":"cell","InventoryUiItem":{"_remainText":"left","_unusedText":"unused",
         "_equip":"worn","_equipValue":"where"},"children":[{"name":"left","UILabelEx":{}},
         {"name":"unused","UILabelEx":{}},{"name":"worn","children":[{"name":"where","UILabelEx":{}}]}]})");
     struct Case {
@@ -624,7 +624,7 @@ TEST_F(Social, TheProfileShowsWhatTheServerCounts) {
     EXPECT_EQ(TextOf("record/experience"), "250 / 500 (50%)");
     EXPECT_EQ(TextOf("overall/value"), "40 matches / 30 won / 10 lost (75%)");
     EXPECT_EQ(TextOf("time/value"), "2 h");
-    const auto weapons = At("weapons")->FindAllInDescendants<ProfileRecordLabel>();
+    const auto weapons = FindObject("weapons")->FindAllInDescendants<ProfileRecordLabel>();
     EXPECT_EQ(weapons[1]->Record->text, "1 / 3 (33.3%)");
     EXPECT_EQ(weapons[1]->Subject->left.offset - weapons[0]->Subject->left.offset, 20);
     stage.TakeLog();
@@ -633,9 +633,9 @@ TEST_F(Social, TheProfileShowsWhatTheServerCounts) {
 // A layout with a single line gets as many as the record has, some further in.
 TEST_F(Social, ARecordIsMadeOfOneLine) {
     Profile::sData().GetAllocation("you").userweaponlog = {1, 3};
-    const auto record = Add("look/record")->Find("record")->Get<ProfileUIRecord>();
+    const auto record = LoadLayout("look/record")->Find("record")->Get<ProfileUIRecord>();
     record->Init("you");
-    stage.Frames(2);
+    stage.RunFrames(2);
     const auto groups = record->Owner().FindAllInDescendants<ProfileRecordSub>();
     ASSERT_EQ(groups.size(), 5u);
     const auto lines = groups[3]->Owner().FindAllInDescendants<ProfileRecordLabel>();
@@ -654,8 +654,8 @@ TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
     servers.answers["FUNC_ANS_LOGIN"] = R"({"RS":0})";
     servers.answers["FUNC_ANS_BUDDY_LIST"] = R"({"RS":0})";
     Buddy_Interwork::buddyHub().Connect();
-    stage.Frames(4);
-    Add("ui_lobby/friend")->Get<BuddyMenuUi>()->ShowSubMenu(BuddyMenuUi::eBuddySubMenu::BuddyList);
+    stage.RunFrames(4);
+    LoadLayout("ui_lobby/friend")->Get<BuddyMenuUi>()->ShowSubMenu(BuddyMenuUi::eBuddySubMenu::BuddyList);
     Tap("mates/head");
     const struct {
         int code;
@@ -669,9 +669,9 @@ TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
         Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"UKey":"p7","NN":"Kim","BS":2})"));
         EXPECT_FALSE(Buddy_Interwork::Find("Kimberley")) << "that was her name";
         Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"NN":"Lee","BS":4})"));
-        stage.Frames(2);
+        stage.RunFrames(2);
         Tap("mates/players/friend/ask");
-        EXPECT_FALSE(At("popups")->IsActive()) << "that is another part of the row";
+        EXPECT_FALSE(FindObject("popups")->IsActive()) << "that is another part of the row";
         EXPECT_EQ(Buddy_Interwork::Find("Kim") != nullptr, answer.stays);
         Buddy_Interwork::buddyHub().req_process_buddy_request("Lee", false,
                                                               &Buddy_Interwork::RemoveBuddyInfo);
@@ -684,20 +684,20 @@ TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
 TEST_F(Social, WhoComesUnderTheFingerIsNotRefused) {
     Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", "http://buddy");
     Buddy_Interwork::buddyHub().Connect();
-    stage.Frames(4);
+    stage.RunFrames(4);
     const auto asks = [this](const std::string& name) {
         Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"NN":")" + name + R"(","BS":4})"));
-        stage.Frames(2);
+        stage.RunFrames(2);
     };
-    Add("ui_lobby/friend")->Get<BuddyMenuUi>()->ShowSubMenu(BuddyMenuUi::eBuddySubMenu::WaitingList);
+    LoadLayout("ui_lobby/friend")->Get<BuddyMenuUi>()->ShowSubMenu(BuddyMenuUi::eBuddySubMenu::WaitingList);
     asks("Kim");
     stage.Advance(1);
-    const auto no = At("pages/requests/list/players/friend/no")->Get<Button>();
+    const auto no = FindObject("pages/requests/list/players/friend/no")->Get<Button>();
     stage.Press(no);
     asks("Ann");
     EXPECT_EQ(TextOf("pages/requests/list/players/friend/name"), "Ann") << "she stands before her";
-    stage.Release(Stage::PixelsOf(no->Owner()));
-    stage.Frames(2);
+    stage.Release(TestApp::CentreInPixels(no->Owner()));
+    stage.RunFrames(2);
     const Lines sent = Sent("ANS_PROCESS_BUDDY_REQUEST");
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_NE(sent[0].find("Kim"), std::string::npos) << sent[0];
@@ -709,11 +709,11 @@ TEST_F(Social, TheLobbyMarksFriendsWhileSomebodyWaits) {
     const auto hears = [this](int state) {
         servers.Push("BuddyHub", "SYNC_NEW_REQUEST_BUDDY",
                      R"({"bi":{"UKey":"p7","NN":"Kim","BS":)" + std::to_string(state) + "}}");
-        stage.Frames(2);
+        stage.RunFrames(2);
     };
     Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", "http://buddy");
     Buddy_Interwork::buddyHub().Connect();
-    stage.Frames(4);
+    stage.RunFrames(4);
     hears(4);
     EXPECT_TRUE(mark->IsLocallyActive());
     hears(0);
@@ -732,22 +732,22 @@ TEST_F(Social, WhatWasAskedHoldsThoughTheAnswerComesInAMatch) {
         servers.answers[std::string("FUNC_ANS_") + answer] = R"({"RS":0})";
     servers.answers["FUNC_ANS_FIND_BUDDY"] = R"({"RS":0,"bi":{"UKey":"p7","NN":"Kim"}})";
     Buddy_Interwork::buddyHub().Connect();
-    stage.Frames(4);
+    stage.RunFrames(4);
     Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"UKey":"p7","NN":"Kim","BS":1})"));
     const auto open = [this](BuddyMenuUi::eBuddySubMenu menu) {
-        const auto page = Add("ui_lobby/friend");
+        const auto page = LoadLayout("ui_lobby/friend");
         page->Get<BuddyMenuUi>()->ShowSubMenu(menu);
-        stage.Frames(2);
+        stage.RunFrames(2);
         return page;
     };
     const auto leave = [this](const Ref<SceneObject>& page) {
         DestroyNow(page);
-        servers.Say("BuddyHub", HubTransport::EventType::Connected);
-        stage.Frames(3);
+        servers.SendEvent("BuddyHub", HubTransport::EventType::Connected);
+        stage.RunFrames(3);
     };
 
     auto page = open(BuddyMenuUi::eBuddySubMenu::BuddyList);
-    servers.Say("BuddyHub", HubTransport::EventType::Interrupted);
+    servers.SendEvent("BuddyHub", HubTransport::EventType::Interrupted);
     Tap("mine/players/friend");
     Tap("ofFriend/block");
     Tap("two/okay");
@@ -755,9 +755,9 @@ TEST_F(Social, WhatWasAskedHoldsThoughTheAnswerComesInAMatch) {
     EXPECT_EQ(Buddy_Interwork::Find("Kim")->BS, eBuddyState::BlockList);
 
     page = open(BuddyMenuUi::eBuddySubMenu::Search);
-    At("pages/search/field")->Get<TextInput>()->text = "Kim";
+    FindObject("pages/search/field")->Get<TextInput>()->text = "Kim";
     Tap("pages/search/find");
-    servers.Say("BuddyHub", HubTransport::EventType::Interrupted);
+    servers.SendEvent("BuddyHub", HubTransport::EventType::Interrupted);
     Tap("pages/search/friend/ask");
     leave(page);
     EXPECT_FALSE(Buddy_Interwork::Find("Kim")) << "who is asked isn't blocked";

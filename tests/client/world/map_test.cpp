@@ -17,7 +17,7 @@
 #include "client/world/models/qiv_out_line_object.h"
 #include "engine/physics/rigid_body.h"
 #include "engine/scene/class_info.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 
@@ -31,7 +31,7 @@ struct Visitor : Component, ITriggerVoulmeEvent {
 };
 
 struct MapTest : testing::Test {
-    Stage stage;
+    TestApp stage;
 };
 
 TEST_F(MapTest, WhoStandsInAZoneHearsWhenItGoesAway) {
@@ -84,7 +84,7 @@ TEST_F(MapTest, ASwitchBlowsUpABarrelOnce) {
 }
 
 TEST_F(MapTest, RocketsEndAtAWallOrAfterFiveSeconds) {
-    NameLayers(stage.world.layers);
+    SetLayerNames(stage.world.layers);
     Create("GameMain")->Add<QivClient>();
     GameModeAdapter::Instance().CreateMode(ModeIndex_TeamDeath)->Create3rdPlayer("me", 0);
     const auto rocket = Create("rocket")->Add<QivRoketObject>();
@@ -112,7 +112,7 @@ TEST_F(MapTest, RocketsEndAtAWallOrAfterFiveSeconds) {
 }
 
 TEST_F(MapTest, ABlastReachesThingsButNotBehindWalls) {
-    NameLayers(stage.world.layers);
+    SetLayerNames(stage.world.layers);
     Create("GameMain")->Add<QivClient>();
     const auto map = Create("map")->Add<QivWorld>();
     std::vector<Ref<QivBreakableObject>> boxes;
@@ -128,14 +128,14 @@ TEST_F(MapTest, ABlastReachesThingsButNotBehindWalls) {
     wall->Add<BoxCollider>()->size = {1, 9, 9};
     WEAPONINFO rocket;
     rocket.nWeaponClass = WEAPON_CLASS_LAUNCHER, rocket.fRange = 20, rocket.fAmmoDamage = 100;
-    QivBreakableObject::BlowAt(rocket, {0, 1, 0});
+    QivBreakableObject::ApplyExplosion(rocket, {0, 1, 0});
     EXPECT_FALSE(boxes[0]->Owner().IsActive());
     EXPECT_TRUE(boxes[1]->Owner().IsActive()) << "it stands behind a wall";
     EXPECT_TRUE(boxes[2]->Owner().IsActive()) << "it is too far away";
 }
 
 TEST_F(MapTest, WhoDucksBehindLowCoverIsHiddenFromGrenades) {
-    NameLayers(stage.world.layers);
+    SetLayerNames(stage.world.layers);
     Create("GameMain")->Add<QivClient>();
     const auto player =
         GameModeAdapter::Instance().CreateMode(ModeIndex_TeamDeath)->Create3rdPlayer("foe", 5);
@@ -271,7 +271,7 @@ TEST_F(MapTest, AlikeThingsBecomeOneSurface) {
     }
     const auto whole = floor->Add<MeshRenderer>();
     floor->Add<MeshCombiner>();
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_TRUE(!pieces[0]->IsEnabled() && !pieces[1]->IsEnabled() && !pieces[2]->IsEnabled());
     const auto other = floor->Find("combined");
     ASSERT_TRUE(other) << "each material has a surface of its own";

@@ -9,7 +9,7 @@
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_gv_model_object.h"
 #include "engine/assets/bundle.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -20,7 +20,7 @@ constexpr int kRanger = 14, kScout = 15, kRifle = 5, kPair = 6;
 constexpr int kCap = 1120000001, kHelmet = 1120000002, kBoots = 1120000003;
 
 struct Models : testing::Test {
-    Stage stage;
+    TestApp stage;
     std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
     QivGVModelFactory& factory = Define::QivGVModelFactory();
     std::string map;
@@ -42,12 +42,13 @@ struct Models : testing::Test {
             R"({"parameters":[{"name":"Move_X","type":"Float"},{"name":"sit","type":"Bool"},{"name":"now","type":"Trigger"}],
                 "layers":[{"name":"Body","states":[{"name":"stand","clip":"stand"},{"name":"lobby_idle_1","clip":"stand"}]},{"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"}]}],
                 "clips":[{"name":"stand"}]})");
-        Put("gv_man_basecontroller", machine);
-        Put("gv_woman_basecontroller", machine);
-        Put("clips", R"({"AnimationContainer": {}})");
-        Put("rifle", R"({"children": [{"name": "other"}, {"name": "weapon_root"}]})");
-        Put("left", R"({"children": [{"name": "only"}]})");
-        Put("figure",
+        AddAsset("gv_man_basecontroller", machine);
+        AddAsset("gv_woman_basecontroller", machine);
+        AddAsset("clips", R"({"AnimationContainer": {}})");
+        AddAsset("rifle", R"({"children": [{"name": "other"}, {"name": "weapon_root"}]})");
+        AddAsset("left", R"({"children": [{"name": "only"}]})");
+        AddAsset(
+            "figure",
             R"({"QivGVModelObject": {"_RightWeaponPoint": "right", "_LeftWeaponPoint": "left", "_costumes": [
                 {"ID": 120000001, "pieces": ["cap"], "inPlaceOf": ["hair"]}, {"ID": 120000002, "pieces": ["helmet"], "inPlaceOf": ["hair"]},
                 {"ID": 120000003, "pieces": ["boots"]}]}, "Animator": {},
@@ -60,12 +61,12 @@ struct Models : testing::Test {
         factory.DownloadBaseController();
         factory.DownloadCharacterAsset(kRanger);
     }
-    void Put(const std::string& name, std::shared_ptr<Asset> asset) {
+    void AddAsset(const std::string& name, std::shared_ptr<Asset> asset) {
         bundle->Add(name, std::move(asset));
         map += (map.empty() ? "[" : ",") + (R"({"Name":")" + name + R"(","QivABData":"models"})");
     }
-    void Put(const std::string& name, const std::string& layout) {
-        Put(name, Template::Read(name, [&](const std::string&) { return layout; }));
+    void AddAsset(const std::string& name, const std::string& layout) {
+        AddAsset(name, Template::Read(name, [&](const std::string&) { return layout; }));
     }
 };
 
@@ -88,7 +89,7 @@ TEST_F(Models, AreFetchedOnceAndUsedAgain) {
     EXPECT_EQ(factory.GetCharacterGVModel(kRanger), one);
     EXPECT_FALSE(factory.GetCharacterGVModel(404));
     factory.DisposePool();
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_FALSE(one);
     EXPECT_FALSE(factory.GetCharacterGVModel(kRanger));
 }
@@ -110,7 +111,7 @@ TEST_F(Models, AFigureGoesOnWhenItsWeaponChanges) {
     EXPECT_EQ(animator.GetFloat("Move_X"), 0.7f);
     EXPECT_TRUE(animator.GetBool("sit"));
     EXPECT_FALSE(animator.GetBool("now"));
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_TRUE(animator.CurrentState(1).Is("swap"));
     EXPECT_EQ(figure->weaponObj, rifle) << "it went back and came again";
     EXPECT_EQ(figure->_DualWeaponObj->Owner().Parent()->name, "left");
@@ -129,7 +130,7 @@ TEST_F(Models, CostumesAreSeenUntilTheyAreTakenBack) {
     mine.InitBag(0, {0, 0, 0, 0, 0, 0, 1});
     factory.DownloadWeaponAssets(kRifle, {});
     const auto viewer =
-        stage.Show(R"({"LobbyCharacterViewr": {"ModelPos": "place"}, "children": [{"name": "place"}]})")
+        stage.AddLayout(R"({"LobbyCharacterViewr": {"ModelPos": "place"}, "children": [{"name": "place"}]})")
             ->Get<LobbyCharacterViewr>();
     const auto wears = [&] {
         std::string names;
@@ -138,18 +139,18 @@ TEST_F(Models, CostumesAreSeenUntilTheyAreTakenBack) {
         return names + (viewer->ModelPos->Find("hair")->Local().scale.x == 0 ? "" : "hair");
     };
     viewer->Show(kRanger, kRifle);
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_EQ(wears(), "hair");
-    viewer->TryOn(0);
+    viewer->PreviewCostume(0);
     EXPECT_EQ(wears(), "cap ");
-    viewer->TryOn(kBoots);
+    viewer->PreviewCostume(kBoots);
     EXPECT_EQ(wears(), "cap boots ");
-    viewer->TryOn(kHelmet);
+    viewer->PreviewCostume(kHelmet);
     EXPECT_EQ(wears(), "helmet ") << "there is one head";
     viewer->SetLobbymain({0, 0, 0});
     EXPECT_EQ(wears(), "cap ");
     mine.InitBag(0, {});
-    viewer->TryOn(0);
+    viewer->PreviewCostume(0);
     EXPECT_EQ(wears(), "hair");
 }
 

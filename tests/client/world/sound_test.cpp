@@ -21,7 +21,7 @@
 #include "engine/audio/audio_channel.h"
 #include "engine/audio/audio_listener.h"
 #include "engine/physics/collider.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -29,7 +29,7 @@ using QivData::GameData;
 namespace {
 
 struct Sounds : testing::Test {
-    Stage stage;
+    TestApp stage;
     SoundMgr& sounds = Define::SoundMgr();
 
     Sounds() {
@@ -63,11 +63,11 @@ struct Sounds : testing::Test {
 };
 
 TEST_F(Sounds, PlayUntilTheirEndAndGiveTheirSourceBack) {
-    GameOption::Now().EffectSound = 0.5f;
+    GameOption::Current().EffectSound = 0.5f;
     const auto count = sounds.PlaySound("count", nullptr, false);
     EXPECT_TRUE(Of(count).IsPlaying());
     EXPECT_EQ(Of(count).volume, 0.25f);
-    GameOption::Now().EffectSound = 1;
+    GameOption::Current().EffectSound = 1;
     sounds.UpdateSoundObj();
     EXPECT_EQ(Of(count).volume, 0.5f);
     stage.Advance(1.1);
@@ -95,7 +95,7 @@ TEST_F(Sounds, OfOthersComeFromWhereTheyAre) {
     const auto shot = sounds.PlaySound("shot", other, true);
     EXPECT_EQ(shot->Owner().Global().position, glm::vec3(10, 2, 5));
     other->SetPosition({12, 2, 5});
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_EQ(shot->Owner().Global().position, glm::vec3(12, 2, 5));
     EXPECT_EQ(Of(shot).spatialBlend, 1);
 
@@ -129,7 +129,7 @@ TEST_F(Sounds, OfManyAtOnceTheNearestAreHeard) {
         return places;
     };
     EXPECT_EQ(heard(), std::set<float>({1, 5, 10}));
-    stage.Frames(1);
+    stage.RunFrames(1);
     all.push_back(sounds.PlaySound("shot", {50, 0, 0}));
     EXPECT_EQ(heard().size(), 4u) << "another moment";
 }
@@ -155,9 +155,9 @@ TEST_F(Sounds, DefusingIsHeardToItsEnd) {
 TEST_F(Sounds, TheSeaGoesOnUntilThereIsMusic) {
     const auto sea = Create("sea"), sameSea = Create("sea");
     sea->Add<StayingSound>();
-    stage.Frames(2);
+    stage.RunFrames(2);
     sameSea->Add<StayingSound>();  // the next scene brings it along, too
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_TRUE(sea);
     EXPECT_FALSE(sameSea);
     Create("music")->Add<BGMPlayer>();
@@ -173,7 +173,7 @@ TEST_F(Sounds, MusicComesUpToWhatItsSceneWantsAndWhoTurnsRoundHearsTheSeaAsBefor
         return made;
     };
     const auto first = sea(), music = Create("music");
-    stage.Frames(2);
+    stage.RunFrames(2);
     const auto source = music->Add<AudioSource>();
     source->volume = 0.5f;
     const auto player = music->Add<BGMPlayer>();
@@ -183,9 +183,9 @@ TEST_F(Sounds, MusicComesUpToWhatItsSceneWantsAndWhoTurnsRoundHearsTheSeaAsBefor
     const float soon = loud();
     EXPECT_LT(first->Get<AudioSource>()->volume, 0.7f);
     Destroy(music);
-    stage.Frames(2);
+    stage.RunFrames(2);
     sea();
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_EQ(first->Get<AudioSource>()->volume, 0.9f);
     EXPECT_GT(soon, 0);
     EXPECT_LT(soon, 0.5f * SoundMgr::MusicVolume());
@@ -193,7 +193,7 @@ TEST_F(Sounds, MusicComesUpToWhatItsSceneWantsAndWhoTurnsRoundHearsTheSeaAsBefor
 
 // Where characters bump into something else than bullets do, both lie on the same spot.
 TEST_F(Sounds, EveryStepIsHeardOnItsGround) {
-    NameLayers(stage.world.layers);
+    SetLayerNames(stage.world.layers);
     const auto ground = [](const char* layer, const char* tag, float height) {
         const auto made = Create("ground");
         made->layer = World::current->layers.Number(layer);
@@ -203,13 +203,13 @@ TEST_F(Sounds, EveryStepIsHeardOnItsGround) {
     };
     ground("WorldModel", "Wood", 0);
     ground("Character_Collider", "", 0.02f);
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_TRUE(FootSoundAt({0, 0.1f, 0}, true).starts_with("sound_footstep_wood_run_left0"));
 }
 
 // Whoever stands in its way takes its speed at once, a wall sends it back.
 TEST_F(Sounds, WhateverAGrenadeStrikesIsHeard) {
-    NameLayers(stage.world.layers);
+    SetLayerNames(stage.world.layers);
     sounds.Download("bang", false);
     const auto body = Create("body");
     body->layer = stage.world.layers.Number("HitBox_BL");
@@ -217,7 +217,7 @@ TEST_F(Sounds, WhateverAGrenadeStrikesIsHeard) {
     body->Add<BoxCollider>()->size = {2, 4, 1};
     const auto grenade = Create("grenade")->Add<QivGVGrenadeObject>();
     grenade->Throw({0, 4, 0}, {0, 0, 9000});
-    for (int frame = 0; frame < 30 && !Heard(); ++frame) stage.Frames(1);
+    for (int frame = 0; frame < 30 && !Heard(); ++frame) stage.RunFrames(1);
     EXPECT_TRUE(Heard());
     EXPECT_NEAR(grenade->Owner().Global().position.z, 5.3f, 1) << "where it struck";
 }

@@ -2,7 +2,7 @@
 
 #include "engine/animation/aim_solver.h"
 #include "engine/animation/clip_player.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 
@@ -51,7 +51,7 @@ constexpr char kGun[] = R"({
       "keys": [ { "at": 0, "arm": [0, 90, 0, 0, 1, 0] } ] } ] })";
 
 struct Gun {
-    Stage stage;
+    TestApp stage;
     Ref<SceneObject> object = Create("gun");
     Ref<ClipListener> listener = object->Add<ClipListener>();
     Ref<Animator> animator = object->Add<Animator>();
@@ -59,7 +59,8 @@ struct Gun {
     double time = stage.world.clock.realTime;
 
     Gun() {
-        animator->SetController(StateMachine::Read(kGun)), stage.Frames(1), time = stage.world.clock.realTime;
+        animator->SetController(StateMachine::Read(kGun)), stage.RunFrames(1),
+            time = stage.world.clock.realTime;
     }
 
     void Run(double seconds, double frame) {
@@ -116,7 +117,7 @@ TEST(Animator, AStateAskedForIsCurrentAfterTheNextStep) {
     EXPECT_EQ(LastKind::kind, 4);
 
     gun.animator->Play("Upper.GV_Hit.Hit_Body_Back");
-    gun.stage.Frames(1);
+    gun.stage.RunFrames(1);
     EXPECT_TRUE(gun.animator->CurrentState(1).Is("Hit_Body_Back"));
     EXPECT_EQ(gun.animator->ClipsPlaying(1)[0]->name, "Hit");
     EXPECT_FALSE(gun.animator->HasState("hit_body_back"));
@@ -128,22 +129,22 @@ TEST(Animator, AStateAskedForIsCurrentAfterTheNextStep) {
 TEST(Animator, ParametersLeadFromStateToState) {
     Gun gun;
     gun.animator->SetBool("Move", true);
-    gun.stage.Frames(2);
+    gun.stage.RunFrames(2);
     EXPECT_EQ(gun.State(), "Idle");  // not fast enough
     gun.animator->SetFloat(NameHash("Speed").value, 1.5f);
-    gun.stage.Frames(1);
+    gun.stage.RunFrames(1);
     EXPECT_EQ(gun.State(), "Walk");
     gun.animator->SetBool("Move", false);
-    gun.stage.Frames(1);
+    gun.stage.RunFrames(1);
     EXPECT_EQ(gun.State(), "Idle");
 
     gun.animator->SetTrigger("Zoom");
-    gun.stage.Frames(6);
+    gun.stage.RunFrames(6);
     EXPECT_TRUE(gun.animator->InTransition());
     EXPECT_NEAR(gun.animator->TransitionProgress(), 0.5, 0.11);
     EXPECT_EQ(gun.State(), "Idle");
     EXPECT_FALSE(gun.animator->GetBool("Zoom"));  // used up
-    gun.stage.Frames(6);
+    gun.stage.RunFrames(6);
     EXPECT_FALSE(gun.animator->InTransition());
     EXPECT_EQ(gun.State(), "Zoom");
 
@@ -161,13 +162,13 @@ TEST(Animator, EventsMayTurnEverythingRound) {
     auto& clip = *gun.animator->controller->Clips()[3];
     clip.events = {{0, "Again", {}}};
     gun.animator->Play("Fire");
-    gun.stage.Frames(2);
+    gun.stage.RunFrames(2);
     EXPECT_EQ(gun.State(), "Reload");
     EXPECT_EQ(gun.Heard(), (Texts{"again", "key 1"}));
 
     clip.events = {{0, "Leave", {}}, {0, "Say", {std::string("never")}}};
     gun.animator->Play("Fire");
-    gun.stage.Frames(2);
+    gun.stage.RunFrames(2);
     EXPECT_FALSE(gun.object);
 }
 
@@ -229,15 +230,15 @@ TEST(Animator, ClipsMoveWhatTheyNameAndLayersLieOverEachOther) {
 TEST(Animator, ASwitchedOffOneStartsAnewWithItsObject) {
     Gun gun;
     gun.animator->Play("Reload");
-    gun.stage.Frames(3);
+    gun.stage.RunFrames(3);
     gun.animator->SetEnabled(false);
-    gun.stage.Frames(3);
+    gun.stage.RunFrames(3);
     gun.animator->SetEnabled(true);
     EXPECT_EQ(gun.State(), "Reload");  // only paused
     gun.object->SetActive(false);
-    gun.stage.Frames(3);
+    gun.stage.RunFrames(3);
     gun.object->SetActive(true);
-    gun.stage.Frames(1);
+    gun.stage.RunFrames(1);
     EXPECT_EQ(gun.State(), "Idle");
 }
 
@@ -247,7 +248,7 @@ TEST(Animator, LookAtAndAimBendTheUpperBones) {
                head = Create("head", chest);
     gun.animator->Rebind();
     gun.animator->lookAt = {.weight = 1, .clamp = 0.5f, .position = {10, 0, 0}};
-    gun.stage.Frames(1);
+    gun.stage.RunFrames(1);
     EXPECT_NEAR(head->Global().Forward().x, 1, 0.01);
 
     gun.animator->lookAt.weight = 0;
@@ -255,13 +256,13 @@ TEST(Animator, LookAtAndAimBendTheUpperBones) {
     solver->bones = {spine, chest};
     solver->aim = chest;
     solver->target = {10, 10, 10};
-    gun.stage.Frames(20);
+    gun.stage.RunFrames(20);
     EXPECT_NEAR(glm::dot(chest->Global().Forward(), glm::normalize(glm::vec3(1))), 1, 0.01);
     EXPECT_LT(glm::dot(spine->Global().Forward(), glm::normalize(glm::vec3(1))), 0.95);  // each its part
 }
 
 TEST(ClipPlayer, PlaysByNameAndEnds) {
-    Stage stage;
+    TestApp stage;
     const auto gate = Create("gate"), door = Create("door", gate);
     const auto player = gate->Add<ClipPlayer>();
     player->clips = ClipSet::Read(R"({"clips": [{"name": "open", "seconds": 1,

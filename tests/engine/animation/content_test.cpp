@@ -1,7 +1,7 @@
 // The animations that the game brings along: their times are what weapons go by.
 #include "engine/animation/animator.h"
 #include "engine/assets/bundle.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 #include "tools/json_node.h"
 #include "tools/sources.h"
 
@@ -29,7 +29,7 @@ METHODS(KeyLog, OnAnimKey, ReloadFinished, ThrowGrenade, ThrowGrenadeDone, Knife
         PlayPVWeaponAnimation)
 
 struct Figure {
-    Stage stage;
+    TestApp stage;
     Ref<SceneObject> object = Create("figure");
     Ref<KeyLog> log = object->Add<KeyLog>();
     Ref<Animator> animator = object->Add<Animator>();
@@ -38,7 +38,7 @@ struct Figure {
         : Figure(StateMachine::Read(tools::ReadFile("content/animation/" + controller + ".json"))) {}
     explicit Figure(const std::shared_ptr<AnimationController>& controller) {
         animator->SetController(controller);
-        stage.Frames(1);
+        stage.RunFrames(1);
         stage.TakeLog();  // the client's behaviours may not be there
     }
 };
@@ -109,19 +109,19 @@ TEST(AnimationContent, HandsDontLeap) {
         Figure arms(MovesOf("pv_basecontroller", *kind ? std::string("pv_moves_") + kind : ""));
         const auto bones = Copy(tools::ReadSourceLayout("content", "parts/arms_bones").get(), arms.object);
         arms.animator->Rebind();
-        arms.stage.Frames(1);
+        arms.stage.RunFrames(1);
         const auto weapon = bones->Find("weapon"), other = bones->Find("arm_l");
         const Pose rest = weapon->Global();
         const float low = other->Local().position.y;
         const auto away = [&] { return glm::distance(weapon->Global().position, rest.position); };
 
         arms.animator->Play("Equip");
-        arms.stage.Frames(1);
+        arms.stage.RunFrames(1);
         EXPECT_GT(away(), 0.25f);
 
         if (low > -0.9f) {
             arms.animator->Play("Reload");
-            for (arms.log->heard.clear(); arms.log->heard.empty();) arms.stage.Frames(1);
+            for (arms.log->heard.clear(); arms.log->heard.empty();) arms.stage.RunFrames(1);
             EXPECT_LT(away(), 0.1f);
             EXPECT_GT(glm::dot(weapon->Global().Forward(), rest.Forward()), 0.98f);
             continue;
@@ -129,7 +129,7 @@ TEST(AnimationContent, HandsDontLeap) {
         for (const char* blow : {"Attack_A", "Attack_B", "Charge"}) {
             arms.animator->Play(blow);
             for (int i = 0; i < 60; ++i) {
-                arms.stage.Frames(1);
+                arms.stage.RunFrames(1);
                 ASSERT_LT(other->Local().position.y, low + 0.1f) << blow;
             }
         }

@@ -10,7 +10,7 @@
 #include "engine/audio/audio_output.h"
 #include "engine/audio/audio_source.h"
 #include "engine/core/bytes.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 
@@ -25,7 +25,7 @@ std::shared_ptr<Sound> Tone(double seconds) {
 }
 
 struct Room {
-    Stage stage;
+    TestApp stage;
     Ref<SceneObject> object = Create("radio");
     Ref<AudioSource> source = object->Add<AudioSource>();
 
@@ -108,7 +108,7 @@ TEST(AudioSource, IsHeardFromItsPlace) {
     room.object->SetPosition({1.6f, 0, 0});
     const auto heard = [&](auto change) {
         change();
-        room.stage.Frames(1);
+        room.stage.RunFrames(1);
         return Loudness(output);
     };
     const Loudness right = heard([&] { room.source->Play(); });
@@ -137,7 +137,7 @@ TEST(AudioSource, MusicFadesAlsoWhenItsSceneGoes) {
     room.source->loop = true;
     room.source->fadeOutSeconds = 1;
     room.source->Play();
-    room.stage.Frames(1);
+    room.stage.RunFrames(1);
     const Loudness before = Loudness(output);
     Destroy(room.object);
     room.stage.Advance(0.5);
@@ -177,9 +177,9 @@ TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
             source->volume = 0.01f;
             source->Play();
         }
-        room.stage.Frames(1);
+        room.stage.RunFrames(1);
         EXPECT_GT(Loudness(output).left, 500) << round;
-        room.stage.Frames(6);
+        room.stage.RunFrames(6);
         for (const auto& source : sources) ASSERT_FALSE(source->IsPlaying());
     }
 }

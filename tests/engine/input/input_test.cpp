@@ -11,67 +11,67 @@
 #include "engine/ui/text_input.h"
 #include "engine/ui/ui_event.h"
 #include "tests/seeds.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 namespace engine {
 
 namespace {
 
 TEST(ControlsTest, AKeyIsPressedHeldAndReleased) {
-    Stage stage;
+    TestApp stage;
     const Controls& controls = Controls::Instance();
     const auto now = [&](int key) {
-        stage.Frames(1);
+        stage.RunFrames(1);
         return std::string(controls.Pressed(key) ? "p" : "") + (controls.Held(key) ? "h" : "") +
                (controls.Released(key) ? "r" : "");
     };
-    stage.Key('w', true);
+    stage.SendKey('w', true);
     EXPECT_EQ(now('w'), "ph");
     EXPECT_EQ(now('w'), "h");
-    stage.Key('w', false);
+    stage.SendKey('w', false);
     EXPECT_EQ(now('w'), "r");
-    stage.Key('w', true), stage.Key('w', false);
+    stage.SendKey('w', true), stage.SendKey('w', false);
     EXPECT_EQ(now('w'), "ph") << "a tap shorter than a frame isn't missed";
     EXPECT_EQ(now('w'), "r");
     EXPECT_EQ(now('w'), "");
 
-    stage.Touch(4, Touch::Phase::Down, {10, 20});
+    stage.SendTouch(4, Touch::Phase::Down, {10, 20});
     EXPECT_EQ(now(keys::Mouse0), "ph") << "a finger is the left button, too";
-    stage.Touch(4, Touch::Phase::Moved, {15, 20});
-    stage.Touch(4, Touch::Phase::Moved, {18, 20});
-    stage.Frames(1);
+    stage.SendTouch(4, Touch::Phase::Moved, {15, 20});
+    stage.SendTouch(4, Touch::Phase::Moved, {18, 20});
+    stage.RunFrames(1);
     ASSERT_EQ(controls.Fingers().size(), 1u);
     EXPECT_EQ(controls.Fingers()[0].moved, glm::vec2(8, 0));
-    stage.Touch(4, Touch::Phase::Up, {18, 20});
-    stage.Touch(4, Touch::Phase::Down, {5, 5});
+    stage.SendTouch(4, Touch::Phase::Up, {18, 20});
+    stage.SendTouch(4, Touch::Phase::Down, {5, 5});
     EXPECT_EQ(now(keys::Mouse0), "r");
     EXPECT_EQ(now(keys::Mouse0), "ph");
     Controls::Instance().ReleaseAll();
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_TRUE(controls.Fingers().empty());
 }
 
 TEST(ControlsTest, AKeyWaitsForNoClicks) {
-    Stage stage;
+    TestApp stage;
     Controls& controls = Controls::Instance();
     controls.orderedKeys = {'1', '2'};
     const auto tap = [&](std::initializer_list<int> keys) {
-        for (const int key : keys) stage.Key(key, true), stage.Key(key, false);
+        for (const int key : keys) stage.SendKey(key, true), stage.SendKey(key, false);
     };
     tap({keys::Mouse0, keys::Mouse0, 'w'});
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_TRUE(controls.Pressed(keys::Mouse0) && controls.Pressed('w')) << "in a frame that took long";
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_TRUE(controls.Pressed(keys::Mouse0));
-    stage.Frames(1);
+    stage.RunFrames(1);
 
     tap({keys::Mouse0, keys::Mouse0, keys::Mouse0, '1', '1', '2'});
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_TRUE(controls.Pressed(keys::Mouse0) && controls.Pressed('1'));
     EXPECT_FALSE(controls.Pressed('2')) << "it would be the last no longer";
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_FALSE(controls.Held(keys::Mouse0));
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_TRUE(controls.Pressed('1') && controls.Pressed('2'));
     EXPECT_FALSE(controls.Pressed(keys::Mouse0)) << "they were meant for what was there before";
     controls.orderedKeys.clear();
@@ -237,7 +237,8 @@ TEST_F(ProgramTest, AWordThatIsStillComposedCounts) {
         run();
     }
     EXPECT_EQ(about->text, "새둘 둘.둘") << "the key that ends a syllable is told before it";
-    compose("바"), Key(true, SDLK_LSHIFT), compose("밖"), Key(false, SDLK_LSHIFT), decide("바"), compose("꾸");
+    compose("바"), Key(true, SDLK_LSHIFT), compose("밖"), Key(false, SDLK_LSHIFT), decide("바"),
+        compose("꾸");
     run();
     EXPECT_EQ(about->text, "새둘 둘.바둘") << "Shift only belongs to what is composed";
 }

@@ -2,7 +2,7 @@
 
 #include "engine/core/maths.h"
 #include "engine/navigation/nav_agent.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 
@@ -46,7 +46,7 @@ bool Near(const glm::vec3& a, const glm::vec3& b, float distance) {
 }
 
 struct Navigation : testing::Test {
-    Stage stage;
+    TestApp stage;
     Ref<NavGround> ground;
     Ref<NavAgent> agent;
 
@@ -59,7 +59,7 @@ struct Navigation : testing::Test {
         agent->speed = 10;
         agent->acceleration = 100;
     }
-    glm::vec3 At() const { return agent->Owner().Global().position; }
+    glm::vec3 AgentPosition() const { return agent->Owner().Global().position; }
 };
 
 }  // namespace
@@ -151,16 +151,16 @@ TEST_F(Navigation, AgentsKnowTheirWayAtOnceAndWalkIt) {
     EXPECT_LT(glm::distance(agent->Owner().Global().Forward(), Normalised(agent->velocity)), 0.1f);
 
     agent->stopped = true;
-    const glm::vec3 here = At();
+    const glm::vec3 here = AgentPosition();
     stage.Advance(1);
-    EXPECT_EQ(At(), here);
+    EXPECT_EQ(AgentPosition(), here);
     agent->stopped = false;
     stage.Advance(8);
     EXPECT_NEAR(agent->RemainingDistance(), 3, 0.1f);
-    EXPECT_TRUE(Near(At(), {-20, 0, 10}, 3.2f));
+    EXPECT_TRUE(Near(AgentPosition(), {-20, 0, 10}, 3.2f));
 
     EXPECT_TRUE(agent->Warp({20, 1, -20}));
-    EXPECT_TRUE(Near(At(), {20, 0, -20}, 0.1f));
+    EXPECT_TRUE(Near(AgentPosition(), {20, 0, -20}, 0.1f));
     EXPECT_FALSE(agent->HasPath());
     EXPECT_FALSE(agent->Warp({500, 0, 0}));
     EXPECT_FALSE(agent->SetDestination({500, 0, 0}));
@@ -169,10 +169,10 @@ TEST_F(Navigation, AgentsKnowTheirWayAtOnceAndWalkIt) {
 TEST_F(Navigation, WideAgentsPassADoorInItsMiddleAndGetThere) {
     agent->cornerClearance = 3;
     ASSERT_TRUE(agent->SetDestination({-20, 0, 10}));
-    for (int i = 0; i < 1000 && At().z < 0; ++i) stage.Frames(1);
-    EXPECT_NEAR(At().x, 13, 0.7f);
-    stage.Frames(400);
-    EXPECT_TRUE(Near(At(), {-20, 0, 10}, 0.1f));
+    for (int i = 0; i < 1000 && AgentPosition().z < 0; ++i) stage.RunFrames(1);
+    EXPECT_NEAR(AgentPosition().x, 13, 0.7f);
+    stage.RunFrames(400);
+    EXPECT_TRUE(Near(AgentPosition(), {-20, 0, 10}, 0.1f));
 }
 
 // Round the ends of two walls, past a pillar opposite the gap between them.
@@ -189,30 +189,30 @@ TEST_F(Navigation, WideAgentsAreNotHeldUpWhereTheyTurnWide) {
     agent->Warp({-15, 0, -15});
     ASSERT_TRUE(agent->SetDestination({-15, 0, 15}));
     stage.Advance(agent->RemainingDistance() / agent->speed + 0.5f);
-    EXPECT_TRUE(Near(At(), {-15, 0, 15}, 0.1f));
+    EXPECT_TRUE(Near(AgentPosition(), {-15, 0, 15}, 0.1f));
 }
 
 TEST_F(Navigation, AgentsThatWereThrownAsideWalkOnAsBefore) {
     agent->SetDestination({20, 0, -10});
     agent->velocity = {150, 0, 0};
     stage.Advance(1);
-    EXPECT_TRUE(Near(At(), {-10, 0, -10}, 0.3f)) << At().x;
+    EXPECT_TRUE(Near(AgentPosition(), {-10, 0, -10}, 0.3f)) << AgentPosition().x;
 }
 
 TEST_F(Navigation, AgentsThatArePushedBackFindTheirWayAgain) {
     const glm::vec3 goal(10, 0, 10);
     agent->SetDestination(goal);
-    for (int i = 0; i < 400 && At().z < 1; ++i) stage.Frames(1);
+    for (int i = 0; i < 400 && AgentPosition().z < 1; ++i) stage.RunFrames(1);
     agent->Owner().SetPosition({9, 0, -2});  // with the wall between it and the next corner
     stage.Advance(4);
-    EXPECT_TRUE(Near(At(), goal, 0.5f)) << At().x << " " << At().z;
+    EXPECT_TRUE(Near(AgentPosition(), goal, 0.5f)) << AgentPosition().x << " " << AgentPosition().z;
 }
 
 TEST_F(Navigation, AgentsThatDontMoveTheirObjectGoOnWithoutIt) {
     agent->updatesPosition = agent->updatesRotation = false;
     agent->SetDestination({0, 0, -10});
     stage.Advance(3);
-    EXPECT_TRUE(Near(At(), {-20, 0, -10}, 0.01f));
+    EXPECT_TRUE(Near(AgentPosition(), {-20, 0, -10}, 0.01f));
     EXPECT_TRUE(Near(agent->NextPosition(), {0, 0, -10}, 0.1f));
 }
 
@@ -222,11 +222,11 @@ TEST_F(Navigation, ObstaclesCloseAndOpenTheWay) {
     const auto obstacle = door->Add<NavObstacle>();
     obstacle->size = {8, 6, 4};
     agent->SetDestination({-20, 0, 10});
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::Partial);
     EXPECT_EQ(agent->Path().status, NavPath::Partial);  // it noticed
     door->SetActive(false);
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::Complete);
     EXPECT_EQ(agent->Path().status, NavPath::Complete);
 
@@ -234,7 +234,7 @@ TEST_F(Navigation, ObstaclesCloseAndOpenTheWay) {
     EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).status, NavPath::None);
     EXPECT_FALSE(NearestGround({0, 0, 0}, 500));
     EXPECT_FALSE(agent->SetDestination({0, 0, 10}));
-    stage.Frames(2);
+    stage.RunFrames(2);
 }
 
 TEST_F(Navigation, LinksLeadWhereTheGroundDoesNot) {
@@ -244,7 +244,7 @@ TEST_F(Navigation, LinksLeadWhereTheGroundDoesNot) {
     const auto link = foot->Add<NavLink>();
     link->end = top;
     const glm::vec3 ledge{-25, 5, 26};
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(FindPath({0, 0, 10}, ledge).status, NavPath::Complete);
     EXPECT_EQ(FindPath(ledge, {0, 0, 10}).status, NavPath::Complete);
 
@@ -252,25 +252,25 @@ TEST_F(Navigation, LinksLeadWhereTheGroundDoesNot) {
     agent->SetDestination(ledge);
     EXPECT_EQ(agent->NextLink(), link);
     stage.Advance(agent->RemainingDistance() / agent->speed + 0.3f);
-    EXPECT_TRUE(Near(At(), ledge, 0.3f)) << "it walks over by itself, as fast as on the ground";
-    EXPECT_NEAR(At().y, 5, 0.2f);
+    EXPECT_TRUE(Near(AgentPosition(), ledge, 0.3f)) << "it walks over by itself, as fast as on the ground";
+    EXPECT_NEAR(AgentPosition().y, 5, 0.2f);
 
     // One that crosses links in its own way waits there.
     agent->crossesLinks = false;
     agent->SetDestination({0, 0, 10});
     stage.Advance(3);
     ASSERT_TRUE(agent->OnLink());
-    EXPECT_TRUE(Near(At(), top->Global().position, 0.2f));
+    EXPECT_TRUE(Near(AgentPosition(), top->Global().position, 0.2f));
     EXPECT_TRUE(Near(agent->LinkEnd(), foot->Global().position, 0.2f));
     agent->CompleteLink(agent->LinkEnd());
     EXPECT_FALSE(agent->OnLink());
     stage.Advance(4);
-    EXPECT_TRUE(Near(At(), {0, 0, 10}, 0.3f));
+    EXPECT_TRUE(Near(AgentPosition(), {0, 0, 10}, 0.3f));
 
     // And one that can't use it does without.
     link->area = kJump;
     agent->areas = kAllAreas & ~kJump;
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(agent->PathTo(ledge).status, NavPath::Partial);
     agent->areas = kAllAreas;
     EXPECT_EQ(agent->PathTo(ledge).status, NavPath::Complete);
@@ -284,5 +284,5 @@ TEST_F(Navigation, AgentsThatAvoidOthersStepAside) {
     agent->radius = stubborn->radius = 1;
     stage.Advance(1);
     EXPECT_TRUE(Near(stubborn->NextPosition(), {0, 0, -10}, 0.01f));
-    EXPECT_NEAR(glm::distance(At(), stubborn->NextPosition()), 2, 0.1f);
+    EXPECT_NEAR(glm::distance(AgentPosition(), stubborn->NextPosition()), 2, 0.1f);
 }

@@ -3,7 +3,7 @@
 #include "engine/physics/character_controller.h"
 #include "engine/physics/character_joint.h"
 #include "engine/physics/rigid_body.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 
@@ -11,7 +11,7 @@ namespace {
 
 std::vector<std::string> heard;
 
-class Ear : public Component {
+class CollisionListener : public Component {
 public:
     void OnTriggerEnter(Collider& other) override { Hear("enters", other); }
     void OnTriggerStay(Collider&) override { ++stays; }
@@ -26,7 +26,7 @@ private:
 };
 
 struct Bodies : testing::Test {
-    Stage stage;
+    TestApp stage;
     Bodies() { heard.clear(); }
 
     Ref<BoxCollider> Box(const std::string& name, const glm::vec3& position, const glm::vec3& size) {
@@ -54,7 +54,7 @@ struct Bodies : testing::Test {
 TEST_F(Bodies, FallAndComeToRest) {
     Box("floor", {0, -1, 0}, {100, 2, 100})->fixed = true;
     const auto ball = Ball({0, 5, 0});
-    ball->Owner().Add<Ear>();
+    ball->Owner().Add<CollisionListener>();
     stage.Advance(0.5);
     EXPECT_NEAR(ball->velocity.y, -9.81f / 2, 0.01f);
     EXPECT_NEAR(ball->Owner().Global().position.y, 5 - 9.81f / 8, 0.06f);
@@ -76,7 +76,7 @@ TEST_F(Bodies, HangOnTheirJoints) {
     lamp->AddForce({400, 0, 0});
     float widest = 0;
     for (int i = 0; i < 100; ++i) {
-        stage.Frames(1);
+        stage.RunFrames(1);
         EXPECT_NEAR(glm::distance(place(lamp), place(hook)), 2, 0.2f);
         widest = std::max(widest, AngleBetween(place(lamp) - place(hook), {0, -1, 0}));
     }
@@ -95,9 +95,9 @@ TEST_F(Bodies, TakeForcesForOneStep) {
     ball->mass = 3;
     ball->gravity = false;
     ball->AddForce({0, 0, 9000});
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_NEAR(ball->velocity.z, 60, 0.01f);
-    stage.Frames(10);
+    stage.RunFrames(10);
     EXPECT_NEAR(ball->velocity.z, 60, 0.01f);
     ball->drag = 1;
     stage.Advance(1);
@@ -106,10 +106,10 @@ TEST_F(Bodies, TakeForcesForOneStep) {
     const auto other = Ball({100, 0, 0});
     other->gravity = false;
     other->AddExplosionForce(1000, {95, 0, 0}, 10);
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_NEAR(other->velocity.x, 10, 0.01f);
     other->AddExplosionForce(1000, {0, 0, 0}, 10);
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_NEAR(other->velocity.x, 10, 0.01f);
 }
 
@@ -183,23 +183,23 @@ TEST_F(Bodies, LoseTheirShapeAtRest) {
 TEST_F(Bodies, TriggersTellWhoComesStaysAndGoes) {
     const auto zone = Box("zone", {0, 0, 0}, {4, 4, 4});
     zone->trigger = zone->fixed = true;
-    const auto ear = zone->Owner().Add<Ear>();
+    const auto ear = zone->Owner().Add<CollisionListener>();
     Box("map", {0, -2, 0}, {50, 1, 50})->fixed = true;
     const auto walker = Create("walker");
     walker->SetPosition({20, 0, 0});
     walker->Add<CharacterController>();
-    walker->Add<Ear>();
-    stage.Frames(3);
+    walker->Add<CollisionListener>();
+    stage.RunFrames(3);
     EXPECT_EQ(Heard(), Lines{});
 
     walker->SetPosition({0, 0, 0});
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), (Lines{"walker enters zone", "zone enters walker"}));
     EXPECT_EQ(ear->stays, 0);
-    stage.Frames(5);
+    stage.RunFrames(5);
     EXPECT_EQ(ear->stays, 5);
     walker->SetPosition({20, 0, 0});
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), (Lines{"walker leaves zone", "zone leaves walker"}));
 }
 
@@ -207,44 +207,44 @@ TEST_F(Bodies, TriggersTellWhoComesStaysAndGoes) {
 TEST_F(Bodies, TriggersTellOfChangesInPlay) {
     const auto zone = Box("zone", {0, 0, 0}, {4, 4, 4});
     zone->trigger = true;
-    zone->Owner().Add<Ear>();
+    zone->Owner().Add<CollisionListener>();
     const auto ball = Create("ball");
     const auto sphere = ball->Add<SphereCollider>();
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball enters zone"});
 
     zone->SetEnabled(false);
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{});
     zone->SetEnabled(true);
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball enters zone"});
     zone->SetEnabled(false), zone->SetEnabled(true);
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball enters zone"});
 
     ball->layer = 5;
     stage.world.layers.SetCollision(0, 5, false);
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball leaves zone"});
     ball->layer = 6;
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball enters zone"});
 
     ball->SetPosition({4, 0, 0});
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball leaves zone"});
     sphere->radius = 3;
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball enters zone"});
     zone->trigger = false;
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball leaves zone"});
     sphere->trigger = true;
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{"ball enters zone"});
     DestroyNow(&sphere->Owner());
-    stage.Frames(1);
+    stage.RunFrames(1);
     EXPECT_EQ(Heard(), Lines{});
 }
 
@@ -259,7 +259,7 @@ TEST_F(Bodies, CallbacksMayDestroyWhatTheyMeet) {
     mine->trigger = true;
     mine->Owner().Add<Mine>();
     const Ref<RigidBody> balls[] = {Ball({0, 0, 0}), Ball({1, 0, 0})};
-    stage.Frames(3);
+    stage.RunFrames(3);
     EXPECT_FALSE(mine);
     EXPECT_NE(bool(balls[0]), bool(balls[1]));
 }

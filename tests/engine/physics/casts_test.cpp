@@ -1,14 +1,14 @@
 #include "engine/physics/casts.h"
 
 #include "engine/core/maths.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 
 namespace {
 
 struct Casts : testing::Test {
-    Stage stage;
+    TestApp stage;
 
     template <class T>
     Ref<T> Make(const std::string& name, const glm::vec3& position) {
@@ -153,5 +153,5 @@ TEST_F(Casts, SurviveNumbersThatAreNone) {
     EXPECT_FALSE(CastRay({0, 0, 0}, {0, none, 1}));
     EXPECT_FALSE(CastRay({0, 0, 0}, {0, 0, 0}));
     EXPECT_FALSE(CastSphere({0, 0, 0}, 1, {0, 0, 1}, none));
-    stage.Frames(2);
+    stage.RunFrames(2);
 }

@@ -2,7 +2,7 @@
 
 #include "engine/core/maths.h"
 #include "engine/core/random.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 
@@ -13,7 +13,7 @@ constexpr float kHeight = 3.83f, kRadius = 0.8f;
 constexpr float kSecond = 60, kSpeed = 10 / kSecond, kPull = 16;
 
 struct Character : testing::Test {
-    Stage stage;
+    TestApp stage;
     Ref<CharacterController> body;
 
     Character() {
@@ -200,7 +200,7 @@ TEST_F(Character, NeverFallsThroughOrSticksOnAFullMap) {
             {random.NextFloat(-40.0f, 40.0f), random.NextFloat(0.0f, 360.0f),
              random.NextFloat(-40.0f, 40.0f)});
     }
-    stage.Frames(2);
+    stage.RunFrames(2);
     Put({0, 20, 0});
     glm::vec3 direction{0, 0, 1}, since = At();
     float speed = 0;

@@ -16,7 +16,7 @@
 #include "engine/render/trail.h"
 #include "engine/render/window.h"
 #include "engine/scene/class_info.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 #include "tools/shapes.h"
 
 namespace engine {
@@ -54,7 +54,7 @@ protected:
         return renderer;
     }
 
-    Stage stage;
+    TestApp stage;
     Ref<Camera> camera;
 };
 
@@ -165,7 +165,7 @@ TEST_F(RenderTest, ATrailIsAsLongAsItsTime) {
     trail->time = 0.5f, trail->startWidth = 0;
     for (int i = 0; i < 100; ++i) {
         object->SetPosition({i * 0.1f, 0, 0});
-        stage.Frames(1);
+        stage.RunFrames(1);
     }
     EXPECT_NEAR(trail->Bounds().Size().x, 2.5f, 0.15f);
     trail->Clear();
@@ -346,7 +346,7 @@ TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
     camera->Owner().SetPosition({0, 22, -16});
     camera->LookAt({0, 0, 0});
     const auto rest = [&] {
-        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw(), window.WaitForBakedLight();
+        for (int i = 0; i < 6; ++i) stage.RunFrames(1), Draw(), window.WaitForBakedLight();
     };
     const glm::vec3 top(0, 1, 0), shaded(0.9f, 0, 0), open(1.6f, 0, 1.5f);  // seen from a box
     const auto look = [&](int box) {
@@ -402,7 +402,7 @@ TEST_F(DrawTest, RibsShowFromNearByAndLeaveNoDashesFromAfar) {
     const auto colours = [&](float metres) {  // along the middle of the wall
         camera->Owner().SetPosition(glm::vec3(-0.7f, 0, -0.7f) * metres);
         camera->LookAt({0, 0, 0});
-        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw(), window.WaitForBakedLight();
+        for (int i = 0; i < 6; ++i) stage.RunFrames(1), Draw(), window.WaitForBakedLight();
         std::set<int> all;
         for (float x = -metres / 4; x < metres / 4; x += metres / 400) all.insert(At({x, 0, -0.55f}).r / 8);
         return all.size();
@@ -434,7 +434,7 @@ TEST_F(RenderTest, OpenGLAndItsPhoneVersionDrawTheSamePicture) {
             Window::prefersOpenGlEs = false;
             Screen::Instance().samples = samples;
             for (int i = 0; i < 6; ++i) {
-                stage.Frames(1);
+                stage.RunFrames(1);
                 window.Clear({0, 0, 0, 1});
                 window.Draw(*camera);
                 window.WaitForBakedLight();
@@ -459,7 +459,7 @@ TEST_F(DrawTest, WhatIsMadeReadyLeavesNoTrace) {
         const auto before = picture->Pixels();
         window.Clear(kBlue);
         window.Show();
-        for (int i = 0; i < 40; ++i) stage.Frames(1), window.WarmUpShaders();
+        for (int i = 0; i < 40; ++i) stage.RunFrames(1), window.WarmUpShaders();
         EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
         picture = window.Screenshot();
         EXPECT_EQ(AtPixel({160, 90}), glm::ivec3(0, 0, 255)) << samples;
@@ -471,7 +471,7 @@ TEST_F(DrawTest, WhatIsMadeReadyLeavesNoTrace) {
 // Else a match would stand still when it first shows a thing of some kind.
 TEST_F(DrawTest, AWorldNeedsNoProgramThatWasNotMadeReady) {
     Quality::Instance().colourGrading = true;
-    while (window.WarmUpShaders()) stage.Frames(1);
+    while (window.WarmUpShaders()) stage.RunFrames(1);
     const auto newest = [] {
         const GLuint program = glCreateProgram();
         glDeleteProgram(program);
@@ -496,7 +496,7 @@ TEST_F(DrawTest, AWorldNeedsNoProgramThatWasNotMadeReady) {
     hand->clear = Camera::Clear::Depth, hand->layers = {"WorldModel"};
     Add(kRed, {0, 0, 2}, {1, 1, 1}, "lit")->Owner().layer = 8;
     for (int i = 0; i < 8; ++i) {
-        stage.Frames(1);
+        stage.RunFrames(1);
         window.Clear({0, 0, 0, 1});
         window.Draw(*camera);
         window.Draw(*hand);
@@ -634,7 +634,7 @@ TEST_F(RenderTest, SmokeBehindThickSmokeIsNotDrawn) {
         thick->Stop(Particles::StopMode::StopAndClear), other->Stop(Particles::StopMode::StopAndClear);
         thick->Owner().SetPosition({0, 0, near}), other->Owner().SetPosition({0, 0, far});
         thick->Play(), other->Play();
-        stage.Frames(2);
+        stage.RunFrames(2);
         DrawList scenery;
         scenery.Collect(*camera);
         std::size_t corners = 0;
@@ -656,7 +656,7 @@ TEST_F(RenderTest, PuffsThatLookAlikeAreOneDrawUnlessOthersAreBetweenThem) {
         puff->Play();
     }
     const auto drawn = [&] {
-        stage.Frames(2);
+        stage.RunFrames(2);
         DrawList scenery;
         scenery.Collect(*camera);
         EXPECT_EQ(scenery.transparentVertices.size(), 12u);
@@ -685,7 +685,7 @@ TEST_F(DrawTest, SmokeFadesBeforeTheWallItTouches) {
         smoke->Stop(Particles::StopMode::StopAndClear);
         smoke->Owner().SetPosition({0, 0, 8.5f - before});
         smoke->Play();
-        stage.Frames(2);
+        stage.RunFrames(2);
         Draw();
         EXPECT_NEAR(AtPixel({160, 90}).g, green, 6) << before;
     }
@@ -697,7 +697,7 @@ TEST_F(DrawTest, ABulletThatPassesTheEyeIsNoBeam) {
     bullet->speed = {100, 100}, bullet->stretch = 0.1f, bullet->width = {0.05f, 0.05f};
     bullet->faces = Particles::Faces::Flight, bullet->maxScreenSize = 0.01f;
     bullet->Owner().SetPosition({0.04f, 0, -5});
-    stage.Frames(6);  // it reaches from behind the eye to before it
+    stage.RunFrames(6);  // it reaches from behind the eye to before it
     Draw();
     int lit = 0;
     for (int y = 0; y < 180; y += 2)

@@ -11,8 +11,8 @@
 #include "client/net/protocol/room_protocol.h"
 #include "engine/core/random.h"
 #include "host/room.h"
-#include "tests/host/match/view.h"
-#include "tests/host/still_host.h"
+#include "tests/host/match/client_view.h"
+#include "tests/host/offline_host.h"
 #include "tests/seeds.h"
 
 using namespace QivServerCommon::GameProtocol;
@@ -35,27 +35,27 @@ std::string Number(const char* name, int value) {
 struct Client {
     enum class State { Away, Loading, In };  // Loading: he comes late
 
-    Client(StillHost& host, const std::string& name)
-        : name(name), host(host), person(std::make_unique<StillHost::Person>(host, name)) {}
+    Client(OfflineHost& host, const std::string& name)
+        : name(name), host(host), person(std::make_unique<OfflineHost::TestPlayer>(host, name)) {}
 
     std::string Say(const std::string& method, const std::string& fields = "\"x\":0") {
-        return person->Game(method, fields);
+        return person->CallGame(method, fields);
     }
     bool Hears(double now) {  // whether there was anything
-        if (now < view.isStillUntil) return false;
-        person->game.isBroken = false;
+        if (now < view.stalledUntil) return false;
+        person->game.isStalled = false;
         const auto pushes = std::exchange(person->game.pushes, {});
         for (const std::string& push : pushes) {
             if (state != State::In) continue;
-            view.Hear(push, now);
-            if (push == "SYNC_ROUND_START {}" && view.Me()->team != host::kObserverTeam)
-                EXPECT_TRUE(view.Lives()) << name << " was there in time";
+            view.HandlePush(push, now);
+            if (push == "SYNC_ROUND_START {}" && view.LocalPlayer()->team != host::kObserverTeam)
+                EXPECT_TRUE(view.IsAlive()) << name << " was there in time";
             if (push.starts_with("SYNC_FORCED_EXIT") || view.phase == MatchPhase::Over) state = State::Away;
             if (push.starts_with("SYNC_RESPAWN ") &&
-                SmallHost::Field(push, "charIndex") == std::to_string(view.me))
+                TestHost::FindJsonValue(push, "charIndex") == std::to_string(view.me))
                 Appear();
             if (push.starts_with("SYNC_PLAYER_IN ") &&
-                SmallHost::Field(push, "charIndex") == std::to_string(view.me))
+                TestHost::FindJsonValue(push, "charIndex") == std::to_string(view.me))
                 Learn(engine::FromJson<SYNC_PLAYER_IN>(push.substr(push.find(' '))).equipWeaponInfos);
         }
         return !pushes.empty();
@@ -73,23 +73,23 @@ struct Client {
         hand = slot;
         Say("UPDATE_CHANGE_WEAPON_SLOT", Number("slot", slot));
     }
-    View::Figure& Me() { return view.players.at(view.me); }
+    ClientView::PlayerState& Me() { return view.players.at(view.me); }
 
     const std::string name;
-    StillHost& host;
-    std::unique_ptr<StillHost::Person> person;
+    OfflineHost& host;
+    std::unique_ptr<OfflineHost::TestPlayer> person;
     State state = State::Away;
     bool isLost = false;  // his line, and he may come back …
     bool isGone = false;  // … but doesn't
     double lostAt = 0;    // … since then
     int losses = 0, team = 0;
-    View view;
+    ClientView view;
     std::map<int, int> own, slots;  // weapons: what he brought, and what he has
     int hand = 0;
 };
 
 struct RandomMatch {
-    RandomMatch(StillHost& host, int seed) : host(host), random(static_cast<std::uint32_t>(seed)) {
+    RandomMatch(OfflineHost& host, int seed) : host(host), random(static_cast<std::uint32_t>(seed)) {
         constexpr const char* kNames[] = {"Anna",   "Bruno", "Clara", "Dora", "Emil", "Frida",
                                           "Gustav", "Hanna", "Igor",  "Jana", "Karl", "Lena"};
         const int count = random.NextInt(3, 13);  // a room has ten players
@@ -120,7 +120,7 @@ struct RandomMatch {
         constexpr double kFrame = 0.25;
         for (const double end = now + seconds; now < end; AllHear()) {
             const double step = std::min(kFrame, end - now);
-            host.Wait(step);
+            host.Advance(step);
             now += step;
         }
     }
@@ -139,7 +139,8 @@ struct RandomMatch {
                                   Number("GRW", 1 + Any(3)) + R"(,"TC":true})";
         EXPECT_EQ(master.Say("ANS_CHANGE_WAITING_ROOM_INFO", rules), R"({"RS":0})");
         for (int i = 1; i < early; ++i)
-            if (SmallHost::Field(all[i]->Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS") != "0") early = i;
+            if (TestHost::FindJsonValue(all[i]->Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS") != "0")
+                early = i;
         Note("mode " + std::to_string(mode) + ", " + rules);
         if (early > 3 && Happens(0.3f)) all[3]->Say("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":2)");  // he watches
         master.Say("UPDATE_GAME_START_COUNT", "\"RN\":1");
@@ -169,7 +170,7 @@ struct RandomMatch {
         for (const double end = now + 7; now < end && dead.state == Client::State::In;) Wait(0.05);
         EXPECT_EQ(dead.state, Client::State::Away) << "the others wait for " << dead.name << "\n" << Story();
         dead.person = nullptr;
-        dead.person = std::make_unique<StillHost::Person>(host, dead.name);
+        dead.person = std::make_unique<OfflineHost::TestPlayer>(host, dead.name);
         IsOut(dead);
     }
 
@@ -179,12 +180,12 @@ struct RandomMatch {
         Client& one = *AnyOf(all);
         if (one.state == Client::State::Away) return ComeLate(one);
         if (one.state == Client::State::Loading) return ComeIn(one);
-        if (now < one.view.isStillUntil) return;
+        if (now < one.view.stalledUntil) return;
         const int what = Any(100);
         if (what < 2) return Leave(one);
         if (what < 5) return LoseLine(one);
         if (what < 7) return StandStill(one);
-        if (!one.view.Lives()) return;
+        if (!one.view.IsAlive()) return;
         if (what < 25) return Move(one);
         if (what < 35) return Pose(one);
         if (what < 45) return Change(one);
@@ -212,7 +213,7 @@ struct RandomMatch {
         one.person->game.pushes.clear();
         if (anew) {
             one.person = nullptr;
-            one.person = std::make_unique<StillHost::Person>(host, one.name);
+            one.person = std::make_unique<OfflineHost::TestPlayer>(host, one.name);
         } else {
             host.hubs->OnDisconnected(one.person->game);
             host.hubs->OnConnected(one.person->game);
@@ -228,16 +229,16 @@ struct RandomMatch {
         one.isGone = &one != all[0].get() && Happens(0.3f);  // the first one looks whether all is over
     }
     void StandStill(Client& one) {  // unreliable pushes are lost, all others come at once
-        one.view.isStillUntil = now + random.NextFloat(1, 8);
-        one.person->game.isBroken = true;
+        one.view.stalledUntil = now + random.NextFloat(1, 8);
+        one.person->game.isStalled = true;
         Note(one.name + "'s line stands still");
     }
     void ComeLate(Client& one) {
         if (one.isGone || !Happens(0.3f)) return;
-        host.Wait(0);  // the room of a match that has just ended goes
+        host.Advance(0);  // the room of a match that has just ended goes
         const bool isAsked = one.Say("ANS_ROOM_LIST").find("\"GST\":1") != std::string::npos;
         const std::string room = one.Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        if (SmallHost::Field(room, "RS") != "0") {
+        if (TestHost::FindJsonValue(room, "RS") != "0") {
             EXPECT_FALSE(isAsked) << one.name << " was asked whether he comes back: " << room << "\n"
                                   << Story();
             return;
@@ -284,14 +285,14 @@ struct RandomMatch {
             one.state = Client::State::Away;
             return;
         }
-        const std::string key = one.person->key;
+        const std::string key = one.person->userKey;
         const auto mine = std::ranges::find(match.PSIL, key, &PlayerSnapshotInfo::UKey);
         ASSERT_NE(mine, match.PSIL.end());
         Note(one.name + " is in, as " + std::to_string(mine->CI));
         one.state = Client::State::In;
         one.isLost = false;
         one.view.me = mine->CI;
-        one.view.ComeLate(match, now);
+        one.view.LoadSnapshot(match, now);
         one.Learn(mine->PWI);
     }
     void Move(Client& one) {
@@ -302,7 +303,7 @@ struct RandomMatch {
         constexpr float kSpeed = 8, kStep = 0.25f;
         for (bool isThere = false; !isThere;) {
             Wait(kStep);
-            if (!one.view.Lives()) return;
+            if (!one.view.IsAlive()) return;
             glm::vec3& mine = one.Me().place;
             const glm::vec3 way = place - mine;
             const float length = glm::length(way);
@@ -326,7 +327,7 @@ struct RandomMatch {
         std::vector<int> possible;
         for (const auto& [index, player] : one.view.players)
             if (player.isAlive && index != one.view.me &&
-                (mode == ModeIndex_DeathMatch || player.team != one.view.Me()->team))
+                (mode == ModeIndex_DeathMatch || player.team != one.view.LocalPlayer()->team))
                 possible.push_back(index);
         return possible.empty() ? -1 : AnyOf(possible);
     }
@@ -358,7 +359,7 @@ struct RandomMatch {
         const glm::vec3 place = one.view.players.at(victim).place, way = place - one.Me().place;
         one.Say("UPDATE_THROW_GRENADE",
                 grenade + "," + Vector("shotPos", one.Me().place) + "," +
-                    Vector("shotVel", way * (UPDATE_THROW_GRENADE::kForce / (glm::length(way) + 1))));
+                    Vector("shotVel", way * (UPDATE_THROW_GRENADE::kThrowForce / (glm::length(way) + 1))));
         Wait(3);
         for (const int index : {victim, one.view.me})
             one.Say("UPDATE_HIT_GRENADE",
@@ -373,7 +374,7 @@ struct RandomMatch {
         Note(one.name + " breaks thing " + std::to_string(thing));
         for (const auto& each : all)
             if (each.get() == &one || (each->state == Client::State::In && Happens(0.3f))) {
-                each->view.broken.insert(thing);
+                each->view.brokenObjects.insert(thing);
                 each->Say("UPDATE_BREAK_OBJECT", Number("ON", thing));
             }
     }
@@ -388,8 +389,8 @@ struct RandomMatch {
                                         R"(,"CA":10,"MA":20,"pos":{)" + Vector("vP", one.Me().place) + "}");
     }
     void PickUp(Client& one) {
-        if (one.view.things.empty()) return;
-        const auto [number, thing] = AnyOf(one.view.things);
+        if (one.view.droppedItems.empty()) return;
+        const auto [number, thing] = AnyOf(one.view.droppedItems);
         if (glm::distance(thing.second, one.Me().place) > 12) return;
         const int slot = Any(3);
         if (one.slots.contains(slot)) {
@@ -434,7 +435,7 @@ struct RandomMatch {
 
     // ---- the end ----
 
-    std::string RoomCount() const { return SmallHost::Field(all[0]->Say("ANS_ROOM_LIST"), "RC"); }
+    std::string RoomCount() const { return TestHost::FindJsonValue(all[0]->Say("ANS_ROOM_LIST"), "RC"); }
     bool IsOver() const {
         return std::ranges::all_of(all, [](const auto& one) { return one->state == Client::State::Away; }) &&
                RoomCount() == "0";
@@ -463,7 +464,7 @@ struct RandomMatch {
         }
     }
     std::string Difference() const {
-        const auto isStill = [this](const auto& one) { return now < one->view.isStillUntil; };
+        const auto isStill = [this](const auto& one) { return now < one->view.stalledUntil; };
         if (std::ranges::any_of(all, isStill)) return "";  // the others wait for what he says
         const Client* first = nullptr;
         for (const auto& one : all) {
@@ -474,13 +475,13 @@ struct RandomMatch {
                 first = one.get();
                 continue;
             }
-            const std::string difference = View::Difference(first->view, one->view, now);
+            const std::string difference = ClientView::DescribeDifference(first->view, one->view, now);
             if (!difference.empty()) return first->name + " and " + one->name + ": " + difference;
         }
         return "";
     }
 
-    StillHost& host;
+    OfflineHost& host;
     engine::Random random;
     std::vector<std::unique_ptr<Client>> all;
     int mode = 0;
@@ -488,7 +489,7 @@ struct RandomMatch {
     std::vector<std::string> story;
 };
 
-struct RandomMatches : StillHost {
+struct RandomMatches : OfflineHost {
     // What went wrong, in words.
     static std::string Play(RandomMatch& match) {
         constexpr int kSteps = 300;

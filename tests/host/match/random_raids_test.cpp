@@ -15,7 +15,7 @@
 #include "engine/core/files.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
-#include "tests/host/still_host.h"
+#include "tests/host/offline_host.h"
 #include "tests/seeds.h"
 
 namespace {
@@ -42,7 +42,7 @@ std::string Facts(MapDataManager& maps) {
     for (const char* kind : {"1,\"HP\":30", "2,\"HP\":20", "3,\"HP\":60", "4,\"HP\":600,\"isBoss\":1"})
         monsters += std::string(monsters.empty() ? "" : ",") + "{\"ID\":" + kind +
                     ",\"Damage\":30,\"Attack_Range\":6,\"Attack_rate\":1,\"MoveSpeed\":5}";
-    std::string facts = SmallHost::Facts();
+    std::string facts = TestHost::TablesJson();
     const auto replace = [&](const std::string& from, const std::string& to, const std::string& with) {
         const std::size_t begin = facts.find(from);
         facts.replace(begin, facts.find(to, begin) - begin, with);
@@ -56,13 +56,13 @@ glm::vec3 PlaceOf(const MapTool::SpawnPointData& point) { return {point._pos.x, 
 
 // ---- what somebody knows ----
 
-struct View {
+struct ClientView {
     struct Raider {
         int health = kFullHealth, kills = 0, deaths = 0, score = 0;
         glm::vec3 place{};
     };
 
-    void Hear(const std::string& push, double now) {
+    void HandlePush(const std::string& push, double now) {
         const std::size_t space = push.find(' ');
         const std::string name = push.substr(0, space), json = push.substr(space + 1);
         const auto read = [&]<class Push>(Push) { return engine::FromJson<Push>(json); };
@@ -79,26 +79,26 @@ struct View {
         } else if (name == "SYNC_STAGE_END") {
             if (const int next = read(SYNC_STAGE_END()).NextStageID) Enter(next);
         } else if (name == "SYNC_ROUND_TIME") {
-            ends = std::min(ends, now + read(SYNC_ROUND_TIME()).roundTime);
+            endsAt = std::min(endsAt, now + read(SYNC_ROUND_TIME()).roundTime);
         } else if (name == "SYNC_CHANGE_HOST") {
             leader = read(SYNC_CHANGE_HOST()).CI;
         } else if (name == "SYNC_PLAYER_OUT") {
             raiders.erase(read(SYNC_PLAYER_OUT()).charIndex);
         } else if (name == "SYNC_VELOCITY_ROTATION") {
             const auto step = read(SYNC_VELOCITY_ROTATION());
-            Of(step.charIndex).place = step.vPos;
+            FindPlayer(step.charIndex).place = step.vPos;
         } else if (name == "SYNC_RESPAWN") {
             const auto back = read(SYNC_RESPAWN());
-            Of(back.charIndex).health = kFullHealth;
-            Of(back.charIndex).place = back.vPos;
+            FindPlayer(back.charIndex).health = kFullHealth;
+            FindPlayer(back.charIndex).place = back.vPos;
         } else if (name == "SYNC_DAMAGE") {
             const auto hurt = read(SYNC_DAMAGE());
-            Of(hurt.victimCharIndex).health = hurt.health;
+            FindPlayer(hurt.victimCharIndex).health = hurt.health;
         } else if (name == "SYNC_DIE") {
-            Of(read(SYNC_DIE()).charIndex).health = 0;
+            FindPlayer(read(SYNC_DIE()).charIndex).health = 0;
         } else if (name == "SYNC_USER_REPLICATION_INFO") {
             const auto count = read(SYNC_USER_REPLICATION_INFO());
-            Raider& raider = Of(count.charIndex);
+            Raider& raider = FindPlayer(count.charIndex);
             if (count.type == Health) raider.health = count.value;
             if (count.type == Kill) raider.kills = count.value;
             if (count.type == Death) raider.deaths = count.value;
@@ -119,7 +119,7 @@ struct View {
         } else if (name == "SYNC_STAGE_GET_ITEM") {
             const auto taken = read(SYNC_STAGE_GET_ITEM());
             boxes.erase(taken.UID);
-            if (taken.FT == 1) Of(taken.CI).health = taken.TV;
+            if (taken.FT == 1) FindPlayer(taken.CI).health = taken.TV;
         } else if (name == "SYNC_REMOVE_DROP_ITEM") {
             boxes.erase(read(SYNC_REMOVE_DROP_ITEM()).GUID);
         } else if (name == "SYNC_ITEM_RESPAWN") {
@@ -128,7 +128,7 @@ struct View {
             winner = read(SYNC_GAME_END()).winTeam;
         }
     }
-    void TakeOver(const RaidSnapshotInfo& now) {
+    void LoadSnapshot(const RaidSnapshotInfo& now) {
         Enter(now.SID);
         isRunning = true;
         leader = now.HI;
@@ -142,7 +142,7 @@ struct View {
     }
     bool IsOver() const { return winner >= 0; }
 
-    std::string InWords() const {
+    std::string Describe() const {
         std::string text =
             engine::Format("stage {0}, led by {1}, {2} of {3} kills;", stage, leader, kills, teamKills);
         for (const auto& [index, one] : raiders)
@@ -161,7 +161,7 @@ struct View {
     static inline const MapDataElement* map = nullptr;
     SYNC_STAGE_LIST_INFO list;
     int stage = 0, leader = 0, kills = 0, teamKills = 0, winner = -1;
-    double ends = kNoEnd;  // the stage, by its clock
+    double endsAt = kNoEnd;  // the stage, by its clock
     bool isRunning = false;
     std::map<int, Raider> raiders;
     std::map<int, int> monsters;     // the health of those who live here
@@ -169,10 +169,10 @@ struct View {
     std::set<int> boxes;             // the full ones
 
 private:
-    Raider& Of(int index) { return raiders[index]; }
+    Raider& FindPlayer(int index) { return raiders[index]; }
     void Enter(int id) {
         stage = id;
-        ends = kNoEnd;
+        endsAt = kNoEnd;
         kills = 0;
         monsters.clear();
         boxes.clear();
@@ -195,8 +195,8 @@ struct Raider {
     enum class Is { In, Loading, Away, Gone };
 
     std::string name;
-    std::unique_ptr<StillHost::Person> person;  // none while he is away
-    View view;
+    std::unique_ptr<OfflineHost::TestPlayer> person;  // none while he is away
+    ClientView view;
     int index = 0;
     Is is = Is::In;
     double until = 0;  // he is away, or loads
@@ -206,7 +206,7 @@ struct Raider {
     double knowsTime = 0;     // from then on
 };
 
-struct RandomRaids : StillHost {
+struct RandomRaids : OfflineHost {
     MapDataManager maps;
     engine::Random random;
     std::vector<Raider> raiders;
@@ -214,25 +214,26 @@ struct RandomRaids : StillHost {
 
     RandomRaids() {
         std::ofstream(folder / "host.json") << Facts(maps);
-        View::map = maps.Find(kMap);
+        ClientView::map = maps.Find(kMap);
         Start();
     }
 
     bool Chance(float part) { return random.NextFraction() < part; }
     void Pass(double seconds) {
-        Wait(seconds);
+        Advance(seconds);
         now += seconds;
         Listen();
     }
     void Listen() {
         for (Raider& one : raiders) {
             if (!one.person || now < one.isStillUntil) continue;
-            one.person->game.isBroken = false;
-            for (const auto& push : std::exchange(one.person->game.pushes, {})) one.view.Hear(push, now);
+            one.person->game.isStalled = false;
+            for (const auto& push : std::exchange(one.person->game.pushes, {}))
+                one.view.HandlePush(push, now);
         }
     }
     void Tell(Raider& one, const std::string& method, const std::string& fields) {
-        one.person->Game(method.substr(5), fields);
+        one.person->CallGame(method.substr(5), fields);
     }
 
     void Begin(int players, int difficulty, const std::string& name) {
@@ -241,16 +242,16 @@ struct RandomRaids : StillHost {
             Raider& one = raiders.emplace_back();
             one.name = name + std::to_string(i);
             one.index = i;
-            one.person = std::make_unique<Person>(*this, one.name);
+            one.person = std::make_unique<TestPlayer>(*this, one.name);
         }
-        Person& first = *raiders.front().person;
-        first.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-        for (int i = 1; i < players; ++i) raiders[i].person->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        first.Game("ANS_CHANGE_WAITING_ROOM_INFO",
-                   R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1,"D":)" +
-                       std::to_string(difficulty) + "}");
-        first.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (Raider& one : raiders) one.person->Game("UPDATE_GAME_START", "\"RN\":1");
+        TestPlayer& first = *raiders.front().person;
+        first.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        for (int i = 1; i < players; ++i) raiders[i].person->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        first.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
+                       R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1,"D":)" +
+                           std::to_string(difficulty) + "}");
+        first.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        for (Raider& one : raiders) one.person->CallGame("UPDATE_GAME_START", "\"RN\":1");
         for (Raider& one : raiders) {
             one.is = Raider::Is::Loading;
             one.until = now + random.NextFloat(1, 8);
@@ -276,19 +277,19 @@ struct RandomRaids : StillHost {
         one.until = now + random.NextFloat(0.5f, 25);
     }
     void Leave(Raider& one) {
-        one.person->Game("UPDATE_EXIT_WORLD");
+        one.person->CallGame("UPDATE_EXIT_WORLD");
         one.person = nullptr;
         one.is = Raider::Is::Gone;
     }
     void Return(Raider& one) {
         constexpr const char* kLoading = R"({"RS":2050})";
-        one.person = std::make_unique<Person>(*this, one.name);
+        one.person = std::make_unique<TestPlayer>(*this, one.name);
         one.isStillUntil = 0;  // that was his old line
         one.is = Raider::Is::Gone;
         one.view = {};
         for (const char* step : {"ANS_JOIN_ROOM", "ANS_INTRUSION_START"}) {
-            const std::string answer = one.person->Game(step, R"("RN":1,"PW":"")");
-            if (SmallHost::Field(answer, "RS") == "0") continue;
+            const std::string answer = one.person->CallGame(step, R"("RN":1,"PW":"")");
+            if (TestHost::FindJsonValue(answer, "RS") == "0") continue;
             if (answer == kLoading) {  // he tries again
                 one.person = nullptr;
                 one.is = Raider::Is::Away;
@@ -308,16 +309,16 @@ struct RandomRaids : StillHost {
     void HasLoaded(Raider& one) {
         if (!one.view.isRunning) {
             one.is = Raider::Is::In;
-            one.person->Game("UPDATE_ENTER_WORLD");
-            one.person->Game("UPDATE_LOADING_END", "\"UT\":0");
+            one.person->CallGame("UPDATE_ENTER_WORLD");
+            one.person->CallGame("UPDATE_LOADING_END", "\"UT\":0");
             return;
         }
         try {
-            const std::string answer = one.person->Game("ANS_INTRUSION_LOADING_END");
-            one.is = SmallHost::Field(answer, "RS") == "0" ? Raider::Is::In : Raider::Is::Gone;
+            const std::string answer = one.person->CallGame("ANS_INTRUSION_LOADING_END");
+            one.is = TestHost::FindJsonValue(answer, "RS") == "0" ? Raider::Is::In : Raider::Is::Gone;
             one.knowsTime = now + kHealsClocks;
             if (one.is == Raider::Is::In)
-                one.view.TakeOver(engine::FromJson<ANS_INTRUSION_LOADING_END>(answer).RSI);
+                one.view.LoadSnapshot(engine::FromJson<ANS_INTRUSION_LOADING_END>(answer).RSI);
         } catch (const host::RetryLater&) {  // the raid begins in a moment
             return;
         }
@@ -345,13 +346,13 @@ struct RandomRaids : StillHost {
         const int target = std::next(one.view.monsters.begin(),
                                      random.NextInt(0, static_cast<int>(one.view.monsters.size())))
                                ->first;
-        one.person->Game(
+        one.person->CallGame(
             "UPDATE_PLAYER_ATTACK_MONSTER",
             R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],"ml":[)" +
                 std::to_string(target) + "]");
     }
     void GoToABox(Raider& one) {
-        const auto* stage = View::map->Find(one.view.stage);
+        const auto* stage = ClientView::map->Find(one.view.stage);
         glm::vec3& place = one.view.raiders[one.index].place;
         for (const StageInfo& info : one.view.list.SI)
             for (const auto& box : info.bil) {
@@ -360,13 +361,13 @@ struct RandomRaids : StillHost {
                 const auto point = std::ranges::find(points, box.SP, &MapTool::SpawnPointData::_index);
                 const glm::vec3 way = PlaceOf(*point) - place;
                 place += way * std::min(1.0f, 8 / std::max(glm::length(way), 0.01f));
-                one.person->Game("UPDATE_VELOCITY_ROTATION", "\"vPos\":" + Json(place));
+                one.person->CallGame("UPDATE_VELOCITY_ROTATION", "\"vPos\":" + Json(place));
                 if (glm::length(way) > 8) return;
                 if (box.ID > 1'000'000'000 + 210'000'000)
-                    one.person->Game("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(box.UID));
+                    one.person->CallGame("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(box.UID));
                 else
-                    one.person->Game("ANS_GET_DROP_ITEM",
-                                     "\"GUID\":" + std::to_string(box.UID) + ",\"WS\":0");
+                    one.person->CallGame("ANS_GET_DROP_ITEM",
+                                         "\"GUID\":" + std::to_string(box.UID) + ",\"WS\":0");
                 return;
             }
     }
@@ -376,16 +377,16 @@ struct RandomRaids : StillHost {
         const auto victim = std::next(leader.view.raiders.begin(),
                                       random.NextInt(0, static_cast<int>(leader.view.raiders.size())));
         const std::string place = Json(victim->second.place);
-        leader.person->Game("UPDATE_MONSTER_VELOCITY_ROTATION",
-                            "\"UID\":" + monster + ",\"vFromPos\":" + place + ",\"vToPos\":" + place);
-        leader.person->Game("UPDATE_MONSTER_ATTACK_PLAYER",
-                            "\"UID\":" + monster + ",\"VI\":" + std::to_string(victim->first));
+        leader.person->CallGame("UPDATE_MONSTER_VELOCITY_ROTATION",
+                                "\"UID\":" + monster + ",\"vFromPos\":" + place + ",\"vToPos\":" + place);
+        leader.person->CallGame("UPDATE_MONSTER_ATTACK_PLAYER",
+                                "\"UID\":" + monster + ",\"VI\":" + std::to_string(victim->first));
     }
     void Act(Raider& one) {
         if (one.view.IsOver() || now < one.isStillUntil) return;
         if (Chance(0.005f)) {
             one.isStillUntil = now + random.NextFloat(1, 8);
-            one.person->game.isBroken = true;
+            one.person->game.isStalled = true;
             one.knowsTime = one.isStillUntil + kHealsClocks;
         }
         if (Chance(0.01f)) return Lose(one);
@@ -396,7 +397,7 @@ struct RandomRaids : StillHost {
             if (Chance(0.8f)) Shoot(one);
             if (Chance(0.3f)) GoToABox(one);
         } else if (Chance(0.05f)) {
-            one.person->Game("ANS_PLAYER_REVIVAL", Chance(0.9f) ? "\"UT\":1" : "\"UT\":0");
+            one.person->CallGame("ANS_PLAYER_REVIVAL", Chance(0.9f) ? "\"UT\":1" : "\"UT\":0");
         }
     }
 
@@ -407,12 +408,13 @@ struct RandomRaids : StillHost {
         double ends = 0;
         for (const Raider& one : raiders) {
             if (one.is != Raider::Is::In || !one.view.isRunning) continue;
-            const std::string seen = one.view.InWords();
+            const std::string seen = one.view.Describe();
             if (first.empty()) first = seen;
             ASSERT_EQ(seen, first) << "seed " << seed << ", " << one.name << " after " << now << " s";
             if (now < one.knowsTime) continue;
-            if (ends == 0) ends = one.view.ends;
-            ASSERT_NEAR(one.view.ends, ends, 1.5) << "seed " << seed << ", " << one.name << " after " << now;
+            if (ends == 0) ends = one.view.endsAt;
+            ASSERT_NEAR(one.view.endsAt, ends, 1.5)
+                << "seed " << seed << ", " << one.name << " after " << now;
         }
     }
 

@@ -29,7 +29,7 @@
 #include "engine/physics/casts.h"
 #include "engine/physics/character_controller.h"
 #include "engine/physics/collider.h"
-#include "tests/client/match_kit.h"
+#include "tests/client/match_fixtures.h"
 
 using namespace engine;
 using namespace PVE;
@@ -43,12 +43,12 @@ constexpr int kMonster = 1000, kOther = 1001;                                  /
 constexpr int kFind = 1002;                                                    // what one leaves
 constexpr int kMe = 9;
 
-struct RaidMonsters : MatchRules {
+struct RaidMonsters : MatchTest {
     std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
-    std::vector<std::string> blows;  // as the server hears of them
-    std::vector<Sync> orders;        // that it has passed on
+    std::vector<std::string> reportedAttacks;  // as the server hears of them
+    std::vector<Sync> orders;                  // that it has passed on
     std::size_t heard = 0;
-    bool passesOn = true;
+    bool relaysOrders = true;
     std::string goals;  // of stage 1
 
     RaidMonsters() {
@@ -86,9 +86,9 @@ struct RaidMonsters : MatchRules {
         floor->SetPosition({0, -0.5f, 0});
         floor->Add<BoxCollider>()->size = {100, 1, 100};
 
-        Connect();
+        ConnectToGameServer();
         GameRoom::currentRoomInfo().MI = 75;
-        Open(ModeIndex_AIRaid);  // with a player who only thinks for monsters
+        CreateMatch(ModeIndex_AIRaid);  // with a player who only thinks for monsters
         mode->GetGamePlayer()->EnterMyInfo(kMe, 0, "me");
         PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMe;
     }
@@ -129,11 +129,11 @@ struct RaidMonsters : MatchRules {
     // Time goes on, and the server passes on to this client what it says of monsters.
     void Run(double seconds) {
         for (double end = stage.world.clock.gameTime + seconds - 0.001; stage.world.clock.gameTime < end;) {
-            stage.Frames(1);
+            stage.RunFrames(1);
             Manager::Instance().Update(0.02f);
-            for (; heard < servers.sent.size(); ++heard) {
-                const auto& [hub, method, text] = servers.sent[heard];
-                if (method == "FUNC_UPDATE_MONSTER_ATTACK_PLAYER") blows.push_back(text);
+            for (; heard < servers.requests.size(); ++heard) {
+                const auto& [hub, method, text] = servers.requests[heard];
+                if (method == "FUNC_UPDATE_MONSTER_ATTACK_PLAYER") reportedAttacks.push_back(text);
                 if (method == "FUNC_UPDATE_MONSTER_CHANGE_STATE") {  // which its own client has obeyed
                     const auto change =
                         FromJson<QivServerCommon::GameProtocol::UPDATE_MONSTER_CHANGE_STATE>(text);
@@ -141,7 +141,7 @@ struct RaidMonsters : MatchRules {
                     order->_frame = Manager::Instance()._gameFrame;
                     orders.push_back(order);
                 }
-                if (method != "FUNC_UPDATE_MONSTER_VELOCITY_ROTATION" || !passesOn) continue;
+                if (method != "FUNC_UPDATE_MONSTER_VELOCITY_ROTATION" || !relaysOrders) continue;
                 const auto move =
                     FromJson<QivServerCommon::GameProtocol::UPDATE_MONSTER_VELOCITY_ROTATION>(text);
                 Manager::Instance().AddSyncInfo(orders.emplace_back(std::make_shared<SyncMove>(
@@ -152,7 +152,7 @@ struct RaidMonsters : MatchRules {
     // How far its place on the screen of the client that decides is from that on another one, which only
     // hears of it: after two seconds of its way, and what then happens on both.
     template <class Happens>
-    float Apart(int kind, Happens happens) {
+    float DistanceBetweenClients(int kind, Happens happens) {
         std::vector<glm::vec3> places;
         for (const bool decides : {true, false}) {
             PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = decides ? kMe : 0;
@@ -167,7 +167,7 @@ struct RaidMonsters : MatchRules {
         return glm::distance(places[0], places[1]);
     }
     template <class Is>
-    bool Until(Is is, double seconds = 15) {
+    bool RunUntil(Is is, double seconds = 15) {
         for (const double end = stage.world.clock.gameTime + seconds; stage.world.clock.gameTime < end;
              Run(0.02))
             if (is()) return true;
@@ -182,24 +182,25 @@ TEST_F(RaidMonsters, OfAllKindsWalkToTheirPreyAndStrikeIt) {
     for (const int kind : {kProwler, kDrifter, kHauler}) {
         SCOPED_TRACE(kind);
         auto& monster = Begin(kind, {{0, 0, 25}});
-        ASSERT_TRUE(Until([&] { return monster.IsPlaying(monster.kWalk); }));
-        blows.clear();
-        ASSERT_TRUE(Until([&] { return !blows.empty(); }));
+        ASSERT_TRUE(RunUntil([&] { return monster.IsPlaying(monster.kWalk); }));
+        reportedAttacks.clear();
+        ASSERT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }));
         EXPECT_TRUE(monster.IsPlaying(monster.kAttack));
-        EXPECT_NE(blows[0].find(R"("UID":1000,"VI":0)"), std::string::npos) << blows[0];
+        EXPECT_NE(reportedAttacks[0].find(R"("UID":1000,"VI":0)"), std::string::npos) << reportedAttacks[0];
         EXPECT_LT(glm::distance(PlaceOf(monster), {0, 0, 25}), 5.1f);
         EXPECT_LT(glm::distance(PlaceOf(monster), monster.GetPos()), 0.5f) << "maps show it elsewhere";
 
         // He walks round it: the next blow follows him there.
         Put(0, PlaceOf(monster) + glm::vec3(0, 0, -4));
-        ASSERT_TRUE(Until([&] { return blows.size() > 1; }, 6)) << "it freezes after its first blow";
+        ASSERT_TRUE(RunUntil([&] { return reportedAttacks.size() > 1; }, 6))
+            << "it freezes after its first blow";
         EXPECT_LT(monster._modelObj->Owner().Global().Forward().z, -0.9f);
 
         mode->Get3rdPlayer(0)->IsDead = true;
         Run(3);
-        blows.clear();
+        reportedAttacks.clear();
         Run(3);
-        EXPECT_TRUE(blows.empty());
+        EXPECT_TRUE(reportedAttacks.empty());
         mode->Remove3rdplayer(0, "key0");
     }
 }
@@ -213,7 +214,7 @@ TEST_F(RaidMonsters, AreHurtByARocketThatHitsThemFarAboveTheirFeet) {
     rocket.fRange = 14;
     rocket.fAmmoDamage = 130;
     const auto hurt = [&](const glm::vec3& away) {
-        return PVEMode::Now()->CheckAIBomb(kMe, rocket, monster.GetPos() + away);
+        return PVEMode::Current()->CheckAIBomb(kMe, rocket, monster.GetPos() + away);
     };
     EXPECT_EQ(hurt({0, 6, 2}), std::vector<std::int16_t>{kMonster});
     EXPECT_TRUE(hurt({0, 12, 2}).empty());
@@ -223,7 +224,7 @@ TEST_F(RaidMonsters, DoWhatTheHostHasDecidedWhereNobodyDecides) {
     PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = 0;
     auto& monster = Begin(kDrifter, {{0, 0, 20}});
     auto& manager = Manager::Instance();
-    const std::size_t sent = servers.sent.size();
+    const std::size_t sent = servers.requests.size();
     EXPECT_LT(PlaceOf(monster).y, -1) << "it is to rise";
     Run(1);
     EXPECT_EQ(monster._modelObj->Owner().Local().position.y, 0);
@@ -234,12 +235,12 @@ TEST_F(RaidMonsters, DoWhatTheHostHasDecidedWhereNobodyDecides) {
     EXPECT_FALSE(monster.IsPlaying(monster.kWalk)) << "it isn't time";
     Run(0.2);
     EXPECT_TRUE(monster.IsPlaying(monster.kWalk));
-    ASSERT_TRUE(Until([&] { return monster.IsPlaying(monster.kIdle); })) << "it walks on the spot";
+    ASSERT_TRUE(RunUntil([&] { return monster.IsPlaying(monster.kIdle); })) << "it walks on the spot";
     EXPECT_NEAR(PlaceOf(monster).z, 8, 0.3f);
     manager.AddSyncInfo(std::make_shared<SyncState>(kMonster, 1));
-    EXPECT_TRUE(Until([&] { return monster.IsPlaying(monster.kAttack); }, 1.1));
+    EXPECT_TRUE(RunUntil([&] { return monster.IsPlaying(monster.kAttack); }, 1.1));
     Run(2);
-    EXPECT_EQ(servers.sent.size(), sent) << servers.sent.back().method;
+    EXPECT_EQ(servers.requests.size(), sent) << servers.requests.back().method;
 
     // It falls, lies there for a while, and hears no more orders.
     const auto model = monster._modelObj;
@@ -259,7 +260,8 @@ TEST_F(RaidMonsters, StandInTheSamePlaceOnAllScreensOnceTheirPreyHasFallen) {
         mode->Get3rdPlayer(0)->IsDead = true;
         Run(4);
     };
-    for (const int kind : {kProwler, kDrifter, kHauler, kTitan}) EXPECT_LT(Apart(kind, preyFalls), 1) << kind;
+    for (const int kind : {kProwler, kDrifter, kHauler, kTitan})
+        EXPECT_LT(DistanceBetweenClients(kind, preyFalls), 1) << kind;
 }
 
 TEST_F(RaidMonsters, WalkRoundAnObstacleOnTheSideThatTheirLeadersOnesTake) {
@@ -272,7 +274,7 @@ TEST_F(RaidMonsters, WalkRoundAnObstacleOnTheSideThatTheirLeadersOnesTake) {
         monster._navMeshAgent->Warp({0, 0, 0});
         Manager::Instance().AddSyncInfo(
             std::make_shared<SyncMove>(kMonster, 0, glm::vec3(side, 0, 0), glm::vec3(0, 0, 30)));
-        EXPECT_TRUE(Until([&] { return monster.GetPos().z > 15; }));
+        EXPECT_TRUE(RunUntil([&] { return monster.GetPos().z > 15; }));
         EXPECT_GT(monster.GetPos().x * side, 0);
     }
 }
@@ -282,7 +284,8 @@ TEST_F(RaidMonsters, CatchUpWithTheirLeadersOnesWhereSomethingHeldThemUp) {
         if (!decides) monster._navMeshAgent->Owner().SetPosition({0, 0, -10});
         Run(2.5);
     };
-    for (const int kind : {kDrifter, kHauler, kTitan}) EXPECT_LT(Apart(kind, isHeldUp), 4) << kind;
+    for (const int kind : {kDrifter, kHauler, kTitan})
+        EXPECT_LT(DistanceBetweenClients(kind, isHeldUp), 4) << kind;
 }
 
 // News of where they are may come late, and be metres away from where one sees them.
@@ -331,8 +334,8 @@ TEST_F(RaidMonsters, GoRoundAWallToStrikeWhoStandsBehindIt) {
     for (const int kind : {kDrifter, kHauler}) {
         const auto& monster = Begin(kind, {{4, 0, 17}});
         monster._navMeshAgent->Warp({4, 0, 13});
-        blows.clear();
-        EXPECT_TRUE(Until([&] { return !blows.empty(); }));
+        reportedAttacks.clear();
+        EXPECT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }));
         EXPECT_FALSE(CastRay(PlaceOf(monster) + glm::vec3(0, 3, 0), glm::vec3(4, 0, 17) - PlaceOf(monster),
                              glm::distance(PlaceOf(monster), {4, 0, 17}), 1u << wall->layer))
             << PlaceOf(monster).x << "/" << PlaceOf(monster).z;
@@ -348,11 +351,11 @@ TEST_F(RaidMonsters, StrikeFromWhereTheirVictimSeesThemAndStayThereUntilTheirArm
         auto& monster = Begin(kind, {place});
         monster._navMeshAgent->Warp(place - glm::vec3(0, 0, 1.7f));
         manager.AddSyncInfo(std::make_shared<SyncAttack>(kMonster, manager._gameFrame, 0));
-        blows.clear();
-        ASSERT_TRUE(Until([&] { return !blows.empty(); }, 1.2));
+        reportedAttacks.clear();
+        ASSERT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }, 1.2));
         const glm::vec3 landed = monster.GetPos();
-        EXPECT_NEAR(glm::distance(landed, place), monster._monsterData->Reach(), 0.1f);
-        ASSERT_TRUE(Until([&] { return !monster.IsPlaying(monster.kAttack); }, 1.2));
+        EXPECT_NEAR(glm::distance(landed, place), monster._monsterData->StrikeRange(), 0.1f);
+        ASSERT_TRUE(RunUntil([&] { return !monster.IsPlaying(monster.kAttack); }, 1.2));
         EXPECT_LT(glm::distance(monster.GetPos(), landed), 0.1f);
         mode->Remove3rdplayer(0, "key0");
     }
@@ -360,7 +363,7 @@ TEST_F(RaidMonsters, StrikeFromWhereTheirVictimSeesThemAndStayThereUntilTheirArm
 
 TEST_F(RaidMonsters, LandTheirBlowHoweverLongTheirArmIsUp) {
     auto& monster = Begin(kSlow, {{0, 0, 5}});
-    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 5));
+    EXPECT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }, 5));
     EXPECT_TRUE(monster.IsPlaying(monster.kAttack));
 }
 
@@ -373,22 +376,22 @@ TEST_F(RaidMonsters, HurtNobodyWhoStepsBackOrBehindSomethingInTime) {
         const glm::vec3 place{0, 0, 20}, far{0, -50, 0};
         auto& monster = Begin(kind, {place});
         const auto strikes = [&] {
-            return Until([&] { return !monster.IsPlaying(monster.kAttack); }) &&
-                   Until([&] { return monster.IsPlaying(monster.kAttack); });
+            return RunUntil([&] { return !monster.IsPlaying(monster.kAttack); }) &&
+                   RunUntil([&] { return monster.IsPlaying(monster.kAttack); });
         };
         wall->SetPosition(far);
         ASSERT_TRUE(strikes());
-        blows.clear();
+        reportedAttacks.clear();
         Put(0, place + glm::vec3(0, 0, 2.5f));
         Run(0.9);
-        EXPECT_TRUE(blows.empty()) << "it strikes the air";
+        EXPECT_TRUE(reportedAttacks.empty()) << "it strikes the air";
         ASSERT_TRUE(strikes());
-        blows.clear();
+        reportedAttacks.clear();
         wall->SetPosition(mode->Get3rdPlayer(0)->GetPos() - glm::vec3(0, 0, 1));
         Run(0.9);
-        EXPECT_TRUE(blows.empty()) << "it strikes through a wall";
+        EXPECT_TRUE(reportedAttacks.empty()) << "it strikes through a wall";
         wall->SetPosition(far);
-        EXPECT_TRUE(Until([&] { return !blows.empty(); })) << "it doesn't come after him";
+        EXPECT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); })) << "it doesn't come after him";
         mode->Remove3rdplayer(0, "key0");
     }
 }
@@ -402,9 +405,9 @@ TEST_F(RaidMonsters, DontHurtWhomTheirLeadersFigureOnlyShowsThereStill) {
     Begin(kDrifter, {place});
     me->Owner().SetPosition(place + glm::vec3(0, 0, 4));
     Run(15);
-    EXPECT_TRUE(blows.empty());
+    EXPECT_TRUE(reportedAttacks.empty());
     me->Owner().SetPosition(place);
-    EXPECT_TRUE(Until([&] { return !blows.empty(); }));
+    EXPECT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }));
 }
 
 TEST_F(RaidMonsters, LeapUpToWhoStandsHighAndDownAgain) {
@@ -425,19 +428,19 @@ TEST_F(RaidMonsters, LeapUpToWhoStandsHighAndDownAgain) {
     for (const int kind : {kProwler, kDrifter, kHauler, kTitan}) {
         SCOPED_TRACE(kind);
         const auto& monster = Begin(kind, {{0, 5.5f, 22}});
-        blows.clear();
+        reportedAttacks.clear();
         bool isSeenToLeap = false;
         const auto strikes = [&] {
-            isSeenToLeap |= monster.Flies() && monster._modelObj->_Animator->CurrentState(1).Is("Leap");
-            return !blows.empty();
+            isSeenToLeap |= monster.IsLeaping() && monster._modelObj->_Animator->CurrentState(1).Is("Leap");
+            return !reportedAttacks.empty();
         };
-        EXPECT_TRUE(Until(strikes, 25)) << "he is safe up there";
+        EXPECT_TRUE(RunUntil(strikes, 25)) << "he is safe up there";
         EXPECT_EQ(isSeenToLeap, kind != kTitan) << "it walks on air";
         if (kind != kTitan) EXPECT_GT(PlaceOf(monster).y, 5);
         Put(0, {0, 0, -20});
         Run(1);
-        blows.clear();
-        EXPECT_TRUE(Until([&] { return !blows.empty(); }, 25)) << "it doesn't get down";
+        reportedAttacks.clear();
+        EXPECT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }, 25)) << "it doesn't get down";
         mode->Remove3rdplayer(0, "key0");
     }
 }
@@ -452,11 +455,11 @@ TEST_F(RaidMonsters, HopUpToWhoStandsWhereNoneOfThemCanButNotThroughFloors) {
         for (const float wide : {2.0f, 16.0f}) {
             body->size = {wide, 0.2f, wide};
             const auto& monster = Begin(kind, {{0, 5.5f, 20}});
-            blows.clear();
+            reportedAttacks.clear();
             float highest = 0;
-            const bool isStruck = Until([&] {
+            const bool isStruck = RunUntil([&] {
                 highest = std::max(highest, PlaceOf(monster).y);
-                return !blows.empty();
+                return !reportedAttacks.empty();
             });
             EXPECT_EQ(isStruck, wide < 10) << wide;
             EXPECT_EQ(highest > 2, isStruck) << highest;
@@ -498,7 +501,7 @@ TEST_F(RaidMonsters, StandInTheWayButWallNobodyIn) {
     capsule->height = 3.8f;
     capsule->radius = 0.8f;
     float nearest = 99;
-    const bool getsOut = Until(
+    const bool getsOut = RunUntil(
         [&] {
             capsule->Move({0, 0, -7 * 0.02f});
             place = runner->Global().position;
@@ -518,36 +521,37 @@ TEST_F(RaidMonsters, StrikeWhereTheirLeadersOnesDo) {
         if (!decides) monster._navMeshAgent->Owner().SetPosition({8, 0, 10});
         Run(6);
     };
-    for (const int kind : {kProwler, kDrifter, kHauler}) EXPECT_LT(Apart(kind, isPushedAside), 3) << kind;
+    for (const int kind : {kProwler, kDrifter, kHauler})
+        EXPECT_LT(DistanceBetweenClients(kind, isPushedAside), 3) << kind;
 }
 
 TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
     auto& titan = dynamic_cast<TitanBossAi&>(Begin(kTitan, {{0, 0, 6}, {4, 0, 4}, {0, 0, 45}}));
     using enum TitanBossAi::eBossState;
-    ASSERT_TRUE(Until([&] { return titan._bossState == moveingAttack; }, 200)) << "one time in five";
-    blows.clear();
-    ASSERT_TRUE(Until([&] { return !blows.empty(); }, 3));
-    EXPECT_EQ(blows.size(), 2u) << "all at once, but for who is far away";
+    ASSERT_TRUE(RunUntil([&] { return titan._bossState == moveingAttack; }, 200)) << "one time in five";
+    reportedAttacks.clear();
+    ASSERT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }, 3));
+    EXPECT_EQ(reportedAttacks.size(), 2u) << "all at once, but for who is far away";
     EXPECT_TRUE(titan.IsPlaying(titan.movingAttack));
     const double first = stage.world.clock.gameTime;
-    ASSERT_TRUE(Until([&] { return blows.size() > 2; }, 3));
+    ASSERT_TRUE(RunUntil([&] { return reportedAttacks.size() > 2; }, 3));
     EXPECT_NEAR(stage.world.clock.gameTime - first, 1.5, 0.1);
-    ASSERT_TRUE(Until([&] { return titan._bossState == normal; }, 5));
+    ASSERT_TRUE(RunUntil([&] { return titan._bossState == normal; }, 5));
     EXPECT_FALSE(titan.IsPlaying(titan.movingAttack));
-    blows.clear();
-    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20)) << "it stands still after its whirl";
+    reportedAttacks.clear();
+    EXPECT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }, 20)) << "it stands still after its whirl";
 }
 
 // Where it stood he would see nothing but its belly, or couldn't get out of his corner.
 TEST_F(RaidMonsters, WhirlRoundTheirPreyNotIntoIt) {
     glm::vec3 place{0, 0, 9};
     auto& titan = dynamic_cast<TitanBossAi&>(Begin(kTitan, {place}));
-    titan.SyncMonsterState(QivServerCommon::GameProtocol::MonsterOrder::kWhirl);
-    ASSERT_TRUE(Until([&] { return titan.IsPlaying(titan.movingAttack); }, 5));
+    titan.SyncMonsterState(QivServerCommon::GameProtocol::MonsterAction::kWhirl);
+    ASSERT_TRUE(RunUntil([&] { return titan.IsPlaying(titan.movingAttack); }, 5));
     place.z = 10;
     Put(0, place);
     float nearest = 99, farthest = 0, aside = 0;
-    EXPECT_TRUE(Until([&] {
+    EXPECT_TRUE(RunUntil([&] {
         const glm::vec3 off = PlaceOf(titan) - place;
         nearest = std::min(nearest, glm::length(off));
         if (aside > 3) farthest = std::max(farthest, glm::length(off));
@@ -555,13 +559,13 @@ TEST_F(RaidMonsters, WhirlRoundTheirPreyNotIntoIt) {
         return !titan.IsPlaying(titan.movingAttack);
     }));
     EXPECT_GT(nearest, 5);
-    EXPECT_LT(farthest, titan._monsterData->Reach());
+    EXPECT_LT(farthest, titan._monsterData->StrikeRange());
     EXPECT_GT(aside, 5);
 }
 
 TEST_F(RaidMonsters, ComeForWhoHidesWhereTheyCanNotWalk) {
     Begin(kTitan, {{0, 0, 52}});  // beside the ground
-    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20));
+    EXPECT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }, 20));
 }
 
 TEST_F(RaidMonsters, ComeForWhoShootsThemFromFartherThanTheySee) {
@@ -570,7 +574,7 @@ TEST_F(RaidMonsters, ComeForWhoShootsThemFromFartherThanTheySee) {
         auto& monster = Begin(kind, {{0, 0, 48}});
         Run(2);
         monster.Hit(0, 10, {});
-        EXPECT_TRUE(Until([&] { return PlaceOf(monster).z > 30; }));
+        EXPECT_TRUE(RunUntil([&] { return PlaceOf(monster).z > 30; }));
         mode->Remove3rdplayer(0, "key0");
     }
 }
@@ -582,8 +586,8 @@ TEST_F(RaidMonsters, FindWhoSitsOutAStageThatOnlyTimeEnds) {
         const auto& monster = Begin(kind, {{0, 0, 49}});
         Run(2);
         EXPECT_LT(PlaceOf(monster).z, 1) << "at first it sees 40 m";
-        EXPECT_TRUE(Until([&] { return !blows.empty(); }, 30));
-        blows.clear();
+        EXPECT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }, 30));
+        reportedAttacks.clear();
         mode->Remove3rdplayer(0, "key0");
     }
 }
@@ -594,24 +598,24 @@ TEST_F(RaidMonsters, LeaveAloneWhoHasJustComeBackUntilHeShoots) {
     Run(5);
     EXPECT_LT(PlaceOf(monster).z, 1);
     monster.Hit(0, 10, {});
-    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 8));
+    EXPECT_TRUE(RunUntil([&] { return !reportedAttacks.empty(); }, 8));
 }
 
 TEST_F(RaidMonsters, AreSentAgainWhenAnOrderWasLost) {
-    passesOn = false;
+    relaysOrders = false;
     const auto& monster = Begin(kDrifter, {{0, 0, 25}});
     Run(1);
-    passesOn = true;
-    EXPECT_TRUE(Until([&] { return monster.IsPlaying(monster.kWalk); }, 5));
+    relaysOrders = true;
+    EXPECT_TRUE(RunUntil([&] { return monster.IsPlaying(monster.kWalk); }, 5));
 }
 
 TEST_F(RaidMonsters, WhirlEvenIfTheirWayThereWasLost) {
     auto& titan = dynamic_cast<TitanBossAi&>(Begin(kTitan, {{0, 0, 6}}));
-    passesOn = false;
-    titan.SyncMonsterState(QivServerCommon::GameProtocol::MonsterOrder::kWhirl);
+    relaysOrders = false;
+    titan.SyncMonsterState(QivServerCommon::GameProtocol::MonsterAction::kWhirl);
     Run(1);
-    passesOn = true;
-    EXPECT_TRUE(Until([&] { return titan.IsPlaying(titan.movingAttack); }, 5)) << "it stands still";
+    relaysOrders = true;
+    EXPECT_TRUE(RunUntil([&] { return titan.IsPlaying(titan.movingAttack); }, 5)) << "it stands still";
 }
 
 TEST_F(RaidMonsters, DoNotStandInEachOther) {
@@ -624,10 +628,10 @@ TEST_F(RaidMonsters, DoNotStandInEachOther) {
 
 TEST_F(RaidMonsters, MakeRoomForWhoComesBack) {
     const auto& monster = Begin(kDrifter, {{0, 0, 45}});
-    Manager::Instance().MakeRoom({0, 0, -40});
+    Manager::Instance().ClearSpawnArea({0, 0, -40});
     EXPECT_NEAR(PlaceOf(monster).z, 0, 0.1f);
     monster._navMeshAgent->Warp({47, 0, 1});  // with the end of the world behind it
-    Manager::Instance().MakeRoom({45, 0, 1});
+    Manager::Instance().ClearSpawnArea({45, 0, 1});
     const glm::vec3 place = monster._navMeshAgent->NextPosition();
     EXPECT_NEAR(glm::distance(place, {45, place.y, 1}), 15, 2.1f);
     EXPECT_LT(place.x, 50);
@@ -639,7 +643,7 @@ TEST_F(RaidMonsters, FallThoughTheirStageHasOnlyBegun) {
     auto& manager = Manager::Instance();
     manager.SetPause(true);
     EXPECT_EQ(manager.StageChange(1), Manager::kDone);
-    Push("SYNC_MONSTER_DIE", R"({"UID":1000,"DropItemUID":0,"MDC":1})");
+    ReceivePush("SYNC_MONSTER_DIE", R"({"UID":1000,"DropItemUID":0,"MDC":1})");
     manager.SetPause(false);
     Run(4.5);
     EXPECT_FALSE(manager.GetLiveNpc(kMonster)) << "a dead one stands there, and nobody can kill it";
@@ -658,7 +662,7 @@ TEST_F(RaidMonsters, LeaveTheirFindInTheSamePlaceOnAllScreens) {
         Begin(kDrifter, {{0, 0, 45}});
         std::vector<glm::vec3> finds;
         Manager::Instance().onCreateFieldItem = [&](int, int, const glm::vec3& at) { finds.push_back(at); };
-        Push("SYNC_MONSTER_DIE", R"({"UID":1000,"DropItemUID":1002,)" + says + "}");
+        ReceivePush("SYNC_MONSTER_DIE", R"({"UID":1000,"DropItemUID":1002,)" + says + "}");
         ASSERT_EQ(finds.size(), 1) << says;
         EXPECT_LT(glm::distance(finds[0], lies), 1) << says;
         mode->Remove3rdplayer(0, "key0");
@@ -674,8 +678,8 @@ TEST_F(RaidMonsters, StandWhereTheyAreForWhoComesBack) {
     raid.ST = 30;
     raid.ML = {{kMonster, 40, 0, glm::vec3(0, 0, 10), glm::vec3(0, 0, 20)}};
     auto& manager = Manager::Instance();
-    manager.TakeOver(raid);
-    EXPECT_NEAR(manager.Played(), 30, 0.1);
+    manager.ApplySnapshot(raid);
+    EXPECT_NEAR(manager.StageTime(), 30, 0.1);
     EXPECT_EQ(monster._hp, 40);
     EXPECT_FALSE(manager.GetLiveNpc(kOther)) << "it is dead";
     EXPECT_NEAR(monster.GetPos().z, 10, 0.1);

@@ -16,7 +16,7 @@
 #include "engine/assets/bundle.h"
 #include "engine/core/files.h"
 #include "engine/physics/rigid_body.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -32,7 +32,7 @@ struct Visitor : Component, ITriggerVoulmeEvent {
 };
 
 struct RaidMap : testing::Test, Object {
-    Stage stage;
+    TestApp stage;
     std::vector<std::string> heard;
     Handler<> Hears(const std::string& what) {
         return {this, [this, what] { heard.push_back(what); }};
@@ -93,7 +93,8 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
 }
 
 TEST_F(RaidMap, CutScenesGlideAndGiveTheCameraBack) {
-    const auto shown = stage.Show(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
+    const auto shown =
+        stage.AddLayout(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
           {"_stageIndexList": [2, 3], "_sequenceDataList": [
             {"_cutSceneType": "Move", "_playTime": 1, "_from": "a", "_to": "b"},
             {"_cutSceneType": "Rotate", "_playTime": 1, "_from": "b", "_to": "c"}]}]},

@@ -3,13 +3,13 @@
 
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/screen_fixtures.h"
 
 using QivData::GameData;
 
 namespace {
 
-struct RaidRoom : ScreenKit {
+struct RaidRoom : ScreenTest {
     std::vector<std::string> Titles() const {
         std::vector<std::string> titles;
         for (const auto& group : root->FindAllInDescendants<PVERewardPopupSlot>())
@@ -36,7 +36,7 @@ TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
         {"MapID":75,"Mode_Level":0,"Mode_Rank":1,"RewardID":1},{"MapID":75,"Mode_Level":0,"Mode_Rank":1,"RewardID":1},
         {"MapID":75,"Mode_Level":0,"Mode_Rank":2,"RewardID":1},{"MapID":75,"Mode_Level":0,"Mode_Rank":3,"RewardID":1},
         {"MapID":75,"Mode_Level":1,"Mode_Rank":2,"RewardID":1},{"MapID":75,"Mode_Level":1,"Mode_Rank":3,"RewardID":9}])");
-    const auto viewer = Add("parts/room_raid")->Get<PVEUserViewer>();
+    const auto viewer = LoadLayout("parts/room_raid")->Get<PVEUserViewer>();
     viewer->SetupUiElements();
     viewer->SetActive(true);
     GameRoom::RoomInfo room;
@@ -47,10 +47,10 @@ TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
     GameData::SetShopItemTable(R"([{"ID":45,"Price":100,"GetItemCode":1200000006}])");
     viewer->OnUpdateRoomInfo(room);
     EXPECT_EQ(viewer->_reviveCoinCountText->text, "None, 100 gold each");
-    stage.Frames(1);
+    stage.RunFrames(1);
     GameData::SetPackageInfoTable("[]");
     Tap("coins");
-    EXPECT_TRUE(At("buy/window")->IsActive()) << "here, not somewhere in the shop";
+    EXPECT_TRUE(FindObject("buy/window")->IsActive()) << "here, not somewhere in the shop";
     Tap("buy/window/close");
 
     Tap("prizes");

@@ -21,14 +21,14 @@
 #include "engine/audio/audio_source.h"
 #include "engine/audio/sound.h"
 #include "engine/render/camera.h"
-#include "tests/client/match_kit.h"
+#include "tests/client/match_fixtures.h"
 
 using namespace engine;
 using namespace PVE;
 
 namespace {
 
-struct Raid : MatchRules {
+struct Raid : MatchTest {
     PVEMode* mode = nullptr;
     GamePlayer* me = nullptr;
     PVE3rdPlayer* record = nullptr;
@@ -36,8 +36,8 @@ struct Raid : MatchRules {
     Raid() {
         QivData::GameData::SetItemInfoTable(
             R"([{"ID":1210000001,"LinkID":210000001},{"ID":1200000006,"LinkID":200000006}])");
-        Connect();
-        mode = Open<PVEMode>(ModeIndex_AIRaid);
+        ConnectToGameServer();
+        mode = CreateMatch<PVEMode>(ModeIndex_AIRaid);
         me = mode->GetGamePlayer().Get();
         record = dynamic_cast<PVE3rdPlayer*>(mode->Create3rdPlayer("mine", 0).Get());
         mode->Create3rdPlayer("other", 1)->ukey = "other";
@@ -45,7 +45,7 @@ struct Raid : MatchRules {
         me->SetMy3rdPlayer(record);
         me->SetDeadState(false);
     }
-    void OpenEyes() {  // of three who play
+    void AddCameras() {  // of three who play
         struct Open : GameMode {
             static void LendArms(GameMode& mode) {
                 mode.*& Open::_pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
@@ -62,16 +62,17 @@ struct Raid : MatchRules {
         GameRoom::currentRoomInfo().MI = 75;
         MapTool::DataV2::MapDataManager::LoadDone(
             R"({"_dataList":[{"_mapID":75,"_stageDataList":[{"_id":1},{"_id":2,"_stageNumber":1}]}]})");
-        const auto eye = stage
-                             .Show(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
+        const auto eye =
+            stage
+                .AddLayout(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
               {"_stageIndexList": [2], "_sequenceDataList": [{"_playTime": 3}]}]},
             "children": [{"name": "eye", "active": false, "Camera": {}}]})")
-                             ->Child("eye");
+                ->Child("eye");
         QivServerCommon::GameProtocol::StageInfo first, second;
         first.ID = 1, second.ID = 2;
         Manager::Instance().Init();
         EXPECT_EQ(Manager::Instance().Setup(1, {first, second}, {}), Manager::kDone);
-        Push("SYNC_STAGE_END", R"({"NextStageID":2})");
+        ReceivePush("SYNC_STAGE_END", R"({"NextStageID":2})");
         stage.Advance(1);
         return eye;
     }
@@ -84,18 +85,18 @@ TEST_F(Raid, ThingsAreTakenOneAtATimeAndPointsOpenBoxes) {
     EXPECT_TRUE(me->SendGetInteractItem(kMedicine, 1007, kCost));
     EXPECT_FALSE(me->SendGetInteractItem(kMedicine, 1008, 0)) << "the first is still on its way";
     EXPECT_FALSE(mode->SendGetGameConsumable(1009));
-    EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 1);
+    EXPECT_EQ(CountRequests("UPDATE_STAGE_GET_ITEM"), 1);
     EXPECT_EQ(record->_pvePoint, kCost);
 
-    Push("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"CI":1,"FT":1,"TV":80})");  // somebody else's
+    ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"CI":1,"FT":1,"TV":80})");  // somebody else's
     EXPECT_EQ(mode->Get3rdPlayer(1)->replicationData._hp, 80);
     EXPECT_FALSE(mode->SendGetGameConsumable(1009));
-    Push("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":0,"FT":4,"TV":0})");
+    ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":0,"FT":4,"TV":0})");
     EXPECT_EQ(record->_pvePoint, 0);
     EXPECT_FALSE(me->SendGetInteractItem(kMedicine, 1010, kCost));
     EXPECT_TRUE(me->SendGetInteractItem(kMedicine, 1010, 0));
 
-    Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");  // refused: he may try another one
+    ReceivePush("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");  // refused: he may try another one
     EXPECT_TRUE(mode->SendGetGameConsumable(1009));
 }
 
@@ -103,9 +104,9 @@ TEST_F(Raid, MedicineIsHeardFromWhoeverTakesIt) {
     const std::vector<std::int16_t> second(44100);
     const_cast<Bundle&>(Bundle::BuiltIn())
         .Add("drop_item_hp", std::make_shared<Sound>("drop_item_hp", 44100, 1, second));
-    OpenEyes();
+    AddCameras();
     for (const int who : {0, 1}) {
-        Push("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"FT":1,"TV":80,"CI":)" + std::to_string(who) + "}");
+        ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"FT":1,"TV":80,"CI":)" + std::to_string(who) + "}");
         const auto sources = World::current->FindAll<AudioSource>(ObjectFilter::Active);
         const auto heard = std::ranges::find_if(sources, [](const auto& each) { return each->IsPlaying(); });
         ASSERT_NE(heard, sources.end());
@@ -118,13 +119,13 @@ TEST_F(Raid, NobodyPaysForWhatAnotherOneTook) {
     constexpr int kMedicine = 1210000001, kCost = 1000, kRifle = 5;
     const auto asksFor = [&](int uid) { return me->SendGetInteractItem(kMedicine, uid, kCost); };
     ASSERT_TRUE(asksFor(1007));
-    Push("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":1,"FT":4,"TV":0})");
+    ReceivePush("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":1,"FT":4,"TV":0})");
     ASSERT_TRUE(asksFor(1008));
-    Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1008})");
+    ReceivePush("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1008})");
     EXPECT_EQ(record->_pvePoint, kCost);
 
     ASSERT_TRUE(asksFor(1009));
-    Push("SYNC_ITEM_RESPAWN", R"({"UID":1009})");  // it is still there, but he isn't
+    ReceivePush("SYNC_ITEM_RESPAWN", R"({"UID":1009})");  // it is still there, but he isn't
     EXPECT_EQ(record->_pvePoint, kCost);
 
     // A weapon is gone before the server says whose it is.
@@ -135,9 +136,9 @@ TEST_F(Raid, NobodyPaysForWhatAnotherOneTook) {
     for (const char* answer : {R"({"RS":1,"GUID":1010})", R"({"GUID":1010,"ID":5})"}) {
         servers.answers["FUNC_ANS_GET_DROP_ITEM"] = answer;
         EXPECT_TRUE(me->SendGetInteractItem(kRifle, 1010, kCost));
-        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");
+        ReceivePush("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");
         EXPECT_FALSE(asksFor(1011));
-        stage.Frames(3);
+        stage.RunFrames(3);
     }
     EXPECT_EQ(record->_pvePoint, 0);
     EXPECT_FALSE(asksFor(1011));
@@ -147,8 +148,8 @@ TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
     ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 1);
     auto& cameras = GameCameraManager::Instance();
-    OpenEyes();
-    Add("ui_ingame/ingamehud");
+    AddCameras();
+    LoadLayout("ui_ingame/ingamehud");
     NHUDManager::instance()->InitIalize();
     const auto watches = [&](double later) {
         stage.Advance(later);
@@ -156,18 +157,18 @@ TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
     };
     const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>();
 
-    Push("SYNC_DIE", R"({"charIndex":0,"RDW":10})");
+    ReceivePush("SYNC_DIE", R"({"charIndex":0,"RDW":10})");
     EXPECT_EQ(watches(5), -1) << "he may still come back";
     EXPECT_TRUE(menu->IsRevivePopupActive());
     EXPECT_EQ(watches(6.5), 1) << "his time is over";
     EXPECT_FALSE(menu->IsRevivePopupActive());
-    EXPECT_TRUE(At("watched/panel")->IsActive());
-    Push("SYNC_DIE", R"({"charIndex":1,"RDW":10})");
+    EXPECT_TRUE(FindObject("watched/panel")->IsActive());
+    ReceivePush("SYNC_DIE", R"({"charIndex":1,"RDW":10})");
     EXPECT_EQ(watches(2.5), 2);
-    Push("SYNC_PLAYER_OUT", R"({"charIndex":2})");
+    ReceivePush("SYNC_PLAYER_OUT", R"({"charIndex":2})");
     EXPECT_EQ(watches(0), -1);
     EXPECT_EQ(cameras.currentPlayer, 0) << "himself, as nobody is left";
-    Push("SYNC_RESPAWN", R"({"charIndex":1})");
+    ReceivePush("SYNC_RESPAWN", R"({"charIndex":1})");
     EXPECT_EQ(watches(0), 1) << "the only one there is";
     stage.TakeLog();  // nobody has arms or weapons here
 }
@@ -175,40 +176,41 @@ TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
 // The list comes with the start; the match hears the pushes only once its loading screen is there.
 TEST_F(Raid, KnowsWhoLeadsAndWhoIsGoneWhateverItsClientDoes) {
     QivSignalR::GameHub::SetSyncLobby();
-    Push("SYNC_STAGE_LIST_INFO",
-         R"({"hostIndex":2,"ul":[{"UKey":"mine","CI":0},{"UKey":"other","CI":1},{"UKey":"third","CI":2}]})");
+    ReceivePush(
+        "SYNC_STAGE_LIST_INFO",
+        R"({"hostIndex":2,"ul":[{"UKey":"mine","CI":0},{"UKey":"other","CI":1},{"UKey":"third","CI":2}]})");
     const auto& known = PVEMode::_ansSYNC_STAGE_LIST_INFO();
     EXPECT_FALSE(mode->IsHost());
-    Push("SYNC_PLAYER_OUT", R"({"charIndex":2})");
-    Push("SYNC_CHANGE_HOST", R"({"CI":1})");
+    ReceivePush("SYNC_PLAYER_OUT", R"({"charIndex":2})");
+    ReceivePush("SYNC_CHANGE_HOST", R"({"CI":1})");
     EXPECT_EQ(known.ul.size(), 2u);
     mode->RegisterPacketMessages();
-    Push("SYNC_PLAYER_OUT", R"({"charIndex":1})");
-    Push("SYNC_CHANGE_HOST", R"({"CI":0})");
+    ReceivePush("SYNC_PLAYER_OUT", R"({"charIndex":1})");
+    ReceivePush("SYNC_CHANGE_HOST", R"({"CI":0})");
     EXPECT_EQ(known.ul.size(), 1u);
     EXPECT_TRUE(mode->IsHost());
     stage.TakeLog();  // there is no HUD
 }
 
 TEST_F(Raid, OnlyTheHostSpeaksForMonsters) {
-    Push("SYNC_CHANGE_HOST", R"({"CI":1})");
+    ReceivePush("SYNC_CHANGE_HOST", R"({"CI":1})");
     mode->SendMoveMonster(1000, {}, {});
-    Push("SYNC_CHANGE_HOST", R"({"CI":0})");
+    ReceivePush("SYNC_CHANGE_HOST", R"({"CI":0})");
     mode->SendMoveMonster(1000, {}, {});
     mode->SendMonsterAttack(1000, "other");
     mode->SendMonsterAttack(1000, "nobody");
-    Push("SYNC_CHANGE_HOST", R"({"CI":1})");
+    ReceivePush("SYNC_CHANGE_HOST", R"({"CI":1})");
     mode->SendMonsterState(1000, 1);
-    EXPECT_EQ(Times("UPDATE_MONSTER_VELOCITY_ROTATION"), 1);
-    EXPECT_EQ(Times("UPDATE_MONSTER_ATTACK_PLAYER"), 1);
-    EXPECT_EQ(Times("UPDATE_MONSTER_CHANGE_STATE"), 0);
+    EXPECT_EQ(CountRequests("UPDATE_MONSTER_VELOCITY_ROTATION"), 1);
+    EXPECT_EQ(CountRequests("UPDATE_MONSTER_ATTACK_PLAYER"), 1);
+    EXPECT_EQ(CountRequests("UPDATE_MONSTER_CHANGE_STATE"), 0);
 }
 
 TEST_F(Raid, ThatIsLostDuringACutSceneShowsItsEndAtOnce) {
     GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::DeadCam);
     const auto eye = BeginCutScene();
     EXPECT_TRUE(eye->IsActive());
-    Push("SYNC_GAME_END", R"({"winTeam":1})");
+    ReceivePush("SYNC_GAME_END", R"({"winTeam":1})");
     EXPECT_FALSE(eye->IsActive());
     stage.Advance(3);
     EXPECT_EQ(mode->phase, GameMode::Phase::Over);
@@ -217,12 +219,12 @@ TEST_F(Raid, ThatIsLostDuringACutSceneShowsItsEndAtOnce) {
 
 TEST_F(Raid, WhoWatchesOneThatLeavesDuringACutSceneWatchesAnotherAfterIt) {
     auto& cameras = GameCameraManager::Instance();
-    OpenEyes();
+    AddCameras();
     me->SetDeadState(true);
-    mode->GiveUp();
+    mode->GiveUpRevival();
     ASSERT_EQ(cameras.currentPlayer, 1);
     BeginCutScene();
-    Push("SYNC_PLAYER_OUT", R"({"charIndex":1})");
+    ReceivePush("SYNC_PLAYER_OUT", R"({"charIndex":1})");
     stage.Advance(4);
     EXPECT_TRUE(cameras.IsPVObserve(2));
     stage.TakeLog();  // there is no HUD

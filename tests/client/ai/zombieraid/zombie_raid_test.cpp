@@ -28,7 +28,7 @@
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
 #include "engine/physics/rigid_body.h"
-#include "tests/client/match_kit.h"
+#include "tests/client/match_fixtures.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -47,7 +47,7 @@ constexpr const char* kController = R"({"layers": [{"name": "Body", "states": [
 
 constexpr int kNormal = 1, kHulk = 2, kGroup = 3, kGhost = 4, kHost = 5, kElite = 6, kRed = 7;  // rows
 
-struct ZombieRaid : MatchRules {
+struct ZombieRaid : MatchTest {
     std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
     ABRGameMode* mode = nullptr;
     Ref<AIManager> manager;
@@ -70,14 +70,15 @@ struct ZombieRaid : MatchRules {
         floor->SetPosition({0, -0.5f, 0});
         floor->Add<BoxCollider>()->size = {100, 1, 100};
 
-        Connect();
-        manager = stage
-                      .Show(R"({"AIManager": {"_SpawnList": ["one", "two"], "PathRoot": "."}, "children": [
+        ConnectToGameServer();
+        manager =
+            stage
+                .AddLayout(R"({"AIManager": {"_SpawnList": ["one", "two"], "PathRoot": "."}, "children": [
                           {"name": "one", "StrategicPoint": {}},
                           {"name": "two", "position": [0, 0, -20], "StrategicPoint": {}}]})")
-                      ->Get<AIManager>();
+                ->Get<AIManager>();
         GameModeAdapter::Instance().SetMode(Owned<GameMode>(mode = new ABRGameMode));
-        Open(mode);
+        CreateMatch(mode);
         me = mode->LocalPlayer();
         me->SetMy3rdPlayer(mode->Create3rdPlayer("mine", 0));
         body = Create("body");
@@ -129,14 +130,14 @@ struct ZombieRaid : MatchRules {
         mode->Get3rdPlayer(player)->OnRespawn(place, {1, 0, 0, 0});
         if (player == 0) body->SetPosition(place + glm::vec3(0, 2, 0));
     }
-    void Push(const std::string& name, const std::string& json) {
+    void ReceivePush(const std::string& name, const std::string& json) {
         QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
     }
     // The last of these messages that the server has heard; "" if there was none.
-    std::string Told(const std::string& message) const {
-        const auto last = std::ranges::find(servers.sent.rbegin(), servers.sent.rend(), "FUNC_" + message,
-                                            &HubStandIn::Sent::method);
-        return last == servers.sent.rend() ? "" : last->text;
+    std::string LastRequest(const std::string& message) const {
+        const auto last = std::ranges::find(servers.requests.rbegin(), servers.requests.rend(),
+                                            "FUNC_" + message, &MockHubServer::Request::method);
+        return last == servers.requests.rend() ? "" : last->text;
     }
 
     // One of a kind at the first spawn point, after the local player.
@@ -147,12 +148,12 @@ struct ZombieRaid : MatchRules {
     }
     void Run(double seconds) {
         for (double end = stage.world.clock.gameTime + seconds - 0.001; stage.world.clock.gameTime < end;) {
-            stage.Frames(1);
+            stage.RunFrames(1);
             for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) player->Update(0.02f);
         }
     }
     template <class Is>
-    bool Until(Is is, double seconds = 15) {
+    bool RunUntil(Is is, double seconds = 15) {
         for (const double end = stage.world.clock.gameTime + seconds; stage.world.clock.gameTime < end;
              Run(0.02))
             if (is()) return true;
@@ -164,10 +165,10 @@ struct ZombieRaid : MatchRules {
 }  // namespace
 
 TEST_F(ZombieRaid, WavesComeOneAfterAnotherWithTheirSupplies) {
-    const auto crate = stage.Show(R"({"ABRSupply": {"SupplyIndex": 7, "ShowRound": 2}})");
+    const auto crate = stage.AddLayout(R"({"ABRSupply": {"SupplyIndex": 7, "ShowRound": 2}})");
     EXPECT_FALSE(crate->IsActive());
-    Push("SYNC_RAID_MONSTER_INFO",
-         R"({"ml":[{"UID":100,"CI":0,"ID":1,"RP":0,"WC":0},{"UID":101,"CI":0,"ID":1,"RP":9,"WC":0},
+    ReceivePush("SYNC_RAID_MONSTER_INFO",
+                R"({"ml":[{"UID":100,"CI":0,"ID":1,"RP":0,"WC":0},{"UID":101,"CI":0,"ID":1,"RP":9,"WC":0},
                    {"UID":102,"CI":0,"ID":1,"RP":1,"WC":1},{"UID":103,"CI":0,"ID":99,"RP":1,"WC":1}]})");
     Run(1.9);
     EXPECT_TRUE(manager->GetZombieDict().empty());
@@ -181,9 +182,9 @@ TEST_F(ZombieRaid, WavesComeOneAfterAnotherWithTheirSupplies) {
     EXPECT_EQ(manager->GetZombieByUID(101)->TargetIdx, 0);
 
     mode->Create3rdPlayer("other", 1);
-    Push("SYNC_CHANGE_MONSTER_PICK", R"({"mpi":[{"UID":102,"CI":1}]})");  // it is still to come
-    Push("SYNC_RAID_MONSETER_DIE", R"({"UID":100})");
-    Push("SYNC_RAID_MONSETER_DIE", R"({"UID":100})");
+    ReceivePush("SYNC_CHANGE_MONSTER_PICK", R"({"mpi":[{"UID":102,"CI":1}]})");  // it is still to come
+    ReceivePush("SYNC_RAID_MONSETER_DIE", R"({"UID":100})");
+    ReceivePush("SYNC_RAID_MONSETER_DIE", R"({"UID":100})");
     Run(2.5);
     EXPECT_TRUE(manager->GetZombieByUID(100)) << "it still lies there";
     Run(1);
@@ -195,16 +196,17 @@ TEST_F(ZombieRaid, WavesComeOneAfterAnotherWithTheirSupplies) {
     EXPECT_EQ(manager->remainEnemy, 3);
     EXPECT_TRUE(crate->IsActive());
 
-    Push("SYNC_RAID_SUPPLY", R"({"CI":1,"T":1,"V":7,"V1":0})");
+    ReceivePush("SYNC_RAID_SUPPLY", R"({"CI":1,"T":1,"V":7,"V1":0})");
     EXPECT_TRUE(crate->IsActive()) << "it can be used again";
     crate->Get<ABRSupply>()->IsInfinity = false;
-    Push("SYNC_RAID_SUPPLY", R"({"CI":1,"T":1,"V":7,"V1":0})");
+    ReceivePush("SYNC_RAID_SUPPLY", R"({"CI":1,"T":1,"V":7,"V1":0})");
     EXPECT_FALSE(crate->IsActive());
 
     // The next round brings its own zombies only.
-    for (const int uid : {101, 102}) Push("SYNC_RAID_MONSETER_DIE", R"({"UID":)" + std::to_string(uid) + "}");
+    for (const int uid : {101, 102})
+        ReceivePush("SYNC_RAID_MONSETER_DIE", R"({"UID":)" + std::to_string(uid) + "}");
     Run(4);
-    Push("SYNC_RAID_MONSTER_INFO", R"({"ml":[{"UID":104,"CI":0,"ID":1,"RP":0,"WC":0}]})");
+    ReceivePush("SYNC_RAID_MONSTER_INFO", R"({"ml":[{"UID":104,"CI":0,"ID":1,"RP":0,"WC":0}]})");
     Run(2.1);
     EXPECT_EQ(manager->GetZombieDict().size(), 1u);
     stage.TakeLog();
@@ -212,18 +214,18 @@ TEST_F(ZombieRaid, WavesComeOneAfterAnotherWithTheirSupplies) {
 
 TEST_F(ZombieRaid, ZombiesGoForTheirPreyAndStrikeIt) {
     auto& zombie = Spawn(kNormal);
-    ASSERT_TRUE(Until([&] { return Times("UPDATE_RAID_DAMAGE") > 0; }));
-    EXPECT_NE(Told("UPDATE_RAID_DAMAGE").find(R"("AI":100,"D":10,"VI":0)"), std::string::npos);
+    ASSERT_TRUE(RunUntil([&] { return CountRequests("UPDATE_RAID_DAMAGE") > 0; }));
+    EXPECT_NE(LastRequest("UPDATE_RAID_DAMAGE").find(R"("AI":100,"D":10,"VI":0)"), std::string::npos);
     EXPECT_LT(glm::distance(PlaceOf(zombie), {0, 0, 25}), 5.1f);
 
     // He runs round it, and is protected there for a while.
     Put(0, PlaceOf(zombie) - glm::vec3(0, 0, 4));
     Run(0.5);
-    const long blows = Times("UPDATE_RAID_DAMAGE");
+    const long blows = CountRequests("UPDATE_RAID_DAMAGE");
     Run(2.4);
-    EXPECT_EQ(Times("UPDATE_RAID_DAMAGE"), blows);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_DAMAGE"), blows);
     EXPECT_LT(zombie.Owner().Global().Forward().z, -0.9f);
-    EXPECT_TRUE(Until([&] { return Times("UPDATE_RAID_DAMAGE") > blows; }, 4));
+    EXPECT_TRUE(RunUntil([&] { return CountRequests("UPDATE_RAID_DAMAGE") > blows; }, 4));
 
     mode->Get3rdPlayer(0)->IsDead = true;
     Run(0.1);
@@ -233,16 +235,16 @@ TEST_F(ZombieRaid, ZombiesGoForTheirPreyAndStrikeIt) {
     EXPECT_EQ(PlaceOf(zombie), place);
     mode->Create3rdPlayer("other", 1);
     Put(1, {20, 0, 0});
-    Push("SYNC_CHANGE_MONSTER_PICK", R"({"mpi":[{"UID":100,"CI":1}]})");
-    EXPECT_TRUE(Until([&] { return glm::distance(PlaceOf(zombie), {20, 0, 0}) < 5; }));
+    ReceivePush("SYNC_CHANGE_MONSTER_PICK", R"({"mpi":[{"UID":100,"CI":1}]})");
+    EXPECT_TRUE(RunUntil([&] { return glm::distance(PlaceOf(zombie), {20, 0, 0}) < 5; }));
 }
 
 TEST_F(ZombieRaid, ZombiesFlinchAndDieAsTheServerSays) {
     auto& zombie = Spawn(kNormal);
     Run(1);
     const auto hit = [&](int damage, int rest) {
-        Push("SYNC_RAID_MONSTER_DAMAGE", R"({"UID":100,"AI":0,"MD":)" + std::to_string(damage) + R"(,"MH":)" +
-                                             std::to_string(rest) + R"(,"WID":0})");
+        ReceivePush("SYNC_RAID_MONSTER_DAMAGE", R"({"UID":100,"AI":0,"MD":)" + std::to_string(damage) +
+                                                    R"(,"MH":)" + std::to_string(rest) + R"(,"WID":0})");
     };
     hit(10, 500);
     EXPECT_EQ(zombie._MyInfo.CurHp, 500);
@@ -262,7 +264,7 @@ TEST_F(ZombieRaid, ZombiesFlinchAndDieAsTheServerSays) {
     hit(300, 0);
     Run(0.1);
     EXPECT_FALSE(zombie.IsDead()) << "nobody has said so";
-    Push("SYNC_RAID_MONSETER_DIE", R"({"UID":100})");
+    ReceivePush("SYNC_RAID_MONSETER_DIE", R"({"UID":100})");
     zombie.SetState("Move", true);
     EXPECT_EQ(zombie.Current_State_Name, "Die");
     Run(3.1);
@@ -289,24 +291,24 @@ TEST_F(ZombieRaid, ZombiesJumpWhereTheGroundEnds) {
                                    {20, 5, 40},
                                    {20, 5, 10}},
                                   {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, {.radius = 1, .height = 4});
-    const auto link = stage.Show(R"({"name": "jump", "position": [0, 0, 7], "NavLink": {"end": "top"},
+    const auto link = stage.AddLayout(R"({"name": "jump", "position": [0, 0, 7], "NavLink": {"end": "top"},
         "children": [{"name": "top", "position": [0, 5, 5]}]})");
     Put(0, {0, 5, 35});
     Run(0.1);
     auto& zombie = Spawn(kNormal);
     Run(0.2);
     zombie.FindingTargetActive = false;  // as in a charge
-    ASSERT_TRUE(Until([&] { return zombie._Animator->CurrentState().Is("JumpUp"); }));
+    ASSERT_TRUE(RunUntil([&] { return zombie._Animator->CurrentState().Is("JumpUp"); }));
     zombie.FindingTargetActive = true;  // it ends while he is in the air
     float highest = 0;
-    ASSERT_TRUE(Until(
+    ASSERT_TRUE(RunUntil(
         [&] {
             highest = std::max(highest, PlaceOf(zombie).y);
             return zombie._Animator->CurrentState().Is("Run") && PlaceOf(zombie).y > 4;
         },
         4));
     EXPECT_GT(PlaceOf(zombie).z, 18) << "it lands well behind the edge";
-    EXPECT_TRUE(Until([&] { return zombie.Current_State_Name == "Attack"; }));
+    EXPECT_TRUE(RunUntil([&] { return zombie.Current_State_Name == "Attack"; }));
     EXPECT_LT(glm::distance(PlaceOf(zombie), {0, 5, 35}), 5);
 
     // One that can't jump finds out, and stays below.
@@ -323,20 +325,20 @@ TEST_F(ZombieRaid, TheHulkChargesAndTheGhostStrikesBack) {
     Run(0.2);
     EXPECT_EQ(hulk.Current_State_Name, "SpecialAttack");
     EXPECT_EQ(hulk._Agent->speed, 16);
-    ASSERT_TRUE(Until([&] { return hulk._Animator->CurrentState().Is("Attack"); }, 3));
-    EXPECT_TRUE(Until([&] { return hulk._Animator->CurrentState().Is("Attack00"); }, 6));
+    ASSERT_TRUE(RunUntil([&] { return hulk._Animator->CurrentState().Is("Attack"); }, 3));
+    EXPECT_TRUE(RunUntil([&] { return hulk._Animator->CurrentState().Is("Attack00"); }, 6));
     manager->RemoveAllZombie();
 
     auto& ghost = Spawn(kGhost, 101);
-    ASSERT_TRUE(Until([&] { return ghost.Current_State_Name == "Attack"; }));
+    ASSERT_TRUE(RunUntil([&] { return ghost.Current_State_Name == "Attack"; }));
     mode->Create3rdPlayer("other", 1);
     Put(1, PlaceOf(ghost) + glm::vec3(5, 0, 0));
     const int health = ghost._MyInfo.CurHp;
-    Push("SYNC_RAID_MONSTER_DAMAGE", R"({"UID":101,"AI":1,"MD":50,"MH":10,"WID":0})");
+    ReceivePush("SYNC_RAID_MONSTER_DAMAGE", R"({"UID":101,"AI":1,"MD":50,"MH":10,"WID":0})");
     EXPECT_EQ(ghost._MyInfo.CurHp, health);
-    ASSERT_TRUE(Until([&] { return ghost._Animator->CurrentState().Is("Attack"); }, 3));
+    ASSERT_TRUE(RunUntil([&] { return ghost._Animator->CurrentState().Is("Attack"); }, 3));
     EXPECT_GT(ghost.Owner().Global().Forward().x, 0.9f);
-    EXPECT_TRUE(Until([&] { return ghost.Current_State_Name != "SpecialAttack"; }, 4));
+    EXPECT_TRUE(RunUntil([&] { return ghost.Current_State_Name != "SpecialAttack"; }, 4));
 }
 
 TEST_F(ZombieRaid, TheEliteWhirlsAndHidesBehindItsShield) {
@@ -346,14 +348,15 @@ TEST_F(ZombieRaid, TheEliteWhirlsAndHidesBehindItsShield) {
     auto& elite = Spawn<ABREliteZombie>(kElite);
     elite.Missile = missile;
     elite.SpecialAttackTime = 2;
-    ASSERT_TRUE(Until([&] { return Told("UPDATE_RAID_DAMAGE").find("\"D\":8") != std::string::npos; }));
+    ASSERT_TRUE(
+        RunUntil([&] { return LastRequest("UPDATE_RAID_DAMAGE").find("\"D\":8") != std::string::npos; }));
     EXPECT_TRUE(elite._Animator->CurrentState().Is("RotatingAttack"));
     Put(0, {0, 0, -45});
-    EXPECT_TRUE(Until([&] { return elite.SpecialAttackRange->Owner().IsActive(); }, 2));
-    EXPECT_TRUE(Until([&] { return elite.Current_State_Name == "Move"; }, 3));
+    EXPECT_TRUE(RunUntil([&] { return elite.SpecialAttackRange->Owner().IsActive(); }, 2));
+    EXPECT_TRUE(RunUntil([&] { return elite.Current_State_Name == "Move"; }, 3));
     EXPECT_FALSE(elite.SpecialAttackRange->Owner().IsActive()) << "who comes near now is hurt by nothing";
     Put(0, PlaceOf(elite));
-    EXPECT_TRUE(Until([&] { return elite.Current_State_Name == "Attack"; }, 6)) << "it whirls for ever";
+    EXPECT_TRUE(RunUntil([&] { return elite.Current_State_Name == "Attack"; }, 6)) << "it whirls for ever";
 
     // 45 % lost, two volleys fired: two more are due, one after the other.
     elite.iShooted = 2;
@@ -369,11 +372,11 @@ TEST_F(ZombieRaid, TheEliteWhirlsAndHidesBehindItsShield) {
     EXPECT_EQ(elite._MyInfo.CurHp, 300);
     EXPECT_FALSE(elite.ShieldEffect->IsActive());
     elite._MyInfo.CurHp = 330;
-    EXPECT_TRUE(Until([&] { return elite.iShooted == 4; }, 4));
+    EXPECT_TRUE(RunUntil([&] { return elite.iShooted == 4; }, 4));
     EXPECT_EQ(elite.Current_State_Name, "MissileShootReady");
-    EXPECT_TRUE(Until([&] { return elite.Current_State_Name == "Move"; }, 4));
-    const long before = Times("UPDATE_RAID_DAMAGE");
-    EXPECT_TRUE(Until([&] { return Times("UPDATE_RAID_DAMAGE") > before; }, 3));
+    EXPECT_TRUE(RunUntil([&] { return elite.Current_State_Name == "Move"; }, 4));
+    const long before = CountRequests("UPDATE_RAID_DAMAGE");
+    EXPECT_TRUE(RunUntil([&] { return CountRequests("UPDATE_RAID_DAMAGE") > before; }, 3));
     stage.TakeLog();  // there are no effects here
 }
 
@@ -383,21 +386,21 @@ TEST_F(ZombieRaid, TheRedOneRunsToWhereHeStoodAndExplodes) {
     Run(0.5);
     const glm::vec3 place(0, 0, 4);
     Put(0, {4, 0, 8});
-    ASSERT_TRUE(Until([&] { return Times("UPDATE_RAID_MONSTER_SUICIDE") > 0; }, 5));
+    ASSERT_TRUE(RunUntil([&] { return CountRequests("UPDATE_RAID_MONSTER_SUICIDE") > 0; }, 5));
     EXPECT_LT(glm::distance(PlaceOf(red), place), 0.5f);
     Run(4);
-    EXPECT_EQ(Times("UPDATE_RAID_MONSTER_SUICIDE"), 1);
-    EXPECT_EQ(Times("UPDATE_RAID_DAMAGE"), 0);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_MONSTER_SUICIDE"), 1);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_DAMAGE"), 0);
     Put(0, {0, 0, 8});
     Run(3.1);
-    Push("SYNC_RAID_MONSETER_DIE", R"({"UID":100})");
-    EXPECT_EQ(Times("UPDATE_RAID_DAMAGE"), 1);
+    ReceivePush("SYNC_RAID_MONSETER_DIE", R"({"UID":100})");
+    EXPECT_EQ(CountRequests("UPDATE_RAID_DAMAGE"), 1);
     stage.TakeLog();
 }
 
 TEST_F(ZombieRaid, GroupsWalkTogetherAndGoOnWithoutTheirLeader) {
     manager->RunCoroutine(manager->Round(9, 0, false));
-    EXPECT_EQ(Times("UPDATE_TEST_AI"), 3);
+    EXPECT_EQ(CountRequests("UPDATE_TEST_AI"), 3);
     ASSERT_EQ(manager->GetZombieDict().size(), 3u);
     const auto member = [&](int uid) {
         return dynamic_cast<ABRSamZacoZombie*>(manager->GetZombieByUID(uid).Get());
@@ -406,14 +409,14 @@ TEST_F(ZombieRaid, GroupsWalkTogetherAndGoOnWithoutTheirLeader) {
     EXPECT_EQ(member(1)->LeftRight, 1);
     EXPECT_EQ(member(2)->LeftRight, 2);
     Put(0, {30, 0, -10});
-    Push("SYNC_CHANGE_MONSTER_PICK", R"({"mpi":[{"UID":0,"CI":0}]})");
+    ReceivePush("SYNC_CHANGE_MONSTER_PICK", R"({"mpi":[{"UID":0,"CI":0}]})");
     Run(3);
     const glm::vec3 leader = PlaceOf(*member(0));
     EXPECT_GT(leader.x, 10);
     EXPECT_NEAR(PlaceOf(*member(1)).z - leader.z, -3, 1.5f);
     EXPECT_NEAR(PlaceOf(*member(2)).z - leader.z, 3, 1.5f);
 
-    Push("SYNC_RAID_MONSETER_DIE", R"({"UID":0})");
+    ReceivePush("SYNC_RAID_MONSETER_DIE", R"({"UID":0})");
     EXPECT_TRUE(member(1)->IsLeader);
     EXPECT_EQ(member(2)->MasterIDX, 1);
     EXPECT_EQ(member(2)->LeftRight, 2) << "it keeps its side";
@@ -434,8 +437,8 @@ TEST_F(ZombieRaid, ShotsBombsAndThrownThingsAreReported) {
     hit.hitLayer = 8;
     EXPECT_FALSE(me->HitZombie(hit, {}));
     mode->SendKnifeAttack(*mode->Get3rdPlayer(0), 0, 11, 100, 1, {0, 0, 1});
-    EXPECT_NE(Told("UPDATE_RAID_FIRE").find(R"("ml":[100])"), std::string::npos);
-    EXPECT_NE(Told("UPDATE_RAID_FIRE").find(R"("weaponIndex":11,"shotCount":1)"), std::string::npos);
+    EXPECT_NE(LastRequest("UPDATE_RAID_FIRE").find(R"("ml":[100])"), std::string::npos);
+    EXPECT_NE(LastRequest("UPDATE_RAID_FIRE").find(R"("weaponIndex":11,"shotCount":1)"), std::string::npos);
 
     // A projectile hurts the first that it meets; a wall is nobody.
     const auto throwAt = [&](const glm::vec3& way) {
@@ -448,9 +451,9 @@ TEST_F(ZombieRaid, ShotsBombsAndThrownThingsAreReported) {
         return ends;
     };
     EXPECT_EQ(throwAt({0, -1, 1}), 1);
-    EXPECT_EQ(Times("UPDATE_RAID_DAMAGE"), 0);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_DAMAGE"), 0);
     EXPECT_EQ(throwAt({0, 0, 1}), 1);
-    EXPECT_EQ(Times("UPDATE_RAID_DAMAGE"), 1);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_DAMAGE"), 1);
     EXPECT_EQ(throwAt({0, 0, -1}), 0);
 
     // The host throws such things, too: the room master's client reports them.
@@ -461,7 +464,8 @@ TEST_F(ZombieRaid, ShotsBombsAndThrownThingsAreReported) {
     GameRoom::User master;
     master.RM = true;
     GameRoom::sData().Set(MyInfo::Instance().UKey, master);  // the last one has left
-    EXPECT_TRUE(Until([&] { return Told("UPDATE_RAID_DAMAGE").find("\"D\":5,") != std::string::npos; }));
+    EXPECT_TRUE(
+        RunUntil([&] { return LastRequest("UPDATE_RAID_DAMAGE").find("\"D\":5,") != std::string::npos; }));
 
     WEAPONINFO grenade;
     grenade.fRange = 10;
@@ -472,19 +476,19 @@ TEST_F(ZombieRaid, ShotsBombsAndThrownThingsAreReported) {
     wall->tag = "Metal";
     wall->SetPosition(place - glm::vec3(2, 0, 0));
     wall->Add<BoxCollider>()->size = {0.5f, 10, 10};
-    const long shots = Times("UPDATE_RAID_FIRE");
+    const long shots = CountRequests("UPDATE_RAID_FIRE");
     mode->CheckAIBomb(0, grenade, place);
-    EXPECT_EQ(Times("UPDATE_RAID_FIRE"), shots);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_FIRE"), shots);
     wall->tag = "Glass";
     mode->CheckAIBomb(1, grenade, place);
-    EXPECT_EQ(Times("UPDATE_RAID_FIRE"), shots) << "it is somebody else's";
+    EXPECT_EQ(CountRequests("UPDATE_RAID_FIRE"), shots) << "it is somebody else's";
     mode->CheckAIBomb(0, grenade, place);
-    EXPECT_EQ(Times("UPDATE_RAID_FIRE"), shots + 1);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_FIRE"), shots + 1);
     stage.TakeLog();
 }
 
 TEST_F(ZombieRaid, SuppliesTakeTimeAndTheServerHearsOfThem) {
-    stage.Show(R"({"NHUDManager": {}, "children": [{"name": "bar", "NHUDProgressBar": {}}]})");
+    stage.AddLayout(R"({"NHUDManager": {}, "children": [{"name": "bar", "NHUDProgressBar": {}}]})");
     NHUDManager::instance()->InitIalize();
     SceneObject& visitor = me->Owner();
     visitor.tag = "Player";
@@ -492,7 +496,8 @@ TEST_F(ZombieRaid, SuppliesTakeTimeAndTheServerHearsOfThem) {
     visitor.Add<GamePlayerObject>();
     visitor.Add<RigidBody>()->kinematic = true;
     visitor.Add<SphereCollider>();
-    const auto crate = stage.Show(R"({"ABRSupply": {"SupplyIndex": 7, "SupplyType": 0, "IsInfinity": false},
+    const auto crate =
+        stage.AddLayout(R"({"ABRSupply": {"SupplyIndex": 7, "SupplyType": 0, "IsInfinity": false},
         "BoxCollider": {"trigger": true, "size": [4, 4, 4]}})");
 
     const auto visit = [&](double seconds) {
@@ -503,10 +508,10 @@ TEST_F(ZombieRaid, SuppliesTakeTimeAndTheServerHearsOfThem) {
     };
     visit(9);
     Run(5);
-    EXPECT_EQ(Times("UPDATE_RAID_SUPPLY"), 0) << "he left too early";
+    EXPECT_EQ(CountRequests("UPDATE_RAID_SUPPLY"), 0) << "he left too early";
     visit(10.2);
-    EXPECT_EQ(Times("UPDATE_RAID_SUPPLY"), 1);
-    EXPECT_NE(Told("UPDATE_RAID_SUPPLY").find(R"("T":0,"V":7,"V1":0)"), std::string::npos);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_SUPPLY"), 1);
+    EXPECT_NE(LastRequest("UPDATE_RAID_SUPPLY").find(R"("T":0,"V":7,"V1":0)"), std::string::npos);
     EXPECT_FALSE(crate->IsActive());
 
     crate->SetActive(true);
@@ -514,9 +519,9 @@ TEST_F(ZombieRaid, SuppliesTakeTimeAndTheServerHearsOfThem) {
     visit(11);
     me->isUsingSpecialWeapon = false;
     crate->Get<ABRSupply>()->IsImmediately = true;
-    EXPECT_EQ(Times("UPDATE_RAID_SUPPLY"), 1);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_SUPPLY"), 1);
     visit(0.1);
-    EXPECT_EQ(Times("UPDATE_RAID_SUPPLY"), 2);
+    EXPECT_EQ(CountRequests("UPDATE_RAID_SUPPLY"), 2);
     stage.TakeLog();
 }
 
@@ -528,9 +533,9 @@ TEST_F(ZombieRaid, PlayersAreRankedHealedAndKilled) {
     mode->UpdateUserRank();
     EXPECT_EQ(mode->GetUserRankABR(), (std::vector{other, mine}));
     EXPECT_EQ(mode->GetAllScore(), 12);
-    Push("SYNC_USE_SUPPLY_ITEM", R"({"CI":1,"T":1,"V":80,"C":0})");
+    ReceivePush("SYNC_USE_SUPPLY_ITEM", R"({"CI":1,"T":1,"V":80,"C":0})");
     EXPECT_EQ(other->replicationData._hp, 80);
-    Push("SYNC_DIE", R"({"charIndex":1,"killerIndex":100})");
+    ReceivePush("SYNC_DIE", R"({"charIndex":1,"killerIndex":100})");
     EXPECT_TRUE(other->IsDead) << "his killer is no player";
 
     Spawn(kNormal);

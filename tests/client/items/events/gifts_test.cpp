@@ -9,14 +9,14 @@
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
 #include "client/world/map/event_object_manager.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/screen_fixtures.h"
 
 using namespace engine;
 using QivData::GameData;
 
 namespace {
 
-struct DailyRewards : Popups {
+struct DailyRewards : PopupTest {
     ContentsInfo info;
 
     DailyRewards() {
@@ -38,17 +38,17 @@ struct DailyRewards : Popups {
         servers.answers["FUNC_ANS_ATTENDANCE_EVENT_LIST"] =
             R"({"RS":0,"al":[{"EventID":7,"CurAttendanceTurn":2}],"cal":[{"EventID":7,"AttendanceTurn":0}]})";
         servers.answers["FUNC_ANS_CHECK_ATTENDANCE_EVENT"] = R"({"RS":0,"GI":1,"C":40})";
-        stage.Frames(2);
+        stage.RunFrames(2);
         Data().SendEventList({});
-        stage.Frames(4);
-        Add("ui_lobby/attendanceevent")->Get<AttendanceEventUI>()->Enter(&info, {});
+        stage.RunFrames(4);
+        LoadLayout("ui_lobby/attendanceevent")->Get<AttendanceEventUI>()->Enter(&info, {});
         stage.Advance(0.5);
     }
     static AttendanceEventDataHandler& Data() { return AttendanceEventDataHandler::Instance(); }
-    bool Shows(const std::string& name) { return At(name)->IsLocallyActive(); }
+    bool Shows(const std::string& name) { return FindObject(name)->IsLocallyActive(); }
     int Claims() const {
-        return static_cast<int>(
-            std::ranges::count(servers.sent, "FUNC_ANS_CHECK_ATTENDANCE_EVENT", &HubStandIn::Sent::method));
+        return static_cast<int>(std::ranges::count(servers.requests, "FUNC_ANS_CHECK_ATTENDANCE_EVENT",
+                                                   &MockHubServer::Request::method));
     }
 };
 
@@ -85,11 +85,11 @@ TEST_F(DailyRewards, WhoClaimsYesterdaysAfterMidnightSeesTheNewDay) {
     Tap("day3/claim");
     stage.Advance(0.2);
     EXPECT_TRUE(Shows("day4/today") && Shows("day3/coin"));
-    EXPECT_FALSE(Data().IsNews()) << "the page would open again once he has closed it";
+    EXPECT_FALSE(Data().HasUnseenReward()) << "the page would open again once he has closed it";
     servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-02 00:00:01"})";
     Data().SendEventList({});
-    stage.Frames(4);
-    EXPECT_TRUE(Data().IsNews());
+    stage.RunFrames(4);
+    EXPECT_TRUE(Data().HasUnseenReward());
     stage.TakeLog();
 }
 
@@ -102,11 +102,12 @@ TEST_F(DailyRewards, PagesWithGiftsShowWhatTheServerGives) {
     servers.answers["FUNC_ANS_PRE_REGISTER_REWARD"] = R"({"RS":0,"rewardList":[{"ID":16}]})";
     const auto open = [this](const std::string& layout, eLoadContents contents) {
         info.openEvent = contents;
-        Add(layout)->Get<UiContents>()->Enter(&info, {});
+        LoadLayout(layout)->Get<UiContents>()->Enter(&info, {});
         stage.Advance(0.5);
     };
     const auto shown = [this](const std::string& grid) {
-        return std::ranges::count_if(At(grid)->Children(), [](const auto& cell) { return cell->IsActive(); });
+        return std::ranges::count_if(FindObject(grid)->Children(),
+                                     [](const auto& cell) { return cell->IsActive(); });
     };
     open("look/first_login", eLoadContents::firstLoginPopup);
     EXPECT_EQ(shown("first_login/weapons"), 2);
@@ -146,34 +147,35 @@ TEST_F(DailyRewards, TheLobbyOpensWhatWaitsInOrder) {
     servers.answers["FUNC_ANS_KT_REWARD"] = R"({"RS":3204,"receiveReward":true})";
     servers.answers["FUNC_ANS_REFERRAL_REWARD"] = R"({"RS":0,"LUR":[]})";
     Data().Init();
-    servers.sent.clear();
+    servers.requests.clear();
     OpenEventManager::Instance().InitOpenEvent();
-    stage.Frames(12);
+    stage.RunFrames(12);
     std::string asked;
-    for (const auto& each : servers.sent) asked += each.method.substr(9) + " ";
+    for (const auto& each : servers.requests) asked += each.method.substr(9) + " ";
     EXPECT_EQ(asked, "USER_BLOB_DATA KT_REWARD REFERRAL_REWARD SERVER_TIME ATTENDANCE_EVENT_LIST ");
-    EXPECT_NE(servers.sent.at(1).text.find(R"("modelID":"Brick 3","simOP":"Partner")"), std::string::npos);
+    EXPECT_NE(servers.requests.at(1).text.find(R"("modelID":"Brick 3","simOP":"Partner")"),
+              std::string::npos);
     EXPECT_TRUE(sign->_root->IsActive());
     sign->_root->SetActive(false);
     EventObjectManager::SetEventObjectActive(true);
     EXPECT_TRUE(sign->_root->IsActive()) << "at the start of every round";
 
-    servers.sent.clear();
+    servers.requests.clear();
     OpenEventManager::Instance().InitOpenEvent();
-    stage.Frames(4);
-    EXPECT_TRUE(servers.sent.empty()) << "no new level";
+    stage.RunFrames(4);
+    EXPECT_TRUE(servers.requests.empty()) << "no new level";
 
     MyInfo::Instance().Initialize();
     OpenEventManager::Instance().InitOpenEvent();
-    stage.Frames(12);
-    EXPECT_GT(servers.sent.size(), 1u) << "who signs in next has gifts of his own";
+    stage.RunFrames(12);
+    EXPECT_GT(servers.requests.size(), 1u) << "who signs in next has gifts of his own";
 
-    servers.sent.clear();
+    servers.requests.clear();
     servers.Push("LobbyHub", "SYNC_NEW_MISSION_DATA", R"({"MD":[]})");
-    stage.Frames(2);
+    stage.RunFrames(2);
     OpenEventManager::Instance().InitOpenEvent();
-    stage.Frames(12);
-    EXPECT_GT(servers.sent.size(), 1u) << "who plays past midnight gets what the new day brings";
+    stage.RunFrames(12);
+    EXPECT_GT(servers.requests.size(), 1u) << "who plays past midnight gets what the new day brings";
     stage.TakeLog();
 }
 

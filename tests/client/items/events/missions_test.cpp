@@ -8,7 +8,7 @@
 #include "client/login/my_info.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/screen_fixtures.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -16,7 +16,7 @@ using QivData::GameData;
 namespace {
 
 // Daily missions 1 to 6 want as many matches against bots; 11 to 14 are done once.
-struct MissionPage : Popups {
+struct MissionPage : PopupTest {
     ContentsInfo info;
 
     MissionPage() {
@@ -33,14 +33,14 @@ struct MissionPage : Popups {
         QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::lobby, "lobby_server",
                                                "http://lobby");
         QivSignalR::LobbyHub::Connecting({});
-        stage.Frames(2);
+        stage.RunFrames(2);
         std::vector<MissionUI::MissionData> data;
         for (const int id : {6, 5, 4, 99, 3, 2, 1, 13, 11}) data.push_back({.ID = id});  // 99 is unknown
         MissionUI::Login(data, {14, 12});
     }
     static std::string Shown(MissionUI::MissionType type) {
         std::string shown;
-        for (const auto& mission : MissionUI::DisplayInfo(type))
+        for (const auto& mission : MissionUI::DisplayedMissions(type))
             shown += std::to_string(mission->_id) + ":" + std::to_string(mission->_data.V) +
                      " -+"[mission->_state] + " ";
         return shown;
@@ -52,18 +52,19 @@ TEST_F(MissionPage, MatchesAgainstBotsCountAndAreReportedOnce) {
     EXPECT_FALSE(MissionUI::IsRemainReward());
     MissionUI::GameEndSync(ModeIndex_TeamDeath);
     MissionUI::GameEndSync(ModeIndex_BotMode_TD);
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_EQ(Shown(MissionUI::Daily), "1:1- 2:1  3:1  4:1  5:1  6:1  ");
     EXPECT_TRUE(MissionUI::IsRemainReward());
-    ASSERT_EQ(std::ranges::count(servers.sent, "FUNC_UPDATE_MISSION_DATA", &HubStandIn::Sent::method), 1);
-    EXPECT_NE(servers.sent.back().text.find(R"({"ID":6,"V":1,"IC":false})"), std::string::npos);
+    ASSERT_EQ(
+        std::ranges::count(servers.requests, "FUNC_UPDATE_MISSION_DATA", &MockHubServer::Request::method), 1);
+    EXPECT_NE(servers.requests.back().text.find(R"({"ID":6,"V":1,"IC":false})"), std::string::npos);
 
     // The server's word holds; and what was completed is open again on the next day.
     servers.Push("LobbyHub", "SYNC_MISSION_DATA", R"({"MD":[{"ID":1,"V":0,"IC":true},{"ID":2,"V":2}]})");
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_EQ(Shown(MissionUI::Daily), "1:1+ 2:2- 3:1  4:1  5:1  6:1  ");
     servers.Push("LobbyHub", "SYNC_NEW_MISSION_DATA", R"({"MD":[{"ID":3,"V":0},{"ID":1,"V":0}]})");
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_EQ(Shown(MissionUI::Daily), "1:0  3:0  ");
     MissionUI::PlayGameSync(11);
     EXPECT_EQ(Shown(MissionUI::Daily), "1:1- 3:1  ");
@@ -72,20 +73,21 @@ TEST_F(MissionPage, MatchesAgainstBotsCountAndAreReportedOnce) {
 
 TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
     servers.Push("LobbyHub", "SYNC_MISSION_DATA", R"({"MD":[{"ID":5,"V":5}]})");
-    Add("ui_lobby/mission")->Get<MissionUI>()->Enter(&info, {});
+    LoadLayout("ui_lobby/mission")->Get<MissionUI>()->Enter(&info, {});
     stage.Advance(0.5);
-    EXPECT_TRUE(At("daily/news")->IsLocallyActive());
-    EXPECT_FALSE(At("special/news")->IsLocallyActive());
-    EXPECT_TRUE(At("dailyRows/row2/later")->IsLocallyActive());
-    EXPECT_FALSE(At("dailyRows/row3/mission")->IsActive()) << "the last page, for something waits there";
+    EXPECT_TRUE(FindObject("daily/news")->IsLocallyActive());
+    EXPECT_FALSE(FindObject("special/news")->IsLocallyActive());
+    EXPECT_TRUE(FindObject("dailyRows/row2/later")->IsLocallyActive());
+    EXPECT_FALSE(FindObject("dailyRows/row3/mission")->IsActive())
+        << "the last page, for something waits there";
     servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":0,"GI":1,"C":150,"MI":{"ID":5,"V":5,"IC":true}})";
     Tap("dailyRows/row1/claim");
     stage.Advance(0.2);
     EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(1), 150);
     Tap("received/okay");
-    EXPECT_TRUE(At("dailyRows/row1/done")->IsLocallyActive());
-    EXPECT_EQ(MissionUI::DisplayInfo(MissionUI::Daily).size(), 6u);
-    EXPECT_FALSE(At("daily/news")->IsLocallyActive()) << "nothing waits there any more";
+    EXPECT_TRUE(FindObject("dailyRows/row1/done")->IsLocallyActive());
+    EXPECT_EQ(MissionUI::DisplayedMissions(MissionUI::Daily).size(), 6u);
+    EXPECT_FALSE(FindObject("daily/news")->IsLocallyActive()) << "nothing waits there any more";
 
     // One that leads on brings the next; a refused one shows how far it really is.
     Tap("head/special");
@@ -93,7 +95,7 @@ TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
     stage.Advance(0.2);
     servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":2800,"MI":{"ID":13,"V":2}})";
     Tap("specialRows/row1/claim");
-    EXPECT_FALSE(At("received")->IsActive());
+    EXPECT_FALSE(FindObject("received")->IsActive());
     EXPECT_EQ(Shown(MissionUI::Special), "13:2  11:11- 12:12+ 14:14+ ");
     servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":0,"GI":1,"C":200,"MI":{"ID":6,"V":0}})";
     Tap("specialRows/row2/claim");
@@ -106,9 +108,9 @@ TEST_F(MissionPage, NewOnesComeAtTheServersMidnightByTheClockHere) {
     servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-01 15:01:07"})";
     Alarm::instance().Request_ServerTime({});
     GameData::SetStringInfoTable(R"([{"Index":200023,"Value":"{1}"}])");
-    Add("ui_lobby/mission")->Get<MissionUI>()->Enter(&info, {});
+    LoadLayout("ui_lobby/mission")->Get<MissionUI>()->Enter(&info, {});
     stage.Advance(0.5);
-    const auto tip = At("tip")->Get<UILabelEx>();
+    const auto tip = FindObject("tip")->Get<UILabelEx>();
     EXPECT_EQ(tip->text, "2024-05-01 21:00");
     Tap("head/weekly");
     EXPECT_EQ(tip->text, "2024-05-05 21:00") << "Monday there";
@@ -119,13 +121,13 @@ TEST_F(MissionPage, NewOnesComeAtTheServersMidnightByTheClockHere) {
 TEST_F(MissionPage, OnlyTwoQuickTouchesOfTheSameGoodsCount) {
     const auto one = Create("one", root)->Add<MissionUIGoods>(),
                two = Create("two", root)->Add<MissionUIGoods>();
-    for (const auto& goods : {one, two}) goods->_doubleClickEvent.Add(Hears(goods->Owner().name));
+    for (const auto& goods : {one, two}) goods->_doubleClickEvent.Add(RecordingHandler(goods->Owner().name));
     for (const auto& [touched, after] :
          {std::pair(one, 0.0), {two, 0.1}, {one, 0.1}, {one, 0.5}, {one, 0.1}, {one, 0.1}}) {
         stage.Advance(after);
         touched->OnClick();
     }
-    EXPECT_EQ(Heard(), std::vector<std::string>{"one"});
+    EXPECT_EQ(TakeCalledHandlers(), std::vector<std::string>{"one"});
     stage.TakeLog();
 }
 

@@ -6,23 +6,24 @@
 #include "client/net/hub.h"
 #include "client/net/protocol/base_protocol.h"
 #include "engine/core/date.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 namespace {
 
-struct Notices : testing::Test, engine::Object {
-    engine::Stage stage;
+struct ServerNotices : testing::Test, engine::Object {
+    engine::TestApp stage;
     engine::Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
     QivSignalR::Hub hub{QivSignalR::eHubType::lobby};
     engine::Ref<NotificationManager> shown =
         stage
-            .Show(R"({ "NotificationManager": { "messageLineElement": "news", "countDownElement": "closing" },
+            .AddLayout(
+                R"({ "NotificationManager": { "messageLineElement": "news", "countDownElement": "closing" },
         "children": [ { "name": "news", "NoticeMessageLineElement": { "flowText": "text", "lineWidget": "bar", "flowText_Tween": "text" }, "children": [
             { "name": "bar", "active": false, "Widget": { "size": [1000, 45] }, "children": [ { "name": "text", "Label": { "pivot": [0, 0.5] }, "PositionTween": { "enabled": false } } ] } ] },
           { "name": "closing", "active": false, "NoticeCountDownElement": { "_timeLabel": "." }, "Label": {} } ] })")
             ->Get<NotificationManager>();
 
-    Notices() { NotificationManager::ShowIn(shown); }
+    ServerNotices() { NotificationManager::SetCurrent(shown); }
     void Tell(int type, const std::string& text, int seconds, int passes) {
         Notification::FUNC_SYNC_NOTICE(
             hub, {"SYNC_NOTICE",
@@ -36,17 +37,17 @@ struct Notices : testing::Test, engine::Object {
     }
 };
 
-TEST_F(Notices, NewsRunAcrossAsOftenAsAsked) {
+TEST_F(ServerNotices, NewsRunAcrossAsOftenAsAsked) {
     Tell(0, "Hello", 0, 2);
     for (const bool visible : {true, false, true, false, false}) {
         stage.Advance(1);
         EXPECT_EQ(Line(), visible);
         stage.Advance(visible ? 11.5 : 4.5);
     }
-    EXPECT_EQ(Notification::Now().notificationLineText, "Hello") << "the next scene shows it again";
+    EXPECT_EQ(Notification::CurrentState().notificationLineText, "Hello") << "the next scene shows it again";
 }
 
-TEST_F(Notices, OnlyWhatIsUrgentReachesAMatch) {
+TEST_F(ServerNotices, OnlyWhatIsUrgentReachesAMatch) {
     for (const auto place : {QivClient::eLoading, QivClient::eGame}) {
         client->UserSceneStays = place;
         Tell(0, "A new map", 0, 1);
@@ -61,7 +62,7 @@ TEST_F(Notices, OnlyWhatIsUrgentReachesAMatch) {
 }
 
 // The server also tells what comes next.
-TEST_F(Notices, ABonusShowsWhileItRuns) {
+TEST_F(ServerNotices, ABonusShowsWhileItRuns) {
     using engine::Date;
     const Date noon = *Date::Of(2026, 3, 4, 12);
     const auto event = [&](const char* id, double from, double to) {
@@ -74,13 +75,13 @@ TEST_F(Notices, ABonusShowsWhileItRuns) {
     LobbyEventManager::SetGameEventInfo({event("today", -9, 9), event("tomorrow", 9, 30)});
     for (const auto& [now, id] : {std::pair(0, "today"), {9, "tomorrow"}}) {
         Date::Set(noon.After(now));
-        const auto events = LobbyEventManager::GameEvents();
+        const auto events = LobbyEventManager::ActiveEvents();
         EXPECT_TRUE(events.size() == 1 && events[0].ID == id) << id;
     }
     Date::Set({});
 }
 
-TEST_F(Notices, ServersCloseWhenTheTimeIsOver) {
+TEST_F(ServerNotices, ServersCloseWhenTheTimeIsOver) {
     Tell(1, "Maintenance", 3700, 1);
     stage.Advance(1.1);
     EXPECT_EQ(Closing(), "01:39");
@@ -92,11 +93,11 @@ TEST_F(Notices, ServersCloseWhenTheTimeIsOver) {
     EXPECT_FALSE(Line());
     stage.Advance(5);
     EXPECT_EQ(client->UserSceneStays, QivClient::eNone);
-    EXPECT_FALSE(Notification::Now().isServerClose);
+    EXPECT_FALSE(Notification::CurrentState().isServerClosing);
 
     Tell(1, "Now", 2, 1);
     stage.Advance(2.2);
-    EXPECT_FALSE(Notification::Now().isServerClose);
+    EXPECT_FALSE(Notification::CurrentState().isServerClosing);
     EXPECT_NE(stage.TakeLog().find("serverCheckScene"), std::string::npos);
 
     Tell(1, "Soon", 60, 1);

@@ -3,18 +3,18 @@
 #include "client/login/my_info.h"
 #include "client/net/protocol/item_protocol.h"
 #include "client/player/weapons/weapon_bute_manager.h"
-#include "tests/stage.h"
+#include "tests/test_app.h"
 
 using namespace QivData;
 using enum eEquipSlot;
 
 namespace {
 
-constexpr int kRifle = 1110000005, kPistol = 1110000006, kKnife = ItemManager::kDefaultKnife,
+constexpr int kRifle = 1110000005, kPistol = 1110000006, kKnife = ItemManager::kDefaultKnifeID,
               kRanger = 1131000014, kGold = 1200000002, kTicket = 1200000007;
 
 struct Items : testing::Test {
-    engine::Stage stage;
+    engine::TestApp stage;
     ItemManager& mine = ItemManager::Instance();
     ItemManager::EventLog log;
 
@@ -83,7 +83,7 @@ TEST_F(Items, PiecesAreGoneOnceTheyAreAWhole) {
         pieces.UID = 7;
         pieces.ID = 1220000001;
         pieces.C = count;
-        ItemManager::Receive(pieces);
+        ItemManager::ApplyReceivedItem(pieces);
         return ItemManager::InvenNewItemUID_Count();
     };
     EXPECT_EQ(receive(9), 1);
@@ -117,7 +117,7 @@ TEST_F(Items, WhatTimeRemainsIsCountedFromItsArrival) {
     EXPECT_EQ(item->itemID, kRifle) << "what an item is doesn't change";
     ItemManager::CreateItem(7, kRifle, -1, true, -1, 1, true, &mine);
     EXPECT_EQ(item->remainTime, -1);
-    EXPECT_EQ(ItemManager::MakeItem(kRifle, 3600, false, 24, 1)->remainTime, 3600);
+    EXPECT_EQ(ItemManager::CreatePreviewItem(kRifle, 3600, false, 24, 1)->remainTime, 3600);
     EXPECT_FALSE(ItemManager::CreateItem(8, 5, -1, true, -1, 1, true, &mine)) << "clan marks are no items";
     EXPECT_FALSE(ItemManager::CreateItem(8, 0, -1, true, -1, 1, true, &mine));
 }

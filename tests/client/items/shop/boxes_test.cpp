@@ -1,7 +1,7 @@
 // What comes out of boxes.
 #include "client/data/tables/game_data.h"
 #include "client/items/shop/gacha_ui.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/screen_fixtures.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -9,10 +9,10 @@ using Lines = std::vector<std::string>;
 
 namespace {
 
-struct Boxes : Popups {
+struct Boxes : PopupTest {
     Lines Names(const std::string& place) {
         Lines names;
-        for (const auto& slot : At(place)->FindAllInDescendants<GachaItemSlot>())
+        for (const auto& slot : FindObject(place)->FindAllInDescendants<GachaItemSlot>())
             if (slot->Owner().IsLocallyActive())
                 names.push_back(
                     std::to_string(slot->_itemName->stringID()) +
@@ -33,9 +33,9 @@ struct Boxes : Popups {
 };
 
 TEST_F(Boxes, OpenOneByOneWithTheBestInFront) {
-    Add("ui_lobby/gachaopenevent");
-    const auto viewer = At("few")->Get<GachaResultViewer>();
-    viewer->Show(Results(3), true, Hears("closed"));
+    LoadLayout("ui_lobby/gachaopenevent");
+    const auto viewer = FindObject("few")->Get<GachaResultViewer>();
+    viewer->Show(Results(3), true, RecordingHandler("closed"));
     EXPECT_EQ(Names("few"), (Lines{"3 covered", "-1 covered", "-1 covered"}));
     stage.Advance(0.45);
     EXPECT_EQ(Names("few"), (Lines{"3", "-1 covered", "-1 covered"}));
@@ -45,20 +45,20 @@ TEST_F(Boxes, OpenOneByOneWithTheBestInFront) {
 }
 
 TEST_F(Boxes, ManyResultsPassPageByPageAndCanBeLeafedThrough) {
-    Add("ui_lobby/gachaopenevent");
-    const auto viewer = At("many")->Get<GachaResultViewer>();
+    LoadLayout("ui_lobby/gachaopenevent");
+    const auto viewer = FindObject("many")->Get<GachaResultViewer>();
     viewer->Show(Results(12), false, {});
     stage.Advance(2);
     EXPECT_EQ(Names("many").size(), 10u);
-    EXPECT_FALSE(At("many/before")->IsActive());
+    EXPECT_FALSE(FindObject("many/before")->IsActive());
     stage.Advance(6);
     EXPECT_EQ(Names("many"), (Lines{"2", "1"}));
-    EXPECT_FALSE(At("many/after")->IsActive()) << "this is the last page";
+    EXPECT_FALSE(FindObject("many/after")->IsActive()) << "this is the last page";
     Tap("many/before");
     viewer->OnClickMovePage(false);  // not while the pages move
     stage.Advance(1);
     EXPECT_EQ(Names("many").size(), 10u);
-    EXPECT_TRUE(At("many/after")->IsActive());
+    EXPECT_TRUE(FindObject("many/after")->IsActive());
     stage.TakeLog();
 }
 

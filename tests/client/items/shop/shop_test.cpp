@@ -4,8 +4,8 @@
 #include "client/login/my_info.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/mock_hub_server.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 using QivServerCommon::LobbyProtocol::PackageInfo;
@@ -13,41 +13,42 @@ using Lines = std::vector<std::string>;
 
 namespace {
 
-struct Buying : testing::Test, Object {
-    HubStandIn servers;
-    Stage stage;
-    Lines heard;
+struct Purchases : testing::Test, Object {
+    MockHubServer servers;
+    TestApp stage;
+    Lines calledHandlers;
 
-    Buying() {
+    Purchases() {
         QivData::GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005},{"ID":2,"LinkID":200000002}])");
         QivData::GameData::SetFixedItemTable(R"([{"Index":0,"ItemID":1},{"Index":1,"ItemID":2}])");
         QivSignalR::Manager::Init();
         QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::lobby, "lobby_server",
                                                "http://lobby");
         QivSignalR::LobbyHub::Connecting({});
-        stage.Frames(2);
+        stage.RunFrames(2);
     }
     void Answer(const std::string& name, const std::string& json) {
         servers.answers["FUNC_ANS_" + name] = json;
     }
-    Handler<int> Hears(const std::string& what) {
-        return {this, [this, what](int result) { heard.push_back(what + " " + std::to_string(result)); }};
+    Handler<int> RecordingHandler(const std::string& what) {
+        return {this,
+                [this, what](int result) { calledHandlers.push_back(what + " " + std::to_string(result)); }};
     }
-    Lines Heard() {
-        stage.Frames(2);
-        return std::exchange(heard, {});
+    Lines TakeCalledHandlers() {
+        stage.RunFrames(2);
+        return std::exchange(calledHandlers, {});
     }
 };
 
-TEST_F(Buying, BringsTheItemAndTakesThePrice) {
+TEST_F(Purchases, BringsTheItemAndTakesThePrice) {
     const ItemManager& mine = ItemManager::Instance();
     Answer("BUY_ITEM", R"({"RS":400,"ii":{"UID":7,"ID":5},"GI":1,"C":3})");
-    Shop::req_buy_item(1, Hears("bought"));
-    EXPECT_EQ(Heard(), Lines{"bought 400"});
+    Shop::req_buy_item(1, RecordingHandler("bought"));
+    EXPECT_EQ(TakeCalledHandlers(), Lines{"bought 400"});
     EXPECT_FALSE(mine.GetItem(7));
     Answer("BUY_ITEM", R"({"RS":0,"ii":{"UID":7,"ID":5,"RemainTime":60},"GI":1,"C":3,"PGI":-1})");
-    Shop::req_buy_item(1, Hears("bought"));
-    EXPECT_EQ(Heard(), Lines{"bought 0"});
+    Shop::req_buy_item(1, RecordingHandler("bought"));
+    EXPECT_EQ(TakeCalledHandlers(), Lines{"bought 0"});
     EXPECT_TRUE(mine.GetItem(7));
     EXPECT_TRUE(ItemManager::Check_Inven_NewItem(7));
     EXPECT_EQ(mine.GetFixedItemCountByIdx(1), 3);
@@ -55,41 +56,42 @@ TEST_F(Buying, BringsTheItemAndTakesThePrice) {
     Answer("ITEM_PERIOD_EXTENTION",
            R"({"RS":0,"ii":{"UID":7,"ID":5,"RemainTime":3660,"IA":true,"EH":24},"GI":1,"C":2})");
     Shop::req_period_extention(7, 1, 60, {this, [this](int before, int after, int) {
-                                              heard = {std::to_string(before), std::to_string(after)};
+                                              calledHandlers = {std::to_string(before),
+                                                                std::to_string(after)};
                                           }});
-    EXPECT_EQ(Heard(), (Lines{"60", "3660"}));
+    EXPECT_EQ(TakeCalledHandlers(), (Lines{"60", "3660"}));
 }
 
 // A failure may tell something, too; what it leaves out stays.
-TEST_F(Buying, KeepsWhatTheServerSaysOfPackagesBoxesAndTime) {
+TEST_F(Purchases, KeepsWhatTheServerSaysOfPackagesBoxesAndTime) {
     MyInfo& my = MyInfo::Instance();
-    const Handler<const PackageInfo&> rewarded{this,
-                                               [this](const PackageInfo&) { heard.push_back("reward"); }};
+    const Handler<const PackageInfo&> rewarded{
+        this, [this](const PackageInfo&) { calledHandlers.push_back("reward"); }};
     Answer("PACKAGE_REWARD", R"({"RS":9,"PI":{"GID":4,"LSL":[1]}})");
     Shop::req_package_reward(4, 2, rewarded);
-    EXPECT_EQ(Heard(), Lines{});
+    EXPECT_EQ(TakeCalledHandlers(), Lines{});
     Answer("PACKAGE_REWARD", R"({"RS":0,"PI":{"GID":4,"LSL":[2]}})");
     Shop::req_package_reward(4, 2, rewarded);
-    EXPECT_EQ(Heard(), Lines{"reward"});
+    EXPECT_EQ(TakeCalledHandlers(), Lines{"reward"});
     ASSERT_EQ(my.incompletePackageList.size(), 1u);
     EXPECT_EQ(my.incompletePackageList[0].LSL, (std::vector<int>{1, 2}));
     Answer("PACKAGE_REWARD", R"({"RS":0,"PI":{"GID":4,"IC":true,"LSL":[3]}})");
     for (const int group : {4, 5}) Shop::req_package_reward(group, -1, rewarded);  // as the lobby does daily
-    EXPECT_EQ(Heard(), (Lines{"reward", "reward"}));
+    EXPECT_EQ(TakeCalledHandlers(), (Lines{"reward", "reward"}));
 
-    const Handler<> known{this, [this] { heard.push_back("known"); }};
+    const Handler<> known{this, [this] { calledHandlers.push_back("known"); }};
     Answer("USER_SHOP_INFO", R"({"RS":0,"RBS":[{"BID":3,"SPC":8}]})");
     Shop::req_user_shop_info(known);
-    EXPECT_EQ(Heard(), Lines{"known"});
+    EXPECT_EQ(TakeCalledHandlers(), Lines{"known"});
     Answer("USER_SHOP_INFO", R"({"RS":1})");
     Shop::req_user_shop_info(known);
-    EXPECT_EQ(Heard(), Lines{"known"});
+    EXPECT_EQ(TakeCalledHandlers(), Lines{"known"});
     EXPECT_EQ(my.GetRandomBoxStack(3), 8);
 
     Answer("SERVER_TIME", R"({"RS":0,"dt":"2026-12-24 18:00:00"})");
     Shop::req_server_time(known);
     Shop::req_server_time(known);
-    EXPECT_EQ(Heard(), Lines{"known"}) << "two questions, one refresh";
+    EXPECT_EQ(TakeCalledHandlers(), Lines{"known"}) << "two questions, one refresh";
     EXPECT_EQ(Shop::currentServerTime().Split().hour, 18);
 }
 

@@ -17,8 +17,8 @@
 #include "client/social/chat/chatting_manager.h"
 #include "client/world/sound/scene_sounds.h"
 #include "engine/assets/bundle.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/mock_hub_server.h"
+#include "tests/test_app.h"
 #include "tools/sources.h"
 
 using namespace QivSignalR;
@@ -30,9 +30,9 @@ namespace {
 
 // In room 5 with its master; "me" is one of the two.
 struct Rooms : testing::Test, engine::Object {
-    engine::HubStandIn servers;
-    engine::Stage stage;
-    Lines heard;
+    engine::MockHubServer servers;
+    engine::TestApp stage;
+    Lines calledHandlers;
 
     Rooms() {
         GameData::SetModeInfoTable(R"([
@@ -43,7 +43,7 @@ struct Rooms : testing::Test, engine::Object {
         Manager::Init();
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
         GameHub::Connecting({}, {});
-        stage.Frames(1);
+        stage.RunFrames(1);
         GameHub::SetSyncLobby();
         MyInfo::Instance().UKey = "me";
         auto& room = GameRoom::currentRoomInfo();
@@ -59,11 +59,11 @@ struct Rooms : testing::Test, engine::Object {
                                          {&GameRoom::onChangeRoomInfo, "room"},
                                          {&GameRoom::onChangeMode, "mode"},
                                          {&GameRoom::onExitRoom, "exit"}})
-            hook() = {this, [this, name] { heard.push_back(name); }};
+            hook() = {this, [this, name] { calledHandlers.push_back(name); }};
         GameRoom::onChangeAllowObserver() = {
-            this, [this](bool yes) { heard.push_back(yes ? "watch" : "no watch"); }};
+            this, [this](bool yes) { calledHandlers.push_back(yes ? "watch" : "no watch"); }};
         GameRoom::onChangeAllowIntrusion() = {
-            this, [this](bool yes) { heard.push_back(yes ? "late" : "no late"); }};
+            this, [this](bool yes) { calledHandlers.push_back(yes ? "late" : "no late"); }};
     }
     void AddUser(const std::string& key, int team, bool master) {
         GameRoom::User user;
@@ -74,12 +74,12 @@ struct Rooms : testing::Test, engine::Object {
     }
     Lines Push(const std::string& push, const std::string& json) {
         servers.Push("GameHub", push, json);
-        stage.Frames(1);
-        return std::exchange(heard, {});
+        stage.RunFrames(1);
+        return std::exchange(calledHandlers, {});
     }
     Lines Sent() {
         Lines methods;
-        for (const auto& sent : std::exchange(servers.sent, {})) methods.push_back(sent.method);
+        for (const auto& sent : std::exchange(servers.requests, {})) methods.push_back(sent.method);
         return methods;
     }
 };
@@ -129,9 +129,9 @@ TEST_F(Rooms, ChangesHoldOnceTheServerAgrees) {
         servers.answers["FUNC_ANS_CHANGE_WAITING_ROOM_INFO"] = answer;
         GameRoom::ChangeRoomInfo(8, Setting::Mode);
         EXPECT_EQ(GameRoom::currentRoomInfo().eMI, 0);
-        stage.Frames(1);
+        stage.RunFrames(1);
         EXPECT_EQ(GameRoom::currentRoomInfo().eMI, mode);
-        EXPECT_EQ(std::exchange(heard, {}), told) << answer;
+        EXPECT_EQ(std::exchange(calledHandlers, {}), told) << answer;
     }
     GameRoom::me()->RM = false;
     Sent();
@@ -181,8 +181,8 @@ TEST_F(Rooms, WhoseMatchHasBegunWithoutHimComesLate) {
            Lines{"FUNC_ANS_LOGIN", "FUNC_UPDATE_LEAVE_WAITING_ROOM", "FUNC_ANS_ROOM_LIST"}}}) {
         servers.answers["FUNC_ANS_LOGIN"] = answer;
         Push("SYNC_GAME_START", R"({"UED":[{"UKey":"me"},{"UKey":"other"}]})");
-        stage.Frames(1);
-        EXPECT_EQ(std::exchange(heard, {}), told) << answer;
+        stage.RunFrames(1);
+        EXPECT_EQ(std::exchange(calledHandlers, {}), told) << answer;
         EXPECT_EQ(Sent(), next) << "without the loading scene it is back to the list";
     }
     EXPECT_EQ(GameRoom::GetUEDList().size(), 2u);
@@ -195,12 +195,12 @@ TEST_F(Rooms, WhatIsBeingWrittenToATeamGoesToNobodyElseWhenTheModeHasNone) {
     EXPECT_EQ(Push("SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"eMI":2,"MI":64,"RO":{}})"),
               (Lines{"room", "mode"}));
     EXPECT_EQ(chat.CurrentChattingType(), ChattingType::GroupMessage);
-    EXPECT_FALSE(ChattingManager::HasHearers(ChattingType::GroupMessage)) << "so it isn't sent";
+    EXPECT_FALSE(ChattingManager::HasRecipients(ChattingType::GroupMessage)) << "so it isn't sent";
 }
 
 // His line stood still while he left: what he hears then is older.
 TEST_F(Rooms, WhoHasLeftHearsNothingOfTheRoomBefore) {
-    for (const auto& leave : {&GameRoom::Forget, &GameRoom::CreateTrainingRoom}) {
+    for (const auto& leave : {&GameRoom::ClearRoom, &GameRoom::CreateTrainingRoom}) {
         leave();
         Sent();
         for (const auto& [push, json] :
@@ -230,7 +230,7 @@ TEST_F(Rooms, BotsFillTheTrainingRoom) {
     EXPECT_EQ(Rules(GameRoom::currentRoomInfo()), "mode 6 map 63 time 300 kills 20 rounds 5");
 
     GameRoom::update_game_start_count();
-    EXPECT_EQ(std::exchange(heard, {}), Lines{"count"});
+    EXPECT_EQ(std::exchange(calledHandlers, {}), Lines{"count"});
     EXPECT_EQ(Sent(), Lines());
     GameRoom::update_game_start();
     const auto equipped = GameRoom::GetUEDList();
@@ -241,7 +241,7 @@ TEST_F(Rooms, BotsFillTheTrainingRoom) {
         EXPECT_EQ(equipped[foe].BID[0], equipped[foe + 4].BID[0]) << "one of his mates has the same";
     EXPECT_EQ(GameMode::playerDatas().at("botUkey_blue_0")._characterID, equipped[0].CID);
     GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
-    EXPECT_EQ(heard, Lines{"exit"});
+    EXPECT_EQ(calledHandlers, Lines{"exit"});
 }
 
 // The page as the lobby opens it.
@@ -255,13 +255,13 @@ struct WaitingRoom : Rooms {
         page = engine::Copy(layout.get())->Get<GameRoomUi>();
         stage.TakeLog();  // pictures that only the program has
         page->Enter(&info, {});
-        stage.Frames(20);
+        stage.RunFrames(20);
     }
     bool Shows(const engine::Ref<engine::Button>& button) { return button->Owner().IsActive(); }
 };
 
 TEST_F(WaitingRoom, TheCountLeavesNobodyLockedIn) {
-    const float music = GameOption::Now().BgmSound;
+    const float music = GameOption::Current().BgmSound;
     const struct {
         const char* login;  // what the server answers; none: no match comes at all
         double seconds;     // until the player is free again
@@ -285,7 +285,7 @@ TEST_F(WaitingRoom, TheCountLeavesNobodyLockedIn) {
         EXPECT_TRUE(stage.ui.modalObjects.empty());
         EXPECT_TRUE(Shows(page->StartButton) && !PopupManager::IsActiveIssueToken());
     }
-    EXPECT_EQ(GameOption::Now().BgmSound, music);
+    EXPECT_EQ(GameOption::Current().BgmSound, music);
     stage.TakeLog();
 }
 
@@ -385,7 +385,7 @@ TEST_F(WaitingRoom, ARunningMatchHasItsLockAlsoAfterATraining) {
 TEST_F(WaitingRoom, ARunningSpecialWarfareIsCalledSo) {
     GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
     room.S = 2, room.RO.SPW = true;
-    const auto mode = stage.Show(R"({"name":"mode","Label":{}})")->Get<engine::Label>();
+    const auto mode = stage.AddLayout(R"({"name":"mode","Label":{}})")->Get<engine::Label>();
     page->_gameProgressInfo->_gameModeLabel = mode;  // the page has its rules beside it, and leaves it out
     GameRoom::onChangeRoomInfo()();
     EXPECT_EQ(mode->text, UILabelEx::GetString(109));
@@ -408,7 +408,7 @@ TEST_F(WaitingRoom, EverybodyReadsThatTheModeHasChanged) {
 
 TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
-    Notification::Now().isServerClose = true;
+    Notification::CurrentState().isServerClosing = true;
     stage.Advance(1.1);
     EXPECT_TRUE(stage.ui.modalObjects.empty());
     EXPECT_EQ(Sent().back(), "FUNC_UPDATE_GAME_START_CANCEL");
@@ -426,7 +426,7 @@ TEST_F(WaitingRoom, WhoeverPressesStartDuringTheCountStopsNothing) {
         if (isTraining) {
             ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
             info.openEvent = eLoadContents::training;
-            info.argm = GameRoomUi::kStart;
+            info.argm = GameRoomUi::kAutoStart;
             page->Enter(&info, {});
             stage.Advance(2.6);
         } else {
@@ -439,8 +439,8 @@ TEST_F(WaitingRoom, WhoeverPressesStartDuringTheCountStopsNothing) {
             EXPECT_TRUE(Shows(page->CancleButton));
         }
         EXPECT_EQ(Sent(), Lines{});
-        isTraining ? stage.Tap(page->CancleButton) : stage.Key(engine::keys::Escape, true);
-        stage.Frames(1);
+        isTraining ? stage.Tap(page->CancleButton) : stage.SendKey(engine::keys::Escape, true);
+        stage.RunFrames(1);
         EXPECT_EQ(Sent(), isTraining ? Lines{} : Lines{"FUNC_UPDATE_GAME_START_CANCEL"});
         if (!isTraining) Push("SYNC_GAME_START_CANCEL", "{}");
         EXPECT_FALSE(Shows(page->CancleButton));
@@ -462,7 +462,7 @@ TEST_F(WaitingRoom, TheCountBeforeATrainingStopsForWhoeverReachesForItsRules) {
     const auto times = page->Owner().Find("halves")->Find("time")->Find("header")->Get<engine::Button>();
     EXPECT_FALSE(times->IsEnabled());
     stage.Tap(times);
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_TRUE(!Shows(page->CancleButton) && times->IsEnabled());
     const auto modes = page->Owner().Find("rules")->Find("mode")->Find("header");
     EXPECT_FALSE(modes->Get<engine::Button>()->IsEnabled() || modes->Find("icon")->IsActive())
@@ -486,11 +486,11 @@ TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
     EXPECT_FALSE(modes->Find("entry1")->IsActive()) << "nobody could close that list now";
     EXPECT_FALSE(stage.ui.modalObjects.empty());
     QivSignalR::ShowConnectionClosed(false, SignalR::Reason::ReconnectFail);
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_TRUE(PopupManager::IsShowingPopup());
     EXPECT_TRUE(stage.ui.modalObjects.empty());
     PopupManager::HideCommomPopup();
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_TRUE(stage.ui.modalObjects.empty()) << "the others have heard that it stopped";
 
     ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
@@ -502,7 +502,7 @@ TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
     stage.Advance(9);
     EXPECT_TRUE(stage.ui.modalObjects.empty());
     PopupManager::HideCommomPopup();
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_FALSE(stage.ui.modalObjects.empty()) << "he has gone, and the training begins";
     stage.TakeLog();
 }

@@ -7,119 +7,119 @@
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "engine/ui/text_input.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/screen_fixtures.h"
 
 using namespace QivSignalR;
 
 namespace {
 
-struct Alone : Popups {
+struct MatchOffer : PopupTest {
     engine::Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
     MatchFinder& finder = MatchFinder::Instance();
 
-    Alone() {
+    MatchOffer() {
         QivData::GameData::SetStringInfoTable(R"([{"Index":110743,"Value":"{0} waits"}])");
         Manager::Init();
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
         GameHub::Connecting({}, {});
         client->UserSceneStays = QivClient::eResult;  // from there one goes on by himself
-        stage.Frames(1);
+        stage.RunFrames(1);
         Rooms("");
-        finder.LookOn();
+        finder.StartSearch();
     }
-    ~Alone() override { stage.TakeLog(); }
+    ~MatchOffer() override { stage.TakeLog(); }
     void Rooms(const std::string& list) {
         servers.answers["FUNC_ANS_ROOM_LIST"] = R"({"RS":0,"RIL":[)" + list + "]}";
     }
-    std::string Reads() {
+    std::string PopupText() {
         stage.Advance(5);
-        return PopupManager::IsShowingPopup() ? At("dialog/content")->Get<engine::Label>()->text : "";
+        return PopupManager::IsShowingPopup() ? FindObject("dialog/content")->Get<engine::Label>()->text : "";
     }
 };
 
 constexpr const char* kBrunos = R"({"RN":3,"RT":"Bruno","GST":2})";
 
-TEST_F(Alone, HeReadsWhoWaitsAsLongAsHeDoes) {
+TEST_F(MatchOffer, HeReadsWhoWaitsAsLongAsHeDoes) {
     client->UserSceneStays = QivClient::eGame;
-    stage.Frames(3500, 0.2);  // he trains once more
+    stage.RunFrames(3500, 0.2);  // he trains once more
     client->UserSceneStays = QivClient::eResult;
-    EXPECT_EQ(Reads(), "");
+    EXPECT_EQ(PopupText(), "");
     for (const char* closed : {"0", "1"}) {
         Rooms(R"({"RN":3,"RT":"Bruno","ST":1,"MC":1,"MMC":10,"GST":)" + std::string(closed) + "}");
-        EXPECT_EQ(Reads(), "") << closed;
+        EXPECT_EQ(PopupText(), "") << closed;
     }
     Rooms(kBrunos);
-    EXPECT_EQ(Reads(), "Bruno waits");
+    EXPECT_EQ(PopupText(), "Bruno waits");
     Rooms("");
-    EXPECT_EQ(Reads(), "");
+    EXPECT_EQ(PopupText(), "");
     Rooms(kBrunos);
-    EXPECT_EQ(Reads(), "Bruno waits");
+    EXPECT_EQ(PopupText(), "Bruno waits");
     GameRoom::currentRoomInfo().RN = 3;
-    EXPECT_EQ(Reads(), "") << "he has found him";
+    EXPECT_EQ(PopupText(), "") << "he has found him";
 }
 
-TEST_F(Alone, NobodyIsSentToWhoHasGoneAwayAfterHisTraining) {
+TEST_F(MatchOffer, NobodyIsSentToWhoHasGoneAwayAfterHisTraining) {
     GameRoom::currentRoomInfo().RN = GameRoom::sAIRoomNo;
-    stage.Frames(3500, 0.2);  // he still sees its result
-    servers.sent.clear();
+    stage.RunFrames(3500, 0.2);  // he still sees its result
+    servers.requests.clear();
     stage.Advance(10);
-    EXPECT_TRUE(servers.sent.empty()) << "whoever asks for rooms counts as one who looks for others";
+    EXPECT_TRUE(servers.requests.empty()) << "whoever asks for rooms counts as one who looks for others";
 }
 
-TEST_F(Alone, OnePressLeadsThereAndNotTwiceInVain) {
+TEST_F(MatchOffer, OnePressLeadsThereAndNotTwiceInVain) {
     Rooms(kBrunos);
-    EXPECT_EQ(Reads(), "Bruno waits");
+    EXPECT_EQ(PopupText(), "Bruno waits");
     Tap("two/okay");
-    EXPECT_TRUE(finder.IsOnHisWay());
-    EXPECT_TRUE(finder.Arrives());
-    EXPECT_FALSE(finder.Arrives());
-    EXPECT_EQ(Reads(), "");
+    EXPECT_TRUE(finder.IsJoining());
+    EXPECT_TRUE(finder.ConsumeJoinRequest());
+    EXPECT_FALSE(finder.ConsumeJoinRequest());
+    EXPECT_EQ(PopupText(), "");
     constexpr const char* kClosed = R"({"RN":3,"RT":"Bruno","ST":1,"MC":1,"MMC":10})";
     Rooms(kClosed);
-    finder.LookOn();  // there was no place for him
-    EXPECT_EQ(Reads(), "");
+    finder.StartSearch();  // there was no place for him
+    EXPECT_EQ(PopupText(), "");
     Rooms(kClosed + std::string(R"(,{"RN":4,"RT":"Clara","GST":2})"));
-    EXPECT_EQ(Reads(), "Clara waits");
+    EXPECT_EQ(PopupText(), "Clara waits");
     Tap("two/cancel");
-    EXPECT_EQ(Reads(), "") << "he would rather train";
+    EXPECT_EQ(PopupText(), "") << "he would rather train";
 }
 
-TEST_F(Alone, NobodyIsAskedWhileHeIsBusy) {
+TEST_F(MatchOffer, NobodyIsAskedWhileHeIsBusy) {
     Rooms(kBrunos);
-    Ask(ePopupType::OneButton, "You are poor");
-    EXPECT_EQ(Reads(), "You are poor");
+    ShowPopup(ePopupType::OneButton, "You are poor");
+    EXPECT_EQ(PopupText(), "You are poor");
     Tap("one/okay");
     const auto line = engine::Create("line", root);
     line->Add<engine::Label>();
     line->Add<engine::TextInput>()->Focus();
-    EXPECT_EQ(Reads(), "") << "his next Enter would be an answer";
+    EXPECT_EQ(PopupText(), "") << "his next Enter would be an answer";
     stage.ui.Select(nullptr);
-    EXPECT_EQ(Reads(), "Bruno waits");
+    EXPECT_EQ(PopupText(), "Bruno waits");
 
-    Ask(ePopupType::OneButton, "You are poor");  // in its place
+    ShowPopup(ePopupType::OneButton, "You are poor");  // in its place
     Rooms("");
-    EXPECT_EQ(Reads(), "You are poor") << "that hasn't to do with it";
+    EXPECT_EQ(PopupText(), "You are poor") << "that hasn't to do with it";
 }
 
-TEST_F(Alone, WhoStillShootsAsTheQuestionComesHasntAnsweredIt) {
+TEST_F(MatchOffer, WhoStillShootsAsTheQuestionComesHasntAnsweredIt) {
     for (const char* button : {"two/okay", "two/cancel"}) {
         Rooms(kBrunos);
         for (int i = 0; i < 40 && !PopupManager::IsShowingPopup(); ++i) stage.Advance(0.1);
         Tap(button);
-        EXPECT_FALSE(finder.IsOnHisWay()) << button;
-        EXPECT_EQ(Reads(), "Bruno waits") << button;
+        EXPECT_FALSE(finder.IsJoining()) << button;
+        EXPECT_EQ(PopupText(), "Bruno waits") << button;
         Rooms("");
-        EXPECT_EQ(Reads(), "");
+        EXPECT_EQ(PopupText(), "");
     }
 }
 
-TEST_F(Alone, WhoWouldRatherTrainSaysItOnceDuringTheCount) {
+TEST_F(MatchOffer, WhoWouldRatherTrainSaysItOnceDuringTheCount) {
     stage.ui.modalObjects = {root};
     Rooms(kBrunos);
     for (int i = 0; i < 40 && !PopupManager::IsShowingPopup(); ++i) stage.Advance(0.1);
     stage.ui.modalObjects.clear();
     Tap("two/cancel");
-    EXPECT_EQ(Reads(), "");
+    EXPECT_EQ(PopupText(), "");
 }
 
 }  // namespace

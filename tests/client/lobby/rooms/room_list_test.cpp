@@ -5,8 +5,8 @@
 #include "client/lobby/rooms/room_popups.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/mock_hub_server.h"
+#include "tests/test_app.h"
 #include "tools/sources.h"
 
 using namespace QivSignalR;
@@ -16,8 +16,8 @@ using Lines = std::vector<std::string>;
 namespace {
 
 struct RoomPage : testing::Test {
-    engine::HubStandIn servers;
-    engine::Stage stage;
+    engine::MockHubServer servers;
+    engine::TestApp stage;
     ContentsInfo info{eLoadContents::roomlist, "roomlist_new", "", ""};
     engine::Ref<RoomListUi> page;
 
@@ -28,7 +28,7 @@ struct RoomPage : testing::Test {
         Manager::Init();
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
         GameHub::Connecting({}, {});
-        stage.Frames(1);
+        stage.RunFrames(1);
         const auto layout = tools::ReadSourceLayout("content", "rooms/roomlist_new");
         layout->SetActive(false);  // as the lobby's loader leaves it
         page = engine::Copy(layout.get())->Get<RoomListUi>();
@@ -42,8 +42,8 @@ struct RoomPage : testing::Test {
                     static_cast<char>((i % 2 ? 'z' : 'Z') - i) +
                     "\",\"ST\":1,\"MC\":" + std::to_string(10 - i) + "}";
         servers.answers["FUNC_ANS_ROOM_LIST"] = R"({"RS":0,"RIL":[)" + json + "]}";
-        GameHub::Now()->RequestRoomList({});
-        stage.Frames(1);
+        GameHub::Instance()->RequestRoomList({});
+        stage.RunFrames(1);
     }
     // The rows' names are what they are ordered by.
     Lines Rows() {
@@ -53,7 +53,8 @@ struct RoomPage : testing::Test {
         return names;
     }
     int Asked(const std::string& method) {
-        return static_cast<int>(std::ranges::count(servers.sent, method, &engine::HubStandIn::Sent::method));
+        return static_cast<int>(
+            std::ranges::count(servers.requests, method, &engine::MockHubServer::Request::method));
     }
 };
 
@@ -96,7 +97,7 @@ TEST_F(RoomPage, ALockedRoomAsksForItsPasswordTheNextTime) {
     EXPECT_TRUE(page->_joinBtn->IsEnabled());
     servers.answers["FUNC_ANS_JOIN_ROOM"] = R"({"RS":4})";
     page->OnClickJoinRoom();
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_EQ(RoomList::Find(2)->HasPW, 1);
     page->UpdateUi_List();
     EXPECT_TRUE(page->roomlistElements[1]->_Lock->Owner().IsActive()) << "also when the list is shown anew";
@@ -128,7 +129,7 @@ TEST_F(RoomPage, ReturnOpensANewRoomOnce) {
     popup->Enter(&info, {});
     stage.Advance(0.5);
     for (const bool down : {true, false}) {
-        stage.Key(engine::keys::Return, down);
+        stage.SendKey(engine::keys::Return, down);
         stage.Advance(0.2);
     }
     EXPECT_EQ(Asked("FUNC_ANS_MAKE_ROOM"), 1);

@@ -6,8 +6,8 @@
 #include "client/net/manager.h"
 #include "engine/application/application.h"
 #include "engine/assets/settings.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/mock_hub_server.h"
+#include "tests/test_app.h"
 
 using namespace engine;
 using Texts = std::vector<std::string>;
@@ -23,8 +23,8 @@ struct Screen : LoginUI {
 };
 
 struct Procedures : testing::Test {
-    HubStandIn servers;
-    Stage stage;
+    MockHubServer servers;
+    TestApp stage;
     Ref<Component> runner = Create("runner")->Add<MessageManager>();
     FirstLogin login;
     Owned<Screen> screen{new Screen(&login, runner, Create("screen"))};
@@ -34,7 +34,7 @@ struct Procedures : testing::Test {
         Manager::Init();
         Manager::AddConnectAddress(eConnectAddressType::auth, "auth_server", "http://auth");
         Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, {});
-        stage.Frames(2);
+        stage.RunFrames(2);
         login._loginUI = screen.get();
         login.SetLoginResponseCallback({screen.get(), &LoginUI::OnLoginResponse});
     }
@@ -53,13 +53,14 @@ TEST_F(Procedures, ADeviceIsKnownOrNotOrNobodyCanSay) {
     };
     for (const auto& each : cases) {
         servers.answers["FUNC_ANS_IS_EXISTED_ACCOUNT"] = each.answer;
-        servers.sent.clear();
+        servers.requests.clear();
         screen->asked.clear();
         runner->RunCoroutine(login.StartProcess("device"));
-        stage.Frames(5);
+        stage.RunFrames(5);
         EXPECT_EQ(screen->asked, each.asked) << each.answer;
-        EXPECT_EQ(std::ranges::count(servers.sent, "FUNC_ANS_LOGIN_AUTH", &HubStandIn::Sent::method),
-                  each.logins);
+        EXPECT_EQ(
+            std::ranges::count(servers.requests, "FUNC_ANS_LOGIN_AUTH", &MockHubServer::Request::method),
+            each.logins);
     }
 }
 
@@ -67,14 +68,14 @@ TEST_F(Procedures, TheFirstLoginIsRemembered) {
     servers.answers["FUNC_ANS_LOGIN_AUTH"] = R"({"RS":0,"UKey":"a1","NN":"Anna","SKey":"s","HashKey":"h"})";
     login.CurrUUID = "device";
     login.LoginToAuth();
-    stage.Frames(2);
+    stage.RunFrames(2);
     EXPECT_EQ(MyInfo::Instance().NickName, "Anna");
     EXPECT_EQ(MyInfo::Instance().SKey, "s");
     EXPECT_EQ(engine::Settings::Instance().GetInt("firstlogingift"), 1);
 }
 
 TEST(OptionPopups, AnswerOnce) {
-    Stage stage;
+    TestApp stage;
     Object owner;
     int okays = 0, cancels = 0;
     const auto object = Create("popup");

@@ -16,8 +16,8 @@
 #include "engine/input/controls.h"
 #include "engine/render/quality.h"
 #include "engine/render/screen.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/mock_hub_server.h"
+#include "tests/test_app.h"
 #include "tools/sources.h"
 
 using namespace engine;
@@ -26,12 +26,12 @@ using QivServerCommon::BaseProtocol::OptionData;
 namespace {
 
 TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
-    Stage stage;
+    TestApp stage;
     OptionData data;
     data.GQ = 2, data.BM = 1, data.FE = 2, data.BT = 0;
     data.GBGM = 53, data.GS = 75, data.BMS = 33, data.AMS = 50;
     GameOption::UpdateOptionData(data);
-    const auto& now = GameOption::Now();
+    const auto& now = GameOption::Current();
     EXPECT_EQ(now.GraphicQuality, eGraphicQuality::Low);
     EXPECT_EQ(Screen::Instance().samples, 0);
     EXPECT_EQ(now.BulletHits, eEffectLevel::Low);
@@ -57,7 +57,7 @@ TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
 
 // The server has room for the speeds of one hand, and doesn't say whose they are.
 TEST(GameOptions, EachHandTurnsAtItsOwnSpeed) {
-    using Turning = GameOption::Turning;
+    using Turning = GameOption::Sensitivity;
     constexpr Turning kThumb{0.2f, 0.2f}, kMouse{0.5f, 0.5f}, kChosen{0.35f, 0.2f};
     const struct {
         bool thumbs, mouse;  // have played here
@@ -67,21 +67,21 @@ TEST(GameOptions, EachHandTurnsAtItsOwnSpeed) {
                   {false, true, kChosen, kThumb, kChosen},   {false, true, kThumb, kThumb, kMouse},
                   {true, false, kMouse, kMouse, kMouse},     {true, true, kChosen, kChosen, kChosen}};
     for (const auto& each : kCases) {
-        Stage stage;
+        TestApp stage;
         MyInfo::Instance().UKey = "anna";
         Settings::Instance().Set("firstStepsThumbs", each.thumbs);
         Settings::Instance().Set("firstStepsKeys", each.mouse);
         const auto enter = [](const Turning& saved) {
             OptionData data;
-            data.BMS = static_cast<std::uint8_t>(GameOption::InPercent(saved.usual));
-            data.AMS = static_cast<std::uint8_t>(GameOption::InPercent(saved.scoped));
+            data.BMS = static_cast<std::uint8_t>(GameOption::ToPercent(saved.normal));
+            data.AMS = static_cast<std::uint8_t>(GameOption::ToPercent(saved.scoped));
             GameOption::UpdateOptionData(data);
         };
         enter(each.saved);
-        const auto& now = GameOption::Now();
+        const auto& now = GameOption::Current();
         const auto row = &each - kCases;
-        EXPECT_EQ(now.byThumb, each.byThumb) << row;
-        EXPECT_EQ(now.byMouse, each.byMouse) << row;
+        EXPECT_EQ(now.touchSensitivity, each.byThumb) << row;
+        EXPECT_EQ(now.mouseSensitivity, each.byMouse) << row;
 
         Controls::Instance().usesTouch = false;
         QivInputManager::SetMouseSensitivity(0.7f);
@@ -89,26 +89,26 @@ TEST(GameOptions, EachHandTurnsAtItsOwnSpeed) {
         stage.TakeLog();  // there is no server
         Settings::Instance().Set("firstStepsKeys", true);
         enter({0.1f, 0.1f});  // as his phone has it
-        EXPECT_EQ(now.byThumb, each.byThumb) << row;
-        EXPECT_EQ(now.byMouse.usual, 0.7f) << row;
+        EXPECT_EQ(now.touchSensitivity, each.byThumb) << row;
+        EXPECT_EQ(now.mouseSensitivity.normal, 0.7f) << row;
         Controls::Instance().usesTouch = true;
     }
 }
 
 TEST(GameOptions, TheFirstScreensAreAsLoudAsTheLastOnes) {
-    Stage stage;
+    TestApp stage;
     OptionData data;
     data.GBGM = 0, data.GS = 59;
     GameOption::UpdateOptionData(data);
     ProcessState::ResetGame();
     GameOption::Init();
     EXPECT_EQ(SoundMgr::MusicVolume(), 0);
-    EXPECT_EQ(AudioChannel::Of(SoundMgr::AMBIENCE).volume, 0.59f);
+    EXPECT_EQ(AudioChannel::Of(SoundMgr::AMBIENCE_CHANNEL).volume, 0.59f);
 }
 
 // Every setting changes what it names, and none of the others.
 TEST(GameOptions, TheyDoWhatTheySay) {
-    Stage stage;
+    TestApp stage;
     GameOption::Init();
     const Quality medium = Quality::Instance();
     EXPECT_TRUE(medium.ambientOcclusion && medium.colourGrading && medium.rim);
@@ -126,7 +126,7 @@ TEST(GameOptions, TheyDoWhatTheySay) {
     GameOption::SetGraphicQuality(eGraphicQuality::High);
     EXPECT_GT(Quality::Instance().shadowMapSize, medium.shadowMapSize);
 
-    auto& now = GameOption::Now();
+    auto& now = GameOption::Current();
     now.GunPointFlash = eEffectLevel::Off, now.BulletTraceEffect = eEffectLevel::Low,
     now.BulletHits = eEffectLevel::Off;
     const std::pair<eEventName, eEffectLevel> kCases[] = {
@@ -134,13 +134,13 @@ TEST(GameOptions, TheyDoWhatTheySay) {
         {eEventName::BulletTracer, eEffectLevel::Low},    {eEventName::WoodMark2, eEffectLevel::Off},
         {eEventName::WoodImpact, eEffectLevel::High},     {eEventName::Smoke, eEffectLevel::High}};
     for (const auto& [effect, level] : kCases)
-        EXPECT_EQ(GameOption::LevelOf(effect), level) << static_cast<int>(effect);
+        EXPECT_EQ(GameOption::EffectLevelOf(effect), level) << static_cast<int>(effect);
 }
 
 // The page as it is in the content; there is no lobby around it.
 struct Options : testing::Test {
-    HubStandIn servers;
-    Stage stage;
+    MockHubServer servers;
+    TestApp stage;
     std::shared_ptr<Bundle> sources = tools::OpenSources("content");
     Ref<SceneObject> root = Create("UI Root");
     Ref<GameOptionUi> page;
@@ -157,25 +157,25 @@ struct Options : testing::Test {
         const auto layout = tools::ReadSourceLayout("content", "options/optionpopup_new");
         page = Copy(layout.get(), root)->Get<GameOptionUi>();
         page->Enter(nullptr, {});
-        stage.Frames(20);
+        stage.RunFrames(20);
     }
     ~Options() override { stage.TakeLog(); }
 
-    Ref<SceneObject> At(const std::string& path) { return root->Find("page")->Child(path); }
+    Ref<SceneObject> FindObject(const std::string& path) { return root->Find("page")->Child(path); }
     void Click(const std::string& path) {
-        stage.Tap(At(path)->Get<TouchArea>());
-        stage.Frames(3);
+        stage.Tap(FindObject(path)->Get<TouchArea>());
+        stage.RunFrames(3);
     }
     void Answer(bool yes) {
         const auto popup = stage.world.Find<CommonPopup>();
         const auto& buttons =
             popup->_oneBtnSet._gameObject->IsActive() ? popup->_oneBtnSet : popup->_twoBtnSet;
         stage.Tap(yes ? buttons._confirmBtn : buttons._cancelBtn);
-        stage.Frames(3);
+        stage.RunFrames(3);
     }
     std::string Saved() {  // what the server got last
         std::string saved;
-        for (const auto& call : std::exchange(servers.sent, {}))
+        for (const auto& call : std::exchange(servers.requests, {}))
             if (call.method == "FUNC_UPDATE_GAME_OPTION") saved = call.text.substr(call.text.find("OD") + 4);
         return saved;
     }
@@ -195,9 +195,9 @@ TEST_F(Options, CountOnceTheyAreSaved) {
     Click("general/bgmMore");  // it is at 100
     Click("general/effectLess");
     Click("general/turningMore");
-    At("general/scoped")->Get<Slider>()->Set(0.125f);
+    FindObject("general/scoped")->Get<Slider>()->Set(0.125f);
     EXPECT_TRUE(page->IsOptionChanged());
-    EXPECT_EQ(GameOption::Now().BulletHits, eEffectLevel::High);
+    EXPECT_EQ(GameOption::Current().BulletHits, eEffectLevel::High);
     EXPECT_EQ(Saved(), "");
     Click("general/save");
     EXPECT_EQ(Saved(), R"({"GQ":2,"BM":1,"FE":0,"BT":2,"GBGM":100,"GS":99,"BMS":21,"AMS":12}})")
@@ -208,20 +208,20 @@ TEST_F(Options, CountOnceTheyAreSaved) {
     Click("general/defaults");
     Answer(false);
     EXPECT_EQ(Saved(), "");
-    EXPECT_EQ(GameOption::Now().GraphicQuality, eGraphicQuality::Low);
+    EXPECT_EQ(GameOption::Current().GraphicQuality, eGraphicQuality::Low);
     GameOption::ActiveWorldLight(true);  // in a match
     GameOption::ChangeEffectLevel(eEffectLevel::Off);
     Click("general/defaults");
     Answer(true);
-    EXPECT_FALSE(GameOption::Now().WordlLight);
-    EXPECT_EQ(GameOption::Now().EffectLevel, eEffectLevel::High);
+    EXPECT_FALSE(GameOption::Current().WordlLight);
+    EXPECT_EQ(GameOption::Current().EffectLevel, eEffectLevel::High);
     EXPECT_EQ(Saved(), R"({"GQ":1,"BM":0,"FE":0,"BT":0,"GBGM":100,"GS":100,"BMS":20,"AMS":20}})");
 }
 
 // A match was left with its sound off.
 TEST_F(Options, WhoeverTurnsTheSoundUpHearsIt) {
-    const auto& now = GameOption::Now();
-    GameOption::Now().BgmSound = 0.4f;
+    const auto& now = GameOption::Current();
+    GameOption::Current().BgmSound = 0.4f;
     GameOption::ActiveSound(false);
     page->Enter(nullptr, {});
     EXPECT_EQ(page->BgmVolumSlider->value, 0);
@@ -243,18 +243,18 @@ TEST_F(Options, AVolumeIsHeardWhileItIsTurnedAndCountsOnceItIsSaved) {
     Click("general/effectLess");
     EXPECT_FLOAT_EQ(SoundMgr::MusicVolume(), 0.3f);
     EXPECT_FLOAT_EQ(SoundMgr::EffectVolume(), 0.99f);
-    EXPECT_EQ(GameOption::Now().BgmSound, 1);
+    EXPECT_EQ(GameOption::Current().BgmSound, 1);
     page->Hide();
     EXPECT_EQ(SoundMgr::MusicVolume(), 1);
 }
 
 TEST_F(Options, TabsTakeTurnsAndTheFireButtonIsKeptAtOnce) {
     Click("tabs/tab_Control");
-    EXPECT_FALSE(At("general")->IsActive());
+    EXPECT_FALSE(FindObject("general")->IsActive());
     Click("controls/follows");
     EXPECT_FALSE(GameOption::IsFireButtonFix());
-    EXPECT_TRUE(At("controls/follows")->Get<UIButtonContainer>()->isSelected());
-    EXPECT_FALSE(At("controls/fixed")->Get<UIButtonContainer>()->isSelected());
+    EXPECT_TRUE(FindObject("controls/follows")->Get<UIButtonContainer>()->isSelected());
+    EXPECT_FALSE(FindObject("controls/fixed")->Get<UIButtonContainer>()->isSelected());
 }
 
 TEST_F(Options, KeysHaveTheirNamesInTheLanguageChosenLast) {
@@ -277,7 +277,7 @@ TEST_F(Options, ThePlayersKeyIsNotShownWhole) {
 
 TEST_F(Options, ACouponHas16Letters) {
     Click("tabs/tab_Coupon");
-    const auto coupon = At("coupon/coupon")->Get<TextInput>();
+    const auto coupon = FindObject("coupon/coupon")->Get<TextInput>();
     for (const char* copied : {"0123-4567-89ab-cdef-ghij\n", "", "---"}) {
         Application::Instance().SetClipboard(copied);
         Click("coupon/paste");
@@ -285,15 +285,15 @@ TEST_F(Options, ACouponHas16Letters) {
     }
     servers.answers["FUNC_ANS_COUPON_REWARD"] = R"({"RS":3052})";
     Click("coupon/redeem");
-    EXPECT_EQ(servers.sent.back().text, R"({"UKey":"","H":0,"couponNumber":"0123456789abcdef"})");
+    EXPECT_EQ(servers.requests.back().text, R"({"UKey":"","H":0,"couponNumber":"0123456789abcdef"})");
     EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(101009));
-    EXPECT_FALSE(At("coupon/waiting")->IsActive());
+    EXPECT_FALSE(FindObject("coupon/waiting")->IsActive());
     Answer(true);
-    servers.sent.clear();
+    servers.requests.clear();
     coupon->text = "0123456789abcde";
     Click("coupon/redeem");
     EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(101006));
-    EXPECT_TRUE(servers.sent.empty());
+    EXPECT_TRUE(servers.requests.empty());
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 #include "engine/core/text.h"
 #include "engine/ui/text_input.h"
 #include "engine/ui/toggle.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/screen_fixtures.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -20,7 +20,7 @@ using QivSignalR::Manager;
 
 namespace {
 
-struct ClanPage : ScreenKit {
+struct ClanPage : ScreenTest {
     ContentsInfo info;
 
     ClanPage() {
@@ -47,7 +47,7 @@ struct ClanPage : ScreenKit {
         servers.answers["FUNC_ANS_LOGIN"] = R"({"RS":0})";
         servers.answers["FUNC_ANS_CLAN_INFO"] = R"({"RS":0,"S":100})";
         servers.answers["FUNC_ANS_CLAN_MEMBER_LIST"] = R"({"RS":0})";
-        Add("parts/lobby_dialog");
+        LoadLayout("parts/lobby_dialog");
         stage.TakeLog();
     }
     ~ClanPage() override { stage.TakeLog(); }  // texts and pictures that aren't here
@@ -65,12 +65,12 @@ struct ClanPage : ScreenKit {
         stage.Advance(1.5);
     }
     std::string TextOf(const std::string& name) {
-        const auto object = At(name);
+        const auto object = FindObject(name);
         return object && object->IsActive() ? object->Get<Label>()->text : "";
     }
     std::string Dialog() { return TextOf("dialogs/shown/content"); }
     std::string Sent(const std::string& method) const {
-        for (auto sent = servers.sent.rbegin(); sent != servers.sent.rend(); ++sent)
+        for (auto sent = servers.requests.rbegin(); sent != servers.requests.rend(); ++sent)
             if (sent->method == "FUNC_" + method) return sent->text;
         return "";
     }
@@ -103,7 +103,7 @@ TEST_F(ClanPage, TheWindowFollowsFromThePlayersClan) {
             const SceneObject& window = page->_subMenu[i]->Owner();
             EXPECT_EQ(window.IsActive(), window.name == now.window) << window.name;
         }
-        EXPECT_FALSE(At("clan/waiting")->IsActive());
+        EXPECT_FALSE(FindObject("clan/waiting")->IsActive());
         EXPECT_EQ(MyClanInfo::Instance().Ukey, now.state == 1 ? "c7" : "");
         DestroyNow(&page->Owner());
     }
@@ -117,13 +117,14 @@ TEST_F(ClanPage, WhoIsRefusedCanTryAgain) {
     DestroyNow(&page->Owner());
     servers.answers["FUNC_ANS_LOGIN"] = R"({"RS":0})";
     page = Open();
-    EXPECT_TRUE(At("clan/windows/choice")->IsActive());
+    EXPECT_TRUE(FindObject("clan/windows/choice")->IsActive());
 }
 
 TEST_F(ClanPage, AClanIsFoundedOnceAllIsThere) {
     const auto page = Open();
     Press("choice/found");
-    const auto name = At("create/name")->Get<TextInput>(), about = At("create/about")->Get<TextInput>();
+    const auto name = FindObject("create/name")->Get<TextInput>(),
+               about = FindObject("create/about")->Get<TextInput>();
     const std::string longEnough(10, 'x');
     const struct {
         std::string name, about;
@@ -155,12 +156,12 @@ TEST_F(ClanPage, AClanIsFoundedOnceAllIsThere) {
     EXPECT_EQ(Sent("ANS_CLAN_CREATE"),
               R"({"UKey":"me","H":0,"CN":"AB","DSC":"xxxxxxxxxx","JT":1,"MI":{"M":2,"BG":6,"F":3}})");
     Press("alert/okay");
-    EXPECT_TRUE(At("windows/create")->IsActive()) << "what was refused can be mended";
+    EXPECT_TRUE(FindObject("windows/create")->IsActive()) << "what was refused can be mended";
     servers.answers["FUNC_ANS_CLAN_CREATE"] = R"({"RS":0,"CU":"c7"})";
     Joined(1, 250);
     Press("create/okay");
     Press("alert/okay");
-    EXPECT_TRUE(At("windows/info")->IsActive());
+    EXPECT_TRUE(FindObject("windows/info")->IsActive());
     EXPECT_EQ(TextOf("info/won/value"), "10%");
     EXPECT_EQ(TextOf("info/record/value"), "10 matches / 1 win / 9 losses");
 }
@@ -168,25 +169,25 @@ TEST_F(ClanPage, AClanIsFoundedOnceAllIsThere) {
 // Nobody waits long for the clans' server.
 TEST_F(ClanPage, TheLobbyShowsANewClanThoughItsPageHasGoneBefore) {
     const auto page = Open();
-    auto& hub = Clan_Interwork::Now()._clanHub;
+    auto& hub = Clan_Interwork::Instance()._clanHub;
     std::string shown;
     hub._LobbyClanUiUpdate = {
         this, [&] { shown = MyClanInfo::Instance().Ukey + " " + MyClanInfo::Instance().ClanName; }};
     servers.answers["FUNC_ANS_CLAN_CREATE"] = R"({"RS":0,"CU":"c7"})";
-    servers.Say("ClanHub", HubTransport::EventType::Interrupted);
+    servers.SendEvent("ClanHub", HubTransport::EventType::Interrupted);
     ClanHub::ClanInfo clan;
     clan.CN = "Herons";
     hub.req_create_clan(clan, {page.Get(), [] {}});
     DestroyNow(&page->Owner());
-    servers.Say("ClanHub", HubTransport::EventType::Connected);
-    stage.Frames(3);
+    servers.SendEvent("ClanHub", HubTransport::EventType::Connected);
+    stage.RunFrames(3);
     EXPECT_EQ(shown, "c7 Herons");
 }
 
 TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     const auto page = Open();
-    At("choice/searchBar/words")->Get<TextInput>()->text = "Herons";
-    At("choice/searchBar/ways/byLeader")->Get<Toggle>()->Set(true);
+    FindObject("choice/searchBar/words")->Get<TextInput>()->text = "Herons";
+    FindObject("choice/searchBar/ways/byLeader")->Get<Toggle>()->Set(true);
     servers.answers["FUNC_ANS_CLAN_SEARCH"] = R"({"RS":304})";
     Press("choice/searchBar/search");
     EXPECT_TRUE(page->_subMenu[ClanUI::FindClan]->Owner().Child("none")->IsActive());
@@ -203,13 +204,13 @@ TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     Press("confirm/okay");
     EXPECT_EQ(Dialog(), "full (303)");
     Press("alert/okay");
-    EXPECT_TRUE(At("one/join")->IsActive()) << "he isn't waiting for anything";
+    EXPECT_TRUE(FindObject("one/join")->IsActive()) << "he isn't waiting for anything";
 
     servers.answers["FUNC_ANS_CLAN_JOIN"] = R"({"RS":0,"JT":1})";
     servers.answers["FUNC_ANS_CLAN_INFO"] = R"({"RS":0,"S":0,"ci":{"CU":"c7","CN":"Herons","JT":1}})";
     Tap("one/join");
     Press("confirm/okay");
-    EXPECT_TRUE(At("one/withdraw")->IsActive());
+    EXPECT_TRUE(FindObject("one/withdraw")->IsActive());
 
     servers.answers["FUNC_ANS_CLAN_JOIN_CANCEL"] = R"({"RS":2700})";
     Joined(2, 0);
@@ -219,7 +220,7 @@ TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     EXPECT_TRUE(page->_subMenu[ClanUI::ClanInfo]->Owner().IsActive()) << "the clan was quicker";
 
     servers.answers["FUNC_ANS_CLAN_INFO"] = R"({"RS":0,"S":100})";
-    Clan_Interwork::Now()._clanHub.LookForNews();
+    Clan_Interwork::Instance()._clanHub.CheckForChanges();
     stage.Advance(1);
     EXPECT_TRUE(page->_subMenu[ClanUI::Choice]->Owner().IsActive()) << "he was sent away";
 }
@@ -258,7 +259,7 @@ TEST_F(ClanPage, MembersComeInPages) {
 }
 
 TEST_F(ClanPage, WithoutItsServerThePageSaysSo) {
-    servers.reachable = false;
+    servers.isReachable = false;
     Open();
     EXPECT_EQ(Dialog(), "no connection (10000)");
 }
@@ -268,8 +269,8 @@ TEST_F(ClanPage, LeadersDecideAndOthersCanOnlyLeave) {
     Joined(2, 0);
     const auto page = Open();
     Press("info/manage");
-    EXPECT_TRUE(At("manageWindow/exit")->IsActive());
-    EXPECT_FALSE(At("manageWindow/asking")->IsActive() || At("exit/breakUp")->IsActive());
+    EXPECT_TRUE(FindObject("manageWindow/exit")->IsActive());
+    EXPECT_FALSE(FindObject("manageWindow/asking")->IsActive() || FindObject("exit/breakUp")->IsActive());
     DestroyNow(&page->Owner());
 
     Joined(2, 250);
@@ -289,11 +290,11 @@ TEST_F(ClanPage, LeadersDecideAndOthersCanOnlyLeave) {
     servers.answers["FUNC_ANS_CLAN_JOIN_ACCEPT"] = R"({"RS":0})";
     Tap("waitingList/user1/accept");
     EXPECT_EQ(Sent("ANS_CLAN_JOIN_ACCEPT"), R"({"UKey":"me","H":0,"CU":"c7","MU":"p9","T":1})");
-    EXPECT_TRUE(At("waitingList/none")->IsActive());
+    EXPECT_TRUE(FindObject("waitingList/none")->IsActive());
     EXPECT_EQ(MyClanInfo::Instance().ClanMemberCount, 3);
     Tap("manageWindow/members");
     EXPECT_EQ(TextOf("manageWindow/member3/name"), "Player9");
-    EXPECT_FALSE(At("manageWindow/member1/manage")->IsActive()) << "that is himself";
+    EXPECT_FALSE(FindObject("manageWindow/member1/manage")->IsActive()) << "that is himself";
 
     servers.answers["FUNC_ANS_CLAN_CHANGE_MEMBER_GRADE"] = R"({"RS":0})";
     servers.answers["FUNC_ANS_CLAN_MEMBER_LIST"] = members;
@@ -309,7 +310,7 @@ TEST_F(ClanPage, LeadersDecideAndOthersCanOnlyLeave) {
     EXPECT_EQ(Sent("ANS_CLAN_CHANGE_MEMBER_GRADE"), R"({"UKey":"me","H":0,"MU":"p2","MG":250,"CU":"c7"})");
     Joined(2, 0);
     Press("alert/okay");
-    EXPECT_TRUE(At("manageWindow/exit")->IsActive()) << "he leads no longer";
+    EXPECT_TRUE(FindObject("manageWindow/exit")->IsActive()) << "he leads no longer";
 }
 
 TEST_F(ClanPage, WhoIsNoLongerAloneSeesWhoHasCome) {
@@ -334,7 +335,7 @@ TEST_F(ClanPage, AnOpenPageCountsWhoeverJoins) {
     Press("info/manage");
     Joined(4, 250);
     stage.Advance(7);
-    EXPECT_TRUE(At("manageWindow/members")->IsActive()) << "it doesn't close under his hands";
+    EXPECT_TRUE(FindObject("manageWindow/members")->IsActive()) << "it doesn't close under his hands";
 }
 
 TEST_F(ClanPage, WhoBecomesItsLeaderSeesItAtOnce) {
@@ -342,10 +343,10 @@ TEST_F(ClanPage, WhoBecomesItsLeaderSeesItAtOnce) {
     Open();
     EXPECT_EQ(TextOf("info/manage/text"), "Leave");
     Joined(2, 250);
-    Clan_Interwork::Now()._clanHub.LookForNews();  // a letter tells him
+    Clan_Interwork::Instance()._clanHub.CheckForChanges();  // a letter tells him
     stage.Advance(2);
     EXPECT_EQ(TextOf("info/manage/text"), "Manage");
-    EXPECT_EQ(Clan_Interwork::Now().sMemberData[0].G, 250);
+    EXPECT_EQ(Clan_Interwork::Instance().sMemberData[0].G, 250);
 }
 
 TEST_F(ClanPage, RefusalsAreSaid) {

@@ -1,0 +1,5 @@
+#include "client/match/match_events.h"
+
+#include "engine/core/process_state.h"
+
+MatchEvents& MatchEvents::Instance() { return engine::ProcessState::Of<MatchEvents>(); }
