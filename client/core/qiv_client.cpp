@@ -9,6 +9,7 @@
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/core/ui/sub_loading.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
@@ -271,7 +272,8 @@ void QivClient::OnApplicationPause(bool paused) {
         return;
     }
     const double away = now - std::exchange(_pausedAt, now);
-    if (away >= MAX_PAUSED_TIME && UserSceneStays != eNone && UserSceneStays != eGame) EndSession("", 200173);
+    if (away >= MAX_PAUSED_TIME && UserSceneStays != eNone && UserSceneStays != eGame)
+        EndSession("", text_id::kAwayTooLong);
 }
 
 // ---- where the player is ----

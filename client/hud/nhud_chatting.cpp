@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/ui/ui_widgets.h"
+#include "client/data/text_ids.h"
 #include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_message_shower.h"
@@ -158,7 +159,7 @@ void NHUDChatting::ShowRecipients() {
             case ChattingType::GroupMessage:
                 return UILabelEx::GetString(100441);
             case ChattingType::ClanMessage:
-                return UILabelEx::GetString(100408);
+                return UILabelEx::GetString(text_id::kClan);
             case ChattingType::WhisperMessage:
                 return whispered.empty() ? UILabelEx::GetString(100440) : whispered;
             default:

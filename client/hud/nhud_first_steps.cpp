@@ -6,6 +6,7 @@
 
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
+#include "client/data/text_ids.h"
 #include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
@@ -38,11 +39,16 @@ struct Lesson {
     std::array<int, 4> keys;
     int thumb, does;
 };
-constexpr Lesson kLessons[] = {{{'w', 'a', 's', 'd'}, 111261, 111201}, {{kMouseKey}, 111262, 111202},
-                               {{keys::Mouse0}, 111263, 111207},       {{'r'}, 111264, 111209},
-                               {{'1', '2', '3'}, 111265, 111203},      {{keys::Space}, 111266, 111205},
-                               {{keys::LeftShift}, 111267, 111206},    {{keys::Mouse1}, 111268, 111226},
-                               {{'4', keys::Mouse0}, 111269, 111227},  {{}, 111270, 111228}};
+constexpr Lesson kLessons[] = {{{'w', 'a', 's', 'd'}, 111261, text_id::kKeyWalk},
+                               {{kMouseKey}, 111262, 111202},
+                               {{keys::Mouse0}, 111263, text_id::kKeyFire},
+                               {{'r'}, 111264, text_id::kKeyReload},
+                               {{'1', '2', '3'}, 111265, 111203},
+                               {{keys::Space}, 111266, text_id::kKeyJump},
+                               {{keys::LeftShift}, 111267, text_id::kKeyDuck},
+                               {{keys::Mouse1}, 111268, 111226},
+                               {{'4', keys::Mouse0}, 111269, 111227},
+                               {{}, 111270, 111228}};
 
 std::string HandsOf(const Lesson& lesson, bool byFinger) {
     if (byFinger || lesson.keys[0] == 0) return UILabelEx::GetString(lesson.thumb);

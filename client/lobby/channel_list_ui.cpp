@@ -12,6 +12,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/text_ids.h"
 #include "client/items/events/alarm.h"
 #include "client/items/events/lobby_event_manager.h"
 #include "client/items/events/mission_ui.h"
@@ -184,7 +185,7 @@ void ChannelListUi::EnterChannel(int chNum) {
     if (std::ranges::count(channels.chList, chNum, &ChannelInfo::ChNum) == 0)
         return QivLog::LogError(
             Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", chNum));
-    _loading = SubLoading::Show(UILabelEx::GetString(1200));
+    _loading = SubLoading::Show(UILabelEx::GetString(text_id::kLoading));
     SetButtonsEnabled(false);
     MyInfo::Instance().channelNum = chNum;
     channels.SetConnectionAddress(chNum);

@@ -6,6 +6,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_contents_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/events/attendance.h"
 #include "client/items/events/open_event_manager.h"
 #include "client/items/shop/grow_up_item_list.h"
@@ -115,7 +116,7 @@ void LobbyMain::UpdateUI_Profile() {
 }
 
 void LobbyMain::UpdateTexts() {
-    if (levelText) levelText->text = Format(UILabelEx::GetString(100455), levelValue);
+    if (levelText) levelText->text = Format(UILabelEx::GetString(text_id::kLevel), levelValue);
     if (lobbyEventUI && lobbyEventUI->Owner().IsActive()) lobbyEventUI->Show();
 }
 

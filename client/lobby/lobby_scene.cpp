@@ -14,6 +14,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/events/attendance.h"
 #include "client/items/events/notification_manager.h"
 #include "client/items/inventory/bag_preset.h"
@@ -67,7 +68,7 @@ struct Page {
     int stringID = -1;
 };
 constexpr Page kPages[] = {
-    {lobbymain, "lobbymain_new", "bg_lobby", "lobbymain", 100439},
+    {lobbymain, "lobbymain_new", "bg_lobby", "lobbymain", text_id::kLobby},
     {quickjoin, "gameroom_new", "bg_lobby", "", 100417},
     {training, "gameroom_new", "bg_lobby", "", 100417},
     {roomlist, "roomlist_new", "bg_lobby", "", 601},
@@ -78,7 +79,7 @@ constexpr Page kPages[] = {
     {inven, "inventory_new", "bg_inventory", "inven", 100403},
     {Friend, "friend", "", "friend", 100451},
     {mission, "mission", "", "mission", 100452},
-    {clan, "clan", "", "clan", 100408},
+    {clan, "clan", "", "clan", text_id::kClan},
     {mail, "mail_new", "", "mail", 100453},
     {bagpreset, "bagpreset_new"},
     {chatting, "chattingpopup_new"},
@@ -232,7 +233,7 @@ void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
     const auto* main = uiContentsLoader->GetMainContents();
     const eLoadContents page = main ? main->contentsInfo.openEvent : none;
     if (page != quickjoin && page != joinroom && page != makeroom) return next();
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kLeaveRoom, std::move(next), {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kLeaveRoom, std::move(next), {});
 }
 
 // ---- pages ----
@@ -479,7 +480,8 @@ void LobbyScene::SetUserEventClose(bool set) { Fade(userEventCloseTween, set ? 0
 // ---- ways out ----
 
 void LobbyScene::OnClickBackToChannel() {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100815, {this, &LobbyScene::LeaveChannel}, {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, 100815,
+                                  {this, &LobbyScene::LeaveChannel}, {});
 }
 
 // The lobby connects again in the channel scene.

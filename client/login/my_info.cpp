@@ -8,6 +8,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/belongings.h"
@@ -68,7 +69,7 @@ void MyInfo::LevelUp() {
     if (!level) return;
     MessageManager::AddMessage(
         MessageManager::LevelUp,
-        engine::Format(UILabelEx::GetString(799), UILabelEx::GetString(level->RankStringID),
+        engine::Format(UILabelEx::GetString(text_id::kPromoted), UILabelEx::GetString(level->RankStringID),
                        UILabelEx::GetString(level->StepStringID)),
         2);
 }

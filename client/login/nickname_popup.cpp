@@ -2,6 +2,7 @@
 
 #include "client/core/ui/page_popup.h"
 #include "client/data/text_filter.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
@@ -32,7 +33,7 @@ int FaultOf(const std::string& name) {
     if (length < SlangFilter::MIN_NICKNAME_LENGTH) return 100715;
     if (length > SlangFilter::MAX_NICKNAME_LENGTH) return 100716;
     if (filter.HasUnvalidatedCharacters(name)) return 100718;
-    return filter.IsVaildWord(name) ? 0 : 100717;
+    return filter.IsVaildWord(name) ? 0 : text_id::kNicknameNotAllowed;
 }
 
 }  // namespace

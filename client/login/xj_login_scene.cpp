@@ -9,6 +9,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/text_ids.h"
 #include "client/items/events/notification_manager.h"
 #include "client/login/login_checks.h"
 #include "client/login/my_info.h"
@@ -112,7 +113,7 @@ void XJLoginScene::SetLoginUIActivate(bool activate) {
 
 void XJLoginScene::ShowLoginButtons(bool withMessage) {
     SetLoginUIActivate(true);
-    if (withMessage) MessageManager::ShowError(100459, 2);
+    if (withMessage) MessageManager::ShowError(text_id::kConnectionFailed, 2);
 }
 
 void XJLoginScene::ReplaceCoroutine(Coroutine routine) {
@@ -132,7 +133,8 @@ void XJLoginScene::OnGuestLogin() {
             ReqCreateGuestAcnt();
     };
     const auto cancelled = [this] { _loginUIImpl->SetInteractable(true); };
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100846, {this, confirmed}, {this, cancelled});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, text_id::kGuestAccountWarning,
+                                  {this, confirmed}, {this, cancelled});
 }
 
 void XJLoginScene::ReqHasGuestAcnt(bool orCreate) {
@@ -158,7 +160,7 @@ void XJLoginScene::OnClickXJRegister() {
         if (!_xjLoginPopup->IsActive()) return;  // he has closed it meanwhile
         const bool hasNothing = _hasNoName && answer.UKey == MyInfo::Instance().UKey;
         if (answer.RS != 0 || hasNothing) return ShowRegisterPopup();
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kBeginsAnew,
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBeginsAnew,
                                       {this, &XJLoginScene::ShowRegisterPopup}, {});
     };
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, answered});
@@ -170,7 +172,8 @@ void ShowAccountServerError(int result) {
     constexpr int kUnreachable = 100951, kInTrouble = 110739;
     const int why = result == QivSignalR::kNoAnswer ? kUnreachable : kInTrouble;
     const auto again = [] { Define::QivClient()->ReturnToLogin(); };
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727, why, {&*Define::QivClient(), again}, {});
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kLoginTitle, why,
+                                  {&*Define::QivClient(), again}, {});
 }
 
 }  // namespace
@@ -228,7 +231,9 @@ void XJLoginScene::ReqSetNickName(const std::string& nickname) {
     REQ_XJ_SET_NICKNAME request;
     request.NN = nickname;
     const auto answered = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
-        if (answer.RS != 0) return _loginUIImpl->SetNicknameFail(QivSignalR::ErrorTextId(answer.RS, 100719));
+        if (answer.RS != 0)
+            return _loginUIImpl->SetNicknameFail(
+                QivSignalR::ErrorTextId(answer.RS, text_id::kNicknameRejected));
         MyInfo::Instance().NickName = nickname;
         _hasNoName = false;
         _loginUIImpl->HideNicknameUI();
@@ -249,14 +254,14 @@ void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
     Blackboard::Instance().FromOption = false;
     ChannelListManager::Instance().SetChannelList(list);
     SetLoginUIActivate(false);
-    _lbPercent->text = UILabelEx::GetString(100428);
+    _lbPercent->text = UILabelEx::GetString(text_id::kPreparing);
     ReplaceCoroutine(WaitforDownload());
 }
 
 Coroutine XJLoginScene::WaitforDownload() {
-    _lbPercent->text = UILabelEx::GetString(1200);
+    _lbPercent->text = UILabelEx::GetString(text_id::kLoading);
     while (Define::QivDataLoader()->IsDownloading()) co_await NextFrame();
-    _lbPercent->text = UILabelEx::GetString(100438);
+    _lbPercent->text = UILabelEx::GetString(text_id::kEnteringLobby);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
 }
 

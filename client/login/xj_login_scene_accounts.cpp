@@ -2,6 +2,7 @@
 #include "client/core/qiv_log.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/data/text_ids.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/facebook_sign_in_adapter.h"
 #include "client/login/xj_login_scene.h"
@@ -68,7 +69,7 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
         if (isPublisher && answer.XjCode == INIT_VALUE) return Popup(101144, "Unknown Error");
         if (isPublisher && answer.XjCode == INVALID_EMAIL_OR_PASSWORD) return Popup(101144, 101146);
         if (isPublisher && answer.XjCode == NOT_EXIST_USER) return Popup(101144, 101145);
-        MessageManager::ShowError(100459, 2);
+        MessageManager::ShowError(text_id::kConnectionFailed, 2);
         return;
     }
     StoreAccountKeys(answer);
@@ -104,16 +105,17 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     _xjRegisterPopupUIImpl->SetInteractable(true);
     if (answer.RS != 0) {
         QivLog::LogError(Format("[ XJLoginScene::ResXjRegister ] fail rs : {0}", answer.RS));
-        if (answer.RS == eRtn_DB_NickName_is_Duplicate) return Popup(101147, 101149);
-        if (answer.RS == eRtn_NameInvalid) return Popup(101147, 100717);
-        if (answer.RS == eRtn_Req_Not_Exist_Email) return Popup(101147, kBadAddress);
-        if (answer.RS == eRtn_Req_Invalid_Password) return Popup(101147, kLongPassword);
+        if (answer.RS == eRtn_DB_NickName_is_Duplicate) return Popup(text_id::kAccountNotice, 101149);
+        if (answer.RS == eRtn_NameInvalid)
+            return Popup(text_id::kAccountNotice, text_id::kNicknameNotAllowed);
+        if (answer.RS == eRtn_Req_Not_Exist_Email) return Popup(text_id::kAccountNotice, kBadAddress);
+        if (answer.RS == eRtn_Req_Invalid_Password) return Popup(text_id::kAccountNotice, kLongPassword);
         if (answer.RS != eRtn_DB_ALREADY_EXISTED_ACCOUNT) {
             MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, kInTrouble), 2);
             return;
         }
         HideRegisterPopup();
-        return Popup(101147, 101148);
+        return Popup(text_id::kAccountNotice, 101148);
     }
     StoreAccountKeys(answer);
     if (answer.XjCode == SUCCESS) {
@@ -122,7 +124,7 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     }
     QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", answer.XjCode,
                             answer.DebugMsg));
-    MessageManager::ShowError(100459, 2);
+    MessageManager::ShowError(text_id::kConnectionFailed, 2);
 }
 
 // ---- outside providers ----

@@ -9,6 +9,7 @@
 #include "client/core/ui/page_popup.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/text_filter.h"
+#include "client/data/text_ids.h"
 #include "client/login/service_manager.h"
 #include "client/login/xj_login_popup.h"
 #include "client/login/xj_login_scene.h"
@@ -42,10 +43,10 @@ struct Words {
     const char* text;  // until there are texts in the player's language
 };
 constexpr Words kNoAddress{110132, "Please enter email"},
-    kBadAddress{110133, "Please enter a valid email address"}, kOtherAddress{110134, "Email does not match"},
-    kShortPassword{110135, "Password is too short"}, kOtherPassword{110136, "Password does not match"},
-    kShortName{110137, "NickName is too short"}, kYear{110138, "Year"}, kMonth{110139, "Month"},
-    kDay{110140, "Day"};
+    kBadAddress{text_id::kInvalidEmail, "Please enter a valid email address"},
+    kOtherAddress{110134, "Email does not match"}, kShortPassword{110135, "Password is too short"},
+    kOtherPassword{110136, "Password does not match"}, kShortName{110137, "NickName is too short"},
+    kYear{110138, "Year"}, kMonth{110139, "Month"}, kDay{110140, "Day"};
 
 std::string Say(const Words& words) {
     std::string text = words.text;

@@ -9,6 +9,7 @@
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/data/texture_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/game_mode.h"
@@ -61,7 +62,7 @@ void InGameLoadingScene::OnCreated() {
 
 void InGameLoadingScene::OnStart() {
     Define::QivClient()->UserSceneStays = QivClient::eLoading;
-    if (!loadMapInfo) return Define::QivClient()->LeaveMatch(100459);
+    if (!loadMapInfo) return Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
     Define::QivDataLoader()->UnLoadAllAssets();
     Define::TextureMgr().Download(loadMapInfo->LoadingImageName,
                                   {this, &InGameLoadingScene::OnDownloadDoneThumbnail});
@@ -101,7 +102,7 @@ Coroutine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
     GameMode* const mode = GameModeAdapter::Instance().CreateMode(kind);
     if (!mode) {
         QivLog::LogError("no such match: " + std::to_string(kind));
-        Define::QivClient()->LeaveMatch(100459);
+        Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
         co_return;
     }
     AssetBundles::AssetBundleManager::ClearErrors();  // only what this match lacks keeps him out
@@ -115,7 +116,7 @@ Coroutine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
 
 Coroutine InGameLoadingScene::ShowProgress() {
     if (!LoadingProgressLabel) co_return;
-    const std::string text = UILabelEx::GetString(1200);  // with three dots of its own
+    const std::string text = UILabelEx::GetString(text_id::kLoading);  // with three dots of its own
     const std::string words = text.substr(0, text.find_last_not_of('.') + 1);
     for (std::size_t dots = 1; dots <= 4; ++dots) {
         LoadingProgressLabel->text = words + std::string(dots, '.');

@@ -10,6 +10,7 @@
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/data/texture_manager.h"
 #include "client/items/events/mission_ui.h"
 #include "client/match/game_mode.h"
@@ -69,7 +70,7 @@ Coroutine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
     const int errors = AssetBundles::AssetBundleManager::GetErrorKey() + (loader->IsDownloading() ? 1 : 0);
     if (errors != 0) {
         QivLog::LogError(Format("error total : {0}", errors));
-        Define::QivClient()->LeaveMatch(100459);
+        Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
         co_return;
     }
     MissionUI::GameStartSync(mode);

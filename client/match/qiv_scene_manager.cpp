@@ -6,6 +6,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/login/options/game_option.h"
 #include "client/match/in_game_loading_scene.h"
 #include "client/match/match_events.h"
@@ -47,7 +48,7 @@ void QivSceneManager::Stop() {
     waitForSceneLoadDone.Stop();
 }
 
-void QivSceneManager::LeaveMatchWithError() { Define::QivClient()->LeaveMatch(100459); }
+void QivSceneManager::LeaveMatchWithError() { Define::QivClient()->LeaveMatch(text_id::kConnectionFailed); }
 
 void QivSceneManager::OnSceneBundleDownloaded() {
     const auto* assets = GameData::getResourcesTable();

@@ -3,6 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/data/text_ids.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
 
@@ -24,11 +25,11 @@ void ShowConnectionClosed(bool stoppedByClient, Reason reason) {
     if (stoppedByClient || !client) return;
     switch (reason) {
         case Reason::UnknwonServerError:
-            return client->EndSession(100914, 100915);
+            return client->EndSession(text_id::kConnectionLost, 100915);
         case Reason::DeviceNetworkDisabled:
-            return client->EndSession(100420, 100948);
+            return client->EndSession(text_id::kConnectionNotice, 100948);
         case Reason::ReconnectFail:
-            return client->EndSession(100420, 100954);
+            return client->EndSession(text_id::kConnectionNotice, 100954);
         case Reason::None:
             return;
     }
@@ -36,9 +37,11 @@ void ShowConnectionClosed(bool stoppedByClient, Reason reason) {
 
 void ShowConnectionError(Reason reason) {
     const auto client = ::Define::QivClient();
-    if (client && reason == Reason::UnknwonServerError) client->EndSession(100420, 100951);
+    if (client && reason == Reason::UnknwonServerError)
+        client->EndSession(text_id::kConnectionNotice, text_id::kServerUnreachable);
     if (reason == Reason::DeviceNetworkDisabled)
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 100420, 100950, &ShowReconnecting, {});
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kConnectionNotice, 100950,
+                                      &ShowReconnecting, {});
 }
 
 int ErrorTextId(int result, int refusal) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/ui/message_manager.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/lobby/rooms/room_list.h"
 #include "client/login/my_info.h"
@@ -50,7 +51,7 @@ void GameHub::SetSyncLobby() {
 }
 
 template <class Answer, class Message, class Apply>
-void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::*result, Apply apply) {
+void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::* result, Apply apply) {
     const auto answered = [this, result, apply](const Answer& answer) {
         if (answer.RS == 0) apply(answer);
         (this->*result)(answer.RS);
@@ -64,13 +65,13 @@ void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult 
     request.RN = roomNo;
     request.PW = password;
     SendRoomRequest<ANS_JOIN_ROOM>(request, &GameHub::onJoinRoomRequestResult,
-                       [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
+                                   [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
 void GameHub::RequestQuickJoinRoom(OnResult requestResult) {
     onQuickJoinRoomRequestResult = std::move(requestResult);
     SendRoomRequest<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), &GameHub::onQuickJoinRoomRequestResult,
-                        [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
+                                    [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
 void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult requestResult) {
@@ -78,8 +79,9 @@ void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult 
     REQ_CHANGE_WAITING_ROOM_PASSWORD request;
     request.RN = roomNo;
     request.PW = password;
-    SendRoomRequest<ANS_CHANGE_WAITING_ROOM_PASSWORD>(request, &GameHub::onLockRoomRequestResult,
-                                          [this](const auto& answer) { LockRoomUpdateData(answer.PW); });
+    SendRoomRequest<ANS_CHANGE_WAITING_ROOM_PASSWORD>(
+        request, &GameHub::onLockRoomRequestResult,
+        [this](const auto& answer) { LockRoomUpdateData(answer.PW); });
 }
 
 void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, bool /*allowIntrusion*/,
@@ -133,7 +135,7 @@ REGISTER_PUSH_HANDLER("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_C
 void GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push) {
     if (!GameRoom::IsInOnlineRoom()) return;
     const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(push);
-    MessageManager::AddMessage(change.PW.empty() ? 100903 : 100905, 2);
+    MessageManager::AddMessage(change.PW.empty() ? text_id::kRoomUnlocked : text_id::kRoomLocked, 2);
     dynamic_cast<GameHub&>(hub).LockRoomUpdateData(change.PW);
 }
 

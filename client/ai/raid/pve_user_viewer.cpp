@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/items/shop/shop_buy_popup.h"
 #include "client/lobby/lobby_scene.h"
@@ -84,7 +85,7 @@ void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTab
     Fill(_slots, groups.size(), _originalPopupSlot, _popupSlotRoot);
     for (std::size_t i = 0; i < _slots.size(); ++i)
         if (i < groups.size())
-            _slots[i]->Show(Format(UILabelEx::GetString(101023), groups[i].first), _originalItemSlot,
+            _slots[i]->Show(Format(UILabelEx::GetString(text_id::kRank), groups[i].first), _originalItemSlot,
                             groups[i].second);
         else
             _slots[i]->Hide();

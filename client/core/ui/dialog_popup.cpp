@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/data/text_ids.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
 
@@ -72,6 +73,6 @@ bool DialogPopup::IsCloseContents(eLoadContents contents) {
 
 bool DialogPopup::ContentsClose(eLoadContents _value) {
     if (!IsCloseContents(_value)) return false;
-    OpenPopup(Alert, UILabelEx::GetString(100420), UILabelEx::GetString(100421));
+    OpenPopup(Alert, UILabelEx::GetString(text_id::kConnectionNotice), UILabelEx::GetString(100421));
     return true;
 }

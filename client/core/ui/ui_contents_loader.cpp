@@ -8,6 +8,7 @@
 #include "client/core/ui/load_contents.h"
 #include "client/core/ui/message_manager.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/text_ids.h"
 #include "engine/assets/template.h"
 #include "engine/scene/class_info.h"
 
@@ -72,7 +73,7 @@ void UiContentsLoader::OnLoadDone(const Open& open) {
     if (open->ui) return;
     // There is nothing to show: the player goes on where he was.
     QivLog::LogError("no page " + key);
-    MessageManager::ShowError(100459, 2);
+    MessageManager::ShowError(text_id::kConnectionFailed, 2);
     std::erase(activeContentsList, open);
     HideDownloadUI();
 }

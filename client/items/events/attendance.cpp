@@ -6,6 +6,7 @@
 #include "client/core/qiv_log.h"
 #include "client/core/ui/message_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
@@ -59,7 +60,7 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
         }
         if (answer.RS != 0) {
             QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(answer.RS));
-            MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, 100459), 2);
+            MessageManager::ShowError(QivSignalR::ErrorTextId(answer.RS, text_id::kConnectionFailed), 2);
             return;
         }
         if (answer.GI == static_cast<int>(eFixedItem::Point1) ||

@@ -3,6 +3,7 @@
 #include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/inventory/inventory_equip_popup.h"
 #include "client/items/shop/shop.h"
 #include "client/lobby/lobby_scene.h"
@@ -105,7 +106,7 @@ void AttendanceProductObject::OnClickEvent() {
     const auto claimed = [this] {
         UpdateInfo();
         _onClaimed();
-        PopupManager::ShowReward(620, kClaimed);
+        PopupManager::ShowReward(text_id::kNotice, kClaimed);
     };
     const auto claim = [this, isToday, claimed] {
         const auto type =

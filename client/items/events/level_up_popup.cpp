@@ -3,6 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/events/open_event_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
@@ -65,7 +66,7 @@ void LevelUpPopupUI::SetRankData(int nextLevel) {
     _nextRankUI->UpdateUI(next->Max_Value - 1);
     _beforeRankLabel->text = name(800, before);
     _nextRankLabel->text = name(800, *next);
-    _titleLabel->text = name(799, *next);
+    _titleLabel->text = name(text_id::kPromoted, *next);
 }
 
 void LevelUpPopupUI::SetRewardData(const std::vector<InventoryItem>& items) {
@@ -81,6 +82,6 @@ void LevelUpPopupUI::onClickConfirmButton() {
         if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(eLoadContents::lobbymain, "");
         OpenEventManager::Instance().CheckIsOpenEvent();
     };
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, 100841, {LobbyScene::instance().Get(), toLobby},
-                                  {});
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kNotice, 100841,
+                                  {LobbyScene::instance().Get(), toLobby}, {});
 }

@@ -5,6 +5,7 @@
 #include "client/core/etc.h"
 #include "client/core/ui/message_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/inventory/bag_preset.h"
 #include "client/items/model/inventory.h"
 #include "client/lobby/lobby_scene.h"
@@ -113,7 +114,7 @@ bool InventoryEquipPopup::Show() {
     SetLable->SetText(where);
     const bool ticks = Opened::Now().by != eItemLocate::attendance;
     if (item->ItemCount > 1 || item->kind == Kind::fixedItem)  // those are used up
-        DateLable->SetText(Format(UILabelEx::GetString(100462), item->ItemCount));
+        DateLable->SetText(Format(UILabelEx::GetString(text_id::kItemCount), item->ItemCount));
     else if (item->remainTime == -1 && item->expiredHour == -1)
         DateLable->SetText(UILabelEx::GetString(403));
     else if (item->remainTime == -1 || !item->isActive)

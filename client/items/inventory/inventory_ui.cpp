@@ -4,6 +4,7 @@
 
 #include "client/core/ui/page_buttons.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/scene/class_info.h"
@@ -82,18 +83,18 @@ const TabInfo kTabs[] = {
      {{1080,
        {WEAPON_CLASS_RIFLE, WEAPON_CLASS_SNIPER, WEAPON_CLASS_MACHINEGUN, WEAPON_CLASS_SUBMACHINEGUN,
         WEAPON_CLASS_SHOTGUN}},
-      {1021, {WEAPON_CLASS_RIFLE}},
-      {1022, {WEAPON_CLASS_SNIPER}},
-      {1023, {WEAPON_CLASS_MACHINEGUN}},
-      {1024, {WEAPON_CLASS_SUBMACHINEGUN}},
-      {1025, {WEAPON_CLASS_SHOTGUN}}}},
+      {text_id::kRifles, {WEAPON_CLASS_RIFLE}},
+      {text_id::kSniperRifles, {WEAPON_CLASS_SNIPER}},
+      {text_id::kMachineGuns, {WEAPON_CLASS_MACHINEGUN}},
+      {text_id::kSubmachineGuns, {WEAPON_CLASS_SUBMACHINEGUN}},
+      {text_id::kShotguns, {WEAPON_CLASS_SHOTGUN}}}},
     {&Weapons, {{1080, {WEAPON_CLASS_PISTOL}}}},
     {&Weapons, {{1080, {WEAPON_CLASS_STRIKE}}}},
     {&Grenades,
      {{1080, {GRENADE_TYPE_NUM}},
-      {1083, {GRENADE_TYPE_FLASH_BANG}},
-      {1084, {GRENADE_TYPE_EXPLOSION}},
-      {1085, {GRENADE_TYPE_SMOKE}}}},
+      {text_id::kFlashGrenades, {GRENADE_TYPE_FLASH_BANG}},
+      {text_id::kFragGrenades, {GRENADE_TYPE_EXPLOSION}},
+      {text_id::kSmokeGrenades, {GRENADE_TYPE_SMOKE}}}},
     {&Characters, {{1080, {}}}},
     {&Outfits, {{1080, {}}}},
     {&Others, {{1080, {}}}},

@@ -2,6 +2,7 @@
 
 #include "client/core/etc.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/inventory/inventory_equip_popup.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/process_state.h"
@@ -42,7 +43,7 @@ std::string ItemUI::Base::GetEquipString(std::int64_t uid) {
     if (item->kind == ItemBase::Kind::character)
         return uid == mine.currentCharacterUID ? UILabelEx::GetString(100913) : "";
     const int bag = mine.GetEquipBagIdx(uid);
-    return bag >= 0 && bag <= 3 ? UILabelEx::GetString(100404 + bag) : "";
+    return bag >= 0 && bag <= 3 ? UILabelEx::GetString(text_id::kFirstBag + bag) : "";
 }
 
 void ItemUI::Base::UpdateUi(InventoryUiItem& cell, const ItemBase& item) {
@@ -51,7 +52,7 @@ void ItemUI::Base::UpdateUi(InventoryUiItem& cell, const ItemBase& item) {
     cell.Owner().SetActive(true);
     const bool lasts = item.remainTime == -1 && item.expiredHour == -1;
     ShowText(cell._remainText, Etc::GetRemainTime(lasts ? -1 : Etc::HourToSecond(item.expiredHour)));
-    ShowText(cell.countText, Format(UILabelEx::GetString(100462), item.ItemCount));
+    ShowText(cell.countText, Format(UILabelEx::GetString(text_id::kItemCount), item.ItemCount));
     if (cell._inventoryItemPremiumUI) cell._inventoryItemPremiumUI->SetUI(item.IsPremium() == 1, 0);
 }
 
@@ -140,7 +141,7 @@ ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate
     const bool isPiece = item->kind == ItemBase::Kind::Item_Piece;
     const bool counts = item->kind == ItemBase::Kind::fixedItem;  // how many matters, not how long
     if (isPiece) ShowText(_remainText, "");
-    if (counts) ShowText(_remainText, Format(UILabelEx::GetString(100462), item->ItemCount));
+    if (counts) ShowText(_remainText, Format(UILabelEx::GetString(text_id::kItemCount), item->ItemCount));
     Show(countText, !isPiece);
     Show(_inventoryItemPieceUI, isPiece);
     if (isPiece && _inventoryItemPieceUI) _inventoryItemPieceUI->SetInformation(*item);

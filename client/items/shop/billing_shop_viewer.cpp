@@ -6,6 +6,7 @@
 #include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
@@ -164,7 +165,7 @@ void BuyGpPopup::OnClick_Buy() {
 void BuyGpPopup::OnBuyGpSuccess(int result) {
     ShowRoot(buySuccessRoot);
     shopProductItem->Owner().SetActive(false);
-    buyResultDesc->SetStringID(result == 0 ? 100556 : 100723);
+    buyResultDesc->SetStringID(result == 0 ? 100556 : text_id::kPurchaseFailed);
 }
 
 void BuyGpPopup::OnClick_Link() {

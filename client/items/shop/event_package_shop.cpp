@@ -6,6 +6,7 @@
 #include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/items/shop/shop_item.h"
 #include "client/items/shop/shop_ui.h"
@@ -194,7 +195,7 @@ void EventPackageShop::OnClickUiBtn_BuyPackage() {
     const Handler<> buy{this, &EventPackageShop::StartPurchase};
     if (CheckExistItem(package->PackageGroup)) return ShowNotifyOwnedItemPopup(true, buy);
     constexpr int kBuyFor = 110849;
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice,
                                   Format(UILabelEx::GetString(kBuyFor), UILabelEx::GetString(row->ItemNameID),
                                          ItemManager::FormatItemCount(row->PriceType, row->Price)),
                                   buy, {});
@@ -248,9 +249,9 @@ void EventPackageShop::InitStore() {
 void EventPackageShop::OnBuyDone(int result) {
     const auto popup = std::exchange(buyDoneAction, {});
     if (popup.Alive()) return popup(result);
-    if (result != 0) return PopupManager::ShowError(620, Shop::PurchaseErrorTextID(result));
+    if (result != 0) return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
     Refresh();
-    PopupManager::ShowReward(100555, 100924);
+    PopupManager::ShowReward(text_id::kPurchaseTitle, text_id::kPackageArrivesLater);
 }
 
 void EventPackageShop::OnPurchaseSuccess(int cash) {
@@ -273,8 +274,8 @@ void EventPackageShop::OnPurchaseFail(int code) {
 }
 
 void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& yes) {
-    PopupManager::ShowCommonPopup(canBuy ? ePopupType::TwoButton : ePopupType::OneButton, 620,
-                                  canBuy ? 100922 : 100507, canBuy ? yes : Handler<>(), {});
+    PopupManager::ShowCommonPopup(canBuy ? ePopupType::TwoButton : ePopupType::OneButton, text_id::kNotice,
+                                  canBuy ? 100922 : text_id::kAlreadyOwned, canBuy ? yes : Handler<>(), {});
 }
 
 // ---- every day ----
@@ -283,7 +284,8 @@ void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& ye
 void EventPackageShop::Request_MonthlyPackageReward() {
     const auto rewarded = [](const PackageInfo& info) {
         if (!info.LSL.empty())
-            PopupManager::ShowReward(100931, Format(UILabelEx::GetString(100926), info.LSL.back()));
+            PopupManager::ShowReward(text_id::kRewardTitle,
+                                     Format(UILabelEx::GetString(100926), info.LSL.back()));
     };
     for (const PackageInfo& open : MyInfo::Instance().incompletePackageList) {
         const auto* head = Packages().GetPackageHeadByPackageGroup(open.GID);

@@ -6,6 +6,7 @@
 #include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
@@ -154,10 +155,11 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
 void PremiumGachaShopViewer::OnBuyResult(int result) {
     const Row* row = Shop::FindRow(std::exchange(currentBilling, -1));
     if (result == 0 || !row) return;
-    if (result == eRtn_MaxCount_Over_Randombox_RewardGoods) return PopupManager::ShowError(100993, 100994);
+    if (result == eRtn_MaxCount_Over_Randombox_RewardGoods)
+        return PopupManager::ShowError(100993, text_id::kCrateRewardsFull);
     const bool isPoor = result == eRtn_ShopItem_Not_Enough_Goods ||
                         result == eRtn_DB_ShopItem_Not_Enough_Gold || result == eRtn_ShopItem_Not_Enough_Cash;
-    if (!isPoor) return PopupManager::ShowError(620, Shop::PurchaseErrorTextID(result));
+    if (!isPoor) return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
     const auto [title, text] = Shop::GetInsufficientFundsText(row->PriceType);
     const auto more = [priceType = row->PriceType] { Shop::Open().onLinkToBilling(priceType); };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {this, more}, {});

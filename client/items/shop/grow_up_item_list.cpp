@@ -5,6 +5,7 @@
 #include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/items/shop/shop.h"
 #include "client/login/my_info.h"
@@ -126,5 +127,5 @@ void GrowUpItemList::OnClickUIBtn_LevelRewardBtn() {
 }
 
 void GrowUpItemList::LevelRewardCallback(const PackageInfo&) {
-    PopupManager::ShowReward(100931, 100925, growUpRewardCompleteCallback);
+    PopupManager::ShowReward(text_id::kRewardTitle, 100925, growUpRewardCompleteCallback);
 }

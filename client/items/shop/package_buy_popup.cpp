@@ -2,6 +2,7 @@
 
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/items/shop/grow_up_item_list.h"
 #include "client/login/service_manager.h"
@@ -55,7 +56,8 @@ void PackageBuyPopup::OnClickBtn_Buy() {
 
 void PackageBuyPopup::OnBuyDone(int result) {
     StopWaiting();
-    if (result != 0) return PopupManager::ShowError(620, Shop::PurchaseErrorTextID(result));
+    if (result != 0) return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
     Shop::Open().onRefreshViewer();
-    PopupManager::ShowReward(100555, 100923, {this, &PackageBuyPopup::HidePopup});
+    PopupManager::ShowReward(text_id::kPurchaseTitle, text_id::kPackageSentByMail,
+                             {this, &PackageBuyPopup::HidePopup});
 }

@@ -4,6 +4,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/items/shop/grow_up_item_list.h"
 #include "client/lobby/lobby_scene.h"
@@ -137,7 +138,8 @@ void Shop::RequestBuyPopup(const Row& row) {
     if (!isListed || IsOwnedPermanently(row.GetItemCode))
         Open()._notifiOwned(false, {});
     else if (HasOneForGood(row.GetItemCode))
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kForAnotherBag, {&Open(), buy}, {});
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kForAnotherBag, {&Open(), buy},
+                                      {});
     else
         Open()._notifiOwned(true, {&Open(), buy});
 }
@@ -157,9 +159,9 @@ int Shop::PurchaseErrorTextID(int result) {
         case eRtn_Restricted_Package_By_BuyCheckStartDay:
             return 110842;
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
-            return 100994;
+            return text_id::kCrateRewardsFull;
         default:
-            return 100723;
+            return text_id::kPurchaseFailed;
     }
 }
 
@@ -176,9 +178,10 @@ void Shop::ShowPaymentFailed(int code) {
     constexpr int kCancelled = -100;
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
     if (code == kCancelled)
-        PopupManager::ShowError(620, 100844);
+        PopupManager::ShowError(text_id::kNotice, 100844);
     else if (code != 0)
-        PopupManager::ShowError(620, engine::Format("{0}({1})", UILabelEx::GetString(100843), code));
+        PopupManager::ShowError(text_id::kNotice,
+                                engine::Format("{0}({1})", UILabelEx::GetString(100843), code));
 }
 
 void Shop::RecordPurchase(int shopItemID) {

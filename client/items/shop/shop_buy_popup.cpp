@@ -5,6 +5,7 @@
 #include "client/core/define.h"
 #include "client/core/etc.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/shop/grow_up_item_list.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
@@ -66,9 +67,9 @@ void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isHeld) {
     holdinfo = row.ID;
     PriceType->name = Shop::CurrencyIcon(row.PriceType);
     Price->text = Format("{0:N0}", row.Price);
-    DayText->text = row.CountType == 1
-                        ? Format(UILabelEx::GetString(100462), row.GetItemCount + row.BonusGetItemCount)
-                        : Etc::GetRemainTime(Etc::HourToSecond(row.Hour));
+    DayText->text = row.CountType == 1 ? Format(UILabelEx::GetString(text_id::kItemCount),
+                                                row.GetItemCount + row.BonusGetItemCount)
+                                       : Etc::GetRemainTime(Etc::HourToSecond(row.Hour));
     SaleValue->Owner().SetActive(row.Sale > 0);
     SaleValue->text = Format("-{0}%  [s]{1:N0}[/s]", row.Sale, row.SalePrice);
     MyButton->SetSelect(isHeld);
@@ -194,7 +195,7 @@ void ShopBuyPopup::ShowResult(bool isBought, const std::string& text) {
     Define::SoundMgr().PlaySound(isBought ? "ui_buy" : "ui_error", {}, false);
     ResultRoot->SetActive(true);
     LoadingUI->SetActive(false);
-    resultTitle->text = UILabelEx::GetString(isBought ? 100555 : 620);
+    resultTitle->text = UILabelEx::GetString(isBought ? text_id::kPurchaseTitle : text_id::kNotice);
     ResultText->text = text;
 }
 

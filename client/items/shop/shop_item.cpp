@@ -2,6 +2,7 @@
 
 #include "client/core/etc.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
@@ -61,7 +62,7 @@ void ShopItem::Show(const Shop::Row* row) {
     _name->SetStringID(row->ItemNameID);
     const int count = row->GetItemCount + row->BonusGetItemCount;
     const bool isHis = Shop::IsOwnedPermanently(row->GetItemCode);  // then there is nothing to sell
-    _remainText->SetText(row->CountType == 1 ? Format(UILabelEx::GetString(100462), count)
+    _remainText->SetText(row->CountType == 1 ? Format(UILabelEx::GetString(text_id::kItemCount), count)
                                              : Etc::GetRemainTime(Etc::HourToSecond(isHis ? -1 : row->Hour)));
     PriceText->text = isHis ? "" : Shop::PriceText(*row);
     PricetypeIcon->name = isHis ? "" : Shop::CurrencyIcon(row->PriceType);

@@ -5,6 +5,7 @@
 #include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/items/shop/shop_buy_popup.h"
 #include "client/items/shop/shop_item.h"
@@ -37,15 +38,15 @@ struct Side {
     int grenadeType = GRENADE_TYPE_NUM;
 };
 const std::vector<Side> kMainSides{{1020},
-                                   {1021, WEAPON_CLASS_RIFLE},
-                                   {1022, WEAPON_CLASS_SNIPER},
-                                   {1023, WEAPON_CLASS_MACHINEGUN},
-                                   {1024, WEAPON_CLASS_SUBMACHINEGUN},
-                                   {1025, WEAPON_CLASS_SHOTGUN}};
+                                   {text_id::kRifles, WEAPON_CLASS_RIFLE},
+                                   {text_id::kSniperRifles, WEAPON_CLASS_SNIPER},
+                                   {text_id::kMachineGuns, WEAPON_CLASS_MACHINEGUN},
+                                   {text_id::kSubmachineGuns, WEAPON_CLASS_SUBMACHINEGUN},
+                                   {text_id::kShotguns, WEAPON_CLASS_SHOTGUN}};
 const std::vector<Side> kThrownSides{{1020},
-                                     {1084, WEAPON_CLASS_THROWN, GRENADE_TYPE_EXPLOSION},
-                                     {1083, WEAPON_CLASS_THROWN, GRENADE_TYPE_FLASH_BANG},
-                                     {1085, WEAPON_CLASS_THROWN, GRENADE_TYPE_SMOKE}};
+                                     {text_id::kFragGrenades, WEAPON_CLASS_THROWN, GRENADE_TYPE_EXPLOSION},
+                                     {text_id::kFlashGrenades, WEAPON_CLASS_THROWN, GRENADE_TYPE_FLASH_BANG},
+                                     {text_id::kSmokeGrenades, WEAPON_CLASS_THROWN, GRENADE_TYPE_SMOKE}};
 const std::vector<Side> kOneSide{{1020}};
 
 const std::vector<Side>& SidesOf(int mid) {
@@ -277,6 +278,6 @@ void ShopUi::SetSelectSingle(ShopItem& cell) {
 }
 
 void ShopUi::ShowNotifiOwnedItemPopup(bool canBuy, const Handler<>& yes) {
-    PopupManager::ShowCommonPopup(canBuy ? ePopupType::TwoButton : ePopupType::OneButton, 620,
-                                  canBuy ? 100506 : 100507, yes, {});
+    PopupManager::ShowCommonPopup(canBuy ? ePopupType::TwoButton : ePopupType::OneButton, text_id::kNotice,
+                                  canBuy ? 100506 : text_id::kAlreadyOwned, yes, {});
 }

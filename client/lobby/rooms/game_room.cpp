@@ -11,6 +11,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room_setting.h"
@@ -357,8 +358,8 @@ void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
         ans_intrusion_start() = std::make_unique<IntrusionStart>(answer);
         return LoadInGameLoadingScene();
     }
-    if (answer.RS == eRtn_Room_Loading_Game) MessageManager::ShowError(101118, 2);
-    if (answer.RS == eRtn_Room_End_Game_Soon) MessageManager::ShowError(101117, 2);
+    if (answer.RS == eRtn_Room_Loading_Game) MessageManager::ShowError(text_id::kMatchIsLoading, 2);
+    if (answer.RS == eRtn_Room_End_Game_Soon) MessageManager::ShowError(text_id::kMatchEndsSoon, 2);
 }
 
 REGISTER_PUSH_HANDLER("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START, game)
@@ -474,7 +475,7 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     if (leave.RN == 0 || leave.RN != currentRoomInfo().RN) return;
     State::Instance().roomLeaveType = static_cast<eRoomLeaveType>(leave.RLT);
     if (RLT() == eRoomLeaveType::MasterKick) MessageManager::AddMessage(300431, 3);
-    if (RLT() == eRoomLeaveType::GameEnd) MessageManager::AddMessage(300432, 3);
+    if (RLT() == eRoomLeaveType::GameEnd) MessageManager::AddMessage(text_id::kMatchIsOver, 3);
     if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(eLoadContents::lobbymain, "");
 }
 

@@ -7,6 +7,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/rooms/game_room.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
@@ -346,6 +347,7 @@ void GameRoomSetting::OnModeDropDownChange(int index) {
     if (mode != ModeIndex_AIRaid || GameRoom::sData().Count() <= kMostInRaid)
         return GameRoom::ChangeRoomInfo(mode, RoomSettingCategory::Mode);
     if (const auto dialogs = DialogPopup::Instance())
-        dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(620), UILabelEx::GetString(200157));
+        dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(text_id::kNotice),
+                           UILabelEx::GetString(200157));
     SetValue();
 }

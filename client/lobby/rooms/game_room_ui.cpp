@@ -6,6 +6,7 @@
 #include "client/core/ui/popup_ui.h"
 #include "client/core/ui/ui_contents_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/events/notification.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/net/game_hub.h"
@@ -302,7 +303,7 @@ void GameRoomUi::OnClickUiBtn_Bag() {
 
 void GameRoomUi::OnClickLockChange() {
     if (!GameRoom::IsMaster()) {
-        MessageManager::ShowError(100912, 2);
+        MessageManager::ShowError(text_id::kOnlyOwnerLocksRoom, 2);
     } else if (_isGameCountDownStarted) {
         return;
     } else if (Room().HasPW != 1) {
@@ -315,7 +316,7 @@ void GameRoomUi::OnClickLockChange() {
 
 void GameRoomUi::ExecuteUnlockRoomState() {
     const auto answered = [](int code) {
-        if (code == eRtn_Success) MessageManager::AddMessage(100903, 2);
+        if (code == eRtn_Success) MessageManager::AddMessage(text_id::kRoomUnlocked, 2);
     };
     if (auto* hub = GameHub::Instance()) hub->RequestLockRoom(Room().RN, "", {this, answered});
 }
@@ -388,7 +389,7 @@ Coroutine GameRoomUi::CountDowner() {
 
 void GameRoomUi::OnMatchMissing() {
     CountDown(false);
-    MessageManager::ShowError(100459, 2);
+    MessageManager::ShowError(text_id::kConnectionFailed, 2);
 }
 
 Coroutine GameRoomUi::FadeInBgm() {

@@ -5,6 +5,7 @@
 #include "client/core/qiv_log.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/login/my_info.h"
 #include "client/net/protocol/room_protocol.h"
 #include "engine/core/text.h"
@@ -45,7 +46,7 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     if (UserStateGird) UserStateGird->LayOutLater();
     const auto* table = GameData::getExpInfoTable();
     const auto* row = table ? table->LevelOf(user->TE) : nullptr;
-    if (levelText && row) levelText->text = Format(UILabelEx::GetString(100455), row->Level);
+    if (levelText && row) levelText->text = Format(UILabelEx::GetString(text_id::kLevel), row->Level);
     if (Rank) Rank->UpdateUI(user->TE);
     const bool isMe = user->UKey == MyInfo::Instance().UKey;
     UserNameLable->text = user->NN;

@@ -1,14 +1,15 @@
 #include "client/lobby/rooms/room_errors.h"
 
 #include "client/core/ui/message_manager.h"
+#include "client/data/text_ids.h"
 #include "client/net/protocol/return_type.h"
 
 int JoinErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_ROOM_FULL:
-            return 1207;
+            return text_id::kRoomFull;
         case eRtn_JoinRoom_WrongPassword:
-            return 100907;
+            return text_id::kWrongRoomPassword;
         case eRtn_JoinRoom_EmptyRoom:
             return 1209;
         case eRtn_JoinRoom_Already_Started:
@@ -16,9 +17,9 @@ int JoinErrorTextID(int code) {
         case eRtn_Room_Disallow_Intrusion:
             return 101142;
         case eRtn_Room_End_Game_Soon:
-            return 101117;
+            return text_id::kMatchEndsSoon;
         case eRtn_Room_Loading_Game:
-            return 101118;
+            return text_id::kMatchIsLoading;
         default:
             return -1;
     }

@@ -2,6 +2,7 @@
 
 #include "client/core/ui/message_manager.h"
 #include "client/data/tables/data_util.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/room_errors.h"
 #include "client/net/game_hub.h"
@@ -98,9 +99,9 @@ void RoomEnterPopupUI::OnResult(int code) {
     if (code == eRtn_Success)
         LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     else if (code == eRtn_JoinRoom_ROOM_FULL)
-        MessageManager::ShowError(1207, 2);
+        MessageManager::ShowError(text_id::kRoomFull, 2);
     else if (code == eRtn_JoinRoom_WrongPassword)
-        MessageManager::ShowError(100907, 2);
+        MessageManager::ShowError(text_id::kWrongRoomPassword, 2);
     else
         ShowRoomError(code);
 }
@@ -116,7 +117,7 @@ void RoomUsePasswordPopupUI::OnClick_Yes() {
 void RoomUsePasswordPopupUI::OnResult(int code) {
     Close();
     if (code == eRtn_Success)
-        MessageManager::AddMessage(100905, 2);
+        MessageManager::AddMessage(text_id::kRoomLocked, 2);
     else if (code == eRtn_Room_Password_Not_Changes)
         MessageManager::AddMessage(MessageManager::Normal, "[ dev ] not change password ", 2);
     else

@@ -4,6 +4,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/data/text_ids.h"
 #include "client/login/generic/login_ui.h"
 #include "client/login/login_checks.h"
 #include "client/login/my_info.h"
@@ -45,7 +46,7 @@ Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> resul
     if (answer->code == 0) {
         result(answer->existed ? eExistsAccount::existed : eExistsAccount::notExisted);
     } else {
-        MessageManager::ShowError(100459, 2);
+        MessageManager::ShowError(text_id::kConnectionFailed, 2);
         if (_loginUI) _loginUI->Show();
     }
 }
@@ -68,7 +69,7 @@ void Login::OnCreatedAccount(const std::string&, int resultCode) {
     } else if (resultCode == eRtn_Server_Closed_For_Check) {
         Define::QivClient()->MoveToServerCheckScene();
     } else {
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727,
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kLoginTitle,
                                       Format("Create account error : {0}", resultCode),
                                       &LoginChecks::QuitGame, {});
     }

@@ -6,6 +6,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/text_ids.h"
 #include "client/items/events/notification_manager.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
@@ -71,19 +72,19 @@ void LoginScene::OnLoginProcessSuccess() {
 
 void LoginScene::ResponseChannelList(const std::vector<ChannelListManager::ChannelInfo>& channelList) {
     if (channelList.empty()) {
-        MessageManager::ShowError(100459, 2);
+        MessageManager::ShowError(text_id::kConnectionFailed, 2);
         return _targetLoginUI->Show();
     }
     ChannelListManager::Instance().SetChannelList(channelList);
     _targetLoginUI->Hide();
-    _loginUiState->text = UILabelEx::GetString(100428);
+    _loginUiState->text = UILabelEx::GetString(text_id::kPreparing);
     _coWaitFor.Stop();
     _coWaitFor = RunCoroutine(WaitforDownload());
 }
 
 Coroutine LoginScene::WaitforDownload() {
-    _loginUiState->text = UILabelEx::GetString(1200);
+    _loginUiState->text = UILabelEx::GetString(text_id::kLoading);
     while (Define::QivDataLoader()->IsDownloading()) co_await NextFrame();
-    _loginUiState->text = UILabelEx::GetString(100438);
+    _loginUiState->text = UILabelEx::GetString(text_id::kEnteringLobby);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
 }

@@ -1,6 +1,7 @@
 #include "client/login/generic/login_ui.h"
 
 #include "client/core/ui/popup_manager.h"
+#include "client/data/text_ids.h"
 #include "client/login/login_checks.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
@@ -102,7 +103,7 @@ void LoginUI::OnSetupNickName(int resultCode) {
         return _login->LoginToAuth();
     }
     MyInfo::Instance().NickName.clear();
-    _nickNamePopup->ShowFailure(QivSignalR::ErrorTextId(resultCode, 100719));
+    _nickNamePopup->ShowFailure(QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected));
 }
 
 // ---- phones ----
@@ -127,8 +128,8 @@ void MobileLoginUI::StartLoginNextProcess() { ReplaceCoroutine(_login->StartProc
 void MobileLoginUI::OnClickGuestLogin() {
     LoginUI::Hide();
     const auto confirmed = [this] { ReplaceCoroutine(_login->CreateAccountAsGuest(ThisDevice())); };
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100846, {this, confirmed},
-                                  {this, &MobileLoginUI::Show});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, text_id::kGuestAccountWarning,
+                                  {this, confirmed}, {this, &MobileLoginUI::Show});
 }
 
 void MobileLoginUI::OnClickSocialLogin() {

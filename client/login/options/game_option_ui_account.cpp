@@ -11,6 +11,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/text_ids.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_main.h"
 #include "client/lobby/lobby_scene.h"
@@ -118,7 +119,7 @@ void GameOptionUi::RequestNickName(const std::string& name) {
     const auto answered = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
         const auto popup = World::current->Find<NickNamePopup>();
         if (answer.RS != 0) {
-            if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(answer.RS, 100719));
+            if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(answer.RS, text_id::kNicknameRejected));
             return;
         }
         MyInfo::Instance().NickName = nickName->text = name;
@@ -134,12 +135,12 @@ void GameOptionUi::RequestNickName(const std::string& name) {
 // ---- logging out ----
 
 void GameOptionUi::OnClickLogout() {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100848, {this, &GameOptionUi::LogoutProcess},
-                                  {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, 100848,
+                                  {this, &GameOptionUi::LogoutProcess}, {});
 }
 void GameOptionUi::OnClickLogin() {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100847, {this, &GameOptionUi::LogoutProcess},
-                                  {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, 100847,
+                                  {this, &GameOptionUi::LogoutProcess}, {});
 }
 
 void GameOptionUi::LogoutProcess() {
@@ -257,7 +258,7 @@ Coroutine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
 
     if (!*hasTexts) {
         ShowCurrentLanguage();
-        MessageManager::ShowError(100459, 2);
+        MessageManager::ShowError(text_id::kConnectionFailed, 2);
         co_return;
     }
     for (const auto& name : localizing.UpdateLocalizing(languageType))
@@ -291,7 +292,7 @@ void GameOptionUi::OnRegionDropdownValueChange(int index) {
     const auto* current = ServiceManager::Instance().CurrentServiceRegion();
     if (current && current->CC == chosen) return;
     ShowCurrentRegion();  // that is where the player is until he has left it
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 101147, 101175,
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kAccountNotice, 101175,
                                   {this, [this, chosen] { LogoutForChangeRegion(chosen); }}, {});
 }
 

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "client/core/ui/ui_label_ex.h"
+#include "client/data/text_ids.h"
 #include "client/match/match_events.h"
 #include "client/player/game_player.h"
 #include "client/player/input/touch_input.h"
@@ -38,17 +39,17 @@ constexpr MatchKey InTurn(MatchKey row) {
 }
 
 constexpr MatchKey kKeys[] = {
-    {'w', 111201, nullptr, &Walk<0, 1>},
-    {'a', 111201, nullptr, &Walk<-1, 0>},
-    {'s', 111201, nullptr, &Walk<0, -1>},
-    {'d', 111201, nullptr, &Walk<1, 0>},
-    {keys::Space, 111205, [](GamePlayer& me) { me.movement.OnCommandOn_Jump(); }},
-    {keys::LeftShift, 111206, nullptr, &Duck<true>, &Duck<false>},
-    {keys::Mouse0, 111207, nullptr, [](GamePlayer& me) { me.OnCommandOn_Shoot(); },
+    {'w', text_id::kKeyWalk, nullptr, &Walk<0, 1>},
+    {'a', text_id::kKeyWalk, nullptr, &Walk<-1, 0>},
+    {'s', text_id::kKeyWalk, nullptr, &Walk<0, -1>},
+    {'d', text_id::kKeyWalk, nullptr, &Walk<1, 0>},
+    {keys::Space, text_id::kKeyJump, [](GamePlayer& me) { me.movement.OnCommandOn_Jump(); }},
+    {keys::LeftShift, text_id::kKeyDuck, nullptr, &Duck<true>, &Duck<false>},
+    {keys::Mouse0, text_id::kKeyFire, nullptr, [](GamePlayer& me) { me.OnCommandOn_Shoot(); },
      [](GamePlayer& me) { me.OnCommandBtnUpOn_Shoot(); }},
     {keys::Mouse1, 111208, [](GamePlayer& me) { me.OnCommandOn_WeaponSpecial(); }, nullptr,
      [](GamePlayer& me) { me.OnKnifeChargeCheck(); }},
-    {'r', 111209, [](GamePlayer& me) { me.OnCommandOn_WeaponReaload(); }},
+    {'r', text_id::kKeyReload, [](GamePlayer& me) { me.OnCommandOn_WeaponReaload(); }},
     {'e', 111216, [](GamePlayer&) { Interaction::RequestUse(); },
      [](GamePlayer& me) { me.OnCommandOn_Action(); }},
     InTurn({'g', 111217, [](GamePlayer& me) { me.DropItem(me.weaponSlotMgr()->curSlot); }}),

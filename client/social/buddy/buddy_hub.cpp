@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/ui/message_manager.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/buddy_hub.h"
@@ -41,8 +42,9 @@ void Explain(int code, bool accepts) {
         return;
     }
     const auto text = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
-    MessageManager::ShowError(text == std::end(kTexts) ? QivSignalR::ErrorTextId(code, 100459) : text->second,
-                              1);
+    MessageManager::ShowError(
+        text == std::end(kTexts) ? QivSignalR::ErrorTextId(code, text_id::kConnectionFailed) : text->second,
+        1);
 }
 
 // Whether whoever asked goes on. Players who can't take more requests are dealt with like those who were

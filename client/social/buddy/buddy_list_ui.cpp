@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/ui/message_manager.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/social/buddy/buddy_hub.h"
 #include "client/social/chat/chatting_manager.h"
@@ -56,7 +57,7 @@ void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     _info.Set(info);
     if (!info) return;
     _playerName->text = info->NN;
-    _level->text = Format(UILabelEx::GetString(100455), info->E);
+    _level->text = Format(UILabelEx::GetString(text_id::kLevel), info->E);
     if (_rank) _rank->ShowLevel(info->E);
     if (!_playerState) return;
     constexpr int kOffline = 110360;  // the others follow
@@ -179,7 +180,7 @@ void BuddyListSub::OnClick_Block() {
     const auto block = [nickName = _targetNickName] {
         Buddy_Interwork::buddyHub().req_register_blocklist(nickName, &Block);
     };
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice,
                                   Format(UILabelEx::GetString(110354), _targetNickName), {this, block}, {});
 }
 

@@ -8,6 +8,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/text_filter.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/match_events.h"
@@ -130,7 +131,7 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     const ChattingType sentAs = toLobby ? ChattingType::LobbyMessage : line.type;
     const bool sent = (target == Match && GameChatHub::SendChat(sentAs, line.Message, line.toUser)) ||
                       LobbyChatHub::SendChat(sentAs, line.Message, line.toUser);
-    if (!sent) return ShowSystemLine(UILabelEx::GetString(100914)), false;
+    if (!sent) return ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost)), false;
     SameMessagecCount = line.Message == priveChatting ? SameMessagecCount + 1 : 0;
     priveChatting = line.Message;
     ++ChattingCount;
@@ -191,7 +192,8 @@ void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingT
 }
 
 void ChattingManager::OnGetChattingExeption(ChattingException type) {
-    static constexpr int kTexts[] = {1759, 1759, 1760, 1761};
+    static constexpr int kTexts[] = {text_id::kNoSuchPlayer, text_id::kNoSuchPlayer, 1760,
+                                     text_id::kNotInClan};
     const auto index = static_cast<std::size_t>(type);
     ShowSystemLine(index < std::size(kTexts) ? UILabelEx::GetString(kTexts[index]) : "");
 }

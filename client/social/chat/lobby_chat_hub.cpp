@@ -5,6 +5,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/ui_label_ex.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/chat_hubs.h"
@@ -34,7 +35,7 @@ bool Say(eHubType hub, ChattingType type, const std::string& msg, const std::str
 void SayThatThereIsNone() {
     auto& chat = ChattingManager::Instance();
     chat.LobbyChatting_ChangeState(ChattingManager::eState::eDisable);
-    chat.ShowSystemLine(UILabelEx::GetString(100914));
+    chat.ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
 }
 
 void OnLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {

@@ -1,5 +1,6 @@
 #include "client/social/chat/lobby_chatting_ui.h"
 
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
@@ -36,7 +37,8 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
 
 bool LobbyChattingUI::Show() {
     const bool begins = UiContents::Show();
-    TagButton[0]->SetText(GameRoom::currentRoomInfo().RN > 0 ? 110319 : 100439);  // who hears such lines
+    TagButton[0]->SetText(GameRoom::currentRoomInfo().RN > 0 ? 110319
+                                                             : text_id::kLobby);  // who hears such lines
     TagButton[0]->SetSelect(NormalChattingFilter);
     _TextList->scroll = 1;  // the newest lines first
     for (std::size_t i = 1; i < TagButton.size(); ++i) TagButton[i]->SetEnable(false, false);
@@ -82,7 +84,7 @@ void LobbyChattingUI::OnChattingTypeChange(ChattingType type) {
     TextInput->hint = UILabelEx::GetString(type == ChattingType::GroupMessage     ? 110321
                                            : type == ChattingType::ClanMessage    ? 110322
                                            : type == ChattingType::WhisperMessage ? 110323
-                                                                                  : 110318);
+                                                                                  : text_id::kChatPrompt);
 }
 
 void LobbyChattingUI::OnClickFilterBtn(ChattingType type) {

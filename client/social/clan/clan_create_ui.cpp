@@ -2,6 +2,7 @@
 
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/text_filter.h"
+#include "client/data/text_ids.h"
 #include "client/login/my_info.h"
 #include "client/social/clan/clan.h"
 #include "client/social/clan/clan_interwork.h"
@@ -50,5 +51,5 @@ int ClanCreateUI::ValidationErrorTextID(const ClanInfo& info) const {
     if (length < kShortestName || length > kLongestName) return 100034;
     if (info.MI.BG == 0 || info.MI.F == 0 || info.MI.M == 0) return 100035;
     if (Utf16Length(info.DSC) < kShortestText) return 100037;
-    return TextFilter::SlangFilter::Instance().IsVaildWord(info.CN) ? 0 : 111936;
+    return TextFilter::SlangFilter::Instance().IsVaildWord(info.CN) ? 0 : text_id::kClanNameNotAllowed;
 }

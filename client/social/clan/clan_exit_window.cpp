@@ -1,5 +1,6 @@
 #include "client/social/clan/clan_exit_window.h"
 
+#include "client/data/text_ids.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/social/clan/clan.h"
@@ -29,7 +30,8 @@ void ClanExitWindow::ShowMenu() {
 }
 
 void ClanExitWindow::OnBreakUpClan() {
-    if (MyClanInfo::Instance().ClanMemberCount > 1) return ClanUI::ShowAlert(UILabelEx::GetString(100086));
+    if (MyClanInfo::Instance().ClanMemberCount > 1)
+        return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanStillHasMembers));
     ConfirmBreakUp();
 }
 
@@ -37,7 +39,8 @@ void ClanExitWindow::OnBreakUpClan() {
 void ClanExitWindow::OnWithDrawClan() {
     const MyClanInfo& mine = MyClanInfo::Instance();
     if (mine.Grade == eClanMemberGrade::Leader) {
-        if (mine.ClanMemberCount > 1) return ClanUI::ShowAlert(UILabelEx::GetString(100085));
+        if (mine.ClanMemberCount > 1)
+            return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanLeaderCannotLeave));
         return ConfirmBreakUp();
     }
     const auto leave = [] {

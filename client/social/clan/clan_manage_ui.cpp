@@ -1,5 +1,6 @@
 #include "client/social/clan/clan_manage_ui.h"
 
+#include "client/data/text_ids.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/social/clan/clan.h"
@@ -85,9 +86,7 @@ void ClanMemberListUI::UpdatePageView(int page) {
 void ClanMemberListUI::SearchMember() {
     if (IsBlank(_input->text)) return UpdatePageView(0);
     Clan_Interwork::Instance()._clanHub.req_clan_member_search(
-        Trim(_input->text), {this, [this] {
-                                 CallLater(0.5, {this, &ClanMemberListUI::SearchResult});
-                             }});
+        Trim(_input->text), {this, [this] { CallLater(0.5, {this, &ClanMemberListUI::SearchResult}); }});
 }
 
 void ClanMemberListUI::SearchResult() {
@@ -95,7 +94,7 @@ void ClanMemberListUI::SearchResult() {
     Clan::Instance().SetWaitPage(false);
     const auto& found = Clan_Interwork::Instance().sMemberInfo;
     if (found) return _list.UpdateList<ClanMemeberElement>(std::vector{*found});
-    ClanUI::ShowAlert(UILabelEx::GetString(111931));
+    ClanUI::ShowAlert(UILabelEx::GetString(text_id::kNoSuchClanMember));
 }
 
 // ---- the window ----

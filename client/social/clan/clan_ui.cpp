@@ -4,6 +4,7 @@
 
 #include "client/core/ui/dialog_popup.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
@@ -35,14 +36,19 @@ struct Menu {
 };
 
 // What a refusal means to the player. Others show as their number.
-constexpr std::pair<int, int> kRefusals[] = {
-    {eRtn_DB_Clan_Dont_Break, 100086},      {eRtn_DB_Clan_Dont_Have_Auth, 111930},
-    {eRtn_DB_Clan_User_Dont_Exist, 111931}, {eRtn_DB_Clan_User_Max, 111932},
-    {eRtn_DB_Clan_Dont_Exist, 111933},      {eRtn_DB_Clan_Another_Join, 111934},
-    {eRtn_DB_Clan_Dont_Leave, 100085},      {eRtn_Clan_Another_Join, 111934},
-    {eRtn_Clan_Name_Already_Use, 111935},   {eRtn_NameInvalid, 111936},
-    {eRtn_DB_Too_Many_Request, 111937},     {eRtn_Server_Exception, 110145},
-    {QivSignalR::kNoAnswer, 100459}};
+constexpr std::pair<int, int> kRefusals[] = {{eRtn_DB_Clan_Dont_Break, text_id::kClanStillHasMembers},
+                                             {eRtn_DB_Clan_Dont_Have_Auth, 111930},
+                                             {eRtn_DB_Clan_User_Dont_Exist, text_id::kNoSuchClanMember},
+                                             {eRtn_DB_Clan_User_Max, 111932},
+                                             {eRtn_DB_Clan_Dont_Exist, 111933},
+                                             {eRtn_DB_Clan_Another_Join, 111934},
+                                             {eRtn_DB_Clan_Dont_Leave, text_id::kClanLeaderCannotLeave},
+                                             {eRtn_Clan_Another_Join, 111934},
+                                             {eRtn_Clan_Name_Already_Use, 111935},
+                                             {eRtn_NameInvalid, text_id::kClanNameNotAllowed},
+                                             {eRtn_DB_Too_Many_Request, 111937},
+                                             {eRtn_Server_Exception, text_id::kNotSaved},
+                                             {QivSignalR::kNoAnswer, text_id::kConnectionFailed}};
 
 constexpr int kOutdated[] = {eRtn_DB_Clan_User_Dont_Exist, eRtn_DB_Clan_Dont_Exist, eRtn_DB_Clan_Another_Join,
                              eRtn_Clan_Another_Join,       eRtn_DB_Clan_Dont_Break, eRtn_DB_Clan_Dont_Leave};
@@ -63,12 +69,12 @@ ClanUI::eClanSubMenu& ClanUI::MenuState() { return ProcessState::Of<Menu>().open
 
 void ClanUI::ShowAlert(const std::string& text, Handler<> done) {
     if (const auto dialogs = DialogPopup::Instance())
-        dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(620), text, std::move(done));
+        dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(text_id::kNotice), text, std::move(done));
 }
 
 void ClanUI::AskConfirmation(int question, const std::string& name, Handler<> yes) {
     if (const auto dialogs = DialogPopup::Instance())
-        dialogs->OpenPopup(DialogPopup::Confirmation, UILabelEx::GetString(620),
+        dialogs->OpenPopup(DialogPopup::Confirmation, UILabelEx::GetString(text_id::kNotice),
                            Format(UILabelEx::GetString(question), EscapeMarkup(name)), std::move(yes));
 }
 

@@ -7,6 +7,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/data_util.h"
 #include "client/data/text_filter.h"
+#include "client/data/text_ids.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "engine/assets/settings.h"
@@ -44,7 +45,7 @@ void ShowText(const Ref<Label>& label, const std::string& text) {
 }
 
 void Ask(int question, const Handler<>& yes) {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, question, yes, {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, question, yes, {});
 }
 
 // Which notes he has read, only this machine knows.
@@ -133,7 +134,7 @@ void MailBoxUILetterElement::Open(const ShownMail& note) {
 
 void MailBoxUILetterElement::OnClickTrash() {
     if (const auto meant = _mail.TouchedItem())
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice,
                                       Format(UILabelEx::GetString(100363), EscapeMarkup(meant->SN)),
                                       meant->actions.removeItem, {});
 }

@@ -5,6 +5,7 @@
 
 #include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/net/connection_popups.h"
 #include "client/net/protocol/return_type.h"
@@ -55,7 +56,7 @@ void MailBoxUI::OnClick_RecevieAll() { StartRecevieAll(); }
 
 void MailBoxUI::OnClick_RemoveAll() {
     const auto removeAll = [this] { req_delete_mailbox(0); };
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100825, {this, removeAll}, {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, 100825, {this, removeAll}, {});
 }
 
 // ---- boxes and pages ----
@@ -143,18 +144,23 @@ void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail
 void MailBoxUI::StartWaiting() { _waitingPage->SetActive(true); }
 
 void MailBoxUI::EndWaiting(int result) {
-    static constexpr std::pair<int, int> texts[] = {
-        {eRtn_DB_MailBox_Dont_Exist, 110315}, {eRtn_DB_NoteBox_Dont_Exist, 110315},
-        {eRtn_MailBox_Not_Found_UID, 110315}, {eRtn_MailBox_Already_Take, 110316},
-        {eRtn_MailBox_DB_Error, 1759},        {eRtn_NoteBox_Dont_Send_Me, 110313},
-        {eRtn_NoteBox_Msg_OverFlow, 110314},  {eRtn_DB_Too_Many_Request, 110325}};
+    static constexpr std::pair<int, int> texts[] = {{eRtn_DB_MailBox_Dont_Exist, 110315},
+                                                    {eRtn_DB_NoteBox_Dont_Exist, 110315},
+                                                    {eRtn_MailBox_Not_Found_UID, 110315},
+                                                    {eRtn_MailBox_Already_Take, 110316},
+                                                    {eRtn_MailBox_DB_Error, text_id::kNoSuchPlayer},
+                                                    {eRtn_NoteBox_Dont_Send_Me, 110313},
+                                                    {eRtn_NoteBox_Msg_OverFlow, 110314},
+                                                    {eRtn_DB_Too_Many_Request, 110325}};
     _waitingPage->SetActive(false);
     if (result == 0) return;
     const auto known = std::ranges::find(texts, result, &std::pair<int, int>::first);
-    PopupManager::ShowError(
-        620, known == std::end(texts) ? QivSignalR::ErrorTextId(result, 100459) : known->second);
+    PopupManager::ShowError(text_id::kNotice,
+                            known == std::end(texts)
+                                ? QivSignalR::ErrorTextId(result, text_id::kConnectionFailed)
+                                : known->second);
 }
 
 void MailBoxUI::ShowAlert(const std::string& text) {
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, text, {}, {});
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kNotice, text, {}, {});
 }

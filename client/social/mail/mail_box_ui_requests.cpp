@@ -4,6 +4,7 @@
 #include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
@@ -124,7 +125,7 @@ void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     _waitForUiContentsShow.Release();
     const auto taken = std::exchange(_receivedItems, {});
     EndWaiting(taken.empty() ? answer.RS : 0);
-    if (!taken.empty()) PopupManager::ShowReward(620, FormatItemList(taken));
+    if (!taken.empty()) PopupManager::ShowReward(text_id::kNotice, FormatItemList(taken));
     UpdateView();
 }
 

@@ -4,6 +4,7 @@
 
 #include "client/core/ui/contents_info.h"
 #include "client/core/ui/message_manager.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
@@ -55,7 +56,7 @@ bool ProfileUI::Show() {
 void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
     const auto& profile = answer.userlog;
     if (profile.UKey.empty()) {
-        MessageManager::ShowError(100459, 2);
+        MessageManager::ShowError(text_id::kConnectionFailed, 2);
         return;
     }
     Profile::sData().Set(profile.UKey, profile);
@@ -100,7 +101,7 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     Profile::GetValues(exp, level, currentExp, nextExp, rate);
     NickName->text = profile->NN;
     ClanName->text = profile->CN;
-    Level->text = Format(UILabelEx::GetString(100455), level);
+    Level->text = Format(UILabelEx::GetString(text_id::kLevel), level);
     constexpr int kHighest = 110326;
     Experience->text = nextExp > 0 ? Format("{0} / {1} ({2:G}%)", currentExp, nextExp, rate)
                                    : UILabelEx::GetString(kHighest);
