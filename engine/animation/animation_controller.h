@@ -39,8 +39,8 @@ class StateMachine;
 class AnimationController : public Asset {
 public:
     virtual const StateMachine& Machine() const = 0;  // an override has the one of its base
-    virtual const ClipList& Clips()
-        const = 0;  // in the same order for the state machine and all its overrides
+    // The clips of all states, in the same order for a state machine and its overrides.
+    virtual const ClipList& Clips() const = 0;
     double SecondsOfAllClips() const;
 };
 
@@ -74,8 +74,8 @@ public:
         float seconds = 0;  // the length of the cross-fade
         HAS_FIELDS(Transition)
     };
-    // A clip that is blended with others. Its weight grows as the state's two parameters come near to `x` and
-    // `y`.
+    // A clip that is blended with others. Its weight grows as the state's two parameters
+    // come near to `x` and `y`.
     struct Blend {
         std::string clip;
         float x = 0, y = 0;
@@ -84,15 +84,14 @@ public:
     struct State {
         static constexpr int kNoKind = -1;
 
-        // "GV_Hit.Hit_Body_Back" is also found as "Hit_Body_Back", and with the layer's name and a dot in
-        // front.
+        // "GV_Hit.Hit_Body_Back" is also found as "Hit_Body_Back", and with the
+        // layer's name and a dot in front.
         std::string name;
         std::string clip;          // if it is empty, the clip is called like the state
         std::vector<Blend> blend;  // up to 16 clips that the state blends instead of playing one
         std::string x, y;          // the parameters that control the blending
         float speed = 1;
-        float ease =
-            0.1f;  // seconds in which the bones move from their previous pose to the state's first one
+        float ease = 0.1f;   // seconds in which the bones leave their previous pose
         int kind = kNoKind;  // for the layer's state behaviour, which isn't called for kNoKind
         std::string then;
         std::vector<Transition> next;
@@ -156,8 +155,9 @@ private:
     std::vector<CompiledLayer> compiledLayers_;
 };
 
-// Replaces clips of another controller, but keeps its states. File format: { "base": "pv_basecontroller",
-// "clips": "rifle_clips" }
+// Replaces clips of another controller, but keeps its states. This is the file format:
+//
+//     { "base": "pv_basecontroller", "clips": "rifle_clips" }
 class OverrideController : public AnimationController {
 public:
     struct Pair {

@@ -22,8 +22,8 @@ constexpr double kRoundingError = 1e-9;      // seconds
 
 }  // namespace
 
-// What a layer is playing. Times are counted in lengths of the state's clip: 1.5 is in the middle of its
-// second round.
+// What a layer is playing. Times are counted in lengths of the state's clip: 1.5 is in the
+// middle of its second round.
 struct Animator::Layer {
     struct Request {
         std::size_t state = 0;
@@ -308,8 +308,8 @@ void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
     }
 }
 
-// Advances both states of a cross-fade, and reduces `seconds` by the time that it uses. Returns whether the
-// fade has ended.
+// Advances both states of a cross-fade, and reduces `seconds` by the time that it uses. Returns
+// whether the fade has ended.
 bool Animator::AdvanceFade(Layer& layer, double& seconds, PendingCalls& calls) {
     const double step = std::min(seconds, layer.fadeSeconds - layer.fadedSeconds);
     AdvanceClip(layer, layer.nextTime + step / SecondsOf(layer, layer.nextState), calls);
@@ -352,8 +352,8 @@ void Animator::ResetTriggers(const StateMachine::CompiledTransition& transition)
             values_[condition.parameter] = 0;
 }
 
-// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. An unfinished
-// cross-fade is skipped.
+// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. An
+// unfinished cross-fade is skipped.
 void Animator::EnterState(Layer& layer, std::size_t state, double start, double fadeSeconds,
                           PendingCalls& calls) {
     if (layer.isFading) {

@@ -41,10 +41,10 @@ public:
     HAS_FIELDS(Animator)
 
     std::shared_ptr<AnimationController> controller;  // at runtime, change it with SetController()
-    // Also resets all states and parameters.
+    // Replaces the controller, and resets all states and parameters.
     void SetController(std::shared_ptr<AnimationController> newController);
-    // Resets all states and parameters, and finds the bones again. Call it after adding objects below this
-    // one.
+    // Resets all states and parameters, and finds the bones again. Call it after
+    // adding objects below this one.
     void Rebind();
     void Advance(double seconds);  // animates immediately instead of in the next frame; 0 is possible, too
 
@@ -119,7 +119,7 @@ private:
     void SampleClips(const Layer& layer, LayerPose& sampled) const;
     void ApplyLookAt();
 
-    const AnimationController* boundController_ = nullptr;  // for which the members below were made
+    const AnimationController* boundController_ = nullptr;  // the controller that the members below belong to
     std::vector<float> values_;                             // the parameters' values
     std::vector<Layer> layers_;
     Skeleton skeleton_;

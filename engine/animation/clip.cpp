@@ -68,8 +68,8 @@ float Interpolate(const std::array<float, 4>& times, const std::array<float, 4>&
 }
 
 BonePose Interpolate(const NearbyKeys& keys, float t) {
-    // A quaternion and its negative are the same rotation. The curve has to use those that are near each
-    // other.
+    // A quaternion and its negative are the same rotation. The curve has to use those
+    // that are near each other.
     std::array<float, 4> signs;
     for (int i = 0; i < 4; ++i)
         signs[i] = glm::dot(keys.poses[i]->rotation, keys.poses[1]->rotation) < 0 ? -1 : 1;

@@ -61,8 +61,8 @@ glm::quat RotationTowards(const glm::vec3& from, const glm::vec3& to, float maxD
 
 AnimationClip::BonePose BlendPoses(const AnimationClip::BonePose& from, const AnimationClip::BonePose& to,
                                    float weight) {
-    // A quaternion and its negative are the same rotation. The sign is chosen so that the bone turns the
-    // short way.
+    // A quaternion and its negative are the same rotation. The sign is chosen so that the
+    // bone turns the short way.
     const float toWeight = glm::dot(from.rotation, to.rotation) < 0 ? -weight : weight;
     return {glm::normalize(from.rotation * (1 - weight) + to.rotation * toWeight),
             glm::mix(from.translation, to.translation, weight)};

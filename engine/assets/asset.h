@@ -1,5 +1,5 @@
-// Assets are what bundles contain: textures, fonts, templates and so on. Each kind is a class derived from
-// Asset.
+// Assets are what bundles contain: textures, fonts, templates and so on. Each kind is a
+// class derived from Asset.
 //
 //     if (auto icon = FindAsset<Texture>("icon_gold")) picture->texture = icon;
 //

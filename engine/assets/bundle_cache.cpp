@@ -16,8 +16,8 @@ bool IsValidHash(const BundleHash& version) {
     return version.size() == 32 && version.find_first_not_of("0123456789abcdef") == version.npos;
 }
 
-// Returns the versions of all undamaged bundles in the folder. Other threads may delete files at the same
-// time.
+// Returns the versions of all undamaged bundles in the folder. Other threads may
+// delete files at the same time.
 std::unordered_set<BundleHash> FindIntactBundles(const std::filesystem::path& folder) {
     std::unordered_set<BundleHash> intact;
     std::error_code error;
@@ -50,7 +50,7 @@ bool BundleCache::Has(const std::string& bundle, const BundleHash& version) cons
     return IsValidHash(version) && std::filesystem::exists(FolderOf(bundle) / version, ignored);
 }
 
-// Returns null if this version isn't stored or damaged.
+// Returns null if this version isn't stored, or if the stored file is damaged.
 std::shared_ptr<Bundle> BundleCache::OpenStored(const std::string& bundle, const BundleHash& version) {
     if (!Has(bundle, version)) return nullptr;
     const bool isCheckFinished =

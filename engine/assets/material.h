@@ -18,8 +18,7 @@ public:
     int queue = 0;              // surfaces with a higher number are drawn later
 
     // Values that shaders and the game use by name. "_HighlightedOn" above 0 lets the surface shine in the
-    // colour
-    // "_HighlightColor", or white if there is none. "_OutlineWidth" is in metres.
+    // colour "_HighlightColor", or white if there is none. "_OutlineWidth" is in metres.
     std::map<std::string, float> numbers;
     std::map<std::string, Colour> colours;
     std::map<std::string, std::shared_ptr<Texture>> textures;

@@ -17,26 +17,26 @@ public:
     struct Vertex {
         glm::vec3 position{0, 0, 0};
         glm::vec3 normal{0, 1, 0};
-        // The texture coordinates, from 0 to 1, beginning at the upper left corner. For lines that are
-        // painted on the ground, it is the offset to the line's centre along x and z, because distant lines
-        // are drawn wider.
+        // The texture coordinates, from 0 to 1, beginning at the upper left corner. For lines that
+        // are painted on the ground, it is the offset to the line's centre along x and z, because
+        // distant lines are drawn wider.
         glm::vec2 uv{0, 0};
         std::uint32_t colour = 0xffffffff;  // 0xaabbggrr; the material's colour is multiplied by it
     };
 
     // A box that the object fills completely. It hides objects behind it, and darkens corners next to it.
     struct Occluder {
-        glm::vec3 centre{0, 0, 0}, half{0, 0, 0};  // `half` is half the size
+        glm::vec3 centre{0, 0, 0}, half{0, 0, 0};  // the box's centre, and half its size
         glm::quat rotation{1, 0, 0, 0};
     };
 
     std::vector<Vertex> vertices;
-    // Three indices for each triangle, clockwise as seen from outside. The triangles of small decorations
-    // come last.
+    // Three indices for each triangle, clockwise as seen from outside. The triangles of
+    // small decorations come last.
     std::vector<std::uint32_t> triangles;
     std::uint32_t trimIndexCount = 0;  // how many indices at the end of `triangles` belong to decorations
-    // The same surface without fine edges, for objects at some distance. If it is empty, `triangles` are
-    // used.
+    // The same surface without fine edges, for objects at some distance. If it is
+    // empty, `triangles` are used.
     std::vector<std::uint32_t> lowDetailTriangles;
     std::uint32_t farIndexCount = 0;  // how many indices of lowDetailTriangles are enough for distant objects
     std::vector<Occluder> occluders;

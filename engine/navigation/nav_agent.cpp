@@ -210,8 +210,8 @@ void NavAgent::FollowPath(const NavMesh& mesh, float distance) {
     }
 }
 
-// Moves the agent straight to the link's end, without regard to the ground. Reduces `distance` by what it
-// covers.
+// Moves the agent straight to the link's end, without regard to the ground. Reduces
+// `distance` by what it covers.
 void NavAgent::CrossLink(float& distance) {
     const glm::vec3 offset = path_.corners[nextCorner_] - position_;
     const float remaining = glm::length(offset), step = std::min(distance, remaining);
@@ -232,7 +232,7 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
 
     const bool hasArrived = remaining - step <= 0.01f;
     const float progress =
-        glm::distance(start, position_) / std::max(step, 1e-4f);  // of the step; 1 without obstacles
+        glm::distance(start, position_) / std::max(step, 1e-4f);  // 1 if nothing is in the way
     const bool wasBlocked = isBlocked_;
     isBlocked_ = !hasArrived && !(progress > 0.6f);
     if (isBlocked_ && !wasBlocked) {  // perhaps other agents have pushed this one behind a corner
@@ -245,9 +245,9 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
     return true;
 }
 
-// Pushes the agent out of others that it overlaps. If both avoid each other, each moves half of the distance.
-// An agent that walks also moves to one side; otherwise two agents that meet head-on would block each other
-// for ever.
+// Pushes the agent out of others that it overlaps. If both avoid each other, each moves half of the
+// distance. An agent that walks also moves to one side; otherwise two agents that meet head-on would
+// block each other for ever.
 void NavAgent::AvoidAgents(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || OnLink()) return;

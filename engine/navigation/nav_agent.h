@@ -33,9 +33,9 @@ public:
 
     // Returns false if there is no ground near the agent or the goal.
     bool SetDestination(const glm::vec3& goal);
-    // The path passes obstacles on the same side as the path from `start`. If several clients show the same
-    // agent at slightly different positions, they all have to pass the same `start`, so that it takes the
-    // same path.
+    // The path passes obstacles on the same side as the path from `start`. If several clients show
+    // the same agent at slightly different positions, they all have to pass the same `start`, so
+    // that it takes the same path.
     bool SetDestination(const glm::vec3& goal, const glm::vec3& start);
     glm::vec3 Destination() const { return goal_; }  // the agent's own position if it has no path
     void ResetPath();
@@ -46,8 +46,8 @@ public:
     // The agent's position on the mesh. The object is there, too, unless updatesPosition is false.
     glm::vec3 NextPosition() const { return position_; }
 
-    // Moves the agent to the ground nearest to the position, and removes its path. Returns false if there is
-    // no ground near.
+    // Moves the agent to the ground nearest to the position, and removes its path. Returns false
+    // if there is no ground near.
     bool Warp(const glm::vec3& position);
 
     NavPath PathTo(const glm::vec3& goal) const;  // doesn't change the agent's own path
@@ -84,7 +84,7 @@ private:
     glm::vec3 goal_{0, 0, 0};
     NavPath path_;
     std::size_t nextCorner_ = 0;  // the index of the path's corner that the agent moves to
-    bool isBlocked_ = false;      // on the way to that corner
+    bool isBlocked_ = false;      // something slows the agent on its way to that corner
     unsigned meshVersion_ = 0;    // the mesh's ChangeCount() when the path was found
     // Where the agent has last put its object. If the object is elsewhere, other code has moved it.
     glm::vec3 lastObjectPosition_{0, 0, 0};

@@ -23,8 +23,8 @@ namespace engine {
 
 namespace {
 
-// The mesh is built from square tiles of cells. When obstacles or links change, only their tiles are built
-// again.
+// The mesh is built from square tiles of cells. When obstacles or links change, only
+// their tiles are built again.
 constexpr int kTileCells = 64;         // along each side of a tile
 constexpr int kMaxTilesPerSide = 32;   // a larger map gets larger cells
 constexpr int kMaxHeightCells = 8000;  // a little below Recast's limit; a higher map gets higher cells
@@ -176,7 +176,7 @@ bool NavMesh::IsBuilding() const {
            detour_->build.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
 }
 
-// An exception from the background thread is thrown here, once.
+// Waits until the tiles are built. If that has failed, the exception is thrown here, once.
 NavMesh::DetourMesh& NavMesh::WaitForBuild() const {
     if (detour_->build.valid()) detour_->build.get();
     return *detour_;
@@ -290,8 +290,8 @@ HeightfieldPointer NavMesh::TileBuilder::RasterizeTriangles() {
     return heightfield;
 }
 
-// Finds the cells where an agent can stand, away from walls and outside of obstacles, and groups them into
-// regions.
+// Finds the cells where an agent can stand, away from walls and outside of obstacles, and
+// groups them into regions.
 CompactHeightfieldPointer NavMesh::TileBuilder::FindWalkableRegions(rcHeightfield& heightfield) {
     CompactHeightfieldPointer cells(rcAllocCompactHeightfield());
     ThrowUnless(cells && rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb,
@@ -401,7 +401,7 @@ bool NavMesh::ReplaceTile(int x, int y, TileData data) {
 void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     if (obstacles == obstacles_) return;
     const DetourMesh& mesh = WaitForBuild();
-    // Around an obstacle, the ground is missing as far as an agent at its side would touch it.
+    // An obstacle also removes the ground next to it, where an agent would touch it.
     const float border = agent_.radius + 4 * mesh.cellSize;
     const glm::vec3 margin{border, agent_.stepHeight + agent_.height, border};
     std::vector<Aabb> changed;

@@ -21,11 +21,8 @@ using NavAreas = std::uint16_t;
 inline constexpr NavAreas kPlainGround = 1, kJump = 2, kAllAreas = 0xffff;
 
 struct NavPath {
-    enum Status {
-        None,
-        Partial,
-        Complete
-    };  // a partial path ends at the reachable point nearest to the goal
+    // A partial path ends at the reachable point nearest to the goal.
+    enum Status { None, Partial, Complete };
 
     Status status = None;
     std::vector<glm::vec3> corners;    // including the start and the end

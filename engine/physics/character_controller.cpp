@@ -37,8 +37,8 @@ public:
 
     glm::vec3 ObjectPosition() const { return centre_ - scale_ * controller_.centre; }
 
-    // Pushes the capsule away from the nearest obstacle until none is too near. In a corner, the pushes from
-    // both walls add up.
+    // Pushes the capsule away from the nearest obstacle until none is too near. In a corner, the
+    // pushes from both walls add up.
     void ResolveOverlaps() {
         for (int push = 0; push < kMaxPushes; ++push) {
             const ShapeDistance nearest = FindNearestObstacle();
@@ -144,8 +144,8 @@ private:
         return move;
     }
 
-    // Whether the capsule can stand on the floor that a sweep has hit. An edge is walkable if the floor
-    // behind it is.
+    // Whether the capsule can stand on the floor that a sweep has hit. An edge is walkable
+    // if the floor behind it is.
     bool IsWalkable(const Hit& floor) const {
         if (floor.normal.y >= minFloorNormal_) return true;
         if (floor.normal.y < kMinEdgeNormal) return false;

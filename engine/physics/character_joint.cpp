@@ -42,8 +42,8 @@ RigidBodyState* PhysicsWorld::SimulatedBody(const Ref<RigidBody>& body) {
     return body && body->state_ && body->state_->isSimulated ? body->state_.get() : nullptr;
 }
 
-// Keeps the joint's constraint up to date. A new one is needed when one of the two bodies becomes simulated
-// or kinematic.
+// Keeps the joint's constraint up to date. A new one is needed when one of the two bodies
+// becomes simulated or kinematic.
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     JointState& state = *joint.state_;
     RigidBodyState* const body = SimulatedBody(joint.Owner().Get<RigidBody>());

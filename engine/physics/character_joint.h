@@ -16,7 +16,7 @@ public:
     glm::vec3 anchor{0, 0, 0};     // the point that both bodies share, in the space of the joint's object
     glm::vec3 axis{0, 1, 0};       // the body twists around this axis and swings around the other two
     float twist = 30, swing = 45;  // the limits in degrees, to each side
-    bool enableCollision = false;  // between the two connected bodies
+    bool enableCollision = false;  // lets the two connected bodies collide
 
     CharacterJoint();
     ~CharacterJoint() override;

@@ -29,8 +29,8 @@ struct ColliderShape {
 
     Kind kind = Sphere;
     glm::vec3 centre{0, 0, 0};
-    glm::vec3 size{1, 1, 1};  // for a sphere or capsule, x is the radius and y the capsule's height
-    int axis = 1;             // along which a capsule is long: 0 is x, 1 is y, 2 is z
+    glm::vec3 size{1, 1, 1};  // a box's size; otherwise x is the radius and y a capsule's height
+    int axis = 1;             // the long axis of a capsule: 0 is x, 1 is y, 2 is z
     std::shared_ptr<const engine::Mesh> mesh = nullptr;
 
     bool operator==(const ColliderShape&) const = default;
@@ -86,7 +86,7 @@ public:
     glm::vec3 centre{0, 0, 0};
     float radius = 0.5f;
     float height = 2;  // including both round ends
-    int axis = 1;      // along which the capsule is long: 0 is x, 1 is y, 2 is z
+    int axis = 1;      // the long axis: 0 is x, 1 is y, 2 is z
 
     ColliderShape Shape() const override;
     HAS_FIELDS(CapsuleCollider)

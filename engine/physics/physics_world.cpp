@@ -68,8 +68,8 @@ std::unique_ptr<btCollisionShape> MakeCapsule(const ColliderShape& capsule, cons
     return std::make_unique<btCapsuleShapeZ>(radius, heightWithoutEnds);
 }
 
-// Makes Bullet's shape from the collider's shape and scale. A mesh without valid triangles gets an empty
-// shape.
+// Makes Bullet's shape from the collider's shape and scale. A mesh without valid
+// triangles gets an empty shape.
 void RebuildBulletShape(ColliderState& collider) {
     const ColliderShape& shape = collider.shape;
     const glm::vec3 scale = glm::abs(collider.scale);
@@ -117,8 +117,8 @@ bool AnySolidCollider(const btCollisionObject& object, Condition&& condition) {
                        [&](const auto& child) { return condition(*child.collider); });
 }
 
-// Returns the collider to which a contact point belongs. `childIndex` selects one of a rigid body's
-// colliders.
+// Returns the collider to which a contact point belongs. `childIndex` selects one of
+// a rigid body's colliders.
 const ColliderState& ColliderAt(const btCollisionObject& object, int childIndex) {
     if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) return PhysicsWorld::ColliderStateOf(object);
     const auto& children = static_cast<const RigidBodyState*>(object.getUserPointer())->children;
@@ -138,8 +138,8 @@ bool ContainsCentre(const btConvexShape& box, const btTransform& boxTransform, c
     return centre.x() <= halfSize.x() && centre.y() <= halfSize.y() && centre.z() <= halfSize.z();
 }
 
-// If one shape contains the centre of the other, they overlap, and the slow measurement of their distance is
-// skipped.
+// If one shape contains the centre of the other, they overlap, and the slow measurement of
+// their distance is skipped.
 bool Overlap(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
              const btTransform& transformB) {
     return ContainsCentre(a, transformA, b, transformB) || ContainsCentre(b, transformB, a, transformA) ||
@@ -196,7 +196,7 @@ RigidBodyState::RigidBodyState(RigidBody& component)
     : component(component), bulletBody(1, nullptr, &compoundShape) {
     bulletBody.setUserPointer(this);
     bulletBody.setActivationState(DISABLE_DEACTIVATION);
-    bulletBody.setFlags(BT_DISABLE_WORLD_GRAVITY);  // RigidBody::gravity decides for each body
+    bulletBody.setFlags(BT_DISABLE_WORLD_GRAVITY);  // ApplyFields() sets it for each body
 }
 
 RigidBody::RigidBody() = default;
@@ -332,8 +332,8 @@ void PhysicsWorld::Step() {
     const Pairs stayed = Difference(overlaps, entered);
     triggerOverlaps_ = std::move(overlaps);
 
-    // Callbacks may activate, deactivate and destroy colliders, so all pairs are found before the first
-    // callback.
+    // Callbacks may activate, deactivate and destroy colliders, so all pairs are found
+    // before the first callback.
     NotifyPairs(newContacts, &Component::OnCollisionEnter);
     NotifyPairs(exited, &Component::OnTriggerExit);
     NotifyPairs(entered, &Component::OnTriggerEnter);
@@ -472,8 +472,8 @@ std::vector<RigidBodyState::ChildCollider> PhysicsWorld::FindChildren(RigidBodyS
     std::vector<RigidBodyState::ChildCollider> children;
     for (const auto& component : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
         ColliderState* const collider = component->state_.get();
-        // Character controllers move by themselves. They enter triggers even if the body's collisions are
-        // off.
+        // Character controllers move by themselves. They enter triggers even if the
+        // body's collisions are off.
         const bool belongsToBody = collider && !collider->isUpright &&
                                    component->Owner().FindInAncestors<RigidBody>() == &body.component;
         if (!belongsToBody) continue;
@@ -642,8 +642,8 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
     return pairs;
 }
 
-// Whether neither collider was deactivated after the pair was found. A collider that is active again has a
-// new id.
+// Whether neither collider was deactivated after the pair was found. A collider that is
+// active again has a new id.
 bool PhysicsWorld::IsActive(const Pair& pair) {
     for (int side : {0, 1}) {
         const Ref<Collider>& collider = pair.colliders[side];

@@ -32,17 +32,18 @@ struct ColliderState {
     ColliderState(Collider& component, unsigned long id);
 
     Collider& component;
-    const unsigned long id;      // grows with each activated collider
-    const bool isUpright;        // a character controller: ignores its object's rotation
-    std::size_t listIndex = 0;   // in PhysicsWorld::colliders_
-    ColliderShape shape;         // from which bulletShape was made …
-    glm::vec3 scale{0, 0, 0};    // … with this scale
+    const unsigned long id;     // grows with each activated collider
+    const bool isUpright;       // true for character controllers, which ignore their object's rotation
+    std::size_t listIndex = 0;  // in PhysicsWorld::colliders_
+    // bulletShape was made from this shape and scale.
+    ColliderShape shape;
+    glm::vec3 scale{0, 0, 0};
     unsigned lastMoveCount = 0;  // the object's MoveCount() when the collider was last updated
     unsigned shapeVersion = 0;   // grows with each new bulletShape
     std::unique_ptr<btStridingMeshInterface> triangles;  // null except for mesh colliders
     std::unique_ptr<btCollisionShape> bulletShape;
     btCollisionObject bulletObject;
-    RigidBodyState* rigidBody = nullptr;  // to which the collider belongs; null: none
+    RigidBodyState* rigidBody = nullptr;  // the body that the collider is a part of, or null
 };
 
 // What the simulation stores about an active rigid body.
@@ -164,8 +165,8 @@ private:
     std::vector<CharacterJoint*> joints_;
     Pairs contacts_, triggerOverlaps_;  // after the last physics step
     unsigned long lastId_ = 0;
-    // The colliders on these layers are where their objects are, as long as Transform::TotalMoveCount() is
-    // the same.
+    // The colliders on these layers are where their objects are, as long as
+    // Transform::TotalMoveCount() is the same.
     LayerMask syncedLayers_ = 0;
     unsigned lastMoveCount_ = 0;
 

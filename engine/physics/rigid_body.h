@@ -15,7 +15,7 @@ class RigidBody : public Component {
 public:
     float mass = 1;
     float drag = 0;             // the fraction of its speed that the body loses per second
-    float angularDrag = 0.05f;  // the same for its rotation
+    float angularDrag = 0.05f;  // the fraction of its angular velocity that it loses per second
     glm::vec3 velocity{0, 0, 0};
     glm::vec3 angularVelocity{0, 0, 0};  // radians per second around each axis
     float maxAngularVelocity = 7;
