@@ -10,16 +10,20 @@ REGISTER_COMPONENT(AimSolver)
 void AimSolver::Step(double) {
     if (!animator_) animator_ = Owner().FindInAncestors<Animator>();
     if (!animator_) animator_ = Owner().FindInDescendants<Animator>();
-    if (!aim || !(weight > 0) || (animator_ && !animator_->Posed()))
-        return;  // it would bend a bent pose again
+    // If the animator hasn't posed the bones in this frame, they are still bent from the last one.
+    const bool areBonesPosed = !animator_ || animator_->HasPosedBones();
+    if (!aim || !(weight > 0) || !areBonesPosed) return;
+
+    // Each bone turns by an equal part of the angle that is left, and the last one by all of it.
     for (std::size_t i = 0; i < bones.size(); ++i) {
         if (!bones[i]) continue;
-        const Pose& pointing = aim->Global();
-        const auto left = static_cast<float>(bones.size() - i);
-        const glm::quat whole = RotationTowards(pointing.Forward(), target - pointing.position,
-                                                maxAngle * left / static_cast<float>(bones.size()));
-        const glm::quat turn = glm::slerp(glm::quat(1, 0, 0, 0), whole, std::min(weight, 1.0f) / left);
-        bones[i]->SetRotation(turn * bones[i]->Global().rotation);
+        const Pose& aimPose = aim->Global();
+        const auto remainingBones = static_cast<float>(bones.size() - i);
+        const float maxDegrees = maxAngle * remainingBones / static_cast<float>(bones.size());
+        const glm::quat toTarget = RotationTowards(aimPose.Forward(), target - aimPose.position, maxDegrees);
+        const glm::quat rotation =
+            glm::slerp(glm::quat(1, 0, 0, 0), toTarget, std::min(weight, 1.0f) / remainingBones);
+        bones[i]->SetRotation(rotation * bones[i]->Global().rotation);
     }
 }
 

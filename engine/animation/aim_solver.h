@@ -1,4 +1,4 @@
-// Bends a row of bones, each a little, until what they carry points at the target.
+// Bends a chain of bones, each by a part of the angle, until the object that they carry points at a target.
 #pragma once
 
 #include "engine/animation/animation_component.h"
@@ -11,17 +11,17 @@ class Animator;
 class AimSolver : public AnimationComponent {
 public:
     std::vector<Ref<SceneObject>> bones;  // from the hips up
-    Ref<SceneObject> aim;                 // its forward direction is turned towards the target
+    Ref<SceneObject> aim;                 // turns its forward direction to the target
     glm::vec3 target{0, 0, 0};
-    float weight = 1;
-    float maxAngle = 80;  // degrees it bends them all together
+    float weight = 1;     // 0: doesn't aim, 1: aims exactly at the target
+    float maxAngle = 80;  // degrees by which all bones together can bend
     HAS_FIELDS(AimSolver)
 
     AimSolver() : AnimationComponent(Phase::SolveIk) {}
     void Step(double seconds) override;
 
 private:
-    Ref<Animator> animator_;
+    Ref<Animator> animator_;  // poses the bones before this solver bends them
 };
 
 }  // namespace engine

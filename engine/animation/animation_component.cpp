@@ -10,22 +10,23 @@ namespace engine {
 
 namespace {
 
-// Steps may switch others on and off, or destroy them: who leaves during the walk leaves a gap.
-struct Steps : Object {
-    std::vector<AnimationComponent*> lists[2];
+// The active animation components, in one list for each phase. A step can deactivate or destroy other
+// components. Their entries become null, so that the loop over the list can go on.
+struct ActiveComponents : Object {
+    std::vector<AnimationComponent*> phases[2];
 
-    void Run() {
-        for (auto& list : lists) {
-            for (std::size_t i = 0; i < list.size(); ++i) {
-                if (!list[i]) continue;
-                const Ref<AnimationComponent> current = list[i];
+    void Step() {
+        for (auto& components : phases) {
+            for (std::size_t i = 0; i < components.size(); ++i) {
+                if (!components[i]) continue;
+                const Ref<AnimationComponent> component = components[i];
                 try {
-                    current->Step(World::current->clock.delta);
+                    component->Step(World::current->clock.delta);
                 } catch (...) {
-                    ReportError(current.Get());
+                    ReportError(component.Get());
                 }
             }
-            std::erase(list, nullptr);
+            std::erase(components, nullptr);
         }
     }
 };
@@ -33,14 +34,14 @@ struct Steps : Object {
 }  // namespace
 
 void AnimationComponent::OnActivated() {
-    auto& steps = ProcessState::Persistent<Steps>();
-    World::current->onAnimate.Add(Handler<>(&steps, &Steps::Run));
-    steps.lists[static_cast<std::size_t>(order_)].push_back(this);
+    auto& active = ProcessState::Persistent<ActiveComponents>();
+    World::current->onAnimate.Add(Handler<>(&active, &ActiveComponents::Step));
+    active.phases[static_cast<std::size_t>(phase_)].push_back(this);
 }
 
 void AnimationComponent::OnDeactivated() {
-    auto& list = ProcessState::Persistent<Steps>().lists[static_cast<std::size_t>(order_)];
-    std::replace(list.begin(), list.end(), this, static_cast<AnimationComponent*>(nullptr));
+    auto& components = ProcessState::Persistent<ActiveComponents>().phases[static_cast<std::size_t>(phase_)];
+    std::replace(components.begin(), components.end(), this, static_cast<AnimationComponent*>(nullptr));
 }
 
 }  // namespace engine

@@ -1,5 +1,5 @@
-// Components that do their share when a frame's animation step comes: players of clips first, then what
-// bends the bones they left.
+// Base class for components that animate objects. Each frame, first all clips are played, and then inverse
+// kinematics adjust the bones that the clips have posed.
 #pragma once
 
 #include "engine/scene/component.h"
@@ -13,16 +13,16 @@ public:
     void OnActivated() override;
     void OnDeactivated() override;
 
-    bool PlaysClips() const { return order_ == Phase::PlayClips; }
+    bool PlaysClips() const { return phase_ == Phase::PlayClips; }
 
-    // `seconds` of game time have passed.
+    // Called in each frame. `seconds` is the game time since the last one.
     virtual void Step(double seconds) = 0;
 
 protected:
-    explicit AnimationComponent(Phase order) : order_(order) {}
+    explicit AnimationComponent(Phase phase) : phase_(phase) {}
 
 private:
-    const Phase order_;
+    const Phase phase_;
 };
 
 }  // namespace engine

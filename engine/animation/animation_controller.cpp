@@ -11,28 +11,30 @@ namespace engine {
 
 namespace {
 
-struct MachineText : ClipFile {
+struct StateMachineFile : ClipFile {
     std::vector<StateMachine::Parameter> parameters;
     std::vector<StateMachine::Layer> layers;
-    HAS_FIELDS(MachineText)
+    HAS_FIELDS(StateMachineFile)
 };
-FIELDS(MachineText, ClipFile, parameters, layers)
+FIELDS(StateMachineFile, ClipFile, parameters, layers)
 
-struct OverrideText {
+struct OverrideFile {
     std::string base, clips;
-    HAS_FIELDS(OverrideText)
+    HAS_FIELDS(OverrideFile)
 };
-FIELDS(OverrideText, void, base, clips)
+FIELDS(OverrideFile, void, base, clips)
 
-std::map<std::string_view, StateBehaviour>& Behaviours() {
+std::map<std::string_view, StateBehaviour>& StateBehaviours() {
     static std::map<std::string_view, StateBehaviour> behaviours;
     return behaviours;
 }
 
+// Returns the index of the item with this name. Throws if there is none; `kind` is what
+// the error message calls it.
 template <class List>
-std::size_t Place(const List& list, std::string_view name, const char* what) {
+std::size_t IndexOf(const List& list, std::string_view name, const char* kind) {
     const auto found = std::find_if(list.begin(), list.end(), [&](auto& item) { return item.name == name; });
-    if (found == list.end()) throw JsonError("no " + (what + (" called " + std::string(name))));
+    if (found == list.end()) throw JsonError("no " + (kind + (" called " + std::string(name))));
     return static_cast<std::size_t>(found - list.begin());
 }
 
@@ -47,7 +49,7 @@ REGISTER_ASSET("controller", StateMachine)
 REGISTER_ASSET("override", OverrideController)
 
 bool AddStateBehaviour(std::string_view name, StateBehaviour behaviour) {
-    return Behaviours().emplace(name, behaviour).second;
+    return StateBehaviours().emplace(name, behaviour).second;
 }
 
 double AnimationController::SecondsOfAllClips() const {
@@ -56,15 +58,15 @@ double AnimationController::SecondsOfAllClips() const {
     return seconds;
 }
 
-// ---- the machine ----
+// ---- state machines ----
 
 std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
-    MachineText text;
-    ClipFile::Read(MachineText::Fields(), &text, bytes);
+    StateMachineFile file;
+    ClipFile::Read(StateMachineFile::Fields(), &file, bytes);
     auto machine = std::make_shared<StateMachine>();
-    machine->clips_ = text.ExtractClips();
-    machine->parameters_ = std::move(text.parameters);
-    machine->layers_ = std::move(text.layers);
+    machine->clips_ = file.ExtractClips();
+    machine->parameters_ = std::move(file.parameters);
+    machine->layers_ = std::move(file.layers);
     machine->Compile();
     return machine;
 }
@@ -74,74 +76,99 @@ void StateMachine::Compile() {
     for (const Layer& layer : layers_) {
         try {
             if (layer.states.empty()) throw JsonError("has no states");
-            ready_.push_back(Compile(layer));
+            compiledLayers_.push_back(CompileLayer(layer));
         } catch (const JsonError& error) {
             throw JsonError("layer " + layer.name + ": " + error.what());
         }
     }
 }
 
-StateMachine::CompiledLayer StateMachine::Compile(const Layer& layer) const {
-    CompiledLayer ready;
-    if (const auto found = Behaviours().find(layer.entered); found != Behaviours().end())
-        ready.entered = found->second;
-    for (std::size_t i = 0; i < layer.states.size(); ++i) {
-        const State& state = layer.states[i];
-        CompiledState made;
-        if (!(state.speed >= 0)) throw JsonError(state.name + " runs backwards");
-        for (const Blend& blend : state.blend) made.clips.push_back(ClipIndex(blend.clip));
-        if (state.blend.empty()) made.clips = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
-        if (!state.x.empty()) made.x = ParameterIndex(state.x);
-        if (!state.y.empty()) made.y = ParameterIndex(state.y);
-        if (state.blend.size() > kMostBlended) throw JsonError(state.name + " mixes too many clips");
-        if (!state.blend.empty() && (state.x.empty() || state.y.empty()))
-            throw JsonError(state.name + " mixes clips by no parameters");
-        if (!state.then.empty()) made.next.push_back(Compile({state.then, {}, 1, 0}, layer));
-        for (const Transition& way : state.next) made.next.push_back(Compile(way, layer));
-        ready.states.push_back(std::move(made));
-    }
-    // Whole names first: a short one never hides them.
-    for (const std::string& above : {std::string(), layer.name + "."})
+StateMachine::CompiledLayer StateMachine::CompileLayer(const Layer& layer) const {
+    CompiledLayer compiled;
+    if (const auto found = StateBehaviours().find(layer.entered); found != StateBehaviours().end())
+        compiled.onStateEntered = found->second;
+    for (const State& state : layer.states) compiled.states.push_back(CompileState(state, layer));
+
+    // If two names are equal, the first one that was added counts, so the short names come last.
+    const std::string layerPrefix = layer.name + ".";
+    for (const std::string& prefix : {std::string(), layerPrefix})
         for (std::size_t i = 0; i < layer.states.size(); ++i)
-            ready.names.emplace(NameHash(above + layer.states[i].name).value, i);
-    for (std::size_t i = 0; i < layer.states.size(); ++i)
-        if (const auto dot = layer.states[i].name.rfind('.'); dot != std::string::npos)
-            ready.names.emplace(NameHash(layer.states[i].name.substr(dot + 1)).value, i);
-    return ready;
+            compiled.stateIndices.emplace(NameHash(prefix + layer.states[i].name).value, i);
+    for (std::size_t i = 0; i < layer.states.size(); ++i) {
+        const std::string& name = layer.states[i].name;
+        const auto dot = name.rfind('.');
+        if (dot != std::string::npos) compiled.stateIndices.emplace(NameHash(name.substr(dot + 1)).value, i);
+    }
+    return compiled;
 }
 
-StateMachine::CompiledTransition StateMachine::Compile(const Transition& way, const Layer& layer) const {
-    CompiledTransition ready{Place(layer.states, way.to, "state"), {}, way.exit, way.seconds};
-    if (way.when.empty() && way.exit < 0) throw JsonError("the way to " + way.to + " has no condition");
-    for (const std::string& condition : way.when) ready.when.push_back(ReadCondition(condition));
-    return ready;
+StateMachine::CompiledState StateMachine::CompileState(const State& state, const Layer& layer) const {
+    CompiledState compiled;
+    if (!(state.speed >= 0)) throw JsonError(state.name + " has a negative speed");
+    for (const Blend& blend : state.blend) compiled.clips.push_back(ClipIndex(blend.clip));
+    if (state.blend.empty()) compiled.clips = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
+    if (!state.x.empty()) compiled.xParameter = ParameterIndex(state.x);
+    if (!state.y.empty()) compiled.yParameter = ParameterIndex(state.y);
+    if (state.blend.size() > kMaxBlendedClips) throw JsonError(state.name + " blends too many clips");
+    if (!state.blend.empty() && (state.x.empty() || state.y.empty()))
+        throw JsonError(state.name + " blends clips without two parameters");
+
+    constexpr float kAtTheEnd = 1;
+    if (!state.then.empty())
+        compiled.transitions.push_back(CompileTransition({state.then, {}, kAtTheEnd, 0}, layer));
+    for (const Transition& transition : state.next)
+        compiled.transitions.push_back(CompileTransition(transition, layer));
+    return compiled;
 }
 
-StateMachine::Condition StateMachine::ReadCondition(const std::string& text) const {
+StateMachine::CompiledTransition StateMachine::CompileTransition(const Transition& transition,
+                                                                 const Layer& layer) const {
+    const std::size_t state = IndexOf(layer.states, transition.to, "state");
+    if (transition.when.empty() && transition.exit < 0)
+        throw JsonError("the transition to " + transition.to + " has no condition");
+    CompiledTransition compiled{state, {}, transition.exit, transition.seconds};
+    for (const std::string& condition : transition.when)
+        compiled.conditions.push_back(ParseCondition(condition));
+    return compiled;
+}
+
+// Parses "Dash", "!Dash" or "Move_X > 0.5".
+StateMachine::Condition StateMachine::ParseCondition(const std::string& text) const {
     using Test = Condition::Test;
+    const std::string_view view = text;
+    const auto comparison = text.find_first_of("<>=!", 1);
     Condition condition;
-    const auto sign = text.find_first_of("<>=!", 1);
-    if (sign == text.npos) {
-        const bool is = text.empty() || text[0] != '!';
-        condition.test = is ? Test::Is : Test::IsNot;
-        condition.parameter = ParameterIndex(std::string_view(text).substr(is ? 0 : 1));
+    if (comparison == text.npos) {
+        const bool isNegated = text.starts_with('!');
+        condition.test = isNegated ? Test::IsFalse : Test::IsTrue;
+        condition.parameter = ParameterIndex(isNegated ? view.substr(1) : view);
         return condition;
     }
-    condition.parameter =
-        ParameterIndex(std::string_view(text).substr(0, text.find_last_not_of(' ', sign - 1) + 1));
-    condition.test = text[sign] == '<'   ? Test::Less
-                     : text[sign] == '>' ? Test::Greater
-                     : text[sign] == '=' ? Test::Equals
-                                         : Test::Differs;
-    const auto number = text.find_first_not_of("<>=! ", sign);
+
+    const auto nameEnd = text.find_last_not_of(' ', comparison - 1) + 1;
+    condition.parameter = ParameterIndex(view.substr(0, nameEnd));
+    switch (text[comparison]) {
+        case '<':
+            condition.test = Test::IsLess;
+            break;
+        case '>':
+            condition.test = Test::IsGreater;
+            break;
+        case '=':
+            condition.test = Test::IsEqual;
+            break;
+        default:
+            condition.test = Test::IsDifferent;
+    }
+    const auto number = text.find_first_not_of("<>=! ", comparison);
     const char* end = text.data() + text.size();
     if (number == text.npos || std::from_chars(text.data() + number, end, condition.value).ptr != end)
-        throw JsonError("no condition: " + text);
+        throw JsonError("invalid condition: " + text);
     return condition;
 }
 
 std::size_t StateMachine::ParameterIndex(std::string_view name) const {
-    return Place(parameters_, name, "parameter");
+    return IndexOf(parameters_, name, "parameter");
 }
 
 std::size_t StateMachine::ClipIndex(std::string_view name) const {
@@ -158,29 +185,32 @@ OverrideController::OverrideController(const std::shared_ptr<AnimationController
 std::vector<OverrideController::Pair> OverrideController::Overrides() const {
     std::vector<Pair> pairs;
     for (std::size_t i = 0; i < clips_.size(); ++i) {
-        const auto& base = base_->Clips()[i];
-        pairs.push_back({base, clips_[i] == base ? nullptr : clips_[i]});
+        const auto& baseClip = base_->Clips()[i];
+        const bool isReplaced = clips_[i] != baseClip;
+        pairs.push_back({baseClip, isReplaced ? clips_[i] : nullptr});
     }
     return pairs;
 }
 
 void OverrideController::SetOverrides(const std::vector<Pair>& pairs) {
-    for (const auto& [base, other] : pairs)
+    for (const auto& [baseClip, replacement] : pairs)
         for (std::size_t i = 0; i < clips_.size(); ++i)
-            if (base_->Clips()[i] == base) clips_[i] = other ? other : base;
+            if (base_->Clips()[i] == baseClip) clips_[i] = replacement ? replacement : baseClip;
 }
 
+// Clips of the set replace the base's clips of the same name.
 std::shared_ptr<OverrideController> OverrideController::Read(std::string_view bytes) {
-    OverrideText text;
-    ClipFile::Read(OverrideText::Fields(), &text, bytes);
-    const auto base = FindAsset<AnimationController>(text.base);
-    const auto clips = FindAsset<ClipSet>(text.clips);
-    if (!base) throw JsonError("no controller called " + text.base);
-    if (!clips && !text.clips.empty()) throw JsonError("no clips called " + text.clips);
-    auto made = std::make_shared<OverrideController>(base);
-    for (auto& clip : made->clips_)
-        if (const auto other = clips ? clips->Find(clip->name) : nullptr) clip = other;
-    return made;
+    OverrideFile file;
+    ClipFile::Read(OverrideFile::Fields(), &file, bytes);
+    const auto base = FindAsset<AnimationController>(file.base);
+    const auto clipSet = FindAsset<ClipSet>(file.clips);
+    if (!base) throw JsonError("no controller called " + file.base);
+    if (!clipSet && !file.clips.empty()) throw JsonError("no clips called " + file.clips);
+    auto controller = std::make_shared<OverrideController>(base);
+    if (!clipSet) return controller;
+    for (auto& clip : controller->clips_)
+        if (const auto replacement = clipSet->Find(clip->name)) clip = replacement;
+    return controller;
 }
 
 }  // namespace engine

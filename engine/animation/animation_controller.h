@@ -1,4 +1,5 @@
-// What an animator follows: states, the ways between them, and a clip for each.
+// Animation controllers are state machines. They define which clips an animator plays, and when it changes
+// from one state to another.
 #pragma once
 
 #include <cstdint>
@@ -11,10 +12,10 @@ namespace engine {
 
 class Animator;
 
-// A parameter or state, by its name or by the number that stands for it.
+// Identifies a parameter or state by its name or by the name's hash.
 struct NameHash {
     std::int32_t value = 0;
-    std::string_view text;  // for messages, as long as the call lasts
+    std::string_view text;  // the name, for error messages; only valid during the call that gets the NameHash
 
     constexpr NameHash(std::int32_t value) : value(value) {}
     constexpr NameHash(std::string_view name) : text(name) {
@@ -27,7 +28,7 @@ struct NameHash {
     bool operator==(const NameHash& other) const { return value == other.value; }
 };
 
-// Told the kind of each state that an animator enters, on layers that name it:
+// Called with the kind of each state that an animator enters, on layers that name the behaviour:
 //
 //     REGISTER_STATE_BEHAVIOUR(PvSMB)      // in the .cpp; calls PvSMB::OnStateEntered(Animator&, int kind)
 using StateBehaviour = void (*)(Animator& animator, int kind);
@@ -37,12 +38,13 @@ class StateMachine;
 
 class AnimationController : public Asset {
 public:
-    virtual const StateMachine& Machine() const = 0;  // the one below all overrides
-    virtual const ClipList& Clips() const = 0;        // what its states play, in the machine's order
+    virtual const StateMachine& Machine() const = 0;  // an override has the one of its base
+    // The clips of all states, in the same order for a state machine and its overrides.
+    virtual const ClipList& Clips() const = 0;
     double SecondsOfAllClips() const;
 };
 
-// In readable form, which is also how bundles hold it:
+// This is the file format, in which bundles contain state machines, too:
 //
 //     { "parameters": [ { "name": "Dash", "type": "Bool" }, { "name": "Move_X", "type": "Float" } ],
 //       "layers": [
@@ -52,8 +54,9 @@ public:
 //             { "name": "Reload", "clip": "Reload", "kind": 4, "then": "Idle" } ] } ],
 //       "clips": [ … ], "poses": { … } }                                          // see clip.h
 //
-// An animator starts in the first state of each layer. "then" leads on when the clip is over. A condition
-// is a bool or trigger, "!" and a bool, or a number compared by <, >, = or !=.
+// An animator starts in the first state of each layer. "next" lists the transitions to other states, and
+// "then" is the state that follows when the clip has ended. A condition in "when" is the name of a bool or
+// trigger, "!" and such a name, or a comparison of a number by <, >, = or !=.
 class StateMachine : public AnimationController {
 public:
     struct Parameter {
@@ -61,16 +64,18 @@ public:
 
         std::string name;
         Type type = Type::Float;
-        float value = 0;  // at first; 1 is true
+        float value = 0;  // the initial value; 1 is true
         HAS_FIELDS(Parameter)
     };
     struct Transition {
         std::string to;
-        std::vector<std::string> when;  // all must hold
-        float exit = -1;    // not before the clip has played this share of its length; below 0: any time
-        float seconds = 0;  // to fade from one into the other
+        std::vector<std::string> when;  // all conditions must be true
+        float exit = -1;    // the earliest time, as a fraction of the clip's length; below 0: any time
+        float seconds = 0;  // the length of the cross-fade
         HAS_FIELDS(Transition)
     };
+    // A clip that is blended with others. Its weight grows as the state's two parameters
+    // come near to `x` and `y`.
     struct Blend {
         std::string clip;
         float x = 0, y = 0;
@@ -79,14 +84,15 @@ public:
     struct State {
         static constexpr int kNoKind = -1;
 
-        std::string
-            name;  // "GV_Hit.Hit_Body_Back" is also found as "Hit_Body_Back" and with its layer in front
-        std::string clip;
-        std::vector<Blend> blend;  // instead of one clip: up to 16, mixed by how near …
-        std::string x, y;          // … the values of these parameters are to theirs
+        // "GV_Hit.Hit_Body_Back" is also found as "Hit_Body_Back", and with the
+        // layer's name and a dot in front.
+        std::string name;
+        std::string clip;          // if it is empty, the clip is called like the state
+        std::vector<Blend> blend;  // up to 16 clips that the state blends instead of playing one
+        std::string x, y;          // the parameters that control the blending
         float speed = 1;
-        float ease = 0.1f;  // seconds in which a figure moves over from whatever pose it had; looks only
-        int kind = kNoKind;
+        float ease = 0.1f;   // seconds in which the bones leave their previous pose
+        int kind = kNoKind;  // for the layer's state behaviour, which isn't called for kNoKind
         std::string then;
         std::vector<Transition> next;
         HAS_FIELDS(State)
@@ -94,7 +100,7 @@ public:
     struct Layer {
         std::string name;
         float weight = 1;
-        std::string entered;  // the behaviour that is told the kind of each state entered
+        std::string entered;  // the name of a state behaviour
         std::vector<State> states;
         HAS_FIELDS(Layer)
     };
@@ -108,36 +114,37 @@ public:
 
 private:
     friend class Animator;
-    static constexpr std::size_t kMostBlended = 16;
+    static constexpr std::size_t kMaxBlendedClips = 16;
 
-    // The same with places instead of names.
+    // For animators, names are replaced by indices into parameters_, clips_ and the layer's states.
     struct Condition {
-        enum class Test { Is, IsNot, Greater, Less, Equals, Differs };
+        enum class Test { IsTrue, IsFalse, IsGreater, IsLess, IsEqual, IsDifferent };
         std::size_t parameter = 0;
-        Test test = Test::Is;
+        Test test = Test::IsTrue;
         float value = 0;
     };
     struct CompiledTransition {
-        std::size_t to = 0;
-        std::vector<Condition> when;
-        float exit = -1;
-        float seconds = 0;
+        std::size_t state = 0;
+        std::vector<Condition> conditions;
+        float exitTime = -1;
+        float fadeSeconds = 0;
     };
     struct CompiledState {
-        std::vector<std::size_t> clips;  // one, or one for each of its blend
-        std::size_t x = 0, y = 0;
-        std::vector<CompiledTransition> next;  // from here, then those from any state
+        std::vector<std::size_t> clips;  // a single clip, or those that the state blends
+        std::size_t xParameter = 0, yParameter = 0;
+        std::vector<CompiledTransition> transitions;
     };
     struct CompiledLayer {
         std::vector<CompiledState> states;
-        std::unordered_map<std::int32_t, std::size_t> names;
-        StateBehaviour entered = nullptr;
+        std::unordered_map<std::int32_t, std::size_t> stateIndices;  // by the hashes of all their names
+        StateBehaviour onStateEntered = nullptr;
     };
 
     void Compile();
-    CompiledLayer Compile(const Layer& layer) const;
-    CompiledTransition Compile(const Transition& way, const Layer& layer) const;
-    Condition ReadCondition(const std::string& text) const;
+    CompiledLayer CompileLayer(const Layer& layer) const;
+    CompiledState CompileState(const State& state, const Layer& layer) const;
+    CompiledTransition CompileTransition(const Transition& transition, const Layer& layer) const;
+    Condition ParseCondition(const std::string& text) const;
     std::size_t ParameterIndex(std::string_view name) const;
     std::size_t ClipIndex(std::string_view name) const;
 
@@ -145,21 +152,22 @@ private:
     std::vector<Layer> layers_;
     ClipList clips_;
     std::vector<std::int32_t> parameterHashes_;
-    std::vector<CompiledLayer> ready_;
+    std::vector<CompiledLayer> compiledLayers_;
 };
 
-// Lays other clips over those of a machine. In readable form: { "base": "pv_basecontroller", "clips":
-// "rifle_clips" }
+// Replaces clips of another controller, but keeps its states. This is the file format:
+//
+//     { "base": "pv_basecontroller", "clips": "rifle_clips" }
 class OverrideController : public AnimationController {
 public:
     struct Pair {
         std::shared_ptr<AnimationClip> base;
-        std::shared_ptr<AnimationClip> other;  // none: the base's own
+        std::shared_ptr<AnimationClip> other;  // replaces the base's clip; null: it isn't replaced
     };
 
-    explicit OverrideController(const std::shared_ptr<AnimationController>& base);  // over its machine
+    explicit OverrideController(const std::shared_ptr<AnimationController>& base);
 
-    std::vector<Pair> Overrides() const;  // one for each clip of the base, in its order
+    std::vector<Pair> Overrides() const;  // for each clip of the base, in the same order
     void SetOverrides(const std::vector<Pair>& pairs);
 
     const StateMachine& Machine() const override { return base_->Machine(); }

@@ -14,50 +14,64 @@ REGISTER_COMPONENT(Animator)
 
 namespace {
 
-using Turn = AnimationClip::BonePose;
+using BonePose = AnimationClip::BonePose;
 
-constexpr int kMostChanges = 16;         // of state in one step: a ring of states without length must end
-constexpr float kWeightSeconds = 0.15f;  // in which a layer's new weight shows
-constexpr double kMoment = 1e-9;
+constexpr int kMaxStateChanges = 16;         // per step, in case states without length lead to each other
+constexpr float kWeightFadeSeconds = 0.15f;  // for a layer's weight to change from 0 to 1
+constexpr double kRoundingError = 1e-9;      // seconds
 
 }  // namespace
 
+// What a layer is playing. Times are counted in lengths of the state's clip: 1.5 is in the
+// middle of its second round.
 struct Animator::Layer {
-    struct Asked {
+    struct Request {
         std::size_t state = 0;
         double start = 0;
     };
 
-    const StateMachine::Layer* about;
-    const StateMachine::CompiledLayer* ready;
+    const StateMachine::Layer* definition;
+    const StateMachine::CompiledLayer* compiled;
     float weight;
 
-    std::size_t state = 0, next = 0;
-    double time = 0, nextTime = 0;  // in lengths
-    bool fading = false;            // from `state` to `next`
-    double fade = 0, faded = 0;     // seconds
-    bool fresh = false;             // what happens at the very moment of its start is still due
-    std::optional<Asked> asked = Asked();
-    long askedIn = 0;  // frame
+    std::size_t state = 0;
+    double time = 0;
+    // During a cross-fade, the next state is already active.
+    bool isFading = false;
+    std::size_t nextState = 0;
+    double nextTime = 0;
+    double fadeSeconds = 0, fadedSeconds = 0;
 
-    // What it shows, and what it showed when it entered its state.
+    bool isFirstStep = false;  // the events at the very start of the active state's clip are still due
+    std::optional<Request> request = Request();  // the state that begins in the next step
+    long requestFrame = 0;
+
+    // The bones' poses after the last step. They take some time to follow a changed weight and a new state.
     float shownWeight = weight;
-    double ease = 0, eased = 0;
-    std::vector<Turn> shown{}, from{};
-    std::vector<char> moves{}, moved{};
+    double easeSeconds = 0, easedSeconds = 0;
+    std::vector<BonePose> pose{}, poseBeforeState{};
+    std::vector<char> movesBone{}, movedBoneBeforeState{};
 
-    std::size_t Active() const { return fading ? next : state; }
-    double ActiveTime() const { return fading ? nextTime : time; }
+    std::size_t ActiveState() const { return isFading ? nextState : state; }
+    double ActiveTime() const { return isFading ? nextTime : time; }
+    void BlendInto(std::vector<BonePose>& lowerPose, const LayerPose& sampled, double seconds);
+};
+
+// The bones' poses by the clips of a single layer. Bones with weight 0 aren't moved by that layer.
+struct Animator::LayerPose {
+    std::vector<BonePose> bones;
+    std::vector<float> weights;
 };
 
 struct Animator::StateLocation {
     std::size_t layer = 0, state = 0;
-    bool found = false;
+    bool isFound = false;
 };
 
-// Called when all layers have gone on: a callback may change everything here.
+// A clip's event, or a call of a state behaviour. They wait until all layers have advanced, because the
+// called code may change or destroy the animator.
 struct Animator::PendingCall {
-    std::shared_ptr<AnimationClip> clip{};
+    std::shared_ptr<AnimationClip> clip{};  // keeps the event alive
     const AnimationClip::Event* event = nullptr;
     StateBehaviour behaviour = nullptr;
     int kind = 0;
@@ -66,21 +80,22 @@ struct Animator::PendingCall {
 Animator::Animator() : AnimationComponent(Phase::PlayClips) {}
 Animator::~Animator() = default;
 
-// ---- set-up ----
+// ---- the controller ----
 
-void Animator::SetController(std::shared_ptr<AnimationController> other) {
-    controller = std::move(other);
+void Animator::SetController(std::shared_ptr<AnimationController> newController) {
+    controller = std::move(newController);
     Rebind();
 }
 
 void Animator::Rebind() {
-    prepared_ = nullptr;
-    Prepare();
+    boundController_ = nullptr;
+    BindController();
 }
 
-void Animator::Prepare() {
-    if (controller.get() == prepared_) return;
-    prepared_ = controller.get();
+// Does nothing unless the controller has changed. Layouts and copies set the field without SetController().
+void Animator::BindController() {
+    if (controller.get() == boundController_) return;
+    boundController_ = controller.get();
     skeleton_.Bind(Owner(), controller ? controller->Clips() : ClipList());
     body_ = Owner().Find(bodyBone);
     head_ = Owner().Find(headBone);
@@ -95,57 +110,61 @@ void Animator::Reset() {
     const StateMachine& machine = controller->Machine();
     for (const auto& parameter : machine.parameters_) values_.push_back(parameter.value);
     for (std::size_t i = 0; i < machine.layers_.size(); ++i) {
-        const auto& layer = machine.layers_[i];
-        layers_.push_back({.about = &layer, .ready = &machine.ready_[i], .weight = layer.weight});
-        layers_.back().askedIn = World::current->clock.frame;
-        if (!layer.entered.empty() && !machine.ready_[i].entered)
-            World::current->Log(this, "no state behaviour called " + layer.entered);
+        const StateMachine::Layer& definition = machine.layers_[i];
+        const StateMachine::CompiledLayer& compiled = machine.compiledLayers_[i];
+        layers_.push_back({.definition = &definition, .compiled = &compiled, .weight = definition.weight});
+        layers_.back().requestFrame = World::current->clock.frame;
+        if (!definition.entered.empty() && !compiled.onStateEntered)
+            World::current->Log(this, "no state behaviour called " + definition.entered);
     }
 }
 
-void Animator::OnCreated() { Prepare(); }
+void Animator::OnCreated() { BindController(); }
 
+// An animator that is only disabled continues later. If its object is deactivated, it starts from the
+// beginning, because pools reuse such objects.
 void Animator::OnDeactivated() {
     AnimationComponent::OnDeactivated();
-    if (!Owner().IsActive()) Reset();  // pools lend the object to somebody else
+    if (!Owner().IsActive()) Reset();
 }
 
-// ---- what code asks for ----
+// ---- states and parameters ----
 
-const Animator::Layer* Animator::Find(int layer) const {
+const Animator::Layer* Animator::FindLayer(int layer) const {
     return layer >= 0 && layer < LayerCount() ? &layers_[static_cast<std::size_t>(layer)] : nullptr;
 }
 
 Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     for (std::size_t i = 0; i < layers_.size(); ++i) {
         if (layer != kAnyLayer && i != static_cast<std::size_t>(layer)) continue;
-        const auto& names = layers_[i].ready->names;
-        if (const auto found = names.find(state.value); found != names.end()) return {i, found->second, true};
+        const auto& indices = layers_[i].compiled->stateIndices;
+        const auto found = indices.find(state.value);
+        if (found != indices.end()) return {i, found->second, true};
     }
     return {};
 }
 
 void Animator::Play(NameHash state, int layer, double start) {
-    Prepare();
+    BindController();
     if (!controller || state == "") return;
-    const StateLocation place = FindState(state, layer);
-    if (!place.found) {
+    const StateLocation location = FindState(state, layer);
+    if (!location.isFound) {
         const std::string name = state.text.empty() ? std::to_string(state.value) : std::string(state.text);
         return World::current->Log(this, "no state called " + name);
     }
-    Layer& asked = layers_[place.layer];
-    asked.asked = {place.state, std::max(start, 0.0)};
-    asked.askedIn = World::current->clock.frame;
+    Layer& found = layers_[location.layer];
+    found.request = {location.state, std::max(start, 0.0)};
+    found.requestFrame = World::current->clock.frame;
 }
 
-bool Animator::HasState(NameHash state, int layer) const { return FindState(state, layer).found; }
+bool Animator::HasState(NameHash state, int layer) const { return FindState(state, layer).isFound; }
 
 const std::vector<StateMachine::Parameter>& Animator::Parameters() const {
     static const std::vector<StateMachine::Parameter> none;
     return controller ? controller->Machine().parameters_ : none;
 }
 
-float Animator::Value(NameHash parameter) const {
+float Animator::GetValue(NameHash parameter) const {
     if (values_.empty()) return 0;
     const auto& hashes = controller->Machine().parameterHashes_;
     const auto found = std::find(hashes.begin(), hashes.end(), parameter.value);
@@ -153,7 +172,7 @@ float Animator::Value(NameHash parameter) const {
 }
 
 void Animator::SetValue(NameHash parameter, float value) {
-    Prepare();
+    BindController();
     if (values_.empty()) return;
     const auto& hashes = controller->Machine().parameterHashes_;
     const auto found = std::find(hashes.begin(), hashes.end(), parameter.value);
@@ -163,70 +182,78 @@ void Animator::SetValue(NameHash parameter, float value) {
 int Animator::LayerCount() const { return static_cast<int>(layers_.size()); }
 
 void Animator::SetLayerWeight(int layer, float weight) {
-    Prepare();
-    if (Find(layer)) layers_[static_cast<std::size_t>(layer)].weight = std::clamp(weight, 0.0f, 1.0f);
+    BindController();
+    if (FindLayer(layer)) layers_[static_cast<std::size_t>(layer)].weight = std::clamp(weight, 0.0f, 1.0f);
 }
 
-// ---- what is playing ----
-
+// Accepts the state's full name, its name with the layer in front, and the part after the last dot.
 bool Animator::StateInfo::Is(NameHash name) const {
     if (!state) return false;
-    const std::string_view own = state->name;
-    return name == own || name == layer->name + "." + state->name || name == own.substr(own.rfind('.') + 1);
+    const std::string_view fullName = state->name;
+    const std::string_view shortName = fullName.substr(fullName.rfind('.') + 1);
+    return name == fullName || name == layer->name + "." + state->name || name == shortName;
 }
 
 Animator::StateInfo Animator::CurrentState(int layer) const {
-    const Layer* found = Find(layer);
+    const Layer* found = FindLayer(layer);
     if (!found) return {};
-    return {&found->about->states[found->state], found->about, found->time, SecondsOf(*found, found->state)};
+    const StateMachine::State& state = found->definition->states[found->state];
+    return {&state, found->definition, found->time, SecondsOf(*found, found->state)};
 }
 
 bool Animator::InTransition(int layer) const {
-    const Layer* found = Find(layer);
-    return found && found->fading;
+    const Layer* found = FindLayer(layer);
+    return found && found->isFading;
 }
 
 double Animator::TransitionProgress(int layer) const {
-    return InTransition(layer) ? Find(layer)->faded / Find(layer)->fade : 0;
+    const Layer* found = FindLayer(layer);
+    return found && found->isFading ? found->fadedSeconds / found->fadeSeconds : 0;
 }
 
 ClipList Animator::ClipsPlaying(int layer) const {
-    const Layer* found = Find(layer);
+    constexpr float kMinWeight = 0.01f;
+    const Layer* found = FindLayer(layer);
     if (!found) return {};
-    ClipList clips;
-    const auto& places = found->ready->states[found->state].clips;
-    const Weights weights = BlendWeights(*found, found->state);
-    for (std::size_t i = 0; i < places.size(); ++i)
-        if (weights[i] > 0.01f) clips.push_back(controller->Clips()[places[i]]);
-    return clips;
+    ClipList playing;
+    const std::vector<std::size_t>& clips = found->compiled->states[found->state].clips;
+    const BlendWeights weights = WeightsOf(*found, found->state);
+    for (std::size_t i = 0; i < clips.size(); ++i)
+        if (weights[i] > kMinWeight) playing.push_back(controller->Clips()[clips[i]]);
+    return playing;
 }
 
-// The nearer the parameters are to a clip's place, the more it has to say; right there it speaks alone.
-Animator::Weights Animator::BlendWeights(const Layer& layer, std::size_t state) const {
-    const auto& ready = layer.ready->states[state];
-    const auto& blend = layer.about->states[state].blend;
-    Weights weights{1};
-    float all = 0;
+// Returns how much each clip of a state counts. All weights together are 1. A clip's weight is greatest when
+// the parameters are equal to its own x and y.
+Animator::BlendWeights Animator::WeightsOf(const Layer& layer, std::size_t state) const {
+    const StateMachine::CompiledState& compiled = layer.compiled->states[state];
+    const std::vector<StateMachine::Blend>& blend = layer.definition->states[state].blend;
+    BlendWeights weights{1};
+    float sum = 0;
     for (std::size_t i = 0; i < blend.size(); ++i) {
-        const float x = values_[ready.x] - blend[i].x, y = values_[ready.y] - blend[i].y;
-        const float apart = x * x + y * y + 1e-4f;
-        all += weights[i] = 1 / (apart * apart);
+        const float x = values_[compiled.xParameter] - blend[i].x;
+        const float y = values_[compiled.yParameter] - blend[i].y;
+        const float squaredDistance = x * x + y * y + 1e-4f;
+        weights[i] = 1 / (squaredDistance * squaredDistance);
+        sum += weights[i];
     }
-    for (std::size_t i = 0; i < blend.size(); ++i) weights[i] /= all;
+    for (std::size_t i = 0; i < blend.size(); ++i) weights[i] /= sum;
     return weights;
 }
 
+// Returns how long the clip of a state takes, or the average of the clips that it blends.
 double Animator::SecondsOf(const Layer& layer, std::size_t state) const {
-    const auto& places = layer.ready->states[state].clips;
-    const auto& clips = controller->Clips();
+    const std::vector<std::size_t>& stateClips = layer.compiled->states[state].clips;
+    const ClipList& clips = controller->Clips();
     double seconds = 0;
-    if (places.size() == 1) {
-        seconds = clips[places[0]]->seconds;
+    if (stateClips.size() == 1) {
+        seconds = clips[stateClips[0]]->seconds;
     } else {
-        const Weights weights = BlendWeights(layer, state);
-        for (std::size_t i = 0; i < places.size(); ++i) seconds += weights[i] * clips[places[i]]->seconds;
+        const BlendWeights weights = WeightsOf(layer, state);
+        for (std::size_t i = 0; i < stateClips.size(); ++i)
+            seconds += weights[i] * clips[stateClips[i]]->seconds;
     }
-    const double speed = layer.about->states[state].speed;
+    const double speed = layer.definition->states[state].speed;
     return speed > 0 ? seconds / speed : std::numeric_limits<double>::infinity();
 }
 
@@ -235,136 +262,167 @@ double Animator::SecondsOf(const Layer& layer, std::size_t state) const {
 void Animator::Step(double seconds) { Advance(seconds, true); }
 void Animator::Advance(double seconds) { Advance(seconds, false); }
 
+// `isFrame` is false if code calls Advance() between the regular steps.
 void Animator::Advance(double seconds, bool isFrame) {
-    Prepare();
-    posed_ = false;
+    BindController();
+    hasPosedBones_ = false;
     if (!controller) return;
     seconds = std::max(seconds * speed, 0.0);
-    std::vector<PendingCall> due;
+    PendingCalls calls;
     for (Layer& layer : layers_) {
-        const bool beginsNow = isFrame && layer.askedIn == World::current->clock.frame;
-        Run(layer, beginsNow ? 0 : seconds, due);
+        // The time of this frame passed before the request, so the new state shows its first pose.
+        const bool wasRequestedNow = isFrame && layer.requestFrame == World::current->clock.frame;
+        AdvanceLayer(layer, wasRequestedNow ? 0 : seconds, calls);
     }
     if (IsVisible()) {
         ApplyPose(seconds);
         ApplyLookAt();
-        posed_ = true;
+        hasPosedBones_ = true;
     }
     const Ref<Animator> self = this;
-    for (const PendingCall& call : due) {
+    for (const PendingCall& call : calls) {
         if (!self) return;
-        if (call.event)
-            CallMethod(Owner(), call.event->method, call.event->arguments);
-        else
-            Handler<>(this, [&] { call.behaviour(*this, call.kind); })();
+        Call(call);
     }
 }
 
-void Animator::Run(Layer& layer, double seconds, std::vector<PendingCall>& due) {
-    if (const auto asked = std::exchange(layer.asked, std::nullopt))
-        Enter(layer, asked->state, asked->start, 0, due);
+void Animator::Call(const PendingCall& call) {
+    if (call.event)
+        CallMethod(Owner(), call.event->method, call.event->arguments);
+    else
+        Handler<>(this, [&] { call.behaviour(*this, call.kind); })();  // logs exceptions
+}
 
-    for (int changes = 0; changes < kMostChanges; ++changes) {
-        const double length = SecondsOf(layer, layer.Active());
-        const double time = layer.ActiveTime();
-        const StateMachine::CompiledTransition* way = nullptr;
-        double span = seconds;
-        if (layer.fading) {
-            span = std::min(span, layer.fade - layer.faded);
-        } else {
-            for (const auto& next : layer.ready->states[layer.state].next) {
-                const double wait = next.exit > time ? (next.exit - time) * length : 0;
-                if (wait <= span + kMoment && (!way || wait < span) && ConditionsHold(next)) {
-                    way = &next;
-                    span = std::min(wait, span);
-                }
-            }
-        }
-        AdvanceClip(layer, way && way->exit > time ? way->exit : time + span / length, due);
-        seconds -= span;
-
-        if (layer.fading) {
-            layer.time += span / SecondsOf(layer, layer.state);
-            layer.faded += span;
-            if (layer.faded < layer.fade - kMoment) return;
-            layer.fading = false;
-            layer.state = layer.next;
-            layer.time = layer.nextTime;
-        } else if (way) {
-            for (const auto& condition : way->when)
-                if (Parameters()[condition.parameter].type == StateMachine::Parameter::Type::Trigger)
-                    values_[condition.parameter] = 0;
-            Enter(layer, way->to, 0, way->seconds, due);
-        } else {
-            return;
-        }
+// Adds the events and state behaviours that are due to `calls`.
+void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls) {
+    if (layer.request) {
+        const Layer::Request request = *layer.request;
+        layer.request.reset();
+        EnterState(layer, request.state, request.start, 0, calls);
+    }
+    // When a state or a cross-fade ends within the step, the next one gets the rest of the time.
+    for (int change = 0; change < kMaxStateChanges; ++change) {
+        const bool hasChanged =
+            layer.isFading ? AdvanceFade(layer, seconds, calls) : AdvanceState(layer, seconds, calls);
+        if (!hasChanged) return;
     }
 }
 
-void Animator::Enter(Layer& layer, std::size_t state, double start, double fade,
-                     std::vector<PendingCall>& due) {
-    if (layer.fading) {
-        layer.state = layer.next;
+// Advances both states of a cross-fade, and reduces `seconds` by the time that it uses. Returns
+// whether the fade has ended.
+bool Animator::AdvanceFade(Layer& layer, double& seconds, PendingCalls& calls) {
+    const double step = std::min(seconds, layer.fadeSeconds - layer.fadedSeconds);
+    AdvanceClip(layer, layer.nextTime + step / SecondsOf(layer, layer.nextState), calls);
+    seconds -= step;
+    layer.time += step / SecondsOf(layer, layer.state);
+    layer.fadedSeconds += step;
+    if (layer.fadedSeconds < layer.fadeSeconds - kRoundingError) return false;
+    layer.isFading = false;
+    layer.state = layer.nextState;
+    layer.time = layer.nextTime;
+    return true;
+}
+
+// Advances the current state until its first possible transition, and reduces `seconds` by the time that it
+// uses. Returns whether the state has changed.
+bool Animator::AdvanceState(Layer& layer, double& seconds, PendingCalls& calls) {
+    const double length = SecondsOf(layer, layer.state);
+    const StateMachine::CompiledTransition* transition = nullptr;
+    double step = seconds;
+    for (const auto& candidate : layer.compiled->states[layer.state].transitions) {
+        const double wait = candidate.exitTime > layer.time ? (candidate.exitTime - layer.time) * length : 0;
+        const bool isInTime = wait <= step + kRoundingError;
+        const bool isEarliest = !transition || wait < step;
+        if (!isInTime || !isEarliest || !AreConditionsTrue(candidate)) continue;
+        transition = &candidate;
+        step = std::min(wait, step);
+    }
+    const bool endsAtExitTime = transition && transition->exitTime > layer.time;
+    AdvanceClip(layer, endsAtExitTime ? transition->exitTime : layer.time + step / length, calls);
+    seconds -= step;
+    if (!transition) return false;
+    ResetTriggers(*transition);
+    EnterState(layer, transition->state, 0, transition->fadeSeconds, calls);
+    return true;
+}
+
+void Animator::ResetTriggers(const StateMachine::CompiledTransition& transition) {
+    for (const auto& condition : transition.conditions)
+        if (Parameters()[condition.parameter].type == StateMachine::Parameter::Type::Trigger)
+            values_[condition.parameter] = 0;
+}
+
+// Starts a cross-fade to the state, or changes to it immediately if `fadeSeconds` is 0. An
+// unfinished cross-fade is skipped.
+void Animator::EnterState(Layer& layer, std::size_t state, double start, double fadeSeconds,
+                          PendingCalls& calls) {
+    if (layer.isFading) {
+        layer.state = layer.nextState;
         layer.time = layer.nextTime;
     }
-    layer.fading = fade > 0;
-    layer.fade = fade;
-    layer.faded = 0;
-    (layer.fading ? layer.next : layer.state) = state;
-    (layer.fading ? layer.nextTime : layer.time) = start;
-    layer.fresh = true;
+    layer.isFading = fadeSeconds > 0;
+    layer.fadeSeconds = fadeSeconds;
+    layer.fadedSeconds = 0;
+    (layer.isFading ? layer.nextState : layer.state) = state;
+    (layer.isFading ? layer.nextTime : layer.time) = start;
+    layer.isFirstStep = true;
 
-    const auto& about = layer.about->states[state];
-    if (layer.ready->entered && about.kind != StateMachine::State::kNoKind)
-        due.push_back({.behaviour = layer.ready->entered, .kind = about.kind});
+    const StateMachine::State& definition = layer.definition->states[state];
+    if (layer.compiled->onStateEntered && definition.kind != StateMachine::State::kNoKind)
+        calls.push_back({.behaviour = layer.compiled->onStateEntered, .kind = definition.kind});
 
-    layer.ease = layer.shown.empty() ? 0 : std::max<double>(about.ease, fade);
-    layer.eased = 0;
-    layer.from = layer.shown;
-    layer.moved = layer.moves;
+    const bool hasPose = !layer.pose.empty();
+    layer.easeSeconds = hasPose ? std::max<double>(definition.ease, fadeSeconds) : 0;
+    layer.easedSeconds = 0;
+    layer.poseBeforeState = layer.pose;
+    layer.movedBoneBeforeState = layer.movesBone;
 }
 
-// The active state goes on until then; what its clip has to tell on the way is due.
-void Animator::AdvanceClip(Layer& layer, double until, std::vector<PendingCall>& due) const {
-    double& time = layer.fading ? layer.nextTime : layer.time;
-    const double from = std::exchange(time, until);
-    const bool fresh = std::exchange(layer.fresh, false);
+// Moves the active state to the new time, and collects the events of its clip on the way. If the state blends
+// several clips, only the one with the greatest weight calls its events.
+void Animator::AdvanceClip(Layer& layer, double newTime, PendingCalls& calls) const {
+    double& time = layer.isFading ? layer.nextTime : layer.time;
+    const double previousTime = time;
+    time = newTime;
 
-    const auto& places = layer.ready->states[layer.Active()].clips;
-    std::size_t loudest = 0;
-    if (places.size() > 1) {
-        const Weights weights = BlendWeights(layer, layer.Active());
-        loudest = static_cast<std::size_t>(
-            std::max_element(weights.begin(), weights.begin() + places.size()) - weights.begin());
+    const std::vector<std::size_t>& stateClips = layer.compiled->states[layer.ActiveState()].clips;
+    std::size_t main = 0;
+    if (stateClips.size() > 1) {
+        const BlendWeights weights = WeightsOf(layer, layer.ActiveState());
+        main = static_cast<std::size_t>(
+            std::max_element(weights.begin(), weights.begin() + stateClips.size()) - weights.begin());
     }
-    const auto& clip = controller->Clips()[places[loudest]];
-    for (const auto* event : clip->EventsBetween(from * clip->seconds, until * clip->seconds, fresh))
-        due.push_back({.clip = clip, .event = event});
+    const auto& clip = controller->Clips()[stateClips[main]];
+    for (const auto* event :
+         clip->EventsBetween(previousTime * clip->seconds, newTime * clip->seconds, layer.isFirstStep))
+        calls.push_back({.clip = clip, .event = event});
+    layer.isFirstStep = false;
 }
 
-bool Animator::ConditionsHold(const StateMachine::CompiledTransition& way) const {
+bool Animator::AreConditionsTrue(const StateMachine::CompiledTransition& transition) const {
     using Test = StateMachine::Condition::Test;
-    return std::all_of(way.when.begin(), way.when.end(), [&](const auto& condition) {
+    const auto isTrue = [&](const StateMachine::Condition& condition) {
         const float value = values_[condition.parameter];
         switch (condition.test) {
-            case Test::Is:
+            case Test::IsTrue:
                 return value != 0;
-            case Test::IsNot:
+            case Test::IsFalse:
                 return value == 0;
-            case Test::Greater:
+            case Test::IsGreater:
                 return value > condition.value;
-            case Test::Less:
+            case Test::IsLess:
                 return value < condition.value;
-            case Test::Equals:
+            case Test::IsEqual:
                 return value == condition.value;
-            case Test::Differs:
+            case Test::IsDifferent:
                 return value != condition.value;
         }
         return false;
-    });
+    };
+    return std::all_of(transition.conditions.begin(), transition.conditions.end(), isTrue);
 }
 
-// ---- looks ----
+// ---- poses ----
 
 bool Animator::IsVisible() const {
     return animateUnseen || renderers_.empty() ||
@@ -372,63 +430,83 @@ bool Animator::IsVisible() const {
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
 
-// Each layer lays its clips over what the layers below it show, for the bones they move. A new state takes
-// over smoothly from whatever pose its layer had.
-void Animator::ApplyPose(double seconds) {
-    if (!skeleton_.IsBoundTo(controller->Clips()))
-        skeleton_.Bind(Owner(), controller->Clips());  // others lie over them
-    const std::size_t count = skeleton_.Size();
-    std::vector<Turn> pose(count), own(count);
-    std::vector<float> shares(count);
-    for (Layer& layer : layers_) {
-        const float step = static_cast<float>(seconds) / kWeightSeconds;
-        layer.shownWeight += std::clamp(layer.weight - layer.shownWeight, -step, step);
-        std::fill(shares.begin(), shares.end(), 0.0f);
-        const auto& places = layer.ready->states[layer.Active()].clips;
-        const Weights weights = BlendWeights(layer, layer.Active());
-        for (std::size_t i = 0; i < places.size(); ++i) {
-            if (weights[i] * layer.shownWeight < 0.001f) continue;
-            const AnimationClip& clip = *controller->Clips()[places[i]];
-            const double at = clip.TimeInClip(layer.ActiveTime() * clip.seconds);
-            const auto& bones = skeleton_.TrackBones(places[i]);
-            for (std::size_t track = 0; track < bones.size(); ++track) {
-                const std::size_t bone = bones[track];
-                if (bone == Skeleton::kNone) continue;
-                shares[bone] += weights[i];
-                own[bone] = Mix(own[bone], clip.keys[track].Sample(at, clip), weights[i] / shares[bone]);
-            }
-        }
-        layer.eased += seconds;
-        const auto eased = static_cast<float>(layer.ease > 0 ? std::min(layer.eased / layer.ease, 1.0) : 1);
-        const float taken = eased * eased * (3 - 2 * eased);
-        for (auto* turns : {&layer.shown, &layer.from}) turns->resize(count);
-        for (auto* moved : {&layer.moves, &layer.moved}) moved->resize(count);
-        for (std::size_t bone = 0; bone < count; ++bone) {
-            const bool leaves = eased < 1 && layer.moved[bone];
-            if (shares[bone] > 0)
-                pose[bone] = Mix(pose[bone], own[bone], std::min(shares[bone], 1.0f) * layer.shownWeight);
-            if (eased < 1 && (leaves || shares[bone] > 0))
-                pose[bone] = Mix(layer.from[bone], pose[bone], taken);
-            layer.shown[bone] = pose[bone];
-            layer.moves[bone] = leaves || shares[bone] > 0;
-        }
+// Blends the layer's clips into the pose of the layers below it, and keeps the result as the layer's pose.
+// After a change of state, the bones move smoothly from the pose that they had before.
+void Animator::Layer::BlendInto(std::vector<BonePose>& lowerPose, const LayerPose& sampled, double seconds) {
+    const std::size_t boneCount = lowerPose.size();
+    pose.resize(boneCount);
+    poseBeforeState.resize(boneCount);
+    movesBone.resize(boneCount);
+    movedBoneBeforeState.resize(boneCount);
+
+    easedSeconds += seconds;
+    const auto progress = static_cast<float>(easeSeconds > 0 ? std::min(easedSeconds / easeSeconds, 1.0) : 1);
+    const float smoothProgress = progress * progress * (3 - 2 * progress);
+    const bool isEasing = progress < 1;
+    for (std::size_t bone = 0; bone < boneCount; ++bone) {
+        BonePose& result = lowerPose[bone];
+        const bool isMoved = sampled.weights[bone] > 0;
+        const bool wasMoved = isEasing && movedBoneBeforeState[bone];
+        if (isMoved)
+            result =
+                BlendPoses(result, sampled.bones[bone], std::min(sampled.weights[bone], 1.0f) * shownWeight);
+        if (isEasing && (isMoved || wasMoved))
+            result = BlendPoses(poseBeforeState[bone], result, smoothProgress);
+        pose[bone] = result;
+        movesBone[bone] = isMoved || wasMoved;
     }
-    for (std::size_t bone = 0; bone < count; ++bone) skeleton_.SetBonePose(bone, pose[bone]);
 }
 
+void Animator::ApplyPose(double seconds) {
+    // The clips of an OverrideController can be replaced at any time.
+    if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
+    const std::size_t boneCount = skeleton_.Size();
+    std::vector<BonePose> pose(boneCount);
+    LayerPose sampled{std::vector<BonePose>(boneCount), std::vector<float>(boneCount)};
+    for (Layer& layer : layers_) {
+        const float maxChange = static_cast<float>(seconds) / kWeightFadeSeconds;
+        layer.shownWeight += std::clamp(layer.weight - layer.shownWeight, -maxChange, maxChange);
+        SampleClips(layer, sampled);
+        layer.BlendInto(pose, sampled, seconds);
+    }
+    for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, pose[bone]);
+}
+
+// Blends the clips of the layer's active state.
+void Animator::SampleClips(const Layer& layer, LayerPose& sampled) const {
+    constexpr float kMinWeight = 0.001f;
+    std::fill(sampled.weights.begin(), sampled.weights.end(), 0.0f);
+    const std::vector<std::size_t>& clips = layer.compiled->states[layer.ActiveState()].clips;
+    const BlendWeights weights = WeightsOf(layer, layer.ActiveState());
+    for (std::size_t i = 0; i < clips.size(); ++i) {
+        if (weights[i] * layer.shownWeight < kMinWeight) continue;
+        const AnimationClip& clip = *controller->Clips()[clips[i]];
+        const double time = clip.TimeInClip(layer.ActiveTime() * clip.seconds);
+        const std::vector<std::size_t>& trackBones = skeleton_.TrackBones(clips[i]);
+        for (std::size_t track = 0; track < trackBones.size(); ++track) {
+            const std::size_t bone = trackBones[track];
+            if (bone == Skeleton::kNoBone) continue;
+            sampled.weights[bone] += weights[i];
+            sampled.bones[bone] = BlendPoses(sampled.bones[bone], clip.keys[track].Sample(time, clip),
+                                             weights[i] / sampled.weights[bone]);
+        }
+    }
+}
+
+// Turns the body towards the point first, and then the head by what is still missing.
 void Animator::ApplyLookAt() {
     if (!onLookAt.Empty()) onLookAt();
     if (!(lookAt.weight > 0)) return;
     glm::vec3 forward = Owner().Global().Forward();
-    for (const auto& [bone, share] : {std::pair(body_, lookAt.body), std::pair(head_, lookAt.head)}) {
-        if (!bone || !(share > 0)) continue;
+    for (const auto& [bone, weight] : {std::pair(body_, lookAt.body), std::pair(head_, lookAt.head)}) {
+        if (!bone || !(weight > 0)) continue;
         const Pose pose = bone->Global();
-        const glm::quat whole =
-            RotationTowards(forward, lookAt.position - pose.position, 180 * (1 - lookAt.clamp));
-        const glm::quat turn =
-            glm::slerp(glm::quat(1, 0, 0, 0), whole, std::min(lookAt.weight * share, 1.0f));
-        bone->SetRotation(turn * pose.rotation);
-        forward = turn * forward;
+        const float maxDegrees = 180 * (1 - lookAt.clamp);
+        const glm::quat toPoint = RotationTowards(forward, lookAt.position - pose.position, maxDegrees);
+        const glm::quat rotation =
+            glm::slerp(glm::quat(1, 0, 0, 0), toPoint, std::min(lookAt.weight * weight, 1.0f));
+        bone->SetRotation(rotation * pose.rotation);
+        forward = rotation * forward;
     }
 }
 

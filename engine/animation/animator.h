@@ -1,11 +1,12 @@
-// Runs a controller's states by game time, drawn or not, and moves the objects below it as their clips say.
+// Plays the states of an animation controller, and moves the objects below it as the states' clips say.
 //
-//     animator->Play("Reload");              // current after the next animation step
+//     animator->Play("Reload");              // the current state after the next animation step
 //     animator->SetBool("Dash", true);
 //     if (animator->CurrentState().Is("Idle")) …
 //
-// Clip events call methods of the components on the animator's object, each once, however long a frame
-// takes. What a state that is being left has still to say stays unsaid.
+// States change and clips call their events even while nobody sees the object. Each event calls a method of
+// the components on the animator's object, exactly once, however long a frame takes. If the state changes
+// earlier, the rest of its clip's events isn't called.
 #pragma once
 
 #include <memory>
@@ -23,52 +24,56 @@ public:
     static constexpr int kAnyLayer = -1;
 
     float speed = 1;
-    bool animateUnseen = false;  // else it poses only what a camera sees; states and events always run
+    bool animateUnseen = false;  // poses the bones even if no camera sees the object
 
-    // Turns the upper body towards a point. Whoever sets it does so in onLookAt, right before it is used.
+    // Turns the upper body and the head towards a point.
     struct LookAt {
         float weight = 0, body = 0, head = 1, eyes = 0;
-        float clamp = 0.5f;  // 0: turns all round, 1: not at all
+        float clamp = 0.5f;  // limits the rotation: 0 allows a full turn, 1 none
         glm::vec3 position{0, 0, 0};
     };
     LookAt lookAt;
-    Signal<> onLookAt;
+    Signal<> onLookAt;  // called right before lookAt is used, so that handlers can update it
     std::string bodyBone = "spine", headBone = "head";
 
     Animator();
     ~Animator() override;
     HAS_FIELDS(Animator)
 
-    std::shared_ptr<AnimationController> controller;                 // code changes it by SetController
-    void SetController(std::shared_ptr<AnimationController> other);  // all states and parameters start anew
-    void Rebind();                 // all starts anew, and objects added below are found
-    void Advance(double seconds);  // 0 counts as an animation step too
+    std::shared_ptr<AnimationController> controller;  // at runtime, change it with SetController()
+    // Replaces the controller, and resets all states and parameters.
+    void SetController(std::shared_ptr<AnimationController> newController);
+    // Resets all states and parameters, and finds the bones again. Call it after
+    // adding objects below this one.
+    void Rebind();
+    void Advance(double seconds);  // animates immediately instead of in the next frame; 0 is possible, too
 
-    // Paths work too: "Upper.GV_Hit.Hit_Body_Back". `start` is a share of the clip's length.
+    // Starts a state in the next animation step. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
+    // `start` is a fraction of the clip's length.
     void Play(NameHash state, int layer = kAnyLayer, double start = 0);
     bool HasState(NameHash state, int layer = kAnyLayer) const;
 
-    // ---- parameters: 0 or false if there is no such one ----
+    // ---- parameters: a missing one reads as 0 or false ----
 
     const std::vector<StateMachine::Parameter>& Parameters() const;
-    float GetFloat(NameHash parameter) const { return Value(parameter); }
-    bool GetBool(NameHash parameter) const { return Value(parameter) != 0; }
+    float GetFloat(NameHash parameter) const { return GetValue(parameter); }
+    bool GetBool(NameHash parameter) const { return GetValue(parameter) != 0; }
     void SetFloat(NameHash parameter, float value) { SetValue(parameter, value); }
     void SetBool(NameHash parameter, bool value) { SetValue(parameter, value); }
-    void SetTrigger(NameHash parameter) { SetValue(parameter, 1); }  // until a transition uses it
+    void SetTrigger(NameHash parameter) { SetValue(parameter, 1); }  // a transition that uses it resets it
 
-    // ---- what is playing ----
+    // ---- the current state of each layer ----
 
     struct StateInfo {
-        const StateMachine::State* state = nullptr;  // none without a controller
+        const StateMachine::State* state = nullptr;  // null without a controller
         const StateMachine::Layer* layer = nullptr;
-        double time = 0;     // in lengths of the clip; grows on past 1
-        double seconds = 0;  // the length
+        double time = 0;     // how often the clip has played since the state began: 0.5 is half of it
+        double seconds = 0;  // the length of the clip at the state's speed
         bool Is(NameHash name) const;
     };
     StateInfo CurrentState(int layer = 0) const;
     bool InTransition(int layer = 0) const;
-    double TransitionProgress(int layer = 0) const;  // from 0 to 1; 0 when there is none
+    double TransitionProgress(int layer = 0) const;  // from 0 to 1; 0 without a transition
     ClipList ClipsPlaying(int layer = 0) const;
 
     int LayerCount() const;
@@ -78,39 +83,49 @@ public:
     void OnDeactivated() override;
     void Step(double seconds) override;
 
-    // Whether the bones stand as this frame's clips say: those that nobody sees keep their old pose.
-    bool Posed() const { return posed_; }
+    // Whether the last step has posed the bones. If nobody sees the object, they keep their previous pose.
+    bool HasPosedBones() const { return hasPosedBones_; }
 
 private:
     struct Layer;
+    struct LayerPose;
     struct PendingCall;
-
-    void Prepare();
-    void Reset();
     struct StateLocation;
-    const Layer* Find(int layer) const;
+    using PendingCalls = std::vector<PendingCall>;
+    using BlendWeights = std::array<float, StateMachine::kMaxBlendedClips>;
+
+    void BindController();
+    void Reset();
+
+    const Layer* FindLayer(int layer) const;
     StateLocation FindState(NameHash state, int layer) const;
-    void Advance(double seconds, bool isFrame);
-    void Run(Layer& layer, double seconds, std::vector<PendingCall>& due);
-    void Enter(Layer& layer, std::size_t state, double start, double fade, std::vector<PendingCall>& due);
-    void AdvanceClip(Layer& layer, double until, std::vector<PendingCall>& due) const;
-    bool ConditionsHold(const StateMachine::CompiledTransition& way) const;
-    using Weights = std::array<float, StateMachine::kMostBlended>;
-    Weights BlendWeights(const Layer& layer, std::size_t state) const;
-    double SecondsOf(const Layer& layer, std::size_t state) const;
-    void ApplyPose(double seconds);
-    void ApplyLookAt();
-    bool IsVisible() const;
-    float Value(NameHash parameter) const;
+    float GetValue(NameHash parameter) const;
     void SetValue(NameHash parameter, float value);
 
-    const AnimationController* prepared_ = nullptr;
-    std::vector<float> values_;
+    void Advance(double seconds, bool isFrame);
+    void AdvanceLayer(Layer& layer, double seconds, PendingCalls& calls);
+    bool AdvanceFade(Layer& layer, double& seconds, PendingCalls& calls);
+    bool AdvanceState(Layer& layer, double& seconds, PendingCalls& calls);
+    void AdvanceClip(Layer& layer, double newTime, PendingCalls& calls) const;
+    void EnterState(Layer& layer, std::size_t state, double start, double fadeSeconds, PendingCalls& calls);
+    bool AreConditionsTrue(const StateMachine::CompiledTransition& transition) const;
+    void ResetTriggers(const StateMachine::CompiledTransition& transition);
+    BlendWeights WeightsOf(const Layer& layer, std::size_t state) const;
+    double SecondsOf(const Layer& layer, std::size_t state) const;
+    void Call(const PendingCall& call);
+
+    bool IsVisible() const;
+    void ApplyPose(double seconds);
+    void SampleClips(const Layer& layer, LayerPose& sampled) const;
+    void ApplyLookAt();
+
+    const AnimationController* boundController_ = nullptr;  // the controller that the members below belong to
+    std::vector<float> values_;                             // the parameters' values
     std::vector<Layer> layers_;
     Skeleton skeleton_;
     Ref<SceneObject> body_, head_;
     std::vector<Ref<Renderer>> renderers_;
-    bool posed_ = false;
+    bool hasPosedBones_ = false;
 };
 
 }  // namespace engine

@@ -3,6 +3,7 @@
 #include <simdjson.h>
 
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "engine/animation/clip_file.h"
@@ -18,95 +19,110 @@ REGISTER_ASSET("clips", ClipSet)
 namespace {
 
 using Track = AnimationClip::Track;
-using Turn = AnimationClip::BonePose;
-using Poses = std::map<std::string, SkeletonPose>;
+using BonePose = AnimationClip::BonePose;
 
-constexpr double kLongestClip = 3600;
-constexpr double kMostLoops = 64;  // that one step tells of
+// ---- curves ----
 
-thread_local const Poses* posesInUse = nullptr;
+// Two keys before a time and two after it.
+struct NearbyKeys {
+    std::array<float, 4> times;
+    std::array<const BonePose*, 4> poses;
+};
 
-simdjson::dom::object ReadObject(const JsonValue& json) {
-    simdjson::dom::object object;
-    if (json.get(object)) throw JsonError("not an object");
-    return object;
+// Near the end of a loop, the keys from its start follow, and the other way round. Otherwise the first or
+// last key is repeated. `next` is the index of the first key after the time.
+NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int next, const AnimationClip& clip) {
+    const int count = static_cast<int>(keys.size());
+    const auto clipLength = static_cast<float>(clip.seconds);
+    NearbyKeys nearby;
+    for (int i = 0; i < 4; ++i) {
+        int index = next - 2 + i;
+        nearby.times[i] = 0;
+        if (clip.loop) {
+            for (; index < 0; index += count) nearby.times[i] -= clipLength;
+            for (; index >= count; index -= count) nearby.times[i] += clipLength;
+        }
+        index = std::clamp(index, 0, count - 1);
+        nearby.times[i] += keys[index].time;
+        nearby.poses[i] = &keys[index].pose;
+    }
+    return nearby;
 }
 
-Turn ReadTurn(const JsonValue& json) {
-    std::vector<float> numbers;
-    FieldTypeOf<std::vector<float>>::Read(&numbers, json);
-    if (numbers.size() != 3 && numbers.size() != 6) throw JsonError("neither 3 nor 6 numbers");
-    numbers.resize(6);
-    return {FromEuler({numbers[0], numbers[1], numbers[2]}), {numbers[3], numbers[4], numbers[5]}};
-}
-
-// The slope at a point between two pieces of a curve: flat at its peaks, so that it never swings past a key.
-float Slope(float before, float after) {
+// The slope of a curve at a key, from the slopes of the straight lines before and after it. At a peak the
+// curve is flat, so that it never goes beyond a key.
+float SlopeAtKey(float before, float after) {
     return before * after <= 0 ? 0 : 2 * before * after / (before + after);
+}
+
+// Interpolates with a cubic curve between the second and the third key. `t` goes from 0 to 1.
+float Interpolate(const std::array<float, 4>& times, const std::array<float, 4>& values, float t) {
+    const float from = values[1], to = values[2], span = times[2] - times[1];
+    const float slope = (to - from) / span;
+    const float startSlope =
+        times[1] > times[0] ? SlopeAtKey((from - values[0]) / (times[1] - times[0]), slope) : 0;
+    const float endSlope =
+        times[3] > times[2] ? SlopeAtKey(slope, (values[3] - to) / (times[3] - times[2])) : 0;
+    return from * (1 + 2 * t) * (1 - t) * (1 - t) + to * t * t * (3 - 2 * t) +
+           span * (startSlope * t * (1 - t) * (1 - t) - endSlope * t * t * (1 - t));
+}
+
+BonePose Interpolate(const NearbyKeys& keys, float t) {
+    // A quaternion and its negative are the same rotation. The curve has to use those
+    // that are near each other.
+    std::array<float, 4> signs;
+    for (int i = 0; i < 4; ++i)
+        signs[i] = glm::dot(keys.poses[i]->rotation, keys.poses[1]->rotation) < 0 ? -1 : 1;
+
+    BonePose pose;
+    std::array<float, 4> values;
+    for (int component = 0; component < 4; ++component) {
+        for (int i = 0; i < 4; ++i) values[i] = signs[i] * keys.poses[i]->rotation[component];
+        pose.rotation[component] = Interpolate(keys.times, values, t);
+    }
+    for (int axis = 0; axis < 3; ++axis) {
+        for (int i = 0; i < 4; ++i) values[i] = keys.poses[i]->translation[axis];
+        pose.translation[axis] = Interpolate(keys.times, values, t);
+    }
+    pose.rotation = glm::normalize(pose.rotation);
+    return pose;
 }
 
 }  // namespace
 
-Turn Track::Sample(double seconds, const AnimationClip& clip) const {
+// Returns the object's pose at a time within the clip.
+BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
+    if (keys.size() == 1) return keys[0].pose;
     const int count = static_cast<int>(keys.size());
-    if (count == 1) return keys[0].pose;
-    const auto length = static_cast<float>(clip.seconds);
-    const auto at = static_cast<float>(seconds);
-    int after = 0;
-    while (after < count && keys[after].at <= at) ++after;
-    if (!clip.loop && (after == 0 || after == count)) return keys[after ? count - 1 : 0].pose;
+    const auto time = static_cast<float>(seconds);
+    int next = 0;
+    while (next < count && keys[next].time <= time) ++next;
+    if (!clip.loop && next == 0) return keys.front().pose;
+    if (!clip.loop && next == count) return keys.back().pose;
 
-    // Two keys on either side; a loop goes on with its other end, elsewhere the curve comes to rest.
-    float times[4];
-    const BonePose* turns[4];
-    for (int i = 0; i < 4; ++i) {
-        int key = after - 2 + i;
-        times[i] = 0;
-        if (clip.loop) {
-            for (; key < 0; key += count) times[i] -= length;
-            for (; key >= count; key -= count) times[i] += length;
-        }
-        key = std::clamp(key, 0, count - 1);
-        times[i] += keys[key].at;
-        turns[i] = &keys[key].pose;
-    }
-    const float span = times[2] - times[1];
-    if (span <= 0) return *turns[2];
-    const float t = (at - times[1]) / span;
-
-    const auto curve = [&](auto value) {
-        const float from = value(1), to = value(2);
-        const float slope = (to - from) / span;
-        const float in = times[1] > times[0] ? Slope((from - value(0)) / (times[1] - times[0]), slope) : 0;
-        const float out = times[3] > times[2] ? Slope(slope, (value(3) - to) / (times[3] - times[2])) : 0;
-        return from * (1 + 2 * t) * (1 - t) * (1 - t) + to * t * t * (3 - 2 * t) +
-               span * (in * t * (1 - t) * (1 - t) - out * t * t * (1 - t));
-    };
-    // A rotation and its negative are the same; the curve must stay on one side.
-    float side[4];
-    for (int i = 0; i < 4; ++i) side[i] = glm::dot(turns[i]->rotation, turns[1]->rotation) < 0 ? -1 : 1;
-    BonePose turn;
-    for (int axis = 0; axis < 4; ++axis)
-        turn.rotation[axis] = curve([&](int i) { return side[i] * turns[i]->rotation[axis]; });
-    for (int axis = 0; axis < 3; ++axis)
-        turn.translation[axis] = curve([&](int i) { return turns[i]->translation[axis]; });
-    turn.rotation = glm::normalize(turn.rotation);
-    return turn;
+    const NearbyKeys nearby = FindNearbyKeys(keys, next, clip);
+    const float span = nearby.times[2] - nearby.times[1];
+    if (span <= 0) return *nearby.poses[2];
+    return Interpolate(nearby, (time - nearby.times[1]) / span);
 }
 
+// ---- clips ----
+
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
-                                                                      bool first) const {
-    std::vector<const Event*> due;
-    if (events.empty()) return due;
-    const double last = loop ? std::floor(to / seconds) : 0;
-    for (double round = loop ? std::max(std::floor(from / seconds), last - kMostLoops) : 0; round <= last;
-         ++round) {
+                                                                      bool includesFrom) const {
+    constexpr double kMaxRounds = 64;  // after a long pause, only the last rounds of a loop call their events
+    std::vector<const Event*> found;
+    if (events.empty()) return found;
+    const double lastRound = loop ? std::floor(to / seconds) : 0;
+    const double firstRound = loop ? std::max(std::floor(from / seconds), lastRound - kMaxRounds) : 0;
+    for (double round = firstRound; round <= lastRound; ++round) {
         for (const Event& event : events) {
-            const double moment = round * seconds + event.at;
-            if ((moment > from || (first && moment == from)) && moment <= to) due.push_back(&event);
+            const double time = round * seconds + event.time;
+            const bool isAfterFrom = time > from || (includesFrom && time == from);
+            if (isAfterFrom && time <= to) found.push_back(&event);
         }
     }
-    return due;
+    return found;
 }
 
 double AnimationClip::TimeInClip(double time) const {
@@ -120,10 +136,10 @@ std::shared_ptr<AnimationClip> ClipSet::Find(std::string_view name) const {
 }
 
 std::shared_ptr<ClipSet> ClipSet::Read(std::string_view bytes) {
-    ClipFile text;
-    ClipFile::Read(ClipFile::Fields(), &text, bytes);
+    ClipFile file;
+    ClipFile::Read(ClipFile::Fields(), &file, bytes);
     auto set = std::make_shared<ClipSet>();
-    set->clips = text.ExtractClips();
+    set->clips = file.ExtractClips();
     return set;
 }
 
@@ -138,28 +154,89 @@ void FieldTypeOf<ClipList>::Read(void* value, const JsonValue& json) {
     }
 }
 
-// ---- the readable form ----
+// ---- the file format ----
+
+namespace {
+
+using NamedPoses = std::map<std::string, SkeletonPose>;
+
+// The poses of the file that this thread is reading. Null while it reads none.
+thread_local const NamedPoses* currentPoses = nullptr;
+
+// Throws JsonError if the clip's length, or the time of a key or event, is invalid.
+void CheckClip(const AnimationClip& clip) {
+    constexpr double kMaxSeconds = 3600;
+    const auto check = [&](bool isValid, const char* problem) {
+        if (!isValid) throw JsonError("clip " + clip.name + " " + problem);
+    };
+    check(clip.seconds > 0 && clip.seconds <= kMaxSeconds, "has an invalid length");
+    for (const auto& event : clip.events)
+        check(event.time >= 0 && event.time <= clip.seconds, "has an event outside its time");
+    for (const Track& track : clip.keys)
+        check(track.keys.front().time >= 0 && track.keys.back().time <= static_cast<float>(clip.seconds),
+              "has a key outside its time");
+    check(std::ranges::is_sorted(clip.events, {}, &AnimationClip::Event::time),
+          "has events that aren't in the order of their times");
+}
+
+simdjson::dom::object ReadObject(const JsonValue& json) {
+    simdjson::dom::object object;
+    if (json.get(object)) throw JsonError("not an object");
+    return object;
+}
+
+// Three angles, and three lengths if the object also moves.
+BonePose ReadBonePose(const JsonValue& json) {
+    std::vector<float> numbers;
+    FieldTypeOf<std::vector<float>>::Read(&numbers, json);
+    if (numbers.size() != 3 && numbers.size() != 6) throw JsonError("neither 3 nor 6 numbers");
+    numbers.resize(6);
+    return {FromEuler({numbers[0], numbers[1], numbers[2]}), {numbers[3], numbers[4], numbers[5]}};
+}
+
+const SkeletonPose& FindPose(const std::string& name) {
+    if (currentPoses)
+        if (const auto found = currentPoses->find(name); found != currentPoses->end()) return found->second;
+    throw JsonError("no pose called " + name);
+}
+
+// All objects that a key of the file moves.
+struct FileKey {
+    float time = 0;
+    SkeletonPose pose;
+};
+
+// Poses that the key lists for single objects replace those from named poses.
+FileKey ReadKey(const JsonValue& json) {
+    FileKey key;
+    for (const auto [name, value] : ReadObject(json)) {
+        if (name == "at") {
+            key.time = static_cast<float>(ReadDouble(value));
+        } else if (name == "pose") {
+            for (const JsonValue& poseName : OneOrMany(value)) {
+                std::string text;
+                ReadText(poseName, text);
+                for (const auto& [object, pose] : FindPose(text)) key.pose.emplace(object, pose);
+            }
+        } else {
+            key.pose.insert_or_assign(std::string(name), ReadBonePose(value));
+        }
+    }
+    return key;
+}
+
+}  // namespace
 
 ClipList ClipFile::ExtractClips() {
-    ClipList shared;
+    ClipList extracted;
     std::set<std::string_view> names;
-    for (auto& clip : clips) {
-        const auto check = [&](bool good, const char* wrong) {
-            if (!good) throw JsonError("clip " + clip.name + " " + wrong);
-        };
-        check(clip.seconds > 0 && clip.seconds <= kLongestClip, "has no sound length");
-        for (const auto& event : clip.events)
-            check(event.at >= 0 && event.at <= clip.seconds, "has an event outside its time");
-        for (const auto& track : clip.keys)
-            check(track.keys.front().at >= 0 && track.keys.back().at <= static_cast<float>(clip.seconds),
-                  "has a key outside its time");
-        check(std::ranges::is_sorted(clip.events, {}, &AnimationClip::Event::at),
-              "has events that go back in time");
-        shared.push_back(std::make_shared<AnimationClip>(std::move(clip)));
-        if (!names.insert(shared.back()->name).second)
-            throw JsonError("two clips called " + shared.back()->name);
+    for (AnimationClip& clip : clips) {
+        CheckClip(clip);
+        extracted.push_back(std::make_shared<AnimationClip>(std::move(clip)));
+        const bool isNewName = names.insert(extracted.back()->name).second;
+        if (!isNewName) throw JsonError("two clips called " + extracted.back()->name);
     }
-    return shared;
+    return extracted;
 }
 
 void ClipFile::Read(const RecordType& record, void* file, std::string_view text) {
@@ -168,70 +245,60 @@ void ClipFile::Read(const RecordType& record, void* file, std::string_view text)
     if (const auto error = parser.parse(text.data(), text.size()).get(json))
         throw JsonError(simdjson::error_message(error));
 
-    ReferenceResolver strict;
-    strict.unknownKey = [](std::string_view key) { throw JsonError("unknown: " + std::string(key)); };
-    const ReferenceResolver::Use use(strict);
-    Poses poses;  // wherever they stand in the file, they come first
-    if (json.is_object() && !json["poses"].get(posesJson)) FieldTypeOf<Poses>::Read(&poses, posesJson);
-    struct Use {
-        const Poses* before;
-        ~Use() { posesInUse = before; }
-    } const usePoses{std::exchange(posesInUse, &poses)};
+    ReferenceResolver resolver;
+    resolver.unknownKey = [](std::string_view key) { throw JsonError("unknown field: " + std::string(key)); };
+    const ReferenceResolver::Use useResolver(resolver);
+
+    // Keys refer to poses by name, so the poses are read first, wherever the file lists them.
+    NamedPoses poses;
+    if (json.is_object() && !json["poses"].get(posesJson)) FieldTypeOf<NamedPoses>::Read(&poses, posesJson);
+    struct RestorePoses {
+        const NamedPoses* previous;
+        ~RestorePoses() { currentPoses = previous; }
+    } const restorePoses{currentPoses};
+    currentPoses = &poses;
     ReadRecord(record, file, json);
 }
 
-void FieldTypeOf<Poses>::Read(void* value, const JsonValue& json) {
-    auto& poses = *static_cast<Poses*>(value);
+void FieldTypeOf<NamedPoses>::Read(void* value, const JsonValue& json) {
+    auto& poses = *static_cast<NamedPoses*>(value);
     for (const auto [name, pose] : ReadObject(json))
-        for (const auto [object, turn] : ReadObject(pose))
-            poses[std::string(name)][std::string(object)] = ReadTurn(turn);
+        for (const auto [object, bonePose] : ReadObject(pose))
+            poses[std::string(name)][std::string(object)] = ReadBonePose(bonePose);
 }
 
 void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json) {
     auto& event = *static_cast<AnimationClip::Event*>(value);
-    const auto parts = OneOrMany(json);
-    if (parts.size() < 2 || parts.size() > 5)
+    const auto items = OneOrMany(json);
+    if (items.size() < 2 || items.size() > 5)
         throw JsonError("an event is [time, method, up to 3 arguments]");
-    event.at = ReadDouble(parts[0]);
-    ReadText(parts[1], event.method);
-    for (std::size_t i = 2; i < parts.size(); ++i) {
-        std::string text;
-        if (IsText(parts[i]))
-            ReadText(parts[i], text), event.arguments.push_back(text);
-        else
-            event.arguments.push_back(parts[i].is_bool() ? double(ReadBool(parts[i])) : ReadDouble(parts[i]));
+    event.time = ReadDouble(items[0]);
+    ReadText(items[1], event.method);
+    for (std::size_t i = 2; i < items.size(); ++i) {
+        if (IsText(items[i])) {
+            std::string text;
+            ReadText(items[i], text);
+            event.arguments.push_back(text);
+        } else {
+            event.arguments.push_back(items[i].is_bool() ? double(ReadBool(items[i])) : ReadDouble(items[i]));
+        }
     }
 }
 
+// The file lists keys with all objects that they move. Clips store a track with all keys of each object.
 void FieldTypeOf<std::vector<Track>>::Read(void* value, const JsonValue& json) {
     auto& tracks = *static_cast<std::vector<Track>*>(value);
     tracks.clear();
-    std::map<std::string, std::size_t, std::less<>> places;
-    float last = -1;
-    for (const JsonValue& moment : OneOrMany(json)) {
-        float at = 0;
-        SkeletonPose turns;
-        for (const auto [key, part] : ReadObject(moment)) {
-            if (key == "at") {
-                at = static_cast<float>(ReadDouble(part));
-            } else if (key == "pose") {
-                for (const JsonValue& name : OneOrMany(part)) {
-                    std::string pose;
-                    ReadText(name, pose);
-                    const auto found = posesInUse ? posesInUse->find(pose) : Poses::const_iterator();
-                    if (!posesInUse || found == posesInUse->end()) throw JsonError("no pose called " + pose);
-                    for (const auto& [object, turn] : found->second) turns.emplace(object, turn);
-                }
-            } else {
-                turns.insert_or_assign(std::string(key), ReadTurn(part));
-            }
-        }
-        if (at <= last) throw JsonError("keys must go on in time");
-        last = at;
-        for (const auto& [object, turn] : turns) {
-            const auto [place, isNew] = places.try_emplace(object, tracks.size());
+    std::map<std::string, std::size_t, std::less<>> trackIndices;  // by the object's name
+    float lastTime = -1;
+    for (const JsonValue& keyJson : OneOrMany(json)) {
+        const FileKey key = ReadKey(keyJson);
+        if (key.time <= lastTime) throw JsonError("keys aren't in the order of their times");
+        lastTime = key.time;
+        for (const auto& [object, pose] : key.pose) {
+            const auto [index, isNew] = trackIndices.try_emplace(object, tracks.size());
             if (isNew) tracks.push_back({object, {}});
-            tracks[place->second].keys.push_back({at, turn});
+            tracks[index->second].keys.push_back({key.time, pose});
         }
     }
 }

@@ -1,6 +1,6 @@
-// Key poses of named objects over some seconds, and the moments at which methods are called.
+// Animation clips move objects along key poses, and call methods at certain times.
 //
-// Clips lie together in sets. In readable form, which is also how bundles hold them:
+// Several clips form a clip set. This is its file format, in which bundles contain it, too:
 //
 //     { "poses": { "hold": { "arm_r": [-60, 20, 0] } },
 //       "clips": [
@@ -8,9 +8,10 @@
 //           "keys": [ { "at": 0, "pose": "hold" },
 //                     { "at": 0.03, "pose": "hold", "spine": [-4, 0, 0, 0, 0, -0.02] } ] } ] }
 //
-// A key says of each object how far it is turned (three angles) and moved (three lengths) from how it
-// stands in its template; what it says itself goes before its poses. Smooth curves join the keys; an object
-// that a key leaves out passes it by.
+// For each object, a key lists the rotation (three angles) and the translation (three lengths)
+// relative to the object's pose in its template. If a key uses a named pose and lists an object
+// itself, the latter counts. Smooth curves connect the keys of an object. Keys that don't mention the
+// object have no effect on it.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -26,37 +27,41 @@
 namespace engine {
 
 struct AnimationClip {
+    // Calls a method of the components on the animated object.
     struct Event {
-        double at = 0;  // seconds
+        double time = 0;  // seconds
         std::string method;
         std::vector<Argument> arguments;
     };
+    // Relative to the object's pose in its template.
     struct BonePose {
         glm::quat rotation{1, 0, 0, 0};
         glm::vec3 translation{0, 0, 0};
     };
     struct Key {
-        float at = 0;
+        float time = 0;  // seconds
         BonePose pose;
     };
+    // The keys of one object.
     struct Track {
         std::string object;
-        std::vector<Key> keys;  // at least one, by time
+        std::vector<Key> keys;  // at least one, in the order of their times
 
         BonePose Sample(double seconds, const AnimationClip& clip) const;
     };
 
     std::string name;
-    double seconds = 1;
+    double seconds = 1;  // the clip's length
     bool loop = false;
-    std::vector<Event> events;  // by time
-    std::vector<Track> keys;    // one for each object that it moves
+    std::vector<Event> events;  // in the order of their times
+    std::vector<Track> keys;    // a track for each object that the clip moves
     HAS_FIELDS(AnimationClip)
 
-    // What happens after `from` and up to `to`, in seconds since it began; loops count on. `first`: what
-    // happens right at `from` as well.
-    std::vector<const Event*> EventsBetween(double from, double to, bool first) const;
-    double TimeInClip(double seconds) const;  // where that is in the clip
+    // Returns the events after `from` and until `to`, in seconds since the clip has started. A loop is longer
+    // than the clip and repeats its events. `includesFrom`: also the events exactly at `from`.
+    std::vector<const Event*> EventsBetween(double from, double to, bool includesFrom) const;
+    // Converts the seconds since the start to a time within the clip.
+    double TimeInClip(double seconds) const;
 };
 
 using ClipList = std::vector<std::shared_ptr<AnimationClip>>;
@@ -65,11 +70,11 @@ class ClipSet : public Asset {
 public:
     ClipList clips;
 
-    std::shared_ptr<AnimationClip> Find(std::string_view name) const;  // none if there is no such clip
+    std::shared_ptr<AnimationClip> Find(std::string_view name) const;  // null if there is no such clip
     static std::shared_ptr<ClipSet> Read(std::string_view bytes);
 };
 
-// A list of clips as a field takes all clips of a set, or of several: "Clips": "rifle_clips".
+// A layout fills a list of clips with the names of one or several clip sets: "Clips": "rifle_clips".
 template <>
 struct FieldTypeOf<ClipList> {
     static void Read(void* value, const JsonValue& json);

@@ -1,4 +1,4 @@
-// The readable form that files of clips and controllers share.
+// The file format that clip sets and animation controllers share.
 #pragma once
 
 #include <map>
@@ -7,16 +7,18 @@
 
 namespace engine {
 
-using SkeletonPose = std::map<std::string, AnimationClip::BonePose, std::less<>>;  // by object
+using SkeletonPose = std::map<std::string, AnimationClip::BonePose, std::less<>>;  // by the objects' names
 
 struct ClipFile {
-    std::map<std::string, SkeletonPose> poses;  // for keys to name
+    std::map<std::string, SkeletonPose> poses;  // keys can use them by name
     std::vector<AnimationClip> clips;
     HAS_FIELDS(ClipFile)
 
-    ClipList ExtractClips();  // checked and moved out of here
+    // Checks the clips and moves them out of this object. Throws JsonError if one is invalid.
+    ClipList ExtractClips();
 
-    // Unlike messages, these files may hold nothing unknown: it would be a slip of the pen.
+    // Reads a ClipFile or a type derived from it, which `record` describes. Throws JsonError at unknown
+    // fields, because they are spelling mistakes.
     static void Read(const RecordType& record, void* file, std::string_view text);
 };
 

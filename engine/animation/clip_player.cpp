@@ -17,34 +17,38 @@ void ClipPlayer::OnStart() {
 }
 
 bool ClipPlayer::Play(const std::string& name) {
-    const std::string& wanted = name.empty() ? clip : name;
-    const auto found = std::find_if(clips.begin(), clips.end(),
-                                    [&](auto& other) { return wanted.empty() || other->name == wanted; });
+    const std::string& clipName = name.empty() ? clip : name;
+    const auto found = std::find_if(clips.begin(), clips.end(), [&](const auto& candidate) {
+        return clipName.empty() || candidate->name == clipName;
+    });
     if (found == clips.end()) return false;
     playing_ = *found;
-    at_ = 0;
-    fresh_ = true;
+    time_ = 0;
+    isFirstStep_ = true;
     skeleton_.Bind(Owner(), {playing_});
     return true;
 }
 
 void ClipPlayer::Stop() { playing_ = nullptr; }
 
+// Moves the objects, and then calls the clip's events.
 void ClipPlayer::Step(double seconds) {
     if (!playing_) return;
-    const auto clip = playing_;
-    const double from = at_;
-    at_ += std::max(seconds * speed, 0.0);
-    const auto due = clip->EventsBetween(from, at_, std::exchange(fresh_, false));
-    const double at = clip->TimeInClip(at_);
-    const auto& bones = skeleton_.TrackBones(0);
-    for (std::size_t track = 0; track < bones.size(); ++track)
-        if (bones[track] != Skeleton::kNone)
-            skeleton_.SetBonePose(bones[track], clip->keys[track].Sample(at, *clip));
-    if (!clip->loop && at_ >= clip->seconds) playing_ = nullptr;
+    const auto clip = playing_;  // events may start another one
+    const double previousTime = time_;
+    time_ += std::max(seconds * speed, 0.0);
+    const auto events = clip->EventsBetween(previousTime, time_, isFirstStep_);
+    isFirstStep_ = false;
 
-    const Ref<ClipPlayer> self = this;
-    for (const auto* event : due)
+    const double timeInClip = clip->TimeInClip(time_);
+    const std::vector<std::size_t>& bones = skeleton_.TrackBones(0);
+    for (std::size_t track = 0; track < bones.size(); ++track)
+        if (bones[track] != Skeleton::kNoBone)
+            skeleton_.SetBonePose(bones[track], clip->keys[track].Sample(timeInClip, *clip));
+    if (!clip->loop && time_ >= clip->seconds) playing_ = nullptr;
+
+    const Ref<ClipPlayer> self = this;  // events may destroy it
+    for (const auto* event : events)
         if (self) CallMethod(Owner(), event->method, event->arguments);
 }
 

@@ -1,4 +1,4 @@
-// Plays single clips by name, without states: gates, boxes and other things of a map.
+// Plays single clips by name, for doors, boxes and other objects that don't need an animator with states.
 #pragma once
 
 #include "engine/animation/animation_component.h"
@@ -9,22 +9,23 @@ namespace engine {
 class ClipPlayer : public AnimationComponent {
 public:
     ClipList clips;
-    std::string clip;  // what Play plays without a name; empty: the first
+    std::string clip;  // the default clip's name; if it is empty, the first clip is the default
     bool playOnStart = false;
     float speed = 1;
     HAS_FIELDS(ClipPlayer)
 
     ClipPlayer();
-    bool Play(const std::string& name = "");  // from its start; answers false if there is no such clip
+    // Starts a clip, or the default clip if the name is empty. Returns false if there is no such clip.
+    bool Play(const std::string& name = "");
     void Stop();
 
     void OnStart() override;
     void Step(double seconds) override;
 
 private:
-    std::shared_ptr<AnimationClip> playing_;
-    double at_ = 0;
-    bool fresh_ = false;
+    std::shared_ptr<AnimationClip> playing_;  // null if no clip is playing
+    double time_ = 0;                         // seconds since its start
+    bool isFirstStep_ = false;
     Skeleton skeleton_;
 };
 

@@ -9,58 +9,63 @@ namespace engine {
 
 namespace {
 
-using Objects = std::map<std::string_view, SceneObject*>;
+using ObjectsByName = std::map<std::string_view, SceneObject*>;
 
-void Collect(SceneObject& object, Objects& objects) {
+// If several objects have the same name, the first one is used.
+void CollectDescendants(SceneObject& object, ObjectsByName& objects) {
     for (const auto& child : object.Children()) {
-        const auto other = child->Get<AnimationComponent>();
-        if (other && other->PlaysClips()) continue;
+        const auto animation = child->Get<AnimationComponent>();
+        if (animation && animation->PlaysClips()) continue;
         objects.emplace(child->name, child.Get());
-        Collect(*child, objects);
+        CollectDescendants(*child, objects);
     }
 }
 
 }  // namespace
 
 void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
-    std::erase_if(bones_, [](auto& bone) { return !bone.object; });
-    Objects objects;
-    Collect(root, objects);
-    const auto place = [&](const std::string& name) {
-        const auto found = objects.find(name);
-        if (found == objects.end()) return kNone;
-        const auto known =
-            std::ranges::find_if(bones_, [&](auto& bone) { return bone.object == found->second; });
-        if (known != bones_.end()) return static_cast<std::size_t>(known - bones_.begin());
-        bones_.push_back({found->second, found->second->Local()});
-        return bones_.size() - 1;
-    };
+    std::erase_if(bones_, [](const Bone& bone) { return !bone.object; });
+    ObjectsByName objects;
+    CollectDescendants(root, objects);
     clips_ = clips;
-    tracks_.clear();
-    for (const auto& clip : clips)
-        for (auto& places = tracks_.emplace_back(); const auto& track : clip->keys)
-            places.push_back(place(track.object));
+    trackBones_.clear();
+    for (const auto& clip : clips) {
+        std::vector<std::size_t>& bones = trackBones_.emplace_back();
+        for (const auto& track : clip->keys) {
+            const auto found = objects.find(track.object);
+            bones.push_back(found == objects.end() ? kNoBone : FindOrAddBone(*found->second));
+        }
+    }
 }
 
-void Skeleton::SetBonePose(std::size_t bone, const AnimationClip::BonePose& turn) const {
+std::size_t Skeleton::FindOrAddBone(SceneObject& object) {
+    const auto found = std::ranges::find_if(bones_, [&](const Bone& bone) { return bone.object == &object; });
+    if (found != bones_.end()) return static_cast<std::size_t>(found - bones_.begin());
+    bones_.push_back({&object, object.Local()});
+    return bones_.size() - 1;
+}
+
+void Skeleton::SetBonePose(std::size_t bone, const AnimationClip::BonePose& pose) const {
     const auto& [object, rest] = bones_[bone];
-    if (SceneObject* shown = object.Get())
-        shown->SetLocal({rest.position + turn.translation, rest.rotation * turn.rotation, rest.scale});
+    if (!object) return;
+    object->SetLocal({rest.position + pose.translation, rest.rotation * pose.rotation, rest.scale});
 }
 
-glm::quat RotationTowards(const glm::vec3& from, const glm::vec3& to, float most) {
+glm::quat RotationTowards(const glm::vec3& from, const glm::vec3& to, float maxDegrees) {
     const glm::vec3 axis = glm::cross(from, to);
     const float length = glm::length(axis);
     if (!(length > 1e-5f)) return {1, 0, 0, 0};
-    const float angle = std::min(std::atan2(length, glm::dot(from, to)), glm::radians(most));
+    const float angle = std::min(std::atan2(length, glm::dot(from, to)), glm::radians(maxDegrees));
     return glm::angleAxis(angle, axis / length);
 }
 
-AnimationClip::BonePose Mix(const AnimationClip::BonePose& from, const AnimationClip::BonePose& to,
-                            float share) {
-    const float side = glm::dot(from.rotation, to.rotation) < 0 ? -share : share;
-    return {glm::normalize(from.rotation * (1 - share) + to.rotation * side),
-            glm::mix(from.translation, to.translation, share)};
+AnimationClip::BonePose BlendPoses(const AnimationClip::BonePose& from, const AnimationClip::BonePose& to,
+                                   float weight) {
+    // A quaternion and its negative are the same rotation. The sign is chosen so that the
+    // bone turns the short way.
+    const float toWeight = glm::dot(from.rotation, to.rotation) < 0 ? -weight : weight;
+    return {glm::normalize(from.rotation * (1 - weight) + to.rotation * toWeight),
+            glm::mix(from.translation, to.translation, weight)};
 }
 
 }  // namespace engine

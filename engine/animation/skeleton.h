@@ -1,4 +1,4 @@
-// The objects below one, as clips move them: by name, away from how they stood at first.
+// The objects below an animated one, which clips move by their names.
 #pragma once
 
 #include "engine/animation/clip.h"
@@ -8,32 +8,35 @@ namespace engine {
 
 class Skeleton {
 public:
-    // Learns the objects that the clips name. Those below another player of clips are left to it. What it
-    // knew stays known, with the pose it had before any clip moved it.
+    // Finds the objects that the clips name. Objects below another clip player or animator are left to that
+    // one. A bone that was found earlier keeps its rest pose, because clips may have moved it since.
     void Bind(SceneObject& root, const ClipList& clips);
 
     bool IsBoundTo(const ClipList& clips) const { return clips_ == clips; }
 
     std::size_t Size() const { return bones_.size(); }
-    // Which bones the tracks of a clip move, by its place in the list; kNone where there is no such object.
-    static constexpr std::size_t kNone = -1;
-    const std::vector<std::size_t>& TrackBones(std::size_t clip) const { return tracks_[clip]; }
-    void SetBonePose(std::size_t bone, const AnimationClip::BonePose& turn) const;
+    // The bone that each track of a clip moves, or kNoBone if there is no such object. `clip` is an index
+    // into the list that was passed to Bind().
+    static constexpr std::size_t kNoBone = -1;
+    const std::vector<std::size_t>& TrackBones(std::size_t clip) const { return trackBones_[clip]; }
+    void SetBonePose(std::size_t bone, const AnimationClip::BonePose& pose) const;
 
 private:
+    std::size_t FindOrAddBone(SceneObject& object);
+
     struct Bone {
         Ref<SceneObject> object;
-        Pose rest;
+        Pose restPose;  // to which clips add their rotation and translation
     };
     std::vector<Bone> bones_;
     ClipList clips_;
-    std::vector<std::vector<std::size_t>> tracks_;
+    std::vector<std::vector<std::size_t>> trackBones_;  // for each clip
 };
 
-// The rotation that brings one direction to another, or as near as `most` degrees allow.
-glm::quat RotationTowards(const glm::vec3& from, const glm::vec3& to, float most);
+// The rotation that turns the first direction into the second, or towards it by `maxDegrees`.
+glm::quat RotationTowards(const glm::vec3& from, const glm::vec3& to, float maxDegrees);
 
-AnimationClip::BonePose Mix(const AnimationClip::BonePose& from, const AnimationClip::BonePose& to,
-                            float share);
+AnimationClip::BonePose BlendPoses(const AnimationClip::BonePose& from, const AnimationClip::BonePose& to,
+                                   float weight);
 
 }  // namespace engine

@@ -1,9 +1,10 @@
-// What bundles hold: pictures, fonts, templates and the like, each a class of its own.
+// Assets are what bundles contain: textures, fonts, templates and so on. Each kind is a
+// class derived from Asset.
 //
 //     if (auto icon = FindAsset<Texture>("icon_gold")) picture->texture = icon;
 //
-// An asset lives as long as somebody points at it, also when its bundle is closed. Fields are written
-// by name: "texture": "icon_gold".
+// An asset lives as long as a shared pointer refers to it, even if its bundle has been closed. Layouts set
+// such fields by the asset's name: "texture": "icon_gold".
 #pragma once
 
 #include <concepts>
@@ -25,7 +26,8 @@ protected:
     Asset(const Asset&) = default;
 };
 
-// Looks in the open bundles, whatever the case. None if there is no such asset or it is no T.
+// Finds an asset in the open bundles. The case of the name doesn't matter. Returns null if there is no such
+// asset, or if it isn't a T.
 std::shared_ptr<Asset> FindAsset(std::string_view name);
 template <std::derived_from<Asset> T>
 std::shared_ptr<T> FindAsset(std::string_view name) {

@@ -6,18 +6,20 @@ namespace engine {
 
 namespace {
 
-std::map<std::string_view, ReadAsset>& Kinds() {
-    static std::map<std::string_view, ReadAsset> kinds;
-    return kinds;
+std::map<std::string_view, AssetReader>& AssetReaders() {
+    static std::map<std::string_view, AssetReader> readers;  // by kind
+    return readers;
 }
 
 }  // namespace
 
-bool AddAssetKind(std::string_view kind, ReadAsset read) { return Kinds().emplace(kind, read).second; }
+bool AddAssetKind(std::string_view kind, AssetReader reader) {
+    return AssetReaders().emplace(kind, reader).second;
+}
 
-ReadAsset FindAssetKind(std::string_view kind) {
-    const auto found = Kinds().find(kind);
-    return found == Kinds().end() ? nullptr : found->second;
+AssetReader FindAssetReader(std::string_view kind) {
+    const auto found = AssetReaders().find(kind);
+    return found == AssetReaders().end() ? nullptr : found->second;
 }
 
 }  // namespace engine

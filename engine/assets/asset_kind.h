@@ -1,10 +1,10 @@
-// How assets of one kind stand in a bundle.
+// Defines how bundles store a kind of asset.
 //
 //     std::string Write() const;                                    // in the asset's class
-//     static std::shared_ptr<Sound> Read(std::string_view bytes);   // throws on bytes that are no sound
+//     static std::shared_ptr<Sound> Read(std::string_view bytes);   // throws if the bytes are no sound
 //     REGISTER_ASSET("sound", Sound)                                // in its .cpp
 //
-// While one is read, FindAsset finds what stands before it in its bundle and in the bundles it needs.
+// Read() can get other assets by FindAsset(), which searches the asset's own bundle first.
 #pragma once
 
 #include <memory>
@@ -15,10 +15,10 @@
 
 namespace engine {
 
-using ReadAsset = std::shared_ptr<Asset> (*)(std::string_view bytes);
+using AssetReader = std::shared_ptr<Asset> (*)(std::string_view bytes);
 
-bool AddAssetKind(std::string_view kind, ReadAsset read);
-ReadAsset FindAssetKind(std::string_view kind);  // none if there is no such kind
+bool AddAssetKind(std::string_view kind, AssetReader reader);
+AssetReader FindAssetReader(std::string_view kind);  // null if there is no such kind
 
 }  // namespace engine
 

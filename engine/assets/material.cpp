@@ -9,10 +9,15 @@ namespace engine {
 namespace {
 
 template <class T>
-void ReadValues(const JsonValue& json, std::map<std::string, T>& values) {
-    simdjson::dom::object all;
-    if (json.get(all)) throw JsonError("values stand in an object");
-    for (const auto& [key, value] : all) FieldTypeOf<T>::Read(&values[std::string(key)], value);
+void ReadValue(const JsonValue& json, T& value) {
+    FieldTypeOf<T>::Read(&value, json);
+}
+
+template <class T>
+void ReadNamedValues(const JsonValue& json, std::map<std::string, T>& values) {
+    simdjson::dom::object object;
+    if (json.get(object)) throw JsonError("named values must be an object");
+    for (const auto& [name, value] : object) ReadValue(value, values[std::string(name)]);
 }
 
 }  // namespace
@@ -20,29 +25,26 @@ void ReadValues(const JsonValue& json, std::map<std::string, T>& values) {
 std::shared_ptr<Material> Material::Read(std::string_view json) {
     auto material = std::make_shared<Material>();
     simdjson::dom::parser parser;
-    simdjson::dom::object all;
-    if (auto error = parser.parse(json.data(), json.size()).get(all))
+    simdjson::dom::object object;
+    if (auto error = parser.parse(json.data(), json.size()).get(object))
         throw JsonError(simdjson::error_message(error));
-    for (const auto& [key, value] : all) {
-        const auto read = [&, value = value](auto& field) {
-            FieldTypeOf<std::remove_cvref_t<decltype(field)>>::Read(&field, value);
-        };
+    for (const auto& [key, value] : object) {
         if (key == "shader")
-            read(material->shader);
+            ReadValue(value, material->shader);
         else if (key == "texture")
-            read(material->texture);
+            ReadValue(value, material->texture);
         else if (key == "colour")
-            read(material->colour);
+            ReadValue(value, material->colour);
         else if (key == "queue")
-            read(material->queue);
+            ReadValue(value, material->queue);
         else if (key == "numbers")
-            ReadValues(value, material->numbers);
+            ReadNamedValues(value, material->numbers);
         else if (key == "colours")
-            ReadValues(value, material->colours);
+            ReadNamedValues(value, material->colours);
         else if (key == "textures")
-            ReadValues(value, material->textures);
+            ReadNamedValues(value, material->textures);
         else
-            throw JsonError("no such field: " + std::string(key));
+            throw JsonError("unknown field: " + std::string(key));
     }
     return material;
 }

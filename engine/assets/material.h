@@ -1,4 +1,4 @@
-// How a surface is drawn.
+// Describes how a surface is drawn.
 #pragma once
 
 #include <map>
@@ -10,20 +10,20 @@ namespace engine {
 
 class Material : public Asset {
 public:
-    std::string shader =
-        "lit";  // "lit", "unlit", "add" for what glows, "shade" for shadows alone, "outline" for an edge of
-                // its colour around what the first material shows; others are "lit"
+    // "lit"; "unlit"; "add" for glowing surfaces; "shade" for surfaces that only show shadows; "outline" for
+    // a coloured edge around what the object's first material draws. Other names count as "lit".
+    std::string shader = "lit";
     std::shared_ptr<Texture> texture;
-    Colour colour{1, 1, 1, 1};  // less than opaque is drawn after all that is opaque, from far to near
-    int queue = 0;              // a higher one is drawn later
+    Colour colour{1, 1, 1, 1};  // transparent surfaces are drawn after the opaque ones, from far to near
+    int queue = 0;              // surfaces with a higher number are drawn later
 
-    // What shaders and the program look up by name. "_HighlightedOn" above 0 makes the surface shine in the
-    // colour "_HighlightColor", white if there is none. "_OutlineWidth" is in metres.
+    // Values that shaders and the game use by name. "_HighlightedOn" above 0 lets the surface shine in the
+    // colour "_HighlightColor", or white if there is none. "_OutlineWidth" is in metres.
     std::map<std::string, float> numbers;
     std::map<std::string, Colour> colours;
     std::map<std::string, std::shared_ptr<Texture>> textures;
 
-    // Bundles hold the fields above as JSON, the textures by their names.
+    // The file format is JSON with the fields above. Textures are listed by their names.
     static std::shared_ptr<Material> Read(std::string_view json);
 };
 

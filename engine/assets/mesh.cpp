@@ -8,9 +8,10 @@
 namespace engine {
 
 const Aabb& Mesh::Bounds() const {
-    if (std::exchange(measured_, changes_) == changes_) return bounds_;
+    if (measuredChangeCount_ == changeCount_) return bounds_;
+    measuredChangeCount_ = changeCount_;
     bounds_ = vertices.empty() ? Aabb() : Aabb{vertices[0].position, vertices[0].position};
-    for (const Vertex& corner : vertices) bounds_.Include(corner.position);
+    for (const Vertex& vertex : vertices) bounds_.Include(vertex.position);
     return bounds_;
 }
 
@@ -25,6 +26,20 @@ std::string Mesh::Write() const {
     return out.bytes;
 }
 
+namespace {
+
+// Throws if drawing the triangles would read beyond the vertices.
+void CheckTriangles(const std::vector<std::uint32_t>& triangles, std::size_t vertexCount) {
+    const auto isValidIndex = [&](std::uint32_t index) { return index < vertexCount; };
+    if (triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isValidIndex)) throw DamagedBytes();
+}
+
+void CheckIndexCount(std::size_t count, std::size_t maxCount) {
+    if (count % 3 != 0 || count > maxCount) throw DamagedBytes();
+}
+
+}  // namespace
+
 std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     auto mesh = std::make_shared<Mesh>();
     ByteReader in(bytes);
@@ -35,12 +50,10 @@ std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     mesh->farIndexCount = in.Read<std::uint32_t>();
     mesh->occluders = in.ReadList<Occluder>();
     in.End();
-    const auto isCorner = [&](std::uint32_t corner) { return corner < mesh->vertices.size(); };
-    for (const auto* triangles : {&mesh->triangles, &mesh->lowDetailTriangles})
-        if (triangles->size() % 3 != 0 || !std::ranges::all_of(*triangles, isCorner)) throw DamagedBytes();
-    for (const auto& [count, all] : {std::pair(mesh->trimIndexCount, mesh->triangles.size()),
-                                     {mesh->farIndexCount, mesh->lowDetailTriangles.size()}})
-        if (count % 3 != 0 || count > all) throw DamagedBytes();
+    CheckTriangles(mesh->triangles, mesh->vertices.size());
+    CheckTriangles(mesh->lowDetailTriangles, mesh->vertices.size());
+    CheckIndexCount(mesh->trimIndexCount, mesh->triangles.size());
+    CheckIndexCount(mesh->farIndexCount, mesh->lowDetailTriangles.size());
     return mesh;
 }
 

@@ -1,4 +1,4 @@
-// A body's surface: corners, and the triangles between them.
+// The surface of a 3D object: vertices, and the triangles between them.
 #pragma once
 
 #include <cstdint>
@@ -17,36 +17,42 @@ public:
     struct Vertex {
         glm::vec3 position{0, 0, 0};
         glm::vec3 normal{0, 1, 0};
-        glm::vec2 uv{0, 0};                 // parts of the texture, from its upper left corner; of a line
-                                            // painted on the ground: the way to its middle, x and z
+        // The texture coordinates, from 0 to 1, beginning at the upper left corner. For lines that
+        // are painted on the ground, it is the offset to the line's centre along x and z, because
+        // distant lines are drawn wider.
+        glm::vec2 uv{0, 0};
         std::uint32_t colour = 0xffffffff;  // 0xaabbggrr; the material's colour is multiplied by it
     };
 
-    // A box that the body fills: it hides what is behind it, and corners beside it are dark.
+    // A box that the object fills completely. It hides objects behind it, and darkens corners next to it.
     struct Occluder {
-        glm::vec3 centre{0, 0, 0}, half{0, 0, 0};
+        glm::vec3 centre{0, 0, 0}, half{0, 0, 0};  // the box's centre, and half its size
         glm::quat rotation{1, 0, 0, 0};
     };
 
     std::vector<Vertex> vertices;
-    std::vector<std::uint32_t> triangles;           // three corners each, clockwise as seen from outside
-    std::uint32_t trimIndexCount = 0;               // so many of the last of them only trim the others
-    std::vector<std::uint32_t> lowDetailTriangles;  // without fine edges; none: the same
-    std::uint32_t farIndexCount = 0;                // so many of those corners are enough from afar
-    std::vector<Occluder> occluders;                // none: it hides nothing
+    // Three indices for each triangle, clockwise as seen from outside. The triangles of
+    // small decorations come last.
+    std::vector<std::uint32_t> triangles;
+    std::uint32_t trimIndexCount = 0;  // how many indices at the end of `triangles` belong to decorations
+    // The same surface without fine edges, for objects at some distance. If it is
+    // empty, `triangles` are used.
+    std::vector<std::uint32_t> lowDetailTriangles;
+    std::uint32_t farIndexCount = 0;  // how many indices of lowDetailTriangles are enough for distant objects
+    std::vector<Occluder> occluders;
 
-    // Say so when you change a mesh that has been drawn or measured before.
-    void MarkChanged() { ++changes_; }
-    unsigned ChangeCount() const { return changes_; }
+    // Call this after changing a mesh that has already been drawn or measured.
+    void MarkChanged() { ++changeCount_; }
+    unsigned ChangeCount() const { return changeCount_; }
 
-    const Aabb& Bounds() const;  // around all corners
+    const Aabb& Bounds() const;  // the box around all vertices
 
     std::string Write() const;
     static std::shared_ptr<Mesh> Read(std::string_view bytes);
 
 private:
-    unsigned changes_ = 1;
-    mutable unsigned measured_ = 0;  // after so many changes
+    unsigned changeCount_ = 1;
+    mutable unsigned measuredChangeCount_ = 0;  // the change count for which bounds_ is correct
     mutable Aabb bounds_;
 };
 

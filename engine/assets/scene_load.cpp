@@ -9,7 +9,7 @@ namespace engine {
 
 namespace {
 
-struct Latest {
+struct LatestLoad {
     int number = 0;
 };
 
@@ -28,22 +28,24 @@ std::shared_ptr<SceneLoad> SceneLoad::Begin(const std::string& name) {
         World::current->Log(nullptr, "no such scene: " + name);
         return nullptr;
     }
-    return std::shared_ptr<SceneLoad>(
-        new SceneLoad(std::move(scene), ++ProcessState::Persistent<Latest>().number));
+    const int number = ++ProcessState::Persistent<LatestLoad>().number;
+    return std::shared_ptr<SceneLoad>(new SceneLoad(std::move(scene), number));
 }
 
+bool SceneLoad::IsLatest() const { return number_ == ProcessState::Persistent<LatestLoad>().number; }
+
 void SceneLoad::Activate() {
-    if (activated_ || number_ != ProcessState::Persistent<Latest>().number) return;
-    activated_ = true;
+    if (isActivated_ || !IsLatest()) return;
+    isActivated_ = true;
     World::current->SetNextScene(scene_->root);
     MainThread::Wake();
 }
 
 bool SceneLoad::IsFinished() const {
-    return number_ != ProcessState::Persistent<Latest>().number ||
-           (activated_ && !World::current->IsNextScene(*scene_->root));
+    if (!IsLatest()) return true;
+    return isActivated_ && !World::current->IsNextScene(*scene_->root);
 }
 
-float SceneLoad::Progress() const { return activated_ && IsFinished() ? 1.0f : 0.9f; }
+float SceneLoad::Progress() const { return isActivated_ && IsFinished() ? 1.0f : 0.9f; }
 
 }  // namespace engine

@@ -1,9 +1,10 @@
-// Changes of scene by name.
+// Changes the scene by name.
 //
-//     LoadScene("patchScene");                                  // in place from the next frame on
+//     LoadScene("patchScene");                       // the next frame begins with the new scene
 //
-//     load_ = SceneLoad::Begin("lobbyscene_new");                // held back ...
-//     co_await Until(this, &Lobby::IsReady); load_->Activate();  // ... until this
+//     load_ = SceneLoad::Begin("lobbyscene_new");    // loads the scene, but doesn't show it yet
+//     co_await Until(this, &Lobby::IsReady);
+//     load_->Activate();                             // the next frame begins with the new scene
 #pragma once
 
 #include <memory>
@@ -13,25 +14,26 @@
 
 namespace engine {
 
-// From an open bundle or the built-in one; an unknown name is logged and changes nothing. The last request of
-// a frame wins, and a load that is still held back is dropped.
+// Finds the scene in the open bundles or the built-in one. If there is none, an error is logged, the scene
+// stays, and the function returns false. A later request replaces an earlier one that isn't active yet.
 bool LoadScene(const std::string& name);
 
 class SceneLoad {
 public:
-    // None if there is no such scene; that is logged.
+    // Returns null and logs an error if there is no such scene.
     static std::shared_ptr<SceneLoad> Begin(const std::string& name);
 
-    void Activate();          // the next frame begins with the scene
-    float Progress() const;   // stops at 0.9 until it is activated; 1 once it is in place
-    bool IsFinished() const;  // in place, or dropped for a newer request
+    void Activate();          // the next frame begins with the new scene
+    float Progress() const;   // 0.9 until the scene has changed, then 1
+    bool IsFinished() const;  // the scene has changed, or a newer request has replaced this one
 
 private:
     SceneLoad(std::shared_ptr<Scene> scene, int number) : scene_(std::move(scene)), number_(number) {}
+    bool IsLatest() const;
 
     std::shared_ptr<Scene> scene_;
-    int number_;
-    bool activated_ = false;
+    int number_;  // grows with each load
+    bool isActivated_ = false;
 };
 
 }  // namespace engine

@@ -15,9 +15,15 @@ FIELDS(NavAgent, void, speed, acceleration, turnSpeed, stoppingDistance, radius,
        stopped, updatesPosition, updatesRotation, avoidsAgents, areas, crossesLinks)
 REGISTER_COMPONENT(NavAgent)
 
+namespace {
+
+glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
+
+}  // namespace
+
 void NavAgent::OnActivated() {
     NavWorld::Instance().Add(NavWorld::Instance().agents, this);
-    position_ = goal_ = lastSetPosition_ = Owner().Global().position;
+    position_ = goal_ = lastObjectPosition_ = Owner().Global().position;
     path_ = {};
 }
 
@@ -26,61 +32,71 @@ void NavAgent::OnDeactivated() {
     velocity = {0, 0, 0};
 }
 
+// ---- paths ----
+
 bool NavAgent::SetDestination(const glm::vec3& goal) {
-    if (!Plan(goal)) return false;
+    if (!UpdatePath(goal)) return false;
     WidenCorners();
     return true;
 }
 
-bool NavAgent::Plan(const glm::vec3& goal) {
-    SyncPosition();
+bool NavAgent::SetDestination(const glm::vec3& goal, const glm::vec3& start) {
+    if (!UpdatePath(goal)) return false;
+    PassObstaclesLikePathFrom(start, goal);
+    WidenCorners();
+    return true;
+}
+
+bool NavAgent::UpdatePath(const glm::vec3& goal) {
+    FollowObject();
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     path_ = PathTo(goal);
-    next_ = 1;
-    pathMeshVersion_ = mesh ? mesh->ChangeCount() : 0;
+    nextCorner_ = 1;
+    meshVersion_ = mesh ? mesh->ChangeCount() : 0;
     goal_ = HasPath() ? goal : position_;
     return HasPath();
 }
 
-bool NavAgent::SetDestination(const glm::vec3& goal, const glm::vec3& start) {
-    if (!Plan(goal)) return false;
-    TakeSideFrom(start, goal);
-    WidenCorners();
-    return true;
-}
-
-void NavAgent::TakeSideFrom(const glm::vec3& start, const glm::vec3& goal) {
-    const NavPath known = NavWorld::Instance().Mesh()->FindPath(start, goal, areas);
-    const auto leadsTo = [](const NavPath& path, const NavPath& other) {
+// If the path from `start` (the reference) passes an obstacle on another side than the agent's path, the
+// agent goes to the first corner of the reference and follows it from there.
+void NavAgent::PassObstaclesLikePathFrom(const glm::vec3& start, const glm::vec3& goal) {
+    const NavPath reference = NavWorld::Instance().Mesh()->FindPath(start, goal, areas);
+    const auto passesFirstCornerOf = [](const NavPath& other, const NavPath& path) {
         return other.corners.size() < 2 || std::ranges::count(path.corners, other.corners[1]) > 0;
     };
-    if (leadsTo(known, path_) || leadsTo(path_, known) || !known.links.empty()) return;
-    NavPath joined = PathTo(known.corners[1]);
-    if (joined.status != NavPath::Complete || !joined.links.empty()) return;
-    joined.status = known.status;
-    joined.corners.insert(joined.corners.end(), known.corners.begin() + 2, known.corners.end());
-    path_ = std::move(joined);
+    const bool isSameSide = passesFirstCornerOf(path_, reference) || passesFirstCornerOf(reference, path_);
+    if (isSameSide || !reference.links.empty()) return;
+
+    NavPath path = PathTo(reference.corners[1]);
+    if (path.status != NavPath::Complete || !path.links.empty()) return;
+    path.status = reference.status;
+    path.corners.insert(path.corners.end(), reference.corners.begin() + 2, reference.corners.end());
+    path_ = std::move(path);
 }
 
-// A path leads close round corners. Where nothing else stands in the way it makes a wider turn there, in
-// narrow places through their middle.
+// Paths touch the corners that they go around. This moves each corner of the path away from the wall by up to
+// cornerClearance, but not beyond the middle of a narrow passage, and only if the path stays free.
 void NavAgent::WidenCorners() {
     if (cornerClearance <= 0) return;
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     const auto corners = path_.corners;
-    const auto flat = [](const glm::vec3& way) { return glm::vec3(way.x, 0, way.z); };
     for (std::size_t i = 1; i + 1 < corners.size(); ++i) {
-        if (path_.links.contains(i) || path_.links.contains(i - 1)) continue;
+        const bool isLinkEnd = path_.links.contains(i) || path_.links.contains(i - 1);
+        if (isLinkEnd) continue;
         const glm::vec3 &corner = corners[i], &next = corners[i + 1];
-        const glm::vec3 here = flat(corner - corners[i - 1]), back = flat(corner - next);
-        const float wide = std::min({cornerClearance, glm::length(here) / 2, glm::length(back) / 2});
-        const glm::vec3 off = wide * Normalised(Normalised(here) + Normalised(back));
-        const glm::vec3 middle = (corner + mesh->MoveAlongSurface(corner, corner + 2.0f * off)) / 2.0f;
-        for (const float part : {1.0f, 0.5f}) {
-            const glm::vec3 place = mesh->MoveAlongSurface(corner, corner + part * (middle - corner));
-            if (!mesh->HasStraightPath(path_.corners[i - 1], place) || !mesh->HasStraightPath(place, next))
-                continue;
-            path_.corners[i] = place;
+        const glm::vec3 fromPrevious = Horizontal(corner - corners[i - 1]);
+        const glm::vec3 fromNext = Horizontal(corner - next);
+        const float clearance =
+            std::min({cornerClearance, glm::length(fromPrevious) / 2, glm::length(fromNext) / 2});
+        const glm::vec3 offset = clearance * Normalised(Normalised(fromPrevious) + Normalised(fromNext));
+        // Twice the offset finds the opposite wall of a narrow passage.
+        const glm::vec3 widest = (corner + mesh->MoveAlongSurface(corner, corner + 2.0f * offset)) / 2.0f;
+        for (const float fraction : {1.0f, 0.5f}) {
+            const glm::vec3 widened = mesh->MoveAlongSurface(corner, corner + fraction * (widest - corner));
+            const bool isFree =
+                mesh->HasStraightPath(path_.corners[i - 1], widened) && mesh->HasStraightPath(widened, next);
+            if (!isFree) continue;
+            path_.corners[i] = widened;
             break;
         }
     }
@@ -92,21 +108,11 @@ void NavAgent::ResetPath() {
 }
 
 float NavAgent::RemainingDistance() const {
-    if (next_ >= path_.corners.size()) return 0;
-    float distance = glm::distance(position_, path_.corners[next_]);
-    for (std::size_t i = next_ + 1; i < path_.corners.size(); ++i)
+    if (nextCorner_ >= path_.corners.size()) return 0;
+    float distance = glm::distance(position_, path_.corners[nextCorner_]);
+    for (std::size_t i = nextCorner_ + 1; i < path_.corners.size(); ++i)
         distance += glm::distance(path_.corners[i - 1], path_.corners[i]);
     return distance;
-}
-
-bool NavAgent::Warp(const glm::vec3& position) {
-    const auto ground = NearestGround(position, std::max(height, 2 * radius));
-    if (!ground) return false;
-    position_ = goal_ = lastSetPosition_ = *ground;
-    path_ = {};
-    velocity = {0, 0, 0};
-    if (updatesPosition) Owner().SetPosition(position_), lastSetPosition_ = Owner().Global().position;
-    return true;
 }
 
 NavPath NavAgent::PathTo(const glm::vec3& goal) const {
@@ -115,7 +121,7 @@ NavPath NavAgent::PathTo(const glm::vec3& goal) const {
 }
 
 Ref<NavLink> NavAgent::NextLink() const {
-    const auto next = path_.links.lower_bound(next_ - 1);
+    const auto next = path_.links.lower_bound(nextCorner_ - 1);
     const auto& links = NavWorld::Instance().links;
     if (next == path_.links.end() || next->second >= static_cast<int>(links.size())) return {};
     return links[static_cast<std::size_t>(next->second)];
@@ -126,98 +132,144 @@ void NavAgent::CompleteLink(const glm::vec3& landing) {
     if (Warp(landing) || Warp(end)) SetDestination(goal);
 }
 
-// Where somebody else put its object, there it is.
-void NavAgent::SyncPosition() {
-    const glm::vec3& position = Owner().Global().position;
-    if (updatesPosition && position != lastSetPosition_) position_ = lastSetPosition_ = position;
+// ---- the agent's object ----
+
+bool NavAgent::Warp(const glm::vec3& position) {
+    const auto ground = NearestGround(position, std::max(height, 2 * radius));
+    if (!ground) return false;
+    position_ = goal_ = lastObjectPosition_ = *ground;
+    path_ = {};
+    velocity = {0, 0, 0};
+    if (updatesPosition) MoveObject();
+    return true;
 }
 
+void NavAgent::MoveObject() {
+    Owner().SetPosition(position_);
+    lastObjectPosition_ = Owner().Global().position;
+}
+
+// If other code has moved the object, the agent continues from there.
+void NavAgent::FollowObject() {
+    const glm::vec3& position = Owner().Global().position;
+    if (updatesPosition && position != lastObjectPosition_) position_ = lastObjectPosition_ = position;
+}
+
+// Turns the object towards a horizontal direction, as far as turnSpeed allows.
+void NavAgent::TurnObject(const glm::vec3& direction, float seconds) {
+    const float angle = ToEuler(Owner().Global().rotation).y;
+    const float difference = AngleDifference(angle, glm::degrees(std::atan2(direction.x, direction.z)));
+    const float maxTurn = turnSpeed * seconds;
+    Owner().SetRotation(FromEuler({0, angle + std::clamp(difference, -maxTurn, maxTurn), 0}));
+}
+
+// ---- moving ----
+
+// Moves the agent along its path for one step. If the navigation mesh has changed, it finds a new path first.
 void NavAgent::Advance(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    SyncPosition();
+    FollowObject();
     if (!mesh || seconds <= 0) return;
-    if (HasPath() && pathMeshVersion_ != mesh->ChangeCount() && !(crossesLinks && OnLink()))
-        SetDestination(goal_);
+    const bool isCrossingLink = crossesLinks && OnLink();
+    if (HasPath() && meshVersion_ != mesh->ChangeCount() && !isCrossingLink) SetDestination(goal_);
 
-    const float rest = RemainingDistance() - stoppingDistance;
-    const bool walks = HasPath() && !stopped && rest > 1e-3f && (crossesLinks || !OnLink());
-    const glm::vec3 before = position_;
-    float way = 0;
-    if (walks) {
-        // What threw it aside is no speed of its own.
-        const float pace =
-            std::min(glm::length(OnLink() ? velocity : glm::vec3(velocity.x, 0, velocity.z)), speed);
-        const float wanted = std::min(speed, std::sqrt(2 * acceleration * rest) + 0.01f);  // brakes in time
-        const float change = acceleration * seconds;
-        way = std::min((pace + std::clamp(wanted - pace, -change, change)) * seconds, rest);
-    }
-    while (way > 1e-5f && next_ < path_.corners.size() && (crossesLinks || !OnLink())) {
-        glm::vec3 ahead = path_.corners[next_] - position_;
-        if (OnLink()) {  // straight over, whatever lies below
-            const float distance = glm::length(ahead), stride = std::min(way, distance);
-            if (distance > 1e-4f) position_ += ahead * (stride / distance);
-            way -= stride;
-            if (distance <= stride) ++next_;
-            continue;
-        }
-        ahead.y = 0;
-        const float distance = glm::length(ahead);
-        const glm::vec3 start = position_;
-        const float stride = std::min(way, distance);
-        if (distance > 1e-4f)
-            position_ = mesh->MoveAlongSurface(position_, position_ + ahead * (stride / distance));
-        way -= stride;
-        const bool isThere = distance - stride <= 0.01f;
-        const float walked = glm::distance(start, position_) / std::max(stride, 1e-4f);
-        if (isThere || walked > 0.6f) {
-            blocked_ = false;
-        } else if (!std::exchange(blocked_, true)) {  // others have pushed it off its way
-            SetDestination(glm::vec3(goal_));
-            break;
-        }
-        if (!isThere && walked > 0.25f) break;
-        ++next_;  // reached, or as near as one gets
-    }
-    glm::vec3 gone = position_ - before;
-    velocity = gone / seconds;
-    gone.y = 0;
+    const glm::vec3 start = position_;
+    FollowPath(*mesh, StepLength(seconds));
+    const glm::vec3 offset = position_ - start;
+    velocity = offset / seconds;
 
-    SceneObject& object = Owner();
-    if (updatesRotation && glm::length(gone) > 1e-4f) {
-        const float now = ToEuler(object.Global().rotation).y;
-        const float turn = AngleDifference(now, glm::degrees(std::atan2(gone.x, gone.z)));
-        object.SetRotation(
-            FromEuler({0, now + std::clamp(turn, -turnSpeed * seconds, turnSpeed * seconds), 0}));
-    }
-    if (updatesPosition && position_ != lastSetPosition_) {
-        object.SetPosition(position_);
-        lastSetPosition_ = object.Global().position;
+    const glm::vec3 direction = Horizontal(offset);
+    if (updatesRotation && glm::length(direction) > 1e-4f) TurnObject(direction, seconds);
+    if (updatesPosition && position_ != lastObjectPosition_) MoveObject();
+}
+
+// How far the agent moves in this step: it accelerates, and brakes in time before its destination.
+float NavAgent::StepLength(float seconds) const {
+    const float remaining = RemainingDistance() - stoppingDistance;
+    const bool isWaitingAtLink = OnLink() && !crossesLinks;
+    if (!HasPath() || stopped || !(remaining > 1e-3f) || isWaitingAtLink) return 0;
+
+    // An agent that was thrown into the air or aside doesn't continue at that speed.
+    const float currentSpeed = std::min(glm::length(OnLink() ? velocity : Horizontal(velocity)), speed);
+    const float targetSpeed = std::min(speed, std::sqrt(2 * acceleration * remaining) + 0.01f);
+    const float maxChange = acceleration * seconds;
+    const float newSpeed = currentSpeed + std::clamp(targetSpeed - currentSpeed, -maxChange, maxChange);
+    return std::min(newSpeed * seconds, remaining);
+}
+
+void NavAgent::FollowPath(const NavMesh& mesh, float distance) {
+    while (distance > 1e-5f && nextCorner_ < path_.corners.size()) {
+        if (!OnLink()) {
+            const bool canContinue = WalkToNextCorner(mesh, distance);
+            if (!canContinue) return;
+        } else if (crossesLinks) {
+            CrossLink(distance);
+        } else {
+            return;
+        }
     }
 }
 
-// Of two that avoid each other each does half of it. Who walks also keeps to one side: two who meet head-on
-// would otherwise stand there for ever.
+// Moves the agent straight to the link's end, without regard to the ground. Reduces
+// `distance` by what it covers.
+void NavAgent::CrossLink(float& distance) {
+    const glm::vec3 offset = path_.corners[nextCorner_] - position_;
+    const float remaining = glm::length(offset), step = std::min(distance, remaining);
+    if (remaining > 1e-4f) position_ += offset * (step / remaining);
+    distance -= step;
+    if (remaining <= step) ++nextCorner_;
+}
+
+// Moves the agent along the ground, and reduces `distance` by what it covers. Returns false if the agent
+// can't move any farther in this step.
+bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
+    const glm::vec3 offset = Horizontal(path_.corners[nextCorner_] - position_);
+    const float remaining = glm::length(offset), step = std::min(distance, remaining);
+    const glm::vec3 start = position_;
+    if (remaining > 1e-4f)
+        position_ = mesh.MoveAlongSurface(position_, position_ + offset * (step / remaining));
+    distance -= step;
+
+    const bool hasArrived = remaining - step <= 0.01f;
+    const float progress =
+        glm::distance(start, position_) / std::max(step, 1e-4f);  // 1 if nothing is in the way
+    const bool wasBlocked = isBlocked_;
+    isBlocked_ = !hasArrived && !(progress > 0.6f);
+    if (isBlocked_ && !wasBlocked) {  // perhaps other agents have pushed this one behind a corner
+        SetDestination(glm::vec3(goal_));
+        return false;
+    }
+    const bool isApproaching = !hasArrived && progress > 0.25f;
+    if (isApproaching) return false;
+    ++nextCorner_;  // the agent has reached the corner, or can't get any nearer
+    return true;
+}
+
+// Pushes the agent out of others that it overlaps. If both avoid each other, each moves half of the
+// distance. An agent that walks also moves to one side; otherwise two agents that meet head-on would
+// block each other for ever.
 void NavAgent::AvoidAgents(float seconds) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || OnLink()) return;
-    glm::vec3 way(0);
+    glm::vec3 push(0);
     for (const auto& other : NavWorld::Instance().agents) {
         if (!other || other == this) continue;
-        glm::vec3 apart = position_ - other->position_;
-        if (std::abs(apart.y) > height) continue;
-        apart.y = 0;
-        const float distance = glm::length(apart), missing = radius + other->radius - distance;
-        if (missing <= 0.01f) continue;
-        const glm::vec3 off = distance > 0.01f ? apart / distance : glm::vec3(1, 0, 0);
-        way += off * (other->avoidsAgents ? missing / 2 : missing);
-        const bool isAhead =
-            next_ < path_.corners.size() && glm::dot(path_.corners[next_] - position_, off) < 0;
-        if (isAhead) way += glm::vec3(off.z, 0, -off.x) * (speed * seconds * 0.7f);
+        const glm::vec3 offset = position_ - other->position_;
+        if (std::abs(offset.y) > height) continue;
+        const float distance = glm::length(Horizontal(offset));
+        const float overlap = radius + other->radius - distance;
+        if (overlap <= 0.01f) continue;
+        const glm::vec3 away = distance > 0.01f ? Horizontal(offset) / distance : glm::vec3(1, 0, 0);
+        push += away * (other->avoidsAgents ? overlap / 2 : overlap);
+        const bool isInTheWay =
+            nextCorner_ < path_.corners.size() && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
+        if (isInTheWay) push += glm::vec3(away.z, 0, -away.x) * (speed * seconds * 0.7f);
     }
-    const float length = glm::length(way);
+    const float length = glm::length(push);
     if (length < 0.001f) return;
-    position_ = mesh->MoveAlongSurface(position_, position_ + way * std::min(1.0f, speed * seconds / length));
-    if (updatesPosition) Owner().SetPosition(position_), lastSetPosition_ = Owner().Global().position;
+    const float fraction = std::min(1.0f, speed * seconds / length);
+    position_ = mesh->MoveAlongSurface(position_, position_ + push * fraction);
+    if (updatesPosition) MoveObject();
 }
 
 }  // namespace engine

@@ -1,7 +1,7 @@
-// Walks its object to where it is sent, around everything in the way.
+// An agent moves its object to a destination along a path on the navigation mesh.
 //
 //     agent->SetDestination(player);
-//     if (agent->HasPath() && agent->RemainingDistance() < 3) Attack();    // known at once
+//     if (agent->HasPath() && agent->RemainingDistance() < 3) Attack();  // the path is known immediately
 #pragma once
 
 #include "engine/navigation/nav_mesh.h"
@@ -15,67 +15,79 @@ class NavAgent : public Component {
 public:
     float speed = 3.5f;
     float acceleration = 8;
-    float turnSpeed = 120;  // degrees a second
-    float stoppingDistance = 0;
+    float turnSpeed = 120;       // degrees per second
+    float stoppingDistance = 0;  // from the destination
     float radius = 0.5f;
     float height = 2;
-    float cornerClearance =
-        0;                 // so much wider it turns round corners than those whom the ground was made for
-    bool stopped = false;  // keeps its destination, and goes on when this is false again
-    bool updatesPosition = true;  // its object; else only NextPosition() goes on
-    bool updatesRotation = true;
-    bool avoidsAgents = false;  // steps aside for other agents
-    NavAreas areas = kAllAreas;
-    bool crossesLinks = true;  // else it waits where one begins, until CompleteLink
+    float cornerClearance = 0;    // extra distance to corners, for agents larger than the mesh was built for
+    bool stopped = false;         // pauses the agent, which keeps its destination
+    bool updatesPosition = true;  // moves the object; otherwise only NextPosition() changes
+    bool updatesRotation = true;  // turns the object to where it goes
+    bool avoidsAgents = false;    // steps aside for other agents
+    NavAreas areas = kAllAreas;   // areas that the agent can use
+    bool crossesLinks = true;     // otherwise the agent waits at the start of a link until CompleteLink()
     glm::vec3 velocity{0, 0, 0};
 
     void OnActivated() override;
     void OnDeactivated() override;
 
-    // False if nothing of the ground is near the agent or the goal.
+    // Returns false if there is no ground near the agent or the goal.
     bool SetDestination(const glm::vec3& goal);
-    // Round an obstacle on the side on which the way from `start` leads: others know that one, too.
+    // The path passes obstacles on the same side as the path from `start`. If several clients show
+    // the same agent at slightly different positions, they all have to pass the same `start`, so
+    // that it takes the same path.
     bool SetDestination(const glm::vec3& goal, const glm::vec3& start);
-    glm::vec3 Destination() const { return goal_; }  // where it stands, if it was sent nowhere
+    glm::vec3 Destination() const { return goal_; }  // the agent's own position if it has no path
     void ResetPath();
     bool HasPath() const { return path_.status != NavPath::None; }
-    const NavPath& Path() const { return path_; }  // as it was when the destination was set
-    float RemainingDistance() const;               // along the path; 0 without one
+    const NavPath& Path() const { return path_; }  // begins where the agent was when it was found
+    float RemainingDistance() const;               // along the path; 0 without a path
 
-    // Where it is, or would be if it moved its object.
+    // The agent's position on the mesh. The object is there, too, unless updatesPosition is false.
     glm::vec3 NextPosition() const { return position_; }
 
-    // Puts it there, on the nearest ground, and forgets the path. False if there is no ground near.
+    // Moves the agent to the ground nearest to the position, and removes its path. Returns false
+    // if there is no ground near.
     bool Warp(const glm::vec3& position);
 
-    NavPath PathTo(const glm::vec3& goal) const;  // changes nothing
+    NavPath PathTo(const glm::vec3& goal) const;  // doesn't change the agent's own path
 
     // ---- links ----
 
-    bool OnLink() const { return path_.links.contains(next_ - 1); }  // at its beginning, or on the way over
-    Ref<NavLink> NextLink() const;  // the one it is on, or comes to next on its path
-    glm::vec3 LinkEnd() const { return OnLink() ? path_.corners[next_] : position_; }
-    void CompleteLink(
-        const glm::vec3& landing);  // goes on from there; at the link's end if there is no ground
+    bool OnLink() const { return path_.links.contains(nextCorner_ - 1); }  // at its start, or crossing it
+    Ref<NavLink> NextLink() const;  // the current link, or the next one on the path
+    glm::vec3 LinkEnd() const { return OnLink() ? path_.corners[nextCorner_] : position_; }
+    // Moves the agent to the ground near `landing`, or to the link's end if there is none. From there it
+    // continues to its destination.
+    void CompleteLink(const glm::vec3& landing);
 
     HAS_FIELDS(NavAgent)
 
 private:
     friend class NavWorld;
-    bool Plan(const glm::vec3& goal);
-    void TakeSideFrom(const glm::vec3& start, const glm::vec3& goal);
+
+    bool UpdatePath(const glm::vec3& goal);
+    void PassObstaclesLikePathFrom(const glm::vec3& start, const glm::vec3& goal);
     void WidenCorners();
-    void SyncPosition();
+
     void Advance(float seconds);
+    float StepLength(float seconds) const;
+    void FollowPath(const NavMesh& mesh, float distance);
+    bool WalkToNextCorner(const NavMesh& mesh, float& distance);
+    void CrossLink(float& distance);
     void AvoidAgents(float seconds);
+    void FollowObject();
+    void MoveObject();
+    void TurnObject(const glm::vec3& direction, float seconds);
 
     glm::vec3 position_{0, 0, 0};
     glm::vec3 goal_{0, 0, 0};
     NavPath path_;
-    std::size_t next_ = 0;                // the corner it walks to
-    bool blocked_ = false;                // by what its path leads around
-    unsigned pathMeshVersion_ = 0;        // the state of the mesh that its path was made for
-    glm::vec3 lastSetPosition_{0, 0, 0};  // where it put its object: elsewhere, somebody else moved it
+    std::size_t nextCorner_ = 0;  // the index of the path's corner that the agent moves to
+    bool isBlocked_ = false;      // something slows the agent on its way to that corner
+    unsigned meshVersion_ = 0;    // the mesh's ChangeCount() when the path was found
+    // Where the agent has last put its object. If the object is elsewhere, other code has moved it.
+    glm::vec3 lastObjectPosition_{0, 0, 0};
 };
 
 }  // namespace engine

@@ -23,269 +23,342 @@ namespace engine {
 
 namespace {
 
-constexpr int kTileCells = 64;        // a change rebuilds the tiles that it touches
-constexpr int kTilesAcross = 32;      // a greater map gets coarser cells
-constexpr int kTallest = 8000;        // cells, a little below Recast's limit
-constexpr std::size_t kBuilders = 4;  // threads
-constexpr int kLongest = 2048;        // of a path, in pieces of the mesh
-constexpr int kCorners = 6;           // of a piece at most
-constexpr int kNodes = 4096;          // that a search looks at
-constexpr float kFinest = 0.05f;      // the height of a cell
+// The mesh is built from square tiles of cells. When obstacles or links change, only
+// their tiles are built again.
+constexpr int kTileCells = 64;         // along each side of a tile
+constexpr int kMaxTilesPerSide = 32;   // a larger map gets larger cells
+constexpr int kMaxHeightCells = 8000;  // a little below Recast's limit; a higher map gets higher cells
+constexpr float kMinCellHeight = 0.05f;
+constexpr std::size_t kBuildThreads = 4;
+constexpr int kMaxPolygonVertices = 6;
+constexpr int kMaxPathPolygons = 2048;
+constexpr int kMaxSearchNodes = 4096;  // visited by a path search
 
-const dtQueryFilter kAnywhere;
+const dtQueryFilter kAnyArea;
 
+// Frees memory with the function that belongs to its type in Recast or Detour.
 template <class T, void (*free)(T*)>
-struct Freed {
-    void operator()(T* what) const { free(what); }
+struct RecastDeleter {
+    void operator()(T* object) const { free(object); }
 };
 template <class T, void (*free)(T*)>
-using Held = std::unique_ptr<T, Freed<T, free>>;
+using RecastPointer = std::unique_ptr<T, RecastDeleter<T, free>>;
+using HeightfieldPointer = RecastPointer<rcHeightfield, rcFreeHeightField>;
+using CompactHeightfieldPointer = RecastPointer<rcCompactHeightfield, rcFreeCompactHeightfield>;
 
-void Need(bool works) {
-    if (!works) throw std::runtime_error("no memory for a navigation mesh");
+void ThrowUnless(bool isSuccessful) {
+    if (!isSuccessful) throw std::runtime_error("not enough memory for a navigation mesh");
 }
 
 bool Touch(const Aabb& a, const Aabb& b) {
     return glm::all(glm::lessThanEqual(a.low, b.high)) && glm::all(glm::lessThanEqual(b.low, a.high));
 }
 
+// Throws if the numbers would crash Recast or make it run for ever.
+void Validate(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
+              const NavMesh::AgentSettings& agent) {
+    const auto isValidVertex = [](const glm::vec3& vertex) { return glm::length(vertex) < 1e6f; };
+    const auto isValidIndex = [&](std::uint32_t index) { return index < vertices.size(); };
+    if (triangles.empty() || triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isValidIndex) ||
+        !std::ranges::all_of(vertices, isValidVertex))
+        throw std::runtime_error("invalid triangles for a navigation mesh");
+
+    const auto isValidSize = [](float size) { return size > 0.01f && size < 1000; };
+    const bool isValidStep = agent.stepHeight >= 0 && agent.stepHeight < 1000;
+    const bool isValidSlope = agent.slopeLimit >= 0 && agent.slopeLimit < 90;
+    if (!isValidSize(agent.radius) || !isValidSize(agent.height) || !isValidStep || !isValidSlope)
+        throw std::runtime_error("invalid agent settings for a navigation mesh");
+}
+
 }  // namespace
 
-struct NavMesh::Impl {
-    Aabb bounds;
-    float cell = 0, cellHeight = 0;
-    glm::ivec2 tiles{0, 0};
-    std::vector<Aabb> reaches;  // of each triangle
-    Held<dtNavMesh, dtFreeNavMesh> mesh{dtAllocNavMesh()};
-    Held<dtNavMeshQuery, dtFreeNavMeshQuery> query{dtAllocNavMeshQuery()};
-    std::future<void> growing;  // the tiles; none once they are there
-    std::atomic<bool> unwanted = false;
+// ---- the mesh in Detour's format ----
 
-    struct Place {
-        dtPolyRef piece = 0;
+struct NavMesh::DetourMesh {
+    Aabb bounds;
+    float cellSize = 0, cellHeight = 0;
+    glm::ivec2 tileCount{0, 0};
+    std::vector<Aabb> triangleBounds;  // for each triangle of the map
+    RecastPointer<dtNavMesh, dtFreeNavMesh> mesh{dtAllocNavMesh()};
+    RecastPointer<dtNavMeshQuery, dtFreeNavMeshQuery> query{dtAllocNavMeshQuery()};
+    std::future<void> build;  // builds the tiles in the background; invalid once somebody has waited for it
+    std::atomic<bool> isBuildCancelled = false;
+
+    struct Position {
+        dtPolyRef polygon = 0;  // 0 if there is no ground
         glm::vec3 point{0, 0, 0};
     };
-    // The piece of the mesh nearest to a point, no farther away than this on any axis.
-    Place Find(const glm::vec3& point, const glm::vec3& reach) const {
-        Place place;
-        if (!std::isfinite(point.x + point.y + point.z)) return place;
-        query->findNearestPoly(&point.x, &reach.x, &kAnywhere, &place.piece, &place.point.x);
-        return place;
+    // Finds the mesh's nearest point, not farther away than `maxOffset` on any axis.
+    Position FindNearest(const glm::vec3& point, const glm::vec3& maxOffset) const {
+        Position nearest;
+        if (!std::isfinite(point.x + point.y + point.z)) return nearest;
+        query->findNearestPoly(&point.x, &maxOffset.x, &kAnyArea, &nearest.polygon, &nearest.point.x);
+        return nearest;
     }
 
-    Aabb TileAt(int x, int y) const {
-        const float size = kTileCells * cell;
+    Aabb TileBounds(int x, int y) const {
+        const float size = kTileCells * cellSize;
         return {{bounds.low.x + static_cast<float>(x) * size, bounds.low.y,
                  bounds.low.z + static_cast<float>(y) * size},
                 {bounds.low.x + static_cast<float>(x + 1) * size, bounds.high.y,
                  bounds.low.z + static_cast<float>(y + 1) * size}};
     }
+
+    void Init(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& triangles,
+              const AgentSettings& agent);
+    void MeasureTriangles(const std::vector<glm::vec3>& vertices,
+                          const std::vector<std::uint32_t>& triangles);
 };
 
-NavMesh::NavMesh() : impl_(std::make_unique<Impl>()) {}
+// Divides the map into tiles, which are still empty.
+void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
+                               const std::vector<std::uint32_t>& triangles, const AgentSettings& agent) {
+    MeasureTriangles(vertices, triangles);
+    const glm::vec3 size = bounds.Size();
+    cellSize = std::max(agent.radius / 2, std::max(size.x, size.z) / (kTileCells * (kMaxTilesPerSide - 1)));
+    cellHeight = std::max(kMinCellHeight, (size.y + agent.height) / kMaxHeightCells);
+    tileCount = {static_cast<int>(size.x / (kTileCells * cellSize)) + 1,
+                 static_cast<int>(size.z / (kTileCells * cellSize)) + 1};
+
+    dtNavMeshParams params{};
+    std::copy_n(&bounds.low.x, 3, params.orig);
+    params.tileWidth = params.tileHeight = kTileCells * cellSize;
+    params.maxTiles = tileCount.x * tileCount.y;
+    // Detour refers to a polygon by 22 bits, which hold its tile's index and its own index there.
+    params.maxPolys = 1 << (22 - dtIlog2(dtNextPow2(static_cast<unsigned>(params.maxTiles))));
+    ThrowUnless(mesh && query && dtStatusSucceed(mesh->init(&params)) &&
+                dtStatusSucceed(query->init(mesh.get(), kMaxSearchNodes)));
+}
+
+void NavMesh::DetourMesh::MeasureTriangles(const std::vector<glm::vec3>& vertices,
+                                           const std::vector<std::uint32_t>& triangles) {
+    for (std::size_t first = 0; first < triangles.size(); first += 3) {
+        Aabb triangle;
+        triangle.low = triangle.high = vertices[triangles[first]];
+        triangle.Include(vertices[triangles[first + 1]]);
+        triangle.Include(vertices[triangles[first + 2]]);
+        triangleBounds.push_back(triangle);
+        if (first == 0) bounds = triangle;
+        bounds.Include(triangle.low);
+        bounds.Include(triangle.high);
+    }
+}
+
+// ---- building ----
+
+NavMesh::NavMesh() : detour_(std::make_unique<DetourMesh>()) {}
 NavMesh::~NavMesh() {
-    impl_->unwanted = true;
-    if (impl_->growing.valid()) impl_->growing.wait();
+    detour_->isBuildCancelled = true;
+    if (detour_->build.valid()) detour_->build.wait();
+}
+
+std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> vertices, std::vector<std::uint32_t> triangles,
+                                        const AgentSettings& agent) {
+    auto mesh = Prepare(std::move(vertices), std::move(triangles), agent);
+    mesh->BuildAllTiles();
+    return mesh;
+}
+
+// Returns a mesh whose tiles have not been built yet.
+std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> vertices,
+                                          std::vector<std::uint32_t> triangles, const AgentSettings& agent) {
+    Validate(vertices, triangles, agent);
+    const std::shared_ptr<NavMesh> mesh(new NavMesh);
+    mesh->agent_ = agent;
+    mesh->vertices_ = std::move(vertices);
+    mesh->triangles_ = std::move(triangles);
+    mesh->detour_->Init(mesh->vertices_, mesh->triangles_, agent);
+    return mesh;
 }
 
 bool NavMesh::IsBuilding() const {
-    return impl_->growing.valid() &&
-           impl_->growing.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+    return detour_->build.valid() &&
+           detour_->build.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
 }
 
-std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> corners, std::vector<std::uint32_t> triangles,
-                                        const AgentSettings& walker) {
-    auto made = Prepare(std::move(corners), std::move(triangles), walker);
-    made->BuildTiles();
-    return made;
+// Waits until the tiles are built. If that has failed, the exception is thrown here, once.
+NavMesh::DetourMesh& NavMesh::WaitForBuild() const {
+    if (detour_->build.valid()) detour_->build.get();
+    return *detour_;
 }
 
-std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> corners,
-                                          std::vector<std::uint32_t> triangles, const AgentSettings& walker) {
-    const auto isNumber = [](const glm::vec3& v) { return glm::length(v) < 1e6f; };
-    const auto isCorner = [&](std::uint32_t corner) { return corner < corners.size(); };
-    if (triangles.empty() || triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isCorner) ||
-        !std::ranges::all_of(corners, isNumber))
-        throw std::runtime_error("a navigation mesh needs whole triangles");
-    if (!(walker.radius > 0.01f && walker.radius < 1000 && walker.height > 0.01f && walker.height < 1000 &&
-          walker.stepHeight >= 0 && walker.stepHeight < 1000 && walker.slopeLimit >= 0 &&
-          walker.slopeLimit < 90))
-        throw std::runtime_error("nobody of that size walks");
-
-    const std::shared_ptr<NavMesh> made(new NavMesh);
-    made->walker_ = walker;
-    made->corners_ = std::move(corners);
-    made->triangles_ = std::move(triangles);
-    Impl& inside = *made->impl_;
-    for (std::size_t i = 0; i < made->triangles_.size(); i += 3) {
-        Aabb reach;
-        reach.low = reach.high = made->corners_[made->triangles_[i]];
-        for (std::size_t corner : {1, 2}) reach.Include(made->corners_[made->triangles_[i + corner]]);
-        inside.reaches.push_back(reach);
-        if (i == 0) inside.bounds = reach;
-        inside.bounds.Include(reach.low), inside.bounds.Include(reach.high);
-    }
-    const glm::vec3 size = inside.bounds.Size();
-    inside.cell = std::max(walker.radius / 2, std::max(size.x, size.z) / (kTileCells * (kTilesAcross - 1)));
-    inside.cellHeight = std::max(kFinest, (size.y + walker.height) / kTallest);
-    inside.tiles = {static_cast<int>(size.x / (kTileCells * inside.cell)) + 1,
-                    static_cast<int>(size.z / (kTileCells * inside.cell)) + 1};
-
-    dtNavMeshParams params{};
-    std::copy_n(&inside.bounds.low.x, 3, params.orig);
-    params.tileWidth = params.tileHeight = kTileCells * inside.cell;
-    params.maxTiles = inside.tiles.x * inside.tiles.y;
-    // A reference to a piece has 22 bits for its tile and its number there.
-    params.maxPolys = 1 << (22 - dtIlog2(dtNextPow2(static_cast<unsigned>(params.maxTiles))));
-    Need(inside.mesh && inside.query && dtStatusSucceed(inside.mesh->init(&params)) &&
-         dtStatusSucceed(inside.query->init(inside.mesh.get(), kNodes)));
-    return made;
+void NavMesh::BuildAllTiles() {
+    std::vector<glm::ivec2> tiles;
+    for (int y = 0; y < detour_->tileCount.y; ++y)
+        for (int x = 0; x < detour_->tileCount.x; ++x) tiles.emplace_back(x, y);
+    const bool hasGround = BuildTiles(tiles);
+    if (!hasGround) throw std::runtime_error("the map has no walkable ground");
 }
 
-void NavMesh::BuildTiles() {
-    std::vector<glm::ivec2> all;
-    for (int y = 0; y < impl_->tiles.y; ++y)
-        for (int x = 0; x < impl_->tiles.x; ++x) all.emplace_back(x, y);
-    if (!MakeTiles(all)) throw std::runtime_error("there is no ground that one can walk on");
+void NavMesh::RebuildTilesThatTouch(const std::vector<Aabb>& boxes) {
+    std::vector<glm::ivec2> tiles;
+    for (int y = 0; y < detour_->tileCount.y; ++y)
+        for (int x = 0; x < detour_->tileCount.x; ++x) {
+            const Aabb tile = detour_->TileBounds(x, y);
+            if (std::ranges::any_of(boxes, [&](const Aabb& box) { return Touch(box, tile); }))
+                tiles.emplace_back(x, y);
+        }
+    BuildTiles(tiles);
 }
 
-// Several at once. They are put in their places one by one, so that the mesh is always the same. Answers
-// whether there is anything to walk on.
-bool NavMesh::MakeTiles(const std::vector<glm::ivec2>& places) {
-    std::vector<TileData> made(places.size());
-    std::atomic<std::size_t> next = 0;
-    const auto make = [&] {
-        for (std::size_t i = next++; i < places.size() && !impl_->unwanted; i = next++)
-            made[i] = MakeTile(places[i].x, places[i].y);
-    };
-    std::vector<std::future<void>> others;
-    for (std::size_t i = 1; i < std::min(kBuilders, places.size()); ++i)
-        others.push_back(std::async(std::launch::async, make));
-    make();
-    for (auto& other : others) other.get();
-    bool any = false;
-    for (std::size_t i = 0; i < places.size(); ++i)
-        any |= PutTile(places[i].x, places[i].y, std::move(made[i]));
-    return any;
-}
-
-NavMesh::Impl& NavMesh::WaitForBuild() const {
-    if (impl_->growing.valid()) impl_->growing.get();
-    return *impl_;
-}
-
-// Empty where there is nothing to walk on.
-NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
-    const Impl& inside = *impl_;
-    rcContext context(false);
+// Builds Detour's data for one tile from the map's triangles.
+struct NavMesh::TileBuilder {
+    const NavMesh& navMesh;
+    const int x, y;
+    rcContext context{false};
     rcConfig config{};
-    config.cs = inside.cell;
-    config.ch = inside.cellHeight;
-    config.walkableSlopeAngle = walker_.slopeLimit;
-    config.walkableHeight = static_cast<int>(std::ceil(walker_.height / config.ch));
-    config.walkableClimb = static_cast<int>(walker_.stepHeight / config.ch + 0.01f);
-    config.walkableRadius = static_cast<int>(std::ceil(walker_.radius / config.cs));
+    Aabb bounds{};  // includes a border where the tile overlaps its neighbours
+
+    TileBuilder(const NavMesh& navMesh, int x, int y) : navMesh(navMesh), x(x), y(y) { Configure(); }
+
+    TileData Build();
+
+private:
+    void Configure();
+    HeightfieldPointer RasterizeTriangles();
+    CompactHeightfieldPointer FindWalkableRegions(rcHeightfield& heightfield);
+    TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& details);
+};
+
+// Sets the parameters of Recast. Lengths in cells are whole numbers, all others are in metres.
+void NavMesh::TileBuilder::Configure() {
+    const AgentSettings& agent = navMesh.agent_;
+    config.cs = navMesh.detour_->cellSize;
+    config.ch = navMesh.detour_->cellHeight;
+    config.walkableSlopeAngle = agent.slopeLimit;
+    config.walkableHeight = static_cast<int>(std::ceil(agent.height / config.ch));
+    config.walkableClimb = static_cast<int>(agent.stepHeight / config.ch + 0.01f);
+    config.walkableRadius = static_cast<int>(std::ceil(agent.radius / config.cs));
     config.maxEdgeLen = kTileCells / 2;
     config.maxSimplificationError = 1.3f;
-    config.minRegionArea = 60;  // pockets between things are no ground
+    config.minRegionArea = 60;  // cells; removes small gaps between objects
     config.mergeRegionArea = 20;
-    config.maxVertsPerPoly = kCorners;
+    config.maxVertsPerPoly = kMaxPolygonVertices;
     config.detailSampleDist = 6 * config.cs;
     config.detailSampleMaxError = 2 * config.ch;
     config.borderSize = config.walkableRadius + 3;
     config.width = config.height = kTileCells + 2 * config.borderSize;
-    Aabb tile = inside.TileAt(x, y);
+
+    bounds = navMesh.detour_->TileBounds(x, y);
     const float border = static_cast<float>(config.borderSize) * config.cs;
-    tile.low -= glm::vec3(border, 0, border);
-    tile.high += glm::vec3(border, walker_.height, border);
-    std::copy_n(&tile.low.x, 3, config.bmin);
-    std::copy_n(&tile.high.x, 3, config.bmax);
+    bounds.low -= glm::vec3(border, 0, border);
+    bounds.high += glm::vec3(border, agent.height, border);
+    std::copy_n(&bounds.low.x, 3, config.bmin);
+    std::copy_n(&bounds.high.x, 3, config.bmax);
+}
 
-    const Held<rcHeightfield, rcFreeHeightField> solid(rcAllocHeightfield());
-    Need(solid && rcCreateHeightfield(&context, *solid, config.width, config.height, config.bmin, config.bmax,
-                                      config.cs, config.ch));
-    for (std::size_t i = 0; i < inside.reaches.size(); ++i) {
-        if (!Touch(inside.reaches[i], tile)) continue;
-        const glm::vec3* corner[3];
-        for (std::size_t k = 0; k < 3; ++k) corner[k] = &corners_[triangles_[3 * i + k]];
-        const glm::vec3 normal = glm::cross(*corner[1] - *corner[0], *corner[2] - *corner[0]);
-        const bool isFlat = normal.y > glm::length(normal) * std::cos(glm::radians(walker_.slopeLimit));
-        Need(rcRasterizeTriangle(&context, &corner[0]->x, &corner[1]->x, &corner[2]->x,
-                                 isFlat ? RC_WALKABLE_AREA : RC_NULL_AREA, *solid, config.walkableClimb));
-    }
-    rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *solid);
-    rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *solid);
-    rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, *solid);
+NavMesh::TileData NavMesh::TileBuilder::Build() {
+    const HeightfieldPointer heightfield = RasterizeTriangles();
+    const CompactHeightfieldPointer regions = FindWalkableRegions(*heightfield);
 
-    const Held<rcCompactHeightfield, rcFreeCompactHeightfield> open(rcAllocCompactHeightfield());
-    Need(open &&
-         rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb, *solid, *open));
-    for (const Aabb& obstacle : obstacles_) {
-        const glm::vec3 low = obstacle.low - glm::vec3(0, walker_.stepHeight + 2 * config.ch, 0);
-        if (Touch({low, obstacle.high}, tile))
-            rcMarkBoxArea(&context, &low.x, &obstacle.high.x, RC_NULL_AREA, *open);
-    }
-    Need(rcErodeWalkableArea(&context, config.walkableRadius, *open) &&
-         rcBuildDistanceField(&context, *open) &&
-         rcBuildRegions(&context, *open, config.borderSize, config.minRegionArea, config.mergeRegionArea));
-    const Held<rcContourSet, rcFreeContourSet> contours(rcAllocContourSet());
-    const Held<rcPolyMesh, rcFreePolyMesh> flat(rcAllocPolyMesh());
-    const Held<rcPolyMeshDetail, rcFreePolyMeshDetail> detail(rcAllocPolyMeshDetail());
-    Need(contours && flat && detail &&
-         rcBuildContours(&context, *open, config.maxSimplificationError, config.maxEdgeLen, *contours));
+    const RecastPointer<rcContourSet, rcFreeContourSet> contours(rcAllocContourSet());
+    const RecastPointer<rcPolyMesh, rcFreePolyMesh> polygons(rcAllocPolyMesh());
+    const RecastPointer<rcPolyMeshDetail, rcFreePolyMeshDetail> details(rcAllocPolyMeshDetail());
+    ThrowUnless(
+        contours && polygons && details &&
+        rcBuildContours(&context, *regions, config.maxSimplificationError, config.maxEdgeLen, *contours));
     if (contours->nconts == 0) return {};
-    Need(rcBuildPolyMesh(&context, *contours, kCorners, *flat) &&
-         rcBuildPolyMeshDetail(&context, *flat, *open, config.detailSampleDist, config.detailSampleMaxError,
-                               *detail));
-    if (flat->npolys == 0) return {};
-    std::fill_n(flat->flags, flat->npolys, kPlainGround);
+    ThrowUnless(rcBuildPolyMesh(&context, *contours, kMaxPolygonVertices, *polygons) &&
+                rcBuildPolyMeshDetail(&context, *polygons, *regions, config.detailSampleDist,
+                                      config.detailSampleMaxError, *details));
+    if (polygons->npolys == 0) return {};
+    std::fill_n(polygons->flags, polygons->npolys, kPlainGround);
+    return CreateDetourData(*polygons, *details);
+}
 
+// Turns the triangles into columns of solid cells, whose tops are walkable or not.
+HeightfieldPointer NavMesh::TileBuilder::RasterizeTriangles() {
+    HeightfieldPointer heightfield(rcAllocHeightfield());
+    ThrowUnless(heightfield && rcCreateHeightfield(&context, *heightfield, config.width, config.height,
+                                                   config.bmin, config.bmax, config.cs, config.ch));
+    const std::vector<Aabb>& triangleBounds = navMesh.detour_->triangleBounds;
+    for (std::size_t triangle = 0; triangle < triangleBounds.size(); ++triangle) {
+        if (!Touch(triangleBounds[triangle], bounds)) continue;
+        const glm::vec3* vertices[3];
+        for (std::size_t i = 0; i < 3; ++i)
+            vertices[i] = &navMesh.vertices_[navMesh.triangles_[3 * triangle + i]];
+        const glm::vec3 normal = glm::cross(*vertices[1] - *vertices[0], *vertices[2] - *vertices[0]);
+        const bool isWalkable =
+            normal.y > glm::length(normal) * std::cos(glm::radians(navMesh.agent_.slopeLimit));
+        ThrowUnless(rcRasterizeTriangle(&context, &vertices[0]->x, &vertices[1]->x, &vertices[2]->x,
+                                        isWalkable ? RC_WALKABLE_AREA : RC_NULL_AREA, *heightfield,
+                                        config.walkableClimb));
+    }
+    rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *heightfield);
+    rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *heightfield);
+    rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, *heightfield);
+    return heightfield;
+}
+
+// Finds the cells where an agent can stand, away from walls and outside of obstacles, and
+// groups them into regions.
+CompactHeightfieldPointer NavMesh::TileBuilder::FindWalkableRegions(rcHeightfield& heightfield) {
+    CompactHeightfieldPointer cells(rcAllocCompactHeightfield());
+    ThrowUnless(cells && rcBuildCompactHeightfield(&context, config.walkableHeight, config.walkableClimb,
+                                                   heightfield, *cells));
+    for (const Aabb& obstacle : navMesh.obstacles_) {
+        const glm::vec3 low = obstacle.low - glm::vec3(0, navMesh.agent_.stepHeight + 2 * config.ch, 0);
+        if (Touch({low, obstacle.high}, bounds))
+            rcMarkBoxArea(&context, &low.x, &obstacle.high.x, RC_NULL_AREA, *cells);
+    }
+    ThrowUnless(
+        rcErodeWalkableArea(&context, config.walkableRadius, *cells) &&
+        rcBuildDistanceField(&context, *cells) &&
+        rcBuildRegions(&context, *cells, config.borderSize, config.minRegionArea, config.mergeRegionArea));
+    return cells;
+}
+
+// Adds the links that begin in this tile. Detour calls them off-mesh connections.
+NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polygons,
+                                                         const rcPolyMeshDetail& details) {
     dtNavMeshCreateParams params{};
-    params.verts = flat->verts;
-    params.vertCount = flat->nverts;
-    params.polys = flat->polys;
-    params.polyFlags = flat->flags;
-    params.polyAreas = flat->areas;
-    params.polyCount = flat->npolys;
-    params.nvp = flat->nvp;
-    params.detailMeshes = detail->meshes;
-    params.detailVerts = detail->verts;
-    params.detailVertsCount = detail->nverts;
-    params.detailTris = detail->tris;
-    params.detailTriCount = detail->ntris;
+    params.verts = polygons.verts;
+    params.vertCount = polygons.nverts;
+    params.polys = polygons.polys;
+    params.polyFlags = polygons.flags;
+    params.polyAreas = polygons.areas;
+    params.polyCount = polygons.npolys;
+    params.nvp = polygons.nvp;
+    params.detailMeshes = details.meshes;
+    params.detailVerts = details.verts;
+    params.detailVertsCount = details.nverts;
+    params.detailTris = details.tris;
+    params.detailTriCount = details.ntris;
     params.tileX = x;
     params.tileY = y;
-    std::copy_n(flat->bmin, 3, params.bmin);
-    std::copy_n(flat->bmax, 3, params.bmax);
-    params.walkableHeight = walker_.height;
-    params.walkableRadius = walker_.radius;
-    params.walkableClimb = walker_.stepHeight;
+    std::copy_n(polygons.bmin, 3, params.bmin);
+    std::copy_n(polygons.bmax, 3, params.bmax);
+    params.walkableHeight = navMesh.agent_.height;
+    params.walkableRadius = navMesh.agent_.radius;
+    params.walkableClimb = navMesh.agent_.stepHeight;
     params.cs = config.cs;
     params.ch = config.ch;
     params.buildBvTree = true;
 
-    std::vector<glm::vec3> ends;
+    std::vector<glm::vec3> linkEnds;
     std::vector<unsigned short> linkAreas;
-    std::vector<unsigned> numbers;
-    const Aabb place = inside.TileAt(x, y);
-    for (std::size_t i = 0; i < links_.size(); ++i) {
-        const glm::vec3& from = links_[i].from;
-        if (from.x < place.low.x || from.x >= place.high.x || from.z < place.low.z || from.z >= place.high.z)
-            continue;
-        ends.insert(ends.end(), {from, links_[i].to});
-        linkAreas.push_back(links_[i].area);
-        numbers.push_back(static_cast<unsigned>(i));
+    std::vector<unsigned> linkIndices;
+    const Aabb tile = navMesh.detour_->TileBounds(x, y);
+    for (std::size_t i = 0; i < navMesh.links_.size(); ++i) {
+        const Link& link = navMesh.links_[i];
+        const bool beginsHere = link.from.x >= tile.low.x && link.from.x < tile.high.x &&
+                                link.from.z >= tile.low.z && link.from.z < tile.high.z;
+        if (!beginsHere) continue;
+        linkEnds.insert(linkEnds.end(), {link.from, link.to});
+        linkAreas.push_back(link.area);
+        linkIndices.push_back(static_cast<unsigned>(i));
     }
-    const std::vector<float> reaches(numbers.size(), std::max(2 * walker_.radius, 1.0f));
-    const std::vector<unsigned char> kinds(numbers.size(), RC_WALKABLE_AREA),
-        directions(numbers.size(), DT_OFFMESH_CON_BIDIR);
-    params.offMeshConCount = static_cast<int>(numbers.size());
-    if (!numbers.empty()) params.offMeshConVerts = &ends[0].x;
-    params.offMeshConRad = reaches.data();
+    const std::size_t linkCount = linkIndices.size();
+    const std::vector<float> linkRadii(linkCount, std::max(2 * navMesh.agent_.radius, 1.0f));
+    const std::vector<unsigned char> linkKinds(linkCount, RC_WALKABLE_AREA);
+    const std::vector<unsigned char> linkDirections(linkCount, DT_OFFMESH_CON_BIDIR);
+    params.offMeshConCount = static_cast<int>(linkCount);
+    if (linkCount > 0) params.offMeshConVerts = &linkEnds[0].x;
+    params.offMeshConRad = linkRadii.data();
     params.offMeshConFlags = linkAreas.data();
-    params.offMeshConAreas = kinds.data();
-    params.offMeshConDir = directions.data();
-    params.offMeshConUserID = numbers.data();
+    params.offMeshConAreas = linkKinds.data();
+    params.offMeshConDir = linkDirections.data();
+    params.offMeshConUserID = linkIndices.data();
 
     unsigned char* data = nullptr;
     int size = 0;
@@ -293,63 +366,72 @@ NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
     return {{data, &dtFree}, size};
 }
 
-// Answers whether there is anything to walk on.
-bool NavMesh::PutTile(int x, int y, TileData tile) {
-    dtNavMesh& mesh = *impl_->mesh;
+// Builds the tiles on several threads. They are added to the mesh in a fixed order, so that the same map
+// always gives the same mesh. Returns whether any of the tiles has walkable ground.
+bool NavMesh::BuildTiles(const std::vector<glm::ivec2>& tiles) {
+    std::vector<TileData> data(tiles.size());
+    std::atomic<std::size_t> next = 0;
+    const auto buildNextTiles = [&] {
+        for (std::size_t i = next++; i < tiles.size() && !detour_->isBuildCancelled; i = next++)
+            data[i] = TileBuilder(*this, tiles[i].x, tiles[i].y).Build();
+    };
+    std::vector<std::future<void>> threads;
+    for (std::size_t i = 1; i < std::min(kBuildThreads, tiles.size()); ++i)
+        threads.push_back(std::async(std::launch::async, buildNextTiles));
+    buildNextTiles();
+    for (auto& thread : threads) thread.get();
+
+    bool hasGround = false;
+    for (std::size_t i = 0; i < tiles.size(); ++i)
+        if (ReplaceTile(tiles[i].x, tiles[i].y, std::move(data[i]))) hasGround = true;
+    return hasGround;
+}
+
+// Returns whether the new tile has walkable ground.
+bool NavMesh::ReplaceTile(int x, int y, TileData data) {
+    dtNavMesh& mesh = *detour_->mesh;
     mesh.removeTile(mesh.getTileRefAt(x, y, 0), nullptr, nullptr);
-    if (!tile.bytes ||
-        dtStatusFailed(mesh.addTile(tile.bytes.get(), tile.size, DT_TILE_FREE_DATA, 0, nullptr)))
+    if (!data.bytes) return false;
+    if (dtStatusFailed(mesh.addTile(data.bytes.get(), data.size, DT_TILE_FREE_DATA, 0, nullptr)))
         return false;
-    tile.bytes.release();  // the mesh frees it
+    data.bytes.release();  // the mesh frees them
     return true;
 }
 
 void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     if (obstacles == obstacles_) return;
-    const Impl& inside = WaitForBuild();
-    const auto before = std::exchange(obstacles_, obstacles);
+    const DetourMesh& mesh = WaitForBuild();
+    // An obstacle also removes the ground next to it, where an agent would touch it.
+    const float border = agent_.radius + 4 * mesh.cellSize;
+    const glm::vec3 margin{border, agent_.stepHeight + agent_.height, border};
     std::vector<Aabb> changed;
-    const auto addMissing = [&](const std::vector<Aabb>& from, const std::vector<Aabb>& in) {
-        for (const Aabb& box : from)
-            if (std::find(in.begin(), in.end(), box) == in.end()) changed.push_back(box);
+    const auto addMissing = [&](const std::vector<Aabb>& boxes, const std::vector<Aabb>& others) {
+        for (const Aabb& box : boxes)
+            if (std::find(others.begin(), others.end(), box) == others.end())
+                changed.push_back({box.low - margin, box.high + margin});
     };
-    addMissing(before, obstacles_);
-    addMissing(obstacles_, before);
-    const glm::vec3 border{walker_.radius + 4 * inside.cell, walker_.stepHeight + walker_.height,
-                           walker_.radius + 4 * inside.cell};
-    std::vector<glm::ivec2> touched;
-    for (int y = 0; y < inside.tiles.y; ++y)
-        for (int x = 0; x < inside.tiles.x; ++x) {
-            const Aabb tile = inside.TileAt(x, y);
-            if (std::ranges::any_of(changed, [&](const Aabb& box) {
-                    return Touch({box.low - border, box.high + border}, tile);
-                }))
-                touched.emplace_back(x, y);
-        }
-    MakeTiles(touched);
-    ++changes_;
+    addMissing(obstacles_, obstacles);
+    addMissing(obstacles, obstacles_);
+    obstacles_ = obstacles;
+    RebuildTilesThatTouch(changed);
+    ++changeCount_;
 }
 
 void NavMesh::SetLinks(const std::vector<Link>& links) {
     if (links == links_) return;
-    const Impl& inside = WaitForBuild();
-    const auto before = std::exchange(links_, links);
-    std::vector<glm::ivec2> touched;
-    for (int y = 0; y < inside.tiles.y; ++y)
-        for (int x = 0; x < inside.tiles.x; ++x) {
-            const Aabb tile = inside.TileAt(x, y);
-            const auto begins = [&](const Link& link) {
-                return Touch(
-                    {{link.from.x, tile.low.y, link.from.z}, {link.from.x, tile.high.y, link.from.z}}, tile);
-            };
-            if (std::ranges::any_of(before, begins) || std::ranges::any_of(links_, begins))
-                touched.emplace_back(x, y);
-        }
-    MakeTiles(touched);
-    ++changes_;
+    const Aabb& bounds = WaitForBuild().bounds;
+    std::vector<Link> changed = links_;
+    changed.insert(changed.end(), links.begin(), links.end());
+    std::vector<Aabb> starts;  // vertical lines, because a link belongs to the tile above or below its start
+    for (const Link& link : changed)
+        starts.push_back(
+            {{link.from.x, bounds.low.y, link.from.z}, {link.from.x, bounds.high.y, link.from.z}});
+    links_ = links;
+    RebuildTilesThatTouch(starts);
+    ++changeCount_;
 }
 
-// ---- questions ----
+// ---- paths ----
 
 float NavPath::Length() const {
     float length = 0;
@@ -357,92 +439,104 @@ float NavPath::Length() const {
     return length;
 }
 
+// Detour first finds the polygons that a path crosses, and then the corners where it has to change direction.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
-    const Impl& inside = WaitForBuild();
-    const glm::vec3 reach{std::max(2 * walker_.radius, 1.0f), 2 * walker_.height,
-                          std::max(2 * walker_.radius, 1.0f)};
-    const auto start = inside.Find(from, reach), end = inside.Find(to, reach);
-    if (!start.piece || !end.piece) return {};
-    const dtNavMeshQuery& query = *inside.query;
-    static dtPolyRef pieces[kLongest], ahead[kLongest];
-    static unsigned char kinds[kLongest];
-    int count = 0;
+    const DetourMesh& detour = WaitForBuild();
+    const float maxDistance = std::max(2 * agent_.radius, 1.0f);
+    const glm::vec3 maxOffset{maxDistance, 2 * agent_.height, maxDistance};
+    const auto start = detour.FindNearest(from, maxOffset), end = detour.FindNearest(to, maxOffset);
+    if (!start.polygon || !end.polygon) return {};
+
+    const dtNavMeshQuery& query = *detour.query;
+    static dtPolyRef polygons[kMaxPathPolygons];
+    int polygonCount = 0;
     dtQueryFilter filter;
     filter.setIncludeFlags(areas);
-    query.findPath(start.piece, end.piece, &start.point.x, &end.point.x, &filter, pieces, &count, kLongest);
-    if (count == 0) return {};
+    query.findPath(start.polygon, end.polygon, &start.point.x, &end.point.x, &filter, polygons, &polygonCount,
+                   kMaxPathPolygons);
+    if (polygonCount == 0) return {};
+
     NavPath path;
-    path.status = pieces[count - 1] == end.piece ? NavPath::Complete : NavPath::Partial;
-    glm::vec3 last = end.point;
+    const dtPolyRef lastPolygon = polygons[polygonCount - 1];
+    path.status = lastPolygon == end.polygon ? NavPath::Complete : NavPath::Partial;
+    glm::vec3 goal = end.point;
     if (path.status == NavPath::Partial)
-        query.closestPointOnPoly(pieces[count - 1], &end.point.x, &last.x, nullptr);
-    path.corners.resize(kLongest);
-    int corners = 0;
-    query.findStraightPath(&start.point.x, &last.x, pieces, count, &path.corners[0].x, kinds, ahead, &corners,
-                           kLongest);
-    path.corners.resize(static_cast<std::size_t>(corners));
-    for (std::size_t i = 0; i + 1 < path.corners.size(); ++i)
-        if (kinds[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION)
-            if (const auto* link = inside.mesh->getOffMeshConnectionByRef(ahead[i]))
-                path.links[i] = static_cast<int>(link->userId);
+        query.closestPointOnPoly(lastPolygon, &end.point.x, &goal.x, nullptr);
+
+    static dtPolyRef cornerPolygons[kMaxPathPolygons];
+    static unsigned char cornerFlags[kMaxPathPolygons];
+    int cornerCount = 0;
+    path.corners.resize(kMaxPathPolygons);
+    query.findStraightPath(&start.point.x, &goal.x, polygons, polygonCount, &path.corners[0].x, cornerFlags,
+                           cornerPolygons, &cornerCount, kMaxPathPolygons);
+    path.corners.resize(static_cast<std::size_t>(cornerCount));
     path.corners.shrink_to_fit();
+    for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
+        if (!(cornerFlags[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION)) continue;
+        const dtOffMeshConnection* link = detour.mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
+        if (link) path.links[i] = static_cast<int>(link->userId);
+    }
     return path;
 }
 
 std::optional<glm::vec3> NavMesh::Nearest(const glm::vec3& point, float radius) const {
-    const auto place = WaitForBuild().Find(point, glm::vec3(radius));
-    if (!place.piece || glm::distance(place.point, point) > radius) return std::nullopt;
-    return place.point;
+    const auto nearest = WaitForBuild().FindNearest(point, glm::vec3(radius));
+    if (!nearest.polygon || glm::distance(nearest.point, point) > radius) return std::nullopt;
+    return nearest.point;
 }
 
+// Detour stops the movement at the edges of the mesh, and slides along them.
 glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const {
-    const Impl& inside = WaitForBuild();
-    const auto start = inside.Find(from, {walker_.radius, walker_.height, walker_.radius});
-    if (!start.piece || !std::isfinite(to.x + to.y + to.z)) return from;
+    const DetourMesh& detour = WaitForBuild();
+    const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
+    if (!start.polygon || !std::isfinite(to.x + to.y + to.z)) return from;
     dtPolyRef visited[32];
-    int count = 0;
+    int visitedCount = 0;
     glm::vec3 end = start.point;
-    inside.query->moveAlongSurface(start.piece, &start.point.x, &to.x, &kAnywhere, &end.x, visited, &count,
-                                   static_cast<int>(std::size(visited)));
-    // What lies right on the line between two pieces counts as outside both, and their next wall can be far.
-    if (dtVdist2D(&end.x, &to.x) > dtVdist2D(&start.point.x, &to.x))
-        inside.query->closestPointOnPoly(start.piece, &to.x, &end.x, nullptr);
-    else if (count > 0)
-        inside.query->getPolyHeight(visited[count - 1], &end.x, &end.y);
+    detour.query->moveAlongSurface(start.polygon, &start.point.x, &to.x, &kAnyArea, &end.x, visited,
+                                   &visitedCount, static_cast<int>(std::size(visited)));
+    // If the start lies exactly on the edge between two polygons, Detour counts it as outside of both. The
+    // result can then be a wall that is far from the goal.
+    const bool isFartherThanStart = dtVdist2D(&end.x, &to.x) > dtVdist2D(&start.point.x, &to.x);
+    if (isFartherThanStart)
+        detour.query->closestPointOnPoly(start.polygon, &to.x, &end.x, nullptr);
+    else if (visitedCount > 0)
+        detour.query->getPolyHeight(visited[visitedCount - 1], &end.x, &end.y);
     return end;
 }
 
 bool NavMesh::HasStraightPath(const glm::vec3& from, const glm::vec3& to) const {
-    const Impl& inside = WaitForBuild();
-    const auto start = inside.Find(from, {walker_.radius, walker_.height, walker_.radius});
-    float part = 0;  // of the way to the first edge
-    glm::vec3 normal;
-    if (start.piece)
-        inside.query->raycast(start.piece, &start.point.x, &to.x, &kAnywhere, &part, &normal.x, nullptr,
-                              nullptr, 0);
-    return part > 1;
+    const DetourMesh& detour = WaitForBuild();
+    const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
+    if (!start.polygon) return false;
+    float edgeFraction = 0;  // where the line meets the first edge; greater than 1 if it meets none
+    glm::vec3 edgeNormal;
+    detour.query->raycast(start.polygon, &start.point.x, &to.x, &kAnyArea, &edgeFraction, &edgeNormal.x,
+                          nullptr, nullptr, 0);
+    return edgeFraction > 1;
 }
 
-// ---- in files ----
+// ---- files ----
 
-// The ground itself, not what was made of it: Detour would believe whatever stands in a file.
+// Writes the map's geometry instead of the finished tiles, because Detour doesn't check tiles from a file and
+// a damaged one would crash it.
 std::string NavMesh::Write() const {
     ByteWriter out;
-    out.Write(walker_);
-    out.WriteList(corners_);
+    out.Write(agent_);
+    out.WriteList(vertices_);
     out.WriteList(triangles_);
     return out.bytes;
 }
 
 std::shared_ptr<NavMesh> NavMesh::Read(std::string_view bytes) {
     ByteReader in(bytes);
-    const auto walker = in.Read<AgentSettings>();
-    auto corners = in.ReadList<glm::vec3>();
+    const auto agent = in.Read<AgentSettings>();
+    auto vertices = in.ReadList<glm::vec3>();
     auto triangles = in.ReadList<std::uint32_t>();
     in.End();
-    auto made = Prepare(std::move(corners), std::move(triangles), walker);
-    made->impl_->growing = std::async(std::launch::async, [mesh = made.get()] { mesh->BuildTiles(); });
-    return made;
+    auto mesh = Prepare(std::move(vertices), std::move(triangles), agent);
+    mesh->detour_->build = std::async(std::launch::async, [mesh = mesh.get()] { mesh->BuildAllTiles(); });
+    return mesh;
 }
 
 REGISTER_ASSET("ground", NavMesh)

@@ -1,4 +1,4 @@
-// Where walkers of one size can go on a map.
+// The walkable surface of a map, for characters of one size. Recast builds it and Detour finds paths on it.
 #pragma once
 
 #include <cstdint>
@@ -16,16 +16,17 @@
 
 namespace engine {
 
-// What one can walk on, a bit for each kind. Those who can't use a kind plan around it.
+// Kinds of ground and links, one bit for each. Paths avoid the kinds that an agent can't use.
 using NavAreas = std::uint16_t;
 inline constexpr NavAreas kPlainGround = 1, kJump = 2, kAllAreas = 0xffff;
 
 struct NavPath {
-    enum Status { None, Partial, Complete };  // Partial: it ends as near to the goal as one can get
+    // A partial path ends at the reachable point nearest to the goal.
+    enum Status { None, Partial, Complete };
 
     Status status = None;
-    std::vector<glm::vec3> corners;    // with both ends
-    std::map<std::size_t, int> links;  // which link leads from a corner to the next; all others are ground
+    std::vector<glm::vec3> corners;    // including the start and the end
+    std::map<std::size_t, int> links;  // the link from a corner to the next one, by the corner's index
 
     float Length() const;
 };
@@ -35,65 +36,67 @@ public:
     struct AgentSettings {
         float radius = 0.5f;
         float height = 2;
-        float stepHeight = 0.4f;  // the highest step
+        float stepHeight = 0.4f;  // the highest step that agents can climb
         float slopeLimit = 45;    // degrees
     };
 
-    // From what the map's bodies are made of: three corners a triangle, clockwise as seen from outside.
-    // Throws std::runtime_error when the numbers describe no map that one can walk on.
-    static std::shared_ptr<NavMesh> Build(std::vector<glm::vec3> corners,
-                                          std::vector<std::uint32_t> triangles, const AgentSettings& walker);
+    // Builds the mesh from the map's geometry. Each triangle has three indices into `vertices`, clockwise as
+    // seen from outside. Throws std::runtime_error if the numbers are invalid or there is no walkable ground.
+    static std::shared_ptr<NavMesh> Build(std::vector<glm::vec3> vertices,
+                                          std::vector<std::uint32_t> triangles, const AgentSettings& agent);
 
-    // What is read is built while the program goes on; whoever asks for it earlier waits.
+    // Read() returns immediately, and other threads build the mesh. All functions that need it wait for them.
     std::string Write() const;
     static std::shared_ptr<NavMesh> Read(std::string_view bytes);
     ~NavMesh() override;
-    bool IsBuilding() const;  // it isn't there yet
+    bool IsBuilding() const;
 
     NavPath FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas = kAllAreas) const;
+    // The nearest point on the mesh, or null if there is none within the radius.
     std::optional<glm::vec3> Nearest(const glm::vec3& point, float radius) const;
-    // Where one arrives who walks straight from a point of the mesh and slides along its edges, also round
-    // what is smaller than his way.
+    // Returns where an agent arrives that walks straight from a point on the mesh and slides along the mesh's
+    // edges. It also gets around small obstacles.
     glm::vec3 MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const;
-    bool HasStraightPath(const glm::vec3& from, const glm::vec3& to) const;  // no edge is between them
+    bool HasStraightPath(const glm::vec3& from, const glm::vec3& to) const;  // without an edge in between
 
-    // Nobody walks where these are. Replaces those set before.
+    // Removes the ground inside these boxes from the mesh. Replaces the obstacles that were set before.
     void SetObstacles(const std::vector<Aabb>& obstacles);
 
-    // Where there is no ground between two places one can still get across, both ways. A link from one tile
-    // of the mesh reaches as far as the next. Replaces those set before.
+    // Connects two points between which there is no ground, in both directions. The mesh consists of tiles; a
+    // link can only end in the tile where it begins or in one next to that.
     struct Link {
         glm::vec3 from{0, 0, 0}, to{0, 0, 0};
         NavAreas area = kPlainGround;
         bool operator==(const Link&) const = default;
     };
-    void SetLinks(const std::vector<Link>& links);
+    void SetLinks(const std::vector<Link>& links);  // replaces the links that were set before
 
-    unsigned ChangeCount() const { return changes_; }  // grows when obstacles or links change
+    unsigned ChangeCount() const { return changeCount_; }  // grows when obstacles or links change
 
 private:
-    struct Impl;
-    NavMesh();
-    static std::shared_ptr<NavMesh> Prepare(std::vector<glm::vec3> corners,
-                                            std::vector<std::uint32_t> triangles,
-                                            const AgentSettings& walker);
-    void BuildTiles();
-    struct TileData {
+    struct DetourMesh;
+    struct TileBuilder;
+    struct TileData {  // in Detour's format; empty if the tile has no walkable ground
         std::unique_ptr<unsigned char, void (*)(void*)> bytes{nullptr, nullptr};
         int size = 0;
     };
-    bool MakeTiles(const std::vector<glm::ivec2>& places);
-    TileData MakeTile(int x, int y) const;
-    bool PutTile(int x, int y, TileData tile);
-    Impl& WaitForBuild() const;
 
-    AgentSettings walker_;
-    std::vector<glm::vec3> corners_;
+    NavMesh();
+    static std::shared_ptr<NavMesh> Prepare(std::vector<glm::vec3> vertices,
+                                            std::vector<std::uint32_t> triangles, const AgentSettings& agent);
+    void BuildAllTiles();
+    bool BuildTiles(const std::vector<glm::ivec2>& tiles);
+    void RebuildTilesThatTouch(const std::vector<Aabb>& boxes);
+    bool ReplaceTile(int x, int y, TileData data);
+    DetourMesh& WaitForBuild() const;
+
+    AgentSettings agent_;
+    std::vector<glm::vec3> vertices_;  // the map's geometry
     std::vector<std::uint32_t> triangles_;
     std::vector<Aabb> obstacles_;
     std::vector<Link> links_;
-    unsigned changes_ = 0;
-    std::unique_ptr<Impl> impl_;
+    unsigned changeCount_ = 0;
+    std::unique_ptr<DetourMesh> detour_;
 };
 
 }  // namespace engine

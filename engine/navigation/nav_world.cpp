@@ -1,7 +1,5 @@
 #include "engine/navigation/nav_world.h"
 
-#include <utility>
-
 namespace engine {
 
 NavMesh* NavWorld::Mesh() const {
@@ -12,43 +10,60 @@ NavMesh* NavWorld::Mesh() const {
 
 void NavWorld::Step() {
     NavMesh* const mesh = Mesh();
-    if (mesh && mesh->IsBuilding()) return;  // a match doesn't stand still for it
-    if (mesh) PlaceObstacles(*mesh), PlaceLinks(*mesh);
+    if (mesh && mesh->IsBuilding()) return;  // agents wait for the mesh, but the game goes on
+    if (mesh) {
+        UpdateObstacles(*mesh);
+        UpdateLinks(*mesh);
+    }
     const float seconds = static_cast<float>(World::current->clock.delta);
+    // Moving an object can activate and deactivate other agents, so the loops run over copies of the list.
     for (const auto& agent : std::vector(agents))
         if (agent && agent->IsRunning()) agent->Advance(seconds);
     for (const auto& agent : std::vector(agents))
         if (agent && agent->IsRunning() && agent->avoidsAgents) agent->AvoidAgents(seconds);
 }
 
-void NavWorld::PlaceLinks(NavMesh& mesh) {
-    std::vector<NavMesh::Link> places;
-    for (const auto& link : links)  // each keeps its number
-        places.push_back(link && link->end ? NavMesh::Link{link->Owner().Global().position,
-                                                           link->end->Global().position, link->area}
-                                           : NavMesh::Link{{}, {}, 0});
-    mesh.SetLinks(places);
+// NavPath::links refers to links by their index in the list, so a link without an end gets an entry, too.
+// With area 0, no agent can use it.
+void NavWorld::UpdateLinks(NavMesh& mesh) {
+    std::vector<NavMesh::Link> meshLinks;
+    for (const auto& link : links) {
+        NavMesh::Link& added = meshLinks.emplace_back();
+        if (link && link->end)
+            added = {link->Owner().Global().position, link->end->Global().position, link->area};
+        else
+            added.area = 0;
+    }
+    mesh.SetLinks(meshLinks);
 }
 
-void NavWorld::PlaceObstacles(NavMesh& mesh) {
-    if (std::exchange(placed_, &mesh) == &mesh && seen_ == Transform::TotalMoveCount() &&
-        count_ == obstacles.size())
-        return;
-    seen_ = Transform::TotalMoveCount();
-    count_ = obstacles.size();
+namespace {
+
+Aabb BoundsOf(const NavObstacle& obstacle) {
+    const Pose& pose = obstacle.Owner().Global();
+    Aabb bounds;
+    bounds.low = bounds.high = pose.FromLocal(obstacle.centre);
+    for (const float z : {-1.0f, 1.0f})
+        for (const float y : {-1.0f, 1.0f})
+            for (const float x : {-1.0f, 1.0f})
+                bounds.Include(pose.FromLocal(obstacle.centre + obstacle.size / 2.0f * glm::vec3(x, y, z)));
+    return bounds;
+}
+
+}  // namespace
+
+// Obstacles can only have changed if an object has moved, or if their number is different.
+void NavWorld::UpdateObstacles(NavMesh& mesh) {
+    const unsigned moveCount = Transform::TotalMoveCount();
+    const bool isUpToDate =
+        lastMesh_ == &mesh && lastMoveCount_ == moveCount && lastObstacleCount_ == obstacles.size();
+    if (isUpToDate) return;
+    lastMesh_ = &mesh;
+    lastMoveCount_ = moveCount;
+    lastObstacleCount_ = obstacles.size();
     std::vector<Aabb> boxes;
-    for (const auto& obstacle : obstacles) {
-        if (!obstacle) continue;
-        const Pose& pose = obstacle->Owner().Global();
-        Aabb box;
-        box.low = box.high = pose.FromLocal(obstacle->centre);
-        for (int corner = 0; corner < 8; ++corner)
-            box.Include(
-                pose.FromLocal(obstacle->centre +
-                               obstacle->size / 2.0f *
-                                   glm::vec3(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1)));
-        boxes.push_back(box);
-    }
+    for (const auto& obstacle : obstacles)
+        if (obstacle) boxes.push_back(BoundsOf(*obstacle));
     mesh.SetObstacles(boxes);
 }
 

@@ -1,4 +1,4 @@
-// Everybody who walks, what they walk on, and what stands in their way. Only this folder knows of it.
+// All active agents, links, obstacles and meshes. Only this folder includes this file.
 #pragma once
 
 #include <vector>
@@ -19,22 +19,24 @@ public:
     std::vector<Ref<NavLink>> links;
     std::vector<Ref<NavAgent>> agents;
 
-    NavMesh* Mesh() const;  // that of the ground that came last; none without one
+    NavMesh* Mesh() const;  // from the ground that was activated last; null if there is none
 
+    // Adds a component to one of the lists above.
     template <class T>
-    void Add(std::vector<Ref<T>>& list, T* one) {
+    void Add(std::vector<Ref<T>>& list, T* component) {
         World::current->onNavigate.Add({this, &NavWorld::Step});
-        list.push_back(one);
+        list.push_back(component);
     }
 
 private:
     void Step();
-    void PlaceLinks(NavMesh& mesh);
-    void PlaceObstacles(NavMesh& mesh);
+    void UpdateLinks(NavMesh& mesh);
+    void UpdateObstacles(NavMesh& mesh);
 
-    const NavMesh* placed_ = nullptr;
-    unsigned seen_ = 0;
-    std::size_t count_ = 0;
+    // The state in which UpdateObstacles() last set the mesh's obstacles.
+    const NavMesh* lastMesh_ = nullptr;
+    unsigned lastMoveCount_ = 0;  // Transform::TotalMoveCount()
+    std::size_t lastObstacleCount_ = 0;
 };
 
 }  // namespace engine

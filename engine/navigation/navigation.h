@@ -1,4 +1,4 @@
-// The ground that agents walk on, and questions about it.
+// Components that describe the walkable ground of a map, and functions that find paths on it.
 #pragma once
 
 #include "engine/navigation/nav_mesh.h"
@@ -6,7 +6,7 @@
 
 namespace engine {
 
-// Stands in a map and holds its mesh. The one switched on last counts.
+// Holds the navigation mesh of a map. If several are active, the one that was activated last is used.
 class NavGround : public Component {
 public:
     std::shared_ptr<NavMesh> mesh;
@@ -17,7 +17,8 @@ public:
     HAS_FIELDS(NavGround)
 };
 
-// Keeps walkers out of a box. Follows its object; one that moves all the time is dear.
+// Keeps agents out of a box that follows the obstacle's object. Each move rebuilds a part of the mesh, so
+// obstacles should rarely move.
 class NavObstacle : public Component {
 public:
     glm::vec3 centre{0, 0, 0};
@@ -29,7 +30,8 @@ public:
     HAS_FIELDS(NavObstacle)
 };
 
-// Leads from its object to another one, and back, where the ground doesn't.
+// Lets agents move between the link's object and another one, in both directions, where there is no ground: a
+// ladder or a jump, for example.
 class NavLink : public Component {
 public:
     Ref<SceneObject> end;
@@ -41,10 +43,10 @@ public:
     HAS_FIELDS(NavLink)
 };
 
-// Without a ground there are no paths and no nearest point.
+// Without an active NavGround, there are no paths and no nearest ground.
 NavPath FindPath(const glm::vec3& from, const glm::vec3& to);
 std::optional<glm::vec3> NearestGround(const glm::vec3& point, float radius);
-// Where one arrives who walks straight, from a place on the ground, and slides along its edges.
+// Returns where an agent arrives that walks straight from a point on the ground and slides along its edges.
 glm::vec3 MoveAlongGround(const glm::vec3& from, const glm::vec3& to);
 
 }  // namespace engine

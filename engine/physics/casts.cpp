@@ -10,188 +10,203 @@ namespace engine {
 
 namespace {
 
-bool IsIn(const CastFilter& hits, const ColliderState& part) {
-    const int layer = part.collider.Owner().layer;
-    return layer >= 0 && layer < Layers::kCount && (hits.layers >> layer & 1) != 0 &&
-           (hits.triggers == Triggers::Hit || !part.collider.trigger);
+bool Matches(const CastFilter& filter, const Collider& collider) {
+    const int layer = collider.Owner().layer;
+    return layer >= 0 && layer < Layers::kCount && (filter.layers >> layer & 1) != 0 &&
+           (filter.triggers == Triggers::Hit || !collider.trigger);
 }
 
-// Where a cast goes, in Bullet's numbers.
+// The start and the end of a cast. Its length is 0 if the given numbers describe no cast.
 struct CastPath {
     btVector3 from, to;
     float length;
 
-    CastPath(const glm::vec3& start, const glm::vec3& direction, float longest)
+    CastPath(const glm::vec3& start, const glm::vec3& direction, float maxLength)
         : from(ToBullet(start)), to(from), length(0) {
-        PhysicsWorld& simulation = PhysicsWorld::Instance();
-        const float size = glm::length(direction);
-        if (!std::isfinite(size + start.x + start.y + start.z) || size == 0 || !(longest > 0)) return;
-        length = std::min(longest, static_cast<float>(simulation.MaxCastLength(from)));
-        to = from + ToBullet(direction * (length / size));
+        const float directionLength = glm::length(direction);
+        if (!std::isfinite(directionLength + start.x + start.y + start.z) || directionLength == 0 ||
+            !(maxLength > 0))
+            return;
+        length = std::min(maxLength, static_cast<float>(PhysicsWorld::Instance().MaxCastLength(from)));
+        to = from + ToBullet(direction * (length / directionLength));
     }
 };
 
-// What Bullet calls with each hit of a ray or shape. Keeps the nearest one.
-template <class Callback>
-struct NearestHitCallback : Callback {
-    const std::function<bool(const ColliderState&)> accepts;  // none: by `hits`
-    const CastFilter hits;
-    const bool touching;
-    const float length;
-    Hit found;
+// Bullet reports each hit of a ray or a moving shape to such a callback, which keeps the nearest one.
+template <class BulletCallback>
+struct NearestHitCallback : BulletCallback {
+    const ColliderFilter& canHit;
+    const float castLength;
+    const bool includesStart;  // also hits what the shape touches at its start
+    Hit nearest;
 
-    NearestHitCallback(CastFilter hits, float length) : hits(hits), touching(false), length(length) {}
-    NearestHitCallback(std::function<bool(const ColliderState&)> accepts, bool touching, float length)
-        : accepts(std::move(accepts)), touching(touching), length(length) {}
+    NearestHitCallback(const ColliderFilter& canHit, float castLength, bool includesStart = false)
+        : canHit(canHit), castLength(castLength), includesStart(includesStart) {}
 
     bool needsCollision(btBroadphaseProxy* proxy) const override {
-        if (!PhysicsWorld::IsCollider(*proxy)) return false;
-        const ColliderState& part =
-            PhysicsWorld::ColliderStateOf(*static_cast<btCollisionObject*>(proxy->m_clientObject));
-        return accepts ? accepts(part) : IsIn(hits, part);
+        return PhysicsWorld::IsCollider(*proxy) &&
+               canHit(PhysicsWorld::ColliderStateOf(*static_cast<btCollisionObject*>(proxy->m_clientObject)));
     }
 
-    btScalar Take(const btCollisionObject& body, btScalar fraction, const btVector3& point,
-                  const btVector3& normal, bool isOutside) {
-        if (fraction <= 0 && !touching) return this->m_closestHitFraction;
-        ColliderState& part = PhysicsWorld::ColliderStateOf(body);
-        const btVector3 out = isOutside ? normal : body.getWorldTransform().getBasis() * normal;
-        found = {&part.collider, FromBullet(point), FromBullet(out), fraction * length};
-        return this->m_closestHitFraction = fraction;
+    // Bullet only reports hits that are nearer than the returned fraction of the cast's length.
+    btScalar AddHit(const btCollisionObject& object, btScalar fraction, const btVector3& point,
+                    const btVector3& normal, bool isNormalInWorldSpace) {
+        if (fraction <= 0 && !includesStart) return this->m_closestHitFraction;
+        const btVector3 worldNormal =
+            isNormalInWorldSpace ? normal : object.getWorldTransform().getBasis() * normal;
+        nearest = {&PhysicsWorld::ColliderStateOf(object).component, FromBullet(point),
+                   FromBullet(worldNormal), fraction * castLength};
+        this->m_closestHitFraction = fraction;
+        return fraction;
     }
 };
 
-struct Entry {
-    btScalar fraction;
-    btVector3 normal;  // as the box sees it
+struct RayCallback : NearestHitCallback<btCollisionWorld::RayResultCallback> {
+    using NearestHitCallback::NearestHitCallback;
+
+    btVector3 from, to;
+
+    btScalar addSingleResult(btCollisionWorld::LocalRayResult& hit, bool isNormalInWorldSpace) override {
+        return AddHit(*hit.m_collisionObject, hit.m_hitFraction, lerp(from, to, hit.m_hitFraction),
+                      hit.m_hitNormalLocal, isNormalInWorldSpace);
+    }
 };
 
-// Where a line enters a box. Bullet's own search misses wide ones that a short line meets at a flat angle.
-std::optional<Entry> Enter(const btBoxShape& box, const btTransform& where, const btVector3& from,
-                           const btVector3& to) {
-    const btVector3 half = box.getHalfExtentsWithMargin(), begin = where.invXform(from),
-                    way = where.invXform(to) - begin;
-    Entry entry{0, {0, 0, 0}};
-    btScalar leaves = 1;
-    for (int i = 0; i < 3; ++i) {
-        if (way[i] == 0) {
-            if (std::abs(begin[i]) > half[i]) return std::nullopt;
+struct ShapeCallback : NearestHitCallback<btCollisionWorld::ConvexResultCallback> {
+    using NearestHitCallback::NearestHitCallback;
+
+    btScalar addSingleResult(btCollisionWorld::LocalConvexResult& hit, bool isNormalInWorldSpace) override {
+        return AddHit(*hit.m_hitCollisionObject, hit.m_hitFraction, hit.m_hitPointLocal, hit.m_hitNormalLocal,
+                      isNormalInWorldSpace);
+    }
+};
+
+struct BoxIntersection {
+    btScalar fraction;  // 0 at the start of the line, 1 at its end
+    btVector3 normal;   // in the box's space
+};
+
+// Returns where a line enters a box, or null if it misses the box or starts inside. This replaces Bullet's
+// own test, which misses wide boxes when a short line meets them at a flat angle.
+std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTransform& boxTransform,
+                                            const btVector3& from, const btVector3& to) {
+    const btVector3 halfSize = box.getHalfExtentsWithMargin(), start = boxTransform.invXform(from),
+                    offset = boxTransform.invXform(to) - start;
+    BoxIntersection entry{0, {0, 0, 0}};
+    btScalar exitFraction = 1;
+    for (int axis = 0; axis < 3; ++axis) {
+        if (offset[axis] == 0) {
+            if (std::abs(start[axis]) > halfSize[axis]) return std::nullopt;
             continue;
         }
-        const btScalar side = way[i] > 0 ? -1 : 1;  // that it comes to first
-        const btScalar enters = (side * half[i] - begin[i]) / way[i];
-        leaves = std::min(leaves, (-side * half[i] - begin[i]) / way[i]);
-        if (enters <= entry.fraction) continue;
-        entry = {enters, {0, 0, 0}};
-        entry.normal[i] = side;
+        const btScalar nearSide = offset[axis] > 0 ? -1 : 1;
+        const btScalar nearFraction = (nearSide * halfSize[axis] - start[axis]) / offset[axis];
+        const btScalar farFraction = (-nearSide * halfSize[axis] - start[axis]) / offset[axis];
+        exitFraction = std::min(exitFraction, farFraction);
+        if (nearFraction <= entry.fraction) continue;
+        entry = {nearFraction, {0, 0, 0}};
+        entry.normal[axis] = nearSide;
     }
-    return entry.fraction > 0 && entry.fraction <= leaves ? std::optional(entry) : std::nullopt;
+    const bool isHit = entry.fraction > 0 && entry.fraction <= exitFraction;
+    return isHit ? std::optional(entry) : std::nullopt;
 }
 
-struct RayCatch : NearestHitCallback<btCollisionWorld::RayResultCallback> {
-    using NearestHitCallback::NearestHitCallback;
-    btVector3 from, to;
-    btScalar addSingleResult(btCollisionWorld::LocalRayResult& ray, bool isOutside) override {
-        return Take(*ray.m_collisionObject, ray.m_hitFraction, lerp(from, to, ray.m_hitFraction),
-                    ray.m_hitNormalLocal, isOutside);
-    }
-};
+// Bullet calls process() with every collision object whose bounding box the ray crosses.
+struct RayBroadphaseCallback : btBroadphaseRayCallback {
+    RayCallback& hits;
+    const btTransform from{btQuaternion::getIdentity(), hits.from}, to{btQuaternion::getIdentity(), hits.to};
 
-// What Bullet calls with each body whose bounds a ray crosses.
-struct RayWalk : btBroadphaseRayCallback {
-    RayCatch& caught;
-    const btTransform begin{btQuaternion::getIdentity(), caught.from},
-        end{btQuaternion::getIdentity(), caught.to};
-
-    explicit RayWalk(RayCatch& caught) : caught(caught) {
-        const btVector3 way = caught.to - caught.from;
-        for (int i = 0; i < 3; ++i) {
-            m_rayDirectionInverse[i] = way[i] == 0 ? BT_LARGE_FLOAT : 1 / way[i];
-            m_signs[i] = m_rayDirectionInverse[i] < 0;
+    explicit RayBroadphaseCallback(RayCallback& hits) : hits(hits) {
+        const btVector3 offset = hits.to - hits.from;
+        for (int axis = 0; axis < 3; ++axis) {
+            m_rayDirectionInverse[axis] = offset[axis] == 0 ? BT_LARGE_FLOAT : 1 / offset[axis];
+            m_signs[axis] = m_rayDirectionInverse[axis] < 0;
         }
         m_lambda_max = 1;
     }
+
     bool process(const btBroadphaseProxy* proxy) override {
-        auto& body = *static_cast<btCollisionObject*>(proxy->m_clientObject);
-        if (!caught.needsCollision(body.getBroadphaseHandle())) return true;
-        const btCollisionShape& shape = *body.getCollisionShape();
-        const btTransform& where = body.getWorldTransform();
-        if (shape.getShapeType() != BOX_SHAPE_PROXYTYPE) {
-            btCollisionWorld::rayTestSingle(begin, end, &body, &shape, where, caught);
-            return true;
-        }
-        const auto entry = Enter(static_cast<const btBoxShape&>(shape), where, caught.from, caught.to);
-        if (entry && entry->fraction < caught.m_closestHitFraction)
-            caught.Take(body, entry->fraction, lerp(caught.from, caught.to, entry->fraction), entry->normal,
-                        false);
+        auto& object = *static_cast<btCollisionObject*>(proxy->m_clientObject);
+        if (!hits.needsCollision(object.getBroadphaseHandle())) return true;
+        const btCollisionShape& shape = *object.getCollisionShape();
+        if (shape.getShapeType() == BOX_SHAPE_PROXYTYPE)
+            TestBox(object, static_cast<const btBoxShape&>(shape));
+        else
+            btCollisionWorld::rayTestSingle(from, to, &object, &shape, object.getWorldTransform(), hits);
         return true;
     }
-};
 
-Hit Run(RayCatch caught, const btVector3& from, const btVector3& to) {
-    caught.from = from, caught.to = to;
-    RayWalk walk(caught);
-    PhysicsWorld::Instance().Bullet().getBroadphase()->rayTest(from, to, walk);
-    return caught.found;
-}
-
-struct ShapeCatch : NearestHitCallback<btCollisionWorld::ConvexResultCallback> {
-    using NearestHitCallback::NearestHitCallback;
-    btScalar addSingleResult(btCollisionWorld::LocalConvexResult& hit, bool isOutside) override {
-        return Take(*hit.m_hitCollisionObject, hit.m_hitFraction, hit.m_hitPointLocal, hit.m_hitNormalLocal,
-                    isOutside);
+    void TestBox(const btCollisionObject& object, const btBoxShape& box) {
+        const auto entry = IntersectBox(box, object.getWorldTransform(), hits.from, hits.to);
+        if (!entry || entry->fraction >= hits.m_closestHitFraction) return;
+        hits.AddHit(object, entry->fraction, lerp(hits.from, hits.to, entry->fraction), entry->normal, false);
     }
 };
 
-Hit CastShape(const btConvexShape& shape, const glm::vec3& start, const glm::quat& rotation,
-              const glm::vec3& direction, float length, CastFilter hits) {
-    PhysicsWorld::Instance().SyncTransforms(hits.layers);
-    const CastPath way(start, direction, length);
-    if (way.length == 0) return {};
-    ShapeCatch caught(hits, way.length);
-    const btQuaternion turned = ToBullet(rotation);
-    PhysicsWorld::Instance().Bullet().convexSweepTest(&shape, btTransform(turned, way.from),
-                                                      btTransform(turned, way.to), caught);
-    return caught.found;
+Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const ColliderFilter& canHit) {
+    RayCallback hits(canHit, length);
+    hits.from = from;
+    hits.to = to;
+    RayBroadphaseCallback candidates(hits);
+    PhysicsWorld::Instance().BulletWorld().getBroadphase()->rayTest(from, to, candidates);
+    return hits.nearest;
+}
+
+Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::quat& rotation,
+              const glm::vec3& direction, float length, CastFilter filter) {
+    PhysicsWorld::Instance().SyncTransforms(filter.layers);
+    const CastPath path(centre, direction, length);
+    if (path.length == 0) return {};
+    const ColliderFilter canHit = [&](const ColliderState& collider) {
+        return Matches(filter, collider.component);
+    };
+    ShapeCallback hits(canHit, path.length);
+    const btQuaternion bulletRotation = ToBullet(rotation);
+    PhysicsWorld::Instance().BulletWorld().convexSweepTest(&shape, btTransform(bulletRotation, path.from),
+                                                           btTransform(bulletRotation, path.to), hits);
+    return hits.nearest;
 }
 
 }  // namespace
 
-Hit CastRay(const glm::vec3& from, const glm::vec3& direction, float length, CastFilter hits) {
-    PhysicsWorld::Instance().SyncTransforms(hits.layers);
-    const CastPath way(from, direction, length);
-    if (way.length == 0) return {};
-    return Run(RayCatch(hits, way.length), way.from, way.to);
-}
-Hit CastSphere(const glm::vec3& middle, float radius, const glm::vec3& direction, float length,
-               CastFilter hits) {
-    return CastShape(btSphereShape(radius), middle, glm::quat(1, 0, 0, 0), direction, length, hits);
-}
-Hit CastBox(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
-            const glm::vec3& direction, float length, CastFilter hits) {
-    return CastShape(btBoxShape(ToBullet(halfSize)), middle, rotation, direction, length, hits);
-}
-Hit CastCapsule(const glm::vec3& one, const glm::vec3& other, float radius, const glm::vec3& direction,
-                float length, CastFilter hits) {
-    const glm::vec3 axis = other - one;
-    return CastShape(btCapsuleShape(radius, glm::length(axis)), (one + other) / 2.0f,
-                     RotationBetween({0, 1, 0}, axis), direction, length, hits);
+Hit CastRay(const glm::vec3& start, const glm::vec3& direction, float length, CastFilter filter) {
+    PhysicsWorld::Instance().SyncTransforms(filter.layers);
+    const CastPath path(start, direction, length);
+    if (path.length == 0) return {};
+    return FindRayHit(path.from, path.to, path.length,
+                      [&](const ColliderState& collider) { return Matches(filter, collider.component); });
 }
 
-Hit Sweep(const glm::vec3& point, const glm::vec3& way,
-          const std::function<bool(const ColliderState& part)>& accepts) {
-    return Run(RayCatch(accepts, false, glm::length(way)), ToBullet(point), ToBullet(point + way));
+Hit CastSphere(const glm::vec3& centre, float radius, const glm::vec3& direction, float length,
+               CastFilter filter) {
+    return CastShape(btSphereShape(radius), centre, glm::quat(1, 0, 0, 0), direction, length, filter);
 }
 
-Hit Sweep(const btConvexShape& shape, const btTransform& from, const glm::vec3& way, bool touching,
-          const std::function<bool(const ColliderState& part)>& accepts) {
-    const float length = glm::length(way);
+Hit CastBox(const glm::vec3& centre, const glm::vec3& halfSize, const glm::quat& rotation,
+            const glm::vec3& direction, float length, CastFilter filter) {
+    return CastShape(btBoxShape(ToBullet(halfSize)), centre, rotation, direction, length, filter);
+}
+
+Hit CastCapsule(const glm::vec3& end1, const glm::vec3& end2, float radius, const glm::vec3& direction,
+                float length, CastFilter filter) {
+    const glm::vec3 axis = end2 - end1;
+    return CastShape(btCapsuleShape(radius, glm::length(axis)), (end1 + end2) / 2.0f,
+                     RotationBetween({0, 1, 0}, axis), direction, length, filter);
+}
+
+Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderFilter& canHit) {
+    return FindRayHit(ToBullet(start), ToBullet(start + offset), glm::length(offset), canHit);
+}
+
+Hit SweepShape(const btConvexShape& shape, const btTransform& start, const glm::vec3& offset,
+               bool includesStart, const ColliderFilter& canHit) {
+    const float length = glm::length(offset);
     if (!(length > 0) || !std::isfinite(length)) return {};
-    ShapeCatch caught(accepts, touching, length);
-    btTransform to = from;
-    to.getOrigin() += ToBullet(way);
-    PhysicsWorld::Instance().Bullet().convexSweepTest(&shape, from, to, caught);
-    return caught.found;
+    ShapeCallback hits(canHit, length, includesStart);
+    btTransform end = start;
+    end.getOrigin() += ToBullet(offset);
+    PhysicsWorld::Instance().BulletWorld().convexSweepTest(&shape, start, end, hits);
+    return hits.nearest;
 }
 
 }  // namespace engine

@@ -1,10 +1,10 @@
-// What lies in the way: of a line, or of a shape that is moved along one.
+// Casts find the first collider that a ray or a moving shape hits.
 //
 //     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
 //     if (const Hit hit = CastRay(eye, forward, 30, walls)) Spark(hit.point, hit.normal);
 //
-// What a shape touches at its start is no hit, nor is what is switched off. Colliders stand where their
-// objects stand now.
+// Colliders that the ray or shape already touches at its start are not hit, and neither are inactive ones.
+// Objects can be moved right before a cast, without waiting for the next physics step.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -18,10 +18,10 @@
 namespace engine {
 
 struct Hit {
-    Ref<Collider> collider;
+    Ref<Collider> collider;  // null if nothing was hit
     glm::vec3 point{0, 0, 0};
-    glm::vec3 normal{0, 0, 0};  // away from the surface
-    float distance = 0;         // that the ray or shape went
+    glm::vec3 normal{0, 0, 0};  // points away from the surface that was hit
+    float distance = 0;         // from the start of the ray or shape
 
     explicit operator bool() const { return bool(collider); }
     SceneObject& Object() const { return collider->Owner(); }
@@ -30,7 +30,7 @@ struct Hit {
 enum class Triggers { Skip, Hit };
 inline constexpr float kUnlimited = std::numeric_limits<float>::infinity();
 
-// Which colliders a cast can hit.
+// Selects the colliders that a cast can hit.
 struct CastFilter {
     LayerMask layers = kAllLayers;
     Triggers triggers = Triggers::Skip;
@@ -39,15 +39,15 @@ struct CastFilter {
         : layers(layers), triggers(triggers) {}
 };
 
-// The nearest hit, or none. The length of `direction` doesn't matter.
-Hit CastRay(const glm::vec3& from, const glm::vec3& direction, float length = kUnlimited,
-            CastFilter hits = {});
-Hit CastSphere(const glm::vec3& middle, float radius, const glm::vec3& direction, float length = kUnlimited,
-               CastFilter hits = {});
-Hit CastBox(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
-            const glm::vec3& direction, float length = kUnlimited, CastFilter hits = {});
-// `one` and `other`: the middles of its round ends.
-Hit CastCapsule(const glm::vec3& one, const glm::vec3& other, float radius, const glm::vec3& direction,
-                float length = kUnlimited, CastFilter hits = {});
+// All casts return the nearest hit, or a null hit. `direction` doesn't need to be normalised.
+Hit CastRay(const glm::vec3& start, const glm::vec3& direction, float length = kUnlimited,
+            CastFilter filter = {});
+Hit CastSphere(const glm::vec3& centre, float radius, const glm::vec3& direction, float length = kUnlimited,
+               CastFilter filter = {});
+Hit CastBox(const glm::vec3& centre, const glm::vec3& halfSize, const glm::quat& rotation,
+            const glm::vec3& direction, float length = kUnlimited, CastFilter filter = {});
+// `end1` and `end2` are the centres of the capsule's round ends.
+Hit CastCapsule(const glm::vec3& end1, const glm::vec3& end2, float radius, const glm::vec3& direction,
+                float length = kUnlimited, CastFilter filter = {});
 
 }  // namespace engine

@@ -10,211 +10,246 @@ namespace engine {
 
 namespace {
 
-constexpr float kGap = 0.015f;   // that it keeps to everything
-constexpr float kNear = 0.01f;   // what comes nearer pushes it away
-constexpr float kLedge = 0.3f;   // it doesn't hang on edges that touch it higher than this part of a ball
-constexpr float kShort = 1e-4f;  // ways that aren't worth going
+constexpr float kGap = 0.015f;     // the distance that a moving capsule keeps to obstacles
+constexpr float kMinGap = 0.01f;   // an obstacle that is nearer pushes the capsule away
+constexpr float kMinMove = 1e-4f;  // shorter moves are ignored
+// If the normal at an edge has a smaller y, the edge touches the capsule's side and can't hold it.
+constexpr float kMinEdgeNormal = 0.3f;
+constexpr int kMaxPushes = 8;  // out of obstacles, per move
+constexpr int kMaxSlides = 6;  // changes of direction, per move
 const glm::vec3 kUp{0, 1, 0};
 
-glm::vec3 Level(const glm::vec3& v) { return {v.x, 0, v.z}; }
+glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
 
-// One move of a capsule, `at` being its middle.
-class CapsuleMove {
+// Moves a copy of the controller's capsule. The caller then moves the object to ObjectPosition().
+class CapsuleMover {
 public:
-    explicit CapsuleMove(const CharacterController& owner)
-        : owner_(owner),
-          scale_(owner.Owner().Global().scale),
-          wide_(owner.radius * std::max(std::abs(scale_.x), std::abs(scale_.z))),
-          capsule_(wide_, std::max(owner.height * std::abs(scale_.y) - 2 * wide_, 0.0f)),
-          flattest_(std::cos(glm::radians(owner.slopeLimit)) - 1e-3f),
-          accepts_([this](const ColliderState& part) { return Stops(part); }) {
+    explicit CapsuleMover(const CharacterController& controller)
+        : controller_(controller),
+          scale_(controller.Owner().Global().scale),
+          radius_(controller.radius * std::max(std::abs(scale_.x), std::abs(scale_.z))),
+          capsule_(radius_, std::max(controller.height * std::abs(scale_.y) - 2 * radius_, 0.0f)),
+          minFloorNormal_(std::cos(glm::radians(controller.slopeLimit)) - 1e-3f),
+          obstacleFilter_([this](const ColliderState& collider) { return IsObstacle(collider.component); }) {
         PhysicsWorld::Instance().SyncTransforms(kAllLayers);
-        at = owner.Owner().Global().position + scale_ * owner.centre;
+        centre_ = controller.Owner().Global().position + scale_ * controller.centre;
     }
 
-    glm::vec3 at;
-    glm::vec3 Foot() const { return at - scale_ * owner_.centre; }
+    glm::vec3 ObjectPosition() const { return centre_ - scale_ * controller_.centre; }
 
-    // Out of all that it stands in. Each push counts, so that a corner pushes out of both walls.
-    void GetFree() {
-        for (int round = 0; round < 8; ++round) {
-            const Gap gap = Nearest();
-            if (gap.distance >= kNear) return;
-            at += gap.normal * (kGap - gap.distance);
+    // Pushes the capsule away from the nearest obstacle until none is too near. In a corner, the
+    // pushes from both walls add up.
+    void ResolveOverlaps() {
+        for (int push = 0; push < kMaxPushes; ++push) {
+            const ShapeDistance nearest = FindNearestObstacle();
+            if (nearest.distance >= kMinGap) return;
+            centre_ += nearest.normal * (kGap - nearest.distance);
         }
     }
 
-    // Sideways, up slopes and over steps.
-    void Across(const glm::vec3& way) {
-        const glm::vec3 start = at;
-        if (!Slide(way, false)) return;
-        const glm::vec3 slid = at;
+    void MoveUp(float distance) { MoveStraight(kUp * distance); }
 
-        // A wall: perhaps it's a step. Up, over its edge, and down onto it.
-        at = start;
-        const float risen = Straight(kUp * owner_.stepHeight);
-        const float least = capsule_.getRadius() * 0.1f;  // or the capsule's round end rolls off the edge
-        const float length = glm::length(way);
-        Slide(way * (std::max(length, least) / length), false);
-        const Hit floor = Look(-kUp * (risen + kGap));
-        const glm::vec3 direction = way / length;
-        const bool isFarther = glm::dot(at - slid, direction) > kShort;
-        if (risen > kShort && floor && isFarther && Holds(floor)) {
-            at.y -= Free(floor, -kUp, risen);
-            if (at.y > start.y) return;
-        }
-        at = slid;
+    // Slides along walls, up slopes and over steps.
+    void MoveSideways(const glm::vec3& offset) {
+        const glm::vec3 start = centre_;
+        const bool hasHitWall = SlideSideways(offset);
+        if (hasHitWall) ClimbStep(start, offset);
     }
 
-    void Up(float way) { Straight(kUp * way); }
-    void Down(float way) { Slide(-kUp * way, true); }
+    // Slides down walls and steep slopes, and stops on walkable ground.
+    void MoveDown(float distance) {
+        const glm::vec3 offset = -kUp * distance;
+        glm::vec3 remaining = offset;
+        std::vector<glm::vec3> normals;  // surfaces that the capsule has hit
+        for (int slide = 0; slide < kMaxSlides; ++slide) {
+            if (glm::dot(remaining, offset) <= 0) return;
+            const StraightMove move = MoveStraight(remaining);
+            if (!move.isBlocked) return;
+            const bool isOnGround = move.obstacle.normal.y > 0 && IsWalkable(move.obstacle);
+            if (isOnGround) return;
+            normals.push_back(move.obstacle.normal);
+            remaining = SlideAlong(move.remaining, normals);
+        }
+    }
 
-    bool Stands() const {
-        const Hit floor = Look(-kUp * (3 * kGap));
-        return floor && Holds(floor);
+    bool IsGrounded() const {
+        const Hit floor = Sweep(-kUp * (3 * kGap));
+        return floor && IsWalkable(floor);
     }
 
 private:
-    bool Stops(const ColliderState& part) const {
-        const Collider& other = part.collider;
-        if (other.trigger || !PhysicsWorld::CanCollide(owner_, other)) return false;
-        const SceneObject* const own = &owner_.Owner();  // what hangs on it moves along
-        for (Ref<SceneObject> object = &other.Owner(); object; object = object->Parent())
-            if (object == own) return false;
-        return true;
+    struct StraightMove {
+        float distance = 0;  // covered by the capsule
+        glm::vec3 remaining{0, 0, 0};
+        bool isBlocked = false;  // by the obstacle, before the whole offset was covered
+        Hit obstacle;
+    };
+
+    bool IsObstacle(const Collider& other) const {
+        if (other.trigger || !PhysicsWorld::CanCollide(controller_, other)) return false;
+        const bool movesWithCapsule = IsPartOf(other.Owner(), controller_.Owner());
+        return !movesWithCapsule;
     }
 
-    btTransform Here() const { return btTransform(btQuaternion::getIdentity(), ToBullet(at)); }
-    Hit Look(const glm::vec3& way) const { return Sweep(capsule_, Here(), way, true, accepts_); }
+    static bool IsPartOf(SceneObject& object, const SceneObject& root) {
+        for (Ref<SceneObject> ancestor = &object; ancestor; ancestor = ancestor->Parent())
+            if (ancestor == &root) return true;
+        return false;
+    }
 
-    Gap Nearest() const {
-        struct Near : btBroadphaseAabbCallback {
-            std::vector<const ColliderState*> parts;
-            bool process(const btBroadphaseProxy* proxy) override {
-                if (PhysicsWorld::IsCollider(*proxy))
-                    parts.push_back(&PhysicsWorld::ColliderStateOf(
-                        *static_cast<const btCollisionObject*>(proxy->m_clientObject)));
-                return true;
-            }
-        } near;
+    btTransform Transform() const { return btTransform(btQuaternion::getIdentity(), ToBullet(centre_)); }
+
+    Hit Sweep(const glm::vec3& offset) const {
+        return SweepShape(capsule_, Transform(), offset, true, obstacleFilter_);
+    }
+
+    // Obstacles that are farther away than kGap may be missed.
+    ShapeDistance FindNearestObstacle() const {
         btVector3 low, high;
-        capsule_.getAabb(Here(), low, high);
-        const btVector3 more(kGap, kGap, kGap);
-        low -= more, high += more;
-        PhysicsWorld::Instance().Bullet().getBroadphase()->aabbTest(low, high, near);
-        Gap nearest;
-        for (const ColliderState* part : near.parts) {
-            if (!Stops(*part)) continue;
-            EachConvex(*part, low, high, [&](const btConvexShape& shape, const btTransform& where) {
-                const Gap gap = Between(capsule_, Here(), shape, where);
-                if (gap.distance < nearest.distance) nearest = gap;
-            });
+        capsule_.getAabb(Transform(), low, high);
+        const btVector3 margin(kGap, kGap, kGap);
+        low -= margin;
+        high += margin;
+        std::vector<const ColliderState*> candidates;
+        PhysicsWorld::Instance().FindCollidersInBox(low, high, candidates);
+        ShapeDistance nearest;
+        for (const ColliderState* collider : candidates) {
+            if (!IsObstacle(collider->component)) continue;
+            ForEachConvexShape(
+                *collider, low, high, [&](const btConvexShape& shape, const btTransform& transform) {
+                    const ShapeDistance found = DistanceBetween(capsule_, Transform(), shape, transform);
+                    if (found.distance < nearest.distance) nearest = found;
+                });
         }
         return nearest;
     }
 
-    // How far it can go towards a hit, keeping the gap.
-    static float Free(const Hit& hit, const glm::vec3& direction, float length) {
-        const float against = std::max(-glm::dot(hit.normal, direction), 0.01f);
-        return std::clamp(hit.distance - kGap / against, 0.0f, length);
+    // How far the capsule can move towards an obstacle and still keep the gap. At a flat angle it has to stop
+    // earlier, because the gap is measured at a right angle to the obstacle's surface.
+    static float FreeDistance(const Hit& obstacle, const glm::vec3& direction, float maxDistance) {
+        const float cosine = std::max(-glm::dot(obstacle.normal, direction), 0.01f);
+        return std::clamp(obstacle.distance - kGap / cosine, 0.0f, maxDistance);
     }
 
-    float Straight(const glm::vec3& way) {
-        const float length = glm::length(way);
-        if (length < kShort) return 0;
-        const glm::vec3 direction = way / length;
-        const Hit hit = Look(way + direction * (2 * kGap));
-        const float free = hit ? Free(hit, direction, length) : length;
-        at += direction * free;
-        return free;
+    StraightMove MoveStraight(const glm::vec3& offset) {
+        StraightMove move;
+        const float length = glm::length(offset);
+        if (length < kMinMove) return move;
+        const glm::vec3 direction = offset / length;
+        move.obstacle = Sweep(offset + direction * (2 * kGap));
+        move.distance = move.obstacle ? FreeDistance(move.obstacle, direction, length) : length;
+        move.isBlocked = move.obstacle && move.distance < length;
+        move.remaining = offset - direction * move.distance;
+        centre_ += direction * move.distance;
+        return move;
     }
 
-    // Whether it can stand on what is under it. An edge holds it as well as the floor behind it does.
-    bool Holds(const Hit& floor) const {
-        if (floor.normal.y >= flattest_) return true;
-        if (floor.normal.y < kLedge) return false;
-        const glm::vec3 inwards = Normalised(-Level(floor.normal)) * 0.02f;
-        const Hit behind = Sweep(floor.point + inwards + kUp * 0.05f, -kUp * 0.1f, accepts_);
-        return behind && behind.normal.y >= flattest_;
+    // Whether the capsule can stand on the floor that a sweep has hit. An edge is walkable
+    // if the floor behind it is.
+    bool IsWalkable(const Hit& floor) const {
+        if (floor.normal.y >= minFloorNormal_) return true;
+        if (floor.normal.y < kMinEdgeNormal) return false;
+        const glm::vec3 behindEdge = Normalised(-Horizontal(floor.normal)) * 0.02f;
+        const Hit floorBehind =
+            SweepPoint(floor.point + behindEdge + kUp * 0.05f, -kUp * 0.1f, obstacleFilter_);
+        return floorBehind && floorBehind.normal.y >= minFloorNormal_;
     }
 
-    // Answers whether a wall was in the way.
-    bool Slide(const glm::vec3& way, bool falling) {
-        glm::vec3 left = way;
-        std::vector<glm::vec3> walls;
-        bool blocked = false;
-        for (int turn = 0; turn < 6; ++turn) {
-            const float length = glm::length(left);
-            if (length < kShort || glm::dot(left, way) <= 0) break;
-            const glm::vec3 direction = left / length;
-            const Hit hit = Look(left + direction * (2 * kGap));
-            const float free = hit ? Free(hit, direction, length) : length;
-            at += direction * free;
-            if (!hit || free >= length) break;
-            left -= direction * free;
+    // Slides along walls and up slopes. Returns whether a wall was in the way.
+    bool SlideSideways(const glm::vec3& offset) {
+        glm::vec3 remaining = offset;
+        std::vector<glm::vec3> normals;  // surfaces that the capsule has hit
+        bool hasHitWall = false;
+        for (int slide = 0; slide < kMaxSlides; ++slide) {
+            if (glm::dot(remaining, offset) <= 0) break;
+            const StraightMove move = MoveStraight(remaining);
+            if (!move.isBlocked) break;
 
-            glm::vec3 wall = hit.normal;
-            const bool holds = wall.y > 0 && (falling ? Holds(hit) : wall.y >= flattest_);
-            if (falling && holds) break;
-            if (!falling && !holds) {
-                blocked = true;
-                wall = Normalised(Level(wall));  // too steep to climb
-            }
-            walls.push_back(wall);
-            const glm::vec3 level = left;
-            left = Along(left, walls);
-            if (!falling && holds && left != glm::vec3(0))  // as fast uphill as on the level
-                left *= glm::length(Level(level)) / std::max(glm::length(Level(left)), kShort);
+            const glm::vec3& normal = move.obstacle.normal;
+            const bool isSlope = normal.y > 0 && normal.y >= minFloorNormal_;
+            if (!isSlope) hasHitWall = true;
+            // A wall that leans back counts as vertical, because the capsule would climb it otherwise.
+            normals.push_back(isSlope ? normal : Normalised(Horizontal(normal)));
+            remaining = SlideAlong(move.remaining, normals);
+            if (isSlope) remaining = KeepHorizontalLength(remaining, move.remaining);
         }
-        return blocked;
+        return hasHitWall;
     }
 
-    // What is left of a way that leads into none of these walls: along the last, or along the corner of two.
-    static glm::vec3 Along(const glm::vec3& way, const std::vector<glm::vec3>& walls) {
-        const auto without = [](const glm::vec3& v, const glm::vec3& wall) {
-            return v - wall * std::min(glm::dot(v, wall), 0.0f);
+    // Makes characters as fast uphill as on level ground.
+    static glm::vec3 KeepHorizontalLength(const glm::vec3& uphill, const glm::vec3& offset) {
+        if (uphill == glm::vec3(0)) return uphill;
+        return uphill *
+               (glm::length(Horizontal(offset)) / std::max(glm::length(Horizontal(uphill)), kMinMove));
+    }
+
+    // Tries to climb the wall that has stopped a move from `start`, as if it was a step: up, forward and down
+    // onto it. If that leads no farther than sliding along the wall did, the capsule stays where it is.
+    void ClimbStep(const glm::vec3& start, const glm::vec3& offset) {
+        const glm::vec3 besideWall = centre_;
+        centre_ = start;
+        const float climbed = MoveStraight(kUp * controller_.stepHeight).distance;
+        const float length = glm::length(offset);
+        // With a shorter move, the capsule's round end would roll off the step's edge.
+        const float minLength = capsule_.getRadius() * 0.1f;
+        SlideSideways(offset * (std::max(length, minLength) / length));
+
+        const Hit floor = Sweep(-kUp * (climbed + kGap));
+        const bool isFarther = glm::dot(centre_ - besideWall, offset / length) > kMinMove;
+        if (climbed > kMinMove && floor && isFarther && IsWalkable(floor)) {
+            centre_.y -= FreeDistance(floor, -kUp, climbed);
+            if (centre_.y > start.y) return;
+        }
+        centre_ = besideWall;
+    }
+
+    // Removes from an offset what leads into the surfaces with these normals. The result follows the last
+    // surface, or the edge between it and an earlier one. It is 0 if all directions are blocked.
+    static glm::vec3 SlideAlong(const glm::vec3& offset, const std::vector<glm::vec3>& normals) {
+        const auto isFree = [&](const glm::vec3& direction) {
+            return std::all_of(normals.begin(), normals.end(), [&](const glm::vec3& normal) {
+                return glm::dot(direction, normal) > -kMinMove;
+            });
         };
-        const auto isFree = [&](const glm::vec3& v) {
-            return std::all_of(walls.begin(), walls.end(),
-                               [&](const auto& wall) { return glm::dot(v, wall) > -kShort; });
-        };
-        const glm::vec3 last = without(way, walls.back());
-        if (isFree(last)) return last;
-        for (std::size_t i = 0; i + 1 < walls.size(); ++i) {
-            const glm::vec3 corner = Normalised(glm::cross(walls[i], walls.back()));
-            const glm::vec3 along = corner * glm::dot(way, corner);
-            if (isFree(along)) return along;
+        const glm::vec3& last = normals.back();
+        const glm::vec3 alongLast = offset - last * std::min(glm::dot(offset, last), 0.0f);
+        if (isFree(alongLast)) return alongLast;
+        for (std::size_t i = 0; i + 1 < normals.size(); ++i) {
+            const glm::vec3 edge = Normalised(glm::cross(normals[i], last));
+            const glm::vec3 alongEdge = edge * glm::dot(offset, edge);
+            if (isFree(alongEdge)) return alongEdge;
         }
         return {0, 0, 0};
     }
 
-    const CharacterController& owner_;
+    const CharacterController& controller_;
     const glm::vec3 scale_;
-    const float wide_;
+    const float radius_;
     const btCapsuleShape capsule_;
-    const float flattest_;  // the least upward part of a normal that it can stand on
-    const std::function<bool(const ColliderState&)> accepts_;
+    const float minFloorNormal_;  // the least y of a normal that belongs to walkable ground
+    const ColliderFilter obstacleFilter_;
+    glm::vec3 centre_{0, 0, 0};
 };
 
 }  // namespace
 
-void CharacterController::Move(const glm::vec3& way) {
-    if (!IsRunning() || !std::isfinite(way.x + way.y + way.z)) return;
-    CapsuleMove walk(*this);
-    walk.GetFree();
-    if (way.y > 0) walk.Up(way.y);
-    if (glm::length(Level(way)) > kShort) walk.Across(Level(way));
-    if (way.y < 0) walk.Down(-way.y);
-    Owner().SetPosition(walk.Foot());
+void CharacterController::Move(const glm::vec3& offset) {
+    if (!IsRunning() || !std::isfinite(offset.x + offset.y + offset.z)) return;
+    CapsuleMover mover(*this);
+    mover.ResolveOverlaps();
+    if (offset.y > 0) mover.MoveUp(offset.y);
+    if (glm::length(Horizontal(offset)) > kMinMove) mover.MoveSideways(Horizontal(offset));
+    if (offset.y < 0) mover.MoveDown(-offset.y);
+    Owner().SetPosition(mover.ObjectPosition());
 }
 
-void CharacterController::SnapToGround(float reach) {
-    if (!IsRunning() || !(reach > 0)) return;
-    CapsuleMove walk(*this);
-    walk.Down(reach);
-    if (walk.Stands()) Owner().SetPosition(walk.Foot());
+void CharacterController::SnapToGround(float maxDistance) {
+    if (!IsRunning() || !(maxDistance > 0)) return;
+    CapsuleMover mover(*this);
+    mover.MoveDown(maxDistance);
+    if (mover.IsGrounded()) Owner().SetPosition(mover.ObjectPosition());
 }
 
-bool CharacterController::IsGrounded() const { return IsRunning() && CapsuleMove(*this).Stands(); }
+bool CharacterController::IsGrounded() const { return IsRunning() && CapsuleMover(*this).IsGrounded(); }
 
 }  // namespace engine

@@ -1,5 +1,5 @@
-// An upright capsule that code walks through the world: it slides along walls, climbs steps and slopes, rests
-// a little above the floor and never passes through anything, however far a move goes.
+// An upright capsule that code moves through the world. It slides along walls, climbs steps and slopes, and
+// stays a little above the floor. It never passes through anything, however far a single move goes.
 #pragma once
 
 #include "engine/physics/collider.h"
@@ -9,16 +9,17 @@ namespace engine {
 class CharacterController : public Collider {
 public:
     glm::vec3 centre{0, 0, 0};
-    float height = 2;  // with both round ends
+    float height = 2;  // including both round ends
     float radius = 0.5f;
-    float slopeLimit = 45;  // degrees
+    float slopeLimit = 45;  // degrees; the capsule can't climb steeper ground, and slides down from it
     float stepHeight = 0.3f;
 
-    // Moves the object at once. A capsule that stands in the floor is pushed out first. Without effect while
-    // switched off.
-    void Move(const glm::vec3& way);
-    void SnapToGround(float reach);  // down to what it can stand on, if that is so near
-    bool IsGrounded() const;         // on something to stand on
+    // Moves the object immediately. A capsule that overlaps other colliders is pushed out of them first. Does
+    // nothing while the controller is inactive.
+    void Move(const glm::vec3& offset);
+    // Moves the object down to the ground if there is walkable ground within `maxDistance`.
+    void SnapToGround(float maxDistance);
+    bool IsGrounded() const;  // stands on walkable ground
 
     ColliderShape Shape() const override;
     HAS_FIELDS(CharacterController)

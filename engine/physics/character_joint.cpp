@@ -26,48 +26,63 @@ void PhysicsWorld::Remove(CharacterJoint& joint) {
     std::erase(joints_, &joint);
 }
 
-void PhysicsWorld::RemoveConstraint(JointState& tie) {
-    if (tie.constraint) world_.removeConstraint(tie.constraint.get());
-    tie = {};
+void PhysicsWorld::RemoveConstraint(JointState& joint) {
+    if (joint.constraint) world_.removeConstraint(joint.constraint.get());
+    joint = {};
 }
 
-void PhysicsWorld::RemoveConstraint(const RigidBodyState& mover) {
+void PhysicsWorld::RemoveConstraints(const RigidBodyState& body) {
     for (CharacterJoint* joint : joints_)
-        if (joint->state_->own == &mover || joint->state_->other == &mover) RemoveConstraint(*joint->state_);
+        if (joint->state_->body == &body || joint->state_->connectedBody == &body)
+            RemoveConstraint(*joint->state_);
 }
 
-// Made anew when one of the two begins or ends to move by itself. On a body that doesn't, the other end
-// follows its object.
+// Returns null if the body is missing, inactive or kinematic.
+RigidBodyState* PhysicsWorld::SimulatedBody(const Ref<RigidBody>& body) {
+    return body && body->state_ && body->state_->isSimulated ? body->state_.get() : nullptr;
+}
+
+// Keeps the joint's constraint up to date. A new one is needed when one of the two bodies
+// becomes simulated or kinematic.
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
-    JointState& tie = *joint.state_;
-    const auto body = joint.Owner().Get<RigidBody>();
-    const Ref<RigidBody>& connected = joint.connectedBody;
-    const auto moving = [](const Ref<RigidBody>& one) {
-        return one && one->state_ && one->state_->simulated ? one->state_.get() : nullptr;
-    };
-    RigidBodyState *const own = moving(body), *const other = moving(connected);
-    if (!own) return RemoveConstraint(tie);
-    const auto inside = [](const RigidBodyState& mover, const Pose& pose) {
-        return mover.body.getWorldTransform().inverse() * ToBullet(pose);
-    };
-    if (tie.constraint && tie.own == own && tie.other == other) {
-        if (!other && connected)
-            tie.constraint->setFrames(tie.constraint->getFrameOffsetA(),
-                                      ToBullet(connected->Owner().Global().FromLocal(tie.place)));
-        return;
-    }
-    RemoveConstraint(tie);
+    JointState& state = *joint.state_;
+    RigidBodyState* const body = SimulatedBody(joint.Owner().Get<RigidBody>());
+    RigidBodyState* const connectedBody = SimulatedBody(joint.connectedBody);
+    if (!body) return RemoveConstraint(state);
+
+    const bool hasConstraint = state.constraint && state.body == body && state.connectedBody == connectedBody;
+    if (!hasConstraint) return CreateConstraint(joint, *body, connectedBody);
+
+    // The simulation doesn't move a kinematic body, so the constraint's other end has to follow its object.
+    const bool hangsFromObject = !connectedBody && joint.connectedBody;
+    if (hangsFromObject)
+        state.constraint->setFrames(
+            state.constraint->getFrameOffsetA(),
+            ToBullet(joint.connectedBody->Owner().Global().FromLocal(state.connectedAnchor)));
+}
+
+// Connects two simulated bodies at the joint's anchor. `connectedBody` is null if the body hangs from a
+// kinematic one or from a point in the world.
+void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
+                                    RigidBodyState* connectedBody) {
+    JointState& state = *joint.state_;
+    RemoveConstraint(state);
     const Pose& pose = joint.Owner().Global();
-    const Pose there{pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
-    if (connected) tie.place = connected->Owner().Global().ToLocal(there);
-    tie.own = own;
-    tie.other = other;
-    tie.constraint = std::make_unique<btConeTwistConstraint>(
-        own->body, other ? other->body : btTypedConstraint::getFixedBody(), inside(*own, there),
-        other ? inside(*other, there) : ToBullet(there));
+    // Bullet's constraint twists around the x axis.
+    const Pose anchor{pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
+    if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().Global().ToLocal(anchor);
+    state.body = &body;
+    state.connectedBody = connectedBody;
+
+    const auto anchorIn = [&](const RigidBodyState& other) {
+        return other.bulletBody.getWorldTransform().inverse() * ToBullet(anchor);
+    };
+    state.constraint = std::make_unique<btConeTwistConstraint>(
+        body.bulletBody, connectedBody ? connectedBody->bulletBody : btTypedConstraint::getFixedBody(),
+        anchorIn(body), connectedBody ? anchorIn(*connectedBody) : ToBullet(anchor));
     const float swing = glm::radians(joint.swing);
-    tie.constraint->setLimit(swing, swing, glm::radians(joint.twist));
-    world_.addConstraint(tie.constraint.get(), !joint.enableCollision);
+    state.constraint->setLimit(swing, swing, glm::radians(joint.twist));
+    world_.addConstraint(state.constraint.get(), !joint.enableCollision);
 }
 
 }  // namespace engine

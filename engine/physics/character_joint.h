@@ -1,5 +1,5 @@
-// Ties the rigid body on its object to another one, like an arm to a shoulder: it turns there, but not too
-// far. While one of the two is kinematic, the other one hangs on it.
+// Connects the rigid body of its object to another one, as a shoulder connects an arm to the body: the two
+// can rotate at the joint, within limits. If one of the two is kinematic, the other one hangs from it.
 #pragma once
 
 #include <memory>
@@ -8,15 +8,15 @@
 
 namespace engine {
 
-struct JointState;  // what the simulation keeps of a joint
+struct JointState;  // see physics_world.h
 
 class CharacterJoint : public Component {
 public:
-    Ref<RigidBody> connectedBody;  // none: it hangs where it was switched on
-    glm::vec3 anchor{0, 0, 0};     // the place that stays, as its object sees it
-    glm::vec3 axis{0, 1, 0};       // that it twists around; it swings around the others
-    float twist = 30, swing = 45;  // degrees, to each side
-    bool enableCollision = false;  // the two can touch each other
+    Ref<RigidBody> connectedBody;  // null: the joint hangs from the point in the world where it was activated
+    glm::vec3 anchor{0, 0, 0};     // the point that both bodies share, in the space of the joint's object
+    glm::vec3 axis{0, 1, 0};       // the body twists around this axis and swings around the other two
+    float twist = 30, swing = 45;  // the limits in degrees, to each side
+    bool enableCollision = false;  // lets the two connected bodies collide
 
     CharacterJoint();
     ~CharacterJoint() override;
@@ -26,7 +26,7 @@ public:
 
 private:
     friend class PhysicsWorld;
-    std::unique_ptr<JointState> state_;
+    std::unique_ptr<JointState> state_;  // null while the joint is inactive
 };
 
 }  // namespace engine

@@ -10,19 +10,23 @@ namespace engine {
 
 void Collider::Ignore(const Ref<Collider>& other, bool ignore) {
     if (!other) return;
-    std::erase_if(ignored_, [&](const auto& one) { return !one || one == other; });
+    const auto isDestroyedOrOther = [&](const Ref<Collider>& ignored) {
+        return !ignored || ignored == other;
+    };
+    std::erase_if(ignored_, isDestroyedOrOther);
     if (ignore)
         ignored_.push_back(other);
     else
         std::erase(other->ignored_, Ref<Collider>(this));
 }
 
+// Only one of two colliders keeps the other one in its list, so both lists are searched.
 bool Collider::Ignores(const Collider& other) const {
-    const auto names = [](const Collider& one, const Collider& two) {
-        return std::any_of(one.ignored_.begin(), one.ignored_.end(),
-                           [&](const auto& ignored) { return ignored == &two; });
+    const auto isListed = [](const std::vector<Ref<Collider>>& ignored, const Collider& collider) {
+        return std::any_of(ignored.begin(), ignored.end(),
+                           [&](const Ref<Collider>& entry) { return entry == &collider; });
     };
-    return names(*this, other) || names(other, *this);
+    return isListed(ignored_, other) || isListed(other.ignored_, *this);
 }
 
 ColliderShape SphereCollider::Shape() const { return {ColliderShape::Sphere, centre, {radius, 0, 0}}; }

@@ -1,12 +1,15 @@
-// What can be touched and hit: a shape that follows its object, with its scale and everything above it.
+// Colliders are the shapes that bodies bump into and that casts hit. A collider follows its object, with the
+// scale of the object and of all its parents.
 //
-// A collider that is no trigger stops rigid bodies and character controllers. A trigger only tells: its
-// object and the other's get OnTriggerEnter, OnTriggerStay at every step after, and OnTriggerExit. That needs
-// layers that meet, and one of the two must be able to move. Enter also comes when a collider is switched on,
-// becomes a trigger, changes its layer or grows over somebody; switching off and destroying raise nothing.
-// OnCollisionEnter comes once a contact, when at least one of the two is a rigid body.
+// A solid collider stops rigid bodies and character controllers. A trigger stops nothing, but notifies the
+// components of both objects: OnTriggerEnter when the two colliders begin to overlap, OnTriggerStay at every
+// following physics step, and OnTriggerExit. Their layers have to collide, and one of the two has to be
+// movable. OnTriggerEnter is also called when a collider is activated, becomes a trigger, changes its layer
+// or grows into the other one. Deactivating or destroying a collider calls nothing.
 //
-// Fields may change in play; the next physics step goes by them.
+// OnCollisionEnter is called once per contact, if at least one of the two colliders belongs to a rigid body.
+//
+// Fields may change at any time; the next physics step uses the new values.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -18,16 +21,16 @@
 
 namespace engine {
 
-struct ColliderState;  // what the simulation keeps of a collider
+struct ColliderState;  // see physics_world.h
 
-// A shape as the object sees it, before its scale.
+// The shape of a collider in its object's space, without the object's scale.
 struct ColliderShape {
     enum Kind { Sphere, Box, Capsule, Mesh };
 
     Kind kind = Sphere;
     glm::vec3 centre{0, 0, 0};
-    glm::vec3 size{1, 1, 1};  // box: its edges; else x is the radius and y the capsule's height
-    int axis = 1;             // the capsule's axis: 0 is x, 1 is y, 2 is z
+    glm::vec3 size{1, 1, 1};  // a box's size; otherwise x is the radius and y a capsule's height
+    int axis = 1;             // the long axis of a capsule: 0 is x, 1 is y, 2 is z
     std::shared_ptr<const engine::Mesh> mesh = nullptr;
 
     bool operator==(const ColliderShape&) const = default;
@@ -36,16 +39,17 @@ struct ColliderShape {
 class Collider : public Component {
 public:
     bool trigger = false;
-    bool fixed = false;  // a part of the map that never moves: says nothing to other fixed ones
+    bool fixed = false;  // part of the map and never moves; two fixed colliders don't notify each other
     float friction = 0.6f;
-    float bounce = 0;  // 0 to 1; of two that touch, the greater counts
+    float bounce = 0;  // 0 to 1; when two bodies collide, the greater value counts
 
     Collider();
     ~Collider() override;
     void OnActivated() override;
     void OnDeactivated() override;
 
-    // These two pass through each other and raise nothing, until either is destroyed.
+    // Lets two colliders pass through each other without notifications, until one of them is destroyed. With
+    // `ignore` false, they collide again.
     void Ignore(const Ref<Collider>& other, bool ignore = true);
     bool Ignores(const Collider& other) const;
 
@@ -55,7 +59,7 @@ public:
 
 private:
     friend class PhysicsWorld;
-    std::unique_ptr<ColliderState> state_;
+    std::unique_ptr<ColliderState> state_;  // null while the collider is inactive
     std::vector<Ref<Collider>> ignored_;
 };
 
@@ -81,8 +85,8 @@ class CapsuleCollider : public Collider {
 public:
     glm::vec3 centre{0, 0, 0};
     float radius = 0.5f;
-    float height = 2;  // with both round ends
-    int axis = 1;      // 0: x, 1: y, 2: z
+    float height = 2;  // including both round ends
+    int axis = 1;      // the long axis: 0 is x, 1 is y, 2 is z
 
     ColliderShape Shape() const override;
     HAS_FIELDS(CapsuleCollider)

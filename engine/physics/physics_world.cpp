@@ -18,154 +18,185 @@ namespace engine {
 namespace {
 
 constexpr float kGravity = 9.81f;
-constexpr float kThinnest = 0.0005f;   // half of what a box without thickness gets
-constexpr float kTouching = 0.005f;    // two bodies this near have met
-constexpr float kHullMargin = 0.005f;  // Bullet's own would make small things fat
+constexpr float kMinBoxHalfSize = 0.0005f;  // replaces a thickness of 0
+constexpr float kContactDistance = 0.005f;  // two bodies that are this near touch
+constexpr float kHullMargin = 0.005f;       // Bullet's default would make small objects too thick
 
-LayerMask Bit(int layer) { return layer >= 0 && layer < Layers::kCount ? LayerMask{1} << layer : 0; }
+LayerMask MaskOf(int layer) { return layer >= 0 && layer < Layers::kCount ? LayerMask{1} << layer : 0; }
 
-bool IsNumber(const glm::vec3& v) { return std::isfinite(v.x + v.y + v.z); }
-bool IsNumber(const Pose& pose) {
+bool IsFinite(const glm::vec3& v) { return std::isfinite(v.x + v.y + v.z); }
+bool IsFinite(const Pose& pose) {
     const glm::quat& q = pose.rotation;
-    return IsNumber(pose.position) && IsNumber(pose.scale) && std::isfinite(q.x + q.y + q.z + q.w);
+    return IsFinite(pose.position) && IsFinite(pose.scale) && std::isfinite(q.x + q.y + q.z + q.w);
 }
-bool IsSame(const Pose& a, const Pose& b) {
+bool AreEqual(const Pose& a, const Pose& b) {
     return a.position == b.position && a.rotation == b.rotation && a.scale == b.scale;
 }
 
-std::unique_ptr<btStridingMeshInterface> TrianglesOf(const Mesh& mesh, const glm::vec3& scale) {
-    auto made = std::make_unique<btTriangleMesh>();
-    for (std::size_t i = 0; i + 2 < mesh.triangles.size(); i += 3) {
-        btVector3 corners[3];
-        bool isWhole = true;
-        for (std::size_t corner = 0; corner < 3; ++corner) {
-            const auto index = mesh.triangles[i + corner];
-            isWhole = isWhole && index < mesh.vertices.size() && IsNumber(mesh.vertices[index].position);
-            if (isWhole) corners[corner] = ToBullet(mesh.vertices[index].position * scale);
+// Skips triangles with invalid vertices. Returns null if no triangle is left.
+std::unique_ptr<btStridingMeshInterface> MakeTriangles(const Mesh& mesh, const glm::vec3& scale) {
+    auto triangles = std::make_unique<btTriangleMesh>();
+    for (std::size_t first = 0; first + 2 < mesh.triangles.size(); first += 3) {
+        btVector3 vertices[3];
+        bool isValid = true;
+        for (std::size_t i = 0; i < 3; ++i) {
+            const auto index = mesh.triangles[first + i];
+            isValid = isValid && index < mesh.vertices.size() && IsFinite(mesh.vertices[index].position);
+            if (isValid) vertices[i] = ToBullet(mesh.vertices[index].position * scale);
         }
-        if (isWhole) made->addTriangle(corners[0], corners[1], corners[2]);
+        if (isValid) triangles->addTriangle(vertices[0], vertices[1], vertices[2]);
     }
-    if (made->getNumTriangles() == 0) return nullptr;
-    return made;
+    if (triangles->getNumTriangles() == 0) return nullptr;
+    return triangles;
 }
 
-std::unique_ptr<btCollisionShape> HullOf(const Mesh& mesh, const glm::vec3& scale) {
+std::unique_ptr<btCollisionShape> MakeConvexHull(const Mesh& mesh, const glm::vec3& scale) {
     auto hull = std::make_unique<btConvexHullShape>();
-    for (const auto& corner : mesh.vertices)
-        if (IsNumber(corner.position)) hull->addPoint(ToBullet(corner.position * scale), false);
+    for (const auto& vertex : mesh.vertices)
+        if (IsFinite(vertex.position)) hull->addPoint(ToBullet(vertex.position * scale), false);
     hull->setMargin(kHullMargin);
     hull->recalcLocalAabb();
     return hull;
 }
 
-void Reshape(ColliderState& part) {
-    const ColliderShape& form = part.form;
-    const glm::vec3 scale = glm::abs(part.scale);
-    const float greatest = std::max({scale.x, scale.y, scale.z});
-    std::unique_ptr<btCollisionShape> shape;
+std::unique_ptr<btCollisionShape> MakeCapsule(const ColliderShape& capsule, const glm::vec3& scale) {
+    const int axis = std::clamp(capsule.axis, 0, 2);
+    const float radius = std::abs(capsule.size.x) * std::max(scale[(axis + 1) % 3], scale[(axis + 2) % 3]);
+    const float heightWithoutEnds = std::max(std::abs(capsule.size.y) * scale[axis] - 2 * radius, 0.0f);
+    if (axis == 0) return std::make_unique<btCapsuleShapeX>(radius, heightWithoutEnds);
+    if (axis == 1) return std::make_unique<btCapsuleShape>(radius, heightWithoutEnds);
+    return std::make_unique<btCapsuleShapeZ>(radius, heightWithoutEnds);
+}
+
+// Makes Bullet's shape from the collider's shape and scale. A mesh without valid
+// triangles gets an empty shape.
+void RebuildBulletShape(ColliderState& collider) {
+    const ColliderShape& shape = collider.shape;
+    const glm::vec3 scale = glm::abs(collider.scale);
+    std::unique_ptr<btCollisionShape> bulletShape;
     std::unique_ptr<btStridingMeshInterface> triangles;
-    switch (form.kind) {
+    switch (shape.kind) {
         case ColliderShape::Sphere:
-            shape = std::make_unique<btSphereShape>(std::abs(form.size.x) * greatest);
+            bulletShape = std::make_unique<btSphereShape>(std::abs(shape.size.x) *
+                                                          std::max({scale.x, scale.y, scale.z}));
             break;
         case ColliderShape::Box:
-            shape = std::make_unique<btBoxShape>(
-                ToBullet(glm::max(glm::abs(form.size) * scale / 2.0f, glm::vec3(kThinnest))));
+            bulletShape = std::make_unique<btBoxShape>(
+                ToBullet(glm::max(glm::abs(shape.size) * scale / 2.0f, glm::vec3(kMinBoxHalfSize))));
             break;
-        case ColliderShape::Capsule: {
-            const int along = std::clamp(form.axis, 0, 2);
-            const float radius =
-                std::abs(form.size.x) * std::max(scale[(along + 1) % 3], scale[(along + 2) % 3]);
-            const float straight = std::max(std::abs(form.size.y) * scale[along] - 2 * radius, 0.0f);
-            if (along == 0) shape = std::make_unique<btCapsuleShapeX>(radius, straight);
-            if (along == 1) shape = std::make_unique<btCapsuleShape>(radius, straight);
-            if (along == 2) shape = std::make_unique<btCapsuleShapeZ>(radius, straight);
+        case ColliderShape::Capsule:
+            bulletShape = MakeCapsule(shape, scale);
             break;
-        }
         case ColliderShape::Mesh:
-            triangles = form.mesh ? TrianglesOf(*form.mesh, part.scale) : nullptr;
-            if (triangles) shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), true);
-            if (triangles) shape->setMargin(0);
+            if (shape.mesh) triangles = MakeTriangles(*shape.mesh, collider.scale);
+            if (triangles) {
+                bulletShape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), true);
+                bulletShape->setMargin(0);
+            }
             break;
     }
-    if (!shape) shape = std::make_unique<btEmptyShape>();
-    part.body.setCollisionShape(shape.get());
-    part.shape = std::move(shape);
-    part.triangles = std::move(triangles);
-    ++part.shapeVersion;
+    if (!bulletShape) bulletShape = std::make_unique<btEmptyShape>();
+    collider.bulletObject.setCollisionShape(bulletShape.get());
+    collider.bulletShape = std::move(bulletShape);
+    collider.triangles = std::move(triangles);
+    ++collider.shapeVersion;
 }
 
-// Visits the parts of a body until one is accepted. Those that move with a rigid body count there only.
-template <class Accepts>
-bool AnySolid(const btCollisionObject& body, Accepts&& accepts) {
-    if (PhysicsWorld::IsCollider(*body.getBroadphaseHandle())) {
-        const ColliderState& part = PhysicsWorld::ColliderStateOf(body);
-        return !part.collider.trigger && !(part.mover && part.mover->simulated) && accepts(part);
+// Whether any solid collider of a collision object satisfies the condition. The object is a single collider
+// or a whole rigid body. While a rigid body is simulated, its colliders count only as a part of it.
+template <class Condition>
+bool AnySolidCollider(const btCollisionObject& object, Condition&& condition) {
+    if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) {
+        const ColliderState& collider = PhysicsWorld::ColliderStateOf(object);
+        const bool isPartOfBody = collider.rigidBody && collider.rigidBody->isSimulated;
+        return !collider.component.trigger && !isPartOfBody && condition(collider);
     }
-    const RigidBodyState& mover = *static_cast<const RigidBodyState*>(body.getUserPointer());
-    return mover.owner.collisions && std::any_of(mover.pieces.begin(), mover.pieces.end(),
-                                                 [&](const auto& piece) { return accepts(*piece.part); });
+    const RigidBodyState& body = *static_cast<const RigidBodyState*>(object.getUserPointer());
+    return body.component.collisions &&
+           std::any_of(body.children.begin(), body.children.end(),
+                       [&](const auto& child) { return condition(*child.collider); });
 }
 
-const ColliderState& PartAt(const btCollisionObject& body, int index) {
-    if (PhysicsWorld::IsCollider(*body.getBroadphaseHandle())) return PhysicsWorld::ColliderStateOf(body);
-    const auto& pieces = static_cast<const RigidBodyState*>(body.getUserPointer())->pieces;
-    return *pieces[index >= 0 && index < static_cast<int>(pieces.size()) ? index : 0].part;
+// Returns the collider to which a contact point belongs. `childIndex` selects one of
+// a rigid body's colliders.
+const ColliderState& ColliderAt(const btCollisionObject& object, int childIndex) {
+    if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) return PhysicsWorld::ColliderStateOf(object);
+    const auto& children = static_cast<const RigidBodyState*>(object.getUserPointer())->children;
+    const bool isValid = childIndex >= 0 && childIndex < static_cast<int>(children.size());
+    return *children[isValid ? childIndex : 0].collider;
 }
 
-// Then they overlap, and nobody needs to find out how deep.
-bool HoldsMiddle(const btConvexShape& box, const btTransform& where, const btConvexShape& other,
-                 const btTransform& there) {
+// Whether the first shape is a box that contains the centre of the other one. Returns false for meshes and
+// hulls, because their origin can lie outside of them.
+bool ContainsCentre(const btConvexShape& box, const btTransform& boxTransform, const btConvexShape& other,
+                    const btTransform& otherTransform) {
     const int kind = other.getShapeType();
     const bool isRound = kind == SPHERE_SHAPE_PROXYTYPE || kind == CAPSULE_SHAPE_PROXYTYPE;
     if (box.getShapeType() != BOX_SHAPE_PROXYTYPE || !(isRound || kind == BOX_SHAPE_PROXYTYPE)) return false;
-    const btVector3 half = static_cast<const btBoxShape&>(box).getHalfExtentsWithMargin();
-    const btVector3 at = (where.inverse() * there.getOrigin()).absolute();
-    return at.x() <= half.x() && at.y() <= half.y() && at.z() <= half.z();
+    const btVector3 halfSize = static_cast<const btBoxShape&>(box).getHalfExtentsWithMargin();
+    const btVector3 centre = (boxTransform.inverse() * otherTransform.getOrigin()).absolute();
+    return centre.x() <= halfSize.x() && centre.y() <= halfSize.y() && centre.z() <= halfSize.z();
 }
 
-bool Overlap(const ColliderState& one, const ColliderState& other) {
-    btVector3 low, high;
-    other.shape->getAabb(other.body.getWorldTransform(), low, high);
-    bool found = false;
-    EachConvex(one, low, high, [&](const btConvexShape& shape, const btTransform& where) {
-        if (found) return;
-        btVector3 from, to;
-        shape.getAabb(where, from, to);
-        EachConvex(other, from, to, [&](const btConvexShape& second, const btTransform& there) {
-            found = found || HoldsMiddle(shape, where, second, there) ||
-                    HoldsMiddle(second, there, shape, where) ||
-                    Between(shape, where, second, there).distance <= 0;
+// If one shape contains the centre of the other, they overlap, and the slow measurement of
+// their distance is skipped.
+bool Overlap(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
+             const btTransform& transformB) {
+    return ContainsCentre(a, transformA, b, transformB) || ContainsCentre(b, transformB, a, transformA) ||
+           DistanceBetween(a, transformA, b, transformB).distance <= 0;
+}
+
+bool Overlap(const ColliderState& a, const ColliderState& b) {
+    btVector3 lowB, highB;
+    b.bulletShape->getAabb(b.bulletObject.getWorldTransform(), lowB, highB);
+    bool isFound = false;
+    ForEachConvexShape(a, lowB, highB, [&](const btConvexShape& shapeA, const btTransform& transformA) {
+        if (isFound) return;
+        btVector3 lowA, highA;
+        shapeA.getAabb(transformA, lowA, highA);
+        ForEachConvexShape(b, lowA, highA, [&](const btConvexShape& shapeB, const btTransform& transformB) {
+            isFound = isFound || Overlap(shapeA, transformA, shapeB, transformB);
         });
     });
-    return found;
+    return isFound;
 }
 
-btScalar Greater(const btCollisionObject* one, const btCollisionObject* other) {
-    return std::max(one->getRestitution(), other->getRestitution());
+btScalar GreaterRestitution(const btCollisionObject* a, const btCollisionObject* b) {
+    return std::max(a->getRestitution(), b->getRestitution());
 }
-btScalar Average(const btCollisionObject* one, const btCollisionObject* other) {
-    return (one->getFriction() + other->getFriction()) / 2;
+btScalar AverageFriction(const btCollisionObject* a, const btCollisionObject* b) {
+    return (a->getFriction() + b->getFriction()) / 2;
+}
+
+// Returns the pairs that only the first of two sorted lists contains.
+template <class Pairs>
+Pairs Difference(const Pairs& pairs, const Pairs& removed) {
+    Pairs rest;
+    std::set_difference(pairs.begin(), pairs.end(), removed.begin(), removed.end(), std::back_inserter(rest));
+    return rest;
 }
 
 }  // namespace
 
-// ---- parts and movers ----
+// ---- components and their state ----
 
-ColliderState::ColliderState(Collider& collider, unsigned long id)
-    : collider(collider), id(id), upright(dynamic_cast<const CharacterController*>(&collider)) {
-    body.setUserPointer(this);
-    body.setActivationState(ISLAND_SLEEPING);  // the bodies around it are always awake
+ColliderState::ColliderState(Collider& component, unsigned long id)
+    : component(component), id(id), isUpright(dynamic_cast<const CharacterController*>(&component)) {
+    bulletObject.setUserPointer(this);
+    bulletObject.setActivationState(
+        ISLAND_SLEEPING);  // only rigid bodies need to be awake, and they always are
 }
 
-bool RigidBodyState::Piece::operator==(const Piece& other) const {
-    return part == other.part && forms == other.forms && IsSame(pose, other.pose);
+bool RigidBodyState::ChildCollider::operator==(const ChildCollider& other) const {
+    return collider == other.collider && shapeVersion == other.shapeVersion &&
+           AreEqual(localPose, other.localPose);
 }
 
-RigidBodyState::RigidBodyState(RigidBody& owner) : owner(owner), body(1, nullptr, &shape) {
-    body.setUserPointer(this);
-    body.setActivationState(DISABLE_DEACTIVATION);
-    body.setFlags(BT_DISABLE_WORLD_GRAVITY);  // each has its own
+RigidBodyState::RigidBodyState(RigidBody& component)
+    : component(component), bulletBody(1, nullptr, &compoundShape) {
+    bulletBody.setUserPointer(this);
+    bulletBody.setActivationState(DISABLE_DEACTIVATION);
+    bulletBody.setFlags(BT_DISABLE_WORLD_GRAVITY);  // ApplyFields() sets it for each body
 }
 
 RigidBody::RigidBody() = default;
@@ -174,10 +205,11 @@ void RigidBody::OnActivated() { PhysicsWorld::Instance().Add(*this); }
 void RigidBody::OnDeactivated() { PhysicsWorld::Instance().Remove(*this); }
 
 void RigidBody::AddExplosionForce(float force, const glm::vec3& point, float radius) {
-    const glm::vec3 away = Owner().Global().position - point;
-    const float distance = glm::length(away);
+    const glm::vec3 offset = Owner().Global().position - point;
+    const float distance = glm::length(offset);
     if (!(distance < radius)) return;
-    AddForce((distance > 0 ? away / distance : glm::vec3(0, 1, 0)) * force * (1 - distance / radius));
+    const glm::vec3 direction = distance > 0 ? offset / distance : glm::vec3(0, 1, 0);
+    AddForce(direction * force * (1 - distance / radius));
 }
 
 Collider::Collider() = default;
@@ -185,406 +217,500 @@ Collider::~Collider() = default;
 void Collider::OnActivated() { PhysicsWorld::Instance().Add(*this); }
 void Collider::OnDeactivated() { PhysicsWorld::Instance().Remove(*this); }
 
-// ---- the simulation ----
-
 PhysicsWorld& PhysicsWorld::Instance() { return ProcessState::Persistent<PhysicsWorld>(); }
 
 PhysicsWorld::PhysicsWorld() {
-    gCalculateCombinedRestitutionCallback = &Greater;
-    gCalculateCombinedFrictionCallback = &Average;
+    gCalculateCombinedRestitutionCallback = &GreaterRestitution;
+    gCalculateCombinedFrictionCallback = &AverageFriction;
     world_.setForceUpdateAllAabbs(false);
 }
 
 PhysicsWorld::~PhysicsWorld() {
     while (!joints_.empty()) Remove(*joints_.back());
-    while (!rigidBodies_.empty()) Remove(rigidBodies_.back()->owner);
-    while (!colliders_.empty()) Remove(colliders_.back()->collider);
+    while (!rigidBodies_.empty()) Remove(rigidBodies_.back()->component);
+    while (!colliders_.empty()) Remove(colliders_.back()->component);
 }
 
-void PhysicsWorld::Add(Collider& collider) {
+void PhysicsWorld::Add(Collider& component) {
     World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
-    collider.state_ = std::make_unique<ColliderState>(collider, ++lastId_);
-    ColliderState& part = *collider.state_;
-    part.place = colliders_.size();
-    colliders_.push_back(&part);
-    movableColliders_.push_back(&part);
-    Reshape(part);
-    SyncTransforms(part);
-    world_.addCollisionObject(&part.body, kColliders, kRigidBodies);
-    seenLayers_ = 0;  // its fields may still be set
+    component.state_ = std::make_unique<ColliderState>(component, ++lastId_);
+    ColliderState& collider = *component.state_;
+    collider.listIndex = colliders_.size();
+    colliders_.push_back(&collider);
+    movableColliders_.push_back(&collider);
+    RebuildBulletShape(collider);
+    UpdateCollider(collider);
+    world_.addCollisionObject(&collider.bulletObject, kColliders, kRigidBodies);
+    syncedLayers_ = 0;  // the code that adds a collider sets its fields afterwards
 }
 
-void PhysicsWorld::Remove(Collider& collider) {
-    if (!collider.state_) return;
-    ColliderState& part = *collider.state_;
-    world_.removeCollisionObject(&part.body);
-    colliders_[part.place] = colliders_.back();
-    colliders_[part.place]->place = part.place;
+void PhysicsWorld::Remove(Collider& component) {
+    if (!component.state_) return;
+    ColliderState& collider = *component.state_;
+    world_.removeCollisionObject(&collider.bulletObject);
+    colliders_[collider.listIndex] = colliders_.back();
+    colliders_[collider.listIndex]->listIndex = collider.listIndex;
     colliders_.pop_back();
-    std::erase(movableColliders_, &part);
-    if (part.mover) std::erase_if(part.mover->pieces, [&](const auto& piece) { return piece.part == &part; });
-    collider.state_ = nullptr;
+    std::erase(movableColliders_, &collider);
+    if (collider.rigidBody)
+        std::erase_if(collider.rigidBody->children,
+                      [&](const auto& child) { return child.collider == &collider; });
+    component.state_ = nullptr;
 }
 
-void PhysicsWorld::Add(RigidBody& body) {
+void PhysicsWorld::Add(RigidBody& component) {
     World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
     World::current->onNavigate.Add({this, &PhysicsWorld::Interpolate});
-    body.state_ = std::make_unique<RigidBodyState>(body);
-    rigidBodies_.push_back(body.state_.get());
+    component.state_ = std::make_unique<RigidBodyState>(component);
+    rigidBodies_.push_back(component.state_.get());
 }
 
-void PhysicsWorld::Remove(RigidBody& body) {
-    if (!body.state_) return;
-    RigidBodyState& mover = *body.state_;
-    RemoveConstraint(mover);
-    if (mover.simulated) world_.removeRigidBody(&mover.body);
-    for (ColliderState* part : colliders_)
-        if (part->mover == &mover) part->mover = nullptr;
-    std::erase(rigidBodies_, &mover);
-    body.state_ = nullptr;
+void PhysicsWorld::Remove(RigidBody& component) {
+    if (!component.state_) return;
+    RigidBodyState& body = *component.state_;
+    RemoveConstraints(body);
+    if (body.isSimulated) world_.removeRigidBody(&body.bulletBody);
+    for (ColliderState* collider : colliders_)
+        if (collider->rigidBody == &body) collider->rigidBody = nullptr;
+    std::erase(rigidBodies_, &body);
+    component.state_ = nullptr;
 }
 
-bool PhysicsWorld::CanCollide(const Collider& one, const Collider& other) {
-    return World::current->layers.CanCollide(one.Owner().layer, other.Owner().layer) && !one.Ignores(other);
+bool PhysicsWorld::CanCollide(const Collider& a, const Collider& b) {
+    return World::current->layers.CanCollide(a.Owner().layer, b.Owner().layer) && !a.Ignores(b);
 }
 
-bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* one, const btCollisionObject* other) {
-    return one->checkCollideWith(other) && AnySolid(*one, [&](const ColliderState& part) {
-               return AnySolid(
-                   *other, [&](const ColliderState& met) { return CanCollide(part.collider, met.collider); });
+bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const btCollisionObject* b) {
+    return a->checkCollideWith(b) && AnySolidCollider(*a, [&](const ColliderState& colliderA) {
+               return AnySolidCollider(*b, [&](const ColliderState& colliderB) {
+                   return CanCollide(colliderA.component, colliderB.component);
+               });
            });
 }
 
-btScalar PhysicsWorld::MaxCastLength(const btVector3& from) const {
+btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
     btVector3 low, high;
-    const_cast<btDbvtBroadphase&>(broadphase_).getBroadphaseAabb(low, high);
+    broadphase_.getBroadphaseAabb(low, high);
     btVector3 farthest = (from - low).absolute();
     farthest.setMax((high - from).absolute());
     return farthest.length() + 1;
 }
 
-void PhysicsWorld::SyncTransforms(LayerMask layers) {
-    if (seen_ != Transform::TotalMoveCount()) seenLayers_ = 0;
-    seen_ = Transform::TotalMoveCount();
-    if ((layers & ~seenLayers_) == 0) return;
-    for (ColliderState* part : movableColliders_)
-        if (layers & Bit(part->collider.Owner().layer)) SyncTransforms(*part);
-    seenLayers_ |= layers;
+void PhysicsWorld::FindCollidersInBox(const btVector3& low, const btVector3& high,
+                                      std::vector<const ColliderState*>& found) {
+    struct Callback : btBroadphaseAabbCallback {
+        std::vector<const ColliderState*>& found;
+        explicit Callback(std::vector<const ColliderState*>& found) : found(found) {}
+        bool process(const btBroadphaseProxy* proxy) override {
+            if (IsCollider(*proxy))
+                found.push_back(
+                    &ColliderStateOf(*static_cast<const btCollisionObject*>(proxy->m_clientObject)));
+            return true;
+        }
+    } callback(found);
+    broadphase_.aabbTest(low, high, callback);
 }
 
-void PhysicsWorld::SyncTransforms(ColliderState& part) {
-    const SceneObject& object = part.collider.Owner();
-    const ColliderShape form = part.collider.Shape();
-    const bool reforms = form != part.form;
-    const unsigned moves = object.MoveCount();
-    if (moves == part.moves && !reforms) return;
-    const Pose& pose = object.Global();
-    if (!IsNumber(pose) || !IsNumber(form.centre) || !IsNumber(form.size)) return;  // stays as it was
-    part.moves = moves;
-    if (reforms || pose.scale != part.scale) {
-        part.form = form;
-        part.scale = pose.scale;
-        Reshape(part);
-        if (auto* proxy = part.body.getBroadphaseHandle())
-            broadphase_.getOverlappingPairCache()->cleanProxyFromPairs(proxy, &dispatcher_);
-    }
-    const glm::quat rotation = part.upright ? glm::quat(1, 0, 0, 0) : pose.rotation;
-    part.body.setWorldTransform(
-        ToBullet(Pose{pose.position + rotation * (pose.scale * form.centre), rotation}));
-    if (part.body.getBroadphaseHandle()) world_.updateSingleAabb(&part.body);
-}
+// ---- the physics step ----
 
 void PhysicsWorld::Step() {
-    seenLayers_ = 0;  // fields may have changed
+    syncedLayers_ = 0;  // fields of colliders may have changed
     SyncTransforms(kAllLayers);
-    for (ColliderState* part : movableColliders_) part->mover = nullptr;
-    for (RigidBodyState* mover : rigidBodies_) Prepare(*mover);
-    for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
-    if (!rigidBodies_.empty()) world_.stepSimulation(static_cast<btScalar>(World::current->clock.delta), 0);
-    for (RigidBodyState* mover : rigidBodies_) {
-        if (mover->simulated && mover->owner.continuous) PreventTunnelling(*mover);
-        if (mover->simulated) ApplyToObject(*mover);
-    }
+    SimulateRigidBodies();
     SyncTransforms(kAllLayers);
-    std::erase_if(movableColliders_,
-                  [](ColliderState* part) { return part->collider.fixed && !part->mover; });
+    std::erase_if(movableColliders_, [](const ColliderState* collider) {
+        return collider->component.fixed && !collider->rigidBody;
+    });
 
-    const auto without = [](const Pairs& all, const Pairs& others) {
-        Pairs rest;
-        std::set_difference(all.begin(), all.end(), others.begin(), others.end(), std::back_inserter(rest));
-        return rest;
-    };
-    const Pairs touched = std::exchange(contacts_, FindContacts());
-    const Pairs met = without(contacts_, touched);
-    const Pairs before = std::exchange(triggered_, FindTriggerOverlaps());
-    const Pairs entered = without(triggered_, before), left = without(before, triggered_);
-    const Pairs stayed = without(triggered_, entered);
-    NotifyPairs(met, &Component::OnCollisionEnter);
-    NotifyPairs(left, &Component::OnTriggerExit);
+    Pairs contacts = FindContacts();
+    const Pairs newContacts = Difference(contacts, contacts_);
+    contacts_ = std::move(contacts);
+
+    Pairs overlaps = FindTriggerOverlaps();
+    const Pairs entered = Difference(overlaps, triggerOverlaps_);
+    const Pairs exited = Difference(triggerOverlaps_, overlaps);
+    const Pairs stayed = Difference(overlaps, entered);
+    triggerOverlaps_ = std::move(overlaps);
+
+    // Callbacks may activate, deactivate and destroy colliders, so all pairs are found
+    // before the first callback.
+    NotifyPairs(newContacts, &Component::OnCollisionEnter);
+    NotifyPairs(exited, &Component::OnTriggerExit);
     NotifyPairs(entered, &Component::OnTriggerEnter);
     NotifyPairs(stayed, &Component::OnTriggerStay);
 }
 
+void PhysicsWorld::SimulateRigidBodies() {
+    for (ColliderState* collider : movableColliders_) collider->rigidBody = nullptr;  // found again below
+    for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
+    for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
+    if (!rigidBodies_.empty()) world_.stepSimulation(static_cast<btScalar>(World::current->clock.delta), 0);
+    for (RigidBodyState* body : rigidBodies_) {
+        if (!body->isSimulated) continue;
+        if (body->component.continuous) PreventTunnelling(*body);
+        ApplyToObject(*body);
+    }
+}
+
+void PhysicsWorld::SyncTransforms(LayerMask layers) {
+    if (lastMoveCount_ != Transform::TotalMoveCount()) syncedLayers_ = 0;
+    lastMoveCount_ = Transform::TotalMoveCount();
+    const bool areSynced = (layers & ~syncedLayers_) == 0;
+    if (areSynced) return;
+    for (ColliderState* collider : movableColliders_)
+        if (layers & MaskOf(collider->component.Owner().layer)) UpdateCollider(*collider);
+    syncedLayers_ |= layers;
+}
+
+// Updates the collider in Bullet's world if its shape or its object's transform has changed. With invalid
+// numbers, the collider stays as it was.
+void PhysicsWorld::UpdateCollider(ColliderState& collider) {
+    const SceneObject& object = collider.component.Owner();
+    const ColliderShape shape = collider.component.Shape();
+    const bool hasNewShape = shape != collider.shape;
+    const unsigned moveCount = object.MoveCount();
+    if (moveCount == collider.lastMoveCount && !hasNewShape) return;
+    const Pose& pose = object.Global();
+    if (!IsFinite(pose) || !IsFinite(shape.centre) || !IsFinite(shape.size)) return;
+
+    collider.lastMoveCount = moveCount;
+    if (hasNewShape || pose.scale != collider.scale) {
+        collider.shape = shape;
+        collider.scale = pose.scale;
+        RebuildBulletShape(collider);
+        ForgetContacts(collider.bulletObject);
+    }
+    const glm::quat rotation = collider.isUpright ? glm::quat(1, 0, 0, 0) : pose.rotation;
+    collider.bulletObject.setWorldTransform(
+        ToBullet(Pose{pose.position + rotation * (pose.scale * shape.centre), rotation}));
+    if (collider.bulletObject.getBroadphaseHandle()) world_.updateSingleAabb(&collider.bulletObject);
+}
+
+// Makes Bullet drop what it has stored about an object's contacts, because they belong to its previous shape.
+void PhysicsWorld::ForgetContacts(btCollisionObject& object) {
+    if (btBroadphaseProxy* proxy = object.getBroadphaseHandle())
+        broadphase_.getOverlappingPairCache()->cleanProxyFromPairs(proxy, &dispatcher_);
+}
+
 // ---- rigid bodies ----
 
-void PhysicsWorld::Prepare(RigidBodyState& mover) {
-    RigidBody& owner = mover.owner;
-    UpdateShape(mover);
-    if (mover.simulated == owner.kinematic) {
-        mover.simulated = !owner.kinematic;
-        if (mover.simulated)
-            world_.addRigidBody(&mover.body, kRigidBodies, kRigidBodies | kColliders);
-        else
-            RemoveConstraint(mover), world_.removeRigidBody(&mover.body);
-    }
-    const glm::vec3 force = std::exchange(owner.force_, glm::vec3(0));
-    const SceneObject& object = owner.Owner();
-    if (!mover.simulated || !IsNumber(object.Global())) return;
+namespace {
 
-    btRigidBody& body = mover.body;
-    if (object.MoveCount() != mover.moves) {  // somebody else put it elsewhere
-        mover.moves = object.MoveCount();
-        mover.previousPose = mover.latestPose = object.Global();
-        Pose pose = object.Global();
-        pose.position += pose.rotation * mover.centreOfMass;
-        body.setCenterOfMassTransform(ToBullet(pose));
-    }
+// If other code has moved the object since the last physics step, the body follows it.
+void FollowObject(RigidBodyState& body) {
+    const SceneObject& object = body.component.Owner();
+    if (object.MoveCount() == body.lastMoveCount) return;
+    body.lastMoveCount = object.MoveCount();
+    body.previousPose = body.latestPose = object.Global();
+    Pose pose = object.Global();
+    pose.position += pose.rotation * body.centreOfMass;
+    body.bulletBody.setCenterOfMassTransform(ToBullet(pose));
+}
+
+// Copies the component's fields to Bullet's body.
+void ApplyFields(RigidBodyState& body) {
+    const RigidBody& component = body.component;
+    btRigidBody& bulletBody = body.bulletBody;
     const float seconds = static_cast<float>(World::current->clock.delta);
-    const float mass = std::max(owner.mass, 1e-4f);
+    const float mass = std::max(component.mass, 1e-4f);
     btVector3 inertia(0, 0, 0);
-    mover.shape.calculateLocalInertia(mass, inertia);
-    body.setMassProps(mass, inertia);
-    body.updateInertiaTensor();
-    body.setAngularFactor(owner.frozenRotation ? 0 : 1);
-    body.setGravity({0, owner.gravity ? -kGravity : 0, 0});
-    const auto slowed = [&](const glm::vec3& velocity, float drag) {
-        return IsNumber(velocity) ? ToBullet(velocity * std::clamp(1 - drag * seconds, 0.0f, 1.0f))
+    body.compoundShape.calculateLocalInertia(mass, inertia);
+    bulletBody.setMassProps(mass, inertia);
+    bulletBody.updateInertiaTensor();
+    bulletBody.setAngularFactor(component.frozenRotation ? 0 : 1);
+    bulletBody.setGravity({0, component.gravity ? -kGravity : 0, 0});
+    const auto applyDrag = [&](const glm::vec3& velocity, float drag) {
+        return IsFinite(velocity) ? ToBullet(velocity * std::clamp(1 - drag * seconds, 0.0f, 1.0f))
                                   : btVector3(0, 0, 0);
     };
-    body.setLinearVelocity(slowed(owner.velocity, owner.drag));
-    body.setAngularVelocity(slowed(owner.angularVelocity, owner.angularDrag));
-    if (IsNumber(force)) body.applyCentralForce(ToBullet(force));
+    bulletBody.setLinearVelocity(applyDrag(component.velocity, component.drag));
+    bulletBody.setAngularVelocity(applyDrag(component.angularVelocity, component.angularDrag));
 }
 
-// Its shape is made anew when its colliders or their places below it have changed.
-void PhysicsWorld::UpdateShape(RigidBodyState& mover) {
-    SceneObject& top = mover.owner.Owner();
-    std::vector<RigidBodyState::Piece> pieces;
-    for (const auto& collider : top.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
-        ColliderState* const part = collider->state_.get();
-        // A character controller moves by itself, and meets triggers whatever its body does.
-        if (!part || part->upright || collider->Owner().FindInAncestors<RigidBody>() != &mover.owner)
-            continue;
-        part->mover = &mover;
-        if (collider->trigger) continue;
-        Pose pose;
-        for (Ref<SceneObject> object = &collider->Owner(); object != &top; object = object->Parent())
-            pose = object->Local().FromLocal(pose);
-        pieces.push_back({part, part->shapeVersion, pose});
-    }
-    if (pieces == mover.pieces && mover.shape.getNumChildShapes() == static_cast<int>(pieces.size())) return;
+}  // namespace
 
-    mover.pieces = std::move(pieces);
-    if (auto* proxy = mover.body.getBroadphaseHandle()) {  // what it touched was an older shape's
-        broadphase_.getOverlappingPairCache()->cleanProxyFromPairs(proxy, &dispatcher_);
-        mover.body.activate(true);
+void PhysicsWorld::PrepareBody(RigidBodyState& body) {
+    RigidBody& component = body.component;
+    UpdateChildren(body);
+    SetSimulated(body, !component.kinematic);
+    const glm::vec3 force = std::exchange(component.force_, glm::vec3(0));
+    if (!body.isSimulated || !IsFinite(component.Owner().Global())) return;
+    FollowObject(body);
+    ApplyFields(body);
+    if (IsFinite(force)) body.bulletBody.applyCentralForce(ToBullet(force));
+}
+
+void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
+    if (body.isSimulated == isSimulated) return;
+    body.isSimulated = isSimulated;
+    if (isSimulated) {
+        world_.addRigidBody(&body.bulletBody, kRigidBodies, kRigidBodies | kColliders);
+    } else {
+        RemoveConstraints(body);
+        world_.removeRigidBody(&body.bulletBody);
     }
-    mover.hulls.clear();
-    while (const int count = mover.shape.getNumChildShapes()) mover.shape.removeChildShapeByIndex(count - 1);
-    const glm::vec3 scale = top.Global().scale;
-    std::vector<std::pair<btTransform, btCollisionShape*>> children;
+}
+
+// Finds the body's colliders again, and makes a new shape if they have changed.
+void PhysicsWorld::UpdateChildren(RigidBodyState& body) {
+    auto children = FindChildren(body);
+    // Remove(Collider&) removes a collider from body.children, but not its shape from the compound shape.
+    const bool hasAllShapes = body.compoundShape.getNumChildShapes() == static_cast<int>(children.size());
+    if (children == body.children && hasAllShapes) return;
+
+    body.children = std::move(children);
+    if (body.isSimulated) {
+        ForgetContacts(body.bulletBody);
+        body.bulletBody.activate(true);
+    }
+    RebuildCompoundShape(body);
+}
+
+// Assigns all colliders on the body's object and below it to the body, and returns the solid ones.
+std::vector<RigidBodyState::ChildCollider> PhysicsWorld::FindChildren(RigidBodyState& body) {
+    SceneObject& bodyObject = body.component.Owner();
+    std::vector<RigidBodyState::ChildCollider> children;
+    for (const auto& component : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
+        ColliderState* const collider = component->state_.get();
+        // Character controllers move by themselves. They enter triggers even if the
+        // body's collisions are off.
+        const bool belongsToBody = collider && !collider->isUpright &&
+                                   component->Owner().FindInAncestors<RigidBody>() == &body.component;
+        if (!belongsToBody) continue;
+        collider->rigidBody = &body;
+        if (component->trigger) continue;
+        Pose localPose;
+        for (Ref<SceneObject> object = &component->Owner(); object != &bodyObject; object = object->Parent())
+            localPose = object->Local().FromLocal(localPose);
+        children.push_back({collider, collider->shapeVersion, localPose});
+    }
+    return children;
+}
+
+// Makes the body's shape from its colliders. The centre of their bounding box becomes the centre of mass.
+void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
+    body.hulls.clear();
+    while (const int count = body.compoundShape.getNumChildShapes())
+        body.compoundShape.removeChildShapeByIndex(count - 1);
+
+    const glm::vec3 scale = body.component.Owner().Global().scale;
+    std::vector<std::pair<btTransform, btCollisionShape*>> shapes;
     btVector3 low(BT_LARGE_FLOAT, BT_LARGE_FLOAT, BT_LARGE_FLOAT), high = -low;
-    for (const auto& [part, forms, pose] : mover.pieces) {
-        btCollisionShape* shape = part->shape.get();
-        if (part->triangles) {
-            mover.hulls.push_back(HullOf(*part->form.mesh, part->scale));
-            shape = mover.hulls.back().get();
+    for (const auto& [collider, shapeVersion, localPose] : body.children) {
+        btCollisionShape* shape = collider->bulletShape.get();
+        if (collider->triangles) {
+            body.hulls.push_back(MakeConvexHull(*collider->shape.mesh, collider->scale));
+            shape = body.hulls.back().get();
         }
-        const btTransform where = ToBullet(Pose{scale * pose.FromLocal(part->form.centre), pose.rotation});
-        btVector3 from, to;
-        shape->getAabb(where, from, to);
-        low.setMin(from), high.setMax(to);
-        children.emplace_back(where, shape);
-        mover.body.setFriction(part->collider.friction);
-        mover.body.setRestitution(part->collider.bounce);
+        const btTransform transform =
+            ToBullet(Pose{scale * localPose.FromLocal(collider->shape.centre), localPose.rotation});
+        btVector3 shapeLow, shapeHigh;
+        shape->getAabb(transform, shapeLow, shapeHigh);
+        low.setMin(shapeLow);
+        high.setMax(shapeHigh);
+        shapes.emplace_back(transform, shape);
+        body.bulletBody.setFriction(collider->component.friction);
+        body.bulletBody.setRestitution(collider->component.bounce);
     }
-    const btVector3 middle = children.empty() ? btVector3(0, 0, 0) : (low + high) / 2;
-    for (auto& [where, shape] : children) {
-        where.getOrigin() -= middle;
-        mover.shape.addChildShape(where, shape);
+
+    const btVector3 centre = shapes.empty() ? btVector3(0, 0, 0) : (low + high) / 2;
+    for (auto& [transform, shape] : shapes) {
+        transform.getOrigin() -= centre;
+        body.compoundShape.addChildShape(transform, shape);
     }
-    mover.centreOfMass = FromBullet(middle);
-    mover.moves = 0;
-    const btVector3 half = children.empty() ? btVector3(0, 0, 0) : (high - low) / 2;
-    mover.minHalfExtent = half[half.minAxis()];
+    body.centreOfMass = FromBullet(centre);
+    body.lastMoveCount = 0;  // the body has to be moved, because its centre has changed
+    const btVector3 halfSize = shapes.empty() ? btVector3(0, 0, 0) : (high - low) / 2;
+    body.minHalfExtent = halfSize[halfSize.minAxis()];
 }
 
-// Bullet does this for bodies of a single piece only. The next step throws it back.
-void PhysicsWorld::PreventTunnelling(RigidBodyState& mover) {
-    const btTransform from =
-        ToBullet(Pose{mover.latestPose.FromLocal(mover.centreOfMass), mover.latestPose.rotation});
-    const glm::vec3 way = FromBullet(mover.body.getWorldTransform().getOrigin() - from.getOrigin());
-    if (!(glm::length(way) > mover.minHalfExtent)) return;
-    const btSphereShape inner(mover.minHalfExtent * 0.9f);
-    const Hit wall = Sweep(inner, from, way, false, [&](const ColliderState& part) {
-        return part.mover != &mover && AnySolid(mover.body, [&](const ColliderState& own) {
-                   return !part.collider.trigger && CanCollide(own.collider, part.collider);
+// Moves a fast body back to the wall that it has passed through in this physics step. It bounces off in the
+// next one. Bullet can do this itself, but only for bodies with a single shape.
+void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
+    const btTransform start =
+        ToBullet(Pose{body.latestPose.FromLocal(body.centreOfMass), body.latestPose.rotation});
+    btTransform& transform = body.bulletBody.getWorldTransform();
+    const glm::vec3 offset = FromBullet(transform.getOrigin() - start.getOrigin());
+    if (!(glm::length(offset) > body.minHalfExtent)) return;
+
+    const auto canHit = [&](const ColliderState& other) {
+        return other.rigidBody != &body && AnySolidCollider(body.bulletBody, [&](const ColliderState& own) {
+                   return !other.component.trigger && CanCollide(own.component, other.component);
                });
-    });
-    if (wall)
-        mover.body.getWorldTransform().setOrigin(from.getOrigin() +
-                                                 ToBullet(Normalised(way) * wall.distance));
-}
-
-void PhysicsWorld::ApplyToObject(RigidBodyState& mover) {
-    const btTransform& where = mover.body.getWorldTransform();
-    RigidBody& owner = mover.owner;
-    const glm::quat rotation = FromBullet(where.getRotation());
-    const glm::vec3 position = FromBullet(where.getOrigin()) - rotation * mover.centreOfMass;
-    if (!IsNumber(position)) return;
-    mover.previousPose = mover.latestPose;
-    mover.latestPose = {position, rotation};
-    owner.Owner().SetPosition(position);
-    owner.Owner().SetRotation(rotation);
-    mover.moves = owner.Owner().MoveCount();
-    owner.velocity = FromBullet(mover.body.getLinearVelocity());
-    owner.angularVelocity = FromBullet(mover.body.getAngularVelocity());
-    const float turning = glm::length(owner.angularVelocity);
-    if (turning > owner.maxAngularVelocity) owner.angularVelocity *= owner.maxAngularVelocity / turning;
-}
-
-// Between steps, interpolated bodies show the way from the last step but one to the last.
-void PhysicsWorld::Interpolate() {
-    const float part = static_cast<float>(World::current->clock.sinceStep / 0.02);
-    for (RigidBodyState* mover : rigidBodies_) {
-        SceneObject& object = mover->owner.Owner();
-        if (!mover->simulated || !mover->owner.interpolated || object.MoveCount() != mover->moves) continue;
-        object.SetPosition(Lerp(mover->previousPose.position, mover->latestPose.position, part));
-        object.SetRotation(Slerp(mover->previousPose.rotation, mover->latestPose.rotation, part));
-        mover->moves = object.MoveCount();
-    }
-}
-
-// ---- who touches whom ----
-
-PhysicsWorld::Pair PhysicsWorld::PairOf(const ColliderState& one, const ColliderState& other) {
-    if (other.id < one.id) return PairOf(other, one);
-    return {{one.id, other.id}, {&one.collider, &other.collider}};
-}
-
-// They part when Bullet loses sight of them, which is a little farther than where they meet.
-PhysicsWorld::Pairs PhysicsWorld::FindContacts() const {
-    Pairs all;
-    auto& dispatcher = const_cast<Dispatcher&>(dispatcher_);
-    for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
-        const btPersistentManifold& manifold = *dispatcher.getManifoldByIndexInternal(i);
-        for (int at = 0; at < manifold.getNumContacts(); ++at) {
-            const btManifoldPoint& point = manifold.getContactPoint(at);
-            const Pair pair = PairOf(PartAt(*manifold.getBody0(), point.m_index0),
-                                     PartAt(*manifold.getBody1(), point.m_index1));
-            if (point.getDistance() < kTouching ||
-                std::binary_search(contacts_.begin(), contacts_.end(), pair))
-                all.push_back(pair);
-        }
-    }
-    std::sort(all.begin(), all.end());
-    all.erase(std::unique(all.begin(), all.end()), all.end());
-    return all;
-}
-
-PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
-    struct Near : btBroadphaseAabbCallback {
-        std::vector<const ColliderState*> parts;
-        bool process(const btBroadphaseProxy* proxy) override {
-            if (IsCollider(*proxy))
-                parts.push_back(
-                    &ColliderStateOf(*static_cast<const btCollisionObject*>(proxy->m_clientObject)));
-            return true;
-        }
-    } near;
-    const auto notices = [](const ColliderState& trigger, const ColliderState& other) {
-        const bool isAsked = other.collider.trigger && other.id <= trigger.id;  // from the other's side
-        const bool isOneThing = &trigger.collider.Owner() == &other.collider.Owner() ||
-                                (trigger.mover && trigger.mover == other.mover);
-        const auto collides = [](const ColliderState& part) {
-            return !part.mover || part.mover->owner.collisions;
-        };
-        return !isAsked && !isOneThing && !(trigger.collider.fixed && other.collider.fixed) &&
-               collides(trigger) && collides(other) && CanCollide(trigger.collider, other.collider);
     };
-    Pairs all;
+    const btSphereShape innerSphere(body.minHalfExtent * 0.9f);
+    if (const Hit wall = SweepShape(innerSphere, start, offset, false, canHit))
+        transform.setOrigin(start.getOrigin() + ToBullet(Normalised(offset) * wall.distance));
+}
+
+// Moves the object to where the simulation has moved the body.
+void PhysicsWorld::ApplyToObject(RigidBodyState& body) {
+    const btTransform& transform = body.bulletBody.getWorldTransform();
+    const glm::quat rotation = FromBullet(transform.getRotation());
+    const glm::vec3 position = FromBullet(transform.getOrigin()) - rotation * body.centreOfMass;
+    if (!IsFinite(position)) return;
+    body.previousPose = body.latestPose;
+    body.latestPose = {position, rotation};
+
+    RigidBody& component = body.component;
+    component.Owner().SetPosition(position);
+    component.Owner().SetRotation(rotation);
+    body.lastMoveCount = component.Owner().MoveCount();
+    component.velocity = FromBullet(body.bulletBody.getLinearVelocity());
+    component.angularVelocity = FromBullet(body.bulletBody.getAngularVelocity());
+    const float angularSpeed = glm::length(component.angularVelocity);
+    if (angularSpeed > component.maxAngularVelocity)
+        component.angularVelocity *= component.maxAngularVelocity / angularSpeed;
+}
+
+// Shows interpolated bodies between their last two poses, so that they move smoothly in frames between two
+// physics steps. Bodies that other code has moved since then stay where they are.
+void PhysicsWorld::Interpolate() {
+    constexpr double kStepSeconds = 0.02;
+    const float progress = static_cast<float>(World::current->clock.sinceStep / kStepSeconds);
+    for (RigidBodyState* body : rigidBodies_) {
+        SceneObject& object = body->component.Owner();
+        const bool isInterpolated = body->isSimulated && body->component.interpolated;
+        if (!isInterpolated || object.MoveCount() != body->lastMoveCount) continue;
+        object.SetPosition(Lerp(body->previousPose.position, body->latestPose.position, progress));
+        object.SetRotation(Slerp(body->previousPose.rotation, body->latestPose.rotation, progress));
+        body->lastMoveCount = object.MoveCount();
+    }
+}
+
+// ---- contacts and triggers ----
+
+PhysicsWorld::Pair PhysicsWorld::MakePair(const ColliderState& a, const ColliderState& b) {
+    if (b.id < a.id) return MakePair(b, a);
+    return {{a.id, b.id}, {&a.component, &b.component}};
+}
+
+// A contact begins when two bodies come nearer than kContactDistance, and ends when Bullet drops it, which
+// happens a little farther apart. This way, a body that lies on the floor doesn't hit it again and again.
+PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
+    Pairs pairs;
+    for (int i = 0; i < dispatcher_.getNumManifolds(); ++i) {
+        const btPersistentManifold& manifold = *dispatcher_.getManifoldByIndexInternal(i);
+        for (int contact = 0; contact < manifold.getNumContacts(); ++contact) {
+            const btManifoldPoint& point = manifold.getContactPoint(contact);
+            const Pair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),
+                                       ColliderAt(*manifold.getBody1(), point.m_index1));
+            if (point.getDistance() < kContactDistance ||
+                std::binary_search(contacts_.begin(), contacts_.end(), pair))
+                pairs.push_back(pair);
+        }
+    }
+    std::sort(pairs.begin(), pairs.end());
+    pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
+    return pairs;
+}
+
+namespace {
+
+// Whether the two colliders notify each other when they overlap.
+bool CanTrigger(const ColliderState& trigger, const ColliderState& other) {
+    const bool isSameObject = &trigger.component.Owner() == &other.component.Owner() ||
+                              (trigger.rigidBody && trigger.rigidBody == other.rigidBody);
+    const bool canMove = !trigger.component.fixed || !other.component.fixed;
+    const auto hasCollisions = [](const ColliderState& collider) {
+        return !collider.rigidBody || collider.rigidBody->component.collisions;
+    };
+    return !isSameObject && canMove && hasCollisions(trigger) && hasCollisions(other) &&
+           PhysicsWorld::CanCollide(trigger.component, other.component);
+}
+
+}  // namespace
+
+// Returns all pairs of a trigger and another collider that overlap.
+PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
+    Pairs pairs;
+    std::vector<const ColliderState*> nearby;
     for (const ColliderState* trigger : colliders_) {
-        if (!trigger->collider.trigger) continue;
+        if (!trigger->component.trigger) continue;
         btVector3 low, high;
-        trigger->shape->getAabb(trigger->body.getWorldTransform(), low, high);
-        near.parts.clear();
-        broadphase_.aabbTest(low, high, near);
-        for (const ColliderState* other : near.parts)
-            if (notices(*trigger, *other) && Overlap(*trigger, *other))
-                all.push_back(PairOf(*trigger, *other));
+        trigger->bulletShape->getAabb(trigger->bulletObject.getWorldTransform(), low, high);
+        nearby.clear();
+        FindCollidersInBox(low, high, nearby);
+        for (const ColliderState* other : nearby) {
+            // Two triggers find each other; the pair counts only once.
+            const bool isDuplicate = other->component.trigger && other->id <= trigger->id;
+            if (!isDuplicate && CanTrigger(*trigger, *other) && Overlap(*trigger, *other))
+                pairs.push_back(MakePair(*trigger, *other));
+        }
     }
-    std::sort(all.begin(), all.end());
-    return all;
+    std::sort(pairs.begin(), pairs.end());
+    return pairs;
 }
 
-// Those who were switched off meanwhile, or off and on again, hear nothing and are not told of. A rigid body
-// hears what its colliders meet.
+// Whether neither collider was deactivated after the pair was found. A collider that is
+// active again has a new id.
+bool PhysicsWorld::IsActive(const Pair& pair) {
+    for (int side : {0, 1}) {
+        const Ref<Collider>& collider = pair.colliders[side];
+        if (!collider || !collider->state_ || collider->state_->id != pair.ids[side]) return false;
+    }
+    return true;
+}
+
+// Calls the callback on the objects of both colliders, and on the objects of their rigid bodies. If one of
+// the callbacks deactivates or destroys a collider, the rest of its pair is skipped.
 void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
-    for (const auto& [ids, colliders] : pairs) {
-        const auto stand = [&] {
-            for (int side : {0, 1})
-                if (!colliders[side] || !colliders[side]->state_ || colliders[side]->state_->id != ids[side])
-                    return false;
-            return true;
-        };
+    for (const Pair& pair : pairs) {
         for (int side : {0, 1}) {
-            if (!stand()) break;
-            const Collider& own = *colliders[side];
+            if (!IsActive(pair)) break;
+            const Collider& own = *pair.colliders[side];
             const Ref<SceneObject> object = &own.Owner();
-            const RigidBodyState* mover = own.state_->mover;
-            const Ref<SceneObject> body = mover ? &mover->owner.Owner() : nullptr;
-            object->Notify(callback, *colliders[1 - side]);
-            if (body && body != object && stand()) body->Notify(callback, *colliders[1 - side]);
+            const RigidBodyState* rigidBody = own.state_->rigidBody;
+            const Ref<SceneObject> bodyObject = rigidBody ? &rigidBody->component.Owner() : nullptr;
+            object->Notify(callback, *pair.colliders[1 - side]);
+            if (bodyObject && bodyObject != object && IsActive(pair))
+                bodyObject->Notify(callback, *pair.colliders[1 - side]);
         }
     }
 }
 
-// ---- shapes ----
+// ---- convex shapes ----
 
-void EachConvex(const ColliderState& part, const btVector3& low, const btVector3& high,
-                const std::function<void(const btConvexShape& shape, const btTransform& where)>& take) {
-    const btTransform& where = part.body.getWorldTransform();
-    if (part.shape->isConvex()) return take(static_cast<const btConvexShape&>(*part.shape), where);
-    if (!part.triangles) return;
-    struct Triangles : btTriangleCallback {
-        const std::function<void(const btConvexShape&, const btTransform&)>& take;
-        const btTransform& where;
-        Triangles(const std::function<void(const btConvexShape&, const btTransform&)>& take,
-                  const btTransform& where)
-            : take(take), where(where) {}
-        void processTriangle(btVector3* corners, int, int) override {
-            btTriangleShape triangle(corners[0], corners[1], corners[2]);
+// Most colliders are convex themselves. Of a mesh, only the triangles near the box are visited.
+void ForEachConvexShape(
+    const ColliderState& collider, const btVector3& low, const btVector3& high,
+    const std::function<void(const btConvexShape& shape, const btTransform& transform)>& function) {
+    const btTransform& transform = collider.bulletObject.getWorldTransform();
+    if (collider.bulletShape->isConvex())
+        return function(static_cast<const btConvexShape&>(*collider.bulletShape), transform);
+    if (!collider.triangles) return;
+
+    struct Callback : btTriangleCallback {
+        const std::function<void(const btConvexShape&, const btTransform&)>& function;
+        const btTransform& transform;
+        Callback(const std::function<void(const btConvexShape&, const btTransform&)>& function,
+                 const btTransform& transform)
+            : function(function), transform(transform) {}
+        void processTriangle(btVector3* vertices, int, int) override {
+            btTriangleShape triangle(vertices[0], vertices[1], vertices[2]);
             triangle.setMargin(0);
-            take(triangle, where);
+            function(triangle, transform);
         }
-    } triangles(take, where);
-    btVector3 from, to;
-    btTransformAabb(low, high, 0, where.inverse(), from, to);
-    static_cast<const btBvhTriangleMeshShape&>(*part.shape).processAllTriangles(&triangles, from, to);
+    } callback(function, transform);
+    btVector3 localLow, localHigh;
+    btTransformAabb(low, high, 0, transform.inverse(), localLow, localHigh);
+    static_cast<const btBvhTriangleMeshShape&>(*collider.bulletShape)
+        .processAllTriangles(&callback, localLow, localHigh);
 }
 
-Gap Between(const btConvexShape& one, const btTransform& here, const btConvexShape& other,
-            const btTransform& there) {
+// Uses Bullet's GJK algorithm, and EPA if the shapes overlap.
+ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
+                              const btTransform& transformB) {
     btVoronoiSimplexSolver simplex;
-    btGjkEpaPenetrationDepthSolver depth;
-    btGjkPairDetector detector(&one, &other, &simplex, &depth);
+    btGjkEpaPenetrationDepthSolver penetration;
+    btGjkPairDetector detector(&a, &b, &simplex, &penetration);
     btGjkPairDetector::ClosestPointInput input;
-    input.m_transformA = here;
-    input.m_transformB = there;
-    btPointCollector found;
-    detector.getClosestPoints(input, found, nullptr);
-    if (!found.m_hasResult) return {};
-    return {found.m_distance, FromBullet(found.m_normalOnBInWorld), FromBullet(found.m_pointInWorld)};
+    input.m_transformA = transformA;
+    input.m_transformB = transformB;
+    btPointCollector closest;
+    detector.getClosestPoints(input, closest, nullptr);
+    if (!closest.m_hasResult) return {};
+    return {closest.m_distance, FromBullet(closest.m_normalOnBInWorld)};
 }
 
 }  // namespace engine

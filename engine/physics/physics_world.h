@@ -1,5 +1,8 @@
-// The world as Bullet sees it. Colliders that are switched on stand in it as parts; a rigid body moves there
-// as a second body made of its parts' shapes. Casts, triggers and character controllers meet parts only.
+// The physics simulation, which Bullet calculates. Only this folder includes this file.
+//
+// Each active collider has a collision object of its own in Bullet's world, which casts, triggers and
+// character controllers find. A rigid body has another one, made of the shapes of all its solid colliders,
+// that the simulation moves. After each step the colliders follow their objects again.
 #pragma once
 
 #include <btBulletDynamicsCommon.h>
@@ -24,51 +27,61 @@ inline btTransform ToBullet(const Pose& pose) {
 inline glm::vec3 FromBullet(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
 inline glm::quat FromBullet(const btQuaternion& q) { return {q.w(), q.x(), q.y(), q.z()}; }
 
+// What the simulation stores about an active collider.
 struct ColliderState {
-    ColliderState(Collider& collider, unsigned long id);
+    ColliderState(Collider& component, unsigned long id);
 
-    Collider& collider;
-    const unsigned long id;  // in the order they were switched on
-    const bool upright;      // follows its object without turning
-    std::size_t place = 0;   // in the simulation's list
-    bool stands = false;     // for good: nobody looks at it again
-    ColliderShape form;
+    Collider& component;
+    const unsigned long id;     // grows with each activated collider
+    const bool isUpright;       // true for character controllers, which ignore their object's rotation
+    std::size_t listIndex = 0;  // in PhysicsWorld::colliders_
+    // bulletShape was made from this shape and scale.
+    ColliderShape shape;
     glm::vec3 scale{0, 0, 0};
-    unsigned moves = 0;         // of its object, as last seen
-    unsigned shapeVersion = 0;  // it has had
-    std::unique_ptr<btStridingMeshInterface> triangles;
-    std::unique_ptr<btCollisionShape> shape;
-    btCollisionObject body;
-    RigidBodyState* mover = nullptr;  // the rigid body it belongs to
+    unsigned lastMoveCount = 0;  // the object's MoveCount() when the collider was last updated
+    unsigned shapeVersion = 0;   // grows with each new bulletShape
+    std::unique_ptr<btStridingMeshInterface> triangles;  // null except for mesh colliders
+    std::unique_ptr<btCollisionShape> bulletShape;
+    btCollisionObject bulletObject;
+    RigidBodyState* rigidBody = nullptr;  // the body that the collider is a part of, or null
 };
 
+// What the simulation stores about an active rigid body.
 struct RigidBodyState {
-    struct Piece {
-        ColliderState* part;
-        unsigned forms;
-        Pose pose;  // as the rigid body's object sees it
-        bool operator==(const Piece&) const;
+    struct ChildCollider {
+        ColliderState* collider;
+        unsigned shapeVersion;
+        Pose localPose;  // in the space of the rigid body's object
+        bool operator==(const ChildCollider&) const;
     };
 
-    explicit RigidBodyState(RigidBody& owner);
+    explicit RigidBodyState(RigidBody& component);
 
-    RigidBody& owner;
-    std::vector<Piece> pieces;
-    std::vector<std::unique_ptr<btCollisionShape>> hulls;  // in place of meshes, which cannot move
-    btCompoundShape shape;
-    btRigidBody body;
-    glm::vec3 centreOfMass{0, 0, 0};  // of its mass, as the object sees it
-    float minHalfExtent = 0;          // half of its least measure
-    unsigned moves = 0;
-    Pose previousPose, latestPose;  // the last step
-    bool simulated = false;
+    RigidBody& component;
+    std::vector<ChildCollider> children;
+    // Convex hulls that replace mesh colliders, because those can't move in Bullet.
+    std::vector<std::unique_ptr<btCollisionShape>> hulls;
+    btCompoundShape compoundShape;
+    btRigidBody bulletBody;
+    glm::vec3 centreOfMass{0, 0, 0};  // in the space of the object
+    float minHalfExtent = 0;          // half the body's size along its shortest axis
+    unsigned lastMoveCount = 0;       // the object's MoveCount() when the simulation last moved it
+    Pose previousPose, latestPose;    // after the last two physics steps
+    bool isSimulated = false;         // false for kinematic bodies
 };
 
+// What the simulation stores about an active joint.
 struct JointState {
-    std::unique_ptr<btConeTwistConstraint> constraint;
-    const RigidBodyState *own = nullptr,
-                         *other = nullptr;  // none: the other end follows an object, or nothing
-    Pose place;                             // of that end, as the connected object sees it
+    std::unique_ptr<btConeTwistConstraint> constraint;  // null unless the joint's own body is simulated
+    const RigidBodyState* body = nullptr;
+    const RigidBodyState* connectedBody = nullptr;  // null if it is missing or kinematic
+    Pose connectedAnchor;  // the joint's position and rotation in the space of the connected body's object
+};
+
+// The distance between two shapes. It is negative if they overlap.
+struct ShapeDistance {
+    float distance = std::numeric_limits<float>::infinity();
+    glm::vec3 normal{0, 0, 0};  // from the second shape to the first
 };
 
 class PhysicsWorld : public Object {
@@ -84,28 +97,30 @@ public:
     void Add(CharacterJoint& joint);
     void Remove(CharacterJoint& joint);
 
-    // Puts the parts of these layers where their objects are.
+    // Moves the colliders on these layers to where their objects are now.
     void SyncTransforms(LayerMask layers);
-    btCollisionWorld& Bullet() { return world_; }
-    // Everything stands within it.
-    btScalar MaxCastLength(const btVector3& from) const;
+    btCollisionWorld& BulletWorld() { return world_; }
+    btScalar MaxCastLength(const btVector3& from);  // reaches every collider
+    // Adds all colliders whose bounding boxes touch the given one.
+    void FindCollidersInBox(const btVector3& low, const btVector3& high,
+                            std::vector<const ColliderState*>& found);
 
     static bool IsCollider(const btBroadphaseProxy& proxy) {
         return proxy.m_collisionFilterGroup == kColliders;
     }
-    static ColliderState& ColliderStateOf(const btCollisionObject& body) {
-        return *static_cast<ColliderState*>(body.getUserPointer());
+    static ColliderState& ColliderStateOf(const btCollisionObject& object) {
+        return *static_cast<ColliderState*>(object.getUserPointer());
     }
-    // Whether their layers, and what they ignore, let them notice each other.
-    static bool CanCollide(const Collider& one, const Collider& other);
+    // Whether the layers of two colliders collide, and neither ignores the other.
+    static bool CanCollide(const Collider& a, const Collider& b);
 
 private:
-    enum Group : int { kColliders = 1, kRigidBodies = 2 };
+    enum CollisionGroup : int { kColliders = 1, kRigidBodies = 2 };
     struct Dispatcher : btCollisionDispatcher {
         using btCollisionDispatcher::btCollisionDispatcher;
-        bool needsCollision(const btCollisionObject* one, const btCollisionObject* other) override;
+        bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override;
     };
-    // Two that touch, the one switched on earlier first.
+    // Two colliders that touch. The one with the smaller id comes first.
     struct Pair {
         unsigned long ids[2];
         Ref<Collider> colliders[2];
@@ -114,32 +129,46 @@ private:
             return ids[0] != o.ids[0] ? ids[0] < o.ids[0] : ids[1] < o.ids[1];
         }
     };
-    using Pairs = std::vector<Pair>;
+    using Pairs = std::vector<Pair>;  // sorted
     using Callback = void (Component::*)(Collider&);
 
     void Step();
+    void SimulateRigidBodies();
     void Interpolate();
-    void SyncTransforms(ColliderState& part);
-    void Prepare(RigidBodyState& mover);
+
+    void UpdateCollider(ColliderState& collider);
+
+    void PrepareBody(RigidBodyState& body);
+    void SetSimulated(RigidBodyState& body, bool isSimulated);
+    void UpdateChildren(RigidBodyState& body);
+    std::vector<RigidBodyState::ChildCollider> FindChildren(RigidBodyState& body);
+    void RebuildCompoundShape(RigidBodyState& body);
+    void PreventTunnelling(RigidBodyState& body);
+    void ApplyToObject(RigidBodyState& body);
+    void ForgetContacts(btCollisionObject& object);
+
+    static RigidBodyState* SimulatedBody(const Ref<RigidBody>& body);
     void UpdateJoint(CharacterJoint& joint);
-    void RemoveConstraint(JointState& tie);
-    void RemoveConstraint(const RigidBodyState& mover);
-    void UpdateShape(RigidBodyState& mover);
-    void PreventTunnelling(RigidBodyState& mover);
-    void ApplyToObject(RigidBodyState& mover);
-    Pairs FindContacts() const;
+    void CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* connectedBody);
+    void RemoveConstraint(JointState& joint);
+    void RemoveConstraints(const RigidBodyState& body);
+
+    Pairs FindContacts();
     Pairs FindTriggerOverlaps();
-    static Pair PairOf(const ColliderState& one, const ColliderState& other);
+    static Pair MakePair(const ColliderState& a, const ColliderState& b);
+    static bool IsActive(const Pair& pair);
     static void NotifyPairs(const Pairs& pairs, Callback callback);
 
     std::vector<ColliderState*> colliders_;
-    std::vector<ColliderState*> movableColliders_;  // all but those that stand for good
+    std::vector<ColliderState*> movableColliders_;  // all that aren't fixed
     std::vector<RigidBodyState*> rigidBodies_;
     std::vector<CharacterJoint*> joints_;
-    Pairs contacts_, triggered_;
+    Pairs contacts_, triggerOverlaps_;  // after the last physics step
     unsigned long lastId_ = 0;
-    unsigned seen_ = 0;  // after so many moves of all objects
-    LayerMask seenLayers_ = 0;
+    // The colliders on these layers are where their objects are, as long as
+    // Transform::TotalMoveCount() is the same.
+    LayerMask syncedLayers_ = 0;
+    unsigned lastMoveCount_ = 0;
 
     btDefaultCollisionConfiguration configuration_;
     Dispatcher dispatcher_{&configuration_};
@@ -148,24 +177,21 @@ private:
     btDiscreteDynamicsWorld world_{&dispatcher_, &broadphase_, &solver_, &configuration_};
 };
 
-// Calls back for every convex piece of a part that reaches into the box: the shape itself, or triangles.
-void EachConvex(const ColliderState& part, const btVector3& low, const btVector3& high,
-                const std::function<void(const btConvexShape& shape, const btTransform& where)>& take);
+// Calls the function for each convex shape of a collider that may touch the box: for each triangle of a mesh,
+// or once for any other collider.
+void ForEachConvexShape(
+    const ColliderState& collider, const btVector3& low, const btVector3& high,
+    const std::function<void(const btConvexShape& shape, const btTransform& transform)>& function);
 
-// How far apart two shapes are, below zero when they overlap; the normal points from the second to the first.
-struct Gap {
-    float distance = std::numeric_limits<float>::infinity();
-    glm::vec3 normal{0, 0, 0};
-    glm::vec3 point{0, 0, 0};  // on the second
-};
-Gap Between(const btConvexShape& one, const btTransform& here, const btConvexShape& other,
-            const btTransform& there);
+ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
+                              const btTransform& transformB);
 
-// The nearest part in the way of a point or a shape. `touching`: also what it touches at its start and moves
-// into.
-Hit Sweep(const glm::vec3& point, const glm::vec3& way,
-          const std::function<bool(const ColliderState& part)>& accepts);
-Hit Sweep(const btConvexShape& shape, const btTransform& from, const glm::vec3& way, bool touching,
-          const std::function<bool(const ColliderState& part)>& accepts);
+using ColliderFilter = std::function<bool(const ColliderState& collider)>;
+
+// Return the nearest collider that a point or a shape hits when it moves by the offset.
+Hit SweepPoint(const glm::vec3& start, const glm::vec3& offset, const ColliderFilter& canHit);
+// With `includesStart`, the shape also hits what it touches at its start and moves into.
+Hit SweepShape(const btConvexShape& shape, const btTransform& start, const glm::vec3& offset,
+               bool includesStart, const ColliderFilter& canHit);
 
 }  // namespace engine

@@ -1,4 +1,5 @@
-// Makes its object fall, fly and bounce. All solid colliders on the object and below it are its shape.
+// An object with a rigid body falls, flies and bounces. All solid colliders on the object and on those below
+// it form the body's shape.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -8,39 +9,39 @@
 
 namespace engine {
 
-struct RigidBodyState;  // what the simulation keeps of a body
+struct RigidBodyState;  // see physics_world.h
 
 class RigidBody : public Component {
 public:
     float mass = 1;
-    float drag = 0;  // part of the speed lost in a second
-    float angularDrag = 0.05f;
+    float drag = 0;             // the fraction of its speed that the body loses per second
+    float angularDrag = 0.05f;  // the fraction of its angular velocity that it loses per second
     glm::vec3 velocity{0, 0, 0};
-    glm::vec3 angularVelocity{0, 0, 0};  // radians a second around each axis
+    glm::vec3 angularVelocity{0, 0, 0};  // radians per second around each axis
     float maxAngularVelocity = 7;
     bool gravity = true;
-    bool kinematic = false;  // moves by its transform alone
-    bool collisions = true;
-    bool continuous = false;    // for small fast things: never skips a thin wall
-    bool interpolated = false;  // moves smoothly between steps
-    bool frozenRotation = false;
+    bool kinematic = false;       // only the object's transform moves the body, not forces or collisions
+    bool collisions = true;       // the body collides with others and triggers notice it
+    bool continuous = false;      // prevents a small and fast body from passing through thin walls
+    bool interpolated = false;    // the object moves smoothly between physics steps
+    bool frozenRotation = false;  // collisions don't rotate the body
 
     RigidBody();
     ~RigidBody() override;
     void OnActivated() override;
     void OnDeactivated() override;
 
-    // Acts through the next step: on mass 3, 9000 makes 60 units a second.
+    // The force acts during the next physics step: 9000 accelerates a mass of 3 to 60 units per second.
     void AddForce(const glm::vec3& force) { force_ += force; }
-    // Away from the point; weaker with distance, nothing at the radius.
+    // Pushes the body away from the point. The force decreases with the distance and is 0 at the radius.
     void AddExplosionForce(float force, const glm::vec3& point, float radius);
 
     HAS_FIELDS(RigidBody)
 
 private:
     friend class PhysicsWorld;
-    std::unique_ptr<RigidBodyState> state_;
-    glm::vec3 force_{0, 0, 0};
+    std::unique_ptr<RigidBodyState> state_;  // null while the body is inactive
+    glm::vec3 force_{0, 0, 0};               // the sum of the forces for the next physics step
 };
 
 }  // namespace engine

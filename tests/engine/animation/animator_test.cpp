@@ -279,7 +279,7 @@ TEST(ClipPlayer, PlaysByNameAndEnds) {
 TEST(AnimationFiles, AreReadWholeOrNotAtAll) {
     const std::string_view text = kGun;
     const auto machine = StateMachine::Read(text);
-    EXPECT_EQ(machine->Clips()[2]->events[1].at, 1.6);
+    EXPECT_EQ(machine->Clips()[2]->events[1].time, 1.6);
     EXPECT_EQ(machine->Clips()[1]->keys[0].keys.size(), 2u);
     for (std::size_t length = 0; length < text.size(); length += 7)
         EXPECT_THROW(StateMachine::Read(text.substr(0, length)), JsonError);
@@ -287,8 +287,8 @@ TEST(AnimationFiles, AreReadWholeOrNotAtAll) {
 
 TEST(AnimationFiles, SayWhatIsWrongWithThem) {
     const std::pair<const char*, const char*> cases[] = {
-        {R"({"clips": [{"name": "a", "seconds": 0}]})", "clip a has no sound length"},
-        {R"({"clips": [{"name": "a", "second": 1}]})", "unknown: second"},
+        {R"({"clips": [{"name": "a", "seconds": 0}]})", "clip a has an invalid length"},
+        {R"({"clips": [{"name": "a", "second": 1}]})", "unknown field: second"},
         {R"({"clips": [{"name": "a", "events": [[2, "Key"]]}]})", "an event outside its time"},
         {R"({"clips": [{"name": "a", "keys": [{"at": 0, "pose": "none"}]}]})", "no pose called none"},
         {R"({"clips": [{"name": "a", "keys": [{"at": 0.5, "b": [1, 2]}]}]})", "neither 3 nor 6 numbers"},
