@@ -240,7 +240,7 @@ TEST_F(DrawTest, CamerasLieOneOverTheOther) {
     EXPECT_EQ(At({0, 0, 19.5f}), glm::ivec3(0, 0, 255)) << "drawn over the world, however far";
     EXPECT_EQ(At({2.5f, 0, 8.5f}), glm::ivec3(0, 255, 0));
 
-    second->low = {0.5f, 0.5f};
+    second->viewportLow = {0.5f, 0.5f};
     second->clear = Camera::Clear::Everything;
     second->background = {1, 1, 0, 1};
     Draw();
@@ -357,7 +357,7 @@ TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
     const auto before = std::array{look(30), look(40), look(52)};
     EXPECT_LT(before[0][1].r, before[0][2].r * 0.9) << "in the box's shadow";
     rest();
-    EXPECT_TRUE(boxes[40]->inStaticBatch);
+    EXPECT_TRUE(boxes[40]->isInStaticBatch);
     const auto after = std::array{look(30), look(40), look(52)};
     for (std::size_t box = 0; box < 3; ++box)
         for (std::size_t place = 0; place < 3; ++place)
@@ -408,7 +408,7 @@ TEST_F(DrawTest, RibsShowFromNearByAndLeaveNoDashesFromAfar) {
         return all.size();
     };
     EXPECT_GT(colours(3), 1u);
-    EXPECT_TRUE(wall->inStaticBatch);
+    EXPECT_TRUE(wall->isInStaticBatch);
     EXPECT_EQ(colours(12), 1u);
 }
 
