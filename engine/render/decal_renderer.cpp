@@ -104,6 +104,7 @@ void DecalRenderer::Project() const {
     }
 }
 
+// Draws the projected triangles. They fade in the last half second.
 void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!drawList.view.Intersects(Bounds())) return;
     if (!isProjected_) Project();

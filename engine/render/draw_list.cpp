@@ -108,6 +108,8 @@ std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
            static_cast<std::size_t>(key.isMergeable * 8 + key.mirrored * 4 + key.lod);
 }
 
+// Adds a copy to the draw call of all that look the same. Most objects add several copies in a row, so the
+// last draw call is checked before the search.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
     const bool isMergeable = !drawable.texture && instance.shading == Instance::kLit &&
                              instance.additive == 0 && instance.highlight == 0;
@@ -194,6 +196,8 @@ void DrawList::DynamicBatch::Clear() {
 
 // ---- collecting what a camera sees ----
 
+// Asks all renderers on visible layers for what they show, and sorts that into draw calls. A camera for the
+// player's own hands and weapon keeps the light and the shadow map of the world that was drawn before.
 void DrawList::Collect(const Camera& from) {
     Clear();
     SetCamera(from);
@@ -273,6 +277,7 @@ void DrawList::FitShadowFrustum() {
     shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
 }
 
+// Finds the flashes that light something in view.
 void DrawList::FindFlashes(LayerMask visibleLayers) {
     constexpr float kOwnFlashDistance = 2;  // metres
     flashes.clear();
@@ -322,6 +327,8 @@ bool DrawList::CastsVisibleShadow(const Renderer& renderer, const Aabb& box) con
            view.Intersects(IncludeShadow(box, lighting.directionToSun));
 }
 
+// Adds a mesh to the opaque or the transparent objects, to the shadow casters, or to none if it has no effect
+// on the image.
 void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                    const CachedTransform& transform, std::size_t materialIndex) {
     const Aabb& box = transform.box;
@@ -355,17 +362,22 @@ void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
     const Drawable drawable{mesh, material->texture, transform.mirrored, lod};
     if (!isTransparent) return opaque.Add(drawable, instance);
 
-    const Aabb sortedBox = fadingCharacter ? fadingCharacter->Bounds() : box;
-    const float distance = glm::dot(sortedBox.Centre() - eye, forward);
-    const auto addPass = [&](bool depthOnly) {
-        const DrawCall draw{drawable, pendingInstances_.size(), 1, 0, false, depthOnly};
-        pendingDraws_.push_back({&renderer, material->queue, distance, pendingDraws_.size(), draw});
-        pendingInstances_.push_back(instance);
-    };
+    if (!fadingCharacter) return AddTransparentMesh(renderer, *material, drawable, instance, box, false);
     // The depth of the whole character is drawn before its colours. So only its outside is seen, and not what
     // is inside or behind it, like the weapon on its back.
-    if (fadingCharacter) addPass(true);
-    addPass(false);
+    const Aabb characterBox = fadingCharacter->Bounds();
+    AddTransparentMesh(renderer, *material, drawable, instance, characterBox, true);
+    AddTransparentMesh(renderer, *material, drawable, instance, characterBox, false);
+}
+
+// Transparent meshes are sorted by the distance of `box`.
+void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& material,
+                                  const Drawable& drawable, const Instance& instance, const Aabb& box,
+                                  bool depthOnly) {
+    const DrawCall draw{drawable, pendingInstances_.size(), 1, 0, false, depthOnly};
+    const float distance = glm::dot(box.Centre() - eye, forward);
+    pendingDraws_.push_back({&renderer, material.queue, distance, pendingDraws_.size(), draw});
+    pendingInstances_.push_back(instance);
 }
 
 // An outline is a larger copy of the mesh that is turned inside out. So it doesn't hide the mesh itself.
@@ -401,6 +413,7 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 
 // ---- transparent rectangles: particles, trails, decals, sprites ----
 
+// Adds the rectangles of one renderer as a draw call, which is sorted later.
 void DrawList::Add(const Renderer& renderer, std::span<const Mesh::Vertex> rectangles,
                    const glm::vec3& centre, const std::shared_ptr<Texture>& texture, float softDistance) {
     const Material* const material = FindMaterial(renderer, 0);
@@ -450,6 +463,7 @@ void DrawList::RemoveHiddenSmoke() {
     }
 }
 
+// Finds all smoke particles among the transparent rectangles, and where they are on the screen.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
     const glm::vec2 gridSize(kGridWidth, kGridHeight);
@@ -531,8 +545,8 @@ const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_pt
 
 // ---- the order of transparent draws ----
 
-// Sorts them from far to near, unless materials or renderers set another order. Neighbours that look the same
-// become one draw call.
+// Sorts transparent draws from far to near, unless materials or renderers set another order. Neighbours that
+// look the same become one draw call.
 void DrawList::SortTransparent() {
     const auto sortKey = [](const PendingDraw& pending) {
         const Renderer& renderer = *pending.renderer;
@@ -556,6 +570,8 @@ bool DrawList::ContinuesLastTransparentDraw(const DrawCall& draw) const {
            transparent.back().depthOnly == draw.depthOnly;
 }
 
+// Appends a sorted mesh to the result, or adds it to the last draw call if that has the same mesh and
+// texture.
 void DrawList::AppendTransparentMesh(DrawCall draw) {
     const Instance& instance = pendingInstances_[draw.first];
     draw.first = transparentInstances.size();
@@ -566,6 +582,7 @@ void DrawList::AppendTransparentMesh(DrawCall draw) {
         transparent.push_back(std::move(draw));
 }
 
+// Appends sorted rectangles to the result, or adds them to the last draw call if that looks the same.
 void DrawList::AppendTransparentRectangles(DrawCall draw) {
     const Instance& instance = pendingInstances_[draw.instance];
     const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(draw.first);

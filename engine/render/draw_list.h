@@ -151,6 +151,8 @@ private:
                     const Material& material, Instance instance);
     void AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                          const CachedTransform& transform, Instance instance, float sinkDepth);
+    void AddTransparentMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
+                            const Instance& instance, const Aabb& box, bool depthOnly);
     void AddShadowArea(const Renderer& renderer, const Aabb& box);
 
     void RemoveHiddenSmoke();

@@ -9,6 +9,7 @@ namespace engine {
 
 namespace {
 
+// Throws the driver's message if the shader has errors.
 GLuint CompileShader(GLenum kind, const std::string& text) {
     const char* header = epoxy_is_desktop_gl()
                              ? "#version 330 core\n"
@@ -105,6 +106,7 @@ void UploadBuffer(GLenum target, const std::vector<T>& content) {
 
 }  // namespace
 
+// Compiles both shaders and links them. Throws the driver's message if that fails.
 GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader) {
     const GLuint program = glCreateProgram();
     for (const GLuint shader :
@@ -144,6 +146,7 @@ void SetTextureFilter(GLint filter) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
 }
 
+// Creates a framebuffer without colours, for shadow maps and copies of depths.
 GLuint CreateDepthFramebuffer(GLuint texture) {
     GLuint framebuffer = 0;
     glGenFramebuffers(1, &framebuffer);
@@ -156,6 +159,7 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
     return framebuffer;
 }
 
+// Binds the copy on the graphics card. Uploads the texture first if it is new or has changed.
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     Copy& copy = textures_[texture.get()];
     if (!copy.id) {
@@ -176,6 +180,7 @@ void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     texture->FreePixels();
 }
 
+// Tells the shaders where the members of Mesh::Vertex are in the bound buffer.
 void GpuResources::SetVertexAttributes() {
     const auto setAttribute = [](GLuint index, GLint count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(index);
@@ -188,6 +193,7 @@ void GpuResources::SetVertexAttributes() {
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Mesh::Vertex, colour));
 }
 
+// Binds the copy on the graphics card. Uploads the mesh first if it is new or has changed.
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     Copy& copy = meshes_[mesh.get()];
     if (!copy.id) {
@@ -206,6 +212,7 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
+// All rectangles share one buffer of indices, which splits each into two triangles. It grows when needed.
 void GpuResources::BindQuadIndices(std::size_t count) {
     if (!quadIndexBuffer_) glGenBuffers(1, &quadIndexBuffer_);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, quadIndexBuffer_);
@@ -218,6 +225,7 @@ void GpuResources::BindQuadIndices(std::size_t count) {
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
+// Frees the copies of textures and meshes that have been destroyed.
 void GpuResources::FreeUnused() {
     std::erase_if(textures_, [](auto& entry) {
         const bool isUnused = entry.second.original.expired();
@@ -234,6 +242,7 @@ void GpuResources::FreeUnused() {
 
 // ---- render targets ----
 
+// Creates the framebuffer again if its size or its number of samples changes.
 void RenderTarget::Resize(const glm::ivec2& size, int samples) {
     if (framebuffer_ && size == size_ && samples == samples_) return;
     Free();
@@ -256,6 +265,7 @@ void RenderTarget::Resize(const glm::ivec2& size, int samples) {
     attachBuffer(depthBuffer_, GL_DEPTH_COMPONENT24, GL_DEPTH_ATTACHMENT);
 }
 
+// Makes the colours of the framebuffer readable as a texture.
 void RenderTarget::AttachTexture() {
     glGenTextures(1, &texture_);
     glBindTexture(GL_TEXTURE_2D, texture_);
@@ -286,6 +296,7 @@ void RenderTarget::CopyTo(GLuint framebuffer) const {
     glBlitFramebuffer(0, 0, size_.x, size_.y, 0, 0, size_.x, size_.y, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
+// Copies the image from the graphics card into a texture in memory, for screenshots.
 std::shared_ptr<Texture> RenderTarget::Read() const {
     if (samples_ > 0) {
         const RenderTarget singleSampled(size_, 0);

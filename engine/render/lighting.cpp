@@ -17,6 +17,7 @@ glm::vec3 EmittedColour(const Light& light) {
 
 }  // namespace
 
+// Collects all lights that are switched on. Flashes aren't among them, see DrawList::FindFlashes.
 Lighting Lighting::Current() {
     Lighting lighting;
     lighting.ambientOcclusion = Quality::Instance().ambientOcclusion;
@@ -51,6 +52,8 @@ glm::vec3 Lighting::Sunlight(const glm::vec3& normal) const {
     return sunColour * std::max(glm::dot(normal, directionToSun), 0.0f) * glm::vec3(0.66f, 0.62f, 0.57f);
 }
 
+// The light of all point lights on a surface. It gets weaker with the distance, and on surfaces that face
+// away.
 glm::vec3 Lighting::PointLightsAt(const glm::vec3& position, const glm::vec3& normal) const {
     glm::vec3 light(0);
     for (std::size_t i = 0; i < pointLights.size(); ++i) {
@@ -63,6 +66,7 @@ glm::vec3 Lighting::PointLightsAt(const glm::vec3& position, const glm::vec3& no
     return light;
 }
 
+// The same for a small object that has surfaces on all sides.
 glm::vec3 Lighting::PointLightsAt(const glm::vec3& position) const {
     constexpr float kAverageFacing = 0.6f;
     glm::vec3 light(0);

@@ -47,6 +47,8 @@ Painter::Painter(GpuResources& resources)
     glSamplerParameteri(repeatingSampler_, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 }
 
+// Draws one camera's view: first the shadow map, then opaque objects, the sky and flashes, and transparent
+// objects over all of them.
 void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     drawList_ = &drawList;
     litPrograms_.clear();
@@ -77,6 +79,7 @@ void Painter::Draw(const DrawList& drawList, const RenderTarget& target) {
     ResetState();
 }
 
+// Uploads what changes in each frame. The static batch is only uploaded when it has changed.
 void Painter::UploadBuffers() {
     UploadInstances({&drawList_->opaque.instances, &drawList_->shadowCasters.instances,
                      &drawList_->transparentInstances});
@@ -141,6 +144,7 @@ void Painter::ResetState() {
 
 // ---- opaque objects ----
 
+// Draws all opaque objects that aren't in the static batch.
 void Painter::DrawOpaqueObjects() {
     const unsigned shadowFlags = ShadowFlags();
     if (!drawList_->opaque.vertices.empty()) {
@@ -153,6 +157,7 @@ void Painter::DrawOpaqueObjects() {
     }
 }
 
+// Uploads the indices of all visible triangles, and draws each kind of surface with its own shader.
 void Painter::DrawStaticBatch() {
     const StaticBatch::Triangles& triangles = drawList_->staticTriangles;
     std::size_t indexCount = 0;
@@ -187,6 +192,8 @@ void Painter::DrawStaticBatch() {
     }
 }
 
+// Draws all copies of a mesh. `firstInstance` is where the instances of its list begin in the instance
+// buffer.
 void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstance) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
@@ -217,6 +224,8 @@ void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.triangles.size()), GL_UNSIGNED_INT, nullptr);
 }
 
+// Tells the shaders where the members of DrawList::Instance are in the instance buffer, from this instance
+// on.
 void Painter::SetInstanceAttributes(std::size_t first) {
     using Instance = DrawList::Instance;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
@@ -235,6 +244,8 @@ void Painter::SetInstanceAttributes(std::size_t first) {
 
 // ---- transparent objects ----
 
+// Draws from far to near, as the list is sorted. Smoke needs the depth of what is behind it to fade out
+// softly.
 void Painter::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
@@ -264,6 +275,7 @@ void Painter::SetTransparentState(bool depthOnly) {
     glDepthMask(depthOnly);
 }
 
+// Draws particles, trails, decals or sprites. Rectangles are visible from both sides.
 void Painter::DrawRectangles(const DrawList::DrawCall& draw, std::size_t firstInstance) {
     if (draw.drawable.texture) resources_.Bind(draw.drawable.texture);
     glBindVertexArray(surfaceVertexArray_);
@@ -302,13 +314,13 @@ void Painter::CopyDepthBuffer(const RenderTarget& target) {
 
 // ---- sky, flashes and post-processing ----
 
-// The sky is a grid of rectangles, which shows the round sun too coarsely. Another shader draws that where it
-// is in view.
+// Draws the sky as a grid of rectangles. The grid is too coarse for the sun's disc, so another variant of the
+// shader calculates that for each pixel, if the sun is in view.
 void Painter::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
     const Sky& sky = *drawList_->sky;
-    const float halfHeight =
-        drawList_->camera->TanHalfFieldOfView();  // half the view's height at a distance of one metre
+    // The size of the view at a distance of one metre.
+    const float halfHeight = drawList_->camera->TanHalfFieldOfView();
     const float halfWidth =
         halfHeight * static_cast<float>(viewportSize_.x) / static_cast<float>(viewportSize_.y);
     const glm::vec3 right = drawList_->right * halfWidth, up = drawList_->up * halfHeight;
@@ -360,6 +372,7 @@ int Painter::CountHazeRows(const glm::vec3& right, const glm::vec3& up, int rows
     return row;
 }
 
+// Brightens the surfaces around each flash, see kFlashFragmentShader.
 void Painter::DrawFlashes() {
     const GLuint program = Program(kFlashVertexShader, kFlashFragmentShader, 0);
     const Camera& camera = *drawList_->camera;
@@ -386,6 +399,7 @@ void Painter::DrawFlashes() {
     glDepthFunc(GL_LEQUAL);
 }
 
+// Copies the finished world to the window, with anti-aliasing, scaling and colour grading as needed.
 void Painter::PostProcess(const RenderTarget& source, const RenderTarget& target, bool isAntiAliased) {
     unsigned flags = Quality::Instance().colourGrading ? ColourGrading : 0;
     if (isAntiAliased)
@@ -443,6 +457,7 @@ void Painter::CreateSurfaceVertexArray() {
     for (std::size_t i = 0; i < kDraws; ++i) DrawMesh({{invisibleMesh_, nullptr}, i, 1}, 0);
 }
 
+// Creates the vertex array and the light map of the static batch. Both stay empty until there is one.
 void Painter::CreateStaticBatchBuffers() {
     if (staticVertexArray_) return;
     glGenVertexArrays(1, &staticVertexArray_);

@@ -72,6 +72,7 @@ void Painter::BindLightTextures() {
     glBindSampler(SurfaceUnit, repeatingSampler_);
 }
 
+// Sets all that is the same for every object in this view.
 void Painter::SetSurfaceUniforms(GLuint program) {
     const Camera& camera = *drawList_->camera;
     BindLightTextures();
@@ -97,6 +98,7 @@ void Painter::SetShadowUniforms(GLuint program) {
     SetUniform(program, "viewerShadowPosition", glm::vec3(viewer) / 2.0f + 0.5f - glm::vec3(0, 0, 0.001f));
 }
 
+// Sets the haze, and the baked light of the ground.
 void Painter::SetHazeAndGroundUniforms(GLuint program) {
     glm::vec4 haze(0);
     glm::vec2 hazeRange(0, 1);
@@ -119,6 +121,7 @@ void Painter::SetHazeAndGroundUniforms(GLuint program) {
     SetUniform(program, "groundSunContribution", UnpackColour(ground.sunContribution));
 }
 
+// Sets the sun, the ambient light and the rim light.
 void Painter::SetLightUniforms(GLuint program) {
     const Lighting& lighting = drawList_->lighting;
     const Pose& viewer = drawList_->viewerPose;
@@ -204,6 +207,7 @@ struct Painter::ShaderUse {
     bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
 };
 
+// All combinations that a match needs with the current settings.
 std::vector<Painter::ShaderUse> Painter::ShaderUse::All() {
     const Quality& quality = Quality::Instance();
     const unsigned shadows = Shadows | (quality.softEdges ? SoftShadows : 0),
@@ -286,6 +290,7 @@ void Painter::SetWarmUpState(const ShaderUse& use) {
     }
 }
 
+// Draws something with the kind of vertices that the shader will be used with.
 void Painter::DrawInvisibleTriangle(const ShaderUse& use) {
     if (use.vertices == ShaderUse::Instances) {
         DrawMesh({{invisibleMesh_, whiteTexture_}, 0, 1}, 0);

@@ -16,6 +16,7 @@ unsigned Painter::ShadowFlags() const {
     return isSoft ? Shadows | SoftShadows : Shadows;
 }
 
+// Creates the map again if its size changes. Returns whether it is a new, empty map.
 bool Painter::ShadowMap::Resize(const glm::ivec2& newSize) {
     if (size == newSize) return false;
     size = newSize;
@@ -32,6 +33,8 @@ bool Painter::ShadowMap::Resize(const glm::ivec2& newSize) {
     return true;
 }
 
+// Draws the depth of all shadow casters into the shadow map. With a static batch, only moving objects are
+// drawn in each frame, because the shadows of static ones are copied from another map.
 void Painter::DrawShadows() {
     if (!(ShadowFlags() & Shadows)) return;
     // A metre has the same number of pixels in both directions, whatever the shape of the area.

@@ -105,6 +105,7 @@ void Particles::Emit(int count) {
     }
 }
 
+// Moves all particles on, and removes those at the end of their life.
 void Particles::MoveParticles(float seconds) {
     const float speedFactor = std::max(0.0f, 1 - drag * seconds);
     for (Particle& particle : particles_) {
@@ -204,6 +205,7 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
     return billboard;
 }
 
+// Draws each particle as a rectangle, from far to near because they are transparent.
 void Particles::AddDrawCalls(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().Global();

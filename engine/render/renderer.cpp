@@ -21,6 +21,7 @@ REGISTER_COMPONENT(SpriteRenderer)
 void Renderer::OnActivated() { ActiveList<Renderer>::Add(this); }
 void Renderer::OnDeactivated() { ActiveList<Renderer>::Remove(this); }
 
+// Replaces a shared material by a copy, so that changes to it don't affect other renderers.
 std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
     ownMaterials_.resize(materials.size());
@@ -41,6 +42,7 @@ bool Renderer::IsVisible() const {
     });
 }
 
+// Calculates the matrix and the bounding box again, if the object has moved or the mesh has changed.
 void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
     const unsigned objectMoves = object.MoveCount(), meshChanges = mesh.ChangeCount();
     if (object_ == &object && mesh_ == &mesh && objectMoves_ == objectMoves && meshChanges_ == meshChanges)
@@ -123,6 +125,7 @@ Aabb SpriteRenderer::Bounds() const {
     return {pose.position - halfExtent, pose.position + halfExtent};
 }
 
+// Draws a rectangle around the object's position, in the size of the texture.
 void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!texture) return;
     const Pose& pose = Owner().Global();

@@ -48,23 +48,30 @@ out vec4 highlight;
 out vec3 style;
 #endif
 
-void main() {
-    vec4 meshPosition = vec4(position, 1.0);
-    vec3 worldPosition =
-        vec3(dot(matrixRowX, meshPosition), dot(matrixRowY, meshPosition), dot(matrixRowZ, meshPosition));
-    // With an uneven scale, normals need another matrix than positions.
+// With an uneven scale, normals need another matrix than positions.
+vec3 WorldNormal() {
     vec3 x = vec3(matrixRowX.x, matrixRowY.x, matrixRowZ.x);
     vec3 y = vec3(matrixRowX.y, matrixRowY.y, matrixRowZ.y);
     vec3 z = vec3(matrixRowX.z, matrixRowY.z, matrixRowZ.z);
-    vec3 worldNormal =
-        normalize(x * (normal.x / max(dot(x, x), 1e-9)) + y * (normal.y / max(dot(y, y), 1e-9)) +
-                  z * (normal.z / max(dot(z, z), 1e-9)));
+    return normalize(x * (normal.x / max(dot(x, x), 1e-9)) + y * (normal.y / max(dot(y, y), 1e-9)) +
+                     z * (normal.z / max(dot(z, z), 1e-9)));
+}
 
-    vec3 light = vec3(0.5 + 0.14 * dot(worldNormal, upDirection) + 0.07 * dot(worldNormal, sideDirection)) +
-                 vec3(0.0, 0.0, 0.03) + extraAmbientLight;
-#ifndef FIRST_PERSON
-    // The loop always includes all lights, because drivers take much longer to compile a loop of unknown
-    // length, and to run it. Unused lights are black.
+#ifdef FIRST_PERSON
+// The player's hands and weapon get the same shadow everywhere. It depends on five samples around the player, so that
+// it changes gradually at the edge of a shadow.
+float CountSunlitSamples() {
+    float sum = 0.0;
+    for (int i = 0; i < 5; ++i) {
+        vec2 offset = 0.0015 * vec2(i == 1 ? 1.0 : i == 2 ? -1.0 : 0.0, i == 3 ? 1.0 : i == 4 ? -1.0 : 0.0);
+        sum += textureLod(shadowMap, viewerShadowPosition + vec3(offset, 0.0), 0.0);
+    }
+    return sum;
+}
+#else
+// Always includes all 12 lights, of which unused ones are black. Drivers take much longer to compile a loop of
+// unknown length, and to run it.
+void AddPointLights(inout vec3 light, vec3 worldPosition, vec3 worldNormal) {
     for (int i = 0; i < 12; ++i) {
         vec3 toLight = pointLights[i].xyz - worldPosition;
         float squaredDistance = max(dot(toLight, toLight), 1e-8);
@@ -73,12 +80,32 @@ void main() {
         float facing = 0.35 + 0.65 * max(dot(worldNormal, toLight) * inverseDistance, 0.0);
         light += pointLightColours[i] * (closeness * closeness * facing);
     }
+}
 #endif
-    vec3 sunlight = sunColour * max(dot(worldNormal, directionToSun), 0.0);
-    fromCamera = worldPosition - cameraPosition;
+
+// The position is moved away from the surface, so that the surface doesn't cast a shadow on itself.
+vec3 ShadowMapPosition(vec3 worldPosition, vec3 worldNormal) {
+    vec3 shiftedPosition = worldPosition + worldNormal * shadowPixelSize * 1.5;
+    vec4 clipPosition = worldToShadowMap * vec4(shiftedPosition, 1.0);
+    return clipPosition.xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
+}
+
+void main() {
+    vec4 meshPosition = vec4(position, 1.0);
+    vec3 worldPosition =
+        vec3(dot(matrixRowX, meshPosition), dot(matrixRowY, meshPosition), dot(matrixRowZ, meshPosition));
+    vec3 worldNormal = WorldNormal();
+    vec3 light = vec3(0.5 + 0.14 * dot(worldNormal, upDirection) + 0.07 * dot(worldNormal, sideDirection)) +
+                 vec3(0.0, 0.0, 0.03) + extraAmbientLight;
+#ifndef FIRST_PERSON
+    AddPointLights(light, worldPosition, worldNormal);
+#endif
     // The rim light is brightest at the outline, where the surface is seen at a grazing angle.
+    fromCamera = worldPosition - cameraPosition;
     float grazing = 1.0 - abs(dot(worldNormal, fromCamera)) / max(length(fromCamera), 1e-4);
     light += rimStrength * grazing * grazing * grazing * (0.6 + 0.4 * dot(worldNormal, upDirection));
+
+    vec3 sunlight = sunColour * max(dot(worldNormal, directionToSun), 0.0);
     light += 0.25 * sunlight;  // see Lighting::kSunlightInShadow
     sunlight *= 0.75;
     bool isUnlit = instanceStyle.x < 0.5;
@@ -87,19 +114,10 @@ void main() {
         sunlight = vec3(0.0);
     }
 #ifdef FIRST_PERSON
-    // The player's hands and weapon are in the shadow as a whole, by five samples around the player.
-    float sunVisibility = 0.0;
-    for (int i = 0; i < 5; ++i) {
-        vec2 offset = 0.0015 * vec2(i == 1 ? 1.0 : i == 2 ? -1.0 : 0.0, i == 3 ? 1.0 : i == 4 ? -1.0 : 0.0);
-        sunVisibility += textureLod(shadowMap, viewerShadowPosition + vec3(offset, 0.0), 0.0);
-    }
-    light += sunlight * sunVisibility * 0.2;
+    light += sunlight * CountSunlitSamples() * 0.2;
     sunlight = vec3(0.0);
 #endif
-    // The position is moved away from the surface, so that the surface doesn't cast a shadow on itself.
-    vec3 shiftedPosition = worldPosition + worldNormal * shadowPixelSize * 1.5;
-    vec4 shadowClipPosition = worldToShadowMap * vec4(shiftedPosition, 1.0);
-    shadowPosition = shadowClipPosition.xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
+    shadowPosition = ShadowMapPosition(worldPosition, worldNormal);
 #ifdef TEXTURED
     shadowColour = light;
     sunContribution = sunlight;
@@ -140,29 +158,42 @@ uniform vec3 groundShadowColour;
 uniform vec3 groundSunContribution;
 uniform vec2 halfViewportSize;  // pixels
 #endif
-void main() {
+
+// The position is moved away from the surface, so that the surface doesn't cast a shadow on itself.
+vec3 ShadowMapPosition(vec3 worldPosition, vec3 worldNormal) {
+    vec3 shiftedPosition = worldPosition + worldNormal * shadowPixelSize * 1.5;
+    vec4 clipPosition = worldToShadowMap * vec4(shiftedPosition, 1.0);
+    return clipPosition.xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
+}
+
 #ifdef GROUND_LINES
-    // Lines are never drawn narrower than a pixel, because they would flicker. Instead they fade.
-    vec3 toEdge = normal.xyz * normal.w * 0.4;  // see StaticGeometry::kMaxLineHalfWidth
+// How much wider a line has to be drawn, so that it isn't narrower than a pixel. Otherwise it would flicker.
+float LineWidening(vec3 toEdge) {
     vec4 edge = worldToClip * vec4(position + toEdge, 1.0);
     vec4 oppositeEdge = worldToClip * vec4(position - toEdge, 1.0);
     float widthInPixels = 9.0;
     if (min(edge.w, oppositeEdge.w) > 0.1)  // both are before the camera
         widthInPixels = length((edge.xy / edge.w - oppositeEdge.xy / oppositeEdge.w) * halfViewportSize);
-    float widening = max(1.25 / max(widthInPixels, 0.02), 1.0);
+    return max(1.25 / max(widthInPixels, 0.02), 1.0);
+}
+#endif
+
+void main() {
+#ifdef GROUND_LINES
+    // A line that is widened fades into the ground instead.
+    vec3 toEdge = normal.xyz * normal.w * 0.4;  // see StaticGeometry::kMaxLineHalfWidth
+    float widening = LineWidening(toEdge);
     vec3 worldPosition = position + toEdge * widening;
+    vec3 worldNormal = vec3(0.0, 1.0, 0.0);
     shadowColour = mix(groundShadowColour, halfShadowColour.rgb, 1.0 / widening) * 2.0;
     sunContribution = mix(groundSunContribution, halfSunContribution.rgb, 1.0 / widening) * 2.0;
-    vec3 worldNormal = vec3(0.0, 1.0, 0.0);
 #else
     vec3 worldPosition = position;
     vec3 worldNormal = normal.xyz;
     shadowColour = halfShadowColour.rgb * 2.0;
     sunContribution = halfSunContribution.rgb * 2.0;
 #endif
-    vec3 shiftedPosition = worldPosition + worldNormal * shadowPixelSize * 1.5;
-    vec4 shadowClipPosition = worldToShadowMap * vec4(shiftedPosition, 1.0);
-    shadowPosition = shadowClipPosition.xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
+    shadowPosition = ShadowMapPosition(worldPosition, worldNormal);
 #ifdef GROUND
     lightMapUv = (worldPosition.xz - lightMapArea.xy) * lightMapArea.zw;
     fromCamera = worldPosition - cameraPosition;

@@ -29,6 +29,7 @@ bool CanBeBatched(const MeshRenderer& renderer) {
 
 // ---- which objects belong to the batch ----
 
+// Empties the batch. All its objects are drawn on their own again.
 void StaticBatch::Clear() {
     for (const StaticObject& object : objects_)
         if (object.renderer) object.renderer->isInStaticBatch = false;
@@ -39,6 +40,7 @@ void StaticBatch::Clear() {
     ++changes_;
 }
 
+// Removes objects that have changed, and starts or finishes the next build. Needed once per frame.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;
     lastFrame_ = frame;
@@ -130,6 +132,7 @@ void StaticBatch::StartBuild() {
         });
 }
 
+// Replaces the batch by the one that was built on the other thread.
 void StaticBatch::FinishBuild() {
     StaticGeometry geometry = build_.get();
     Clear();
@@ -141,6 +144,8 @@ void StaticBatch::FinishBuild() {
     buildRenderers_.clear();
 }
 
+// Lists the triangles of all objects that touch this part of the shadow map. Those that face the sun are
+// enough for the whole shadow.
 std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
     constexpr std::size_t kLod = 2;
     std::vector<std::uint32_t> indices;
@@ -168,6 +173,8 @@ float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& 
     return detail.detailHeight * foreshortening / distance;
 }
 
+// Lists all triangles that a camera may see, the nearest objects first. Leaves out objects that are outside
+// of the view or hidden by others, triangles that face away, and details that are too small on the screen.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float imageHeight, Triangles& visible) {
     constexpr float kDefaultZoom = 1.73f;  // at a field of view of 60 degrees
@@ -254,6 +261,7 @@ StaticBatch::OcclusionVolume StaticBatch::FindHiddenSpace(const Pose& occluder, 
     return volume;
 }
 
+// Whether a single large occluder hides the whole box from the camera.
 bool StaticBatch::IsOccluded(const Aabb& box) const {
     // A box is hidden if even its outermost corner is on the inner side of every plane.
     const auto hidesBox = [&](const OcclusionVolume& volume) {

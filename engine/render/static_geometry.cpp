@@ -79,8 +79,37 @@ std::vector<float> GroundVisibility(const GroundPixels& ground,
     return openFractions;
 }
 
+// The light on each pixel of the ground, without what the sun adds where no shadow falls.
+std::vector<glm::vec3> LightOnGround(const GroundPixels& ground, const Lighting& lighting,
+                                     const std::vector<StaticGeometry::Occluder>& occluders) {
+    const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
+    const glm::vec3 sunlight = lighting.Sunlight(up) * Lighting::kSunlightInShadow;
+    std::vector<glm::vec3> light(ground.Index(0, ground.size.y), ambientLight + sunlight);
+    if (lighting.ambientOcclusion) {
+        const std::vector<float> visibility = GroundVisibility(ground, occluders);
+        for (std::size_t i = 0; i < light.size(); ++i) light[i] = ambientLight * visibility[i] + sunlight;
+    }
+    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
+        Lighting single;
+        single.pointLights = {lighting.pointLights[i]};
+        single.pointLightColours = {lighting.pointLightColours[i]};
+        const glm::vec3 position(lighting.pointLights[i]), range(lighting.pointLights[i].w);
+        ground.ForEachInside({position - range, position + range}, [&](int x, int y) {
+            light[ground.Index(x, y)] += single.PointLightsAt(ground.WorldPosition(x, y), up);
+        });
+    }
+    // All ground outside the map gets the light of the border, so that has neither shade nor point lights.
+    const int right = ground.size.x - 1, top = ground.size.y - 1;
+    for (int x = 0; x <= right; ++x)
+        light[ground.Index(x, 0)] = light[ground.Index(x, top)] = ambientLight + sunlight;
+    for (int y = 0; y <= top; ++y)
+        light[ground.Index(0, y)] = light[ground.Index(right, y)] = ambientLight + sunlight;
+    return light;
+}
+
 }  // namespace
 
+// Bakes the light of all objects. That takes long, so it is done on another thread than drawing.
 StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting lighting)
     : objects_(std::move(objects)), lighting_(std::move(lighting)) {
     for (StaticObject& object : objects_) AddOccluders(object);
@@ -94,6 +123,7 @@ StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting light
     BakeGroundLightMap();
 }
 
+// Brings the occluders of a mesh into the world.
 void StaticGeometry::AddOccluders(StaticObject& object) {
     const Pose& pose = object.pose;
     object.occluders.first = static_cast<std::uint32_t>(occluders_.size());
@@ -163,10 +193,10 @@ void StaticGeometry::FitShadowFrustum() {
     shadowAreaSize_ = area.Size();
     const glm::vec2 scale = 2.0f / shadowAreaSize_, centre = (area.low + area.high) / 2.0f * scale;
     const float low = region_.low.y - 10, high = highestPoint_ + 20, depthScale = 2 / (high - low);
-    shadowFrustum_ = Frustum(glm::mat4({scale.x, 0, 0, 0},                                      // x
-                                       {shear.x * scale.x, shear.y * scale.y, -depthScale, 0},  // y
-                                       {0, scale.y, 0, 0},                                      // z
-                                       {-centre.x, -centre.y, (low + high) / 2 * depthScale, 1}));
+    // What each coordinate of the world adds to the position in the shadow map, and to the depth.
+    const glm::vec4 x(scale.x, 0, 0, 0), y(shear.x * scale.x, shear.y * scale.y, -depthScale, 0),
+        z(0, scale.y, 0, 0), offset(-centre.x, -centre.y, (low + high) / 2 * depthScale, 1);
+    shadowFrustum_ = Frustum(glm::mat4(x, y, z, offset));
 }
 
 // ---- ambient occlusion ----
@@ -226,12 +256,14 @@ float StaticGeometry::AmbientVisibility(const StaticObject& object, const Surfac
 
 // ---- baked light ----
 
+// Calculates the colours that a vertex has in a shadow and in the sun. The ground gets its light from the
+// light map instead, so its vertices only have the surface's own colour.
 StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
                                                   SurfaceKind kind) const {
     const glm::vec3 colour(point.colour.r, point.colour.g, point.colour.b);
     const glm::vec3 sunlight = lighting_.Sunlight(point.normal);
     float visibility = 1;
-    glm::vec3 lightInShadow(1);  // the light map has that of the ground
+    glm::vec3 lightInShadow(1);
     if (kind == SunFacing || kind == Shaded) {
         visibility = AmbientVisibility(object, point);
         lightInShadow = lighting_.AmbientLight(point.normal) * visibility +
@@ -244,7 +276,7 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
                   .normal = PackNormal(point.normal),
                   .shadowColour = PackChannels(colour * lightInShadow / 2.0f, 8),
                   .sunContribution = PackChannels(sunContribution / 2.0f, 8)};
-    if (kind == GroundLines) {  // which have positions and normals of their own, see there
+    if (kind == GroundLines) {  // their position and normal have another meaning, see SurfaceKind
         const float halfWidth = std::min(glm::length(point.toLineCentre), kMaxLineHalfWidth);
         const auto packedWidth = static_cast<std::uint32_t>(std::lround(halfWidth / kMaxLineHalfWidth * 127));
         vertex.position += point.toLineCentre;
@@ -253,40 +285,19 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     return vertex;
 }
 
+// Bakes the light on the ground into a texture, because the ground is too large to have it in its vertices.
 void StaticGeometry::BakeGroundLightMap() {
     constexpr float kPixelSize = 0.3f;  // metres
     constexpr int kMaxSize = 1021;
+    constexpr int kNoPowerOfTwo =
+        2;  // with this bit; some drivers compile other shader variants for powers of two
     LightMap& map = groundLightMap_;
     map.area = {{region_.low.x, region_.low.z}, {region_.high.x, region_.high.z}};
-    // With the bit 2 the size is never a power of two. Some drivers have shader variants of their own for
-    // those.
-    map.size = glm::clamp(glm::ivec2(map.area.Size() / kPixelSize), glm::ivec2(1), glm::ivec2(kMaxSize)) | 2;
+    const glm::ivec2 exactSize(map.area.Size() / kPixelSize);
+    map.size = glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)) | kNoPowerOfTwo;
     const GroundPixels ground{map.area, map.size, groundHeight_.value_or(0)};
-    const glm::vec3 up(0, 1, 0), ambientLight = lighting_.AmbientLight(up);
-    const glm::vec3 sunlight = lighting_.Sunlight(up) * Lighting::kSunlightInShadow;
-
-    std::vector<glm::vec3> light(ground.Index(0, map.size.y), ambientLight + sunlight);
-    if (lighting_.ambientOcclusion) {
-        const std::vector<float> visibility = GroundVisibility(ground, occluders_);
-        for (std::size_t i = 0; i < light.size(); ++i) light[i] = ambientLight * visibility[i] + sunlight;
-    }
-    for (std::size_t i = 0; i < lighting_.pointLights.size(); ++i) {
-        Lighting single;
-        single.pointLights = {lighting_.pointLights[i]};
-        single.pointLightColours = {lighting_.pointLightColours[i]};
-        const glm::vec3 position(lighting_.pointLights[i]), range(lighting_.pointLights[i].w);
-        ground.ForEachInside({position - range, position + range}, [&](int x, int y) {
-            light[ground.Index(x, y)] += single.PointLightsAt(ground.WorldPosition(x, y), up);
-        });
-    }
-    // The pixels at the border also light all ground outside the map, so they get neither shade nor point
-    // lights.
-    for (int x = 0; x < map.size.x; ++x)
-        light[ground.Index(x, 0)] = light[ground.Index(x, map.size.y - 1)] = ambientLight + sunlight;
-    for (int y = 0; y < map.size.y; ++y)
-        light[ground.Index(0, y)] = light[ground.Index(map.size.x - 1, y)] = ambientLight + sunlight;
-
-    for (const glm::vec3& colour : light) map.pixels.push_back(PackChannels(colour / 2.0f, 10));
+    for (const glm::vec3& light : LightOnGround(ground, lighting_, occluders_))
+        map.pixels.push_back(PackChannels(light / 2.0f, 10));
     map.isEven = std::ranges::all_of(map.pixels, [&](std::uint32_t pixel) { return pixel == map.pixels[0]; });
 }
 

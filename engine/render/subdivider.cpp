@@ -23,6 +23,7 @@ std::vector<float> EdgeCuts(float length) {
 
 }  // namespace
 
+// Brings the vertices of the mesh into the world, and finds all point lights that reach the object.
 Subdivider::Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting,
                        const Aabb& region, bool isLowDetail)
     : region_(region), maxLightError_(isLowDetail ? 0.04f : 0.02f) {
@@ -79,6 +80,8 @@ void Subdivider::AddParts(const Triangle& triangle, int depth, std::vector<Trian
     AddParts({midpoint, to, opposite}, depth + 1, parts);
 }
 
+// Divides a large rectangle into a grid with narrow strips along its edges, where ambient occlusion changes
+// most.
 std::vector<Subdivider::Triangle> Subdivider::SeparateEdges(const Rectangle& rectangle) {
     const std::array<glm::vec3, 4> corners{points[rectangle[0]].position, points[rectangle[1]].position,
                                            points[rectangle[2]].position, points[rectangle[3]].position};

@@ -19,6 +19,7 @@ void Trail::OnDeactivated() {
     points_.clear();
 }
 
+// Adds the object's position to the trail, and removes points that are too old.
 void Trail::OnLateFrame() {
     constexpr float kPointDistance = 0.05f;  // metres
     const double now = World::current->clock.gameTime;
