@@ -1,4 +1,4 @@
-// Everybody of a class who is running, for those who go through all of them in each frame.
+// A list of all running components of one class, for code that goes through them in each frame.
 #pragma once
 
 #include <vector>
@@ -9,8 +9,8 @@ template <class T>
 class ActiveList {
 public:
     static const std::vector<T*>& All() { return all_; }
-    static void Add(T* who) { all_.push_back(who); }
-    static void Remove(T* who) { std::erase(all_, who); }
+    static void Add(T* component) { all_.push_back(component); }
+    static void Remove(T* component) { std::erase(all_, component); }
 
 private:
     static inline std::vector<T*> all_;

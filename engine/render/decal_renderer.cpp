@@ -15,91 +15,106 @@ REGISTER_COMPONENT(DecalRenderer)
 
 namespace {
 
-// What of it lies within this distance of the middle along one axis.
-void Cut(std::vector<glm::vec3>& surface, int axis, float half) {
+// Cuts off what lies farther than `limit` from 0 along an axis. The polygon has to be convex.
+void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
     for (const float side : {-1.0f, 1.0f}) {
-        std::vector<glm::vec3> left;
-        for (std::size_t i = 0; i < surface.size(); ++i) {
-            const glm::vec3 &from = surface[i], &to = surface[(i + 1) % surface.size()];
-            const float room = half - from[axis] * side, next = half - to[axis] * side;
-            if (room >= 0) left.push_back(from);
-            if ((room >= 0) != (next >= 0)) left.push_back(glm::mix(from, to, room / (room - next)));
+        std::vector<glm::vec3> clipped;
+        for (std::size_t i = 0; i < polygon.size(); ++i) {
+            const glm::vec3 &vertex = polygon[i], &next = polygon[(i + 1) % polygon.size()];
+            const float distanceInside = limit - vertex[axis] * side;  // negative outside
+            const float nextDistanceInside = limit - next[axis] * side;
+            const bool isInside = distanceInside >= 0, isNextInside = nextDistanceInside >= 0;
+            if (isInside) clipped.push_back(vertex);
+            if (isInside != isNextInside)
+                clipped.push_back(
+                    glm::mix(vertex, next, distanceInside / (distanceInside - nextDistanceInside)));
         }
-        surface = std::move(left);
+        polygon = std::move(clipped);
     }
+}
+
+bool Overlap(const Aabb& a, const Aabb& b) {
+    return glm::all(glm::lessThanEqual(a.low, b.high)) && glm::all(glm::lessThanEqual(b.low, a.high));
+}
+
+bool IsOpaque(const MeshRenderer& renderer) {
+    return !renderer.materials.empty() && renderer.materials[0] && renderer.materials[0]->colour.a >= 1;
 }
 
 }  // namespace
 
 void DecalRenderer::OnActivated() {
     Renderer::OnActivated();
-    since_ = World::current->clock.gameTime;
-    rotation_ = glm::mix(angle.x, angle.y, static_cast<float>(World::current->clock.frame * 37 % 101) / 100);
+    activationTime_ = World::current->clock.gameTime;
+    const float random = static_cast<float>(World::current->clock.frame * 37 % 101) / 100;
+    rotation_ = glm::mix(angle.x, angle.y, random);
     isProjected_ = false;
 }
 
 Aabb DecalRenderer::Bounds() const {
     const Pose& pose = Owner().Global();
-    const glm::vec3 reach(std::max(width, depth) * std::abs(pose.scale.x));
-    return {pose.position - reach, pose.position + reach};
+    const glm::vec3 halfSize(std::max(width, depth) * std::abs(pose.scale.x));
+    return {pose.position - halfSize, pose.position + halfSize};
 }
 
-void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& place,
-                                const glm::vec3& half) const {
-    constexpr float kFacing = 0.3f, kAbove = 0.004f;  // metres, so that it wins against what it lies on
+// Adds copies of those triangles of a mesh that lie in the decal's box and face it, cut off at its edges.
+void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decal,
+                                const glm::vec3& halfSize) const {
+    constexpr float kMinFacing = 0.3f;  // the cosine of the largest angle between decal and surface
+    constexpr float kOffset = 0.004f;   // metres above the surface, so that the decal isn't hidden by it
     const Pose& pose = renderer.Owner().Global();
     const Mesh& mesh = *renderer.mesh;
-    std::vector<glm::vec3> surface;
+    std::vector<glm::vec3> polygon;  // a triangle in the decal's space, and what is left of it
     for (std::size_t i = 0; i + 2 < mesh.triangles.size(); i += 3) {
-        const Mesh::Vertex& first = mesh.vertices[mesh.triangles[i]];
-        const glm::vec3 normal = Normalised(pose.rotation * (first.normal / pose.scale));
-        if (glm::dot(normal, place.Forward()) < kFacing) continue;
-        surface.clear();
+        const glm::vec3& meshNormal = mesh.vertices[mesh.triangles[i]].normal;
+        const glm::vec3 normal = Normalised(pose.rotation * (meshNormal / pose.scale));
+        if (glm::dot(normal, decal.Forward()) < kMinFacing) continue;
+        polygon.clear();
         for (std::size_t corner = i; corner < i + 3; ++corner)
-            surface.push_back(place.ToLocal(pose.FromLocal(mesh.vertices[mesh.triangles[corner]].position)));
-        for (int axis = 0; axis < 3 && !surface.empty(); ++axis) Cut(surface, axis, half[axis]);
-        const auto add = [&](const glm::vec3& at) {
-            corners_.push_back({place.FromLocal(at) + normal * kAbove,
-                                normal,
-                                {at.x / half.x / 2 + 0.5f, 0.5f - at.y / half.y / 2},
-                                0xffffffff});
+            polygon.push_back(decal.ToLocal(pose.FromLocal(mesh.vertices[mesh.triangles[corner]].position)));
+        for (int axis = 0; axis < 3 && !polygon.empty(); ++axis) ClipPolygon(polygon, axis, halfSize[axis]);
+
+        const auto addVertex = [&](std::size_t corner) {
+            const glm::vec3& position = polygon[std::min(corner, polygon.size() - 1)];
+            vertices_.push_back({decal.FromLocal(position) + normal * kOffset,
+                                 normal,
+                                 {position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2},
+                                 0xffffffff});
         };
-        for (std::size_t corner = 1; corner + 1 < surface.size(); corner += 2)  // four each
-            for (const std::size_t one : {std::size_t(0), corner, corner + 1, corner + 2})
-                add(surface[std::min(one, surface.size() - 1)]);
+        // The polygon becomes a fan of rectangles. If its last part is a triangle, a corner is repeated.
+        for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2)
+            addVertex(0), addVertex(corner), addVertex(corner + 1), addVertex(corner + 2);
     }
 }
 
-// Once, when it is first seen.
+// Projects the decal onto all opaque meshes around it. That is done only once, when the decal is first seen.
 void DecalRenderer::Project() const {
-    if (std::exchange(isProjected_, true)) return;
-    corners_.clear();
+    isProjected_ = true;
+    vertices_.clear();
     const Pose& pose = Owner().Global();
-    const Pose place{pose.position, pose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
-    const glm::vec3 half = glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(pose.scale), 1e-3f);
-    const Aabb box = Bounds();
+    const Pose decal{pose.position, pose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
+    const glm::vec3 halfSize = glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(pose.scale), 1e-3f);
+    const Aabb bounds = Bounds();
     LayerMask mask = layers.empty() ? kAllLayers : 0;
     for (const std::string& name : layers) mask |= World::current->layers.Mask({name});
     for (const MeshRenderer* renderer : ActiveList<MeshRenderer>::All()) {
-        const bool isSheer =
-            renderer->materials.empty() || !renderer->materials[0] || renderer->materials[0]->colour.a < 1;
-        if (!renderer->mesh || isSheer || !(mask >> renderer->Owner().layer & 1)) continue;
-        const Aabb other = renderer->Bounds();
-        if (glm::all(glm::lessThanEqual(other.low, box.high)) &&
-            glm::all(glm::lessThanEqual(box.low, other.high)))
-            ProjectOnto(*renderer, place, half);
+        const bool hasLayer = mask >> renderer->Owner().layer & 1;
+        if (!renderer->mesh || !hasLayer || !IsOpaque(*renderer)) continue;
+        if (Overlap(renderer->Bounds(), bounds)) ProjectOnto(*renderer, decal, halfSize);
     }
 }
 
-void DecalRenderer::AddDrawCalls(DrawList& scenery) const {
-    if (!scenery.view.Intersects(Bounds())) return;
-    Project();
-    const float left = life - static_cast<float>(World::current->clock.gameTime - since_);
-    Colour now = colour;
-    now.a *= Clamp01(left * 2);
-    if (corners_.empty() || now.a <= 0) return;
-    for (Mesh::Vertex& corner : corners_) corner.colour = PackColour(now);
-    scenery.Add(*this, corners_, Owner().Global().position);
+// Draws the projected triangles. They fade in the last half second.
+void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
+    if (!drawList.view.Intersects(Bounds())) return;
+    if (!isProjected_) Project();
+    const float secondsLeft = life - static_cast<float>(World::current->clock.gameTime - activationTime_);
+    Colour fadedColour = colour;
+    fadedColour.a *= Clamp01(secondsLeft * 2);
+    if (vertices_.empty() || fadedColour.a <= 0) return;
+    const std::uint32_t packedColour = PackColour(fadedColour);
+    for (Mesh::Vertex& vertex : vertices_) vertex.colour = packedColour;
+    drawList.Add(*this, vertices_, Owner().Global().position);
 }
 
 }  // namespace engine

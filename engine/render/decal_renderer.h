@@ -1,5 +1,6 @@
-// A decal: a picture that lies on whatever surfaces are there, round corners and on ribs, as paint does, like
-// a bullet's hole. It looks along the object's z, away from the surface, and moves on with nobody.
+// A decal, like a bullet hole, is a texture that is projected onto all surfaces around the object, also
+// around corners and over relief. The object's z axis points away from the surface. A decal stays where it
+// was projected, even if the surface moves.
 #pragma once
 
 #include "engine/render/renderer.h"
@@ -9,11 +10,12 @@ namespace engine {
 
 class DecalRenderer : public Renderer {
 public:
-    float width = 0.1f;               // metres, as `depth`; the object's scale multiplies both
-    float depth = 0.1f;               // surfaces lie so far before or behind it at most
-    float life = 3;                   // seconds since it was switched on; in the last of them it fades
-    glm::vec2 angle{0, 0};            // degrees; it gets one between these
-    std::vector<std::string> layers;  // whose surfaces it lies on; none is all
+    float width = 0.1f;     // metres; the object's scale multiplies `width` and `depth`
+    float depth = 0.1f;     // surfaces within this distance before or behind the object get the decal
+    float life = 3;         // seconds until the decal has disappeared; it fades in the last half second
+    glm::vec2 angle{0, 0};  // the range of the random rotation, in degrees
+    std::vector<std::string>
+        layers;  // surfaces on these layers get the decal; an empty list means all layers
     Colour colour{1, 1, 1, 1};
     HAS_FIELDS(DecalRenderer)
 
@@ -22,14 +24,14 @@ public:
 
 private:
     void OnActivated() override;
-    void AddDrawCalls(DrawList& scenery) const override;
+    void AddDrawCalls(DrawList& drawList) const override;
     void Project() const;
-    void ProjectOnto(const MeshRenderer& renderer, const Pose& place, const glm::vec3& half) const;
+    void ProjectOnto(const MeshRenderer& renderer, const Pose& decal, const glm::vec3& halfSize) const;
 
-    double since_ = 0;
-    float rotation_ = 0;
+    double activationTime_ = 0;  // game time
+    float rotation_ = 0;         // degrees
     mutable bool isProjected_ = false;
-    mutable std::vector<Mesh::Vertex> corners_;
+    mutable std::vector<Mesh::Vertex> vertices_;  // four for each rectangle
 };
 
 }  // namespace engine

@@ -17,75 +17,82 @@ namespace engine {
 
 namespace {
 
-constexpr float kShadowDepth = 150;  // metres before and behind the middle that cast and catch shadows
-
 const std::shared_ptr<Material>& DefaultMaterial() {
-    static const auto usual = std::make_shared<Material>();
-    return usual;
+    static const auto material = std::make_shared<Material>();
+    return material;
 }
 
-// None where a slot has been emptied: then nothing is drawn.
-const Material* MaterialOf(const Renderer& renderer, std::size_t index) {
+// Returns null if that slot of the renderer is empty. Then nothing is drawn.
+const Material* FindMaterial(const Renderer& renderer, std::size_t index) {
     if (renderer.materials.empty()) return DefaultMaterial().get();
     return renderer.materials[std::min(index, renderer.materials.size() - 1)].get();
 }
 
-float Number(const Material& material, const char* name) {
-    const auto found = material.numbers.empty() ? material.numbers.end() : material.numbers.find(name);
+// Returns 0 if the material has no such number.
+float FindNumber(const Material& material, const char* name) {
+    if (material.numbers.empty()) return 0;
+    const auto found = material.numbers.find(name);
     return found == material.numbers.end() ? 0 : found->second;
 }
 
-void SetStyle(const Material& material, DrawList::Instance& instance) {
+// Copies all from the material that an instance needs.
+void ApplyMaterial(const Material& material, DrawList::Instance& instance) {
+    using Instance = DrawList::Instance;
+    const std::string& shader = material.shader;
+    const bool isUnlit = shader == "unlit" || shader == "add" || shader == "outline";
     instance.colour = PackColour(material.colour);
-    instance.lit = material.shader == "shade" ? 2
-                                              : material.shader != "unlit" && material.shader != "add" &&
-                                                    material.shader != "outline";
-    instance.additive = material.shader == "add";
-    if (Number(material, "_HighlightedOn") <= 0) return;
+    instance.shading = shader == "shade" ? Instance::kShadowsOnly
+                       : isUnlit         ? Instance::kUnlit
+                                         : Instance::kLit;
+    instance.additive = shader == "add" ? 1 : 0;
+    if (FindNumber(material, "_HighlightedOn") <= 0) return;
     const auto colour = material.colours.find("_HighlightColor");
     instance.highlight =
         PackColour(colour == material.colours.end() ? Colour{1, 1, 1, 0.35f} : colour->second);
 }
 
-// A thing, and all that its shadow may fall on.
-Aabb WithShadow(Aabb box, const glm::vec3& sunWay) {
-    constexpr float kDeepest = 12, kLongest = 40;  // metres
-    const glm::vec3 way = -sunWay * std::min((box.Size().y + kDeepest) / std::max(sunWay.y, 0.1f), kLongest);
-    box.Include(box.low + way), box.Include(box.high + way);
+// The box of an object, extended by all that its shadow may fall on.
+Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
+    constexpr float kMaxDepth = 12;   // metres below the object where there may be ground
+    constexpr float kMaxLength = 40;  // metres
+    const float length = (box.Size().y + kMaxDepth) / std::max(directionToSun.y, 0.1f);
+    const glm::vec3 offset = -directionToSun * std::min(length, kMaxLength);
+    box.Include(box.low + offset);
+    box.Include(box.high + offset);
     return box;
 }
 
-// A little larger all around; turned inside out, only what lies behind the thing itself is seen of it.
-void GrowOutline(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) {
+// Scales a mesh up around its centre, so that each side moves outwards by `width` metres.
+void ExpandMesh(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) {
     const Aabb& box = mesh.Bounds();
-    const glm::vec3 middle = box.Centre(), half = glm::max(box.Size() / 2.0f, 1e-3f);
-    glm::vec3 times;
+    const glm::vec3 centre = box.Centre(), halfSize = glm::max(box.Size() / 2.0f, 1e-3f);
+    glm::vec3 factors;
     for (int axis = 0; axis < 3; ++axis) {
         const float scale = glm::length(glm::vec3(rows[0][axis], rows[1][axis], rows[2][axis]));
-        times[axis] = 1 + width / std::max(scale * half[axis], 1e-3f);
+        factors[axis] = 1 + width / std::max(scale * halfSize[axis], 1e-3f);
     }
     for (glm::vec4& row : rows) {
-        const glm::vec3 grown = glm::vec3(row) * times;
-        row = glm::vec4(grown, row.w + glm::dot(glm::vec3(row) - grown, middle));
+        const glm::vec3 expanded = glm::vec3(row) * factors;
+        row = glm::vec4(expanded, row.w + glm::dot(glm::vec3(row) - expanded, centre));
     }
 }
 
-std::uint32_t Times(std::uint32_t colour, std::uint32_t tint) {
-    std::uint32_t all = 0;
+std::uint32_t MultiplyColours(std::uint32_t a, std::uint32_t b) {
+    std::uint32_t product = 0;
     for (int shift = 0; shift < 32; shift += 8)
-        all |= ((colour >> shift & 255) * (tint >> shift & 255) + 127) / 255 << shift;
-    return all;
+        product |= ((a >> shift & 255) * (b >> shift & 255) + 127) / 255 << shift;
+    return product;
 }
 
-float Largest(const glm::vec3& colour) { return std::max({colour.r, colour.g, colour.b}); }
+float Brightness(const glm::vec3& colour) { return std::max({colour.r, colour.g, colour.b}); }
 
 }  // namespace
 
 std::uint32_t PackColour(const Colour& colour) {
-    const auto byte = [](float part) {
-        return static_cast<std::uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255 + 0.5f);
+    const auto toByte = [](float channel) {
+        return static_cast<std::uint32_t>(std::clamp(channel, 0.0f, 1.0f) * 255 + 0.5f);
     };
-    return byte(colour.r) | byte(colour.g) << 8 | byte(colour.b) << 16 | byte(colour.a) << 24;
+    return toByte(colour.r) | toByte(colour.g) << 8 | toByte(colour.b) << 16 | toByte(colour.a) << 24;
 }
 
 std::span<const std::uint32_t> DrawList::Drawable::Triangles() const {
@@ -94,79 +101,88 @@ std::span<const std::uint32_t> DrawList::Drawable::Triangles() const {
         .first(lod == 1 ? mesh->lowDetailTriangles.size() : mesh->farIndexCount);
 }
 
-// ---- what can be drawn in any order ----
+// ---- opaque objects and shadow casters ----
 
 std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
     return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 16 +
-           static_cast<std::size_t>(key.plain * 8 + key.mirrored * 4 + key.detail);
+           static_cast<std::size_t>(key.isMergeable * 8 + key.mirrored * 4 + key.lod);
 }
 
-void DrawList::DynamicBatch::Add(const Drawable& look, const Instance& instance) {
-    const bool plain =
-        !look.texture && instance.lit == 1 && instance.additive == 0 && instance.highlight == 0;
-    const Key key{look.mesh.get(), look.texture.get(), look.mirrored, look.lod, plain};
-    if (draws.empty() || key != last_) {
-        const auto [place, isNew] = places_.try_emplace(key, draws.size());
-        if (isNew) draws.push_back({look, 0, 0, {}, plain});
-        last_ = key;
-        lastPlace_ = place->second;
+// Adds a copy to the draw call of all that look the same. Most objects add several copies in a row, so the
+// last draw call is checked before the search.
+void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
+    const bool isMergeable = !drawable.texture && instance.shading == Instance::kLit &&
+                             instance.additive == 0 && instance.highlight == 0;
+    const Key key{drawable.mesh.get(), drawable.texture.get(), drawable.mirrored, drawable.lod, isMergeable};
+    if (draws.empty() || key != lastKey_) {
+        const auto [entry, isNew] = drawIndices_.try_emplace(key, draws.size());
+        if (isNew) draws.push_back({drawable, 0, 0, {}, isMergeable});
+        lastKey_ = key;
+        lastDrawIndex_ = entry->second;
     }
-    ++draws[lastPlace_].count;
-    waiting_.emplace_back(lastPlace_, instance);
+    ++draws[lastDrawIndex_].count;
+    pendingInstances_.emplace_back(lastDrawIndex_, instance);
 }
 
-// One look after the other: each gets its stretch of the list, then everybody goes to his place.
+// Merges the small meshes, and sorts the instances of all others, so that each draw call has its own range.
 void DrawList::DynamicBatch::Build() {
-    std::vector<Corners> small;
-    std::size_t first = 0;
+    std::vector<VertexRange> mergedVertices;  // for each draw call; empty if it isn't merged
+    std::size_t instanceCount = 0;
     for (DrawCall& draw : draws) {
-        small.push_back(CornersOf(draw));
-        draw.first = first;
-        const std::size_t count = std::exchange(draw.count, 0);
-        if (!small.back().count) first += count;
+        mergedVertices.push_back(VerticesToMerge(draw));
+        draw.first = instanceCount;
+        if (mergedVertices.back().count == 0) instanceCount += draw.count;
+        draw.count = 0;  // the next loop counts the instances again while it places them
     }
-    instances.resize(first);
-    for (const auto& [place, instance] : waiting_) {
-        DrawCall& draw = draws[place];
-        if (small[place].count)
-            Place(draw.drawable, small[place], instance);
+    instances.resize(instanceCount);
+    for (const auto& [drawIndex, instance] : pendingInstances_) {
+        DrawCall& draw = draws[drawIndex];
+        if (mergedVertices[drawIndex].count > 0)
+            Merge(draw.drawable, mergedVertices[drawIndex], instance);
         else
             instances[draw.first + draw.count++] = instance;
     }
     std::erase_if(draws, [](const DrawCall& draw) { return draw.count == 0; });
 }
 
-DrawList::DynamicBatch::Corners DrawList::DynamicBatch::CornersOf(const DrawCall& draw) const {
-    constexpr std::size_t kMost = 1500;  // of all copies
-    if (!draw.plain) return {};
+// The vertices that the triangles of a draw call use, if all its copies are small enough together to be
+// merged. Otherwise the range is empty.
+DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::VerticesToMerge(const DrawCall& draw) {
+    constexpr std::size_t kMaxMerged = 1500;  // vertices, and triangles, of all copies
+    if (!draw.isMergeable) return {};
     const auto triangles = draw.drawable.Triangles();
-    if (triangles.empty() || triangles.size() / 3 * draw.count > kMost) return {};
-    const auto [low, high] = std::ranges::minmax(triangles);
-    const std::uint32_t count = high - low + 1;
-    return count * draw.count > kMost ? Corners() : Corners{low, count};
+    if (triangles.empty() || triangles.size() / 3 * draw.count > kMaxMerged) return {};
+    const auto [first, last] = std::ranges::minmax(triangles);
+    const std::uint32_t vertexCount = last - first + 1;
+    if (vertexCount * draw.count > kMaxMerged) return {};
+    return {first, vertexCount};
 }
 
-void DrawList::DynamicBatch::Place(const Drawable& look, const Corners& from, const Instance& instance) {
+// Appends a copy of a mesh to the merged one, transformed into the world.
+void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& range,
+                                   const Instance& instance) {
     const auto& [rowX, rowY, rowZ] = instance.rows;
     const glm::vec3 x(rowX), y(rowY), z(rowZ);
-    // A thing may be squeezed, so its normals are not just turned.
-    const glm::vec3 scale = 1.0f / glm::max(x * x + y * y + z * z, 1e-9f);
-    const glm::vec3 normalX = x * scale, normalY = y * scale, normalZ = z * scale;
-    const auto first = static_cast<std::uint32_t>(vertices.size());
-    vertices.resize(first + from.count);
-    for (std::uint32_t i = 0; i < from.count; ++i) {
-        const Mesh::Vertex& own = look.mesh->vertices[from.first + i];
-        Mesh::Vertex& placed = vertices[first + i];
-        const glm::vec3 &place = own.position, &normal = own.normal;
-        placed.position = {glm::dot(x, place) + rowX.w, glm::dot(y, place) + rowY.w,
-                           glm::dot(z, place) + rowZ.w};
-        placed.normal = {glm::dot(normalX, normal), glm::dot(normalY, normal), glm::dot(normalZ, normal)};
-        placed.colour = instance.colour == ~0u ? own.colour : Times(own.colour, instance.colour);
+    // With an uneven scale, normals need another matrix than positions.
+    const glm::vec3 normalScale = 1.0f / glm::max(x * x + y * y + z * z, 1e-9f);
+    const glm::vec3 normalX = x * normalScale, normalY = y * normalScale, normalZ = z * normalScale;
+    const auto firstMerged = static_cast<std::uint32_t>(vertices.size());
+    vertices.resize(firstMerged + range.count);
+    for (std::uint32_t i = 0; i < range.count; ++i) {
+        const Mesh::Vertex& source = drawable.mesh->vertices[range.first + i];
+        Mesh::Vertex& merged = vertices[firstMerged + i];
+        const glm::vec3 &position = source.position, &normal = source.normal;
+        merged.position = {glm::dot(x, position) + rowX.w, glm::dot(y, position) + rowY.w,
+                           glm::dot(z, position) + rowZ.w};
+        merged.normal = {glm::dot(normalX, normal), glm::dot(normalY, normal), glm::dot(normalZ, normal)};
+        merged.colour =
+            instance.colour == ~0u ? source.colour : MultiplyColours(source.colour, instance.colour);
     }
-    const auto all = look.Triangles();
-    for (std::size_t i = 0; i < all.size(); i += 3)
-        for (const std::size_t corner : {i, look.mirrored ? i + 2 : i + 1, look.mirrored ? i + 1 : i + 2})
-            triangles.push_back(all[corner] - from.first + first);
+    const auto indices = drawable.Triangles();
+    const std::size_t second = drawable.mirrored ? 2 : 1, third = drawable.mirrored ? 1 : 2;
+    for (std::size_t i = 0; i < indices.size(); i += 3)
+        for (const std::size_t corner : {i, i + second, i + third})
+            triangles.push_back(indices[corner] - range.first + firstMerged);
 }
 
 void DrawList::DynamicBatch::Clear() {
@@ -174,51 +190,72 @@ void DrawList::DynamicBatch::Clear() {
     instances.clear();
     vertices.clear();
     triangles.clear();
-    places_.clear();
-    waiting_.clear();
+    drawIndices_.clear();
+    pendingInstances_.clear();
 }
 
-// ---- gathering ----
+// ---- collecting what a camera sees ----
 
+// Asks all renderers on visible layers for what they show, and sorts that into draw calls. A camera for the
+// player's own hands and weapon keeps the light and the shadow map of the world that was drawn before.
 void DrawList::Collect(const Camera& from) {
-    const long frame = World::current->clock.frame;
-    const std::uint32_t layers = from.LayerBits();
-    camera = &from;
-    const Pose& pose = from.Owner().Global();
-    view = from.ViewFrustum();
-    eye = pose.position;
-    right = pose.rotation * glm::vec3(1, 0, 0);
-    up = pose.rotation * glm::vec3(0, 1, 0);
-    forward = pose.Forward();
-    constexpr float kUsualView = 60;  // degrees from top to bottom
-    lens_ = std::min(from.TanHalfFieldOfView() / std::tan(glm::radians(kUsualView) / 2), 1.0f);
-    opaque.Clear(), shadowCasters.Clear();
-    transparent.clear(), transparentInstances.clear(), transparentVertices.clear(), shadowAreas.clear();
-    waiting_.clear(), waitingInstances_.clear();
-    lastShading_ = nullptr;
+    Clear();
+    SetCamera(from);
     lighting = Lighting::Current();
     const auto& skies = ActiveList<Sky>::All();
     sky = skies.empty() ? nullptr : skies.back();
 
+    const long frame = World::current->clock.frame;
+    const LayerMask visibleLayers = from.LayerBits();
     staticBatch.Update(frame, lighting);
-    isFirstPerson = from.clear == Camera::Clear::Depth && worldFrame_ == frame && !staticBatch.Empty();
+    isFirstPerson = from.clear == Camera::Clear::Depth && lastWorldFrame_ == frame && !staticBatch.Empty();
     if (!isFirstPerson) {
-        const glm::vec2 size = Screen::Instance().size;
-        staticBatch.FindVisible(view, eye, layers, size.y * Quality::Instance().ResolutionScale(size),
-                                staticTriangles);
-        viewerPose = {eye, pose.rotation, {1, 1, 1}};
-        worldFrame_ = from.clear == Camera::Clear::Everything ? frame : -1;
+        const glm::vec2 screenSize = Screen::Instance().size;
+        const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
+        staticBatch.FindVisible(view, eye, visibleLayers, imageHeight, staticTriangles);
+        viewerPose = {eye, from.Owner().Global().rotation, {1, 1, 1}};
+        lastWorldFrame_ = from.clear == Camera::Clear::Everything ? frame : -1;
         FitShadowFrustum();
-        FindFlashes(layers);
+        FindFlashes(visibleLayers);
     }
     for (const Renderer* renderer : ActiveList<Renderer>::All())
-        if (layers >> renderer->Owner().layer & 1) renderer->AddDrawCalls(*this);
-    opaque.Build(), shadowCasters.Build();
-    CullHiddenSmoke();
+        if (visibleLayers >> renderer->Owner().layer & 1) renderer->AddDrawCalls(*this);
+    opaque.Build();
+    shadowCasters.Build();
+    RemoveHiddenSmoke();
     SortTransparent();
 }
 
+void DrawList::Clear() {
+    opaque.Clear();
+    shadowCasters.Clear();
+    shadowAreas.clear();
+    lastShadowCaster_ = nullptr;
+    transparent.clear();
+    transparentInstances.clear();
+    transparentVertices.clear();
+    pendingDraws_.clear();
+    pendingInstances_.clear();
+}
+
+void DrawList::SetCamera(const Camera& from) {
+    constexpr float kDefaultFieldOfView = 60;  // degrees
+    camera = &from;
+    view = from.ViewFrustum();
+    const Pose& pose = from.Owner().Global();
+    eye = pose.position;
+    right = pose.rotation * glm::vec3(1, 0, 0);
+    up = pose.rotation * glm::vec3(0, 1, 0);
+    forward = pose.Forward();
+    const float defaultTangent = std::tan(glm::radians(kDefaultFieldOfView) / 2);
+    zoomDistanceFactor_ = std::min(from.TanHalfFieldOfView() / defaultTangent, 1.0f);
+}
+
+// Sets the area for which the shadow map is drawn. Without a static batch that is a square in front of the
+// camera.
 void DrawList::FitShadowFrustum() {
+    constexpr float kHalfDepth =
+        150;  // metres before and behind the square's centre that cast and get shadows
     const Light* const sun = lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return;
     if (!staticBatch.Empty()) {
@@ -226,238 +263,339 @@ void DrawList::FitShadowFrustum() {
         shadowAreaSize = staticBatch.ShadowAreaSize();
         return;
     }
-    // What lies before the camera, seen from the sun. It moves by whole pixels, or edges would crawl.
-    const float reach = std::min(sun->shadowDistance, camera->farthest);
-    const glm::quat turned = sun->Owner().Global().rotation;
-    const float width = reach * 1.1f, half = width / 2;
-    shadowAreaSize = glm::vec2(width);
-    const float pixel = width / static_cast<float>(Quality::Instance().shadowMapSize);
-    glm::vec3 middle = glm::inverse(turned) * (eye + forward * reach * 0.45f);
-    middle = glm::vec3(glm::round(glm::vec2(middle) / pixel) * pixel, middle.z);
-    const glm::mat4 stands = Pose{turned * middle, turned, {1, 1, 1}}.Matrix();
-    shadowFrustum = Frustum(glm::orthoLH_NO(-half, half, -half, half, -kShadowDepth, kShadowDepth) *
-                            glm::inverse(stands));
+    const float distance = std::min(sun->shadowDistance, camera->farthest);
+    const float size = distance * 1.1f, halfSize = size / 2;
+    shadowAreaSize = glm::vec2(size);
+    const glm::quat sunRotation = sun->Owner().Global().rotation;
+    glm::vec3 centre = glm::inverse(sunRotation) * (eye + forward * distance * 0.45f);  // as the sun sees it
+    // The area moves by whole pixels of the shadow map. Otherwise the edges of shadows would flicker.
+    const float pixelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
+    centre = glm::vec3(glm::round(glm::vec2(centre) / pixelSize) * pixelSize, centre.z);
+    const glm::mat4 sunToWorld = Pose{sunRotation * centre, sunRotation, {1, 1, 1}}.Matrix();
+    const glm::mat4 projection =
+        glm::orthoLH_NO(-halfSize, halfSize, -halfSize, halfSize, -kHalfDepth, kHalfDepth);
+    shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
 }
 
-void DrawList::FindFlashes(std::uint32_t layers) {
-    constexpr float kArm = 2;  // metres
+// Finds the flashes that light something in view.
+void DrawList::FindFlashes(LayerMask visibleLayers) {
+    constexpr float kOwnFlashDistance = 2;  // metres
     flashes.clear();
     if (!Quality::Instance().flashes) return;
     for (const Light* light : ActiveList<Light>::All()) {
         const float strength = light->kind == Light::Kind::Flash ? light->Strength() : 0;
         if (strength <= 0) continue;
-        const bool isHere = layers >> light->Owner().layer & 1;
-        const glm::vec3 place = isHere ? light->Owner().Global().position : eye + forward * kArm;
-        if (view.Intersects({place - light->range, place + light->range}))
-            flashes.push_back({place, glm::vec3(light->colour.r, light->colour.g, light->colour.b) * strength,
-                               light->range});
+        // Flashes on hidden layers belong to the player's own weapon, which is before the camera.
+        const bool isLayerVisible = visibleLayers >> light->Owner().layer & 1;
+        const glm::vec3 position =
+            isLayerVisible ? light->Owner().Global().position : eye + forward * kOwnFlashDistance;
+        if (!view.Intersects({position - light->range, position + light->range})) continue;
+        const glm::vec3 colour(light->colour.r, light->colour.g, light->colour.b);
+        flashes.push_back({position, colour * strength, light->range});
     }
-    // Those that burn beside one another share the light of the brightest: many shots at once blind nobody.
-    const std::vector<Flash> alone = flashes;
+    DimOverlappingFlashes();
+}
+
+// Flashes close to each other together get as bright as the brightest of them, so that many shots at once
+// don't blind the player.
+void DrawList::DimOverlappingFlashes() {
+    const std::vector<Flash> undimmed = flashes;
     for (Flash& flash : flashes) {
-        float all = 0, most = 0;
-        for (const Flash& other : alone) {
-            const float apart = glm::distance(flash.place, other.place) / std::max(flash.range, other.range);
-            const float light = Largest(other.colour) * std::max(1 - apart, 0.0f);
-            all += light, most = std::max(most, light);
+        float sum = 0, brightest = 0;
+        for (const Flash& other : undimmed) {
+            const float distance =
+                glm::distance(flash.position, other.position) / std::max(flash.range, other.range);
+            const float brightness = Brightness(other.colour) * std::max(1 - distance, 0.0f);
+            sum += brightness;
+            brightest = std::max(brightest, brightness);
         }
-        if (all > 0) flash.colour *= most / all;
+        if (sum > 0) flash.colour *= brightest / sum;
     }
 }
 
-// One part of the sun's picture for each renderer.
-void DrawList::AddShadowArea(const Renderer& from, const Aabb& box) {
-    if (std::exchange(lastShading_, &from) != &from) shadowAreas.push_back({{1, 1}, {0, 0}});
-    const Rect own = shadowFrustum.ProjectedRect(box);
-    Rect& part = shadowAreas.back();
-    part = {glm::min(part.low, own.low), glm::max(part.high, own.high)};
+// ---- meshes ----
+
+bool DrawList::IsVisible(const Renderer& renderer, const Aabb& box) const {
+    if (renderer.shadows == Renderer::Shadows::Only || !view.Intersects(box)) return false;
+    return isFirstPerson || staticBatch.Empty() || !staticBatch.IsOccluded(box);
 }
 
-void DrawList::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const CachedTransform& placement,
-                   std::size_t material) {
-    const Aabb& box = placement.box;
+bool DrawList::CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const {
     const Light* const sun = lighting.sunLight;
-    const bool seen = from.shadows != Renderer::Shadows::Only && view.Intersects(box) &&
-                      (isFirstPerson || staticBatch.Empty() || !staticBatch.IsOccluded(box));
-    const bool casts = !isFirstPerson && from.shadows != Renderer::Shadows::Off && sun &&
-                       sun->shadows != Light::Shadows::None && shadowFrustum.Intersects(box) &&
-                       view.Intersects(WithShadow(box, lighting.directionToSun));
-    if (!seen && !casts) return;
-    const Material* const surface = MaterialOf(from, material);
-    if (!surface) return;
-    Instance instance;
-    instance.rows = placement.rows;
-    SetStyle(*surface, instance);
-    const bool isSheer = surface->colour.a < 1 || instance.additive > 0;
-    if (surface->shader == "outline") {
-        if (!seen) return;
-        const float least = glm::distance(box.Centre(), eye) * 0.004f;  // it is seen from afar, too
-        instance.highlight = instance.colour;  // hides the colours that the thing has itself
-        GrowOutline(*mesh, std::max(Number(*surface, "_OutlineWidth"), least), instance.rows);
-        return opaque.Add({mesh, nullptr, !placement.mirrored}, instance);
-    }
-    const auto figure =
-        isSheer && instance.additive <= 0 ? from.Owner().FindInAncestors<SkinnedRenderer>() : nullptr;
-    if (casts && surface->colour.a > 0 && (!isSheer || figure)) {
-        // No shadow is paler than others: that of a figure that fades sinks into the ground.
-        const float sunk = figure ? (1 - surface->colour.a) * figure->Bounds().Size().y : 0;
-        Instance caster = instance;
-        caster.rows[1].w -= sunk;
-        shadowCasters.Add({mesh, nullptr, placement.mirrored, staticBatch.Empty() ? 0 : 2}, caster);
-        AddShadowArea(from, {box.low - glm::vec3(0, sunk, 0), box.high - glm::vec3(0, sunk, 0)});
-    }
-    if (!seen || surface->colour.a <= 0) return;
-    const int detail =
-        isFirstPerson ? 0 : Quality::Instance().LodAt(glm::distance(box.Centre(), eye) * lens_ * 2);
-    const Drawable look{mesh, surface->texture, placement.mirrored, detail};
-    if (!isSheer) return opaque.Add(look, instance);
-    // Of a figure with all that it wears and holds only the nearest shows: depths come before colours.
-    const float distance = glm::dot((figure ? figure->Bounds() : box).Centre() - eye, forward);
-    const auto wait = [&](bool unseen) {
-        const DrawCall draw{look, waitingInstances_.size(), 1, 0, false, unseen};
-        waiting_.push_back({&from, surface->queue, distance, waiting_.size(), draw});
-        waitingInstances_.push_back(instance);
-    };
-    if (figure) wait(true);
-    wait(false);
+    if (isFirstPerson || !sun || sun->shadows == Light::Shadows::None) return false;
+    return renderer.shadows != Renderer::Shadows::Off && shadowFrustum.Intersects(box) &&
+           view.Intersects(IncludeShadow(box, lighting.directionToSun));
 }
 
-void DrawList::Add(const Renderer& from, std::span<const Mesh::Vertex> rectangles, const glm::vec3& middle,
-                   const std::shared_ptr<Texture>& texture, float soft) {
-    const Material* const surface = MaterialOf(from, 0);
-    if (!surface || rectangles.empty()) return;
-    Instance style;
-    SetStyle(*surface, style);
-    if (from.materials.empty()) style.lit = 0;
-    style.softDistance = soft;
-    const Drawable look{nullptr, texture ? texture : surface->texture};
-    waiting_.push_back({&from,
-                        surface->queue,
-                        glm::dot(middle - eye, forward),
-                        waiting_.size(),
-                        {look, transparentVertices.size(), rectangles.size(), waitingInstances_.size()}});
-    waitingInstances_.push_back(style);
+// Adds a mesh to the opaque or the transparent objects, to the shadow casters, or to none if it has no effect
+// on the image.
+void DrawList::Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
+                   const CachedTransform& transform, std::size_t materialIndex) {
+    const Aabb& box = transform.box;
+    const bool isVisible = IsVisible(renderer, box), castsShadow = CastsVisibleShadow(renderer, box);
+    if (!isVisible && !castsShadow) return;
+    const Material* const material = FindMaterial(renderer, materialIndex);
+    if (!material) return;
+    Instance instance;
+    instance.rows = transform.rows;
+    ApplyMaterial(*material, instance);
+    if (material->shader == "outline") {
+        if (isVisible) AddOutline(mesh, transform, *material, instance);
+        return;
+    }
+    const float opacity = material->colour.a;
+    if (opacity <= 0) return;
+
+    // While a character fades in or out, it is transparent with all that it wears and holds.
+    const bool isTransparent = opacity < 1 || instance.additive > 0;
+    const auto fadingCharacter = isTransparent && instance.additive <= 0
+                                     ? renderer.Owner().FindInAncestors<SkinnedRenderer>()
+                                     : nullptr;
+    if (castsShadow && (!isTransparent || fadingCharacter)) {
+        // All shadows are equally dark, so that of a fading character sinks into the ground instead.
+        const float sinkDepth = fadingCharacter ? (1 - opacity) * fadingCharacter->Bounds().Size().y : 0;
+        AddShadowCaster(renderer, mesh, transform, instance, sinkDepth);
+    }
+    if (!isVisible) return;
+    const float lodDistance = glm::distance(box.Centre(), eye) * zoomDistanceFactor_ * 2;
+    const int lod = isFirstPerson ? 0 : Quality::Instance().LodAt(lodDistance);
+    const Drawable drawable{mesh, material->texture, transform.mirrored, lod};
+    if (!isTransparent) return opaque.Add(drawable, instance);
+
+    if (!fadingCharacter) return AddTransparentMesh(renderer, *material, drawable, instance, box, false);
+    // The depth of the whole character is drawn before its colours. So only its outside is seen, and not what
+    // is inside or behind it, like the weapon on its back.
+    const Aabb characterBox = fadingCharacter->Bounds();
+    AddTransparentMesh(renderer, *material, drawable, instance, characterBox, true);
+    AddTransparentMesh(renderer, *material, drawable, instance, characterBox, false);
+}
+
+// Transparent meshes are sorted by the distance of `box`.
+void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& material,
+                                  const Drawable& drawable, const Instance& instance, const Aabb& box,
+                                  bool depthOnly) {
+    const DrawCall draw{drawable, pendingInstances_.size(), 1, 0, false, depthOnly};
+    const float distance = glm::dot(box.Centre() - eye, forward);
+    pendingDraws_.push_back({&renderer, material.queue, distance, pendingDraws_.size(), draw});
+    pendingInstances_.push_back(instance);
+}
+
+// An outline is a larger copy of the mesh that is turned inside out. So it doesn't hide the mesh itself.
+void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
+                          const Material& material, Instance instance) {
+    const float minWidth = glm::distance(transform.box.Centre(), eye) * 0.004f;  // to be visible from afar
+    ExpandMesh(*mesh, std::max(FindNumber(material, "_OutlineWidth"), minWidth), instance.rows);
+    instance.highlight = instance.colour;  // covers the colours of the mesh's vertices
+    opaque.Add({mesh, nullptr, !transform.mirrored}, instance);
+}
+
+// `sinkDepth` moves the shadow caster down, in metres.
+void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
+                               const CachedTransform& transform, Instance instance, float sinkDepth) {
+    const int lod = staticBatch.Empty() ? 0 : 2;
+    instance.rows[1].w -= sinkDepth;
+    shadowCasters.Add({mesh, nullptr, transform.mirrored, lod}, instance);
+    const glm::vec3 offset(0, sinkDepth, 0);
+    AddShadowArea(renderer, {transform.box.low - offset, transform.box.high - offset});
+}
+
+// The meshes of one renderer have one common area.
+void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
+    const Rect meshArea = shadowFrustum.ProjectedRect(box);
+    if (lastShadowCaster_ == &renderer) {
+        Rect& area = shadowAreas.back();
+        area = {glm::min(area.low, meshArea.low), glm::max(area.high, meshArea.high)};
+    } else {
+        shadowAreas.push_back(meshArea);
+        lastShadowCaster_ = &renderer;
+    }
+}
+
+// ---- transparent rectangles: particles, trails, decals, sprites ----
+
+// Adds the rectangles of one renderer as a draw call, which is sorted later.
+void DrawList::Add(const Renderer& renderer, std::span<const Mesh::Vertex> rectangles,
+                   const glm::vec3& centre, const std::shared_ptr<Texture>& texture, float softDistance) {
+    const Material* const material = FindMaterial(renderer, 0);
+    if (!material || rectangles.empty()) return;
+    Instance instance;
+    ApplyMaterial(*material, instance);
+    if (renderer.materials.empty()) instance.shading = Instance::kUnlit;
+    instance.softDistance = softDistance;
+    const DrawCall draw{.drawable = {nullptr, texture ? texture : material->texture},
+                        .first = transparentVertices.size(),
+                        .count = rectangles.size(),
+                        .instance = pendingInstances_.size()};
+    const float distance = glm::dot(centre - eye, forward);
+    pendingDraws_.push_back({&renderer, material->queue, distance, pendingDraws_.size(), draw});
+    pendingInstances_.push_back(instance);
     transparentVertices.insert(transparentVertices.end(), rectangles.begin(), rectangles.end());
 }
 
-// How opaque a puff is at least, in rings from its middle to its edge.
-const DrawList::Rings& DrawList::RingsOf(const std::shared_ptr<const Texture>& puff) {
-    static constexpr Rings kWhole{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
-    if (!puff) return kWhole;
-    if (std::exchange(lastPuff_, puff) == puff) return rings_;
-    rings_ = kWhole;
-    const glm::ivec2 size = puff->Size();
-    for (int y = 0; y < size.y; ++y)
-        for (int x = 0; x < size.x; ++x) {
-            const float away = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
-            const auto ring = static_cast<std::size_t>(away * rings_.size());
-            const int alpha = (y * size.x + x + 1) * puff->PixelBytes() - 1;
-            if (ring < rings_.size())
-                rings_[ring] =
-                    std::min(rings_[ring], puff->Pixels()[static_cast<std::size_t>(alpha)] / 255.0f);
-        }
-    return rings_;
+// For hidden smoke the screen is divided into a grid of cells.
+namespace {
+constexpr int kGridWidth = 32, kGridHeight = 18;
+constexpr float kDiagonal = 1.42f;  // the diagonal of a square whose sides are 1
+}  // namespace
+
+struct DrawList::SmokeParticle {
+    float distance;
+    glm::vec2 centre, halfSize;  // in cells
+    std::size_t firstVertex;
+    RadialOpacity minOpacity;
+};
+
+// Removes smoke particles that are hidden by nearer ones. In thick smoke there are hundreds of them, and each
+// one close to the camera takes as long to draw as the whole world behind it.
+void DrawList::RemoveHiddenSmoke() {
+    std::vector<SmokeParticle> smoke = CollectSmoke();
+    if (smoke.empty()) return;
+    std::ranges::sort(smoke, {}, &SmokeParticle::distance);
+    const std::vector<bool> isHidden = FindHiddenSmoke(smoke);  // by the particle's first vertex
+    for (PendingDraw& pending : pendingDraws_) {
+        DrawCall& draw = pending.draw;
+        if (draw.drawable.mesh) continue;
+        const auto begin = transparentVertices.begin() + static_cast<std::ptrdiff_t>(draw.first);
+        auto end = begin;
+        for (std::size_t i = 0; i < draw.count; i += 4)
+            if (!isHidden[draw.first + i]) end = std::copy_n(begin + static_cast<std::ptrdiff_t>(i), 4, end);
+        draw.count = static_cast<std::size_t>(end - begin);
+    }
 }
 
-// Each puff of smoke before one's eyes costs as much as all of the world behind it, and in thick smoke there
-// are hundreds: those that nearer ones hide are left out.
-void DrawList::CullHiddenSmoke() {
-    constexpr int kWide = 32, kHigh = 18;
-    constexpr float kHidden = 0.01f, kCorner = 1.42f;
-    struct Puff {
-        float away;
-        glm::vec2 middle, half;  // in cells of the picture
-        std::size_t first;       // of its corners
-        Rings rings;
-    };
-    std::vector<Puff> puffs;
-    const glm::mat4 rows = glm::transpose(view.ToClip());
-    const glm::vec2 cells(kWide, kHigh),
-        lens(glm::length(glm::vec3(rows[0])), glm::length(glm::vec3(rows[1])));
-    for (const PendingDraw& one : waiting_) {
-        const auto& [look, first, count, instance, plain, unseen] = one.draw;
-        if (look.mesh || waitingInstances_[instance].softDistance <= 0 ||
-            waitingInstances_[instance].additive > 0)
-            continue;
-        for (std::size_t corner = first; corner < first + count; corner += 4) {
-            const glm::vec3 &low = transparentVertices[corner].position,
-                            &high = transparentVertices[corner + 2].position;
-            const glm::vec4 at = view.ToClip() * glm::vec4((low + high) / 2.0f, 1);
-            if (at.w <= camera->nearest) continue;
-            const float half = glm::distance(low, high) / 2 / kCorner;
-            Rings rings = RingsOf(look.texture);
-            for (float& ring : rings)
-                ring *= static_cast<float>(transparentVertices[corner].colour >> 24) / 255;
-            puffs.push_back({at.w, (glm::vec2(at) / at.w + 1.0f) / 2.0f * cells,
-                             lens * half / at.w / 2.0f * cells, corner, rings});
+// Finds all smoke particles among the transparent rectangles, and where they are on the screen.
+std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
+    std::vector<SmokeParticle> smoke;
+    const glm::vec2 gridSize(kGridWidth, kGridHeight);
+    const glm::mat4 clipRows = glm::transpose(view.ToClip());
+    const glm::vec2 projectionScale(glm::length(glm::vec3(clipRows[0])), glm::length(glm::vec3(clipRows[1])));
+    for (const PendingDraw& pending : pendingDraws_) {
+        const DrawCall& draw = pending.draw;
+        if (draw.drawable.mesh) continue;
+        const Instance& instance = pendingInstances_[draw.instance];
+        if (instance.softDistance <= 0 || instance.additive > 0) continue;  // no smoke
+        for (std::size_t first = draw.first; first < draw.first + draw.count; first += 4) {
+            const Mesh::Vertex &corner = transparentVertices[first],
+                               &opposite = transparentVertices[first + 2];
+            const glm::vec3 centre = (corner.position + opposite.position) / 2.0f;
+            const glm::vec4 clipPosition = view.ToClip() * glm::vec4(centre, 1);
+            const float distance = clipPosition.w;
+            if (distance <= camera->nearest) continue;
+            const float halfSize = glm::distance(corner.position, opposite.position) / 2 / kDiagonal;
+            RadialOpacity minOpacity = MinOpacityByRadius(draw.drawable.texture);
+            for (float& opacity : minOpacity) opacity *= static_cast<float>(corner.colour >> 24) / 255;
+            smoke.push_back({distance, (glm::vec2(clipPosition) / distance + 1.0f) / 2.0f * gridSize,
+                             projectionScale * halfSize / distance / 2.0f * gridSize, first, minOpacity});
         }
     }
-    if (puffs.empty()) return;
-    std::ranges::sort(puffs, {}, &Puff::away);
+    return smoke;
+}
 
-    std::array<float, kWide * kHigh> open;  // how much of what is behind still shows
-    open.fill(1);
-    std::vector<bool> hidden(transparentVertices.size());
-    for (const Puff& puff : puffs) {
-        const auto cell = [&](const glm::vec2& place) {
-            return glm::ivec2(glm::clamp(place, glm::vec2(0), cells));
-        };
-        const glm::ivec2 low = cell(puff.middle - puff.half * kCorner),
-                         high = cell(puff.middle + puff.half * kCorner + 1.0f);
-        bool isSeen = false;
+// Draws the particles roughly, the nearest first, and finds those that are hidden in each cell that they
+// touch. The result is true at the indices of their first vertices.
+std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const {
+    constexpr float kMinVisibility = 0.01f;
+    const glm::vec2 gridSize(kGridWidth, kGridHeight);
+    const auto toCell = [&](const glm::vec2& position) {
+        return glm::ivec2(glm::clamp(position, glm::vec2(0), gridSize));
+    };
+    std::array<float, kGridWidth * kGridHeight> visibility;  // how much of what is behind still shows
+    visibility.fill(1);
+    std::vector<bool> isHidden(transparentVertices.size());
+    for (const SmokeParticle& particle : nearestFirst) {
+        const glm::vec2 halfDiagonal = particle.halfSize * kDiagonal;  // particles can be rotated
+        const glm::ivec2 low = toCell(particle.centre - halfDiagonal);
+        const glm::ivec2 high = toCell(particle.centre + halfDiagonal + 1.0f);
+        bool isVisible = false;
         for (int y = low.y; y < high.y; ++y)
             for (int x = low.x; x < high.x; ++x) {
-                float& behind = open[static_cast<std::size_t>(y * kWide + x)];
-                isSeen = isSeen || behind > kHidden;
-                const glm::vec2 farthest = glm::abs(glm::vec2(x, y) + 0.5f - puff.middle) + 0.5f;
-                const auto ring =
-                    static_cast<std::size_t>(glm::length(farthest / puff.half) * puff.rings.size());
-                if (ring < puff.rings.size()) behind *= 1 - puff.rings[ring];
+                float& cellVisibility = visibility[static_cast<std::size_t>(y * kGridWidth + x)];
+                isVisible = isVisible || cellVisibility > kMinVisibility;
+                // The cell's corner that is farthest from the particle's centre, where the smoke is thinnest.
+                const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - particle.centre) + 0.5f;
+                const float radius = glm::length(farthestCorner / particle.halfSize);
+                const auto ring = static_cast<std::size_t>(radius * particle.minOpacity.size());
+                if (ring < particle.minOpacity.size()) cellVisibility *= 1 - particle.minOpacity[ring];
             }
-        hidden[puff.first] = !isSeen;
+        isHidden[particle.firstVertex] = !isVisible;
     }
-    for (PendingDraw& one : waiting_) {
-        if (one.draw.drawable.mesh) continue;
-        const auto from = transparentVertices.begin() + static_cast<std::ptrdiff_t>(one.draw.first);
-        auto to = from;
-        for (std::size_t i = 0; i < one.draw.count; i += 4)
-            if (!hidden[one.draw.first + i]) to = std::copy_n(from + static_cast<std::ptrdiff_t>(i), 4, to);
-        one.draw.count = static_cast<std::size_t>(to - from);
+    return isHidden;
+}
+
+// The lowest opacity of a smoke texture in each of ten rings from its centre to its edge. The last result is
+// kept, because most particles have the same texture.
+const DrawList::RadialOpacity& DrawList::MinOpacityByRadius(const std::shared_ptr<const Texture>& texture) {
+    static constexpr RadialOpacity kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+    if (!texture) return kOpaque;
+    if (texture == smokeTexture_) return smokeOpacity_;
+    smokeTexture_ = texture;
+    smokeOpacity_ = kOpaque;
+    const glm::ivec2 size = texture->Size();
+    for (int y = 0; y < size.y; ++y)
+        for (int x = 0; x < size.x; ++x) {
+            const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
+            const auto ring = static_cast<std::size_t>(radius * smokeOpacity_.size());
+            if (ring >= smokeOpacity_.size()) continue;
+            const int alphaIndex = (y * size.x + x + 1) * texture->PixelBytes() - 1;
+            const float alpha = texture->Pixels()[static_cast<std::size_t>(alphaIndex)] / 255.0f;
+            smokeOpacity_[ring] = std::min(smokeOpacity_[ring], alpha);
+        }
+    return smokeOpacity_;
+}
+
+// ---- the order of transparent draws ----
+
+// Sorts transparent draws from far to near, unless materials or renderers set another order. Neighbours that
+// look the same become one draw call.
+void DrawList::SortTransparent() {
+    const auto sortKey = [](const PendingDraw& pending) {
+        const Renderer& renderer = *pending.renderer;
+        return std::tuple(pending.queue, std::string_view(renderer.sortingLayer), renderer.sortingOrder,
+                          -pending.distance, !pending.draw.depthOnly, pending.index);
+    };
+    std::ranges::sort(pendingDraws_, {}, sortKey);
+    std::swap(transparentVertices, unsortedVertices_);
+    transparentVertices.clear();
+    for (const PendingDraw& pending : pendingDraws_) {
+        if (pending.draw.count == 0) continue;
+        if (pending.draw.drawable.mesh)
+            AppendTransparentMesh(pending.draw);
+        else
+            AppendTransparentRectangles(pending.draw);
     }
 }
 
-// From far to near, unless somebody says otherwise. What looks alike and follows one another is one draw.
-void DrawList::SortTransparent() {
-    const auto rank = [](const PendingDraw& one) {
-        return std::tuple(one.queue, std::string_view(one.from->sortingLayer), one.from->sortingOrder,
-                          -one.distance, !one.draw.depthOnly, one.place);
-    };
-    std::sort(waiting_.begin(), waiting_.end(),
-              [&](const PendingDraw& a, const PendingDraw& b) { return rank(a) < rank(b); });
-    std::swap(transparentVertices, waitingCorners_);
-    transparentVertices.clear();
-    for (const PendingDraw& one : waiting_) {
-        if (one.draw.count == 0) continue;
-        DrawCall draw = one.draw;
-        const bool isMesh = draw.drawable.mesh != nullptr;
-        const Instance& instance = waitingInstances_[isMesh ? draw.first : draw.instance];
-        const bool goesOn = !transparent.empty() && transparent.back().drawable == draw.drawable &&
-                            transparent.back().depthOnly == draw.depthOnly &&
-                            (isMesh || transparentInstances[transparent.back().instance] == instance);
-        if (isMesh || !goesOn) transparentInstances.push_back(instance);
-        if (!isMesh) {
-            const auto from = waitingCorners_.begin() + static_cast<std::ptrdiff_t>(draw.first);
-            draw.first = transparentVertices.size();
-            transparentVertices.insert(transparentVertices.end(), from,
-                                       from + static_cast<std::ptrdiff_t>(draw.count));
-        }
-        if (goesOn) {
-            transparent.back().count += draw.count;
-        } else {
-            (isMesh ? draw.first : draw.instance) = transparentInstances.size() - 1;
-            transparent.push_back(std::move(draw));
-        }
+bool DrawList::ContinuesLastTransparentDraw(const DrawCall& draw) const {
+    return !transparent.empty() && transparent.back().drawable == draw.drawable &&
+           transparent.back().depthOnly == draw.depthOnly;
+}
+
+// Appends a sorted mesh to the result, or adds it to the last draw call if that has the same mesh and
+// texture.
+void DrawList::AppendTransparentMesh(DrawCall draw) {
+    const Instance& instance = pendingInstances_[draw.first];
+    draw.first = transparentInstances.size();
+    transparentInstances.push_back(instance);
+    if (ContinuesLastTransparentDraw(draw))
+        transparent.back().count += draw.count;
+    else
+        transparent.push_back(std::move(draw));
+}
+
+// Appends sorted rectangles to the result, or adds them to the last draw call if that looks the same.
+void DrawList::AppendTransparentRectangles(DrawCall draw) {
+    const Instance& instance = pendingInstances_[draw.instance];
+    const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(draw.first);
+    draw.first = transparentVertices.size();
+    transparentVertices.insert(transparentVertices.end(), begin,
+                               begin + static_cast<std::ptrdiff_t>(draw.count));
+    if (ContinuesLastTransparentDraw(draw) && transparentInstances[transparent.back().instance] == instance) {
+        transparent.back().count += draw.count;
+        return;
     }
+    draw.instance = transparentInstances.size();
+    transparentInstances.push_back(instance);
+    transparent.push_back(std::move(draw));
 }
 
 }  // namespace engine

@@ -1,4 +1,4 @@
-// What one camera sees, sorted so that it takes few calls to draw. Knows no graphics library.
+// All that one camera sees, sorted into few draw calls. Uses no graphics library.
 #pragma once
 
 #include <memory>
@@ -12,51 +12,59 @@
 #include "engine/render/renderer.h"
 #include "engine/render/sky.h"
 #include "engine/render/static_batch.h"
+#include "engine/scene/layers.h"
 
 namespace engine {
 
 std::uint32_t PackColour(const Colour& colour);  // 0xaabbggrr
 
+// The corners of a rectangle around 0, 0 in the order in which rectangles are drawn.
+inline constexpr std::array<glm::vec2, 4> kRectangleCorners{{{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}};
+
 class DrawList {
 public:
-    // What is drawn together: copies of a mesh, or rectangles without one.
+    // What the copies in a draw call have in common: a mesh, or null for rectangles, and how it is drawn.
     struct Drawable {
         std::shared_ptr<const Mesh> mesh;
         std::shared_ptr<const Texture> texture;
-        bool mirrored = false;  // its triangles run the other way
-        int lod = 0;            // 1 has no fine edges, 2 is for who is far away
+        bool mirrored = false;  // reverses the order of the triangles' vertices
+        int lod = 0;            // the level of detail: 0 has the most, 2 the least
         bool operator==(const Drawable&) const = default;
 
-        std::span<const std::uint32_t> Triangles() const;  // of the mesh, as far as they are needed
+        std::span<const std::uint32_t> Triangles() const;  // the mesh's triangles at this level of detail
     };
+    // What is different for each copy. Painter passes these to the shaders.
     struct Instance {
+        static constexpr float kUnlit = 0, kLit = 1, kShadowsOnly = 2;
+
         std::array<glm::vec4, 3> rows{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
         std::uint32_t colour = 0xffffffff;                                          // 0xaabbggrr
-        std::uint32_t highlight = 0;  // laid over it, as opaque as it says
-        float lit = 1;            // 0 keeps its own colours, 2 shows only shadows
-        float additive = 0;       // 1 brightens what is behind instead of hiding it
-        float softDistance = 0;   // metres before a surface in which it fades away, instead of being cut off
+        std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
+        float shading = kLit;
+        float additive = 0;      // 1 adds the colour to what is behind, instead of hiding it
+        float softDistance = 0;  // smoke fades out within so many metres before a surface
         bool operator==(const Instance&) const = default;
     };
     struct DrawCall {
         Drawable drawable;
-        std::size_t first, count;  // instances; for rectangles corners,
-        std::size_t instance = 0;  // which share this one
-        bool plain = false;        // nothing but place and colour tells its copies apart
-        bool depthOnly = false;    // leaves only its depth
+        std::size_t first, count;  // the range of instances; without a mesh, that of the rectangles' vertices
+        std::size_t instance = 0;  // the one instance that all rectangles share
+        bool isMergeable = false;  // all copies look the same, except for transform and colour
+        bool depthOnly = false;    // writes into the depth buffer, but no colours
     };
 
-    // Copies that can be drawn in any order, those of one look together. A driver needs longer to begin a
-    // draw than we do to bring some corners into the world, so what is small becomes one mesh.
+    // Copies of meshes that can be drawn in any order. Those of the same mesh and texture are one draw call.
+    // Small ones are merged into a single mesh, because transforming a few vertices here costs less than a
+    // draw call.
     class DynamicBatch {
     public:
-        void Add(const Drawable& look, const Instance& instance);
-        void Build();
+        void Add(const Drawable& drawable, const Instance& instance);
+        void Build();  // after the last Add(), fills all that is public below
         void Clear();
 
         std::vector<DrawCall> draws;
         std::vector<Instance> instances;
-        std::vector<Mesh::Vertex> vertices;  // of what is small
+        std::vector<Mesh::Vertex> vertices;  // the merged mesh, in world space
         std::vector<std::uint32_t> triangles;
 
     private:
@@ -64,86 +72,107 @@ public:
             const Mesh* mesh;
             const Texture* texture;
             bool mirrored;
-            int detail;
-            bool plain;
+            int lod;
+            bool isMergeable;
             bool operator==(const Key&) const = default;
         };
         struct Hash {
             std::size_t operator()(const Key& key) const;
         };
-        struct Corners {  // those of a small one's mesh that its triangles need, and none of others
+        struct VertexRange {
             std::uint32_t first = 0, count = 0;
         };
-        Corners CornersOf(const DrawCall& draw) const;
-        void Place(const Drawable& look, const Corners& from, const Instance& instance);
+        static VertexRange VerticesToMerge(const DrawCall& draw);
+        void Merge(const Drawable& drawable, const VertexRange& range, const Instance& instance);
 
-        std::unordered_map<Key, std::size_t, Hash> places_;  // in `draws`
-        std::vector<std::pair<std::size_t, Instance>> waiting_;
-        Key last_{};
-        std::size_t lastPlace_ = 0;
+        std::unordered_map<Key, std::size_t, Hash> drawIndices_;  // where a key's draw call is in `draws`
+        std::vector<std::pair<std::size_t, Instance>> pendingInstances_;  // and the index of the draw call
+        Key lastKey_{};  // the last search in drawIndices_, because the next one is often the same
+        std::size_t lastDrawIndex_ = 0;
     };
 
-    void Collect(const Camera& from);
+    void Collect(const Camera& from);  // replaces the content by what this camera sees now
 
-    // ---- what was found ----
+    // ---- the result ----
 
     const Camera* camera = nullptr;
     StaticBatch staticBatch;
-    StaticBatch::Triangles staticTriangles;  // of the static batch
-    DynamicBatch opaque, shadowCasters;      // that doesn't belong to it
-    std::vector<Rect> shadowAreas;           // the parts of the sun's picture where those cast shadows
-    std::vector<DrawCall> transparent;       // in this order; their instances and corners:
+    StaticBatch::Triangles staticTriangles;  // the visible ones of the static batch
+    DynamicBatch opaque, shadowCasters;      // objects that aren't in the static batch
+    std::vector<Rect> shadowAreas;           // where those are in the shadow map, from 0 to 1
+    std::vector<DrawCall> transparent;       // in the order in which they have to be drawn
     std::vector<Instance> transparentInstances;
-    std::vector<Mesh::Vertex> transparentVertices;  // four for each rectangle, around it
+    std::vector<Mesh::Vertex> transparentVertices;  // four for each rectangle
     Frustum view{glm::mat4(1)}, shadowFrustum{glm::mat4(1)};
-    glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};
+    glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};  // the camera's position and axes
     Lighting lighting;
     struct Flash {
-        glm::vec3 place, colour;
+        glm::vec3 position, colour;
         float range;
     };
-    std::vector<Flash> flashes;  // that burn at this moment
-    const Sky* sky = nullptr;
-    glm::vec2 shadowAreaSize{1, 1};  // of what shadowFrustum covers, in metres
+    std::vector<Flash> flashes;
+    const Sky* sky = nullptr;        // null if the world has none
+    glm::vec2 shadowAreaSize{1, 1};  // metres in the world that the shadow map covers
 
-    // What is seen over a world that was drawn before belongs into the hand of whoever sees that: the light
-    // is that of his place, and turns with him.
+    // Whether the camera draws the player's own hands and weapon over a world that is drawn already. Wherever
+    // these objects are, they get the light at viewerPose, the pose of the camera that has drawn the world.
     bool isFirstPerson = false;
     Pose viewerPose;
 
     // ---- for renderers ----
 
-    void Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const CachedTransform& placement,
-             std::size_t material);
-    // Rectangles that are see-through, around `middle`. Without a texture they have that of the material.
-    // `soft`: see Instance::softDistance.
-    void Add(const Renderer& from, std::span<const Mesh::Vertex> corners, const glm::vec3& middle,
-             const std::shared_ptr<Texture>& texture = nullptr, float soft = 0);
+    void Add(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
+             std::size_t materialIndex);
+    // Adds transparent rectangles, which are sorted by the distance of `centre`. Without a texture they get
+    // that of the material. For `softDistance` see Instance.
+    void Add(const Renderer& renderer, std::span<const Mesh::Vertex> rectangles, const glm::vec3& centre,
+             const std::shared_ptr<Texture>& texture = nullptr, float softDistance = 0);
 
 private:
-    struct PendingDraw {
-        const Renderer* from;
+    struct PendingDraw {  // a transparent one that isn't sorted yet
+        const Renderer* renderer;
         int queue;
         float distance;
-        std::size_t place;  // so that equals keep their order
-        DrawCall draw;
+        std::size_t index;  // in the order of adding, for draws that are equal otherwise
+        DrawCall draw;      // refers to pendingInstances_
     };
-    void FitShadowFrustum();
-    void FindFlashes(std::uint32_t layers);
-    void AddShadowArea(const Renderer& from, const Aabb& box);
-    void CullHiddenSmoke();
-    using Rings = std::array<float, 10>;
-    const Rings& RingsOf(const std::shared_ptr<const Texture>& puff);
-    void SortTransparent();
+    struct SmokeParticle;
+    using RadialOpacity = std::array<float, 10>;
 
-    std::vector<PendingDraw> waiting_;
-    std::vector<Instance> waitingInstances_;
-    std::vector<Mesh::Vertex> waitingCorners_;
-    std::shared_ptr<const Texture> lastPuff_;
-    Rings rings_{};  // of that one
-    const Renderer* lastShading_ = nullptr;
-    long worldFrame_ = -1;  // when the world was last seen
-    float lens_ = 1;        // how much farther away things look than they are; less through a scope
+    void Clear();
+    void SetCamera(const Camera& from);
+    void FitShadowFrustum();
+    void FindFlashes(LayerMask visibleLayers);
+    void DimOverlappingFlashes();
+
+    bool IsVisible(const Renderer& renderer, const Aabb& box) const;
+    bool CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const;
+    void AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
+                    const Material& material, Instance instance);
+    void AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
+                         const CachedTransform& transform, Instance instance, float sinkDepth);
+    void AddTransparentMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
+                            const Instance& instance, const Aabb& box, bool depthOnly);
+    void AddShadowArea(const Renderer& renderer, const Aabb& box);
+
+    void RemoveHiddenSmoke();
+    std::vector<SmokeParticle> CollectSmoke();
+    std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
+    const RadialOpacity& MinOpacityByRadius(const std::shared_ptr<const Texture>& texture);
+
+    void SortTransparent();
+    bool ContinuesLastTransparentDraw(const DrawCall& draw) const;
+    void AppendTransparentMesh(DrawCall draw);
+    void AppendTransparentRectangles(DrawCall draw);
+
+    std::vector<PendingDraw> pendingDraws_;
+    std::vector<Instance> pendingInstances_;
+    std::vector<Mesh::Vertex> unsortedVertices_;
+    std::shared_ptr<const Texture> smokeTexture_;  // the last argument of MinOpacityByRadius, and its result
+    RadialOpacity smokeOpacity_{};
+    const Renderer* lastShadowCaster_ = nullptr;
+    long lastWorldFrame_ = -1;      // the frame in which the world was last drawn
+    float zoomDistanceFactor_ = 1;  // below 1 when zoomed in, because objects then look closer than they are
 };
 
 }  // namespace engine

@@ -12,23 +12,23 @@ Frustum::Frustum(const glm::mat4& toClip) : toClip_(toClip) {
     }
 }
 
-// Each side is asked about the corner that lies farthest inside.
+// A box is outside when even its innermost corner lies behind one of the planes.
 bool Frustum::Intersects(const Aabb& box) const {
-    for (const glm::vec4& side : planes_) {
-        const float distance = side.x * (side.x > 0 ? box.high.x : box.low.x) +
-                               side.y * (side.y > 0 ? box.high.y : box.low.y) +
-                               side.z * (side.z > 0 ? box.high.z : box.low.z) + side.w;
-        if (!(distance >= 0)) return false;
+    for (const glm::vec4& plane : planes_) {
+        const float distance = plane.x * (plane.x > 0 ? box.high.x : box.low.x) +
+                               plane.y * (plane.y > 0 ? box.high.y : box.low.y) +
+                               plane.z * (plane.z > 0 ? box.high.z : box.low.z) + plane.w;
+        if (!(distance >= 0)) return false;  // written so that a box with NaN is outside, too
     }
     return true;
 }
 
 Rect Frustum::ProjectedRect(const Aabb& box) const {
-    const glm::vec2 middle = glm::vec2(toClip_ * glm::vec4(box.Centre(), 1)) / 2.0f + 0.5f;
-    const glm::vec3 half = box.Size() / 4.0f;  // the picture goes from -1 to 1
-    glm::vec2 reach(0);
-    for (int axis = 0; axis < 3; ++axis) reach += glm::abs(glm::vec2(toClip_[axis])) * half[axis];
-    return {middle - reach, middle + reach};
+    const glm::vec2 centre = glm::vec2(toClip_ * glm::vec4(box.Centre(), 1)) / 2.0f + 0.5f;
+    const glm::vec3 halfSize = box.Size() / 4.0f;  // half the box, and half again as clip space is 2 wide
+    glm::vec2 halfExtent(0);
+    for (int axis = 0; axis < 3; ++axis) halfExtent += glm::abs(glm::vec2(toClip_[axis])) * halfSize[axis];
+    return {centre - halfExtent, centre + halfExtent};
 }
 
 }  // namespace engine

@@ -1,4 +1,4 @@
-// The part of space that a picture shows, its frustum, for culling.
+// The part of the world that a camera or a shadow map covers, for culling.
 #pragma once
 
 #include <array>
@@ -11,17 +11,20 @@ namespace engine {
 
 class Frustum {
 public:
-    // From the world to OpenGL's space, where all that shows lies between -1 and 1.
+    // The matrix converts from the world to OpenGL's clip space.
     explicit Frustum(const glm::mat4& toClip);
 
     const glm::mat4& ToClip() const { return toClip_; }
-    bool Intersects(const Aabb& box) const;  // whether some of it may show; what is in front isn't counted
-    Rect ProjectedRect(
-        const Aabb& box) const;  // of the picture, from 0 to 1, where it is; without perspective
+
+    // Whether a part of the box may be inside. This fast test can also be true for a box just outside.
+    bool Intersects(const Aabb& box) const;
+
+    // The part of the image that the box covers, from 0 to 1. Only for frustums without perspective.
+    Rect ProjectedRect(const Aabb& box) const;
 
 private:
     glm::mat4 toClip_;
-    std::array<glm::vec4, 6> planes_;  // what is inside has a positive distance from each
+    std::array<glm::vec4, 6> planes_;  // points inside have a positive distance from each
 };
 
 }  // namespace engine

@@ -2,210 +2,278 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <glm/gtc/type_ptr.hpp>
 #include <stdexcept>
 
 namespace engine {
 
 namespace {
 
-GLuint Compile(GLenum kind, const std::string& body) {
-    const char* head = epoxy_is_desktop_gl()
-                           ? "#version 330 core\n"
-                           : "#version 300 es\nprecision highp float;\nprecision highp sampler2D;\n"
-                             "precision highp sampler2DShadow;\n";
-    const char* const parts[] = {head, body.c_str()};
+// Throws the driver's message if the shader has errors.
+GLuint CompileShader(GLenum kind, const std::string& text) {
+    const char* header = epoxy_is_desktop_gl()
+                             ? "#version 330 core\n"
+                             : "#version 300 es\nprecision highp float;\nprecision highp sampler2D;\n"
+                               "precision highp sampler2DShadow;\n";
+    const char* const texts[] = {header, text.c_str()};
     const GLuint shader = glCreateShader(kind);
-    glShaderSource(shader, 2, parts, nullptr);
+    glShaderSource(shader, 2, texts, nullptr);
     glCompileShader(shader);
-    GLint good = 0;
-    glGetShaderiv(shader, GL_COMPILE_STATUS, &good);
-    if (good) return shader;
-    char text[1000] = "";
-    glGetShaderInfoLog(shader, sizeof(text), nullptr, text);
-    throw std::runtime_error(text);
+    GLint isCompiled = 0;
+    glGetShaderiv(shader, GL_COMPILE_STATUS, &isCompiled);
+    if (isCompiled) return shader;
+    char error[1000] = "";
+    glGetShaderInfoLog(shader, sizeof(error), nullptr, error);
+    throw std::runtime_error(error);
 }
 
-// Each pixel of the smaller picture is the middle of four.
-void Halve(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
+// Scales an image down to half its size. Each new pixel is the average of four.
+void HalveImage(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
     const glm::ivec2 half = glm::max(size / 2, 1);
-    const int right = size.x > 1 ? 4 : 0, below = size.y > 1 ? size.x * 4 : 0;
-    std::uint8_t* to = pixels.data();
+    const int right = size.x > 1 ? 4 : 0, below = size.y > 1 ? size.x * 4 : 0;  // bytes to the neighbours
+    std::uint8_t* target = pixels.data();
     for (int y = 0; y < half.y; ++y) {
-        const std::uint8_t* from = pixels.data() + std::size_t(y) * 2 * size.x * 4;
-        for (int x = 0; x < half.x; ++x, from += 8)
-            for (int i = 0; i < 4; ++i)
-                *to++ = static_cast<std::uint8_t>(
-                    (from[i] + from[i + right] + from[i + below] + from[i + right + below] + 2) / 4);
+        const std::uint8_t* source = pixels.data() + std::size_t(y) * 2 * size.x * 4;
+        for (int x = 0; x < half.x; ++x, source += 8)
+            for (int i = 0; i < 4; ++i) {
+                const int sum = source[i] + source[i + right] + source[i + below] + source[i + right + below];
+                *target++ = static_cast<std::uint8_t>((sum + 2) / 4);
+            }
     }
     size = half;
     pixels.resize(std::size_t(size.x) * size.y * 4);
 }
 
-// With colours multiplied by alpha, so that edges stay clean when the picture is shrunk.
-void Upload(const Texture& texture) {
-    const auto& size = texture.Size();
-    if (texture.format == Texture::Format::Alpha) {
-        constexpr GLint kWhite[] = {GL_RED, GL_RED, GL_RED, GL_RED};
-        constexpr GLenum kChannels[] = {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B,
-                                        GL_TEXTURE_SWIZZLE_A};
-        for (int i = 0; i < 4; ++i) glTexParameteri(GL_TEXTURE_2D, kChannels[i], kWhite[i]);
-        glPixelStorei(GL_UNPACK_ALIGNMENT, 1);  // rows follow each other, however short they are
-        glTexImage2D(GL_TEXTURE_2D, 0, GL_R8, size.x, size.y, 0, GL_RED, GL_UNSIGNED_BYTE,
-                     texture.Pixels().data());
-        return;
+void PremultiplyAlpha(std::vector<std::uint8_t>& pixels) {
+    for (std::size_t pixel = 0; pixel < pixels.size(); pixel += 4)
+        for (std::size_t colour = pixel; colour < pixel + 3; ++colour)
+            pixels[colour] = static_cast<std::uint8_t>(pixels[colour] * pixels[pixel + 3] / 255);
+}
+
+// Reverses PremultiplyAlpha().
+void DivideByAlpha(std::vector<std::uint8_t>& pixels) {
+    for (std::size_t pixel = 0; pixel < pixels.size(); pixel += 4) {
+        const int alpha = pixels[pixel + 3];
+        if (alpha == 0 || alpha == 255) continue;
+        for (std::size_t colour = pixel; colour < pixel + 3; ++colour)
+            pixels[colour] = static_cast<std::uint8_t>(std::min(pixels[colour] * 255 / alpha, 255));
     }
+}
+
+// Uploads one byte for each pixel, which shaders read as red, green, blue and alpha.
+void UploadAlphaTexture(const Texture& texture) {
+    for (const GLenum channel :
+         {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A})
+        glTexParameteri(GL_TEXTURE_2D, channel, GL_RED);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);  // rows have no padding
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_R8, texture.Size().x, texture.Size().y, 0, GL_RED, GL_UNSIGNED_BYTE,
+                 texture.Pixels().data());
+}
+
+// Uploads a texture with premultiplied alpha, so that edges stay clean when it is scaled, and with mipmaps.
+void UploadColourTexture(const Texture& texture) {
+    constexpr int kStripHeight =
+        16;  // rows that are processed together; few enough for the processor's cache
+    const glm::ivec2& size = texture.Size();
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
-    const auto* const whole = texture.Pixels().data();
-    constexpr int kRows = 16;  // few enough to stay near the processor
-    std::vector<std::uint8_t> pixels, smaller;
-    for (int y = 0; y < size.y; y += kRows) {
-        glm::ivec2 part(size.x, std::min(kRows, size.y - y));
-        const auto* const first = whole + std::size_t(y) * size.x * 4;
-        pixels.assign(first, first + std::size_t(part.y) * size.x * 4);
-        for (std::size_t i = 0; i < pixels.size(); i += 4)
-            for (std::size_t colour = i; colour < i + 3; ++colour)
-                pixels[colour] = static_cast<std::uint8_t>(pixels[colour] * pixels[i + 3] / 255);
-        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, y, size.x, part.y, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
-        if (part.y == 1 && y > 0) break;  // the last of an odd number of rows
-        Halve(pixels, part);
-        smaller.insert(smaller.end(), pixels.begin(), pixels.end());
+    const std::uint8_t* const source = texture.Pixels().data();
+    const std::size_t rowBytes = std::size_t(size.x) * 4;
+    std::vector<std::uint8_t> strip, mipmap;
+    for (int y = 0; y < size.y; y += kStripHeight) {
+        glm::ivec2 stripSize(size.x, std::min(kStripHeight, size.y - y));
+        const std::uint8_t* const firstRow = source + std::size_t(y) * rowBytes;
+        strip.assign(firstRow, firstRow + std::size_t(stripSize.y) * rowBytes);
+        PremultiplyAlpha(strip);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, y, size.x, stripSize.y, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
+        const bool isLastOddRow = stripSize.y == 1 && y > 0;  // which the mipmap doesn't contain
+        if (isLastOddRow) break;
+        HalveImage(strip, stripSize);
+        mipmap.insert(mipmap.end(), strip.begin(), strip.end());
     }
-    glm::ivec2 half = glm::max(size / 2, 1);
+    glm::ivec2 mipmapSize = glm::max(size / 2, 1);
     for (int level = 1;; ++level) {
-        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, half.x, half.y, 0, GL_RGBA, GL_UNSIGNED_BYTE,
-                     smaller.data());
-        if (half == glm::ivec2(1)) break;
-        Halve(smaller, half);
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, mipmapSize.x, mipmapSize.y, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     mipmap.data());
+        if (mipmapSize == glm::ivec2(1)) break;
+        HalveImage(mipmap, mipmapSize);
     }
+}
+
+template <class T>
+void UploadBuffer(GLenum target, const std::vector<T>& content) {
+    glBufferData(target, static_cast<GLsizeiptr>(content.size() * sizeof(T)), content.data(), GL_STATIC_DRAW);
 }
 
 }  // namespace
 
+// Compiles both shaders and links them. Throws the driver's message if that fails.
 GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader) {
     const GLuint program = glCreateProgram();
     for (const GLuint shader :
-         {Compile(GL_VERTEX_SHADER, vertexShader), Compile(GL_FRAGMENT_SHADER, fragmentShader)}) {
+         {CompileShader(GL_VERTEX_SHADER, vertexShader), CompileShader(GL_FRAGMENT_SHADER, fragmentShader)}) {
         glAttachShader(program, shader);
         glDeleteShader(shader);
     }
     glLinkProgram(program);
-    GLint good = 0;
-    glGetProgramiv(program, GL_LINK_STATUS, &good);
-    if (good) return program;
-    char text[1000] = "";
-    glGetProgramInfoLog(program, sizeof(text), nullptr, text);
-    throw std::runtime_error(text);
+    GLint isLinked = 0;
+    glGetProgramiv(program, GL_LINK_STATUS, &isLinked);
+    if (isLinked) return program;
+    char error[1000] = "";
+    glGetProgramInfoLog(program, sizeof(error), nullptr, error);
+    throw std::runtime_error(error);
 }
 
+void SetUniform(GLuint program, const char* name, float value) {
+    glUniform1f(glGetUniformLocation(program, name), value);
+}
+void SetUniform(GLuint program, const char* name, const glm::vec2& value) {
+    glUniform2fv(glGetUniformLocation(program, name), 1, glm::value_ptr(value));
+}
+void SetUniform(GLuint program, const char* name, const glm::vec3& value) {
+    glUniform3fv(glGetUniformLocation(program, name), 1, glm::value_ptr(value));
+}
+void SetUniform(GLuint program, const char* name, const glm::vec4& value) {
+    glUniform4fv(glGetUniformLocation(program, name), 1, glm::value_ptr(value));
+}
+void SetUniform(GLuint program, const char* name, const glm::mat4& value) {
+    glUniformMatrix4fv(glGetUniformLocation(program, name), 1, GL_FALSE, glm::value_ptr(value));
+}
+
+void SetTextureFilter(GLint filter) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+}
+
+// Creates a framebuffer without colours, for shadow maps and copies of depths.
+GLuint CreateDepthFramebuffer(GLuint texture) {
+    GLuint framebuffer = 0;
+    glGenFramebuffers(1, &framebuffer);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, texture, 0);
+    constexpr GLenum kNoColours = GL_NONE;
+    glDrawBuffers(1, &kNoColours);
+    glReadBuffer(GL_NONE);
+    return framebuffer;
+}
+
+// Binds the copy on the graphics card. Uploads the texture first if it is new or has changed.
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     Copy& copy = textures_[texture.get()];
     if (!copy.id) {
-        copy.of = texture;
+        copy.original = texture;
         glGenTextures(1, &copy.id);
     }
     glBindTexture(GL_TEXTURE_2D, copy.id);
-    if (copy.changes == texture->ChangeCount()) return;
-    copy.changes = texture->ChangeCount();
-    const bool shrinks = texture->format == Texture::Format::Rgba;
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, shrinks ? GL_LINEAR_MIPMAP_NEAREST : GL_LINEAR);
+    if (copy.changeCount == texture->ChangeCount()) return;
+    copy.changeCount = texture->ChangeCount();
+    const bool hasMipmaps = texture->format == Texture::Format::Rgba;
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, hasMipmaps ? GL_LINEAR_MIPMAP_NEAREST : GL_LINEAR);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-    Upload(*texture);
+    if (hasMipmaps)
+        UploadColourTexture(*texture);
+    else
+        UploadAlphaTexture(*texture);
     texture->FreePixels();
 }
 
+// Tells the shaders where the members of Mesh::Vertex are in the bound buffer.
 void GpuResources::SetVertexAttributes() {
-    const auto take = [](GLuint place, GLint count, GLenum type, std::size_t offset) {
-        glEnableVertexAttribArray(place);
-        glVertexAttribPointer(place, count, type, type == GL_UNSIGNED_BYTE, sizeof(Mesh::Vertex),
+    const auto setAttribute = [](GLuint index, GLint count, GLenum type, std::size_t offset) {
+        glEnableVertexAttribArray(index);
+        glVertexAttribPointer(index, count, type, type == GL_UNSIGNED_BYTE, sizeof(Mesh::Vertex),
                               reinterpret_cast<const void*>(offset));
     };
-    take(0, 3, GL_FLOAT, offsetof(Mesh::Vertex, position));
-    take(1, 3, GL_FLOAT, offsetof(Mesh::Vertex, normal));
-    take(2, 2, GL_FLOAT, offsetof(Mesh::Vertex, uv));
-    take(3, 4, GL_UNSIGNED_BYTE, offsetof(Mesh::Vertex, colour));
+    setAttribute(0, 3, GL_FLOAT, offsetof(Mesh::Vertex, position));
+    setAttribute(1, 3, GL_FLOAT, offsetof(Mesh::Vertex, normal));
+    setAttribute(2, 2, GL_FLOAT, offsetof(Mesh::Vertex, uv));
+    setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Mesh::Vertex, colour));
 }
 
+// Binds the copy on the graphics card. Uploads the mesh first if it is new or has changed.
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     Copy& copy = meshes_[mesh.get()];
     if (!copy.id) {
-        copy.of = mesh;
+        copy.original = mesh;
         glGenBuffers(1, &copy.id);
-        glGenBuffers(1, &copy.triangles);
+        glGenBuffers(1, &copy.indexBuffer);
     }
     glBindBuffer(GL_ARRAY_BUFFER, copy.id);
-    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, copy.triangles);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, copy.indexBuffer);
     SetVertexAttributes();
-    if (copy.changes == mesh->ChangeCount()) return;
-    copy.changes = mesh->ChangeCount();
-    const auto load = [](GLenum kind, const auto& list) {
-        glBufferData(kind, static_cast<GLsizeiptr>(list.size() * sizeof(list[0])), list.data(),
-                     GL_STATIC_DRAW);
-    };
-    load(GL_ARRAY_BUFFER, mesh->vertices);
-    auto triangles = mesh->triangles;
-    triangles.insert(triangles.end(), mesh->lowDetailTriangles.begin(), mesh->lowDetailTriangles.end());
-    load(GL_ELEMENT_ARRAY_BUFFER, triangles);
+    if (copy.changeCount == mesh->ChangeCount()) return;
+    copy.changeCount = mesh->ChangeCount();
+    UploadBuffer(GL_ARRAY_BUFFER, mesh->vertices);
+    std::vector<std::uint32_t> indices = mesh->triangles;
+    indices.insert(indices.end(), mesh->lowDetailTriangles.begin(), mesh->lowDetailTriangles.end());
+    UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
+// All rectangles share one buffer of indices, which splits each into two triangles. It grows when needed.
 void GpuResources::BindQuadIndices(std::size_t count) {
-    if (!rectangles_) glGenBuffers(1, &rectangles_);
-    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, rectangles_);
-    if (count <= rectangleCount_) return;
-    rectangleCount_ = count * 2;
-    std::vector<std::uint32_t> all;
-    all.reserve(rectangleCount_ * 6);
-    for (std::uint32_t first = 0; first < rectangleCount_ * 4; first += 4)
-        for (const std::uint32_t corner : {0, 1, 2, 2, 3, 0}) all.push_back(first + corner);
-    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(all.size() * sizeof(all[0])), all.data(),
-                 GL_STATIC_DRAW);
+    if (!quadIndexBuffer_) glGenBuffers(1, &quadIndexBuffer_);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, quadIndexBuffer_);
+    if (count <= quadCount_) return;
+    quadCount_ = count * 2;  // with room to grow
+    std::vector<std::uint32_t> indices;
+    indices.reserve(quadCount_ * 6);
+    for (std::uint32_t first = 0; first < quadCount_ * 4; first += 4)
+        for (const std::uint32_t corner : {0, 1, 2, 2, 3, 0}) indices.push_back(first + corner);
+    UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
+// Frees the copies of textures and meshes that have been destroyed.
 void GpuResources::FreeUnused() {
     std::erase_if(textures_, [](auto& entry) {
-        const bool gone = entry.second.of.expired();
-        if (gone) glDeleteTextures(1, &entry.second.id);
-        return gone;
+        const bool isUnused = entry.second.original.expired();
+        if (isUnused) glDeleteTextures(1, &entry.second.id);
+        return isUnused;
     });
     std::erase_if(meshes_, [](auto& entry) {
-        const bool gone = entry.second.of.expired();
-        if (gone) glDeleteBuffers(1, &entry.second.id), glDeleteBuffers(1, &entry.second.triangles);
-        return gone;
+        const bool isUnused = entry.second.original.expired();
+        const GLuint buffers[] = {entry.second.id, entry.second.indexBuffer};
+        if (isUnused) glDeleteBuffers(2, buffers);
+        return isUnused;
     });
 }
 
-// ---- targets ----
+// ---- render targets ----
 
+// Creates the framebuffer again if its size or its number of samples changes.
 void RenderTarget::Resize(const glm::ivec2& size, int samples) {
-    if (frame_ && size == size_ && samples == samples_) return;
+    if (framebuffer_ && size == size_ && samples == samples_) return;
     Free();
     size_ = size, samples_ = samples;
-    GLint most = 0;
-    glGetIntegerv(GL_MAX_SAMPLES, &most);
-    glGenFramebuffers(1, &frame_);
-    glBindFramebuffer(GL_FRAMEBUFFER, frame_);
-    const auto add = [&](GLuint& buffer, GLenum format, GLenum place) {
+    GLint maxSamples = 0;
+    glGetIntegerv(GL_MAX_SAMPLES, &maxSamples);
+    glGenFramebuffers(1, &framebuffer_);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
+    const auto attachBuffer = [&](GLuint& buffer, GLenum format, GLenum attachment) {
         glGenRenderbuffers(1, &buffer);
         glBindRenderbuffer(GL_RENDERBUFFER, buffer);
-        glRenderbufferStorageMultisample(GL_RENDERBUFFER, std::min(samples, most), format, size.x, size.y);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, place, GL_RENDERBUFFER, buffer);
+        glRenderbufferStorageMultisample(GL_RENDERBUFFER, std::min(samples, maxSamples), format, size.x,
+                                         size.y);
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, buffer);
     };
-    if (samples > 0) {
-        add(colour_, GL_RGBA8, GL_COLOR_ATTACHMENT0);
-    } else {
-        glGenTextures(1, &picture_);
-        glBindTexture(GL_TEXTURE_2D, picture_);
-        // In the order that windows have: then a copy to the screen is no more than that.
-        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, epoxy_is_desktop_gl() ? GL_BGRA : GL_RGBA,
-                     GL_UNSIGNED_BYTE, nullptr);
-        for (const auto& [name, value] : {std::pair<GLenum, GLint>{GL_TEXTURE_MIN_FILTER, GL_LINEAR},
-                                          {GL_TEXTURE_MAG_FILTER, GL_LINEAR},
-                                          {GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE},
-                                          {GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE}})
-            glTexParameteri(GL_TEXTURE_2D, name, value);
-        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, picture_, 0);
-    }
-    add(depth_, GL_DEPTH_COMPONENT24, GL_DEPTH_ATTACHMENT);
+    if (samples > 0)
+        attachBuffer(colourBuffer_, GL_RGBA8, GL_COLOR_ATTACHMENT0);
+    else
+        AttachTexture();
+    attachBuffer(depthBuffer_, GL_DEPTH_COMPONENT24, GL_DEPTH_ATTACHMENT);
+}
+
+// Makes the colours of the framebuffer readable as a texture.
+void RenderTarget::AttachTexture() {
+    glGenTextures(1, &texture_);
+    glBindTexture(GL_TEXTURE_2D, texture_);
+    // Windows on desktops store colours as BGRA, and copying to them is fastest from the same format.
+    const GLenum format = epoxy_is_desktop_gl() ? GL_BGRA : GL_RGBA;
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size_.x, size_.y, 0, format, GL_UNSIGNED_BYTE, nullptr);
+    SetTextureFilter(GL_LINEAR);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture_, 0);
 }
 
 void RenderTarget::UseWindow(const glm::ivec2& size) {
@@ -214,40 +282,39 @@ void RenderTarget::UseWindow(const glm::ivec2& size) {
 }
 
 void RenderTarget::Free() {
-    glDeleteFramebuffers(1, &frame_);
-    const GLuint buffers[] = {colour_, depth_};
+    glDeleteFramebuffers(1, &framebuffer_);
+    const GLuint buffers[] = {colourBuffer_, depthBuffer_};
     glDeleteRenderbuffers(2, buffers);
-    glDeleteTextures(1, &picture_);
-    frame_ = picture_ = colour_ = depth_ = 0;
+    glDeleteTextures(1, &texture_);
+    framebuffer_ = texture_ = colourBuffer_ = depthBuffer_ = 0;
 }
 
-void RenderTarget::CopyTo(GLuint frame) const {
+void RenderTarget::CopyTo(GLuint framebuffer) const {
     glDisable(GL_SCISSOR_TEST);
-    glBindFramebuffer(GL_READ_FRAMEBUFFER, frame_);
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, frame);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
     glBlitFramebuffer(0, 0, size_.x, size_.y, 0, 0, size_.x, size_.y, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
+// Copies the image from the graphics card into a texture in memory, for screenshots.
 std::shared_ptr<Texture> RenderTarget::Read() const {
     if (samples_ > 0) {
-        const RenderTarget plain(size_, 0);
-        CopyTo(plain.frame_);
-        return plain.Read();
+        const RenderTarget singleSampled(size_, 0);
+        CopyTo(singleSampled.framebuffer_);
+        return singleSampled.Read();
     }
     std::vector<std::uint8_t> pixels(static_cast<std::size_t>(size_.x * size_.y * 4));
-    glBindFramebuffer(GL_READ_FRAMEBUFFER, frame_);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);
     glReadPixels(0, 0, size_.x, size_.y, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
-    for (std::size_t i = 0; i < pixels.size(); i += 4) {
-        const int alpha = pixels[i + 3];
-        for (std::size_t j = i; alpha > 0 && alpha < 255 && j < i + 3; ++j)
-            pixels[j] = static_cast<std::uint8_t>(std::min(pixels[j] * 255 / alpha, 255));
+    DivideByAlpha(pixels);
+    auto texture = std::make_shared<Texture>(size_);
+    const auto rowBytes = static_cast<std::size_t>(size_.x * 4);
+    for (int y = 0; y < size_.y; ++y) {
+        const int textureRow = size_.y - 1 - y;  // OpenGL starts with the lowest row
+        texture->Write({0, textureRow}, {size_.x, 1},
+                       std::span(pixels).subspan(static_cast<std::size_t>(y) * rowBytes, rowBytes));
     }
-    auto picture = std::make_shared<Texture>(size_);
-    const auto row = static_cast<std::size_t>(size_.x * 4);
-    for (int y = 0; y < size_.y; ++y)  // OpenGL starts at the bottom
-        picture->Write({0, size_.y - 1 - y}, {size_.x, 1},
-                       std::span(pixels).subspan(static_cast<std::size_t>(y) * row, row));
-    return picture;
+    return texture;
 }
 
 }  // namespace engine

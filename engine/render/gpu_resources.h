@@ -1,9 +1,9 @@
-// What lies on the graphics card: textures and meshes, brought there when they are first drawn and again when
-// they have changed. Only the files that draw include this.
+// Textures, meshes, shaders and framebuffers on the graphics card. Only files that draw include this.
 #pragma once
 
 #include <epoxy/gl.h>
 
+#include <glm/mat4x4.hpp>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -13,35 +13,52 @@
 
 namespace engine {
 
-// The same shaders serve OpenGL 3.3 and ES 3.0. Throws when they don't compile.
+// Compiles and links a program. The same shader texts serve OpenGL 3.3 and ES 3.0, so they come without a
+// version. Throws with the driver's message if they have errors.
 GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader);
 
+// Sets a uniform of the program in use.
+void SetUniform(GLuint program, const char* name, float value);
+void SetUniform(GLuint program, const char* name, const glm::vec2& value);
+void SetUniform(GLuint program, const char* name, const glm::vec3& value);
+void SetUniform(GLuint program, const char* name, const glm::vec4& value);
+void SetUniform(GLuint program, const char* name, const glm::mat4& value);
+
+// Sets how the bound texture is read, and that its edge continues beyond it.
+void SetTextureFilter(GLint filter);
+
+// Creates and binds a framebuffer that only writes depths, into this texture.
+GLuint CreateDepthFramebuffer(GLuint texture);
+
+// Keeps copies of textures and meshes on the graphics card. They are uploaded when they are first bound, and
+// again after they have changed.
 class GpuResources {
 public:
     void Bind(const std::shared_ptr<const Texture>& texture);
-    // Into the present layout: its corners are attributes 0 to 3, its coarse triangles follow the others.
+    // Binds a mesh to the current vertex array: its vertices as attributes 0 to 3, and its indices, in which
+    // the triangles for low detail follow the others.
     void Bind(const std::shared_ptr<const Mesh>& mesh);
-    // Triangles for so many, four corners each, as the present indices.
+    // Binds indices for drawing at least `count` rectangles, which have four vertices each.
     void BindQuadIndices(std::size_t count);
-    void FreeUnused();  // what nobody uses any longer
+    void FreeUnused();  // frees the copies of textures and meshes that don't exist any more
 
-    // Says where attributes 0 to 3 stand in the bound buffer, of corners as they are in a mesh.
+    // Sets attributes 0 to 3 of the current vertex array to the Mesh::Vertex data in the bound buffer.
     static void SetVertexAttributes();
 
 private:
     struct Copy {
-        std::weak_ptr<const Asset> of;
-        GLuint id = 0;  // of a texture, or of a mesh's corners
-        GLuint triangles = 0;
-        unsigned changes = 0;
+        std::weak_ptr<const Asset> original;
+        GLuint id = 0;  // a texture, or the buffer with a mesh's vertices
+        GLuint indexBuffer = 0;
+        unsigned changeCount = 0;  // the original's ChangeCount() when it was uploaded
     };
     std::unordered_map<const Asset*, Copy> textures_, meshes_;
-    GLuint rectangles_ = 0;
-    std::size_t rectangleCount_ = 0;
+    GLuint quadIndexBuffer_ = 0;
+    std::size_t quadCount_ = 0;  // for which the buffer has indices
 };
 
-// Where a picture is drawn: with a depth, and several samples a pixel if asked for. Without those it can be
-// read as a texture.
+// A framebuffer with colours and depth. With multisampling it can't be read as a texture, but has to be
+// copied into one without.
 class RenderTarget {
 public:
     RenderTarget() = default;
@@ -50,19 +67,21 @@ public:
     RenderTarget(const RenderTarget&) = delete;
     RenderTarget& operator=(const RenderTarget&) = delete;
 
-    void Resize(const glm::ivec2& size, int samples);  // anew when they differ
-    void UseWindow(const glm::ivec2& size);            // from now on this is the window's own picture
-    void CopyTo(GLuint frame) const;                   // of the same size
+    void Resize(const glm::ivec2& size,
+                int samples);                // loses the content, unless both are the same as before
+    void UseWindow(const glm::ivec2& size);  // from now on this is the framebuffer of the window
+    void CopyTo(GLuint framebuffer) const;   // which has to have the same size
     std::shared_ptr<Texture> Read() const;
 
-    GLuint Framebuffer() const { return frame_; }
-    GLuint TextureId() const { return picture_; }  // 0 if it has several samples
+    GLuint Framebuffer() const { return framebuffer_; }
+    GLuint TextureId() const { return texture_; }  // 0 with multisampling
     const glm::ivec2& Size() const { return size_; }
 
 private:
+    void AttachTexture();
     void Free();
 
-    GLuint frame_ = 0, picture_ = 0, colour_ = 0, depth_ = 0;
+    GLuint framebuffer_ = 0, texture_ = 0, colourBuffer_ = 0, depthBuffer_ = 0;
     glm::ivec2 size_{0, 0};
     int samples_ = 0;
 };

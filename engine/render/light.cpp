@@ -12,15 +12,15 @@ FIELDS(Light, void, kind, colour, strength, range, shadows, shadowDistance, flas
 REGISTER_COMPONENT(Light)
 
 void Light::OnActivated() {
-    since_ = World::current->clock.gameTime;
+    activationTime_ = World::current->clock.gameTime;
     ActiveList<Light>::Add(this);
 }
 void Light::OnDeactivated() { ActiveList<Light>::Remove(this); }
 
 float Light::Strength() const {
     if (kind != Kind::Flash) return strength;
-    return strength * std::max(0.0f, 1 - static_cast<float>(World::current->clock.gameTime - since_) /
-                                             std::max(flashDuration, 1e-3f));
+    const auto seconds = static_cast<float>(World::current->clock.gameTime - activationTime_);
+    return strength * std::max(0.0f, 1 - seconds / std::max(flashDuration, 1e-3f));
 }
 
 }  // namespace engine

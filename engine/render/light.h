@@ -1,6 +1,6 @@
-// What makes surfaces bright. One sun casts the shadows; lamps reach as far as their range. A flash is a lamp
-// that burns down from the moment it is switched on. On a layer that the camera doesn't show it burns in the
-// hand of whoever looks.
+// A light source can be a sun, a lamp or a flash. Only the sun casts shadows. A flash is a lamp that starts
+// to fade when it is switched on. If a flash is on a layer that the camera doesn't show, like that of the
+// player's own gun, it lights the world from just before the camera.
 #pragma once
 
 #include "engine/core/colour.h"
@@ -13,22 +13,22 @@ public:
     enum class Kind : int { Sun, Lamp, Flash };
     enum class Shadows : int { None, Hard, Soft };
 
-    Kind kind = Kind::Sun;  // a sun shines along its object's z
+    Kind kind = Kind::Sun;  // a sun shines along its object's z axis
     Colour colour{1, 1, 1, 1};
     float strength = 1;
-    float range = 10;
+    float range = 10;  // metres
     Shadows shadows = Shadows::None;
-    float shadowDistance = 45;   // how far from the camera its shadows are drawn
-    float flashDuration = 0.1f;  // seconds, of a flash
+    float shadowDistance = 45;   // shadows are drawn within so many metres of the camera
+    float flashDuration = 0.1f;  // seconds until a flash has faded
     HAS_FIELDS(Light)
 
-    float Strength() const;  // at this moment
+    float Strength() const;  // the current strength, which is below `strength` while a flash fades
 
 private:
     void OnActivated() override;
     void OnDeactivated() override;
 
-    double since_ = 0;
+    double activationTime_ = 0;  // game time
 };
 
 }  // namespace engine

@@ -9,53 +9,70 @@
 
 namespace engine {
 
-Lighting Lighting::Current() {
-    Lighting now;
-    now.ambientOcclusion = Quality::Instance().ambientOcclusion;
-    for (const Light* light : ActiveList<Light>::All()) {
-        if (light->kind == Light::Kind::Sun) {
-            if (!now.sunLight ||
-                (now.sunLight->shadows == Light::Shadows::None && light->shadows != Light::Shadows::None))
-                now.sunLight = light;
-        } else if (light->kind == Light::Kind::Lamp) {
-            const Colour& colour = light->colour;
-            now.lamps.emplace_back(light->Owner().Global().position, std::max(light->range, 1e-3f));
-            now.lampColours.push_back(glm::vec3(colour.r, colour.g, colour.b) * light->strength);
-        }
-    }
-    if (!now.sunLight) return now;
-    const Colour& colour = now.sunLight->colour;
-    now.directionToSun = -now.sunLight->Owner().Global().Forward();
-    now.sunColour = glm::vec3(colour.r, colour.g, colour.b) * now.sunLight->strength;
-    return now;
+namespace {
+
+glm::vec3 EmittedColour(const Light& light) {
+    return glm::vec3(light.colour.r, light.colour.g, light.colour.b) * light.strength;
 }
 
+}  // namespace
+
+// Collects all lights that are switched on. Flashes aren't among them, see DrawList::FindFlashes.
+Lighting Lighting::Current() {
+    Lighting lighting;
+    lighting.ambientOcclusion = Quality::Instance().ambientOcclusion;
+    for (const Light* light : ActiveList<Light>::All()) {
+        if (light->kind == Light::Kind::Sun) {
+            // Only one sun is used. One with shadows is preferred.
+            const Light* const sun = lighting.sunLight;
+            const bool addsShadows =
+                sun && sun->shadows == Light::Shadows::None && light->shadows != Light::Shadows::None;
+            if (!sun || addsShadows) lighting.sunLight = light;
+        } else if (light->kind == Light::Kind::Lamp) {
+            lighting.pointLights.emplace_back(light->Owner().Global().position,
+                                              std::max(light->range, 1e-3f));
+            lighting.pointLightColours.push_back(EmittedColour(*light));
+        }
+    }
+    if (lighting.sunLight) {
+        lighting.directionToSun = -lighting.sunLight->Owner().Global().Forward();
+        lighting.sunColour = EmittedColour(*lighting.sunLight);
+    }
+    return lighting;
+}
+
+// Surfaces that face up are brighter. Those that face to one side of the sun differ from those that face to
+// the other side, so that edges stay visible in the shade.
 glm::vec3 Lighting::AmbientLight(const glm::vec3& normal) const {
-    const float aside =
-        normal.z * directionToSun.x - normal.x * directionToSun.z;  // so that edges show in the shade
-    return glm::vec3(0.5f + 0.14f * normal.y + 0.07f * aside) + glm::vec3(0, 0, 0.03f);
+    const float sideways = normal.z * directionToSun.x - normal.x * directionToSun.z;
+    return glm::vec3(0.5f + 0.14f * normal.y + 0.07f * sideways) + glm::vec3(0, 0, 0.03f);
 }
 
 glm::vec3 Lighting::Sunlight(const glm::vec3& normal) const {
     return sunColour * std::max(glm::dot(normal, directionToSun), 0.0f) * glm::vec3(0.66f, 0.62f, 0.57f);
 }
 
-glm::vec3 Lighting::LampLight(const glm::vec3& place, const glm::vec3& normal) const {
+// The light of all point lights on a surface. It gets weaker with the distance, and on surfaces that face
+// away.
+glm::vec3 Lighting::PointLightsAt(const glm::vec3& position, const glm::vec3& normal) const {
     glm::vec3 light(0);
-    for (std::size_t i = 0; i < lamps.size(); ++i) {
-        const glm::vec3 way = glm::vec3(lamps[i]) - place;
-        const float distance = std::max(glm::length(way), 1e-4f), near = 1 - distance / lamps[i].w;
-        const float facing = 0.35f + 0.65f * std::max(glm::dot(normal, way) / distance, 0.0f);
-        if (near > 0) light += lampColours[i] * near * near * facing;
+    for (std::size_t i = 0; i < pointLights.size(); ++i) {
+        const glm::vec3 toLight = glm::vec3(pointLights[i]) - position;
+        const float distance = std::max(glm::length(toLight), 1e-4f);
+        const float closeness = 1 - distance / pointLights[i].w;  // 1 at the light, 0 at its range
+        const float facing = 0.35f + 0.65f * std::max(glm::dot(normal, toLight) / distance, 0.0f);
+        if (closeness > 0) light += pointLightColours[i] * closeness * closeness * facing;
     }
     return light;
 }
 
-glm::vec3 Lighting::LampLight(const glm::vec3& place) const {
+// The same for a small object that has surfaces on all sides.
+glm::vec3 Lighting::PointLightsAt(const glm::vec3& position) const {
+    constexpr float kAverageFacing = 0.6f;
     glm::vec3 light(0);
-    for (std::size_t i = 0; i < lamps.size(); ++i) {
-        const float near = 1 - glm::distance(glm::vec3(lamps[i]), place) / lamps[i].w;
-        if (near > 0) light += lampColours[i] * near * near * 0.6f;
+    for (std::size_t i = 0; i < pointLights.size(); ++i) {
+        const float closeness = 1 - glm::distance(glm::vec3(pointLights[i]), position) / pointLights[i].w;
+        if (closeness > 0) light += pointLightColours[i] * closeness * closeness * kAverageFacing;
     }
     return light;
 }

@@ -1,4 +1,5 @@
-// How much light falls where, but for shadows: warm in the sun, cool in the shade. The shaders know the same.
+// All lights of the world, and how bright a surface is in them without regard to shadows. Sunlight is warm,
+// and the shade is cool. The shaders in shaders.h calculate the same, so both have to be changed together.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -10,22 +11,21 @@
 namespace engine {
 
 struct Lighting {
-    static constexpr float kSunlightInShadow =
-        0.25f;  // this part of the sunlight comes into its shadows, too
+    static constexpr float kSunlightInShadow = 0.25f;  // the fraction of the sunlight that reaches shadows
 
-    const Light* sunLight = nullptr;                        // the sun
-    glm::vec3 directionToSun{0, 1, 0}, sunColour{0, 0, 0};  // towards it, and its colour
-    std::vector<glm::vec4> lamps;                           // places and ranges
-    std::vector<glm::vec3> lampColours;                     // of the lamps
-    bool ambientOcclusion = true;                           // are dark
+    const Light* sunLight = nullptr;
+    glm::vec3 directionToSun{0, 1, 0}, sunColour{0, 0, 0};
+    std::vector<glm::vec4> pointLights;  // x, y and z are the position, w is the range
+    std::vector<glm::vec3> pointLightColours;
+    bool ambientOcclusion = true;
     bool operator==(const Lighting&) const = default;
 
-    static Lighting Current();  // all that is on
+    static Lighting Current();  // with all lights that are switched on, except for flashes
 
-    glm::vec3 AmbientLight(const glm::vec3& normal) const;  // comes from everywhere
+    glm::vec3 AmbientLight(const glm::vec3& normal) const;
     glm::vec3 Sunlight(const glm::vec3& normal) const;
-    glm::vec3 LampLight(const glm::vec3& place, const glm::vec3& normal) const;
-    glm::vec3 LampLight(const glm::vec3& place) const;  // on something small
+    glm::vec3 PointLightsAt(const glm::vec3& position, const glm::vec3& normal) const;
+    glm::vec3 PointLightsAt(const glm::vec3& position) const;  // on a small object, an average over its sides
 };
 
 }  // namespace engine

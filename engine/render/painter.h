@@ -1,4 +1,5 @@
-// Draws what cameras see.
+// Draws what cameras see with OpenGL. The implementation has three files: painter.cpp draws a frame,
+// painter_shadows.cpp the shadow map, and painter_shaders.cpp compiles shaders and sets their uniforms.
 #pragma once
 
 #include <array>
@@ -11,84 +12,120 @@ namespace engine {
 
 class Painter {
 public:
-    explicit Painter(GpuResources& card);
-    void Draw(const DrawList& scenery, const RenderTarget& target);
-    // Makes one of the programs ready that are needed for worlds, and for figures among widgets. Answers
-    // whether there is such a step.
+    explicit Painter(GpuResources& resources);
+    void Draw(const DrawList& drawList, const RenderTarget& target);
+
+    // Compiles one of the shaders that worlds, and characters among widgets, need. Returns false if there is
+    // no such step, so the caller counts up from 0 until then.
     bool WarmUpShader(std::size_t step, const RenderTarget& world, const RenderTarget& amongWidgets);
-    // The whole picture into a larger or equal one, its edges smoothed if asked for.
-    void PostProcess(const RenderTarget& from, const RenderTarget& to, bool smooth);
+
+    // Copies an image into a target of the same size or a larger one, with colour grading if the settings ask
+    // for it.
+    void PostProcess(const RenderTarget& source, const RenderTarget& target, bool isAntiAliased);
 
 private:
-    // What a program can do beyond the plainest, see shaders.h.
-    enum ShaderFlag : unsigned {
-        OfStaticBatch = 1,
+    enum ShaderFlag : unsigned {  // select a variant of a shader, see shaders.h
+        InStaticBatch = 1,
         Ground = 2,
         Textured = 4,
         Shadows = 8,
-        Soft = 16,
+        SoftShadows = 16,
         FirstPerson = 32,
-        Smooth = 64,
+        AntiAliasing = 64,
         ColourGrading = 128,
         SunDisc = 256,
-        Line = 512,
+        GroundLines = 512,
         Scaled = 1024,
         UniformLight = 2048
     };
+    // With this bit, the size of a texture is never a power of two. Some drivers compile other variants of
+    // shaders for those, so all sizes of shadow maps have it.
+    static constexpr int kNoPowerOfTwo = 2;
+    enum TextureUnit : GLuint { SurfaceUnit, ShadowMapUnit, DepthUnit, GroundLightUnit };
     struct ShadowMap {
-        GLuint frame = 0, picture = 0;
-        glm::ivec2 size{0, 0};                  // in pixels
-        bool Resize(const glm::ivec2& pixels);  // answers whether it is a new one
+        GLuint framebuffer = 0, texture = 0;
+        glm::ivec2 size{0, 0};
+        bool Resize(const glm::ivec2& newSize);  // returns whether it is a new, empty map
     };
+    struct ShaderUse;
 
-    GLuint Program(const char* vertices, const char* pixels, unsigned skills);
-    void BindLight();
+    // ---- painter.cpp ----
+
+    void UploadBuffers();
+    void UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists);
+    void BeginView(const RenderTarget& target);
+    void FinishShadowMap();
+    void ClearView();
     void ResetState();
-    GLuint UseSurfaceProgram(unsigned skills);  // of those for surfaces, with the light of this scenery
-    void SetLight(GLuint program);
-    void CreateSurfaceVertexArray();
-    void ResizeStaticShadowMap();
-    void DrawShadows();
-    void RestoreStaticShadows();
-    void DrawStaticShadows(const Rect& part);
-    unsigned ShadowFlags() const;
-    void DrawTransparent(const RenderTarget& target);
+
+    void DrawOpaqueObjects();
     void DrawStaticBatch();
-    void CreateStaticBatchBuffers();
-    void UploadStaticBatch(const std::vector<StaticBatch::Vertex>& corners,
-                           const StaticBatch::LightMap& light);
-    void DrawSky(const glm::vec2& reach);
+    void DrawSky();
+    int CountHazeRows(const glm::vec3& right, const glm::vec3& up, int rows) const;
     void DrawFlashes();
+    void DrawTransparentObjects(const RenderTarget& target);
+    static void SetTransparentState(bool depthOnly);
     void CopyDepthBuffer(const RenderTarget& target);
-    void Draw(const DrawList::DrawCall& draw, std::size_t firstInstance);
-    void DrawDynamicBatch(const DrawList::DynamicBatch& crowd);
+
+    void DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstance);
+    void DrawRectangles(const DrawList::DrawCall& draw, std::size_t firstInstance);
+    void DrawMergedMesh(const DrawList::DynamicBatch& batch);
     void SetInstanceAttributes(std::size_t first);
+    void CreateSurfaceVertexArray();
+    void CreateStaticBatchBuffers();
+    void UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
+                           const StaticBatch::LightMap& groundLight);
 
-    GpuResources& card_;
-    const DrawList* scenery_ = nullptr;  // what is being drawn
-    glm::ivec2 pixels_{1, 1};            // of the picture
-    std::shared_ptr<Texture> white_;
-    std::map<std::pair<const char*, unsigned>, GLuint> programs_;
-    std::vector<GLuint> lit_;              // those that know the light of this scenery
-    std::shared_ptr<Mesh> emptyTriangle_;  // one triangle that shows nothing
-    GLuint instances_ = 0;
-    GLuint surfaceVertexArray_ = 0;                               // the layout of whatever is not still
-    GLuint corners_ = 0, smallCorners_ = 0, smallTriangles_ = 0;  // what changes in every frame
-    GLuint empty_ = 0;                                            // a layout without attributes
+    // ---- painter_shadows.cpp ----
 
-    // The sun's pictures: of what stands still, and with what moves on top.
+    unsigned ShadowFlags() const;
+    void DrawShadows();
+    void ResizeStaticShadowMap();
+    void DrawStaticShadows(const Rect& area);
+    std::vector<Rect> UpdateStaticShadows();
+    void RestoreStaticShadows(const std::vector<Rect>& areas);
+
+    // ---- painter_shaders.cpp ----
+
+    GLuint Program(const char* vertexShader, const char* fragmentShader, unsigned flags);
+    GLuint UseSurfaceProgram(unsigned flags);
+    void BindLightTextures();
+    void SetSurfaceUniforms(GLuint program);
+    void SetShadowUniforms(GLuint program);
+    void SetHazeAndGroundUniforms(GLuint program);
+    void SetLightUniforms(GLuint program);
+    void SetPointLightUniforms(GLuint program);
+    void SetWarmUpState(const ShaderUse& use);
+    void DrawInvisibleTriangle(const ShaderUse& use);
+
+    GpuResources& resources_;
+    const DrawList* drawList_ = nullptr;  // the one being drawn
+    glm::ivec2 viewportSize_{1, 1};       // pixels
+    std::shared_ptr<Texture> whiteTexture_;
+    std::shared_ptr<Mesh> invisibleMesh_;                          // a single triangle without an area
+    std::map<std::pair<const char*, unsigned>, GLuint> programs_;  // by vertex shader and flags
+    std::vector<GLuint> litPrograms_;  // programs whose uniforms are set for this draw list
+
+    // For all that isn't in the static batch.
+    GLuint surfaceVertexArray_ = 0, instanceBuffer_ = 0, rectangleBuffer_ = 0;
+    GLuint mergedVertexBuffer_ = 0, mergedIndexBuffer_ = 0;
+    GLuint emptyVertexArray_ = 0;  // for shaders that calculate their vertices
+    GLuint repeatingSampler_ = 0;  // repeats textures of surfaces beyond their edges
+
+    GLuint staticVertexArray_ = 0, staticVertexBuffer_ = 0, staticIndexBuffer_ = 0;
+    GLuint groundLightTexture_ = 0;
+    unsigned uploadedBatch_ = 0;  // the ChangeCount() of the static batch that was uploaded last
+
+    // The static shadow map only contains the static batch. In each frame the other one is a copy of it, to
+    // which moving objects are added.
     ShadowMap staticShadowMap_, shadowMap_;
-    unsigned standingFor_ = 0;         // the static batch's changes when it was drawn
-    std::size_t standingChanges_ = 0;  // since then
-    std::vector<Rect> shaded_;         // by what moved in the last frame
+    unsigned staticShadowsBatch_ = 0;  // the ChangeCount() of the static batch in the map; 0 if there is none
+    std::size_t appliedShadowChanges_ = 0;  // how many of the batch's ShadowChanges() the map contains
+    std::vector<Rect> lastShadowAreas_;     // where moving objects were in the last frame
 
-    GLuint staticBatch_ = 0, staticBatchCorners_ = 0, staticBatchTriangles_ = 0, groundLight_ = 0;
-    unsigned staticBatchChanges_ = 0;
-
-    GLuint depthFramebuffer_ = 0, depthTexture_ = 0;  // how far away the solid things are
-    glm::ivec2 behindSize_{0, 0};
-    bool hasDepths_ = true;
-    GLuint repeating_ = 0;  // how textures of surfaces are read
+    GLuint depthFramebuffer_ = 0, depthTexture_ = 0;  // a copy of the depth of all opaque objects
+    glm::ivec2 depthTextureSize_{0, 0};
+    bool canReadDepth_ = true;
 };
 
 }  // namespace engine

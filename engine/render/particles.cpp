@@ -13,7 +13,7 @@
 
 namespace engine {
 
-FIELDS(Particles, Renderer, playsAtOnce, loops, duration, delay, rate, burst, maxParticles, life, speed,
+FIELDS(Particles, Renderer, playsOnActivation, loops, duration, delay, rate, burst, maxParticles, life, speed,
        width, angle, spin, spread, radius, gravityScale, drag, stretch, growth, maxScreenSize, startColour,
        endColour, faces, follows, onStopped)
 METHODS(Particles, Play, Clear)
@@ -22,178 +22,217 @@ REGISTER_COMPONENT(Particles)
 namespace {
 
 constexpr float kGravity = 9.81f;
+constexpr float kMaxTimeStep = 0.05f;  // seconds; longer frames are simulated in several steps
 
-constexpr float kLongestStep = 0.05f;
-
-// Its own dice: what is only seen must not change what the game rolls.
-float Between(const glm::vec2& range) {
-    static std::minstd_rand dice;
-    return range.x + (range.y - range.x) * static_cast<float>(dice() - dice.min()) /
-                         static_cast<float>(dice.max() - dice.min());
+// Particles have their own random numbers, so that effects don't change those of the game.
+float RandomBetween(const glm::vec2& range) {
+    static std::minstd_rand generator;
+    return range.x + (range.y - range.x) * static_cast<float>(generator() - generator.min()) /
+                         static_cast<float>(generator.max() - generator.min());
 }
 
-// Anywhere within this angle around z, evenly.
-glm::vec3 Stray(float degrees) {
-    const float z = Between({std::cos(glm::radians(std::clamp(degrees, 0.0f, 180.0f))), 1});
-    const float around = Between({0, glm::radians(360.0f)}), side = std::sqrt(std::max(0.0f, 1 - z * z));
-    return {side * std::cos(around), side * std::sin(around), z};
+// A unit vector at most so many degrees away from z. All such directions are equally likely.
+glm::vec3 RandomDirection(float maxAngle) {
+    const float z = RandomBetween({std::cos(glm::radians(std::clamp(maxAngle, 0.0f, 180.0f))), 1});
+    const float angleAroundZ = RandomBetween({0, glm::radians(360.0f)});
+    const float distanceFromZ = std::sqrt(std::max(0.0f, 1 - z * z));
+    return {distanceFromZ * std::cos(angleAroundZ), distanceFromZ * std::sin(angleAroundZ), z};
 }
 
 }  // namespace
 
-template <class Act>
-void Particles::ForEachInTree(Act act) {
+template <class Function>
+void Particles::ForEachInTree(Function function) {
     for (const auto& particles : Owner().FindAllInDescendants<Particles>())
-        if (particles) act(*particles);
+        if (particles) function(*particles);
 }
 
 void Particles::Play() {
-    ForEachInTree([](Particles& one) {
-        if (one.IsRunning() && !one.emitting_) one.Begin();
+    ForEachInTree([](Particles& system) {
+        if (system.IsRunning() && !system.isEmitting_) system.StartEmitting();
     });
 }
 
-void Particles::Stop(StopMode ending) {
-    ForEachInTree([=](Particles& one) {
-        one.emitting_ = false;
-        if (ending == StopMode::StopEmitting) return;
-        one.playing_ = false;
-        one.particles_.clear();
+void Particles::Stop(StopMode mode) {
+    ForEachInTree([=](Particles& system) {
+        system.isEmitting_ = false;
+        if (mode == StopMode::StopEmitting) return;
+        system.isPlaying_ = false;
+        system.particles_.clear();
     });
 }
 
 void Particles::Clear() {
-    ForEachInTree([](Particles& one) { one.particles_.clear(); });
+    ForEachInTree([](Particles& system) { system.particles_.clear(); });
 }
 
 void Particles::OnActivated() {
     Renderer::OnActivated();
-    if (playsAtOnce) Begin();
+    if (playsOnActivation) StartEmitting();
 }
 
-void Particles::Begin() {
-    time_ = -delay - 1e-6f;
+void Particles::StartEmitting() {
+    roundTime_ = -delay - 1e-6f;  // negative even without a delay, because the first burst comes at 0
     unemitted_ = 0;
-    playing_ = emitting_ = fresh_ = true;
+    isPlaying_ = isEmitting_ = isFirstFrame_ = true;
 }
 
 void Particles::OnDeactivated() {
     Renderer::OnDeactivated();
-    playing_ = emitting_ = false;
+    isPlaying_ = isEmitting_ = false;
     particles_.clear();
 }
 
+// Adds up to `count` particles. Low graphics settings reduce larger counts, but not below kAlwaysEmitted.
 void Particles::Emit(int count) {
-    if (count > 3)
-        count =
-            std::max(3, static_cast<int>(static_cast<float>(count) * Quality::Instance().particleDensity));
+    constexpr int kAlwaysEmitted = 3;
+    if (count > kAlwaysEmitted) {
+        const float reducedCount = static_cast<float>(count) * Quality::Instance().particleDensity;
+        count = std::max(kAlwaysEmitted, static_cast<int>(reducedCount));
+    }
     const Pose& pose = Owner().Global();
-    for (; count > 0 && particles_.size() < static_cast<std::size_t>(std::max(maxParticles, 0)); --count) {
-        const glm::vec3 start = Stray(180) * (radius * std::cbrt(Between({0, 1})));
-        const glm::vec3 flight = Stray(spread) * Between(speed);
-        particles_.push_back({follows ? start : pose.FromLocal(start),
-                              follows ? flight : pose.rotation * flight, 0, std::max(Between(life), 0.001f),
-                              Between(width), Between(angle), Between(spin)});
+    const auto limit = static_cast<std::size_t>(std::max(maxParticles, 0));
+    for (; count > 0 && particles_.size() < limit; --count) {
+        const glm::vec3 position = RandomDirection(180) * (radius * std::cbrt(RandomBetween({0, 1})));
+        const glm::vec3 velocity = RandomDirection(spread) * RandomBetween(speed);
+        particles_.push_back({.position = follows ? position : pose.FromLocal(position),
+                              .velocity = follows ? velocity : pose.rotation * velocity,
+                              .age = 0,
+                              .life = std::max(RandomBetween(life), 0.001f),
+                              .width = RandomBetween(width),
+                              .angle = RandomBetween(angle),
+                              .spin = RandomBetween(spin)});
     }
 }
 
-void Particles::Move(float seconds) {
-    const float slows = std::max(0.0f, 1 - drag * seconds);
-    for (Particle& one : particles_) {
-        one.age += seconds;
-        one.velocity.y -= gravityScale * kGravity * seconds;
-        one.velocity *= slows;
-        one.position += one.velocity * seconds;
-        one.angle += one.spin * seconds;
+// Moves all particles on, and removes those at the end of their life.
+void Particles::MoveParticles(float seconds) {
+    const float speedFactor = std::max(0.0f, 1 - drag * seconds);
+    for (Particle& particle : particles_) {
+        particle.age += seconds;
+        particle.velocity.y -= gravityScale * kGravity * seconds;
+        particle.velocity *= speedFactor;
+        particle.position += particle.velocity * seconds;
+        particle.angle += particle.spin * seconds;
     }
-    std::erase_if(particles_, [](const Particle& one) { return one.age >= one.life; });
-    if (!emitting_) return;
-    const float before = std::exchange(time_, time_ + seconds);
-    if (time_ < 0) return;
-    if (before < 0) Emit(burst);
-    if (time_ >= duration && !loops) {
-        emitting_ = false;
+    std::erase_if(particles_, [](const Particle& particle) { return particle.age >= particle.life; });
+}
+
+// Emits the particles that are due in this time: a burst at the start of each round, and `rate` per second.
+void Particles::EmitDuring(float seconds) {
+    const bool wasDelayed = roundTime_ < 0;
+    roundTime_ += seconds;
+    if (roundTime_ < 0) return;
+    if (wasDelayed) Emit(burst);
+    if (roundTime_ >= duration && !loops) {
+        isEmitting_ = false;
         return;
     }
-    if (time_ >= duration && duration > 0) {
-        time_ = std::fmod(time_, duration);
+    if (roundTime_ >= duration && duration > 0) {
+        roundTime_ = std::fmod(roundTime_, duration);
         Emit(burst);
     }
     unemitted_ += rate * seconds;
-    const float whole = std::floor(unemitted_);
-    unemitted_ -= whole;
-    Emit(static_cast<int>(std::min(whole, 1e6f)));
+    const float wholeParticles = std::floor(unemitted_);
+    unemitted_ -= wholeParticles;
+    Emit(static_cast<int>(std::min(wholeParticles, 1e6f)));
 }
 
 void Particles::OnLateFrame() {
-    if (!playing_) return;
-    // The first frame shows its first moment: a flash is seen however long frames take.
-    const double passed = std::exchange(fresh_, false) ? 1e-5 : World::current->clock.delta;
-    for (float left = static_cast<float>(passed); left > 0; left -= kLongestStep)
-        Move(std::min(left, kLongestStep));
-    if (emitting_ || !particles_.empty()) return;
-    playing_ = false;
+    if (!isPlaying_) return;
+    // The first frame shows the effect's first moment, so that even a short flash is seen when frames take
+    // long.
+    const double elapsed = isFirstFrame_ ? 1e-5 : World::current->clock.delta;
+    isFirstFrame_ = false;
+    for (float remaining = static_cast<float>(elapsed); remaining > 0; remaining -= kMaxTimeStep) {
+        const float step = std::min(remaining, kMaxTimeStep);
+        MoveParticles(step);
+        if (isEmitting_) EmitDuring(step);
+    }
+    if (isEmitting_ || !particles_.empty()) return;
+    isPlaying_ = false;
     onStopped();
+}
+
+glm::vec3 Particles::WorldPosition(const Particle& particle, const Pose& pose) const {
+    return follows ? pose.FromLocal(particle.position) : particle.position;
 }
 
 Aabb Particles::Bounds() const {
     const Pose& pose = Owner().Global();
-    Aabb all{pose.position, pose.position};
-    for (const Particle& one : particles_) {
-        const glm::vec3 place = follows ? pose.FromLocal(one.position) : one.position;
-        const glm::vec3 half(one.width * std::max(growth, 1.0f));
-        all.Include(place - half), all.Include(place + half);
+    Aabb box{pose.position, pose.position};
+    for (const Particle& particle : particles_) {
+        const glm::vec3 position = WorldPosition(particle, pose);
+        const glm::vec3 halfSize(particle.width * std::max(growth, 1.0f));
+        box.Include(position - halfSize);
+        box.Include(position + halfSize);
     }
-    return all;
+    return box;
 }
 
-void Particles::AddDrawCalls(DrawList& scenery) const {
-    if (particles_.empty() || !scenery.view.Intersects(Bounds())) return;
-    const Pose& pose = Owner().Global();
-    const float scale = std::max({std::abs(pose.scale.x), std::abs(pose.scale.y), std::abs(pose.scale.z)});
-    std::vector<std::pair<float, const Particle*>> order;
-    for (const Particle& one : particles_) {
-        const glm::vec3 place = follows ? pose.FromLocal(one.position) : one.position;
-        order.emplace_back(-glm::dot(place - scenery.eye, scenery.forward), &one);
+// The rectangle that shows a particle. It faces the camera; with Faces::Flight it is stretched from the
+// particle back along its path.
+Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
+                                              const DrawList& drawList) const {
+    Billboard billboard;
+    billboard.centre = WorldPosition(particle, pose);
+    float halfStreak = 0;  // half the length of the path that is shown, in metres
+    if (faces == Faces::Flight && particle.velocity != glm::vec3(0)) {
+        const glm::vec3 velocity = follows ? pose.rotation * particle.velocity : particle.velocity;
+        billboard.up = glm::normalize(velocity);
+        billboard.right = Normalised(glm::cross(billboard.up, billboard.centre - drawList.eye));
+        // The streak doesn't begin before the point where the particle was emitted.
+        halfStreak = glm::length(velocity) * std::min(stretch, particle.age) / 2;
+        billboard.centre -= billboard.up * halfStreak;
+    } else {
+        const float angle = glm::radians(particle.angle), cosine = std::cos(angle), sine = std::sin(angle);
+        billboard.right = drawList.right * cosine + drawList.up * sine;
+        billboard.up = drawList.up * cosine - drawList.right * sine;
     }
-    std::sort(order.begin(), order.end());
+    const glm::vec3 scale = glm::abs(pose.scale);
+    const float ageFraction = particle.age / particle.life;
+    const float widthFactor = 1 + (growth - 1) * ageFraction;
+    billboard.halfWidth = particle.width * std::max({scale.x, scale.y, scale.z}) * widthFactor / 2;
+    if (maxScreenSize > 0) {
+        // The limit applies where the streak comes closest to the camera.
+        const float nearestOffset =
+            std::clamp(glm::dot(drawList.eye - billboard.centre, billboard.up), -halfStreak, halfStreak);
+        const glm::vec3 nearestPoint = billboard.centre + billboard.up * nearestOffset;
+        const float maxWidth = maxScreenSize * glm::distance(nearestPoint, drawList.eye);
+        billboard.halfWidth = std::min(billboard.halfWidth, maxWidth / 2);
+    }
+    billboard.halfHeight = billboard.halfWidth + halfStreak;
+    return billboard;
+}
 
-    std::vector<Mesh::Vertex> corners;
-    float widest = 0;
-    for (const auto& [distance, one] : order) {
-        glm::vec3 place = follows ? pose.FromLocal(one->position) : one->position;
-        const float part = one->age / one->life;
-        const float turn = glm::radians(one->angle), c = std::cos(turn), s = std::sin(turn);
-        glm::vec3 x = scenery.right * c + scenery.up * s, y = scenery.up * c - scenery.right * s;
-        float tail = 0;  // half of it
-        if (faces == Faces::Still) {
-            const glm::vec3 right = pose.rotation * glm::vec3(1, 0, 0),
-                            up = pose.rotation * glm::vec3(0, 1, 0);
-            x = right * c + up * s, y = up * c - right * s;
-        } else if (faces == Faces::Flight && one->velocity != glm::vec3(0)) {
-            const glm::vec3 flight = follows ? pose.rotation * one->velocity : one->velocity;
-            y = glm::normalize(flight);
-            x = Normalised(glm::cross(y, place - scenery.eye));
-            tail = glm::length(flight) * std::min(stretch, one->age) / 2;  // not beyond its start
-            place -= y * tail;
-        }
-        float half = one->width * scale * (1 + (growth - 1) * part) / 2;
-        if (maxScreenSize > 0) {  // where it is nearest
-            const float along = std::clamp(glm::dot(scenery.eye - place, y), -tail, tail);
-            half = std::min(half, maxScreenSize * glm::distance(place + y * along, scenery.eye) / 2);
-        }
-        widest = std::max(widest, half);
-        const float length = half + tail;
-        const std::uint32_t colour = PackColour(Mix(startColour, endColour, part));
-        const auto add = [&](float along, float across) {
-            corners.push_back({place + x * half * along + y * length * across,
-                               {0, 1, 0},
-                               {along / 2 + 0.5f, 0.5f - across / 2},
-                               colour});
-        };
-        add(-1, -1), add(1, -1), add(1, 1), add(-1, 1);
+// Draws each particle as a rectangle, from far to near because they are transparent.
+void Particles::AddDrawCalls(DrawList& drawList) const {
+    if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
+    const Pose& pose = Owner().Global();
+    std::vector<std::pair<float, const Particle*>> farthestFirst;
+    farthestFirst.reserve(particles_.size());
+    for (const Particle& particle : particles_) {
+        const glm::vec3 fromCamera = WorldPosition(particle, pose) - drawList.eye;
+        farthestFirst.emplace_back(-glm::dot(fromCamera, drawList.forward), &particle);
     }
-    scenery.Add(*this, corners, pose.position, nullptr, faces == Faces::Camera ? widest / 2 : 0);
+    std::sort(farthestFirst.begin(), farthestFirst.end());
+
+    std::vector<Mesh::Vertex> vertices;
+    vertices.reserve(particles_.size() * 4);
+    float largestHalfWidth = 0;
+    for (const auto& [distance, particle] : farthestFirst) {
+        const Billboard billboard = MakeBillboard(*particle, pose, drawList);
+        largestHalfWidth = std::max(largestHalfWidth, billboard.halfWidth);
+        const std::uint32_t colour = PackColour(Mix(startColour, endColour, particle->age / particle->life));
+        for (const glm::vec2& corner : kRectangleCorners)
+            vertices.push_back({billboard.centre + billboard.right * billboard.halfWidth * corner.x +
+                                    billboard.up * billboard.halfHeight * corner.y,
+                                {0, 1, 0},
+                                {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
+                                colour});
+    }
+    const float softDistance = faces == Faces::Camera ? largestHalfWidth / 2 : 0;
+    drawList.Add(*this, vertices, pose.position, nullptr, softDistance);
 }
 
 }  // namespace engine

@@ -1,7 +1,8 @@
-// Many small pictures that fly, grow and fade: smoke, sparks, shells. An effect is a tree of such objects,
-// played and stopped together. They fly on whether somebody looks or not.
+// A particle system for smoke, sparks, shells and the like. An effect can be a tree of objects with such
+// components, which are played and stopped together. Particles also move while no camera sees them.
 //
-// Two numbers are the least and the most that each particle gets. They start along the object's z.
+// Each vec2 setting is a range from which every particle gets a random value. Particles start along the
+// object's z axis.
 #pragma once
 
 #include "engine/render/renderer.h"
@@ -12,48 +13,47 @@ namespace engine {
 class Particles : public Renderer {
 public:
     enum class Faces : int {
-        Camera,
-        Flight,  // the camera, drawn out along its way: sparks, tracers
-        Still    // lies across the object's z: marks on a wall
+        Camera,  // particles face the camera
+        Flight   // particles face the camera and are stretched along their path, like sparks and tracers
     };
     enum class StopMode : int { StopEmitting, StopAndClear };
 
-    bool playsAtOnce = true;  // whenever it is switched on
+    bool playsOnActivation = true;
     bool loops = true;
-    float duration = 1;  // of a round, in seconds
-    float delay = 0;     // before the first round
-    float rate = 10;     // particles a second
-    int burst = 0;       // and these at the start of each round
+    float duration = 1;  // seconds that a round of emission takes
+    float delay = 0;     // seconds before the first round
+    float rate = 10;     // particles per second
+    int burst = 0;       // particles that are emitted at once when a round starts
     int maxParticles = 500;
 
-    glm::vec2 life{1, 1};
-    glm::vec2 speed{1, 1};
-    glm::vec2 width{0.1f, 0.1f};
-    glm::vec2 angle{0, 0};    // degrees
-    glm::vec2 spin{0, 0};     // degrees a second
-    float spread = 20;        // degrees they stray from z; 180 is every way
-    float radius = 0;         // they start within this distance
-    float gravityScale = 0;   // 1 is as fast as a stone, less than 0 rises
-    float drag = 0;           // the part of its speed it loses in a second
-    float stretch = 0.05f;    // seconds of flight that Faces::Flight shows
-    float growth = 1;         // how many times as wide it ends
-    float maxScreenSize = 0;  // from near none looks wider than this, times its distance; 0 is any width
+    glm::vec2 life{1, 1};         // seconds until a particle disappears
+    glm::vec2 speed{1, 1};        // metres per second
+    glm::vec2 width{0.1f, 0.1f};  // metres
+    glm::vec2 angle{0, 0};        // the rotation on the screen, in degrees
+    glm::vec2 spin{0, 0};         // degrees per second
+    float spread = 20;       // the largest angle between z and the direction of flight; 180 is all directions
+    float radius = 0;        // particles start within this distance of the object
+    float gravityScale = 0;  // 1 falls like a stone, a negative one rises
+    float drag = 0;          // the fraction of the speed that is lost per second
+    float stretch = 0.05f;   // seconds of flight that a particle's length shows, for Faces::Flight
+    float growth = 1;        // the width at the end of a particle's life, as a multiple of the first
+    float maxScreenSize = 0;  // the largest width of near particles, as a multiple of their distance; 0: any
     Colour startColour{1, 1, 1, 1}, endColour{1, 1, 1, 0};
     Faces faces = Faces::Camera;
-    bool follows = false;  // moves with the object instead of staying behind
+    bool follows = false;  // whether emitted particles move along with the object
 
-    Event onStopped;  // by itself or told to, when the last particle has gone; never after
-                      // StopMode::StopAndClear
+    // Fires when the last particle has disappeared, but not after StopMode::StopAndClear.
+    Event onStopped;
     HAS_FIELDS(Particles)
 
     Particles() { shadows = Shadows::Off; }
 
-    // Those below take part.
+    // Play(), Stop() and Clear() also affect the particle systems of all descendants.
     void Play();
-    void Stop(StopMode ending = StopMode::StopEmitting);
-    void Clear();  // removes what flies, and goes on
+    void Stop(StopMode mode = StopMode::StopEmitting);
+    void Clear();  // removes all particles, but goes on emitting
 
-    bool IsPlaying() const { return playing_; }  // until the last particle has gone
+    bool IsPlaying() const { return isPlaying_; }  // until the last particle has disappeared
     std::size_t Count() const { return particles_.size(); }
     Aabb Bounds() const override;
 
@@ -62,22 +62,30 @@ private:
         glm::vec3 position, velocity;
         float age, life, width, angle, spin;
     };
-    template <class Act>
-    void ForEachInTree(Act act);
-    void Begin();
+    struct Billboard {  // the rectangle that shows a particle
+        glm::vec3 centre, right, up;
+        float halfWidth, halfHeight;
+    };
+
+    template <class Function>
+    void ForEachInTree(Function function);
+    void StartEmitting();
     void Emit(int count);
-    void Move(float seconds);
+    void EmitDuring(float seconds);
+    void MoveParticles(float seconds);
+    glm::vec3 WorldPosition(const Particle& particle, const Pose& pose) const;
+    Billboard MakeBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     void OnActivated() override;
     void OnDeactivated() override;
     void OnLateFrame() override;
-    void AddDrawCalls(DrawList& scenery) const override;
+    void AddDrawCalls(DrawList& drawList) const override;
 
-    std::vector<Particle> particles_;  // in the world or, if it follows, around the object
-    bool playing_ = false;
-    bool emitting_ = false;
-    bool fresh_ = false;   // its first frame is still to come
-    float time_ = 0;       // since the round began; less than 0 waits
-    float unemitted_ = 0;  // parts of a particle
+    std::vector<Particle> particles_;  // in the object's space if `follows`, otherwise in the world's
+    bool isPlaying_ = false;
+    bool isEmitting_ = false;
+    bool isFirstFrame_ = false;
+    float roundTime_ = 0;  // seconds since the round of emission started; negative during the delay
+    float unemitted_ = 0;  // the fraction of a particle that `rate` has left over
 };
 
 }  // namespace engine

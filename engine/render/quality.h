@@ -1,4 +1,4 @@
-// What the picture may cost. How smooth edges are stands beside the screen's size, in Screen::samples.
+// The graphics settings that trade looks for speed. Anti-aliasing is set elsewhere, by Screen::samples.
 #pragma once
 
 #include <algorithm>
@@ -8,26 +8,28 @@
 namespace engine {
 
 struct Quality {
-    int pixels = 100'000'000;      // that the world has at most; widgets are always sharp
-    int shadowMapSize = 2048;      // pixels each way of the picture that the sun sees
-    bool softEdges = true;         // shadows have soft edges, where the sun allows it, and smoke before walls
-    float lodDistanceScale = 1;    // how far away fine edges and ribs are drawn, times the usual
-    float particleDensity = 1;     // the part of all sparks and bits that fly
-    int maxLamps = 12;             // that light what moves; what stands has the light of all
-    bool ambientOcclusion = true;  // where things meet and stand on the ground it is darker
-    bool colourGrading = false;    // deeper shade and warmer light
-    bool rim = false;              // figures have a bright edge
+    int pixels = 100'000'000;      // the limit for the resolution of the world, but not of widgets
+    int shadowMapSize = 2048;      // width and height of the shadow map, in pixels
+    bool softEdges = true;         // shadows of soft lights are blurred, and smoke fades out before walls
+    float lodDistanceScale = 1;    // multiplies the distances at which meshes lose detail
+    float particleDensity = 1;     // the fraction of particles that is emitted
+    int maxLamps = 12;             // how many point lights light moving objects; static ones are lit by all
+    bool ambientOcclusion = true;  // corners and places where objects meet are darker
+    bool colourGrading = false;    // more contrast and warmer light
+    bool rim = false;              // characters have a bright edge
     bool flashes = true;           // shots and explosions light what is around them
 
-    // The part of a picture's pixels, each way, that the world has. Less than half looks like another game.
-    float ResolutionScale(const glm::vec2& size) const {
-        return std::clamp(std::sqrt(static_cast<float>(pixels) / std::max(size.x * size.y, 1.0f)), 0.5f,
-                          1.0f);
+    // The world's resolution as a fraction of the screen's, so that it keeps to the limit above. The fraction
+    // is never below a half, because the game would look too coarse.
+    float ResolutionScale(const glm::vec2& screenSize) const {
+        const float screenPixels = std::max(screenSize.x * screenSize.y, 1.0f);
+        return std::clamp(std::sqrt(static_cast<float>(pixels) / screenPixels), 0.5f, 1.0f);
     }
 
-    // 0 has all edges, 2 is the plainest.
+    // The level of detail of a mesh at this distance: 0 has the most, 2 the least.
     int LodAt(float metres) const {
-        return metres > 60 * lodDistanceScale ? 2 : metres > 25 * lodDistanceScale ? 1 : 0;
+        if (metres > 60 * lodDistanceScale) return 2;
+        return metres > 25 * lodDistanceScale ? 1 : 0;
     }
 
     bool operator==(const Quality&) const = default;

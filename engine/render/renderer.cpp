@@ -17,51 +17,58 @@ FIELDS(SpriteRenderer, Renderer, texture, colour, pixelsPerUnit)
 REGISTER_COMPONENT(MeshRenderer)
 REGISTER_COMPONENT(SkinnedRenderer)
 REGISTER_COMPONENT(SpriteRenderer)
+
 void Renderer::OnActivated() { ActiveList<Renderer>::Add(this); }
 void Renderer::OnDeactivated() { ActiveList<Renderer>::Remove(this); }
 
+// Replaces a shared material by a copy, so that changes to it don't affect other renderers.
 std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
-    own_.resize(materials.size());
-    if (!own_[index] || own_[index] != materials[index]) {
-        own_[index] = std::make_shared<Material>(*materials[index]);
-        materials[index] = own_[index];
+    ownMaterials_.resize(materials.size());
+    std::shared_ptr<Material>& ownMaterial = ownMaterials_[index];
+    if (ownMaterial != materials[index]) {
+        ownMaterial = std::make_shared<Material>(*materials[index]);
+        materials[index] = ownMaterial;
     }
-    return own_[index];
+    return ownMaterial;
 }
 
 bool Renderer::IsVisible() const {
     if (!IsRunning()) return false;
-    const auto& cameras = ActiveList<Camera>::All();
-    return std::any_of(cameras.begin(), cameras.end(), [&](const Camera* camera) {
-        return !camera->flat && (camera->LayerBits() >> Owner().layer & 1) &&
-               camera->ViewFrustum().Intersects(Bounds());
+    return std::ranges::any_of(ActiveList<Camera>::All(), [&](const Camera* camera) {
+        if (camera->flat) return false;
+        const bool showsLayer = camera->LayerBits() >> Owner().layer & 1;
+        return showsLayer && camera->ViewFrustum().Intersects(Bounds());
     });
 }
 
+// Calculates the matrix and the bounding box again, if the object has moved or the mesh has changed.
 void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
-    const unsigned moves = object.MoveCount();
-    if (object_ == &object && mesh_ == &mesh && moves_ == moves && changes_ == mesh.ChangeCount()) return;
-    object_ = &object, mesh_ = &mesh, moves_ = moves, changes_ = mesh.ChangeCount();
+    const unsigned objectMoves = object.MoveCount(), meshChanges = mesh.ChangeCount();
+    if (object_ == &object && mesh_ == &mesh && objectMoves_ == objectMoves && meshChanges_ == meshChanges)
+        return;
+    object_ = &object, objectMoves_ = objectMoves;
+    mesh_ = &mesh, meshChanges_ = meshChanges;
 
     const Pose& pose = object.Global();
     const glm::mat4 matrix = pose.Matrix();
-    const Aabb& own = mesh.Bounds();
-    const glm::vec3 middle = own.Centre(), half = own.Size() / 2.0f;
-    for (int i = 0; i < 3; ++i) {
-        const glm::vec4 row(matrix[0][i], matrix[1][i], matrix[2][i], matrix[3][i]);
-        const float at = glm::dot(glm::vec3(row), middle) + row.w;
-        const float reach = glm::dot(glm::abs(glm::vec3(row)), half);
-        rows[static_cast<std::size_t>(i)] = row;
-        box.low[i] = at - reach, box.high[i] = at + reach;
+    const Aabb& meshBounds = mesh.Bounds();
+    const glm::vec3 centre = meshBounds.Centre(), halfSize = meshBounds.Size() / 2.0f;
+    for (int axis = 0; axis < 3; ++axis) {
+        const glm::vec4 row(matrix[0][axis], matrix[1][axis], matrix[2][axis], matrix[3][axis]);
+        const float worldCentre = glm::dot(glm::vec3(row), centre) + row.w;
+        const float worldHalfSize = glm::dot(glm::abs(glm::vec3(row)), halfSize);
+        rows[static_cast<std::size_t>(axis)] = row;
+        box.low[axis] = worldCentre - worldHalfSize;
+        box.high[axis] = worldCentre + worldHalfSize;
     }
     mirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
 }
 
 Aabb MeshRenderer::Bounds() const {
     if (!mesh) return {Owner().Global().position, Owner().Global().position};
-    placement_.Update(Owner(), *mesh);
-    return placement_.box;
+    transform_.Update(Owner(), *mesh);
+    return transform_.box;
 }
 
 void MeshRenderer::OnActivated() {
@@ -73,57 +80,66 @@ void MeshRenderer::OnDeactivated() {
     ActiveList<MeshRenderer>::Remove(this);
 }
 
-void MeshRenderer::AddDrawCalls(DrawList& scenery) const {
-    if (!mesh || inStaticBatch) return;
-    placement_.Update(Owner(), *mesh);
-    scenery.Add(*this, mesh, placement_, 0);
-    for (std::size_t i = 1; i < materials.size(); ++i)
-        if (materials[i] && materials[i]->shader == "outline") scenery.Add(*this, mesh, placement_, i);
+void MeshRenderer::AddDrawCalls(DrawList& drawList) const {
+    if (!mesh || isInStaticBatch) return;
+    transform_.Update(Owner(), *mesh);
+    drawList.Add(*this, mesh, transform_, 0);
+    for (std::size_t i = 1; i < materials.size(); ++i) {
+        const bool isOutline = materials[i] && materials[i]->shader == "outline";
+        if (isOutline) drawList.Add(*this, mesh, transform_, i);
+    }
 }
 
 void SkinnedRenderer::UpdateTransforms() const {
-    placements_.resize(parts.size());
+    transforms_.resize(parts.size());
     for (std::size_t i = 0; i < parts.size(); ++i)
-        if (parts[i].mesh) placements_[i].Update(parts[i].bone ? *parts[i].bone : Owner(), *parts[i].mesh);
+        if (parts[i].mesh) transforms_[i].Update(parts[i].bone ? *parts[i].bone : Owner(), *parts[i].mesh);
 }
 
 Aabb SkinnedRenderer::Bounds() const {
     UpdateTransforms();
-    Aabb all{Owner().Global().position, Owner().Global().position};
-    for (std::size_t i = 0; i < parts.size(); ++i)
-        if (parts[i].mesh) all.Include(placements_[i].box.low), all.Include(placements_[i].box.high);
-    return all;
+    Aabb box{Owner().Global().position, Owner().Global().position};
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        if (!parts[i].mesh) continue;
+        box.Include(transforms_[i].box.low);
+        box.Include(transforms_[i].box.high);
+    }
+    return box;
 }
 
-void SkinnedRenderer::AddDrawCalls(DrawList& scenery) const {
+void SkinnedRenderer::AddDrawCalls(DrawList& drawList) const {
     UpdateTransforms();
     for (std::size_t i = 0; i < parts.size(); ++i)
         if (parts[i].mesh)
-            scenery.Add(*this, parts[i].mesh, placements_[i], static_cast<std::size_t>(parts[i].material));
+            drawList.Add(*this, parts[i].mesh, transforms_[i], static_cast<std::size_t>(parts[i].material));
 }
+
+glm::vec2 SpriteRenderer::HalfSize() const { return glm::vec2(texture->Size()) / pixelsPerUnit / 2.0f; }
 
 Aabb SpriteRenderer::Bounds() const {
     const Pose& pose = Owner().Global();
     if (!texture) return {pose.position, pose.position};
-    const glm::vec2 half = glm::vec2(texture->Size()) / pixelsPerUnit / 2.0f;
-    const glm::vec3 reach = glm::abs(pose.FromLocal({half, 0}) - pose.position) +
-                            glm::abs(pose.FromLocal({half.x, -half.y, 0}) - pose.position);
-    return {pose.position - reach, pose.position + reach};
+    const glm::vec2 half = HalfSize();
+    const glm::vec3 halfExtent = glm::abs(pose.FromLocal({half, 0}) - pose.position) +
+                                 glm::abs(pose.FromLocal({half.x, -half.y, 0}) - pose.position);
+    return {pose.position - halfExtent, pose.position + halfExtent};
 }
 
-void SpriteRenderer::AddDrawCalls(DrawList& scenery) const {
+// Draws a rectangle around the object's position, in the size of the texture.
+void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!texture) return;
     const Pose& pose = Owner().Global();
-    const glm::vec2 half = glm::vec2(texture->Size()) / pixelsPerUnit / 2.0f;
-    const std::uint32_t packed = PackColour(colour);
-    std::array<Mesh::Vertex, 4> corners;
-    constexpr glm::vec2 kAround[] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
-    for (std::size_t i = 0; i < 4; ++i)
-        corners[i] = {pose.FromLocal({half * kAround[i], 0}),
-                      -pose.Forward(),
-                      {kAround[i].x / 2 + 0.5f, 0.5f - kAround[i].y / 2},
-                      packed};
-    scenery.Add(*this, corners, pose.position, texture);
+    const glm::vec2 half = HalfSize();
+    const std::uint32_t packedColour = PackColour(colour);
+    std::array<Mesh::Vertex, 4> vertices;
+    for (std::size_t i = 0; i < 4; ++i) {
+        const glm::vec2& corner = kRectangleCorners[i];
+        vertices[i] = {pose.FromLocal({half * corner, 0}),
+                       -pose.Forward(),
+                       {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
+                       packedColour};
+    }
+    drawList.Add(*this, vertices, pose.position, texture);
 }
 
 }  // namespace engine

@@ -1,4 +1,4 @@
-// What makes an object visible in the world: a surface with its materials. See also particles.h, trail.h.
+// Components that make an object visible in the world. Particles, trails and decals have files of their own.
 #pragma once
 
 #include <array>
@@ -15,51 +15,54 @@ namespace engine {
 
 class DrawList;
 
-// Where a mesh stands, worked out again only when something has moved.
+// The matrix and the bounding box of a mesh in the world. Update() only calculates them again if the object
+// has moved or the mesh has changed.
 class CachedTransform {
 public:
     void Update(const SceneObject& object, const Mesh& mesh);
 
-    std::array<glm::vec4, 3> rows;  // from the mesh to the world
-    Aabb box;
-    bool mirrored = false;
+    std::array<glm::vec4, 3> rows;  // the matrix from the mesh to the world, row by row
+    Aabb box;                       // the bounding box in the world
+    bool mirrored = false;          // whether a negative scale reverses the order of the triangles' vertices
 
 private:
     const SceneObject* object_ = nullptr;
     const Mesh* mesh_ = nullptr;
-    unsigned moves_ = 0, changes_ = 0;
+    unsigned objectMoves_ = 0, meshChanges_ = 0;  // the counts at the last update
 };
 
 class Renderer : public Component {
 public:
-    enum class Shadows : int { Off, On, Only };  // Only: casts one, but isn't drawn itself
+    enum class Shadows : int { Off, On, Only };  // Only: casts a shadow, but isn't drawn itself
 
-    std::vector<std::shared_ptr<Material>> materials;  // shared with whoever else has them
+    std::vector<std::shared_ptr<Material>> materials;  // other renderers may share them
     Shadows shadows = Shadows::On;
-    std::string sortingLayer;  // of what is see-through: those without a name come first
-    int sortingOrder = 0;      // a higher one is drawn later
+    std::string sortingLayer;  // transparent objects are drawn in the order of these names
+    int sortingOrder = 0;  // in one sorting layer, transparent objects with a higher order are drawn later
     HAS_FIELDS(Renderer)
 
-    // This renderer's own copy, made at the first call: changes show nowhere else. None past the end.
+    // Returns a material that can be changed without affecting other renderers. The first call replaces the
+    // shared material by a copy. The result is null if there is no material with this index.
     std::shared_ptr<Material> OwnMaterial(std::size_t index = 0);
 
-    // Whether it is running and some camera that shows its layer has it in view, walls not counted. Holds
-    // without drawing too.
+    // Whether the renderer is running and inside the view of a camera that shows its layer, even if walls
+    // hide it. That also works without a window.
     bool IsVisible() const;
 
-    virtual Aabb Bounds() const = 0;  // in the world
+    virtual Aabb Bounds() const = 0;  // the bounding box in the world
 
 protected:
     friend class DrawList;
-    virtual void AddDrawCalls(DrawList& scenery) const = 0;  // adds what there is to draw
+    // Adds all that this renderer shows to the list of what a camera sees.
+    virtual void AddDrawCalls(DrawList& drawList) const = 0;
     void OnActivated() override;
     void OnDeactivated() override;
 
 private:
-    std::vector<std::shared_ptr<Material>> own_;
+    std::vector<std::shared_ptr<Material>> ownMaterials_;
 };
 
-// One mesh, drawn with the first material; others may put an outline around it.
+// Shows a mesh with the first material. Each further material that has the shader "outline" adds an outline.
 class MeshRenderer : public Renderer {
 public:
     std::shared_ptr<Mesh> mesh;
@@ -67,22 +70,22 @@ public:
 
     Aabb Bounds() const override;
 
-    mutable bool inStaticBatch = false;  // which draws it, see there
+    mutable bool isInStaticBatch = false;  // whether StaticBatch draws the mesh
 
 private:
     void OnActivated() override;
     void OnDeactivated() override;
-    void AddDrawCalls(DrawList& scenery) const override;
+    void AddDrawCalls(DrawList& drawList) const override;
 
-    mutable CachedTransform placement_;
+    mutable CachedTransform transform_;
 };
 
-// A surface whose parts follow the bones of a figure.
+// Shows a character or another object whose parts follow bones. Each part is a rigid mesh.
 class SkinnedRenderer : public Renderer {
 public:
     struct Part {
-        std::shared_ptr<Mesh> mesh;  // around the bone's own origin
-        Ref<SceneObject> bone;       // none: this object
+        std::shared_ptr<Mesh> mesh;  // in the bone's space
+        Ref<SceneObject> bone;       // if null, the part follows the renderer's own object
         int material = 0;
         HAS_FIELDS(Part)
     };
@@ -92,25 +95,27 @@ public:
     Aabb Bounds() const override;
 
 private:
-    void AddDrawCalls(DrawList& scenery) const override;
+    void AddDrawCalls(DrawList& drawList) const override;
     void UpdateTransforms() const;
 
-    mutable std::vector<CachedTransform> placements_;
+    mutable std::vector<CachedTransform> transforms_;  // for each part
 };
 
-// A picture that stands in the world, its middle at the object, facing against the object's z.
+// Shows a texture as a rectangle in the world. Its centre is the object's position, and it is seen from the
+// side that the object's z axis points away from.
 class SpriteRenderer : public Renderer {
 public:
     std::shared_ptr<Texture> texture;
     Colour colour;
-    float pixelsPerUnit = 100;
+    float pixelsPerUnit = 100;  // pixels of the texture in a metre
     HAS_FIELDS(SpriteRenderer)
 
     SpriteRenderer() { shadows = Shadows::Off; }
     Aabb Bounds() const override;
 
 private:
-    void AddDrawCalls(DrawList& scenery) const override;
+    void AddDrawCalls(DrawList& drawList) const override;
+    glm::vec2 HalfSize() const;  // in metres, without the object's scale
 };
 
 }  // namespace engine

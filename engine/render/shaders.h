@@ -1,387 +1,470 @@
-// What the graphics card runs for what cameras see. The same texts serve OpenGL 3.3 and ES 3.0; what a scene
-// lacks is left out of them: see Painter::Program for the names in capitals.
+// The shaders for all that cameras see. The same texts serve OpenGL 3.3 and ES 3.0. Painter::Program compiles
+// variants of them for what a scene needs, and defines the names in capitals, like TEXTURED, in each.
 #pragma once
 
 namespace engine {
 
-// Light is worked out by corner: surfaces are flat and small, or cut where it changes. Lighting knows the
-// same.
+// For all objects that aren't in the static batch. Light is calculated for each vertex, which is enough for
+// small and flat surfaces. Lighting calculates the same, so both have to be changed together.
 inline constexpr char kSurfaceVertexShader[] = R"(
-uniform mat4 toClip;
-uniform mat4 toSun;
-uniform float sunPixel;  // metres
-uniform vec3 eye;
-uniform vec3 up;
-uniform vec3 aside;
-uniform vec3 sunWay;
+uniform mat4 worldToClip;
+uniform mat4 worldToShadowMap;
+uniform float shadowPixelSize;  // metres
+uniform vec3 cameraPosition;
+uniform vec3 upDirection;
+uniform vec3 sideDirection;  // horizontal, across the sunlight
+uniform vec3 directionToSun;
 uniform vec3 sunColour;
-uniform vec3 around;  // more light from everywhere
-uniform float rim;
-#ifdef HELD
-uniform sampler2DShadow shadows;
-uniform vec3 holder;
+uniform vec3 extraAmbientLight;
+uniform float rimStrength;
+#ifdef FIRST_PERSON
+uniform sampler2DShadow shadowMap;
+uniform vec3 viewerShadowPosition;  // where the player is in the shadow map
 #else
-uniform vec4 lamps[12];  // places, and what part of the range a metre is
-uniform vec3 lampColours[12];
+uniform vec4 pointLights[12];  // xyz: position, w: 1 / range
+uniform vec3 pointLightColours[12];
 #endif
 
 layout(location = 0) in vec3 position;
 layout(location = 1) in vec3 normal;
-layout(location = 2) in vec2 texel;
-layout(location = 3) in vec4 colour;
-layout(location = 4) in vec4 rowX;
-layout(location = 5) in vec4 rowY;
-layout(location = 6) in vec4 rowZ;
-layout(location = 7) in vec4 tint;
-layout(location = 8) in vec4 shine;
-layout(location = 9) in vec3 style;  // lit, adds, soft
+layout(location = 2) in vec2 textureUv;
+layout(location = 3) in vec4 vertexColour;
+// The members of DrawList::Instance:
+layout(location = 4) in vec4 matrixRowX;  // from the mesh to the world
+layout(location = 5) in vec4 matrixRowY;
+layout(location = 6) in vec4 matrixRowZ;
+layout(location = 7) in vec4 instanceColour;
+layout(location = 8) in vec4 instanceHighlight;
+layout(location = 9) in vec3 instanceStyle;  // shading, additive, softDistance
 
-out vec3 shade;  // what is seen without the sun, and what the sun adds
-out vec3 sunny;
-out vec3 spot;   // its place in the sun's picture
-out vec3 way;
-#ifdef PICTURE
-out vec2 at;
-out vec4 ink;
-out vec4 gloss;
-out vec3 kind;
+out vec3 shadowColour;     // what the surface looks like in a shadow
+out vec3 sunContribution;  // what the sun adds where no shadow falls
+out vec3 shadowPosition;   // in the shadow map
+out vec3 fromCamera;
+#ifdef TEXTURED
+out vec2 uv;
+out vec4 tint;
+out vec4 highlight;
+out vec3 style;
 #endif
 
-void main() {
-    vec4 own = vec4(position, 1.0);
-    vec3 place = vec3(dot(rowX, own), dot(rowY, own), dot(rowZ, own));
-    vec3 x = vec3(rowX.x, rowY.x, rowZ.x), y = vec3(rowX.y, rowY.y, rowZ.y), z = vec3(rowX.z, rowY.z, rowZ.z);
-    vec3 n = normalize(x * (normal.x / max(dot(x, x), 1e-9)) + y * (normal.y / max(dot(y, y), 1e-9)) +
-                       z * (normal.z / max(dot(z, z), 1e-9)));
-    vec3 light = vec3(0.5 + 0.14 * dot(n, up) + 0.07 * dot(n, aside)) + vec3(0.0, 0.0, 0.03) + around;
-#ifndef HELD
-    // All of them, there or not: drivers take much longer to make a loop of unknown length, and to run it.
-    for (int i = 0; i < 12; ++i) {
-        vec3 toLamp = lamps[i].xyz - place;
-        float square = max(dot(toLamp, toLamp), 1e-8), inverse = inversesqrt(square);
-        float near = max(1.0 - square * inverse * lamps[i].w, 0.0);
-        light += lampColours[i] * (near * near * (0.35 + 0.65 * max(dot(n, toLamp) * inverse, 0.0)));
-    }
-#endif
-    vec3 sun = sunColour * max(dot(n, sunWay), 0.0);
-    way = place - eye;
-    float across = 1.0 - abs(dot(n, way)) / max(length(way), 1e-4);
-    light += rim * across * across * across * (0.6 + 0.4 * dot(n, up));
-    light += 0.25 * sun;
-    sun *= 0.75;
-    if (style.x < 0.5) {
-        light = vec3(1.0);
-        sun = vec3(0.0);
-    }
-#ifdef HELD
-    float lit = 0.0;
+// With an uneven scale, normals need another matrix than positions.
+vec3 WorldNormal() {
+    vec3 x = vec3(matrixRowX.x, matrixRowY.x, matrixRowZ.x);
+    vec3 y = vec3(matrixRowX.y, matrixRowY.y, matrixRowZ.y);
+    vec3 z = vec3(matrixRowX.z, matrixRowY.z, matrixRowZ.z);
+    return normalize(x * (normal.x / max(dot(x, x), 1e-9)) + y * (normal.y / max(dot(y, y), 1e-9)) +
+                     z * (normal.z / max(dot(z, z), 1e-9)));
+}
+
+#ifdef FIRST_PERSON
+// The player's hands and weapon get the same shadow everywhere. It depends on five samples around the player, so that
+// it changes gradually at the edge of a shadow.
+float CountSunlitSamples() {
+    float sum = 0.0;
     for (int i = 0; i < 5; ++i) {
-        vec2 beside = 0.0015 * vec2(i == 1 ? 1.0 : i == 2 ? -1.0 : 0.0, i == 3 ? 1.0 : i == 4 ? -1.0 : 0.0);
-        lit += textureLod(shadows, holder + vec3(beside, 0.0), 0.0);
+        vec2 offset = 0.0015 * vec2(i == 1 ? 1.0 : i == 2 ? -1.0 : 0.0, i == 3 ? 1.0 : i == 4 ? -1.0 : 0.0);
+        sum += textureLod(shadowMap, viewerShadowPosition + vec3(offset, 0.0), 0.0);
     }
-    light += sun * lit * 0.2;
-    sun = vec3(0.0);
-#endif
-    spot = (toSun * vec4(place + n * sunPixel * 1.5, 1.0)).xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
-#ifdef PICTURE
-    shade = light;
-    sunny = sun;
-    at = texel;
-    ink = colour * tint;
-    gloss = shine;
-    kind = style;
+    return sum;
+}
 #else
-    vec3 base = colour.rgb * tint.rgb;
-    shade = mix(base * light, shine.rgb, shine.a);
-    sunny = base * sun * (1.0 - shine.a);
+// Always includes all 12 lights, of which unused ones are black. Drivers take much longer to compile a loop of
+// unknown length, and to run it.
+void AddPointLights(inout vec3 light, vec3 worldPosition, vec3 worldNormal) {
+    for (int i = 0; i < 12; ++i) {
+        vec3 toLight = pointLights[i].xyz - worldPosition;
+        float squaredDistance = max(dot(toLight, toLight), 1e-8);
+        float inverseDistance = inversesqrt(squaredDistance);
+        float closeness = max(1.0 - squaredDistance * inverseDistance * pointLights[i].w, 0.0);
+        float facing = 0.35 + 0.65 * max(dot(worldNormal, toLight) * inverseDistance, 0.0);
+        light += pointLightColours[i] * (closeness * closeness * facing);
+    }
+}
 #endif
-    gl_Position = toClip * vec4(place, 1.0);
-})";
 
-inline constexpr char kStaticBatchVertexShader[] = R"(
-uniform mat4 toClip;
-uniform mat4 toSun;
-uniform float sunPixel;
-uniform vec3 eye;
-uniform vec4 haze;
-uniform vec2 hazeRange;
-layout(location = 0) in vec3 middle;
-layout(location = 1) in vec4 normal;
-layout(location = 2) in vec4 inShade;
-layout(location = 3) in vec4 inSun;
-out vec3 shade;
-out vec3 sunny;
-out vec3 spot;
-#ifdef GROUND
-uniform vec4 area;
-out vec2 at;
-out vec3 way;
-#endif
-#ifdef LINE
-uniform vec3 groundShade;
-uniform vec3 groundSunny;
-uniform vec2 pixels;  // half the picture's size
-#endif
+// The position is moved away from the surface, so that the surface doesn't cast a shadow on itself.
+vec3 ShadowMapPosition(vec3 worldPosition, vec3 worldNormal) {
+    vec3 shiftedPosition = worldPosition + worldNormal * shadowPixelSize * 1.5;
+    vec4 clipPosition = worldToShadowMap * vec4(shiftedPosition, 1.0);
+    return clipPosition.xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
+}
+
 void main() {
-#ifdef LINE
-    // Never narrower than a pixel; instead it fades into the ground.
-    vec3 across = normal.xyz * normal.w * 0.4;
-    vec4 one = toClip * vec4(middle + across, 1.0), other = toClip * vec4(middle - across, 1.0);
-    float own = min(one.w, other.w) > 0.1 ? length((one.xy / one.w - other.xy / other.w) * pixels) : 9.0;
-    float width = max(1.25 / max(own, 0.02), 1.0);
-    vec3 place = middle + across * width;
-    shade = mix(groundShade, inShade.rgb, 1.0 / width) * 2.0;
-    sunny = mix(groundSunny, inSun.rgb, 1.0 / width) * 2.0;
-    vec3 upright = vec3(0.0, 1.0, 0.0);
-#else
-    vec3 place = middle, upright = normal.xyz;
-    shade = inShade.rgb * 2.0;
-    sunny = inSun.rgb * 2.0;
+    vec4 meshPosition = vec4(position, 1.0);
+    vec3 worldPosition =
+        vec3(dot(matrixRowX, meshPosition), dot(matrixRowY, meshPosition), dot(matrixRowZ, meshPosition));
+    vec3 worldNormal = WorldNormal();
+    vec3 light = vec3(0.5 + 0.14 * dot(worldNormal, upDirection) + 0.07 * dot(worldNormal, sideDirection)) +
+                 vec3(0.0, 0.0, 0.03) + extraAmbientLight;
+#ifndef FIRST_PERSON
+    AddPointLights(light, worldPosition, worldNormal);
 #endif
-    spot = (toSun * vec4(place + upright * sunPixel * 1.5, 1.0)).xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
-#ifdef GROUND
-    at = (place.xz - area.xy) * area.zw;
-    way = place - eye;
-#else
-    float hidden = clamp((distance(place, eye) - hazeRange.x) * hazeRange.y, 0.0, 1.0) * haze.a;
-    shade = mix(shade, haze.rgb, hidden);
-    sunny *= 1.0 - hidden;
+    // The rim light is brightest at the outline, where the surface is seen at a grazing angle.
+    fromCamera = worldPosition - cameraPosition;
+    float grazing = 1.0 - abs(dot(worldNormal, fromCamera)) / max(length(fromCamera), 1e-4);
+    light += rimStrength * grazing * grazing * grazing * (0.6 + 0.4 * dot(worldNormal, upDirection));
+
+    vec3 sunlight = sunColour * max(dot(worldNormal, directionToSun), 0.0);
+    light += 0.25 * sunlight;  // see Lighting::kSunlightInShadow
+    sunlight *= 0.75;
+    bool isUnlit = instanceStyle.x < 0.5;
+    if (isUnlit) {
+        light = vec3(1.0);
+        sunlight = vec3(0.0);
+    }
+#ifdef FIRST_PERSON
+    light += sunlight * CountSunlitSamples() * 0.2;
+    sunlight = vec3(0.0);
 #endif
-    gl_Position = toClip * vec4(place, 1.0);
+    shadowPosition = ShadowMapPosition(worldPosition, worldNormal);
+#ifdef TEXTURED
+    shadowColour = light;
+    sunContribution = sunlight;
+    uv = textureUv;
+    tint = vertexColour * instanceColour;
+    highlight = instanceHighlight;
+    style = instanceStyle;
+#else
+    vec3 colour = vertexColour.rgb * instanceColour.rgb;
+    shadowColour = mix(colour * light, instanceHighlight.rgb, instanceHighlight.a);
+    sunContribution = colour * sunlight * (1.0 - instanceHighlight.a);
+#endif
+    gl_Position = worldToClip * vec4(worldPosition, 1.0);
 })";
 
+// For the static batch, whose light is baked. The attributes are StaticGeometry::Vertex.
+inline constexpr char kStaticBatchVertexShader[] = R"(
+uniform mat4 worldToClip;
+uniform mat4 worldToShadowMap;
+uniform float shadowPixelSize;  // metres
+uniform vec3 cameraPosition;
+uniform vec4 haze;       // rgb: colour, a: the most that it hides
+uniform vec2 hazeRange;  // where it begins, and 1 / its length
+layout(location = 0) in vec3 position;
+layout(location = 1) in vec4 normal;
+layout(location = 2) in vec4 halfShadowColour;
+layout(location = 3) in vec4 halfSunContribution;
+out vec3 shadowColour;
+out vec3 sunContribution;
+out vec3 shadowPosition;
+#ifdef GROUND
+uniform vec4 lightMapArea;  // xy: the corner with the lowest x and z in the world, zw: 1 / size
+out vec2 lightMapUv;
+out vec3 fromCamera;
+#endif
+#ifdef GROUND_LINES
+uniform vec3 groundShadowColour;
+uniform vec3 groundSunContribution;
+uniform vec2 halfViewportSize;  // pixels
+#endif
+
+// The position is moved away from the surface, so that the surface doesn't cast a shadow on itself.
+vec3 ShadowMapPosition(vec3 worldPosition, vec3 worldNormal) {
+    vec3 shiftedPosition = worldPosition + worldNormal * shadowPixelSize * 1.5;
+    vec4 clipPosition = worldToShadowMap * vec4(shiftedPosition, 1.0);
+    return clipPosition.xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
+}
+
+#ifdef GROUND_LINES
+// How much wider a line has to be drawn, so that it isn't narrower than a pixel. Otherwise it would flicker.
+float LineWidening(vec3 toEdge) {
+    vec4 edge = worldToClip * vec4(position + toEdge, 1.0);
+    vec4 oppositeEdge = worldToClip * vec4(position - toEdge, 1.0);
+    float widthInPixels = 9.0;
+    if (min(edge.w, oppositeEdge.w) > 0.1)  // both are before the camera
+        widthInPixels = length((edge.xy / edge.w - oppositeEdge.xy / oppositeEdge.w) * halfViewportSize);
+    return max(1.25 / max(widthInPixels, 0.02), 1.0);
+}
+#endif
+
+void main() {
+#ifdef GROUND_LINES
+    // A line that is widened fades into the ground instead.
+    vec3 toEdge = normal.xyz * normal.w * 0.4;  // see StaticGeometry::kMaxLineHalfWidth
+    float widening = LineWidening(toEdge);
+    vec3 worldPosition = position + toEdge * widening;
+    vec3 worldNormal = vec3(0.0, 1.0, 0.0);
+    shadowColour = mix(groundShadowColour, halfShadowColour.rgb, 1.0 / widening) * 2.0;
+    sunContribution = mix(groundSunContribution, halfSunContribution.rgb, 1.0 / widening) * 2.0;
+#else
+    vec3 worldPosition = position;
+    vec3 worldNormal = normal.xyz;
+    shadowColour = halfShadowColour.rgb * 2.0;
+    sunContribution = halfSunContribution.rgb * 2.0;
+#endif
+    shadowPosition = ShadowMapPosition(worldPosition, worldNormal);
+#ifdef GROUND
+    lightMapUv = (worldPosition.xz - lightMapArea.xy) * lightMapArea.zw;
+    fromCamera = worldPosition - cameraPosition;
+#else
+    float distanceInHaze = distance(worldPosition, cameraPosition) - hazeRange.x;
+    float hazeAmount = clamp(distanceInHaze * hazeRange.y, 0.0, 1.0) * haze.a;
+    shadowColour = mix(shadowColour, haze.rgb, hazeAmount);
+    sunContribution *= 1.0 - hazeAmount;
+#endif
+    gl_Position = worldToClip * vec4(worldPosition, 1.0);
+})";
+
+// For both vertex shaders above.
 inline constexpr char kSurfaceFragmentShader[] = R"(
-in vec3 shade;
-in vec3 sunny;
-in vec3 spot;
+in vec3 shadowColour;
+in vec3 sunContribution;
+in vec3 shadowPosition;
 out vec4 pixel;
 
 #ifdef SHADOWS
-uniform sampler2DShadow shadows;
-uniform vec2 step;
-float Sunlit() {
-#ifdef SOFT
-    return 0.25 * (texture(shadows, spot + vec3(-step, 0.0)) + texture(shadows, spot + vec3(step.x, -step.y, 0.0)) +
-                   texture(shadows, spot + vec3(-step.x, step.y, 0.0)) + texture(shadows, spot + vec3(step, 0.0)));
+uniform sampler2DShadow shadowMap;
+uniform vec2 shadowBlur;  // half a pixel of the shadow map
+float SunVisibility() {
+#ifdef SOFT_SHADOWS
+    vec2 blur = shadowBlur;
+    return 0.25 * (texture(shadowMap, shadowPosition + vec3(-blur, 0.0)) +
+                   texture(shadowMap, shadowPosition + vec3(blur.x, -blur.y, 0.0)) +
+                   texture(shadowMap, shadowPosition + vec3(-blur.x, blur.y, 0.0)) +
+                   texture(shadowMap, shadowPosition + vec3(blur, 0.0)));
 #else
-    return texture(shadows, spot);
+    return texture(shadowMap, shadowPosition);
 #endif
 }
 #else
-float Sunlit() { return 1.0; }
+float SunVisibility() { return 1.0; }
 #endif
 
 #if defined(GROUND) || !defined(STATIC_BATCH)
 uniform vec4 haze;
 uniform vec2 hazeRange;
-in vec3 way;
-float Hidden() { return clamp((length(way) - hazeRange.x) * hazeRange.y, 0.0, 1.0) * haze.a; }
+in vec3 fromCamera;
+float HazeAmount() { return clamp((length(fromCamera) - hazeRange.x) * hazeRange.y, 0.0, 1.0) * haze.a; }
 #endif
 
 #if defined(GROUND)
-#ifdef EVEN
-uniform vec3 evenLight;
-vec3 Light() { return evenLight; }
+#ifdef UNIFORM_LIGHT
+uniform vec3 uniformGroundLight;
+vec3 GroundLight() { return uniformGroundLight; }
 #else
-uniform sampler2D groundLight;
-in vec2 at;
-vec3 Light() { return texture(groundLight, at).rgb; }
+uniform sampler2D groundLightMap;
+in vec2 lightMapUv;
+vec3 GroundLight() { return texture(groundLightMap, lightMapUv).rgb; }
 #endif
 void main() {
-    vec3 colour = shade * Light() * 2.0 + sunny * Sunlit();
-    pixel = vec4(mix(colour, haze.rgb, Hidden()), 1.0);
+    vec3 colour = shadowColour * GroundLight() * 2.0 + sunContribution * SunVisibility();
+    pixel = vec4(mix(colour, haze.rgb, HazeAmount()), 1.0);
 }
 #elif defined(STATIC_BATCH)
-void main() { pixel = vec4(shade + sunny * Sunlit(), 1.0); }
-#elif !defined(PICTURE)
-void main() { pixel = vec4(mix(shade + sunny * Sunlit(), haze.rgb, Hidden()), 1.0); }
+void main() { pixel = vec4(shadowColour + sunContribution * SunVisibility(), 1.0); }
+#elif !defined(TEXTURED)
+void main() {
+    vec3 colour = shadowColour + sunContribution * SunVisibility();
+    pixel = vec4(mix(colour, haze.rgb, HazeAmount()), 1.0);
+}
 #else
-uniform sampler2D picture;
-uniform sampler2D behind;
-uniform vec2 sight;  // the nearest and farthest that is seen
-uniform float solid;
-uniform float knowsBehind;
-in vec2 at;
-in vec4 ink;
-in vec4 gloss;
-in vec3 kind;
+uniform sampler2D surfaceTexture;
+uniform sampler2D depthTexture;  // depths of all opaque objects
+uniform vec2 clipDistances;      // distances of the near and the far clipping plane
+uniform float isOpaque;
+uniform float hasDepthTexture;
+in vec2 uv;
+in vec4 tint;
+in vec4 highlight;
+in vec3 style;  // shading, additive, softDistance
 
-float Metres(float depth) {
-    return 2.0 * sight.x * sight.y / (sight.y + sight.x - (depth * 2.0 - 1.0) * (sight.y - sight.x));
+float DistanceFromDepth(float depth) {
+    float near = clipDistances.x, far = clipDistances.y;
+    return 2.0 * near * far / (far + near - (depth * 2.0 - 1.0) * (far - near));
 }
 
 void main() {
-    vec4 base = texture(picture, at) * vec4(ink.rgb * ink.a, ink.a);
-    if (solid > 0.5 && base.a < 0.5) discard;
-    float lit = Sunlit();
-    if (kind.x > 1.5) {  // glass that shows shadows only
-        pixel = base * (1.0 - lit);
+    vec4 base = texture(surfaceTexture, uv) * vec4(tint.rgb * tint.a, tint.a);
+    if (isOpaque > 0.5 && base.a < 0.5) discard;
+    float sunVisibility = SunVisibility();
+    bool showsOnlyShadows = style.x > 1.5;
+    if (showsOnlyShadows) {
+        pixel = base * (1.0 - sunVisibility);
         return;
     }
-    vec3 colour = base.rgb * (shade + sunny * lit);
-    colour = mix(colour, gloss.rgb * base.a, gloss.a);
-    float alpha = solid > 0.5 ? 1.0 : base.a * (1.0 - kind.y);
-    pixel = vec4(mix(colour, haze.rgb * alpha, Hidden()), alpha);
-    if (kind.z * knowsBehind > 0.0) {
-        float room = Metres(texelFetch(behind, ivec2(gl_FragCoord.xy), 0).r) - Metres(gl_FragCoord.z);
-        pixel *= clamp(room / kind.z, 0.0, 1.0);
+    vec3 colour = base.rgb * (shadowColour + sunContribution * sunVisibility);
+    colour = mix(colour, highlight.rgb * base.a, highlight.a);
+    float alpha = isOpaque > 0.5 ? 1.0 : base.a * (1.0 - style.y);
+    pixel = vec4(mix(colour, haze.rgb * alpha, HazeAmount()), alpha);
+    float softDistance = style.z;
+    if (softDistance * hasDepthTexture > 0.0) {
+        float surfaceDistance = DistanceFromDepth(texelFetch(depthTexture, ivec2(gl_FragCoord.xy), 0).r);
+        float distanceBeforeSurface = surfaceDistance - DistanceFromDepth(gl_FragCoord.z);
+        pixel *= clamp(distanceBeforeSurface / softDistance, 0.0, 1.0);
     }
 }
 #endif
 )";
 
+// Draws only depth, for the shadow map.
 inline constexpr char kDepthVertexShader[] = R"(
-uniform mat4 toClip;
+uniform mat4 worldToClip;
 layout(location = 0) in vec3 position;
 #ifdef STATIC_BATCH
-void main() { gl_Position = toClip * vec4(position, 1.0); }
+void main() { gl_Position = worldToClip * vec4(position, 1.0); }
 #else
-layout(location = 4) in vec4 rowX;
-layout(location = 5) in vec4 rowY;
-layout(location = 6) in vec4 rowZ;
+layout(location = 4) in vec4 matrixRowX;
+layout(location = 5) in vec4 matrixRowY;
+layout(location = 6) in vec4 matrixRowZ;
 void main() {
-    vec4 own = vec4(position, 1.0);
-    gl_Position = toClip * vec4(dot(rowX, own), dot(rowY, own), dot(rowZ, own), 1.0);
+    vec4 meshPosition = vec4(position, 1.0);
+    vec3 worldPosition =
+        vec3(dot(matrixRowX, meshPosition), dot(matrixRowY, meshPosition), dot(matrixRowZ, meshPosition));
+    gl_Position = worldToClip * vec4(worldPosition, 1.0);
 }
 #endif
 )";
 inline constexpr char kDepthFragmentShader[] = "void main() {}";
 
-// Parts of the sun's picture become what they were without all that moves.
+// Copies areas of the static shadow map into the shadow map, so that the shadows of moving objects disappear
+// there. Draws six vertices, which are two triangles, for each area.
 inline constexpr char kRestoreShadowsVertexShader[] = R"(
-uniform vec4 parts[32];  // two corners of each
-uniform vec2 pixels;     // of the picture
+uniform vec4 areas[32];  // xy: the lower corner, zw: the upper one, from 0 to 1
+uniform vec2 mapSize;    // pixels
 void main() {
     int corner = gl_VertexID % 6;
-    vec4 part = parts[gl_VertexID / 6];
-    vec2 low = floor(part.xy * pixels) - 1.0, high = ceil(part.zw * pixels) + 1.0;
-    vec2 at = vec2(corner == 1 || corner == 2 || corner == 4 ? high.x : low.x,
-                   corner == 2 || corner > 3 ? high.y : low.y);
-    gl_Position = vec4(at / pixels * 2.0 - 1.0, 0.0, 1.0);
+    vec4 area = areas[gl_VertexID / 6];
+    vec2 low = floor(area.xy * mapSize) - 1.0, high = ceil(area.zw * mapSize) + 1.0;
+    vec2 pixelPosition = vec2(corner == 1 || corner == 2 || corner == 4 ? high.x : low.x,
+                              corner == 2 || corner > 3 ? high.y : low.y);
+    gl_Position = vec4(pixelPosition / mapSize * 2.0 - 1.0, 0.0, 1.0);
 })";
 inline constexpr char kRestoreShadowsFragmentShader[] = R"(
-uniform sampler2D standing;
-void main() { gl_FragDepth = texelFetch(standing, ivec2(gl_FragCoord.xy), 0).r; }
+uniform sampler2D staticShadowMap;
+void main() { gl_FragDepth = texelFetch(staticShadowMap, ivec2(gl_FragCoord.xy), 0).r; }
 )";
 
-// The sky changes slowly, so a net of points knows its colours. It lies behind everything.
+// The sky is drawn as a grid of rectangles at the greatest depth. Its colours change slowly, so they are
+// calculated for each vertex. Only the disc of the sun needs each pixel.
 inline constexpr char kSkyVertexShader[] = R"(
-uniform vec3 right;
+uniform vec3 right;  // the camera's axes; `right` and `up` reach to the edges of the view
 uniform vec3 up;
 uniform vec3 forward;
-uniform vec3 top;
-uniform float rise;
-uniform vec3 horizon;
-uniform vec3 haze;
-uniform vec3 sunWay;
+uniform vec3 topColour;
+uniform float gradientSteepness;
+uniform vec3 horizonColour;
+uniform vec3 hazeColour;
+uniform vec3 directionToSun;
 uniform vec3 sunColour;
-uniform ivec2 net;  // rectangles across and up
+uniform ivec2 gridSize;  // rectangles across and up
 out vec3 colour;
-#ifdef SUN
-out vec3 way;
+#ifdef SUN_DISC
+out vec3 viewDirection;
 #endif
 void main() {
     int cell = gl_VertexID / 6, corner = gl_VertexID % 6;
-    ivec2 at = ivec2(cell % net.x, cell / net.x) +
-               ivec2(corner == 1 || corner == 2 || corner == 4 ? 1 : 0, corner == 2 || corner > 3 ? 1 : 0);
-    vec2 place = vec2(at) / vec2(net) * 2.0 - 1.0;
-    vec3 to = normalize(forward + right * place.x + up * place.y);
-    colour = mix(horizon, top, pow(clamp(to.y * rise, 0.0, 1.0), 0.65));
-    colour = mix(colour, haze, smoothstep(0.03, -0.06, to.y));
-    float near = max(dot(to, sunWay), 0.0);
-    colour += sunColour * vec3(1.0, 0.85, 0.6) * (pow(near, 12.0) * 0.12 + pow(near, 160.0) * 0.2);
-#ifdef SUN
-    way = forward + right * place.x + up * place.y;
+    ivec2 cornerOffset =
+        ivec2(corner == 1 || corner == 2 || corner == 4 ? 1 : 0, corner == 2 || corner > 3 ? 1 : 0);
+    ivec2 gridPosition = ivec2(cell % gridSize.x, cell / gridSize.x) + cornerOffset;
+    vec2 clipPosition = vec2(gridPosition) / vec2(gridSize) * 2.0 - 1.0;
+    vec3 direction = normalize(forward + right * clipPosition.x + up * clipPosition.y);
+    colour = mix(horizonColour, topColour, pow(clamp(direction.y * gradientSteepness, 0.0, 1.0), 0.65));
+    colour = mix(colour, hazeColour, smoothstep(0.03, -0.06, direction.y));
+    float closenessToSun = max(dot(direction, directionToSun), 0.0);
+    float glow = pow(closenessToSun, 12.0) * 0.12 + pow(closenessToSun, 160.0) * 0.2;
+    colour += sunColour * vec3(1.0, 0.85, 0.6) * glow;
+#ifdef SUN_DISC
+    viewDirection = forward + right * clipPosition.x + up * clipPosition.y;
 #endif
-    gl_Position = vec4(place, 1.0, 1.0);
+    gl_Position = vec4(clipPosition, 1.0, 1.0);
 })";
 inline constexpr char kSkyFragmentShader[] = R"(
 in vec3 colour;
 out vec4 pixel;
-#ifdef SUN
-uniform vec3 sunWay;
+#ifdef SUN_DISC
+uniform vec3 directionToSun;
 uniform vec3 sunColour;
-in vec3 way;
+in vec3 viewDirection;
 void main() {
-    float near = dot(normalize(way), sunWay);
-    pixel = vec4(mix(colour, vec3(1.0, 0.96, 0.84), smoothstep(0.9988, 0.9992, near) * min(sunColour.r, 1.0)), 1.0);
+    float closenessToSun = dot(normalize(viewDirection), directionToSun);
+    float sunDisc = smoothstep(0.9988, 0.9992, closenessToSun) * min(sunColour.r, 1.0);
+    pixel = vec4(mix(colour, vec3(1.0, 0.96, 0.84), sunDisc), 1.0);
 }
 #else
 void main() { pixel = vec4(colour, 1.0); }
 #endif
 )";
 
-// A flash brightens what is drawn already. Where that stands, its distance tells. What is drawn is a box
-// around all that it reaches: only what stands before the box's far sides is looked at.
+// Brightens what is drawn already around a flash. The position of each pixel's surface comes from the depth
+// texture. Draws a box around the flash with a depth test that skips all pixels behind the box.
 inline constexpr char kFlashVertexShader[] = R"(
-uniform mat4 toClip;
-uniform vec3 eye;
-uniform vec4 flash;  // its place from the eye, and its range
-out vec3 way;
-const int kCorners[36] = int[36](0, 1, 3, 0, 3, 2, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4, 2, 3, 7, 2, 7, 6, 0, 2, 6, 0, 6, 4, 1, 3, 7, 1, 7, 5);
+uniform mat4 worldToClip;
+uniform vec3 cameraPosition;
+uniform vec4 flash;  // xyz: position relative to the camera, w: range
+out vec3 fromCamera;
+// Two triangles for each side. The bits of a corner's number are its x, y and z.
+const int kBoxCorners[36] = int[36](0, 1, 3, 0, 3, 2, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
+                                    2, 3, 7, 2, 7, 6, 0, 2, 6, 0, 6, 4, 1, 3, 7, 1, 7, 5);
 void main() {
-    int corner = kCorners[gl_VertexID];
-    way = flash.xyz + (vec3(corner & 1, corner >> 1 & 1, corner >> 2) * 2.0 - 1.0) * flash.w;
-    gl_Position = toClip * vec4(eye + way, 1.0);
+    int corner = kBoxCorners[gl_VertexID];
+    fromCamera = flash.xyz + (vec3(corner & 1, corner >> 1 & 1, corner >> 2) * 2.0 - 1.0) * flash.w;
+    gl_Position = worldToClip * vec4(cameraPosition + fromCamera, 1.0);
 })";
 inline constexpr char kFlashFragmentShader[] = R"(
-uniform sampler2D behind;
-uniform vec2 sight;
+uniform sampler2D depthTexture;
+uniform vec2 clipDistances;
 uniform vec3 forward;
 uniform vec4 flash;
 uniform vec3 colour;
-in vec3 way;
+in vec3 fromCamera;
 out vec4 pixel;
 void main() {
-    float depth = texelFetch(behind, ivec2(gl_FragCoord.xy), 0).r;
-    float metres = 2.0 * sight.x * sight.y / (sight.y + sight.x - (depth * 2.0 - 1.0) * (sight.y - sight.x));
-    vec3 place = way * (metres / dot(way, forward));
-    vec3 n = cross(dFdx(place), dFdy(place));
-    n *= -sign(dot(n, place)) / max(length(n), 1e-9);
-    vec3 to = flash.xyz - place;
-    float distance = max(length(to), 1e-3);
-    float near = max(1.0 - distance / flash.w, 0.0);
-    pixel = vec4(colour * near * near * (0.3 + 0.7 * max(dot(n, to / distance), 0.0)), 0.0);
+    float depth = texelFetch(depthTexture, ivec2(gl_FragCoord.xy), 0).r;
+    float near = clipDistances.x, far = clipDistances.y;
+    float surfaceDistance = 2.0 * near * far / (far + near - (depth * 2.0 - 1.0) * (far - near));
+    vec3 surfacePosition = fromCamera * (surfaceDistance / dot(fromCamera, forward));
+    vec3 normal = cross(dFdx(surfacePosition), dFdy(surfacePosition));
+    normal *= -sign(dot(normal, surfacePosition)) / max(length(normal), 1e-9);  // towards the camera
+    vec3 toFlash = flash.xyz - surfacePosition;
+    float flashDistance = max(length(toFlash), 1e-3);
+    float closeness = max(1.0 - flashDistance / flash.w, 0.0);
+    float facing = 0.3 + 0.7 * max(dot(normal, toFlash / flashDistance), 0.0);
+    pixel = vec4(colour * closeness * closeness * facing, 0.0);
 })";
 
-// From the world's picture to the screen: smooth edges, the tone, and its size.
+// Copies the rendered world to the screen, with anti-aliasing, scaling and colour grading as needed.
 inline constexpr char kPostProcessVertexShader[] = R"(
-out vec2 at;
-void main() {  // one triangle around the whole picture
-    vec2 place = vec2(gl_VertexID == 1 ? 2.0 : 0.0, gl_VertexID == 2 ? 2.0 : 0.0);
-    at = place;
-    gl_Position = vec4(place * 2.0 - 1.0, 0.0, 1.0);
+out vec2 uv;
+void main() {  // a single triangle that covers the whole screen
+    uv = vec2(gl_VertexID == 1 ? 2.0 : 0.0, gl_VertexID == 2 ? 2.0 : 0.0);
+    gl_Position = vec4(uv * 2.0 - 1.0, 0.0, 1.0);
 })";
 inline constexpr char kPostProcessFragmentShader[] = R"(
-uniform sampler2D picture;
-uniform vec2 texel;  // how large one is
-in vec2 at;
+uniform sampler2D worldImage;
+uniform vec2 pixelSize;  // 1 / size of the image
+in vec2 uv;
 out vec4 pixel;
 
-#ifdef SMOOTH
-// Edges run across where brightness jumps: there the picture is mixed along them.
+#ifdef ANTI_ALIASING
+// An edge runs across the direction in which the brightness changes. The image is blurred along it.
 vec3 Colour() {
-    const vec3 kBright = vec3(0.35, 0.55, 0.1);
-    ivec2 here = ivec2(at / texel);
-    vec3 left = texelFetch(picture, here - ivec2(1, 0), 0).rgb, right = texelFetch(picture, here + ivec2(1, 0), 0).rgb;
-    vec3 low = texelFetch(picture, here - ivec2(0, 1), 0).rgb, high = texelFetch(picture, here + ivec2(0, 1), 0).rgb;
-    float across = abs(dot(right - left, kBright)), up = abs(dot(high - low, kBright));
-    vec3 along = mix(left + right, low + high, across / max(across + up, 0.004));
-    return texelFetch(picture, here, 0).rgb * 0.5 + along * 0.25;
+    const vec3 kBrightness = vec3(0.35, 0.55, 0.1);
+    ivec2 centre = ivec2(uv / pixelSize);
+    vec3 left = texelFetch(worldImage, centre - ivec2(1, 0), 0).rgb;
+    vec3 right = texelFetch(worldImage, centre + ivec2(1, 0), 0).rgb;
+    vec3 below = texelFetch(worldImage, centre - ivec2(0, 1), 0).rgb;
+    vec3 above = texelFetch(worldImage, centre + ivec2(0, 1), 0).rgb;
+    float horizontalChange = abs(dot(right - left, kBrightness));
+    float verticalChange = abs(dot(above - below, kBrightness));
+    float verticality = horizontalChange / max(horizontalChange + verticalChange, 0.004);
+    vec3 neighbours = mix(left + right, below + above, verticality);
+    return texelFetch(worldImage, centre, 0).rgb * 0.5 + neighbours * 0.25;
 }
 #elif defined(SCALED)
-vec3 Colour() { return texture(picture, at).rgb; }
+vec3 Colour() { return texture(worldImage, uv).rgb; }
 #else
-vec3 Colour() { return texelFetch(picture, ivec2(at / texel), 0).rgb; }
+vec3 Colour() { return texelFetch(worldImage, ivec2(uv / pixelSize), 0).rgb; }
 #endif
 
 void main() {
     vec3 colour = Colour();
-#ifdef TONE
-    float grey = dot(colour, vec3(0.3, 0.59, 0.11));
-    float curved = mix(grey, grey * grey * (3.0 - 2.0 * grey), 0.3);
-    colour = mix(vec3(curved), colour * (curved / max(grey, 0.01)), 1.1);
-    colour = clamp(colour * mix(vec3(1.0), vec3(1.03, 1.0, 0.95), curved), 0.0, 1.0);
+#ifdef COLOUR_GRADING
+    float brightness = dot(colour, vec3(0.3, 0.59, 0.11));
+    float contrasted = mix(brightness, brightness * brightness * (3.0 - 2.0 * brightness), 0.3);
+    vec3 contrastedColour = colour * (contrasted / max(brightness, 0.01));
+    colour = mix(vec3(contrasted), contrastedColour, 1.1);  // more saturation
+    colour = clamp(colour * mix(vec3(1.0), vec3(1.03, 1.0, 0.95), contrasted), 0.0, 1.0);  // warmer light
 #endif
     pixel = vec4(colour, 1.0);
 })";

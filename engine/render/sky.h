@@ -1,5 +1,5 @@
-// What lies behind and between everything: a sky, and the haze that distant things fade into. The world has
-// one at most; without it cameras clear to their background and the air is clear.
+// The sky behind the world, and the haze that distant objects fade into. The world has at most one. Without
+// it cameras show their background colour, and the air is clear.
 #pragma once
 
 #include "engine/core/colour.h"
@@ -10,11 +10,11 @@ namespace engine {
 class Sky : public Component {
 public:
     Colour top{0.33f, 0.60f, 0.66f, 1};
-    float rise = 1.8f;  // a higher one turns to the colour of the top closer to the horizon
+    float rise = 1.8f;  // how fast the colour changes from the horizon to the top
     Colour horizon{0.96f, 0.87f, 0.70f, 1};
     Colour haze{0.93f, 0.80f, 0.62f, 1};
-    float hazeFrom = 20, hazeTo = 140;  // metres from the camera; more haze than `hazeMost` never
-    float hazeMost = 0.75f;
+    float hazeFrom = 20, hazeTo = 140;  // metres from the camera at which haze begins, and is thickest
+    float hazeMost = 0.75f;             // how much of an object the thickest haze hides, from 0 to 1
     HAS_FIELDS(Sky)
 
 private:

@@ -15,223 +15,266 @@ namespace engine {
 
 namespace {
 
-constexpr std::size_t kFewest = 64;  // things that are worth it
-constexpr int kRest = 3;             // frames until it is taken in
-constexpr std::size_t kMostCovers = 24;
-constexpr float kUsualLens = 1.73f;  // for 60 degrees from top to bottom
-
-// One colour, lit, and nothing that shows through.
-bool IsPlain(const MeshRenderer& renderer) {
+// Only objects with one opaque, lit and untextured material can be in the batch.
+bool CanBeBatched(const MeshRenderer& renderer) {
     if (!renderer.mesh || renderer.materials.size() != 1 || !renderer.materials[0]) return false;
     const Material& material = *renderer.materials[0];
-    const auto shines = material.numbers.find("_HighlightedOn");
+    const auto highlight = material.numbers.find("_HighlightedOn");
+    const bool isHighlighted = highlight != material.numbers.end() && highlight->second > 0;
     return renderer.shadows != Renderer::Shadows::Only && material.shader == "lit" && !material.texture &&
-           material.colour.a >= 1 && (shines == material.numbers.end() || shines->second <= 0);
+           material.colour.a >= 1 && !isHighlighted;
 }
 
 }  // namespace
 
-// ---- who belongs to it ----
+// ---- which objects belong to the batch ----
 
+// Empties the batch. All its objects are drawn on their own again.
 void StaticBatch::Clear() {
-    for (const Piece& piece : pieces_)
-        if (piece.renderer) piece.renderer->inStaticBatch = false;
+    for (const StaticObject& object : objects_)
+        if (object.renderer) object.renderer->isInStaticBatch = false;
     static_cast<StaticGeometry&>(*this) = {};
-    occlusionVolumes_.clear(), seen_.clear();
-    ++changes_;
+    occlusionVolumes_.clear();
+    visibleObjects_.clear();
     shadowChanges_.clear();
+    ++changes_;
 }
 
+// Removes objects that have changed, and starts or finishes the next build. Needed once per frame.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
-    if (std::exchange(frame_, frame) == frame) return;
-    if (making_.valid() && making_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+    if (frame == lastFrame_) return;
+    lastFrame_ = frame;
+    if (build_.valid() && build_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
         FinishBuild();
-    for (Piece& piece : pieces_) {
-        bool stands = piece.renderer && piece.renderer->IsRunning();
-        if (stands) {
-            const MeshRenderer& renderer = *piece.renderer;
-            if (renderer.Owner().MoveCount() != piece.moves || !IsPlain(renderer) ||
-                renderer.materials[0].get() != piece.material ||
-                !(renderer.materials[0]->colour == piece.colour)) {
-                renderer.inStaticBatch = false;
-                piece.renderer = nullptr;
-                stands = false;
-            }
-        }
-        if (std::exchange(piece.stands, stands) != stands) shadowChanges_.push_back(piece.box);
-    }
-    const auto isThere = [](const Piece& piece) { return bool(piece.renderer); };
-    if (!Empty() && std::ranges::none_of(pieces_, isThere)) Clear();
-    if (!making_.valid() && HasSettled(lighting)) StartBuild();
+    for (StaticObject& object : objects_) UpdateObject(object);
+    const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
+    if (!Empty() && std::ranges::none_of(objects_, hasRenderer)) Clear();
+    if (!build_.valid() && HasSettled(lighting)) StartBuild();
 }
 
-// Whether there is something new, and it has come to rest.
+bool StaticBatch::HasChanged(const StaticObject& object) {
+    const MeshRenderer& renderer = *object.renderer;
+    return renderer.Owner().MoveCount() != object.moveCount || !CanBeBatched(renderer) ||
+           renderer.materials[0].get() != object.material ||
+           !(renderer.materials[0]->colour == object.colour);
+}
+
+// An object that is switched off stays in the batch, because it may come back.
+void StaticBatch::UpdateObject(StaticObject& object) {
+    bool isShown = object.renderer && object.renderer->IsRunning();
+    if (isShown && HasChanged(object)) {
+        object.renderer->isInStaticBatch = false;
+        object.renderer = nullptr;
+        isShown = false;
+    }
+    if (isShown == object.isShown) return;
+    object.isShown = isShown;
+    shadowChanges_.push_back(object.box);
+}
+
+// Whether the batch has to be built for new objects or a new light, and they have been at rest for some
+// frames.
 bool StaticBatch::HasSettled(const Lighting& lighting) {
-    const auto& all = ActiveList<MeshRenderer>::All();
-    const auto alone = static_cast<std::size_t>(
-        std::ranges::count_if(all, [](const MeshRenderer* renderer) { return !renderer->inStaticBatch; }));
-    const bool isNew = alone >= kFewest && alone > (all.size() - alone) / 2;
-    const bool isLitAnew = !pieces_.empty() && !(lighting == lighting_);
-    if (!isNew && !isLitAnew) {
-        restedFor_ = 0;
+    constexpr std::size_t kMinNewObjects = 64;  // fewer aren't worth it
+    constexpr int kMinFrames = 3;
+    const auto& renderers = ActiveList<MeshRenderer>::All();
+    const auto newObjects = static_cast<std::size_t>(std::ranges::count_if(
+        renderers, [](const MeshRenderer* renderer) { return !renderer->isInStaticBatch; }));
+    const std::size_t batchedObjects = renderers.size() - newObjects;
+    const bool hasNewScene = newObjects >= kMinNewObjects && newObjects > batchedObjects / 2;
+    const bool hasNewLight = !Empty() && !(lighting == lighting_);
+    if (!hasNewScene && !hasNewLight) {
+        settledFrames_ = 0;
         return false;
     }
-    if (restedFor_ > 0 && (!(lighting == coming_) || waiting_.size() != all.size())) restedFor_ = 0;
-    coming_ = lighting;
-    if (restedFor_ == 0) {
-        waiting_.clear();
-        for (MeshRenderer* renderer : all) waiting_.emplace_back(renderer, renderer->Owner().MoveCount());
+    const bool isUnchanged = lighting == nextLighting_ && candidates_.size() == renderers.size();
+    if (settledFrames_ == 0 || !isUnchanged) {
+        settledFrames_ = 0;
+        nextLighting_ = lighting;
+        candidates_.clear();
+        for (MeshRenderer* renderer : renderers)
+            candidates_.emplace_back(renderer, renderer->Owner().MoveCount());
     }
-    return ++restedFor_ > kRest;
+    return ++settledFrames_ > kMinFrames;
 }
 
-// That takes longer than a frame may, so it is done beside the frames.
+// Starts to bake all objects that haven't moved, on another thread, because it takes longer than a frame.
 void StaticBatch::StartBuild() {
-    members_.clear();
-    for (const Piece& piece : pieces_)
-        if (piece.renderer && !piece.renderer->IsRunning() && IsPlain(*piece.renderer))
-            members_.push_back(piece.renderer);  // they may come back
-    auto all = ActiveList<MeshRenderer>::All();
-    std::ranges::sort(all);
-    for (const auto& [renderer, moves] : waiting_)
-        if (std::ranges::binary_search(all, renderer) && renderer->Owner().MoveCount() == moves &&
-            IsPlain(*renderer))
-            members_.emplace_back(renderer);
-    restedFor_ = 0;
-    if (members_.empty()) return;
-    std::vector<Piece> pieces;
-    for (const auto& renderer : members_) {
-        Piece& piece = pieces.emplace_back();
-        piece.mesh = renderer->mesh;
-        piece.pose = renderer->Owner().Global();
-        piece.material = renderer->materials[0].get();
-        piece.colour = piece.material->colour;
-        piece.moves = renderer->Owner().MoveCount();
-        piece.layer = renderer->Owner().layer;
-        piece.box = renderer->Bounds();
+    buildRenderers_.clear();
+    for (const StaticObject& object : objects_) {
+        const auto& renderer = object.renderer;
+        const bool isSwitchedOff = renderer && !renderer->IsRunning();
+        if (isSwitchedOff && CanBeBatched(*renderer)) buildRenderers_.push_back(renderer);
     }
-    making_ = std::async(std::launch::async, [pieces = std::move(pieces), lighting = coming_]() mutable {
-        return StaticGeometry(std::move(pieces), std::move(lighting));
-    });
+    auto running = ActiveList<MeshRenderer>::All();
+    std::ranges::sort(running);
+    for (const auto& [renderer, moveCount] : candidates_) {
+        if (!std::ranges::binary_search(running, renderer)) continue;  // the renderer may be gone by now
+        if (renderer->Owner().MoveCount() == moveCount && CanBeBatched(*renderer))
+            buildRenderers_.emplace_back(renderer);
+    }
+    settledFrames_ = 0;
+    if (buildRenderers_.empty()) return;
+    std::vector<StaticObject> objects;
+    for (const auto& renderer : buildRenderers_) {
+        StaticObject& object = objects.emplace_back();
+        object.mesh = renderer->mesh;
+        object.pose = renderer->Owner().Global();
+        object.material = renderer->materials[0].get();
+        object.colour = object.material->colour;
+        object.moveCount = renderer->Owner().MoveCount();
+        object.layer = renderer->Owner().layer;
+        object.box = renderer->Bounds();
+    }
+    build_ =
+        std::async(std::launch::async, [objects = std::move(objects), lighting = nextLighting_]() mutable {
+            return StaticGeometry(std::move(objects), std::move(lighting));
+        });
 }
 
+// Replaces the batch by the one that was built on the other thread.
 void StaticBatch::FinishBuild() {
-    StaticGeometry made = making_.get();
+    StaticGeometry geometry = build_.get();
     Clear();
-    static_cast<StaticGeometry&>(*this) = std::move(made);
-    for (std::size_t i = 0; i < pieces_.size(); ++i) {
-        pieces_[i].renderer = members_[i];
-        if (members_[i]) members_[i]->inStaticBatch = true;
+    static_cast<StaticGeometry&>(*this) = std::move(geometry);
+    for (std::size_t i = 0; i < objects_.size(); ++i) {
+        objects_[i].renderer = buildRenderers_[i];
+        if (buildRenderers_[i]) buildRenderers_[i]->isInStaticBatch = true;
     }
-    members_.clear();
+    buildRenderers_.clear();
 }
 
-std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& around) const {
-    std::vector<std::uint32_t> all;
-    for (const Piece& piece : pieces_) {
-        if (!piece.stands || piece.renderer->shadows == Renderer::Shadows::Off) continue;
-        if (shadowFrustum_.ProjectedRect(piece.box).Intersection(around).Empty()) continue;
-        for (const TriangleGroup& part : piece.parts[2]) {
-            if (part.side != Sunny) continue;
-            const auto first = triangles_.begin() + part.triangles.first;
-            all.insert(all.end(), first, first + part.triangles.count);
+// Lists the triangles of all objects that touch this part of the shadow map. Those that face the sun are
+// enough for the whole shadow.
+std::vector<std::uint32_t> StaticBatch::ShadowCasters(const Rect& area) const {
+    constexpr std::size_t kLod = 2;
+    std::vector<std::uint32_t> indices;
+    for (const StaticObject& object : objects_) {
+        if (!object.isShown || object.renderer->shadows == Renderer::Shadows::Off) continue;
+        if (shadowFrustum_.ProjectedRect(object.box).Intersection(area).Empty()) continue;
+        for (const TriangleGroup& group : object.groupsByLod[kLod]) {
+            if (group.surface != SunFacing) continue;
+            const auto first = triangles_.begin() + group.triangles.first;
+            indices.insert(indices.end(), first, first + group.triangles.count);
         }
     }
-    return all;
+    return indices;
 }
 
-// ---- what is seen of it ----
+// ---- what a camera sees ----
 
-// How wide a trimming's edges seem from there, one metre away.
-float StaticBatch::Width(const TriangleGroup& part, const glm::vec3& eye) {
-    const glm::vec3 way = eye - part.middle;
-    const float distance = glm::length(way), facing = glm::dot(part.normal, way) / distance;
-    return part.width * (part.isFront ? std::sqrt(std::max(1 - facing * facing, 0.0f)) : facing) / distance;
+// How far a detail seems to stand out from its surface, as a fraction of the distance.
+float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye) {
+    const glm::vec3 toEye = eye - detail.detailCentre;
+    const float distance = glm::length(toEye);
+    const float cosine = glm::dot(detail.normal, toEye) / distance;
+    const float foreshortening =
+        detail.isDetailFront ? std::sqrt(std::max(1 - cosine * cosine, 0.0f)) : cosine;
+    return detail.detailHeight * foreshortening / distance;
 }
 
-void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t layers, float height,
-                              Triangles& seen) {
-    for (auto& side : seen) side.clear();
-    occlusionVolumes_.clear(), seen_.clear();
-    for (const Piece& piece : pieces_)
-        if (piece.stands && layers >> piece.layer & 1 && view.Intersects(piece.box))
-            seen_.push_back({piece.box.Distance(eye), &piece});
-    std::ranges::sort(seen_, {}, &Near::distance);
+// Lists all triangles that a camera may see, the nearest objects first. Leaves out objects that are outside
+// of the view or hidden by others, triangles that face away, and details that are too small on the screen.
+void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
+                              float imageHeight, Triangles& visible) {
+    constexpr float kDefaultZoom = 1.73f;  // at a field of view of 60 degrees
+    for (auto& indices : visible) indices.clear();
+    visibleObjects_.clear();
+    for (const StaticObject& object : objects_)
+        if (object.isShown && visibleLayers >> object.layer & 1 && view.Intersects(object.box))
+            visibleObjects_.push_back({object.box.Distance(eye), &object});
+    std::ranges::sort(visibleObjects_, {}, &VisibleObject::distance);
     FindOcclusionVolumes(eye);
-    const glm::mat4 rows = glm::transpose(view.ToClip());
-    const float nearer = glm::length(glm::vec3(rows[1]));  // through a lens
-    // Narrower than a pixel they would break into dashes.
-    const float narrowest = (Screen::Instance().samples > 2 ? 0.5f : 1) * 2 / (height * nearer);
-    for (const auto& [distance, piece] : seen_) {
-        if (distance > 0 && IsOccluded(piece->box)) continue;
-        const int detail = Quality::Instance().LodAt(distance / std::max(nearer / kUsualLens, 1.0f));
-        for (const TriangleGroup& part : piece->parts[static_cast<std::size_t>(detail)]) {
-            if (part.normal != glm::vec3(0) && glm::dot(part.normal, eye) < part.least) continue;
-            if (part.width > 0 && Width(part, eye) < narrowest) continue;
-            if (part.box && (!view.Intersects(*part.box) || IsOccluded(*part.box))) continue;
-            const auto first = triangles_.begin() + part.triangles.first;
-            auto& to = seen[static_cast<std::size_t>(part.side)];
-            to.insert(to.end(), first, first + part.triangles.count);
+
+    const float zoom = glm::length(glm::vec3(glm::transpose(view.ToClip())[1]));
+    // Details that are narrower than a pixel would break into dashes. Anti-aliasing allows half a pixel.
+    const float minPixels = Screen::Instance().samples > 2 ? 0.5f : 1;
+    const float minApparentHeight = minPixels * 2 / (imageHeight * zoom);
+    for (const auto& [distance, object] : visibleObjects_) {
+        if (distance > 0 && IsOccluded(object->box)) continue;
+        const int lod = Quality::Instance().LodAt(distance / std::max(zoom / kDefaultZoom, 1.0f));
+        for (const TriangleGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
+            const bool hasNormal = group.normal != glm::vec3(0);
+            if (hasNormal && glm::dot(group.normal, eye) < group.minEyeDistance) continue;
+            if (group.detailHeight > 0 && ApparentHeight(group, eye) < minApparentHeight) continue;
+            if (group.box && (!view.Intersects(*group.box) || IsOccluded(*group.box))) continue;
+            const auto first = triangles_.begin() + group.triangles.first;
+            auto& indices = visible[static_cast<std::size_t>(group.surface)];
+            indices.insert(indices.end(), first, first + group.triangles.count);
         }
     }
 }
 
-// The nearest large blocks. Seen from the eye, what lies within a block's outline and behind it is hidden.
+// Uses the nearest large occluders only, because each one makes IsOccluded() slower.
 void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
-    constexpr float kLarge = 1.2f, kMargin = 0.05f;
-    for (const auto& [distance, piece] : seen_) {
-        for (std::uint32_t i = 0; i < piece->occluders.count; ++i) {
-            if (occlusionVolumes_.size() == kMostCovers) return;
-            const Occluder& block = occluders_[piece->occluders.first + i];
-            const glm::vec3 half = block.half - kMargin;
-            if (half.y < kLarge || std::max(half.x, half.z) < kLarge) continue;
-            const glm::vec3 from = block.pose.ToLocal(eye);
-            const glm::vec3 beyond = glm::abs(from) - block.half;
-            if (std::max({beyond.x, beyond.y, beyond.z}) <= 0.01f) continue;  // the eye is inside
-            OcclusionVolume cover;
-            const auto add = [&](const glm::vec3& normal, const glm::vec3& on) {
-                const glm::vec3 outside = block.pose.rotation * normal;
-                cover.sides[static_cast<std::size_t>(cover.count++)] =
-                    glm::vec4(outside, -glm::dot(outside, block.pose.FromLocal(on)));
-            };
-            const auto faces = [&](int axis, int sign) {
-                return from[axis] * static_cast<float>(sign) > half[axis];
-            };
-            for (int axis = 0; axis < 3; ++axis)
-                for (const int sign : {-1, 1}) {
-                    if (!faces(axis, sign)) continue;
-                    glm::vec3 normal(0);
-                    normal[axis] = static_cast<float>(-sign);
-                    add(normal, normal * -half[axis]);
-                    // Its edges with faces that turn away make the outline.
-                    for (const int other : {(axis + 1) % 3, (axis + 2) % 3})
-                        for (const int otherSign : {-1, 1}) {
-                            if (faces(other, otherSign)) continue;
-                            glm::vec3 a(0), along(0);
-                            a[axis] = half[axis] * static_cast<float>(sign);
-                            a[other] = half[other] * static_cast<float>(otherSign);
-                            along[3 - axis - other] = 1;
-                            glm::vec3 side = glm::normalize(glm::cross(along, a - from));
-                            if (glm::dot(side, a) > 0) side = -side;  // the block's middle lies inside
-                            if (cover.count < 12) add(side, a);
-                        }
-                }
-            occlusionVolumes_.push_back(cover);
+    constexpr std::size_t kMaxVolumes = 24;
+    constexpr float kMinHalfSize = 1.2f, kMargin = 0.05f;  // metres
+    occlusionVolumes_.clear();
+    for (const auto& [distance, object] : visibleObjects_) {
+        for (std::uint32_t i = 0; i < object->occluders.count; ++i) {
+            if (occlusionVolumes_.size() == kMaxVolumes) return;
+            const Occluder& occluder = occluders_[object->occluders.first + i];
+            const glm::vec3 halfSize = occluder.halfSize - kMargin;
+            if (halfSize.y < kMinHalfSize || std::max(halfSize.x, halfSize.z) < kMinHalfSize) continue;
+            const glm::vec3 localEye = occluder.pose.ToLocal(eye);
+            const glm::vec3 eyeDistance = glm::abs(localEye) - occluder.halfSize;
+            const bool isEyeInside = std::max({eyeDistance.x, eyeDistance.y, eyeDistance.z}) <= 0.01f;
+            if (!isEyeInside) occlusionVolumes_.push_back(FindHiddenSpace(occluder.pose, halfSize, localEye));
         }
     }
 }
 
+// The space behind a box, as seen from `localEye`, which is in the box's own space. It is limited by the
+// sides that face the eye, and by planes through the eye and the edges of the box's outline.
+StaticBatch::OcclusionVolume StaticBatch::FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
+                                                          const glm::vec3& localEye) {
+    OcclusionVolume volume;
+    const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
+        if (volume.planeCount == volume.planes.size()) return;
+        const glm::vec3 normal = occluder.rotation * localNormal;
+        volume.planes[volume.planeCount++] =
+            glm::vec4(normal, -glm::dot(normal, occluder.FromLocal(localPoint)));
+    };
+    const auto facesEye = [&](int axis, int sign) {
+        return localEye[axis] * static_cast<float>(sign) > halfSize[axis];
+    };
+    // Adds the plane through the edge between two sides, if only the first of them faces the eye.
+    const auto addOutlineEdge = [&](int axis, int sign, int otherAxis, int otherSign) {
+        if (facesEye(otherAxis, otherSign)) return;
+        glm::vec3 edgePoint(0), edgeDirection(0);
+        edgePoint[axis] = halfSize[axis] * static_cast<float>(sign);
+        edgePoint[otherAxis] = halfSize[otherAxis] * static_cast<float>(otherSign);
+        edgeDirection[3 - axis - otherAxis] = 1;
+        glm::vec3 normal = glm::normalize(glm::cross(edgeDirection, edgePoint - localEye));
+        if (glm::dot(normal, edgePoint) > 0) normal = -normal;  // towards the centre of the box
+        addPlane(normal, edgePoint);
+    };
+    for (int axis = 0; axis < 3; ++axis)
+        for (const int sign : {-1, 1}) {
+            if (!facesEye(axis, sign)) continue;
+            glm::vec3 inwards(0);
+            inwards[axis] = static_cast<float>(-sign);
+            addPlane(inwards, inwards * -halfSize[axis]);
+            for (const int otherAxis : {(axis + 1) % 3, (axis + 2) % 3})
+                for (const int otherSign : {-1, 1}) addOutlineEdge(axis, sign, otherAxis, otherSign);
+        }
+    return volume;
+}
+
+// Whether a single large occluder hides the whole box from the camera.
 bool StaticBatch::IsOccluded(const Aabb& box) const {
-    return std::ranges::any_of(occlusionVolumes_, [&](const OcclusionVolume& cover) {
-        for (int i = 0; i < cover.count; ++i) {
-            const glm::vec4& side = cover.sides[static_cast<std::size_t>(i)];
-            const float least = side.x * (side.x > 0 ? box.low.x : box.high.x) +
-                                side.y * (side.y > 0 ? box.low.y : box.high.y) +
-                                side.z * (side.z > 0 ? box.low.z : box.high.z) + side.w;
-            if (least < 0) return false;
+    // A box is hidden if even its outermost corner is on the inner side of every plane.
+    const auto hidesBox = [&](const OcclusionVolume& volume) {
+        for (std::size_t i = 0; i < volume.planeCount; ++i) {
+            const glm::vec4& plane = volume.planes[i];
+            const float distance = plane.x * (plane.x > 0 ? box.low.x : box.high.x) +
+                                   plane.y * (plane.y > 0 ? box.low.y : box.high.y) +
+                                   plane.z * (plane.z > 0 ? box.low.z : box.high.z) + plane.w;
+            if (distance < 0) return false;
         }
         return true;
-    });
+    };
+    return std::ranges::any_of(occlusionVolumes_, hidesBox);
 }
 
 }  // namespace engine

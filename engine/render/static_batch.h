@@ -1,8 +1,8 @@
-// A static batch with culling: all that stands still is one surface, and a frame only lists the triangles
-// that may show. What moves, changes or goes leaves it, and is drawn by itself from then on.
+// Draws all static objects of a scene as one large mesh. In each frame, only the triangles that may be
+// visible are listed. An object that moves or changes leaves the batch, and is drawn on its own from then on.
 //
-// A scene is taken in once it has come to rest. Until its surface is made everything is drawn by itself.
-// Knows no graphics library.
+// A new scene is added when it has been at rest for some frames. Its light is baked on another thread; until
+// that is done, all objects are drawn on their own. Uses no graphics library.
 #pragma once
 
 #include <array>
@@ -15,76 +15,81 @@ namespace engine {
 
 class StaticBatch : private StaticGeometry {
 public:
-    using StaticGeometry::Ground, StaticGeometry::Lines, StaticGeometry::Shaded, StaticGeometry::Sunny;
-    using StaticGeometry::Vertex, StaticGeometry::LightMap, StaticGeometry::kLineWidth,
-        StaticGeometry::kSurfaceKinds;
-    using Triangles = std::array<std::vector<std::uint32_t>, kSurfaceKinds>;
+    using StaticGeometry::SunFacing, StaticGeometry::Shaded, StaticGeometry::Ground,
+        StaticGeometry::GroundLines, StaticGeometry::kSurfaceKinds;
+    using StaticGeometry::Vertex, StaticGeometry::LightMap;
+    using Triangles = std::array<std::vector<std::uint32_t>, kSurfaceKinds>;  // indices by SurfaceKind
 
     StaticBatch() = default;
     ~StaticBatch() { Clear(); }
     StaticBatch(const StaticBatch&) = delete;
     StaticBatch& operator=(const StaticBatch&) = delete;
 
-    // Takes in a new scene, lets go what no longer stands there. Once a frame is enough.
+    // Removes objects that have changed, and starts or finishes baking. Further calls in the same frame do
+    // nothing.
     void Update(long frame, const Lighting& lighting);
-    // Until what is being made can be taken in, for those who can't look again later.
-    void WaitForBuild() const {
-        if (making_.valid()) making_.wait();
+
+    bool IsBuilding() const { return build_.valid() || settledFrames_ > 0; }
+    void WaitForBuild() const {  // the next Update() then adds the result
+        if (build_.valid()) build_.wait();
     }
 
-    // Whether there is a scene that soon will be taken in.
-    bool IsBuilding() const { return making_.valid() || restedFor_ > 0; }
-
-    // What a camera sees of it, the nearest first. `height`: of its picture, in pixels.
-    void FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t layers, float height,
-                     Triangles& seen);
-    // Whether something stands before all of it, for the eye that looked last.
+    // Lists the triangles that a camera sees, the nearest objects first. `imageHeight` is in pixels.
+    void FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
+                     float imageHeight, Triangles& visible);
+    // Whether static objects hide the whole box from the camera of the last FindVisible().
     bool IsOccluded(const Aabb& box) const;
 
-    bool Empty() const { return pieces_.empty(); }
+    bool Empty() const { return objects_.empty(); }
     const std::vector<Vertex>& Vertices() const { return vertices_; }
-    unsigned ChangeCount() const { return changes_; }  // of the corners and the ground's light
+    unsigned ChangeCount() const { return changes_; }  // grows when Vertices() or GroundLightMap() change
 
-    // ---- its shadows ----
+    // ---- shadows ----
 
     const Frustum& ShadowFrustum() const { return shadowFrustum_; }
     const glm::vec2& ShadowAreaSize() const { return shadowAreaSize_; }  // in metres
-    // Where somebody has come back or gone since the corners last changed.
+    // The boxes of objects that have appeared or disappeared since ChangeCount() last changed.
     const std::vector<Aabb>& ShadowChanges() const { return shadowChanges_; }
-    // Triangles that are seen in this part of the sun's picture, and some around it.
-    std::vector<std::uint32_t> ShadowCasters(const Rect& around) const;
+    // The triangles of all objects that touch this part of the shadow map, which is from 0 to 1.
+    std::vector<std::uint32_t> ShadowCasters(const Rect& area) const;
 
-    // ---- the light on the ground ----
+    // ---- light on the ground ----
 
     const LightMap& GroundLightMap() const { return groundLightMap_; }
-    const Vertex& GroundVertex() const { return groundVertex_; }  // has its colours
+    const Vertex& GroundVertex() const { return groundVertex_; }  // a vertex with the colours of the ground
 
 private:
-    struct OcclusionVolume {  // what one block hides lies inside of all these
-        std::array<glm::vec4, 12> sides;
-        int count = 0;
+    struct OcclusionVolume {               // the space that an occluder hides from the camera
+        std::array<glm::vec4, 12> planes;  // points inside have a positive distance from each
+        std::size_t planeCount = 0;
     };
-    struct Near {
+    struct VisibleObject {
         float distance;
-        const Piece* piece;
+        const StaticObject* object;
     };
 
     void Clear();
+    static bool HasChanged(const StaticObject& object);
+    void UpdateObject(StaticObject& object);
     bool HasSettled(const Lighting& lighting);
     void StartBuild();
     void FinishBuild();
-    static float Width(const TriangleGroup& part, const glm::vec3& eye);
+
     void FindOcclusionVolumes(const glm::vec3& eye);
+    static OcclusionVolume FindHiddenSpace(const Pose& occluder, const glm::vec3& halfSize,
+                                           const glm::vec3& localEye);
+    static float ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye);
 
     std::vector<OcclusionVolume> occlusionVolumes_;
-    std::vector<Near> seen_;
+    std::vector<VisibleObject> visibleObjects_;  // the nearest first
 
-    std::vector<std::pair<MeshRenderer*, unsigned>> waiting_;  // to be taken in; how often they have moved
-    int restedFor_ = 0;                                        // frames
-    Lighting coming_;
-    std::future<StaticGeometry> making_;
-    std::vector<Ref<MeshRenderer>> members_;  // of what is being made, piece by piece
-    long frame_ = -1;
+    // All renderers of a scene that may be added soon, and how often each had moved at the start.
+    std::vector<std::pair<MeshRenderer*, unsigned>> candidates_;
+    int settledFrames_ = 0;  // for how many frames the candidates have been at rest
+    Lighting nextLighting_;
+    std::future<StaticGeometry> build_;
+    std::vector<Ref<MeshRenderer>> buildRenderers_;  // for each object in build_
+    long lastFrame_ = -1;
     unsigned changes_ = 0;
     std::vector<Aabb> shadowChanges_;
 };

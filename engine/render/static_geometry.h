@@ -1,5 +1,6 @@
-// The static batch's surface with its baked light, as a light map has it, but by corners. That takes long to
-// work out, so it can be made on any thread, and knows neither the world nor a graphics library.
+// The mesh of all static objects, with baked light. Most light is stored per vertex, and that of the ground
+// in a light map. Baking takes long, so it runs on a thread of its own: this class uses neither the world nor
+// a graphics library.
 #pragma once
 
 #include <array>
@@ -17,92 +18,137 @@
 
 namespace engine {
 
+struct SurfacePoint;
+
 class StaticGeometry {
 public:
     struct Vertex {
         glm::vec3 position;
-        std::uint32_t normal;           // 0xzzyyxx, signed
-        std::uint32_t shadowColour;     // what is seen of it without the sun, by half; 0xbbggrr
-        std::uint32_t sunContribution;  // what the sun adds where no shadow falls, by half
+        std::uint32_t normal;           // 0x00zzyyxx, signed bytes; for GroundLines see there
+        std::uint32_t shadowColour;     // 0xbbggrr, half of the colour that the surface has in a shadow
+        std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
     };
-    // Those turned from the sun need no look at its shadows; the ground is so large that its light is a
-    // picture. Lines on the ground stand at their middle, and their normal is the way from there, see
-    // kLineWidth.
-    enum SurfaceKind : int { Sunny, Shaded, Ground, Lines };
+    enum SurfaceKind : int {
+        SunFacing,
+        Shaded,  // faces away from the sun, so the shadow map isn't needed
+        Ground,  // has its light in a light map, because the ground is too large to have it in vertices
+        // Lines painted on the ground. Their vertices lie on the centre of the line, and `normal` is the
+        // direction to the line's edge. Its fourth byte is the distance to the edge: 127 is
+        // kMaxLineHalfWidth.
+        GroundLines
+    };
     static constexpr int kSurfaceKinds = 4;
-    static constexpr float kLineWidth = 0.4f;  // the widest, in metres
+    static constexpr float kMaxLineHalfWidth = 0.4f;  // metres
+    static constexpr float kLargeSize = 50;           // metres; only ground, water and long walls are larger
 
-    struct LightMap {
-        Rect area;  // x and z in the world
+    struct LightMap {  // light on the ground
+        Rect area;     // x and z in the world
         glm::ivec2 size{0, 0};
-        std::vector<std::uint32_t> pixels;  // all but what the sun adds, by half; ten bits a colour
-        bool isEven = false;                // they are all the same
+        std::vector<std::uint32_t> pixels;  // half of the light without the sun, ten bits for each colour
+        bool isEven = false;                // all pixels are the same
     };
     struct Range {
         std::uint32_t first = 0, count = 0;
     };
-    struct TriangleGroup {  // triangles of one side that look the same way
-        int side;
+
+    // Triangles that are drawn or culled together. Details are ribs, handles or signs on a larger surface.
+    struct TriangleGroup {
+        SurfaceKind surface;
         Range triangles;
-        glm::vec3 normal{0, 0, 0};  // none: they look anywhere
-        float least = 0;            // whoever isn't so far along it sees none of them
-        float width = 0;            // of a trimming's edges, in metres; others have none
-        bool isFront = false;       // what lies between those
-        glm::vec3 middle{0, 0, 0};  // of a trimming
-        std::optional<Aabb> box =
-            {};  // around them, if the piece is so wide that they are seen by themselves
+        glm::vec3 normal{0, 0, 0};   // common to all triangles; 0 if there is none
+        float minEyeDistance = 0;    // along `normal`: from a nearer point all triangles are seen from behind
+        float detailHeight = 0;      // metres by which a detail stands out from its surface; 0 for all others
+        bool isDetailFront = false;  // the side of the detail that is parallel to the surface below
+        glm::vec3 detailCentre{0, 0, 0};
+        std::optional<Aabb> box = {};  // set for parts of large objects, which are culled one by one
     };
-    struct Piece {
-        std::shared_ptr<const Mesh> mesh;  // until it is made
+    struct StaticObject {
+        std::shared_ptr<const Mesh> mesh;  // null after baking
         Pose pose;
-        Ref<MeshRenderer> renderer;  // once it is taken in: only the main thread may know whose it is
+        Ref<MeshRenderer> renderer;  // null while baking, because only the main thread may use it
         const Material* material = nullptr;
         Colour colour;
-        unsigned moves = 0;
+        unsigned moveCount = 0;
         int layer = 0;
-        bool stands = true;
+        bool isShown = true;
         Aabb box;
-        std::array<std::vector<TriangleGroup>, 3> parts;  // by detail, see Quality
+        std::array<std::vector<TriangleGroup>, 3> groupsByLod;  // see Quality::LodAt
         Range occluders;
     };
 
-    StaticGeometry() = default;
-    StaticGeometry(std::vector<Piece> pieces, Lighting lighting);
-
-protected:
-    struct Occluder {
+    struct Occluder {  // hides what is behind it, and darkens surfaces close to it
         Pose pose;
-        glm::vec3 half;
-        Aabb box;
+        glm::vec3 halfSize;
+        Aabb box;  // around it, in the world
     };
 
-    std::vector<Piece> pieces_;
+    StaticGeometry() = default;
+    StaticGeometry(std::vector<StaticObject> objects, Lighting lighting);
+
+protected:
+    std::vector<StaticObject> objects_;
     std::vector<Vertex> vertices_;
     std::vector<std::uint32_t> triangles_;
     std::vector<Occluder> occluders_;
     Lighting lighting_;
     Frustum shadowFrustum_{glm::mat4(1)};
-    glm::vec2 shadowAreaSize_{1, 1};
+    glm::vec2 shadowAreaSize_{1, 1};  // metres
     LightMap groundLightMap_;
-    Vertex groundVertex_{};
+    Vertex groundVertex_{};  // a vertex with the colours that most of the ground has
 
 private:
-    void AddOccluders(Piece& piece);
-    void FitShadowFrustum();
-    void BuildOccluderGrid();
-    void AddSurface(Piece& piece, bool coarse);
-    void AddParts(Piece& piece, bool coarse, const TriangleGroup& like,
-                  std::span<const std::uint32_t> trimmings, std::span<const std::uint32_t> rest);
-    void SortOutside(const glm::vec3& normal, std::span<std::uint32_t> triangles) const;
-    void BakeGroundLightMap();
-    float AmbientVisibility(const Piece& piece, const glm::vec3& place, const glm::vec3& normal) const;
-    Vertex BakeVertex(const Piece& piece, const glm::vec3& place, const glm::vec3& normal,
-                      const Colour& colour, SurfaceKind side) const;
+    // A narrow side of a detail is an edge.
+    enum Role : std::size_t { Body, DetailEdge, DetailFront, kRoles };
+    // Both directions of the object's three axes, and a seventh one for triangles that face any other.
+    static constexpr std::size_t kDirections = 7;
+    struct TriangleClass {  // by which AddSurface sorts triangles
+        SurfaceKind kind;
+        Role role = Body;
+        std::size_t direction;
+        float detailHeight = 0;  // metres; 0 unless it is the edge of a detail
+    };
+    struct Triangles {
+        std::vector<std::uint32_t> body, details;
+    };
+    struct Surface {
+        std::array<std::array<std::array<Triangles, kDirections>, kSurfaceKinds>, kRoles> triangles;
+        float detailHeight = 0;  // the highest of all details, in metres
+    };
 
-    std::vector<std::vector<std::uint32_t>> blocksAt_;  // by where they stand in `region_`
-    std::vector<std::uint32_t> wideBlocks_;
-    Aabb region_;                        // where most of it stands
-    std::optional<float> groundHeight_;  // most things stand there
+    void AddOccluders(StaticObject& object);
+    void FindRegion();
+    void FitShadowFrustum();
+
+    void BuildOccluderGrid();
+    glm::ivec2 OccluderGridSize() const;
+    glm::ivec2 OccluderGridCell(const glm::vec3& position) const;
+    float AmbientVisibility(const StaticObject& object, const SurfacePoint& point) const;
+    Vertex BakeVertex(const StaticObject& object, const SurfacePoint& point, SurfaceKind kind) const;
+    void BakeGroundLightMap();
+
+    void AddSurface(StaticObject& object, bool isLowDetail);
+    Surface SortTriangles(const StaticObject& object, bool isLowDetail);
+    std::optional<TriangleClass> Classify(const std::vector<SurfacePoint>& points,
+                                          const std::array<std::uint32_t, 3>& triangle,
+                                          const glm::quat& objectRotation, bool isDetail,
+                                          const Colour& mainColour) const;
+    std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float triangleSize) const;
+    std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
+    void SetNormal(TriangleGroup& group, const glm::vec3& normal, Triangles& triangles) const;
+    void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
+    void AddGroups(StaticObject& object, bool isLowDetail, const TriangleGroup& common,
+                   const Triangles& triangles);
+    static void AddGroup(StaticObject& object, bool isLowDetail, TriangleGroup group,
+                         const Triangles& triangles);
+    Aabb BoundsOf(const Range& triangles) const;
+    void MeasureDetail(TriangleGroup& group) const;
+
+    // Indices of occluders, for each cell of the region. Large ones aren't in the grid.
+    std::vector<std::vector<std::uint32_t>> occluderGrid_;
+    std::vector<std::uint32_t> largeOccluders_;
+    Aabb region_;  // where most objects are
+    float highestPoint_ = 0;
+    std::optional<float> groundHeight_;  // null without objects
 };
 
 }  // namespace engine

@@ -19,45 +19,52 @@ void Trail::OnDeactivated() {
     points_.clear();
 }
 
+// Adds the object's position to the trail, and removes points that are too old.
 void Trail::OnLateFrame() {
-    constexpr float kStep = 0.05f;  // metres between points
+    constexpr float kPointDistance = 0.05f;  // metres
     const double now = World::current->clock.gameTime;
-    const glm::vec3& place = Owner().Global().position;
-    // The newest point stays with the object until it has gone a step.
-    if (points_.size() > 1 && glm::distance(points_[points_.size() - 2].place, place) < kStep)
-        points_.back() = {place, now};
+    const glm::vec3& position = Owner().Global().position;
+    // The newest point moves with the object until it is far enough from the one before.
+    if (points_.size() > 1 && glm::distance(points_[points_.size() - 2].position, position) < kPointDistance)
+        points_.back() = {position, now};
     else
-        points_.push_back({place, now});
-    while (!points_.empty() && now - points_.front().since > time) points_.pop_front();
+        points_.push_back({position, now});
+    while (!points_.empty() && now - points_.front().time > time) points_.pop_front();
 }
 
 Aabb Trail::Bounds() const {
-    Aabb all{Owner().Global().position, Owner().Global().position};
-    for (const Point& point : points_) all.Include(point.place);
-    const glm::vec3 half(std::max(startWidth, endWidth) / 2);
-    return {all.low - half, all.high + half};
+    Aabb box{Owner().Global().position, Owner().Global().position};
+    for (const Point& point : points_) box.Include(point.position);
+    const glm::vec3 halfWidth(std::max(startWidth, endWidth) / 2);
+    return {box.low - halfWidth, box.high + halfWidth};
 }
 
-void Trail::AddDrawCalls(DrawList& scenery) const {
-    if (points_.size() < 2 || time <= 0 || !scenery.view.Intersects(Bounds())) return;
-    const double now = World::current->clock.gameTime;
-    std::vector<Mesh::Vertex> corners;
-    const auto at = [&](std::size_t i, float side) {
-        const auto& [place, since] = points_[i];
-        const glm::vec3 way =
-            points_[std::min(i + 1, points_.size() - 1)].place - points_[i ? i - 1 : 0].place;
-        const glm::vec3 across = Normalised(glm::cross(way, place - scenery.eye));
-        const float part = std::min(static_cast<float>(now - since) / time, 1.0f);
-        const float width = startWidth + (endWidth - startWidth) * part;
-        return Mesh::Vertex{place + across * (side - 0.5f) * width,
-                            {0, 1, 0},
-                            {part, side},
-                            PackColour(Mix(startColour, endColour, part))};
-    };
-    for (std::size_t i = 0; i + 1 < points_.size(); ++i)
-        for (const auto& [point, side] : {std::pair(i, 0.0f), {i, 1.0f}, {i + 1, 1.0f}, {i + 1, 0.0f}})
-            corners.push_back(at(point, side));
-    scenery.Add(*this, corners, points_[points_.size() / 2].place);
+// A vertex on one of the ribbon's two edges beside a point: `side` is 0 or 1. The ribbon faces the camera.
+Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float side, const glm::vec3& cameraPosition) const {
+    const Point& point = points_[pointIndex];
+    const Point& next = points_[std::min(pointIndex + 1, points_.size() - 1)];
+    const Point& previous = points_[pointIndex > 0 ? pointIndex - 1 : 0];
+    const glm::vec3 across =
+        Normalised(glm::cross(next.position - previous.position, point.position - cameraPosition));
+    const double age = World::current->clock.gameTime - point.time;
+    const float ageFraction = std::min(static_cast<float>(age) / time, 1.0f);
+    const float width = startWidth + (endWidth - startWidth) * ageFraction;
+    return {point.position + across * (side - 0.5f) * width,
+            {0, 1, 0},
+            {ageFraction, side},
+            PackColour(Mix(startColour, endColour, ageFraction))};
+}
+
+void Trail::AddDrawCalls(DrawList& drawList) const {
+    if (points_.size() < 2 || time <= 0 || !drawList.view.Intersects(Bounds())) return;
+    std::vector<Mesh::Vertex> vertices;  // a rectangle between each point and the next
+    for (std::size_t i = 0; i + 1 < points_.size(); ++i) {
+        vertices.push_back(MakeVertex(i, 0, drawList.eye));
+        vertices.push_back(MakeVertex(i, 1, drawList.eye));
+        vertices.push_back(MakeVertex(i + 1, 1, drawList.eye));
+        vertices.push_back(MakeVertex(i + 1, 0, drawList.eye));
+    }
+    drawList.Add(*this, vertices, points_[points_.size() / 2].position);
 }
 
 }  // namespace engine

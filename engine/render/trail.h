@@ -1,4 +1,4 @@
-// The band that something leaves behind as it moves.
+// A ribbon behind a moving object, like that of a grenade.
 #pragma once
 
 #include <deque>
@@ -9,8 +9,8 @@ namespace engine {
 
 class Trail : public Renderer {
 public:
-    float time = 0.4f;  // seconds until a piece of it is gone
-    float startWidth = 0.1f, endWidth = 0;
+    float time = 0.4f;                      // seconds until a point of the trail disappears
+    float startWidth = 0.1f, endWidth = 0;  // in metres; the start is at the object
     Colour startColour{1, 1, 1, 1}, endColour{1, 1, 1, 0};
     HAS_FIELDS(Trail)
 
@@ -20,12 +20,13 @@ public:
 
 private:
     struct Point {
-        glm::vec3 place;
-        double since;  // game time
+        glm::vec3 position;
+        double time;  // game time at which the object was there
     };
     void OnLateFrame() override;
     void OnDeactivated() override;
-    void AddDrawCalls(DrawList& scenery) const override;
+    void AddDrawCalls(DrawList& drawList) const override;
+    Mesh::Vertex MakeVertex(std::size_t pointIndex, float side, const glm::vec3& cameraPosition) const;
 
     std::deque<Point> points_;  // the oldest first
 };

@@ -1,0 +1,309 @@
+// Shaders: their variants, their uniforms, and how they are compiled before a match needs them.
+#include <algorithm>
+#include <string>
+
+#include "engine/render/painter.h"
+#include "engine/render/quality.h"
+#include "engine/render/shaders.h"
+#include "engine/scene/scene_object.h"
+
+namespace engine {
+
+namespace {
+
+glm::vec3 ToVector(const Colour& colour) { return {colour.r, colour.g, colour.b}; }
+
+glm::vec3 UnpackColour(std::uint32_t packed) {
+    return glm::vec3(packed & 255, packed >> 8 & 255, packed >> 16 & 255) / 255.0f;
+}
+
+}  // namespace
+
+// Compiles a variant of a shader when it is first needed.
+GLuint Painter::Program(const char* vertexShader, const char* fragmentShader, unsigned flags) {
+    GLuint& program = programs_[{vertexShader, flags}];
+    if (program) return program;
+    constexpr std::pair<unsigned, const char*> kFlagNames[] = {{InStaticBatch, "STATIC_BATCH"},
+                                                               {Ground, "GROUND"},
+                                                               {Textured, "TEXTURED"},
+                                                               {Shadows, "SHADOWS"},
+                                                               {SoftShadows, "SOFT_SHADOWS"},
+                                                               {FirstPerson, "FIRST_PERSON"},
+                                                               {AntiAliasing, "ANTI_ALIASING"},
+                                                               {ColourGrading, "COLOUR_GRADING"},
+                                                               {SunDisc, "SUN_DISC"},
+                                                               {GroundLines, "GROUND_LINES"},
+                                                               {Scaled, "SCALED"},
+                                                               {UniformLight, "UNIFORM_LIGHT"}};
+    std::string definitions;
+    for (const auto& [flag, name] : kFlagNames)
+        if (flags & flag) definitions += std::string("#define ") + name + "\n";
+    program = LinkProgram(definitions + vertexShader, definitions + fragmentShader);
+    glUseProgram(program);
+    constexpr std::pair<const char*, TextureUnit> kSamplers[] = {
+        {"surfaceTexture", SurfaceUnit},    {"worldImage", SurfaceUnit}, {"shadowMap", ShadowMapUnit},
+        {"staticShadowMap", ShadowMapUnit}, {"depthTexture", DepthUnit}, {"groundLightMap", GroundLightUnit}};
+    for (const auto& [name, unit] : kSamplers)
+        glUniform1i(glGetUniformLocation(program, name), static_cast<GLint>(unit));
+    return program;
+}
+
+// ---- uniforms of the surface shader ----
+
+// Uses a variant of the surface shader. Its uniforms are set once for each draw list.
+GLuint Painter::UseSurfaceProgram(unsigned flags) {
+    const bool isStatic = flags & InStaticBatch;
+    const GLuint program =
+        Program(isStatic ? kStaticBatchVertexShader : kSurfaceVertexShader, kSurfaceFragmentShader, flags);
+    glUseProgram(program);
+    if (std::ranges::find(litPrograms_, program) == litPrograms_.end()) {
+        litPrograms_.push_back(program);
+        SetSurfaceUniforms(program);
+    }
+    return program;
+}
+
+void Painter::BindLightTextures() {
+    glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
+    glBindTexture(GL_TEXTURE_2D, shadowMap_.texture);
+    glActiveTexture(GL_TEXTURE0 + GroundLightUnit);
+    glBindTexture(GL_TEXTURE_2D, groundLightTexture_);
+    glActiveTexture(GL_TEXTURE0);
+    glBindSampler(SurfaceUnit, repeatingSampler_);
+}
+
+// Sets all that is the same for every object in this view.
+void Painter::SetSurfaceUniforms(GLuint program) {
+    const Camera& camera = *drawList_->camera;
+    BindLightTextures();
+    SetUniform(program, "worldToClip", drawList_->view.ToClip());
+    SetUniform(program, "cameraPosition", drawList_->eye);
+    SetUniform(program, "clipDistances", glm::vec2(camera.nearest, camera.farthest));
+    SetUniform(program, "halfViewportSize", glm::vec2(viewportSize_) / 2.0f);
+    SetUniform(program, "isOpaque", 1);
+    SetShadowUniforms(program);
+    SetHazeAndGroundUniforms(program);
+    SetLightUniforms(program);
+    if (!drawList_->isFirstPerson) SetPointLightUniforms(program);
+}
+
+void Painter::SetShadowUniforms(GLuint program) {
+    const glm::mat4& worldToShadowMap = drawList_->shadowFrustum.ToClip();
+    const glm::vec2 mapSize(glm::max(shadowMap_.size, 1)), pixelSize = drawList_->shadowAreaSize / mapSize;
+    SetUniform(program, "worldToShadowMap", worldToShadowMap);
+    SetUniform(program, "shadowPixelSize", std::max(pixelSize.x, pixelSize.y));
+    SetUniform(program, "shadowBlur", 0.5f / mapSize);
+    // Slightly towards the sun, so that the player isn't in the shadow of the ground below.
+    const glm::vec4 viewer = worldToShadowMap * glm::vec4(drawList_->viewerPose.position, 1);
+    SetUniform(program, "viewerShadowPosition", glm::vec3(viewer) / 2.0f + 0.5f - glm::vec3(0, 0, 0.001f));
+}
+
+// Sets the haze, and the baked light of the ground.
+void Painter::SetHazeAndGroundUniforms(GLuint program) {
+    glm::vec4 haze(0);
+    glm::vec2 hazeRange(0, 1);
+    if (const Sky* const sky = drawList_->sky) {
+        haze = glm::vec4(ToVector(sky->haze), sky->hazeMost);
+        hazeRange = glm::vec2(sky->hazeFrom, 1 / std::max(sky->hazeTo - sky->hazeFrom, 1e-3f));
+    }
+    SetUniform(program, "haze", haze);
+    SetUniform(program, "hazeRange", hazeRange);
+
+    const auto& [area, lightMapSize, pixels, isEven] = drawList_->staticBatch.GroundLightMap();
+    SetUniform(program, "lightMapArea", glm::vec4(area.low, 1.0f / glm::max(area.Size(), 1e-3f)));
+    if (isEven && !pixels.empty()) {
+        const std::uint32_t pixel = pixels[0];  // ten bits for each colour
+        SetUniform(program, "uniformGroundLight",
+                   glm::vec3(pixel & 1023, pixel >> 10 & 1023, pixel >> 20 & 1023) / 1023.0f);
+    }
+    const StaticBatch::Vertex& ground = drawList_->staticBatch.GroundVertex();
+    SetUniform(program, "groundShadowColour", UnpackColour(ground.shadowColour));
+    SetUniform(program, "groundSunContribution", UnpackColour(ground.sunContribution));
+}
+
+// Sets the sun, the ambient light and the rim light.
+void Painter::SetLightUniforms(GLuint program) {
+    const Lighting& lighting = drawList_->lighting;
+    const Pose& viewer = drawList_->viewerPose;
+    const bool showsCharacters =
+        !drawList_->staticBatch.Empty() || drawList_->camera->clear != Camera::Clear::Everything;
+    SetUniform(program, "rimStrength", Quality::Instance().rim && showsCharacters ? 0.35f : 0);
+
+    // The player's hands and weapon get the light that falls on the player's character, although they are
+    // drawn at another position and with another rotation.
+    glm::quat lightRotation(1, 0, 0, 0);
+    glm::vec3 extraLight(0);
+    if (drawList_->isFirstPerson) {
+        lightRotation = drawList_->camera->Owner().Global().rotation * glm::inverse(viewer.rotation);
+        extraLight = lighting.PointLightsAt(viewer.position);
+        for (const auto& flash : drawList_->flashes) {
+            const float distance = glm::distance(flash.position, viewer.position) / flash.range;
+            extraLight += flash.colour * 0.5f * std::max(1 - distance, 0.0f);
+        }
+    }
+    SetUniform(program, "extraAmbientLight", extraLight);
+
+    constexpr glm::vec3 kWarmth(0.66f, 0.62f, 0.57f);  // as in Lighting::Sunlight
+    const glm::vec3& toSun = lighting.directionToSun;
+    SetUniform(program, "upDirection", lightRotation * glm::vec3(0, 1, 0));
+    SetUniform(program, "sideDirection", lightRotation * glm::vec3(-toSun.z, 0, toSun.x));
+    SetUniform(program, "directionToSun", lightRotation * toSun);
+    SetUniform(program, "sunColour", lighting.sunColour * kWarmth);
+}
+
+// Sets the point lights that are nearest to the camera, as many as the settings allow. When another one comes
+// nearer, the last of them fades out before it is replaced.
+void Painter::SetPointLightUniforms(GLuint program) {
+    constexpr std::size_t kMaxLights = 12;  // in the shader
+    constexpr float kFadeDistance = 4;      // metres
+    const Lighting& lighting = drawList_->lighting;
+    std::vector<std::pair<float, std::size_t>>
+        nearest;  // distance from the edge of the light's range, and its index
+    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
+        const glm::vec4& light = lighting.pointLights[i];
+        nearest.emplace_back(glm::distance(glm::vec3(light), drawList_->eye) - light.w, i);
+    }
+    std::ranges::sort(nearest);
+    const std::size_t count = std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxLamps));
+    const float nextDistance = nearest.size() > count ? nearest[count].first : 1e9f;
+    nearest.resize(std::min(nearest.size(), count));
+
+    std::array<glm::vec4, kMaxLights> lights{};
+    std::array<glm::vec3, kMaxLights> colours{};
+    for (std::size_t i = 0; i < nearest.size(); ++i) {
+        const auto [distance, index] = nearest[i];
+        const glm::vec4& light = lighting.pointLights[index];
+        lights[i] = {glm::vec3(light), 1 / light.w};
+        colours[i] =
+            lighting.pointLightColours[index] * std::min((nextDistance - distance) / kFadeDistance, 1.0f);
+    }
+    glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &lights[0].x);
+    glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
+}
+
+// ---- warm-up ----
+
+// A shader with the kind of vertices and the OpenGL state that it is used with. Drivers compile a shader
+// again for each such combination.
+struct Painter::ShaderUse {
+    enum Vertices { Instances, StaticVertices, NoVertices };
+    enum Pass {
+        OpaquePass,
+        SkyPass,
+        TransparentPass,
+        DepthOnlyPass,
+        FlashPass,
+        ShadowPass,
+        RestoreShadowsPass
+    };
+
+    const char *vertexShader, *fragmentShader;
+    unsigned flags;
+    Vertices vertices;
+    Pass pass;
+    bool isAmongWidgets = false;
+
+    static std::vector<ShaderUse> All();
+    bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
+};
+
+// All combinations that a match needs with the current settings.
+std::vector<Painter::ShaderUse> Painter::ShaderUse::All() {
+    const Quality& quality = Quality::Instance();
+    const unsigned shadows = Shadows | (quality.softEdges ? SoftShadows : 0),
+                   texturedShadows = shadows | Textured;
+    const unsigned staticShadows = InStaticBatch | shadows;
+    const unsigned ground = staticShadows | Ground | (quality.ambientOcclusion ? 0 : UniformLight);
+    const unsigned texturedFirstPerson = FirstPerson | Textured;
+    return {
+        {kDepthVertexShader, kDepthFragmentShader, 0, Instances, ShadowPass},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass, true},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, shadows, Instances, OpaquePass},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, ShadowPass},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass, true},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, TransparentPass},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, DepthOnlyPass},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedShadows, Instances, OpaquePass},
+        {kSkyVertexShader, kSkyFragmentShader, 0, NoVertices, SkyPass},
+        {kSkyVertexShader, kSkyFragmentShader, SunDisc, NoVertices, SkyPass},
+        {kDepthVertexShader, kDepthFragmentShader, InStaticBatch, StaticVertices, ShadowPass},
+        {kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0, NoVertices, RestoreShadowsPass},
+        {kStaticBatchVertexShader, kSurfaceFragmentShader, staticShadows, StaticVertices, OpaquePass},
+        {kStaticBatchVertexShader, kSurfaceFragmentShader, InStaticBatch, StaticVertices, OpaquePass},
+        {kStaticBatchVertexShader, kSurfaceFragmentShader, ground, StaticVertices, OpaquePass},
+        {kStaticBatchVertexShader, kSurfaceFragmentShader, ground | GroundLines, StaticVertices, OpaquePass},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, FirstPerson, Instances, OpaquePass},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedFirstPerson, Instances, ShadowPass},
+        {kSurfaceVertexShader, kSurfaceFragmentShader, texturedFirstPerson, Instances, TransparentPass},
+        {kFlashVertexShader, kFlashFragmentShader, 0, NoVertices, FlashPass}};
+}
+
+// A driver compiles a shader when it first draws with it, which takes up to a tenth of a second. So each
+// shader draws a triangle here that isn't visible, before a match could stutter.
+bool Painter::WarmUpShader(std::size_t step, const RenderTarget& world, const RenderTarget& amongWidgets) {
+    const std::vector<ShaderUse> uses = ShaderUse::All();
+    if (step >= uses.size()) return false;
+    const ShaderUse& use = uses[step];
+    const Quality& quality = Quality::Instance();
+    CreateStaticBatchBuffers();
+    if (!shadowMap_.framebuffer) shadowMap_.Resize(glm::ivec2(quality.shadowMapSize | kNoPowerOfTwo));
+    if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
+    canReadDepth_ = quality.softEdges && world.Framebuffer() != 0;
+    if (canReadDepth_) CopyDepthBuffer(world);
+
+    const GLuint target = use.isAmongWidgets ? amongWidgets.Framebuffer() : world.Framebuffer();
+    glBindFramebuffer(GL_FRAMEBUFFER, use.IsInShadowMap() ? shadowMap_.framebuffer : target);
+    SetWarmUpState(use);
+    CreateSurfaceVertexArray();
+    const std::vector<DrawList::Instance> instances(1);
+    UploadInstances({&instances});
+    const GLuint program = Program(use.vertexShader, use.fragmentShader, use.flags);
+    glUseProgram(program);
+    glUniform2i(glGetUniformLocation(program, "gridSize"), 1, 1);
+    BindLightTextures();
+    if (use.pass == ShaderUse::RestoreShadowsPass) {
+        glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
+        glBindTexture(GL_TEXTURE_2D, staticShadowMap_.texture);
+        glActiveTexture(GL_TEXTURE0);
+    }
+    DrawInvisibleTriangle(use);
+    ResetState();
+    return true;
+}
+
+// Sets the same state as the pass in which the shader will be used. Nothing is drawn, because the scissor is
+// empty.
+void Painter::SetWarmUpState(const ShaderUse& use) {
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 0, 0);
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_LEQUAL);
+    glDepthMask(use.pass == ShaderUse::OpaquePass || use.IsInShadowMap());
+    glDisable(GL_BLEND);
+    if (use.pass == ShaderUse::RestoreShadowsPass) glDepthFunc(GL_ALWAYS);
+    if (use.pass == ShaderUse::TransparentPass) SetTransparentState(false);
+    if (use.pass == ShaderUse::DepthOnlyPass) SetTransparentState(true);
+    if (use.pass == ShaderUse::FlashPass) {
+        glDepthFunc(GL_GEQUAL);
+        glEnable(GL_BLEND);
+        glBlendFunc(GL_DST_COLOR, GL_ONE);
+    }
+}
+
+// Draws something with the kind of vertices that the shader will be used with.
+void Painter::DrawInvisibleTriangle(const ShaderUse& use) {
+    if (use.vertices == ShaderUse::Instances) {
+        DrawMesh({{invisibleMesh_, whiteTexture_}, 0, 1}, 0);
+    } else if (use.vertices == ShaderUse::StaticVertices) {
+        const std::vector<std::uint32_t>& indices = invisibleMesh_->triangles;
+        glBindVertexArray(staticVertexArray_);
+        glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),
+                     indices.data(), GL_STREAM_DRAW);
+        glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
+    } else {
+        glBindVertexArray(emptyVertexArray_);
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+    }
+}
+
+}  // namespace engine

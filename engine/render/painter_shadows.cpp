@@ -1,0 +1,156 @@
+// The shadow map: the depth of all that the sun sees.
+#include <algorithm>
+
+#include "engine/render/painter.h"
+#include "engine/render/quality.h"
+#include "engine/render/shaders.h"
+
+namespace engine {
+
+// Which variant of the surface shader applies the shadows.
+unsigned Painter::ShadowFlags() const {
+    if (drawList_->isFirstPerson) return FirstPerson;
+    const Light* const sun = drawList_->lighting.sunLight;
+    if (!sun || sun->shadows == Light::Shadows::None) return 0;
+    const bool isSoft = sun->shadows == Light::Shadows::Soft && Quality::Instance().softEdges;
+    return isSoft ? Shadows | SoftShadows : Shadows;
+}
+
+// Creates the map again if its size changes. Returns whether it is a new, empty map.
+bool Painter::ShadowMap::Resize(const glm::ivec2& newSize) {
+    if (size == newSize) return false;
+    size = newSize;
+    glDeleteFramebuffers(1, &framebuffer);
+    glDeleteTextures(1, &texture);
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT16, size.x, size.y, 0, GL_DEPTH_COMPONENT,
+                 GL_UNSIGNED_SHORT, nullptr);
+    SetTextureFilter(GL_LINEAR);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
+    framebuffer = CreateDepthFramebuffer(texture);
+    return true;
+}
+
+// Draws the depth of all shadow casters into the shadow map. With a static batch, only moving objects are
+// drawn in each frame, because the shadows of static ones are copied from another map.
+void Painter::DrawShadows() {
+    if (!(ShadowFlags() & Shadows)) return;
+    // A metre has the same number of pixels in both directions, whatever the shape of the area.
+    const glm::vec2& areaSize = drawList_->shadowAreaSize;
+    const float stretch = std::sqrt(areaSize.x / areaSize.y);
+    const glm::vec2 exactSize = glm::vec2(stretch, 1 / stretch) * float(Quality::Instance().shadowMapSize);
+    const glm::ivec2 size = glm::ivec2(glm::round(exactSize)) | kNoPowerOfTwo;
+    shadowMap_.Resize(size);
+    glViewport(0, 0, size.x, size.y);
+    glEnable(GL_SCISSOR_TEST);
+    glEnable(GL_POLYGON_OFFSET_FILL);
+    glPolygonOffset(1.5f, 2);
+    if (drawList_->staticBatch.Empty()) {
+        staticShadowsBatch_ = 0;
+        glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
+        glDisable(GL_SCISSOR_TEST);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glEnable(GL_SCISSOR_TEST);
+    } else {
+        RestoreStaticShadows(UpdateStaticShadows());
+    }
+    // The border stays empty, because its pixels continue outside the map, where nothing casts a shadow.
+    glScissor(1, 1, size.x - 2, size.y - 2);
+    const GLuint program = Program(kDepthVertexShader, kDepthFragmentShader, 0);
+    glUseProgram(program);
+    SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
+    DrawMergedMesh(drawList_->shadowCasters);
+    for (const auto& draw : drawList_->shadowCasters.draws)
+        DrawMesh(draw, drawList_->opaque.instances.size());
+    glDisable(GL_POLYGON_OFFSET_FILL);
+    glDisable(GL_SCISSOR_TEST);
+}
+
+void Painter::ResizeStaticShadowMap() {
+    if (!staticShadowMap_.Resize(shadowMap_.size)) return;
+    staticShadowsBatch_ = 0;
+    // This map is only copied, so its depths are read as they are.
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);
+    SetTextureFilter(GL_NEAREST);
+}
+
+// Draws one area of the static shadow map, which is from 0 to 1, again.
+void Painter::DrawStaticShadows(const Rect& area) {
+    const glm::ivec2 mapSize = staticShadowMap_.size;
+    const glm::vec2 size(mapSize);
+    const glm::ivec2 low = glm::clamp(glm::floor(area.low * size) - 1.0f, glm::vec2(0), size);
+    const glm::ivec2 high = glm::clamp(glm::ceil(area.high * size) + 1.0f, glm::vec2(0), size);
+    const auto limitTo = [](const glm::ivec2& from, const glm::ivec2& to) {
+        const glm::ivec2 pixels = glm::max(to - from, 0);
+        glScissor(from.x, from.y, pixels.x, pixels.y);
+    };
+    glBindFramebuffer(GL_FRAMEBUFFER, staticShadowMap_.framebuffer);
+    limitTo(low, high);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    limitTo(glm::max(low, 1), glm::min(high, mapSize - 1));  // without the border, see DrawShadows
+
+    const auto indices =
+        drawList_->staticBatch.ShadowCasters({glm::vec2(low) / size, glm::vec2(high) / size});
+    const GLuint program = Program(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
+    glUseProgram(program);
+    SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
+    glFrontFace(GL_CW);
+    glBindVertexArray(staticVertexArray_);
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),
+                 indices.data(), GL_STREAM_DRAW);
+    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(indices.size()), GL_UNSIGNED_INT, nullptr);
+}
+
+// Brings the static shadow map up to date. Returns the areas in which the shadow map differs from it: where
+// the static map has changed, and where the shadows of moving objects were in the last frame.
+std::vector<Rect> Painter::UpdateStaticShadows() {
+    constexpr std::size_t kManyChanges = 16;  // drawing the whole map then takes no longer
+    const StaticBatch& staticBatch = drawList_->staticBatch;
+    const std::vector<Aabb>& changes = staticBatch.ShadowChanges();
+    ResizeStaticShadowMap();
+    std::vector<Rect> outdatedAreas = std::move(lastShadowAreas_);
+    lastShadowAreas_ = drawList_->shadowAreas;
+    const bool isNewBatch = staticShadowsBatch_ != staticBatch.ChangeCount();
+    if (isNewBatch || changes.size() - appliedShadowChanges_ > kManyChanges) {
+        staticShadowsBatch_ = staticBatch.ChangeCount();
+        outdatedAreas = {{{0, 0}, {1, 1}}};
+        DrawStaticShadows(outdatedAreas[0]);
+    } else {
+        for (std::size_t i = appliedShadowChanges_; i < changes.size(); ++i) {
+            outdatedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
+            DrawStaticShadows(outdatedAreas.back());
+        }
+    }
+    appliedShadowChanges_ = changes.size();
+    return outdatedAreas;
+}
+
+// Copies these areas of the static shadow map into the shadow map.
+void Painter::RestoreStaticShadows(const std::vector<Rect>& areas) {
+    constexpr std::size_t kMaxAreas = 32;  // in one draw, see the shader
+    glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
+    glDisable(GL_SCISSOR_TEST);
+    glDisable(GL_POLYGON_OFFSET_FILL);
+    glDisable(GL_CULL_FACE);
+    glDepthFunc(GL_ALWAYS);
+    const GLuint program = Program(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
+    glUseProgram(program);
+    glActiveTexture(GL_TEXTURE0 + ShadowMapUnit);
+    glBindTexture(GL_TEXTURE_2D, staticShadowMap_.texture);
+    glActiveTexture(GL_TEXTURE0);
+    SetUniform(program, "mapSize", glm::vec2(shadowMap_.size));
+    glBindVertexArray(emptyVertexArray_);
+    for (std::size_t first = 0; first < areas.size(); first += kMaxAreas) {
+        const auto count = static_cast<GLsizei>(std::min(areas.size() - first, kMaxAreas));
+        glUniform4fv(glGetUniformLocation(program, "areas"), count, &areas[first].low.x);
+        glDrawArrays(GL_TRIANGLES, 0, count * 6);
+    }
+    glDepthFunc(GL_LEQUAL);
+    glEnable(GL_CULL_FACE);
+    glEnable(GL_POLYGON_OFFSET_FILL);
+    glEnable(GL_SCISSOR_TEST);
+}
+
+}  // namespace engine

@@ -1,0 +1,265 @@
+// How the triangles of static objects are sorted into groups that can be culled together.
+#include <algorithm>
+#include <map>
+#include <tuple>
+
+#include "engine/core/maths.h"
+#include "engine/render/static_geometry.h"
+#include "engine/render/subdivider.h"
+
+namespace engine {
+
+namespace {
+
+constexpr std::size_t kOtherDirection = 6;  // for triangles that aren't parallel to any side of the object
+
+bool IsGround(StaticGeometry::SurfaceKind kind) {
+    return kind == StaticGeometry::Ground || kind == StaticGeometry::GroundLines;
+}
+
+glm::vec3 UnpackNormal(std::uint32_t normal) {
+    const auto axis = [&](int shift) {
+        return static_cast<float>(static_cast<std::int8_t>(normal >> shift)) / 127;
+    };
+    return {axis(0), axis(8), axis(16)};
+}
+
+// The height of a triangle above its longest side.
+float TriangleWidth(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c) {
+    const float longestSide = std::max({glm::distance(a, b), glm::distance(b, c), glm::distance(c, a)});
+    return glm::length(glm::cross(b - a, c - a)) / std::max(longestSide, 1e-3f);
+}
+
+// Which of the object's axes a normal is parallel to: twice the axis, and 1 more if it points along the axis.
+std::size_t DirectionOf(const glm::vec3& normal, const glm::quat& objectRotation) {
+    const glm::vec3 local = glm::inverse(objectRotation) * normal;
+    for (int axis = 0; axis < 3; ++axis)
+        if (std::abs(local[axis]) > 0.99999f) return static_cast<std::size_t>(axis * 2 + (local[axis] > 0));
+    return kOtherDirection;
+}
+
+glm::vec3 NormalOf(std::size_t direction, const glm::quat& objectRotation) {
+    glm::vec3 local(0);
+    local[static_cast<int>(direction / 2)] = direction % 2 ? 1 : -1;
+    return objectRotation * local;
+}
+
+// Whether the triangle at `first` and the next one are the halves of a rectangle, and not part of a larger
+// polygon. The triangles of a polygon all begin with the same vertex.
+bool IsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first) {
+    const std::size_t second = first + 3, third = first + 6;
+    return third <= indices.size() && indices[second] == indices[first] &&
+           indices[second + 1] == indices[first + 2] &&
+           (third == indices.size() || indices[third] != indices[first]);
+}
+
+void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first,
+                    std::vector<std::uint32_t>& target) {
+    target.insert(target.end(), {indices[first], indices[first + 1], indices[first + 2]});
+}
+
+}  // namespace
+
+// Adds all triangles of an object at one level of detail, sorted into groups that are drawn or culled
+// together.
+void StaticGeometry::AddSurface(StaticObject& object, bool isLowDetail) {
+    if (isLowDetail && object.mesh->lowDetailTriangles.empty()) {
+        object.groupsByLod[1] = object.groupsByLod[2] = object.groupsByLod[0];
+        return;
+    }
+    Surface surface = SortTriangles(object, isLowDetail);
+    // Details are drawn first, because they hide the surface that they lie on.
+    for (std::size_t role = kRoles; role-- > 0;)
+        for (std::size_t kind = kSurfaceKinds; kind-- > 0;)
+            for (std::size_t direction = kDirections; direction-- > 0;) {
+                Triangles& triangles = surface.triangles[role][kind][direction];
+                if (triangles.body.empty() && triangles.details.empty()) continue;
+                TriangleGroup group{static_cast<SurfaceKind>(kind), {}};
+                group.detailHeight = role == Body ? 0 : surface.detailHeight;
+                group.isDetailFront = role == DetailFront;
+                if (direction != kOtherDirection)
+                    SetNormal(group, NormalOf(direction, object.pose.rotation), triangles);
+                AddGroups(object, isLowDetail, group, triangles);
+            }
+}
+
+// Bakes the vertices of an object's triangles, and sorts the triangles by how they can be culled.
+StaticGeometry::Surface StaticGeometry::SortTriangles(const StaticObject& object, bool isLowDetail) {
+    const Mesh& mesh = *object.mesh;
+    const auto& indices = isLowDetail ? mesh.lowDetailTriangles : mesh.triangles;
+    const std::size_t bodyCount = isLowDetail ? mesh.farIndexCount : indices.size() - mesh.trimIndexCount;
+    const glm::vec3 &scale = object.pose.scale, size = object.box.Size();
+    const bool isMirrored = scale.x * scale.y * scale.z < 0;
+    Subdivider subdivider(object, lighting_, region_, isLowDetail);
+    Surface surface;
+    for (std::size_t i = 0; i < indices.size(); i += 3) {
+        std::vector<Subdivider::Triangle> parts{{indices[i], indices[i + 1], indices[i + 2]}};
+        const bool isDetail = i >= bodyCount;
+        const Colour& mainColour = subdivider.points[indices[0]].colour;
+        const auto found = Classify(subdivider.points, parts[0], object.pose.rotation, isDetail, mainColour);
+        if (!found) continue;
+        const bool isGround = IsGround(found->kind);
+        if (!isGround && lighting_.ambientOcclusion && IsRectangle(indices, i) && i + 3 != bodyCount) {
+            parts = subdivider.SeparateEdges({indices[i], indices[i + 1], indices[i + 2], indices[i + 5]});
+            i += 3;  // the rectangle's second triangle is done, too
+        }
+        if (isMirrored)
+            for (auto& [first, second, third] : parts) std::swap(second, third);
+        if (!isGround) parts = subdivider.Subdivide(parts);
+
+        Triangles& sorted = surface.triangles[found->role][found->kind][found->direction];
+        std::vector<std::uint32_t>& list = isDetail ? sorted.details : sorted.body;
+        for (const auto& part : parts)
+            for (const std::uint32_t point : part)
+                list.push_back(VertexIndex(object, subdivider.points[point], found->kind));
+        surface.detailHeight = std::max(surface.detailHeight, found->detailHeight);
+        if (found->kind == Ground && std::max(size.x, size.z) > kLargeSize)
+            groundVertex_ = vertices_[list.back()];
+    }
+    return surface;
+}
+
+// Returns null for triangles that can't be seen.
+std::optional<StaticGeometry::TriangleClass> StaticGeometry::Classify(
+    const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
+    const glm::quat& objectRotation, bool isDetail, const Colour& mainColour) const {
+    constexpr float kMaxDetailHeight = 0.25f;  // metres
+    const SurfacePoint& first = points[triangle[0]];
+    const glm::vec3 &a = first.position, &b = points[triangle[1]].position, &c = points[triangle[2]].position;
+    const auto kind = FindSurfaceKind(first, glm::distance(a, b) + glm::distance(a, c));
+    if (!kind) return std::nullopt;
+    TriangleClass result{.kind = *kind, .direction = DirectionOf(first.normal, objectRotation)};
+    if (!isDetail || IsGround(*kind)) return result;
+    const float width = TriangleWidth(a, b, c);
+    if (width < kMaxDetailHeight) {
+        result.role = DetailEdge;
+        result.detailHeight = width;
+    } else if (result.direction != kOtherDirection && first.colour == mainColour) {
+        result.role = DetailFront;
+    }
+    return result;
+}
+
+// Returns null for surfaces that face down onto the ground, because nobody can see them.
+std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
+                                                                           float triangleSize) const {
+    constexpr float kPaintHeight = 0.1f;  // metres above the ground where lines are painted
+    const float heightAboveGround = vertex.position.y - groundHeight_.value_or(0);
+    if (groundHeight_ && heightAboveGround < kPaintHeight) {
+        if (vertex.normal.y < -0.99f) return std::nullopt;
+        // A very large surface far below, like the sea, also counts as ground.
+        const bool isGround = heightAboveGround > -kPaintHeight || triangleSize > kLargeSize * 2;
+        if (vertex.normal.y > 0.99f && isGround)
+            return vertex.toLineCentre == glm::vec3(0) ? Ground : GroundLines;
+    }
+    return glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f ? SunFacing : Shaded;
+}
+
+// The index of a point in vertices_. Its light is baked when it is first needed.
+std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind) {
+    if (point.vertexIndex == SurfacePoint::kNotBaked) {
+        point.vertexIndex = static_cast<std::uint32_t>(vertices_.size());
+        vertices_.push_back(BakeVertex(object, point, kind));
+    }
+    return point.vertexIndex;
+}
+
+// Prepares a group whose triangles all have the same normal. So the group can be culled when the camera is
+// behind all of them.
+void StaticGeometry::SetNormal(TriangleGroup& group, const glm::vec3& normal, Triangles& triangles) const {
+    group.normal = normal;
+    group.minEyeDistance = 1e30f;
+    for (const auto* vertexIndices : {&triangles.body, &triangles.details})
+        for (const std::uint32_t i : *vertexIndices)
+            group.minEyeDistance = std::min(group.minEyeDistance, glm::dot(normal, vertices_[i].position));
+    if (IsGround(group.surface)) return;
+    SortOutermostFirst(normal, triangles.body);
+    SortOutermostFirst(normal, triangles.details);
+}
+
+// Triangles that lie further out along the normal hide the others, which the graphics card then can skip.
+void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
+                                        std::vector<std::uint32_t>& triangles) const {
+    std::vector<std::pair<long, std::size_t>> order;  // in millimetres; equal ones keep their order
+    for (std::size_t i = 0; i < triangles.size(); i += 3)
+        order.emplace_back(std::lround(glm::dot(normal, vertices_[triangles[i]].position) * -1000), i);
+    std::ranges::sort(order);
+    const std::vector<std::uint32_t> unsorted = triangles;
+    auto end = triangles.begin();
+    for (const auto& [distance, i] : order)
+        end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
+}
+
+// Divides triangles into groups that can be culled one by one. Those of a large object are divided into
+// fields, because a camera sees only few of these. Details are divided into small fields and by their normal,
+// so that each rib has groups of its own.
+void StaticGeometry::AddGroups(StaticObject& object, bool isLowDetail, const TriangleGroup& common,
+                               const Triangles& triangles) {
+    constexpr float kFieldSize = 20, kDetailFieldSize = 1;  // metres
+    const bool isDetail = common.detailHeight > 0;
+    const bool isLarge = !isDetail && std::max(object.box.Size().x, object.box.Size().z) > 1.5f * kFieldSize;
+    using Field = std::tuple<int, int, std::uint32_t>;  // x, z and the normal of details
+    const auto fieldOf = [&](std::uint32_t vertexIndex) -> Field {
+        if (!isDetail && !isLarge) return {0, 0, 0};
+        const Vertex& vertex = vertices_[vertexIndex];
+        const glm::ivec3 cell(glm::floor(vertex.position / (isDetail ? kDetailFieldSize : kFieldSize)));
+        return {cell.x, cell.z, isDetail ? vertex.normal : 0};
+    };
+    std::map<Field, Triangles> fields;
+    for (std::size_t i = 0; i < triangles.body.size(); i += 3)
+        AppendTriangle(triangles.body, i, fields[fieldOf(triangles.body[i])].body);
+    for (std::size_t i = 0; i < triangles.details.size(); i += 3)
+        AppendTriangle(triangles.details, i, fields[fieldOf(triangles.details[i])].details);
+
+    for (const auto& [field, fieldTriangles] : fields) {
+        TriangleGroup group = common;
+        group.triangles = {
+            static_cast<std::uint32_t>(triangles_.size()),
+            static_cast<std::uint32_t>(fieldTriangles.details.size() + fieldTriangles.body.size())};
+        // Details are drawn first, because they hide the surface that they lie on.
+        for (const auto* indices : {&fieldTriangles.details, &fieldTriangles.body})
+            triangles_.insert(triangles_.end(), indices->begin(), indices->end());
+        if (isDetail) MeasureDetail(group);
+        if (isLarge) {
+            const Aabb box = BoundsOf(group.triangles);  // reaches only to the centres of painted lines
+            group.box = {box.low - kMaxLineHalfWidth, box.high + kMaxLineHalfWidth};
+        }
+        AddGroup(object, isLowDetail, group, fieldTriangles);
+    }
+}
+
+// Adds a group to the object's level of detail 0 or 1. The lowest one, 2, has the same triangles as 1, but
+// without details.
+void StaticGeometry::AddGroup(StaticObject& object, bool isLowDetail, TriangleGroup group,
+                              const Triangles& triangles) {
+    object.groupsByLod[isLowDetail].push_back(group);
+    if (!isLowDetail || triangles.body.empty()) return;
+    const auto detailCount = static_cast<std::uint32_t>(triangles.details.size());
+    group.triangles = {group.triangles.first + detailCount, group.triangles.count - detailCount};
+    object.groupsByLod[2].push_back(group);
+}
+
+Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
+    const glm::vec3& firstPosition = vertices_[triangles_[triangles.first]].position;
+    Aabb box{firstPosition, firstPosition};
+    for (std::uint32_t i = 0; i < triangles.count; ++i)
+        box.Include(vertices_[triangles_[triangles.first + i]].position);
+    return box;
+}
+
+// Sets what the static batch needs to tell whether a detail is large enough on the screen to be drawn.
+void StaticGeometry::MeasureDetail(TriangleGroup& group) const {
+    group.detailCentre = BoundsOf(group.triangles).Centre();
+    group.normal = UnpackNormal(vertices_[triangles_[group.triangles.first]].normal);
+    group.minEyeDistance = -1e30f;  // no limit
+    if (group.isDetailFront) return;
+    group.detailHeight = 0;
+    for (std::uint32_t i = 0; i < group.triangles.count; i += 3) {
+        const std::uint32_t* const triangle = &triangles_[group.triangles.first + i];
+        const float width = TriangleWidth(vertices_[triangle[0]].position, vertices_[triangle[1]].position,
+                                          vertices_[triangle[2]].position);
+        group.detailHeight = std::max(group.detailHeight, width);
+    }
+}
+
+}  // namespace engine

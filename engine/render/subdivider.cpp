@@ -1,0 +1,155 @@
+#include "engine/render/subdivider.h"
+
+#include <algorithm>
+
+#include "engine/core/maths.h"
+
+namespace engine {
+
+namespace {
+
+// Where the line between two points is closest to a third one: 0 is the first point, 1 the second.
+float NearestFraction(const glm::vec3& from, const glm::vec3& to, const glm::vec3& point) {
+    const glm::vec3 line = to - from;
+    return Clamp01(glm::dot(point - from, line) / std::max(glm::dot(line, line), 1e-9f));
+}
+
+// Where an edge of a rectangle is cut, from 0 to 1. Short edges stay whole.
+std::vector<float> EdgeCuts(float length) {
+    constexpr float kStripWidth = 1.1f;  // metres
+    if (length < 4 * kStripWidth) return {0, 1};
+    return {0, kStripWidth / length, 1 - kStripWidth / length, 1};
+}
+
+}  // namespace
+
+// Brings the vertices of the mesh into the world, and finds all point lights that reach the object.
+Subdivider::Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting,
+                       const Aabb& region, bool isLowDetail)
+    : region_(region), maxLightError_(isLowDetail ? 0.04f : 0.02f) {
+    const Pose& pose = object.pose;
+    points.reserve(object.mesh->vertices.size());
+    for (const Mesh::Vertex& vertex : object.mesh->vertices) {
+        const auto channel = [&](int shift) {
+            return static_cast<float>(vertex.colour >> shift & 255) / 255;
+        };
+        const glm::vec3 toLineCentre(vertex.uv.x, 0, vertex.uv.y);
+        points.push_back({.position = pose.FromLocal(vertex.position),
+                          .normal = Normalised(pose.rotation * (vertex.normal / pose.scale)),
+                          .colour = Colour{channel(0), channel(8), channel(16), 1} * object.colour,
+                          .toLineCentre = pose.rotation * (pose.scale * toLineCentre)});
+    }
+    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
+        const glm::vec3 position(lighting.pointLights[i]), &colour = lighting.pointLightColours[i];
+        const float range = lighting.pointLights[i].w;
+        if (object.box.Distance(position) < range)
+            lights_.push_back({position, range, std::max({colour.r, colour.g, colour.b})});
+    }
+}
+
+std::vector<Subdivider::Triangle> Subdivider::Subdivide(const std::vector<Triangle>& triangles) {
+    std::vector<Triangle> parts;
+    for (const Triangle& triangle : triangles) AddParts(triangle, 0, parts);
+    return parts;
+}
+
+// Halves the longest edge that must be divided, and goes on with both halves of the triangle.
+void Subdivider::AddParts(const Triangle& triangle, int depth, std::vector<Triangle>& parts) {
+    constexpr int kMaxDepth = 14;
+    int dividedEdge = -1;
+    float longest = 0;
+    for (int edge = 0; edge < 3 && depth < kMaxDepth; ++edge) {
+        const glm::vec3& from = points[triangle[edge]].position;
+        const glm::vec3& to = points[triangle[(edge + 1) % 3]].position;
+        const float length = glm::distance(from, to);
+        if (length > longest && MustDivide(from, to)) {
+            dividedEdge = edge;
+            longest = length;
+        }
+    }
+    if (dividedEdge < 0) {
+        parts.push_back(triangle);
+        return;
+    }
+    const std::uint32_t from = triangle[dividedEdge], to = triangle[(dividedEdge + 1) % 3];
+    const std::uint32_t opposite = triangle[(dividedEdge + 2) % 3];
+    const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
+    if (isNew) entry->second = AddPoint(from, (points[from].position + points[to].position) / 2.0f);
+    const std::uint32_t midpoint = entry->second;
+    AddParts({from, midpoint, opposite}, depth + 1, parts);
+    AddParts({midpoint, to, opposite}, depth + 1, parts);
+}
+
+// Divides a large rectangle into a grid with narrow strips along its edges, where ambient occlusion changes
+// most.
+std::vector<Subdivider::Triangle> Subdivider::SeparateEdges(const Rectangle& rectangle) {
+    const std::array<glm::vec3, 4> corners{points[rectangle[0]].position, points[rectangle[1]].position,
+                                           points[rectangle[2]].position, points[rectangle[3]].position};
+    const std::vector<float> columns = EdgeCuts(glm::distance(corners[0], corners[1]));
+    const std::vector<float> rows = EdgeCuts(glm::distance(corners[0], corners[3]));
+    std::vector<std::uint32_t> grid;  // points, row by row
+    for (const float v : rows)
+        for (const float u : columns) {
+            const bool isCorner = (u == 0 || u == 1) && (v == 0 || v == 1);
+            if (isCorner) {
+                const std::size_t corner = v == 0 ? (u == 0 ? 0 : 1) : (u == 0 ? 3 : 2);
+                grid.push_back(rectangle[corner]);
+            } else {
+                const glm::vec3 position =
+                    glm::mix(glm::mix(corners[0], corners[1], u), glm::mix(corners[3], corners[2], u), v);
+                grid.push_back(AddPoint(rectangle[0], position));
+            }
+        }
+    std::vector<Triangle> triangles;
+    for (std::size_t row = 0; row + 1 < rows.size(); ++row)
+        for (std::size_t column = 0; column + 1 < columns.size(); ++column) {
+            const std::size_t low = row * columns.size() + column, high = low + columns.size();
+            triangles.push_back({grid[low], grid[low + 1], grid[high + 1]});
+            triangles.push_back({grid[low], grid[high + 1], grid[high]});
+        }
+    return triangles;
+}
+
+// Adds a point that differs from another one only in its position.
+std::uint32_t Subdivider::AddPoint(std::uint32_t similarPoint, const glm::vec3& position) {
+    SurfacePoint point = points[similarPoint];
+    point.position = position;
+    point.vertexIndex = SurfacePoint::kNotBaked;
+    points.push_back(point);
+    return static_cast<std::uint32_t>(points.size() - 1);
+}
+
+// Whether light or haze change too unevenly along an edge to be interpolated between its ends.
+bool Subdivider::MustDivide(const glm::vec3& a, const glm::vec3& b) const {
+    constexpr float kMinLength = 1.5f, kHazeLength = 25;  // metres
+    const float length = glm::distance(a, b);
+    if (length < kMinLength) return false;
+    // Haze changes with the distance from the camera, and so less along edges far outside the region.
+    const glm::vec3 centre = region_.Centre(), nearest = glm::mix(a, b, NearestFraction(a, b, centre));
+    const float distanceOutside = glm::distance(nearest, centre) - glm::length(region_.Size()) / 2;
+    if (length > std::max(kHazeLength, distanceOutside / 2)) return true;
+    return std::ranges::any_of(lights_, [&](const PointLight& light) { return IsUnevenlyLit(a, b, light); });
+}
+
+// Compares the true light at two points of an edge with the light that is interpolated between its ends.
+bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const PointLight& light) const {
+    const float nearestFraction = NearestFraction(a, b, light.position);
+    const float nearestDistance = glm::distance(glm::mix(a, b, nearestFraction), light.position);
+    if (nearestDistance >= light.range) return false;
+    for (const bool facesLight : {false, true}) {  // surfaces on both sides of the edge
+        const auto brightnessAt = [&](float fraction) {
+            const float distance = std::max(glm::distance(glm::mix(a, b, fraction), light.position), 1e-3f);
+            const float closeness = std::max(1 - distance / light.range, 0.0f);
+            const float facing = 0.35f + (facesLight ? 0.65f * nearestDistance / distance : 0);
+            return light.brightness * closeness * closeness * facing;
+        };
+        const float start = brightnessAt(0), end = brightnessAt(1);
+        for (const float fraction : {nearestFraction, 0.5f}) {
+            const float error = std::abs(brightnessAt(fraction) - glm::mix(start, end, fraction));
+            if (error > maxLightError_) return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace engine

@@ -1,0 +1,57 @@
+// Subdivides the triangles of a static object until the light changes evenly between their vertices, because
+// light is baked per vertex.
+#pragma once
+
+#include <map>
+
+#include "engine/render/static_geometry.h"
+
+namespace engine {
+
+struct SurfacePoint {  // a vertex before its light is baked
+    static constexpr std::uint32_t kNotBaked = ~0u;
+
+    glm::vec3 position, normal;  // in the world
+    Colour colour;
+    glm::vec3 toLineCentre;  // from the edge of a line painted on the ground; 0 for other surfaces
+    std::uint32_t vertexIndex = kNotBaked;  // where StaticGeometry keeps the baked vertex
+};
+
+class Subdivider {
+public:
+    using Triangle = std::array<std::uint32_t, 3>;  // indices in `points`
+    using Rectangle = std::array<std::uint32_t, 4>;
+
+    // `region` is where most objects of the world are.
+    Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting, const Aabb& region,
+               bool isLowDetail);
+
+    // Returns all parts of the triangles. Whether an edge is divided depends on that edge alone, so triangles
+    // on both sides of it are divided at the same point, and no gap opens between them.
+    std::vector<Triangle> Subdivide(const std::vector<Triangle>& triangles);
+
+    // Separates a strip along each edge of a large rectangle from the rest, because ambient occlusion darkens
+    // the edges, but hardly the middle.
+    std::vector<Triangle> SeparateEdges(const Rectangle& rectangle);
+
+    std::vector<SurfacePoint> points;  // first those of the mesh, then those that were added
+
+private:
+    struct PointLight {
+        glm::vec3 position;
+        float range, brightness;
+    };
+
+    void AddParts(const Triangle& triangle, int depth, std::vector<Triangle>& parts);
+    std::uint32_t AddPoint(std::uint32_t similarPoint, const glm::vec3& position);
+    bool MustDivide(const glm::vec3& a, const glm::vec3& b) const;
+    bool IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const PointLight& light) const;
+
+    std::vector<PointLight> lights_;  // all point lights that reach the object
+    Aabb region_;
+    float maxLightError_;
+    std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t>
+        midpoints_;  // the midpoint of each divided edge, by the edge's ends
+};
+
+}  // namespace engine
