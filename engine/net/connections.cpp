@@ -161,7 +161,7 @@ Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port,
     constexpr Milliseconds kPollInterval{5};
     const auto deadline = SteadyClock::now() + timeout;
     while (!lookup->isFinished) {
-        if (SteadyClock::now() >= deadline) throw std::runtime_error("nobody knows where " + host + " is");
+        if (SteadyClock::now() >= deadline) throw std::runtime_error("can't resolve " + host);
         co_await Pause(kPollInterval);
     }
     if (lookup->error) throw boost::system::system_error(lookup->error);
@@ -176,7 +176,8 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
         endpoints = co_await ResolveHost(url.host, url.port, settings.connectTimeout);
     if (!url.isSecure) {
         std::erase_if(endpoints, [](const auto& endpoint) { return !endpoint.address().is_loopback(); });
-        if (endpoints.empty()) throw std::runtime_error("only https may leave this machine");
+        if (endpoints.empty())
+            throw std::runtime_error("connections to other machines must be encrypted (https)");
     }
     SetTimeout(settings.connectTimeout);
     co_await connection_->tcp.async_connect(endpoints, asio::use_awaitable);
@@ -395,7 +396,7 @@ private:
     std::shared_ptr<asio::ssl::context> certificate_;  // null if there is none, or once TLS has been accepted
     const Milliseconds timeout_;
     beast::flat_buffer buffer_;
-    http::request<http::string_body> request_;  // the last one
+    http::request<http::string_body> request_;  // the last request that was read
 };
 
 }  // namespace

@@ -34,7 +34,7 @@ public:
         NetSettings settings;
     };
     struct Result {
-        std::uint64_t id;  // of the job
+        std::uint64_t id;  // the same as the job's
         HttpResponse response;
     };
 
@@ -120,7 +120,7 @@ private:
     }
 
     void CloseOldConnections() {
-        // A phone may have changed its network: then they are dead, and reusing one costs a long timeout.
+        // If a phone has changed its network, old connections are dead, and using one costs a long timeout.
         constexpr std::chrono::seconds kMaxIdleTime{5};
         std::erase_if(idleConnections_,
                       [&](const HttpConnection& connection) { return connection.IdleTime() > kMaxIdleTime; });
@@ -138,7 +138,7 @@ private:
     struct Attempt {
         HttpResponse response;
         std::exception_ptr error;    // null if the response is complete
-        bool hasLoadedMore = false;  // of the file, before the connection broke
+        bool hasLoadedMore = false;  // whether a part of the file came before the connection broke
     };
 
     // Continues the partial file of an earlier attempt. If the connection breaks, keeps it for the next one.
@@ -146,7 +146,7 @@ private:
         Attempt attempt;
         PartialFile partialFile = std::exchange(partialFiles_[request.url], {});
         const std::size_t sizeBefore = partialFile.bytes.size();
-        float progress = 0;  // of this file, up to 1
+        float progress = 0;  // how much of this file has come, up to 1
         auto loadingSince = SteadyClock::now();
         const auto setProgress = [&](float newProgress) {
             if (progress == 0) loadingSince = SteadyClock::now();  // doesn't count the wait for the server
@@ -190,7 +190,7 @@ private:
     int maxForThisSpeed_ = NetSettings().maxDownloads;  // jobs at once
     std::atomic<float> progressOfRunningJobs_ = 0;      // see Http::ProgressOfRunningDownloads
 
-    std::mutex mutex_;  // of the results
+    std::mutex mutex_;  // protects the results
     std::vector<Result> results_;
 };
 
