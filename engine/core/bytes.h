@@ -5,7 +5,7 @@
 //     out.WriteList(samples);      const auto samples = in.ReadList<std::int16_t>();
 //     return out.bytes;
 //
-// Damaged data can't do harm: the reader throws an error before it would read past the end, or reserve more
+// Reading damaged data is safe: the reader throws an error before it would read past the end, or reserve more
 // memory than the data could fill.
 #pragma once
 

@@ -57,7 +57,8 @@ std::string ToBase64(std::string_view bytes) {
 std::string FromBase64(std::string_view text) {
     while (!text.empty() && (text.back() == '\n' || text.back() == '\r')) text.remove_suffix(1);
 
-    const std::size_t padding = text.size() - (text.find_last_not_of('=') + 1);  // number of "=" at the end
+    // The last group of 4 characters may be filled up with "=", which must not appear anywhere else.
+    const std::size_t padding = text.size() - (text.find_last_not_of('=') + 1);
     const bool hasValidLength = text.size() % 4 == 0 && text.size() < INT_MAX;
     const bool hasValidPadding = padding <= 2 && text.find('=') >= text.size() - padding;
     if (!hasValidLength || !hasValidPadding) throw CipherError("invalid Base64");

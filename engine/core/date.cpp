@@ -16,7 +16,7 @@ using namespace std::chrono;
 constexpr std::int64_t kDaysUntil1970 = 719162;  // since the year 1
 constexpr double kHalfDay = 43'200;              // seconds
 
-// The time at which Date::Set has stopped the clock. It's a global atomic and no ProcessState, because
+// The time at which a test has stopped the clock. It's a global atomic and no ProcessState, because
 // servers in the same process read it on their own threads, and may run longer than the game.
 constexpr std::int64_t kClockRuns = -1;
 std::atomic<std::int64_t> stoppedAt{kClockRuns};  // ticks
@@ -107,7 +107,7 @@ std::optional<Date> Date::Of(int year, int month, int day, int hour, int minute,
 }
 
 std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern) {
-    Parts parts{1, 1, 1, 0, 0, 0};
+    Parts parts{1, 1, 1, 0, 0, 0};  // stay like this if they aren't in the pattern
     while (!pattern.empty() && !text.empty()) {
         const PatternToken token = FirstToken(pattern);
         if (token.digits > 0) {

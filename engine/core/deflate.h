@@ -7,8 +7,7 @@
 namespace engine {
 
 std::string Deflate(std::string_view bytes);
-// `size` is the length of the original data. Throws DamagedBytes if the compressed data doesn't contain
-// exactly that much.
+// `size` is the length of the original data. Throws an error if the compressed data contains more or less.
 std::string Inflate(std::string_view compressed, std::size_t size);
 
 }  // namespace engine

@@ -15,7 +15,7 @@ namespace engine {
 
 namespace {
 
-// Returns false if the system can't write everything; then errno says why.
+// Returns false if the system can't write everything. In that case, errno says why.
 bool WriteAll(int descriptor, std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t written = write(descriptor, bytes.data(), bytes.size());
@@ -51,6 +51,7 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     return bytes;
 }
 
+// The returned pointer's deleter ends the mapping.
 std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file) {
     const int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) return nullptr;

@@ -63,6 +63,7 @@ std::optional<Range> FindValue(std::string_view line, std::size_t nameEnd) {
 
 }  // namespace
 
+// Copies the line, except for the values that follow secret names.
 std::string MaskSecrets(std::string_view line) {
     std::string masked;
     std::size_t position = 0;

@@ -168,6 +168,8 @@ Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port,
     co_return lookup->endpoints;
 }
 
+// Connects to the server of this URL. Without encryption (http instead of https), only servers on this
+// machine are allowed, so that no data can be read on its way.
 Task<> Stream::Connect(Url url, NetSettings settings) {
     std::vector<tcp::endpoint> endpoints;
     if (const auto address = ParseIpAddress(url.host))
@@ -185,6 +187,7 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
     if (url.isSecure) co_await ConnectTls(url.host, settings.trustedCertificates);
 }
 
+// Begins the encryption. Throws if the server has no valid certificate for this host.
 Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     connection_->context = ClientTlsContext(trustedCertificates);
     auto& tls = connection_->tls.emplace(connection_->tcp, *connection_->context);
@@ -338,6 +341,7 @@ public:
           timeout_(timeout) {}
     std::string ClientAddress() const override { return clientAddress_; }
 
+    // Returns null if the client has closed the connection, or doesn't trust the certificate.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetTimeout(timeout_);
         if (certificate_) {
@@ -444,6 +448,8 @@ bool HttpConnection::HasReceivedData() const { return state_->hasReceivedData; }
 SteadyClock::duration HttpConnection::IdleTime() const { return SteadyClock::now() - state_->lastResponse; }
 void HttpConnection::Close() { state_->stream.Close(); }
 
+// Sends a request and receives the response. With a partial file, only the rest of it is requested. If the
+// connection breaks, the partial file keeps what has come.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
                                            Milliseconds timeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {

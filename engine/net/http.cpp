@@ -74,6 +74,7 @@ private:
         }
     }
 
+    // Downloads a file, hands the result to the main thread, and starts the next job.
     static Task<> Run(std::shared_ptr<DownloadQueue> self, Job job) {
         Result result{job.id, {}};
         try {
@@ -92,6 +93,8 @@ private:
         self->StartWaitingJobs();
     }
 
+    // Downloads a file, if possible over an idle connection. If the connection breaks, tries again as long as
+    // each attempt brings more of the file.
     Task<HttpResponse> Download(HttpRequest request, NetSettings settings) {
         const Url url = Url::Parse(request.url);
         if (request.timeout > request.timeout.zero()) {
@@ -149,7 +152,7 @@ private:
         float progress = 0;  // how much of this file has come, up to 1
         auto loadingSince = SteadyClock::now();
         const auto setProgress = [&](float newProgress) {
-            if (progress == 0) loadingSince = SteadyClock::now();  // doesn't count the wait for the server
+            if (progress == 0) loadingSince = SteadyClock::now();  // the first data has come
             progressOfRunningJobs_ = progressOfRunningJobs_ + newProgress - progress;
             progress = newProgress;
         };

@@ -116,6 +116,7 @@ private:
         int sentOverSocket = 0;  // number of the last socket that it was sent over; 0: not sent yet
     };
 
+    // Connects to the server, and restores the connection whenever it breaks, until one side closes it.
     static Task<> Run(std::shared_ptr<HubSession> self) {
         std::string closeReason;
         try {
@@ -159,6 +160,7 @@ private:
         }
     }
 
+    // Opens a new connection: negotiates its parameters, connects the socket, and tells the server to start.
     Task<> Connect() {
         SendAbort();  // the server may still wait for the client of the last attempt
         negotiated_ = {};
@@ -186,6 +188,7 @@ private:
         firstEvents_ = std::move(frame.events);
     }
 
+    // Restores the connection over a new socket. The server continues after the last frame that has come.
     Task<> Reconnect() {
         std::string position = "&messageId=" + EscapeUrl(cursor_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
@@ -247,6 +250,7 @@ private:
 
     // ---- what the server sends ----
 
+    // Receives frames until the socket breaks, or until either side closes the connection.
     Task<> ReceiveUntilInterrupted() {
         AddEvents(std::exchange(firstEvents_, {}));
         try {
@@ -267,6 +271,7 @@ private:
         TakeNewCalls();
     }
 
+    // Returns the next frame. An invalid one becomes empty; only the first time, an event reports it.
     Task<HubFrame> ReadFrame() {
         std::string_view text;
         try {

@@ -10,7 +10,7 @@
 
 namespace engine {
 
-using LayerMask = std::uint32_t;  // one bit for each layer
+using LayerMask = std::uint32_t;  // has a bit for each layer
 inline constexpr LayerMask kAllLayers = ~LayerMask{0};
 
 class Layers {
