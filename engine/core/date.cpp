@@ -19,7 +19,7 @@ constexpr double kHalfDay = 43'200;              // seconds
 // The time at which a test has stopped the clock. It's a global atomic and no ProcessState, because
 // servers in the same process read it on their own threads, and may run longer than the game.
 constexpr std::int64_t kClockRuns = -1;
-std::atomic<std::int64_t> stoppedAt{kClockRuns};  // ticks
+std::atomic<std::int64_t> stoppedAt{kClockRuns};  // in ticks, see Date
 
 // Lets the clock run again when the process state is reset.
 struct ClockReset {

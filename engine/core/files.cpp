@@ -58,7 +58,7 @@ std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& fil
     std::error_code error;
     const auto size = std::filesystem::file_size(file, error);
     void* const memory = error ? MAP_FAILED : mmap(nullptr, size, PROT_READ, MAP_PRIVATE, descriptor, 0);
-    close(descriptor);  // the mapping stays
+    close(descriptor);  // the file stays mapped
     if (memory == MAP_FAILED) return nullptr;
     return {new std::string_view(static_cast<const char*>(memory), size),
             [memory](const std::string_view* view) {

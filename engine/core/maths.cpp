@@ -7,11 +7,11 @@ namespace engine {
 
 float AngleBetween(const glm::vec3& a, const glm::vec3& b) {
     // The arc cosine of the dot product would be imprecise for small angles.
-    return std::atan2(glm::length(glm::cross(a, b)), glm::dot(a, b)) * kDegrees;
+    return std::atan2(glm::length(glm::cross(a, b)), glm::dot(a, b)) * kDegreesPerRadian;
 }
 
 float AngleBetween(const glm::quat& a, const glm::quat& b) {
-    return 2 * std::acos(std::min(std::abs(glm::dot(a, b)), 1.0f)) * kDegrees;
+    return 2 * std::acos(std::min(std::abs(glm::dot(a, b)), 1.0f)) * kDegreesPerRadian;
 }
 
 float AngleDifference(float from, float to) { return std::remainder(to - from, 360.0f); }
@@ -29,7 +29,7 @@ glm::vec3 ToEuler(const glm::quat& rotation) {
 
 glm::quat AxisAngle(const glm::vec3& axis, float degrees) {
     const glm::vec3 unit = Normalised(axis);
-    return unit == glm::vec3(0) ? glm::quat(1, 0, 0, 0) : glm::angleAxis(degrees / kDegrees, unit);
+    return unit == glm::vec3(0) ? glm::quat(1, 0, 0, 0) : glm::angleAxis(degrees / kDegreesPerRadian, unit);
 }
 
 glm::quat RotationFacing(const glm::vec3& forward, const glm::vec3& up) {

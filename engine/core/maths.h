@@ -8,7 +8,7 @@
 
 namespace engine {
 
-inline constexpr float kDegrees = 57.29577951f;  // in one radian
+inline constexpr float kDegreesPerRadian = 57.29577951f;
 
 inline float Clamp01(float value) { return value > 0 ? value < 1 ? value : 1 : 0; }  // NaN becomes 0
 template <class T>

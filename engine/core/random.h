@@ -18,9 +18,8 @@ public:
     int Next() { return static_cast<int>(generator_() >> 1); }  // 0 or more
     int NextInt(int from, int below);  // returns `from` if that isn't less than `below`
     float NextFloat(float from, float to) { return from + (to - from) * NextFraction(); }
-    float NextFraction() {
-        return static_cast<float>(generator_() >> 8) / 0xffffff;
-    }  // 0 to 1, both included
+    // Returns a number from 0 to 1, both included.
+    float NextFraction() { return static_cast<float>(generator_() >> 8) / 0xffffff; }
     glm::vec3 InSphere();  // a point in a sphere with radius 1, evenly distributed
 
 private:
