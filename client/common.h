@@ -1,4 +1,4 @@
-// What nearly every file of the game reads, compiled once; see engine/common.h.
+// The precompiled header of the game client; see engine/common.h.
 #pragma once
 
 #include "client/core/define.h"

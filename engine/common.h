@@ -1,5 +1,5 @@
-// What nearly every file reads, compiled once. Files still include what they use: nothing may lean on this
-// one.
+// The precompiled header: headers that most files include, compiled only once. Each file still has to include
+// what it uses, so that it also compiles without this header.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// What nearly every test reads, compiled once; see engine/common.h.
+// The precompiled header of the tests; see engine/common.h.
 #pragma once
 
 #include <gtest/gtest.h>

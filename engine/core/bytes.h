@@ -1,9 +1,12 @@
-// Numbers, texts and lists as bytes: how assets stand in a bundle. Whatever the bytes hold, the reader never
-// leaves them and never makes a list longer than they could fill.
+// Binary data, as assets are stored in a bundle: numbers, texts and lists.
 //
-//     ByteWriter out;                            ByteReader in(bytes);
-//     out.Write(rate), out.WriteList(samples);   const auto rate = in.Read<int>();
-//     return out.bytes;                          samples = in.ReadList<std::int16_t>(); in.End();
+//     ByteWriter out;              ByteReader in(bytes);
+//     out.Write(sampleRate);       const auto sampleRate = in.Read<int>();
+//     out.WriteList(samples);      const auto samples = in.ReadList<std::int16_t>();
+//     return out.bytes;
+//
+// Reading damaged data is safe: the reader throws an error before it would read past the end, or reserve more
+// memory than the data could fill.
 #pragma once
 
 #include <bit>
@@ -17,10 +20,11 @@
 
 namespace engine {
 
-static_assert(std::endian::native == std::endian::little, "files begin their numbers with the low byte");
+static_assert(std::endian::native == std::endian::little, "files contain little-endian numbers");
 
+// The data is incomplete, or isn't what the reader expects.
 struct DamagedBytes : std::runtime_error {
-    explicit DamagedBytes(const char* why = "cut off or damaged") : std::runtime_error(why) {}
+    explicit DamagedBytes(const char* reason = "incomplete or corrupt data") : std::runtime_error(reason) {}
 };
 
 class ByteWriter {
@@ -46,7 +50,7 @@ public:
 
 class ByteReader {
 public:
-    explicit ByteReader(std::string_view bytes) : rest_(bytes) {}
+    explicit ByteReader(std::string_view bytes) : unread_(bytes) {}
 
     template <class T>
     T Read() {
@@ -60,24 +64,25 @@ public:
     std::vector<T> ReadList() {
         static_assert(std::is_trivially_copyable_v<T> && !std::is_same_v<T, bool>);
         const std::size_t count = Read<std::uint32_t>();
-        if (count > rest_.size() / sizeof(T)) throw DamagedBytes();
+        if (count > unread_.size() / sizeof(T)) throw DamagedBytes();
         std::vector<T> list(count);
         if (count) std::memcpy(list.data(), ReadBytes(count * sizeof(T)).data(), count * sizeof(T));
         return list;
     }
     std::string_view ReadBytes(std::size_t count) {
-        if (count > rest_.size()) throw DamagedBytes();
-        const std::string_view taken = rest_.substr(0, count);
-        rest_.remove_prefix(count);
-        return taken;
+        if (count > unread_.size()) throw DamagedBytes();
+        const std::string_view bytes = unread_.substr(0, count);
+        unread_.remove_prefix(count);
+        return bytes;
     }
-    std::size_t Left() const { return rest_.size(); }
+    std::size_t Left() const { return unread_.size(); }  // the number of bytes that haven't been read yet
+    // Throws unless everything has been read.
     void End() const {
-        if (!rest_.empty()) throw DamagedBytes("longer than it should be");
+        if (!unread_.empty()) throw DamagedBytes("unexpected data at the end");
     }
 
 private:
-    std::string_view rest_;
+    std::string_view unread_;
 };
 
 }  // namespace engine

@@ -10,40 +10,45 @@ namespace engine {
 
 namespace {
 
+constexpr std::size_t kAesBlockSize = 16;  // bytes
+
 const unsigned char* Bytes(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
 }
 unsigned char* Bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
-std::string Run(bool encipher, std::string_view bytes, std::string_view key, std::string_view start) {
-    const EVP_CIPHER* kind = key.size() == 32 ? EVP_aes_256_cbc() : EVP_aes_128_cbc();
-    if (key.size() != 16 && key.size() != 32) throw CipherError("a key has 16 or 32 bytes");
-    if (start.size() != 16) throw CipherError("the start has 16 bytes");
-    if (bytes.size() > INT_MAX - 16) throw CipherError("too long");
-    const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> run(EVP_CIPHER_CTX_new(),
-                                                                         &EVP_CIPHER_CTX_free);
-    std::string out(bytes.size() + 16, '\0');
-    int length = 0, rest = 0;
-    const bool good =
-        EVP_CipherInit_ex(run.get(), kind, nullptr, Bytes(key), Bytes(start), encipher) &&
-        EVP_CipherUpdate(run.get(), Bytes(out), &length, Bytes(bytes), static_cast<int>(bytes.size())) &&
-        EVP_CipherFinal_ex(run.get(), Bytes(out) + length, &rest);
-    if (!good) throw CipherError("not enciphered with this key");
-    out.resize(static_cast<std::size_t>(length + rest));
-    return out;
+// Encrypts or decrypts `input`.
+std::string RunAes(bool encrypts, std::string_view input, std::string_view key, std::string_view iv) {
+    if (key.size() != 16 && key.size() != 32) throw CipherError("the key must have 16 or 32 bytes");
+    if (iv.size() != kAesBlockSize) throw CipherError("the initialization vector must have 16 bytes");
+    if (input.size() > INT_MAX - kAesBlockSize) throw CipherError("too much data at once");
+    const EVP_CIPHER* cipher = key.size() == 32 ? EVP_aes_256_cbc() : EVP_aes_128_cbc();
+    const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> context(EVP_CIPHER_CTX_new(),
+                                                                             &EVP_CIPHER_CTX_free);
+    std::string output(input.size() + kAesBlockSize, '\0');  // padding adds up to a block
+    int length = 0, lastBlockLength = 0;
+    const bool isSuccess =
+        EVP_CipherInit_ex(context.get(), cipher, nullptr, Bytes(key), Bytes(iv), encrypts) &&
+        EVP_CipherUpdate(context.get(), Bytes(output), &length, Bytes(input),
+                         static_cast<int>(input.size())) &&
+        EVP_CipherFinal_ex(context.get(), Bytes(output) + length, &lastBlockLength);
+    if (!isSuccess) throw CipherError("the data isn't encrypted with this key");
+    output.resize(static_cast<std::size_t>(length + lastBlockLength));
+    return output;
 }
 
 }  // namespace
 
-std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view start) {
-    return Run(true, bytes, key, start);
+std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
+    return RunAes(true, bytes, key, iv);
 }
-std::string DecryptAes(std::string_view bytes, std::string_view key, std::string_view start) {
-    return Run(false, bytes, key, start);
+std::string DecryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
+    return RunAes(false, bytes, key, iv);
 }
 
 std::string ToBase64(std::string_view bytes) {
-    std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');  // OpenSSL ends it with a zero
+    const std::size_t length = (bytes.size() + 2) / 3 * 4;  // 4 characters for each 3 bytes, rounded up
+    std::string text(length + 1, '\0');                     // OpenSSL appends a null character
     EVP_EncodeBlock(Bytes(text), Bytes(bytes), static_cast<int>(bytes.size()));
     text.pop_back();
     return text;
@@ -51,30 +56,36 @@ std::string ToBase64(std::string_view bytes) {
 
 std::string FromBase64(std::string_view text) {
     while (!text.empty() && (text.back() == '\n' || text.back() == '\r')) text.remove_suffix(1);
-    const std::size_t filled = text.size() - (text.find_last_not_of('=') + 1);
+
+    // The last group of 4 characters may be filled up with "=", which must not appear anywhere else.
+    const std::size_t padding = text.size() - (text.find_last_not_of('=') + 1);
+    const bool hasValidLength = text.size() % 4 == 0 && text.size() < INT_MAX;
+    const bool hasValidPadding = padding <= 2 && text.find('=') >= text.size() - padding;
+    if (!hasValidLength || !hasValidPadding) throw CipherError("invalid Base64");
+
     std::string bytes(text.size() / 4 * 3, '\0');
-    const bool good =
-        text.size() % 4 == 0 && filled <= 2 && text.size() < INT_MAX &&
-        text.find('=') >= text.size() - filled &&
-        (text.empty() || EVP_DecodeBlock(Bytes(bytes), Bytes(text), static_cast<int>(text.size())) >= 0);
-    if (!good) throw CipherError("no Base64");
-    bytes.resize(bytes.size() - filled);
+    const bool isDecoded =
+        text.empty() || EVP_DecodeBlock(Bytes(bytes), Bytes(text), static_cast<int>(text.size())) >= 0;
+    if (!isDecoded) throw CipherError("invalid Base64");
+    bytes.resize(bytes.size() - padding);
     return bytes;
 }
 
 std::string HashOf(std::string_view bytes) {
+    constexpr int kUsedBytes = 16;  // half of the hash is enough to tell files apart
     unsigned char hash[EVP_MAX_MD_SIZE];
     if (!EVP_Digest(bytes.data(), bytes.size(), hash, nullptr, EVP_sha256(), nullptr))
-        throw CipherError("no hash");
+        throw CipherError("can't calculate a hash");
     std::string text;
-    for (int i = 0; i < 16; ++i)
+    for (int i = 0; i < kUsedBytes; ++i)
         for (const int digit : {hash[i] >> 4, hash[i] & 15}) text += "0123456789abcdef"[digit];
     return text;
 }
 
 std::string RandomBytes(std::size_t count) {
     std::string bytes(count, '\0');
-    if (RAND_bytes(Bytes(bytes), static_cast<int>(count)) != 1) throw CipherError("no chance to be had");
+    if (RAND_bytes(Bytes(bytes), static_cast<int>(count)) != 1)
+        throw CipherError("the system has no random numbers");
     return bytes;
 }
 

@@ -1,4 +1,4 @@
-// Enciphered and encoded bytes.
+// Encryption, Base64, hashes, and random numbers for keys.
 #pragma once
 
 #include <stdexcept>
@@ -11,15 +11,15 @@ struct CipherError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// AES in CBC mode, filled up after PKCS7. The key has 16 or 32 bytes, `start` has 16. Bytes that were not
-// enciphered so throw a CipherError.
-std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view start);
-std::string DecryptAes(std::string_view bytes, std::string_view key, std::string_view start);
+// AES in CBC mode with PKCS7 padding. The key has 16 or 32 bytes, the initialization vector `iv` has 16.
+// DecryptAes throws a CipherError if the data wasn't encrypted with this key.
+std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view iv);
+std::string DecryptAes(std::string_view bytes, std::string_view key, std::string_view iv);
 
 std::string ToBase64(std::string_view bytes);
-std::string FromBase64(std::string_view text);  // throws a CipherError
+std::string FromBase64(std::string_view text);  // throws a CipherError if the text isn't valid Base64
 
-std::string HashOf(std::string_view bytes);  // 128 bits as 32 hexadecimal digits
-std::string RandomBytes(std::size_t count);  // nobody can guess them
+std::string HashOf(std::string_view bytes);  // the first half of the SHA-256 hash as 32 hexadecimal digits
+std::string RandomBytes(std::size_t count);  // unpredictable, so they can serve as keys
 
 }  // namespace engine

@@ -1,12 +1,12 @@
-// Coroutines: long work written as one function that waits.
+// Coroutines: functions that can wait, for example for the next frame, and then continue where they were.
 //
 //     Coroutine Door::CloseLater() {
 //         co_await Seconds(1.5f);
-//         while (!Shut()) { Turn(); co_await NextFrame(); }
-//         co_await PlayAnimation("shut");       // another Coroutine, run to its end
+//         while (!IsClosed()) { RotateFurther(); co_await NextFrame(); }
+//         co_await PlayAnimation("closed");     // waits until another coroutine has ended
 //     }
 //
-// Take parameters by value: a reference may be gone when the coroutine goes on.
+// Coroutines take their parameters by value, because a reference may be invalid after a wait.
 #pragma once
 
 #include <coroutine>
@@ -20,12 +20,12 @@
 
 namespace engine {
 
-// What a coroutine waits for. The deadline lives in the coroutine, so waits can be shared.
+// What a coroutine waits for. Several coroutines can wait for copies of the same object.
 struct Wait {
     enum class For { Frame, EndOfFrame, PhysicsStep, GameTime, Condition };
-    For what = For::Frame;
-    double seconds = 0;
-    std::function<bool()> done;
+    For kind = For::Frame;
+    double seconds = 0;               // only for GameTime
+    std::function<bool()> condition;  // only for Condition
 };
 
 inline Wait NextFrame() { return {}; }
@@ -34,102 +34,110 @@ inline Wait PhysicsStep() { return {Wait::For::PhysicsStep, 0, {}}; }
 inline Wait Seconds(double seconds) {
     return seconds > 0 ? Wait{Wait::For::GameTime, seconds, {}} : NextFrame();
 }
-inline Wait Until(std::function<bool()> done) { return {Wait::For::Condition, 0, std::move(done)}; }
+inline Wait Until(std::function<bool()> condition) { return {Wait::For::Condition, 0, std::move(condition)}; }
 
+// What a function that is a coroutine returns. It owns the coroutine's memory.
 class Coroutine {
 public:
-    struct promise_type;
-    using Frame = std::coroutine_handle<promise_type>;
+    struct promise_type;  // the compiler looks for this name, and for those of most of its members
+    using Handle = std::coroutine_handle<promise_type>;
 
-    explicit Coroutine(Frame frame) : frame_(frame) {}
-    Coroutine(Coroutine&& other) noexcept : frame_(std::exchange(other.frame_, nullptr)) {}
+    explicit Coroutine(Handle handle) : handle_(handle) {}
+    Coroutine(Coroutine&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
     Coroutine& operator=(Coroutine&& other) noexcept {
-        std::swap(frame_, other.frame_);
+        std::swap(handle_, other.handle_);
         return *this;
     }
     ~Coroutine() {
-        if (frame_) frame_.destroy();
+        if (handle_) handle_.destroy();
     }
 
 private:
     friend class CoroutineScheduler;
-    Frame frame_;
+    Handle handle_;
 };
 
+// The state of one coroutine.
 struct Coroutine::promise_type {
-    struct Waiting;
-    struct Nested;
+    struct WaitAwaiter;
+    struct CoroutineAwaiter;
 
     Wait wait;
-    double due = 0;          // game time at which `wait` ends
-    long frame = 0;          // in which `wait` began
-    Frame inner;             // the coroutine this one runs to its end
-    Ref<const Object> self;  // whose method this is
-    bool isMethod = false;
+    double waitEnd = 0;        // game time at which `wait` ends, if it waits for that
+    long waitBeginFrame = 0;   // number of the frame in which `wait` began
+    Handle inner;              // the coroutine that this one awaits; null if there is none
+    Ref<const Object> object;  // the object whose method the coroutine is
+    bool isMethod = false;     // false for free functions, and for methods of other classes
     std::exception_ptr error;
 
     promise_type() = default;
     template <class Self, class... Args>  // the compiler passes a method's object first
-    explicit promise_type(Self& object, Args&...) {
-        if constexpr (std::is_base_of_v<Object, Self>) self = &object, isMethod = true;
+    explicit promise_type(Self& self, Args&...) {
+        if constexpr (std::is_base_of_v<Object, Self>) object = &self, isMethod = true;
     }
-    bool Orphaned() const { return isMethod && !self; }
+    // Such a coroutine must not continue, because its code would use the destroyed object.
+    bool IsObjectDestroyed() const { return isMethod && !object; }
 
-    Coroutine get_return_object() { return Coroutine(Frame::from_promise(*this)); }
+    Coroutine get_return_object() { return Coroutine(Handle::from_promise(*this)); }
     std::suspend_always initial_suspend() noexcept { return {}; }
     std::suspend_always final_suspend() noexcept { return {}; }
     void return_void() {}
     void unhandled_exception() { error = std::current_exception(); }
-    Waiting await_transform(Wait next);
-    Nested await_transform(Coroutine routine);
+    WaitAwaiter await_transform(Wait next);
+    CoroutineAwaiter await_transform(Coroutine coroutine);
 };
 
-// An error in the condition it waits for comes out of the co_await.
-struct Coroutine::promise_type::Waiting : std::suspend_always {
-    promise_type& of;
+// Suspends the coroutine for `co_await Seconds(1)` and the like. If a condition that it waits for throws an
+// error, the co_await throws it again.
+struct Coroutine::promise_type::WaitAwaiter : std::suspend_always {
+    promise_type& promise;
 
     void await_resume() {
-        if (auto error = std::exchange(of.error, nullptr)) std::rethrow_exception(error);
+        if (auto error = std::exchange(promise.error, nullptr)) std::rethrow_exception(error);
     }
 };
 
-inline Coroutine::promise_type::Waiting Coroutine::promise_type::await_transform(Wait next) {
+inline Coroutine::promise_type::WaitAwaiter Coroutine::promise_type::await_transform(Wait next) {
     wait = std::move(next);
     return {{}, *this};
 }
 
-// Runs the inner coroutine at once up to its first wait; an error in it comes out of the co_await.
-struct Coroutine::promise_type::Nested {
-    Coroutine routine;
+// Starts another coroutine and suspends the outer one until that has ended. An error that ends the inner
+// coroutine is thrown by the co_await.
+struct Coroutine::promise_type::CoroutineAwaiter {
+    Coroutine coroutine;
     promise_type& outer;
 
+    // Returns true, so that the outer coroutine isn't suspended, if the inner one ends without waiting.
     bool await_ready() {
-        routine.frame_.resume();
-        return routine.frame_.done();
+        coroutine.handle_.resume();
+        return coroutine.handle_.done();
     }
-    void await_suspend(Frame) { outer.inner = routine.frame_; }
+    void await_suspend(Handle) { outer.inner = coroutine.handle_; }
     void await_resume() {
         outer.inner = nullptr;
-        auto& ended = routine.frame_.promise();
-        if (ended.error) std::rethrow_exception(ended.error);
-        if (!routine.frame_.done()) ThrowMissing(typeid(Object));  // its object went first
+        const auto& error = coroutine.handle_.promise().error;
+        if (error) std::rethrow_exception(error);
+        const bool wasObjectDestroyed = !coroutine.handle_.done();
+        if (wasObjectDestroyed) ThrowMissing(typeid(Object));
     }
 };
 
-inline Coroutine::promise_type::Nested Coroutine::promise_type::await_transform(Coroutine routine) {
-    return {std::move(routine), *this};
+inline Coroutine::promise_type::CoroutineAwaiter Coroutine::promise_type::await_transform(
+    Coroutine coroutine) {
+    return {std::move(coroutine), *this};
 }
 
-// A started coroutine, for asking whether it runs and for stopping it. A stale handle is harmless.
+// Refers to a started coroutine, also after it has ended.
 class CoroutineHandle {
 public:
     CoroutineHandle() = default;
     bool IsRunning() const {
         const auto state = state_.lock();
-        return state && !state->stopped && state->owner;
+        return state && !state->isStopped && state->owner;
     }
     void Stop() {
-        if (auto state = state_.lock()) state->stopped = true;
+        if (auto state = state_.lock()) state->isStopped = true;
         state_.reset();
     }
 
@@ -137,94 +145,110 @@ private:
     friend class CoroutineScheduler;
     struct State {
         Ref<const Object> owner;
-        bool stopped = false;
+        bool isStopped = false;
     };
     explicit CoroutineHandle(std::shared_ptr<State> state) : state_(state) {}
-    std::weak_ptr<State> state_;
+    std::weak_ptr<State> state_;  // null once the coroutine has ended
 };
 
-// All running coroutines, resumed at four points of the frame. A coroutine may stop itself, start
-// others, or destroy its owner: it runs on to its next wait and is then dropped.
+// Runs all coroutines and resumes them when their waits end. A coroutine may stop itself, start others, or
+// destroy its owner: then it still runs to its next wait, and is removed there.
 class CoroutineScheduler {
 public:
-    using ErrorSink = std::function<void(std::exception_ptr error, const Object* owner)>;
-    explicit CoroutineScheduler(ErrorSink onError) : onError_(std::move(onError)) {}
+    using ErrorHandler = std::function<void(std::exception_ptr error, const Object* owner)>;
+    explicit CoroutineScheduler(ErrorHandler onError) : onError_(std::move(onError)) {}
 
-    // Runs the coroutine at once up to its first wait.
-    CoroutineHandle Start(const Object* owner, Coroutine routine) {
-        auto running = std::make_unique<Running>(owner, std::move(routine));
-        CoroutineHandle handle(running->state);
-        Running& now = *running;
-        running_.push_back(std::move(running));
-        Resume(now);
-        return now.finished ? CoroutineHandle() : handle;
+    // Runs the coroutine up to its first wait. It is stopped when the owner is destroyed.
+    CoroutineHandle Start(const Object* owner, Coroutine coroutine) {
+        auto added = std::make_unique<Running>(owner, std::move(coroutine));
+        CoroutineHandle handle(added->state);
+        Running& running = *added;
+        running_.push_back(std::move(added));
+        Resume(running);
+        return running.hasEnded ? CoroutineHandle() : handle;
     }
 
     void StopAll(const Object* owner) {
         for (auto& running : running_)
-            if (running->Live() && running->state->owner == owner) running->state->stopped = true;
+            if (running->IsAlive() && running->state->owner == owner) running->state->isStopped = true;
     }
 
-    // First in each frame: waits that begin from here on count from this time.
+    // Must be called first in each frame, because waits are measured from this time.
     void BeginFrame(double gameTime) {
-        now_ = gameTime;
-        ++frame_;
+        gameTime_ = gameTime;
+        ++frameNumber_;
     }
 
-    // Resumes what waits for `point`; waits on time and conditions are looked at with the frame.
+    // Resumes the coroutines that wait for this point of the frame. At `Wait::For::Frame`, those whose time
+    // is over or whose condition is met are resumed, too.
     void Run(Wait::For point) {
-        const std::size_t count = running_.size();  // coroutines started now wait for the next round
+        const std::size_t count = running_.size();  // without the coroutines that are started meanwhile
         for (std::size_t i = 0; i < count; ++i) {
             Running& running = *running_[i];
-            if (running.Live() && Due(running, point) && running.Live()) Resume(running);
+            // Checking a condition runs code of the game, which may stop the coroutine.
+            if (running.IsAlive() && IsWaitOver(running, point) && running.IsAlive()) Resume(running);
         }
-        if (depth_ == 0) Sweep();
+        if (resumeDepth_ == 0) RemoveEnded();
     }
 
-    // Ends what belongs to objects that are gone and frees it. The engine calls it before it frees
-    // the memory of destroyed objects: what stands in a coroutine's scope may still use its object.
-    void Sweep() {
-        for (std::size_t i = 0; i < running_.size(); ++i)
-            if (running_[i]->Live() && Innermost(running_[i]->routine.frame_).promise().Orphaned())
-                Resume(*running_[i]);
+    // Ends the coroutines whose objects have been destroyed, and frees all that have ended. This must happen
+    // before the objects' memory is freed, because destructors of a coroutine's variables may use it.
+    void RemoveEnded() {
+        for (std::size_t i = 0; i < running_.size(); ++i) {
+            Running& running = *running_[i];
+            if (running.IsAlive() && Innermost(running.coroutine.handle_).promise().IsObjectDestroyed())
+                Resume(running);
+        }
         std::vector<std::unique_ptr<Running>> ended;
         for (auto& running : running_)
-            if (!running->Live()) ended.push_back(std::move(running));
+            if (!running->IsAlive()) ended.push_back(std::move(running));
         std::erase(running_, nullptr);
-        // `ended` goes last: destructors in a coroutine's scope may start and stop coroutines.
+        // Now `ended` is destroyed. That must be last, because it can start and stop other coroutines.
     }
 
 private:
+    // A started coroutine with all that it awaits.
     struct Running {
-        Running(const Object* owner, Coroutine routine)
-            : routine(std::move(routine)), state(new CoroutineHandle::State{owner}) {}
-        bool Live() const { return !finished && !state->stopped && state->owner; }
+        Running(const Object* owner, Coroutine coroutine)
+            : coroutine(std::move(coroutine)), state(new CoroutineHandle::State{owner}) {}
+        bool IsAlive() const { return !hasEnded && !state->isStopped && state->owner; }
 
-        Coroutine routine;
-        std::shared_ptr<CoroutineHandle::State> state;
-        bool finished = false;
+        Coroutine coroutine;
+        std::shared_ptr<CoroutineHandle::State> state;  // null once it has ended
+        bool hasEnded = false;
     };
 
-    // The one that waits, or the first whose object is gone.
-    static Coroutine::Frame Innermost(Coroutine::Frame frame) {
-        while (frame.promise().inner && !frame.promise().Orphaned()) frame = frame.promise().inner;
-        return frame;
+    // Follows the chain of coroutines that await each other to the one that waits. If the object of one in
+    // between is destroyed, returns that one, because it can't continue.
+    static Coroutine::Handle Innermost(Coroutine::Handle handle) {
+        while (handle.promise().inner && !handle.promise().IsObjectDestroyed())
+            handle = handle.promise().inner;
+        return handle;
     }
 
-    bool Due(Running& running, Wait::For point) {
-        Coroutine::promise_type& promise = Innermost(running.routine.frame_).promise();
-        if (point != Wait::For::Frame) return promise.wait.what == point;
-        if (promise.frame >= frame_) return false;  // what begins in a frame goes on in the next
-        switch (promise.wait.what) {
+    // Returns the coroutine that awaits `inner`.
+    static Coroutine::Handle OuterOf(Coroutine::Handle inner, Coroutine::Handle outermost) {
+        Coroutine::Handle handle = outermost;
+        while (handle.promise().inner != inner) handle = handle.promise().inner;
+        return handle;
+    }
+
+    bool IsWaitOver(Running& running, Wait::For point) {
+        Coroutine::promise_type& promise = Innermost(running.coroutine.handle_).promise();
+        const Wait& wait = promise.wait;
+        if (point != Wait::For::Frame) return wait.kind == point;
+        const bool hasBegunInThisFrame = promise.waitBeginFrame >= frameNumber_;
+        if (hasBegunInThisFrame) return false;
+        switch (wait.kind) {
             case Wait::For::Frame:
                 return true;
             case Wait::For::GameTime:
-                return now_ >= promise.due;
+                return gameTime_ >= promise.waitEnd;
             case Wait::For::Condition:
                 try {
-                    return promise.wait.done();
+                    return wait.condition();
                 } catch (...) {
-                    promise.error = std::current_exception();
+                    promise.error = std::current_exception();  // the co_await throws it
                     return true;
                 }
             default:
@@ -232,42 +256,51 @@ private:
         }
     }
 
-    // Resumes the innermost coroutine, then each outer one whose inner coroutine has ended.
+    // Resumes the innermost coroutine. If it ends, the one that awaits it continues, and so on.
     void Resume(Running& running) {
-        ++depth_;
-        Coroutine::Frame outermost = running.routine.frame_;
+        const Coroutine::Handle outermost = running.coroutine.handle_;
+        ++resumeDepth_;
         for (;;) {
-            Coroutine::Frame frame = Innermost(outermost);
-            const bool orphaned = frame.promise().Orphaned();
-            if (!orphaned) frame.resume();
-            if (!orphaned && !frame.done()) {
-                auto& waiting = Innermost(outermost).promise();
-                waiting.due = now_ + waiting.wait.seconds;
-                waiting.frame = frame_;
+            const Coroutine::Handle current = Innermost(outermost);
+            const bool isWaiting = RunToNextWait(current);
+            if (isWaiting) {
+                BeginWait(Innermost(outermost).promise());
                 break;
             }
-            if (frame == outermost) {
-                running.finished = true;
-                const auto state = std::exchange(running.state, nullptr);
-                if (frame.promise().error) onError_(frame.promise().error, state->owner.Get());
+            if (current == outermost) {
+                End(running);
                 break;
             }
-            if (!running.Live()) break;
-            Outer(outermost, frame).promise().inner = nullptr;
+            if (!running.IsAlive()) break;
+            OuterOf(current, outermost).promise().inner = nullptr;
         }
-        --depth_;
+        --resumeDepth_;
     }
 
-    static Coroutine::Frame Outer(Coroutine::Frame frame, Coroutine::Frame inner) {
-        while (frame.promise().inner != inner) frame = frame.promise().inner;
-        return frame;
+    // Returns false if the coroutine has ended, or can't continue because its object is destroyed.
+    static bool RunToNextWait(Coroutine::Handle handle) {
+        if (handle.promise().IsObjectDestroyed()) return false;
+        handle.resume();
+        return !handle.done();
     }
 
-    ErrorSink onError_;
+    void BeginWait(Coroutine::promise_type& promise) {
+        promise.waitEnd = gameTime_ + promise.wait.seconds;
+        promise.waitBeginFrame = frameNumber_;
+    }
+
+    void End(Running& running) {
+        running.hasEnded = true;
+        const auto state = std::exchange(running.state, nullptr);
+        const std::exception_ptr error = running.coroutine.handle_.promise().error;
+        if (error) onError_(error, state->owner.Get());
+    }
+
+    ErrorHandler onError_;
     std::vector<std::unique_ptr<Running>> running_;
-    double now_ = 0;
-    long frame_ = 0;
-    int depth_ = 0;  // above 0 while a coroutine's code runs: no frame may be freed then
+    double gameTime_ = 0;
+    long frameNumber_ = 0;
+    int resumeDepth_ = 0;  // number of nested calls of Resume; none may be freed while a coroutine runs
 };
 
 }  // namespace engine

@@ -13,28 +13,48 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr std::int64_t kDaysTo1970 = 719162;  // from the year 1
+constexpr std::int64_t kDaysUntil1970 = 719162;  // since the year 1
+constexpr double kHalfDay = 43'200;              // seconds
 
-// Where the clock stands, while it does. Servers read it on their own threads, and outlive the game beside them.
-constexpr std::int64_t kGoes = -1;
-std::atomic<std::int64_t> stands{kGoes};
-struct Standing {
-    ~Standing() { stands = kGoes; }
+// The time at which a test has stopped the clock. It's a global atomic and no ProcessState, because
+// servers in the same process read it on their own threads, and may run longer than the game.
+constexpr std::int64_t kClockRuns = -1;
+std::atomic<std::int64_t> stoppedAt{kClockRuns};  // in ticks, see Date
+
+// Lets the clock run again when the process state is reset.
+struct ClockReset {
+    ~ClockReset() { stoppedAt = kClockRuns; }
 };
 
-// How `pattern` says the number at its start, and for how many digits.
-struct Place {
-    char what;
-    std::size_t digits;
+// The beginning of a pattern: a number like "yyyy", or a character that stands for itself.
+struct PatternToken {
+    char letter;
+    std::size_t digits;  // 0 if the character stands for itself
+
+    std::size_t Length() const { return std::max<std::size_t>(digits, 1); }
 };
-Place PlaceAt(std::string_view pattern) {
-    for (const Place& place : {Place{'y', 4}, {'M', 2}, {'d', 2}, {'H', 2}, {'m', 2}, {'s', 2}})
-        if (pattern.substr(0, place.digits) == std::string(place.digits, place.what)) return place;
+
+PatternToken FirstToken(std::string_view pattern) {
+    for (const PatternToken& number :
+         {PatternToken{'y', 4}, {'M', 2}, {'d', 2}, {'H', 2}, {'m', 2}, {'s', 2}})
+        if (pattern.substr(0, number.digits) == std::string(number.digits, number.letter)) return number;
     return {pattern[0], 0};
 }
 
-int& PartOf(Date::Parts& parts, char what) {
-    switch (what) {
+// Reads a number with exactly this many digits from the beginning of the text. Returns null if there is none.
+std::optional<int> ParseDigits(std::string_view text, std::size_t digits) {
+    if (text.size() < digits) return std::nullopt;
+    int number = 0;
+    for (const char digit : text.substr(0, digits)) {
+        if (digit < '0' || digit > '9') return std::nullopt;
+        number = number * 10 + (digit - '0');
+    }
+    return number;
+}
+
+// Returns the part that a pattern's letter stands for.
+int& PartFor(char letter, Date::Parts& parts) {
+    switch (letter) {
         case 'y':
             return parts.year;
         case 'M':
@@ -53,52 +73,52 @@ int& PartOf(Date::Parts& parts, char what) {
 }  // namespace
 
 Date Date::UtcNow() {
-    if (const std::int64_t ticks = stands; ticks != kGoes) return {ticks};
+    if (const std::int64_t ticks = stoppedAt; ticks != kClockRuns) return {ticks};
     const auto since1970 =
         duration_cast<duration<std::int64_t, std::ratio<1, kSecond>>>(system_clock::now().time_since_epoch());
-    return {since1970.count() + kDaysTo1970 * kDay};
+    return {since1970.count() + kDaysUntil1970 * kDay};
 }
 
 Date Date::LocalNow() { return UtcNow().ToLocal(); }
 
 void Date::Set(const std::optional<Date>& utc) {
-    ProcessState::Persistent<Standing>();
-    stands = utc ? utc->ticks : kGoes;
+    ProcessState::Persistent<ClockReset>();
+    stoppedAt = utc ? utc->ticks : kClockRuns;
 }
 
-// To where it is noon on this day of UTC.
 void Date::MoveToNoon() {
-    const Date now = UtcNow(), noon = now.Midnight().After(43'200);
+    const Date now = UtcNow(), noon = now.Midnight().After(kHalfDay);
     const bool isWest = now > noon;
-    const Date way{isWest ? now.ticks - noon.ticks : noon.ticks - now.ticks};
-    setenv("TZ", ("Noon" + std::string(isWest ? "+" : "-") + way.Format("HH:mm:ss")).c_str(), 1);
+    const Date offset{isWest ? now.ticks - noon.ticks : noon.ticks - now.ticks};
+    // In TZ, zones to the west of Greenwich have a positive offset.
+    const std::string zone = (isWest ? "Noon+" : "Noon-") + offset.Format("HH:mm:ss");
+    setenv("TZ", zone.c_str(), 1);
     tzset();
 }
 
 std::optional<Date> Date::Of(int year, int month, int day, int hour, int minute, int second) {
     const year_month_day date{std::chrono::year(year), std::chrono::month(unsigned(month)),
                               std::chrono::day(unsigned(day))};
-    const bool isTime = hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
-    if (!date.ok() || year < 1 || year > 9999 || !isTime) return std::nullopt;
-    const std::int64_t days = sys_days(date).time_since_epoch().count() + kDaysTo1970;
+    const bool isTimeValid =
+        hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
+    if (!date.ok() || year < 1 || year > 9999 || !isTimeValid) return std::nullopt;
+    const std::int64_t days = sys_days(date).time_since_epoch().count() + kDaysUntil1970;
     return Date{days * kDay + (hour * 3600 + minute * 60 + second) * kSecond};
 }
 
 std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern) {
-    Parts parts{1, 1, 1, 0, 0, 0};
+    Parts parts{1, 1, 1, 0, 0, 0};  // stay like this if they aren't in the pattern
     while (!pattern.empty() && !text.empty()) {
-        const auto [what, digits] = PlaceAt(pattern);
-        if (digits == 0 && text[0] != what) return std::nullopt;
-        if (digits > 0) {
-            if (text.size() < digits) return std::nullopt;
-            int& number = PartOf(parts, what) = 0;
-            for (const char digit : text.substr(0, digits)) {
-                if (digit < '0' || digit > '9') return std::nullopt;
-                number = number * 10 + (digit - '0');
-            }
+        const PatternToken token = FirstToken(pattern);
+        if (token.digits > 0) {
+            const auto number = ParseDigits(text, token.digits);
+            if (!number) return std::nullopt;
+            PartFor(token.letter, parts) = *number;
+        } else if (text[0] != token.letter) {
+            return std::nullopt;
         }
-        pattern.remove_prefix(std::max<std::size_t>(digits, 1));
-        text.remove_prefix(std::max<std::size_t>(digits, 1));
+        pattern.remove_prefix(token.Length());
+        text.remove_prefix(token.Length());
     }
     if (!pattern.empty() || !text.empty()) return std::nullopt;
     return Of(parts.year, parts.month, parts.day, parts.hour, parts.minute, parts.second);
@@ -108,29 +128,33 @@ std::string Date::Format(std::string_view pattern) const {
     std::string text;
     Parts parts = Split();
     while (!pattern.empty()) {
-        const auto [what, digits] = PlaceAt(pattern);
-        if (digits == 0) {
-            text += what;
+        const PatternToken token = FirstToken(pattern);
+        if (token.digits > 0) {
+            const std::string number = std::to_string(PartFor(token.letter, parts));
+            text.append(token.digits - std::min(token.digits, number.size()), '0');
+            text += number;
         } else {
-            const std::string number = std::to_string(PartOf(parts, what));
-            text.append(digits - std::min(digits, number.size()), '0') += number;
+            text += token.letter;
         }
-        pattern.remove_prefix(std::max<std::size_t>(digits, 1));
+        pattern.remove_prefix(token.Length());
     }
     return text;
 }
 
 Date::Parts Date::Split() const {
-    const year_month_day date{sys_days(days(ticks / kDay - kDaysTo1970))};
-    const int second = static_cast<int>(ticks % kDay / kSecond);
-    return {int(date.year()),          int(unsigned(date.month())),
-            int(unsigned(date.day())), second / 3600,
-            second / 60 % 60,          second % 60};
+    const year_month_day date{sys_days(days(ticks / kDay - kDaysUntil1970))};
+    const int secondOfDay = static_cast<int>(ticks % kDay / kSecond);
+    return {.year = int(date.year()),
+            .month = int(unsigned(date.month())),
+            .day = int(unsigned(date.day())),
+            .hour = secondOfDay / 3600,
+            .minute = secondOfDay / 60 % 60,
+            .second = secondOfDay % 60};
 }
 
-Date Date::OfUnix(std::int64_t seconds) { return {seconds * kSecond + kDaysTo1970 * kDay}; }
+Date Date::OfUnix(std::int64_t seconds) { return {seconds * kSecond + kDaysUntil1970 * kDay}; }
 
-std::int64_t Date::Unix() const { return ticks / kSecond - kDaysTo1970 * 86'400; }
+std::int64_t Date::Unix() const { return ticks / kSecond - kDaysUntil1970 * 86'400; }
 
 Date Date::ToLocal() const {
     const std::time_t seconds = Unix();
@@ -148,7 +172,7 @@ Date Date::ToUtc() const {
     local.tm_hour = parts.hour;
     local.tm_min = parts.minute;
     local.tm_sec = parts.second;
-    local.tm_isdst = -1;
+    local.tm_isdst = -1;  // the system finds out whether it was summer time
     return {OfUnix(std::mktime(&local)).ticks + ticks % kSecond};
 }
 

@@ -1,7 +1,7 @@
-// Moments of the calendar, in steps of 100 nanoseconds since the year 1.
+// Points in time, with date and time of day. They are counted in steps of 100 nanoseconds since the year 1.
 //
 //     if (const auto end = Date::Parse(info.EndDate, "yyyy-MM-dd HH:mm:ss"); end && *end < Date::LocalNow())
-//     ...
+//         RemoveFromShop(info);
 #pragma once
 
 #include <compare>
@@ -13,32 +13,38 @@
 namespace engine {
 
 struct Date {
-    static constexpr std::int64_t kSecond = 10'000'000;
+    static constexpr std::int64_t kSecond = 10'000'000;  // ticks
     static constexpr std::int64_t kDay = 86'400 * kSecond;
 
-    std::int64_t ticks = 0;
+    std::int64_t ticks = 0;  // 100 nanoseconds each
 
-    static Date UtcNow();                             // now
-    static Date LocalNow();                           // now, as the clock on the wall shows it
-    static void Set(const std::optional<Date>& utc);  // for tests: the clock stands there until set to none
-    static void MoveToNoon();  // this process and those it starts, so that no day ends in a tour or a test
+    static Date UtcNow();
+    static Date LocalNow();  // in this machine's time zone
 
-    // None if there is no such day or time of day.
+    // For tests: stops the clock at this time. Null lets it run again.
+    static void Set(const std::optional<Date>& utc);
+    // For tests: moves the time zone so that it's noon now, and the date can't change during a long test.
+    // This holds for this process and for those that it starts.
+    static void MoveToNoon();
+
+    // Returns null if there is no such date or time of day.
     static std::optional<Date> Of(int year, int month, int day, int hour = 0, int minute = 0, int second = 0);
 
-    // Patterns know yyyy MM dd HH mm ss; all else stands for itself. The text must fit exactly.
+    // In a pattern, yyyy, MM, dd, HH, mm and ss stand for numbers, and other characters for themselves. Parse
+    // returns null unless the whole text fits the pattern.
     static std::optional<Date> Parse(std::string_view text, std::string_view pattern);
     std::string Format(std::string_view pattern) const;
 
-    static Date OfUnix(std::int64_t seconds);  // since 1970
+    // Unix times are seconds since 1970.
+    static Date OfUnix(std::int64_t seconds);
     std::int64_t Unix() const;
 
-    Date ToLocal() const;  // from UTC
-    Date ToUtc() const;    // from local time
+    Date ToLocal() const;  // from UTC to this machine's time zone
+    Date ToUtc() const;    // from this machine's time zone to UTC
 
-    Date Midnight() const { return {ticks - ticks % kDay}; }
+    Date Midnight() const { return {ticks - ticks % kDay}; }  // at the beginning of the day
     Date After(double seconds) const { return {ticks + static_cast<std::int64_t>(seconds * kSecond)}; }
-    double SecondsSince(const Date& before) const { return double(ticks - before.ticks) / kSecond; }
+    double SecondsSince(const Date& earlier) const { return double(ticks - earlier.ticks) / kSecond; }
 
     struct Parts {
         int year, month, day, hour, minute, second;

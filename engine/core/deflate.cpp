@@ -8,7 +8,7 @@ namespace engine {
 
 namespace {
 
-constexpr std::size_t kMostTimes = 1032;  // no byte stands for more
+constexpr std::size_t kMaxCompressionRatio = 1032;  // the highest that the deflate format can reach
 
 const Bytef* Bytes(std::string_view text) { return reinterpret_cast<const Bytef*>(text.data()); }
 Bytef* Bytes(std::string& text) { return reinterpret_cast<Bytef*>(text.data()); }
@@ -17,19 +17,20 @@ Bytef* Bytes(std::string& text) { return reinterpret_cast<Bytef*>(text.data()); 
 
 std::string Deflate(std::string_view bytes) {
     uLongf length = compressBound(bytes.size());
-    std::string small(length, '\0');
-    if (compress2(Bytes(small), &length, Bytes(bytes), bytes.size(), Z_DEFAULT_COMPRESSION) != Z_OK)
+    std::string compressed(length, '\0');
+    if (compress2(Bytes(compressed), &length, Bytes(bytes), bytes.size(), Z_DEFAULT_COMPRESSION) != Z_OK)
         throw std::bad_alloc();
-    small.resize(length);
-    return small;
+    compressed.resize(length);
+    return compressed;
 }
 
-std::string Inflate(std::string_view small, std::size_t size) {
-    if (size / kMostTimes > small.size()) throw DamagedBytes();
+std::string Inflate(std::string_view compressed, std::size_t size) {
+    // A damaged file may claim any size: no memory is reserved for one that is impossible.
+    if (size / kMaxCompressionRatio > compressed.size()) throw DamagedBytes();
     std::string bytes(size, '\0');
     uLongf length = size;
-    if (uncompress(Bytes(bytes), &length, Bytes(small), small.size()) != Z_OK || length != size)
-        throw DamagedBytes();
+    const int result = uncompress(Bytes(bytes), &length, Bytes(compressed), compressed.size());
+    if (result != Z_OK || length != size) throw DamagedBytes();
     return bytes;
 }
 

@@ -1,4 +1,4 @@
-// Bytes that repeat themselves, in less room.
+// Compression of data (zlib).
 #pragma once
 
 #include <string>
@@ -7,6 +7,7 @@
 namespace engine {
 
 std::string Deflate(std::string_view bytes);
-std::string Inflate(std::string_view small, std::size_t size);  // throws DamagedBytes if it wasn't so long
+// `size` is the length of the original data. Throws an error if the compressed data contains more or less.
+std::string Inflate(std::string_view compressed, std::size_t size);
 
 }  // namespace engine

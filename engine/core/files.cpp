@@ -13,55 +13,77 @@
 
 namespace engine {
 
-std::optional<std::string> ReadFile(const std::filesystem::path& file) {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> in(std::fopen(file.c_str(), "rb"), &std::fclose);
-    if (!in) return std::nullopt;
-    std::error_code none;
-    const auto size = std::filesystem::file_size(file, none);  // of a pipe: none
-    std::string bytes;
-    for (std::size_t got = 0, room = none ? 64 * 1024 : size + 1;; room *= 2) {
-        bytes.resize(got + room);
-        const std::size_t more = std::fread(bytes.data() + got, 1, room, in.get());
-        bytes.resize(got += more);
-        if (more < room) break;
+namespace {
+
+// Returns false if the system can't write everything. In that case, errno says why.
+bool WriteAll(int descriptor, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const ssize_t written = write(descriptor, bytes.data(), bytes.size());
+        const bool wasInterrupted = written < 0 && errno == EINTR;
+        if (written <= 0 && !wasInterrupted) return false;
+        if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
     }
-    if (std::ferror(in.get())) return std::nullopt;
+    return true;
+}
+
+}  // namespace
+
+std::optional<std::string> ReadFile(const std::filesystem::path& file) {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> stream(std::fopen(file.c_str(), "rb"),
+                                                                 &std::fclose);
+    if (!stream) return std::nullopt;
+    std::error_code error;
+    const auto fileSize = std::filesystem::file_size(file, error);
+    const bool isSizeKnown = !error;  // a pipe has none
+    // The additional byte lets the first read notice the end of the file.
+    std::size_t readSize = isSizeKnown ? fileSize + 1 : 64 * 1024;
+    std::string bytes;
+    bool isAtEnd = false;
+    while (!isAtEnd) {
+        const std::size_t sizeBefore = bytes.size();
+        bytes.resize(sizeBefore + readSize);
+        const std::size_t count = std::fread(bytes.data() + sizeBefore, 1, readSize, stream.get());
+        bytes.resize(sizeBefore + count);
+        isAtEnd = count < readSize;
+        readSize *= 2;
+    }
+    if (std::ferror(stream.get())) return std::nullopt;
     return bytes;
 }
 
+// The returned pointer's deleter ends the mapping.
 std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file) {
-    const int in = open(file.c_str(), O_RDONLY | O_CLOEXEC);
-    if (in < 0) return nullptr;
-    std::error_code none;
-    const auto size = std::filesystem::file_size(file, none);
-    void* const bytes = none ? MAP_FAILED : mmap(nullptr, size, PROT_READ, MAP_PRIVATE, in, 0);
-    close(in);
-    if (bytes == MAP_FAILED) return nullptr;
-    return {new std::string_view(static_cast<const char*>(bytes), size),
-            [bytes](const std::string_view* view) {
-                munmap(bytes, view->size());
+    const int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) return nullptr;
+    std::error_code error;
+    const auto size = std::filesystem::file_size(file, error);
+    void* const memory = error ? MAP_FAILED : mmap(nullptr, size, PROT_READ, MAP_PRIVATE, descriptor, 0);
+    close(descriptor);  // the file stays mapped
+    if (memory == MAP_FAILED) return nullptr;
+    return {new std::string_view(static_cast<const char*>(memory), size),
+            [memory](const std::string_view* view) {
+                munmap(memory, view->size());
                 delete view;
             }};
 }
 
-bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool flushed, unsigned rights) {
-    std::error_code ignored;
+bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool isDurable,
+               unsigned permissions) {
+    std::error_code ignored;  // without the folder, the file can't be opened
     std::filesystem::create_directories(file.parent_path(), ignored);
-    // Two programs may write the same file at once.
-    const std::string next = file.string() + "." + std::to_string(getpid()) + ".new";
-    const int out = open(next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, rights);
-    bool good = out >= 0;
-    while (good && !bytes.empty()) {
-        const ssize_t written = write(out, bytes.data(), bytes.size());
-        good = written > 0 || (written < 0 && errno == EINTR);
-        if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
+    // The name contains the process id, because two programs may write the same file at once.
+    const std::string temporary = file.string() + "." + std::to_string(getpid()) + ".new";
+    const int descriptor = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, permissions);
+    const bool isOpen = descriptor >= 0;
+    const bool isWritten = isOpen && WriteAll(descriptor, bytes) && (!isDurable || fsync(descriptor) == 0);
+    int error = errno;
+    if (isOpen) close(descriptor);
+    if (isWritten) {
+        if (std::rename(temporary.c_str(), file.c_str()) == 0) return true;
+        error = errno;
     }
-    if (flushed) good = good && fsync(out) == 0;
-    const int error = errno;
-    if (out >= 0) close(out);
-    if (good && std::rename(next.c_str(), file.c_str()) == 0) return true;
-    Log(file.string() + " can't be written: " + std::strerror(good ? errno : error));
-    if (out >= 0) std::remove(next.c_str());
+    Log(file.string() + " can't be written: " + std::strerror(error));
+    if (isOpen) std::remove(temporary.c_str());
     return false;
 }
 

@@ -1,4 +1,4 @@
-// Whole files.
+// Reads and writes whole files.
 #pragma once
 
 #include <filesystem>
@@ -9,18 +9,19 @@
 
 namespace engine {
 
-std::optional<std::string> ReadFile(const std::filesystem::path& file);  // none if it can't be read
+// Returns null if the file can't be read.
+std::optional<std::string> ReadFile(const std::filesystem::path& file);
 
-// The bytes where the file system keeps them: nothing is copied, and what is looked at is read. They stay
-// when the file is replaced or deleted. None if it is empty or can't be read.
+// Maps a file into memory: the system loads only the parts that are used. The data stays valid when the file
+// is replaced or deleted. Returns null if the file is empty or can't be read.
 std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file);
 
-// All or nothing, also when the program is killed meanwhile: others see the old file or the new one. Makes
-// the folder. Answers whether it is written; a failure is logged.
+// Replaces the file at once: other programs see the old or the new content, even if this one is killed
+// meanwhile. Creates missing folders. Returns whether the file was written; failures are logged.
 //
-// A power cut may leave a damaged file behind when it is not `flushed`. That is much faster, and will do for
-// what can be checked and made again.
-bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool flushed = true,
-               unsigned rights = 0644);
+// If `isDurable` is set, the file survives a power cut, too. That takes much longer, so it's false for caches
+// and other files that are checked when they are read, and can be created again.
+bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool isDurable = true,
+               unsigned permissions = 0644);
 
 }  // namespace engine

@@ -1,4 +1,4 @@
-// One value out of a text nobody has a record for.
+// Reads a single value from a JSON text, without a struct for the whole text.
 #pragma once
 
 #include <initializer_list>
@@ -8,8 +8,8 @@
 
 namespace engine {
 
-// ValueAt(config, {"AOS", "US", "production", "Host"}): a text or number as text. None if there is no such
-// value; throws JsonError for what is no JSON.
+// Returns the string or number at a path of keys like {"AOS", "US", "production", "Host"}, as text. Returns
+// null if there is none, and throws a JsonError if the text isn't valid JSON.
 std::optional<std::string> ValueAt(std::string_view json, std::initializer_list<std::string_view> path);
 
 }  // namespace engine

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
+#include <optional>
 
 #include "engine/core/date.h"
 #include "engine/core/text.h"
@@ -11,59 +12,78 @@ namespace engine {
 
 namespace {
 
-constexpr std::string_view kSecrets[] = {"key",  "rmu",      "token", "tokennew", "pw",          "password",
-                                         "uuid", "appleuid", "udid",  "scid",     "couponnumber"};
+// Values are secret if their name ends with one of these, in upper or lower case.
+constexpr std::string_view kSecretNames[] = {
+    "key", "rmu", "token", "tokennew", "pw", "password", "uuid", "appleuid", "udid", "scid", "couponnumber"};
 
-bool IsOfName(char letter) { return std::isalnum(static_cast<unsigned char>(letter)) || letter == '_'; }
+bool IsNameCharacter(char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; }
 
-// A word such as "key" alone may be anything's, and is followed by what it opens.
-bool IsSecret(std::string_view name) {
-    const std::string plain = ToLower(name);
-    return plain != "key" && std::ranges::any_of(kSecrets, [&](auto end) { return plain.ends_with(end); });
+// Returns the index after the name that begins at `begin`.
+std::size_t EndOfName(std::string_view line, std::size_t begin) {
+    std::size_t end = begin;
+    while (end < line.size() && IsNameCharacter(line[end])) ++end;
+    return end;
 }
 
-// Where the value ends that begins at `at`.
-std::size_t EndOfValue(std::string_view line, std::size_t at, std::string_view quote) {
-    if (quote.empty()) return std::min(line.find_first_of(" \t\n,;&}])\"'", at), line.size());
-    for (;; ++at) {
-        at = line.find(quote, at);
-        if (at == line.npos) return line.size();
-        std::size_t strokes = 0;  // an odd number of them makes the quote part of the value
-        while (line[at - 1 - strokes] == '\\') ++strokes;
-        if (strokes % 2 == 0) return at;
+bool IsSecret(std::string_view name) {
+    const std::string lowerCase = ToLower(name);
+    if (lowerCase == "key") return false;  // mostly the key of a JSON value, as in "no field key: Sprite"
+    return std::ranges::any_of(kSecretNames, [&](auto secret) { return lowerCase.ends_with(secret); });
+}
+
+// Returns the index after the value that begins at `begin`. `quote` is empty if the value has no quotes.
+std::size_t EndOfValue(std::string_view line, std::size_t begin, std::string_view quote) {
+    if (quote.empty()) return std::min(line.find_first_of(" \t\n,;&}])\"'", begin), line.size());
+    for (std::size_t end = begin;; ++end) {
+        end = line.find(quote, end);
+        if (end == line.npos) return line.size();
+        std::size_t backslashes = 0;
+        while (line[end - 1 - backslashes] == '\\') ++backslashes;
+        const bool isEscaped = backslashes % 2 == 1;  // an escaped quote is part of the value
+        if (!isEscaped) return end;
     }
+}
+
+struct Range {
+    std::size_t begin, end;
+};
+
+// Finds the value that is assigned to a name by ":" or "=", without its quotes. Returns null if none is.
+std::optional<Range> FindValue(std::string_view line, std::size_t nameEnd) {
+    const auto sign = line.find_first_not_of(" \\\"'", nameEnd);
+    if (sign == line.npos || (line[sign] != ':' && line[sign] != '=')) return std::nullopt;
+    std::size_t begin = std::min(line.find_first_not_of(' ', sign + 1), line.size());
+    std::string_view quote;
+    // JSON inside a JSON string has a backslash before each quotation mark.
+    for (const std::string_view possibleQuote : {"\\\"", "\"", "'"})
+        if (line.substr(begin).starts_with(possibleQuote)) quote = possibleQuote;
+    begin += quote.size();
+    return Range{begin, EndOfValue(line, begin, quote)};
 }
 
 }  // namespace
 
+// Copies the line, except for the values that follow secret names.
 std::string MaskSecrets(std::string_view line) {
-    std::string shown;
-    for (std::size_t at = 0; at < line.size();) {
-        if (!IsOfName(line[at])) {
-            shown += line[at++];
+    std::string masked;
+    std::size_t position = 0;
+    while (position < line.size()) {
+        const std::size_t nameEnd = EndOfName(line, position);
+        if (nameEnd == position) {
+            masked += line[position++];
             continue;
         }
-        const auto end = static_cast<std::size_t>(
-            std::find_if_not(line.begin() + static_cast<long>(at), line.end(), IsOfName) - line.begin());
-        const auto name = line.substr(at, end - at);
-        shown += name;
-        at = end;
+        const std::string_view name = line.substr(position, nameEnd - position);
+        masked += name;
+        position = nameEnd;
         if (!IsSecret(name)) continue;
-
-        const auto sign = line.find_first_not_of(" \\\"'", at);
-        if (sign == line.npos || (line[sign] != ':' && line[sign] != '=')) continue;
-        auto value = std::min(line.find_first_not_of(' ', sign + 1), line.size());
-        // JSON within JSON has a stroke before each of its quotes.
-        std::string_view quote;
-        for (const std::string_view known : {"\\\"", "\"", "'"})
-            if (line.substr(value).starts_with(known)) quote = known;
-        value += quote.size();
-        const auto behind = EndOfValue(line, value, quote);
-        shown += line.substr(at, value - at);
-        if (behind > value) shown += "***";
-        at = behind;
+        const auto value = FindValue(line, nameEnd);
+        if (!value) continue;
+        masked += line.substr(nameEnd, value->begin - nameEnd);
+        if (value->end > value->begin) masked += "***";
+        position = value->end;
     }
-    return shown;
+    return masked;
 }
 
 void PrintLine(const std::string& line) {

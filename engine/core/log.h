@@ -1,6 +1,4 @@
-// Where code says what it can't throw: the world puts its own log here.
-//
-// Whoever writes a line down masks it first, so that keys, tokens, passwords and device ids stay out of it.
+// The log. While a World exists, it decides where the lines go; otherwise that's the error output.
 #pragma once
 
 #include <string>
@@ -8,10 +6,14 @@
 
 namespace engine {
 
-// "***" in place of the value behind each name that ends like a secret's: UKey:..., "XjToken":"...", pw=...
+// Replaces keys, tokens, passwords and device ids by "***": UKey:..., "XjToken":"...", pw=... Whoever writes
+// log lines to a file or the console has to call this first.
 std::string MaskSecrets(std::string_view line);
 
-void PrintLine(const std::string& line);  // masked, with the time, to the error output
+// Writes the line to the standard error output, with the time and without secrets.
+void PrintLine(const std::string& line);
+
+// Logs a problem that isn't thrown as an error.
 inline void (*Log)(const std::string& line) = &PrintLine;
 
 }  // namespace engine

@@ -9,23 +9,23 @@ namespace engine {
 namespace {
 
 std::mutex mutex;
-std::condition_variable rings;
-bool rang = false;
+std::condition_variable wakeUp;
+bool isWakeRequested = false;  // protected by the mutex
 
 }  // namespace
 
 void MainThread::Wake() {
     {
         const std::lock_guard lock(mutex);
-        rang = true;
+        isWakeRequested = true;
     }
-    rings.notify_one();
+    wakeUp.notify_one();
 }
 
-bool MainThread::SleepUntil(Clock::time_point due) {
+bool MainThread::SleepUntil(Clock::time_point time) {
     std::unique_lock lock(mutex);
-    rings.wait_until(lock, due, [] { return rang; });
-    return std::exchange(rang, false);
+    wakeUp.wait_until(lock, time, [] { return isWakeRequested; });
+    return std::exchange(isWakeRequested, false);
 }
 
 }  // namespace engine

@@ -1,5 +1,5 @@
-// Wakes the main thread where it waits for its next frame: there is something to do that the player waits
-// for.
+// Lets the main thread sleep between two frames, and other threads wake it early, for example when an answer
+// from the network has arrived that the player waits for.
 #pragma once
 
 #include <chrono>
@@ -10,9 +10,9 @@ class MainThread {
 public:
     using Clock = std::chrono::steady_clock;
 
-    static void Wake();  // from any thread
-    static bool SleepUntil(
-        Clock::time_point due);  // answers whether it rang meanwhile, or since the last sleep
+    static void Wake();  // may be called by any thread
+    // Returns whether Wake was called since the last sleep. In that case the sleep ends early.
+    static bool SleepUntil(Clock::time_point time);
 };
 
 }  // namespace engine

@@ -6,12 +6,12 @@
 namespace engine {
 
 float AngleBetween(const glm::vec3& a, const glm::vec3& b) {
-    // Exact for small angles too, where the cosine says nothing.
-    return std::atan2(glm::length(glm::cross(a, b)), glm::dot(a, b)) * kDegrees;
+    // The arc cosine of the dot product would be imprecise for small angles.
+    return std::atan2(glm::length(glm::cross(a, b)), glm::dot(a, b)) * kDegreesPerRadian;
 }
 
 float AngleBetween(const glm::quat& a, const glm::quat& b) {
-    return 2 * std::acos(std::min(std::abs(glm::dot(a, b)), 1.0f)) * kDegrees;
+    return 2 * std::acos(std::min(std::abs(glm::dot(a, b)), 1.0f)) * kDegreesPerRadian;
 }
 
 float AngleDifference(float from, float to) { return std::remainder(to - from, 360.0f); }
@@ -29,27 +29,29 @@ glm::vec3 ToEuler(const glm::quat& rotation) {
 
 glm::quat AxisAngle(const glm::vec3& axis, float degrees) {
     const glm::vec3 unit = Normalised(axis);
-    return unit == glm::vec3(0) ? glm::quat(1, 0, 0, 0) : glm::angleAxis(degrees / kDegrees, unit);
+    return unit == glm::vec3(0) ? glm::quat(1, 0, 0, 0) : glm::angleAxis(degrees / kDegreesPerRadian, unit);
 }
 
 glm::quat RotationFacing(const glm::vec3& forward, const glm::vec3& up) {
     const glm::vec3 z = Normalised(forward);
     if (z == glm::vec3(0)) return {1, 0, 0, 0};
     const glm::vec3 x = Normalised(glm::cross(up, z));
-    if (x == glm::vec3(0)) return RotationBetween({0, 0, 1}, z);  // straight up or down
+    const bool isParallelToUp = x == glm::vec3(0);  // `up` can't decide the roll in this case
+    if (isParallelToUp) return RotationBetween({0, 0, 1}, z);
     return glm::normalize(glm::quat_cast(glm::mat3(x, glm::cross(z, x), z)));
 }
 
 glm::quat RotationBetween(const glm::vec3& from, const glm::vec3& to) { return {from, to}; }
 
-glm::quat Slerp(const glm::quat& from, const glm::quat& to, float part) {
-    return glm::slerp(from, to, Clamp01(part));
+glm::quat Slerp(const glm::quat& from, const glm::quat& to, float fraction) {
+    return glm::slerp(from, to, Clamp01(fraction));
 }
 
-glm::quat Nlerp(const glm::quat& from, const glm::quat& to, float part) {
-    const float along = Clamp01(part);
-    const glm::quat end = glm::dot(from, to) < 0 ? -to : to;
-    return glm::normalize(from * (1 - along) + end * along);
+glm::quat Nlerp(const glm::quat& from, const glm::quat& to, float fraction) {
+    const float weight = Clamp01(fraction);
+    // A quaternion and its negative are the same rotation. The nearer one gives the shorter way round.
+    const glm::quat nearer = glm::dot(from, to) < 0 ? -to : to;
+    return glm::normalize(from * (1 - weight) + nearer * weight);
 }
 
 }  // namespace engine

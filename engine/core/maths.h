@@ -1,4 +1,4 @@
-// What glm leaves out or does otherwise. Angles are degrees.
+// Mathematics that glm doesn't have, or does differently. All angles are in degrees.
 #pragma once
 
 #include <cmath>
@@ -8,34 +8,39 @@
 
 namespace engine {
 
-inline constexpr float kDegrees = 57.29577951f;  // in a radian
+inline constexpr float kDegreesPerRadian = 57.29577951f;
 
-inline float Clamp01(float part) { return part > 0 ? part < 1 ? part : 1 : 0; }  // none reads as 0
+inline float Clamp01(float value) { return value > 0 ? value < 1 ? value : 1 : 0; }  // NaN becomes 0
 template <class T>
-T Lerp(const T& from, const T& to, float part) {
-    return from + (to - from) * Clamp01(part);
+T Lerp(const T& from, const T& to, float fraction) {
+    return from + (to - from) * Clamp01(fraction);
 }
 inline double RoundHalfToEven(double number) { return std::nearbyint(number); }
 
-// 0 stays 0.
+// Returns a zero vector if the vector is too short to have a direction.
 inline glm::vec3 Normalised(const glm::vec3& v) {
+    constexpr float kMinLength = 1e-5f;
     const float length = glm::length(v);
-    return length > 1e-5f ? v / length : glm::vec3(0);
+    return length > kMinLength ? v / length : glm::vec3(0);
 }
 
-float AngleBetween(const glm::vec3& a, const glm::vec3& b);  // 0 to 180; with a zero vector 0
+float AngleBetween(const glm::vec3& a, const glm::vec3& b);  // 0 to 180; 0 if one is a zero vector
 float AngleBetween(const glm::quat& a, const glm::quat& b);
-float AngleDifference(float from, float to);  // the short way round, from -180 to 180
+float AngleDifference(float from, float to);  // the shorter way round, -180 to 180
 
-// x pitches down, y turns right, z rolls. The roll comes first, the turn last.
+// Angles around the axes: x is the pitch (positive is down), y the yaw (positive is right), z the roll. They
+// are applied in the order roll, pitch, yaw.
 glm::quat FromEuler(const glm::vec3& degrees);
-glm::vec3 ToEuler(const glm::quat& rotation);  // each from 0 to 360
+glm::vec3 ToEuler(const glm::quat& rotation);  // each angle from 0 to 360
 
 glm::quat AxisAngle(const glm::vec3& axis, float degrees);
-glm::quat RotationFacing(const glm::vec3& forward,
-                         const glm::vec3& up = {0, 1, 0});                // no rotation for a zero vector
-glm::quat RotationBetween(const glm::vec3& from, const glm::vec3& to);    // turns the one onto the other
-glm::quat Slerp(const glm::quat& from, const glm::quat& to, float part);  // the short way
-glm::quat Nlerp(const glm::quat& from, const glm::quat& to, float part);  // cheaper; uneven in speed
+// Returns the rotation of an object that looks in this direction. A zero vector gives no rotation.
+glm::quat RotationFacing(const glm::vec3& forward, const glm::vec3& up = {0, 1, 0});
+// Returns the shortest rotation that turns one direction into the other.
+glm::quat RotationBetween(const glm::vec3& from, const glm::vec3& to);
+
+// Both interpolate the shorter way round. Nlerp is faster, but its speed isn't constant.
+glm::quat Slerp(const glm::quat& from, const glm::quat& to, float fraction);
+glm::quat Nlerp(const glm::quat& from, const glm::quat& to, float fraction);
 
 }  // namespace engine

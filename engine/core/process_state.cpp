@@ -7,8 +7,8 @@ namespace engine {
 namespace {
 
 struct State {
-    bool (*reset)();
-    bool isLasting;
+    bool (*reset)();  // returns false if there was nothing to destroy
+    bool isPersistent;
 };
 
 std::vector<State>& States() {
@@ -16,24 +16,25 @@ std::vector<State>& States() {
     return all;
 }
 
-// What goes may still ask for what went before it: that is made anew, and goes in the next round.
-void Reset(bool lastingToo) {
-    bool any = true;
-    for (int round = 0; any && round < 8; ++round) {
-        any = false;
+// Destructors may use state that is already destroyed. That creates it again, so another round is needed.
+void ResetStates(bool includesPersistent) {
+    constexpr int kMaxRounds = 8;
+    bool wasAnyReset = true;
+    for (int round = 0; wasAnyReset && round < kMaxRounds; ++round) {
+        wasAnyReset = false;
         for (const State& state : std::vector(States()))
-            if (lastingToo || !state.isLasting) any |= state.reset();
+            if (includesPersistent || !state.isPersistent) wasAnyReset |= state.reset();
     }
 }
 
 }  // namespace
 
-bool ProcessState::Remember(Reset reset, bool isLasting) {
-    States().push_back({reset, isLasting});
+bool ProcessState::Register(Reset reset, bool isPersistent) {
+    States().push_back({reset, isPersistent});
     return true;
 }
 
-void ProcessState::ResetAll() { engine::Reset(true); }
-void ProcessState::ResetGame() { engine::Reset(false); }
+void ProcessState::ResetAll() { ResetStates(true); }
+void ProcessState::ResetGame() { ResetStates(false); }
 
 }  // namespace engine

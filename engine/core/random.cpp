@@ -14,11 +14,12 @@ Random::Random() : Random(static_cast<std::uint32_t>(Date::LocalNow().ticks)) {}
 int Random::NextInt(int from, int below) {
     if (below <= from) return from;
     const auto count = static_cast<std::uint64_t>(std::int64_t(below) - from);
-    return static_cast<int>(from + static_cast<std::int64_t>(source_() * count >> 32));
+    const std::uint64_t offset = generator_() * count >> 32;  // the generator returns 32 bits
+    return static_cast<int>(from + static_cast<std::int64_t>(offset));
 }
 
 glm::vec3 Random::InSphere() {
-    for (;;) {
+    for (;;) {  // tries points in a cube until one is in the sphere
         const glm::vec3 point(NextFloat(-1, 1), NextFloat(-1, 1), NextFloat(-1, 1));
         if (glm::dot(point, point) <= 1) return point;
     }

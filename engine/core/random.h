@@ -1,4 +1,4 @@
-// Chance. Tests seed it, and then the same follows every time.
+// Random numbers. With a seed, the same numbers follow each time, which tests need.
 #pragma once
 
 #include <cstdint>
@@ -9,20 +9,21 @@ namespace engine {
 
 class Random {
 public:
-    static Random& Instance();  // the one that everybody shares
+    static Random& Instance();  // is shared by the whole game
 
-    Random();  // seeded by the clock
-    explicit Random(std::uint32_t seed) : source_(seed) {}
-    void Seed(std::uint32_t seed) { source_.seed(seed); }
+    Random();  // with a seed from the clock
+    explicit Random(std::uint32_t seed) : generator_(seed) {}
+    void Seed(std::uint32_t seed) { generator_.seed(seed); }
 
-    int Next() { return static_cast<int>(source_() >> 1); }  // never negative
-    int NextInt(int from, int below);                        // `from` if there is nothing below `below`
+    int Next() { return static_cast<int>(generator_() >> 1); }  // 0 or more
+    int NextInt(int from, int below);  // returns `from` if that isn't less than `below`
     float NextFloat(float from, float to) { return from + (to - from) * NextFraction(); }
-    float NextFraction() { return static_cast<float>(source_() >> 8) / 0xffffff; }  // 0 to 1, both included
-    glm::vec3 InSphere();                                                           // of radius 1, evenly
+    // Returns a number from 0 to 1, both included.
+    float NextFraction() { return static_cast<float>(generator_() >> 8) / 0xffffff; }
+    glm::vec3 InSphere();  // a point in a sphere with radius 1, evenly distributed
 
 private:
-    std::mt19937 source_;
+    std::mt19937 generator_;
 };
 
 }  // namespace engine

@@ -19,7 +19,7 @@ void ThrowMissing(const std::type_info& type) { throw MissingObject(type); }
 
 Object::~Object() {
     EndLife();
-    Release(life_);
+    Release(control_);
 }
 
 }  // namespace engine

@@ -2,15 +2,15 @@
 
 namespace engine {
 
-Object* ReferenceResolver::Named(const JsonValue& path, bool (*fits)(Object*)) {
+Object* ReferenceResolver::FindByPath(const JsonValue& path, bool (*fits)(Object*)) {
     std::string text;
     ReadText(path, text);
-    return text.empty() ? nullptr : now->find(text, fits);
+    return text.empty() ? nullptr : current->find(text, fits);
 }
 
-Object* ReferenceResolver::CopyOf(const Object* original) {
-    const auto copy = now->copies.find(original);
-    return copy == now->copies.end() ? nullptr : copy->second;
+Object* ReferenceResolver::FindCopy(const Object* original) {
+    const auto copy = current->copies.find(original);
+    return copy == current->copies.end() ? nullptr : copy->second;
 }
 
 }  // namespace engine

@@ -1,4 +1,4 @@
-// A thread that does one thing after another beside the frames.
+// A thread that executes tasks one after the other, while the main thread goes on.
 #pragma once
 
 #include <condition_variable>
@@ -12,21 +12,25 @@ namespace engine {
 
 class Worker {
 public:
+    // Adds a task to the queue. The future receives its result, or the error that it throws.
     template <class Task>
     auto Do(Task task) {
-        std::packaged_task<std::invoke_result_t<Task&>()> whole(std::move(task));
-        auto result = whole.get_future();
+        std::packaged_task<std::invoke_result_t<Task&>()> packagedTask(std::move(task));
+        auto result = packagedTask.get_future();
         {
             const std::lock_guard lock(mutex_);
-            tasks_.emplace_back(std::move(whole));
+            tasks_.emplace_back(std::move(packagedTask));
         }
-        more_.notify_one();
+        taskAdded_.notify_one();
         return result;
     }
 
 private:
-    void Work(const std::stop_token& end) {
-        for (std::unique_lock lock(mutex_); more_.wait(lock, end, [this] { return !tasks_.empty(); });) {
+    // Executes tasks until the worker is destroyed.
+    void Run(const std::stop_token& stop) {
+        const auto hasTask = [this] { return !tasks_.empty(); };
+        std::unique_lock lock(mutex_);
+        while (taskAdded_.wait(lock, stop, hasTask)) {
             auto task = std::move(tasks_.front());
             tasks_.pop_front();
             lock.unlock();
@@ -35,10 +39,10 @@ private:
         }
     }
 
-    std::mutex mutex_;
-    std::condition_variable_any more_;
+    std::mutex mutex_;  // protects the following members
+    std::condition_variable_any taskAdded_;
     std::deque<std::packaged_task<void()>> tasks_;
-    std::jthread thread_{[this](const std::stop_token& end) { Work(end); }};
+    std::jthread thread_{[this](const std::stop_token& stop) { Run(stop); }};
 };
 
 }  // namespace engine

@@ -161,13 +161,15 @@ Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port,
     constexpr Milliseconds kPollInterval{5};
     const auto deadline = SteadyClock::now() + timeout;
     while (!lookup->isFinished) {
-        if (SteadyClock::now() >= deadline) throw std::runtime_error("nobody knows where " + host + " is");
+        if (SteadyClock::now() >= deadline) throw std::runtime_error("can't resolve " + host);
         co_await Pause(kPollInterval);
     }
     if (lookup->error) throw boost::system::system_error(lookup->error);
     co_return lookup->endpoints;
 }
 
+// Connects to the server of this URL. Without encryption (http instead of https), only servers on this
+// machine are allowed, so that no data can be read on its way.
 Task<> Stream::Connect(Url url, NetSettings settings) {
     std::vector<tcp::endpoint> endpoints;
     if (const auto address = ParseIpAddress(url.host))
@@ -176,7 +178,8 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
         endpoints = co_await ResolveHost(url.host, url.port, settings.connectTimeout);
     if (!url.isSecure) {
         std::erase_if(endpoints, [](const auto& endpoint) { return !endpoint.address().is_loopback(); });
-        if (endpoints.empty()) throw std::runtime_error("only https may leave this machine");
+        if (endpoints.empty())
+            throw std::runtime_error("connections to other machines must be encrypted (https)");
     }
     SetTimeout(settings.connectTimeout);
     co_await connection_->tcp.async_connect(endpoints, asio::use_awaitable);
@@ -184,6 +187,7 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
     if (url.isSecure) co_await ConnectTls(url.host, settings.trustedCertificates);
 }
 
+// Begins the encryption. Throws if the server has no valid certificate for this host.
 Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     connection_->context = ClientTlsContext(trustedCertificates);
     auto& tls = connection_->tls.emplace(connection_->tcp, *connection_->context);
@@ -337,6 +341,7 @@ public:
           timeout_(timeout) {}
     std::string ClientAddress() const override { return clientAddress_; }
 
+    // Returns null if the client has closed the connection, or doesn't trust the certificate.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetTimeout(timeout_);
         if (certificate_) {
@@ -395,7 +400,7 @@ private:
     std::shared_ptr<asio::ssl::context> certificate_;  // null if there is none, or once TLS has been accepted
     const Milliseconds timeout_;
     beast::flat_buffer buffer_;
-    http::request<http::string_body> request_;  // the last one
+    http::request<http::string_body> request_;  // the last request that was read
 };
 
 }  // namespace
@@ -443,6 +448,8 @@ bool HttpConnection::HasReceivedData() const { return state_->hasReceivedData; }
 SteadyClock::duration HttpConnection::IdleTime() const { return SteadyClock::now() - state_->lastResponse; }
 void HttpConnection::Close() { state_->stream.Close(); }
 
+// Sends a request and receives the response. With a partial file, only the rest of it is requested. If the
+// connection breaks, the partial file keeps what has come.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
                                            Milliseconds timeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {

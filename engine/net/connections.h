@@ -62,9 +62,9 @@ public:
     Task<HttpResponse> Request(std::string method, std::string target, std::size_t maxSize,
                                Milliseconds timeout, PartialFile* partialFile = nullptr,
                                std::function<void(float)> onProgress = {});
-    bool CanBeReusedFor(const Url& url) const;             // it leads to the url's server and is still open
-    bool HasReceivedData() const;                          // since the last request was sent
-    std::chrono::steady_clock::duration IdleTime() const;  // since the last response
+    bool CanBeReusedFor(const Url& url) const;  // whether it's open, and leads to this URL's server
+    bool HasReceivedData() const;               // whether any data has come since the last request was sent
+    std::chrono::steady_clock::duration IdleTime() const;  // the time since the last response
     void Close();
 
 private:
@@ -83,14 +83,16 @@ class WebSocket {
 public:
     struct Options {
         Milliseconds handshakeTimeout;
-        Milliseconds
-            idleTimeout;  // if the other side is silent for so long, the connection is closed; 0: never
-        bool sendsPings;  // after half the idle timeout, so that the other side is silent only if it's dead
+        // If the other side is silent for this time, the connection is closed. 0 means never.
+        Milliseconds idleTimeout;
+        // Whether pings are sent after half the idle timeout. The other side has to answer them, so that it's
+        // silent only if the connection is dead.
+        bool sendsPings;
         std::size_t maxMessageSize;  // bytes
     };
     struct Refused : std::runtime_error {
         Refused(const std::string& reason, int status) : runtime_error(reason), status(status) {}
-        int status;  // of the server's HTTP response
+        int status;  // the HTTP status of the server's response
     };
     struct MessageTooLong : std::runtime_error {
         using runtime_error::runtime_error;
@@ -106,8 +108,8 @@ public:
     // Calls `onSent` with whether the message was sent. Only then the next one may be written.
     virtual void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> onSent) = 0;
     virtual void SetIdleTimeout(Milliseconds timeout) = 0;
-    virtual void Close() = 0;                // without the protocol's closing message
-    virtual bool HasPeerClosed() const = 0;  // is known even if nobody reads
+    virtual void Close() = 0;                // doesn't send the protocol's closing message
+    virtual bool HasPeerClosed() const = 0;  // also works while no Read is running
 };
 
 // ---- servers ----

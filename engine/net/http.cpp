@@ -34,7 +34,7 @@ public:
         NetSettings settings;
     };
     struct Result {
-        std::uint64_t id;  // of the job
+        std::uint64_t id;  // the same as the job's
         HttpResponse response;
     };
 
@@ -74,6 +74,7 @@ private:
         }
     }
 
+    // Downloads a file, hands the result to the main thread, and starts the next job.
     static Task<> Run(std::shared_ptr<DownloadQueue> self, Job job) {
         Result result{job.id, {}};
         try {
@@ -92,6 +93,8 @@ private:
         self->StartWaitingJobs();
     }
 
+    // Downloads a file, if possible over an idle connection. If the connection breaks, tries again as long as
+    // each attempt brings more of the file.
     Task<HttpResponse> Download(HttpRequest request, NetSettings settings) {
         const Url url = Url::Parse(request.url);
         if (request.timeout > request.timeout.zero()) {
@@ -120,7 +123,7 @@ private:
     }
 
     void CloseOldConnections() {
-        // A phone may have changed its network: then they are dead, and reusing one costs a long timeout.
+        // If a phone has changed its network, old connections are dead, and using one costs a long timeout.
         constexpr std::chrono::seconds kMaxIdleTime{5};
         std::erase_if(idleConnections_,
                       [&](const HttpConnection& connection) { return connection.IdleTime() > kMaxIdleTime; });
@@ -138,7 +141,7 @@ private:
     struct Attempt {
         HttpResponse response;
         std::exception_ptr error;    // null if the response is complete
-        bool hasLoadedMore = false;  // of the file, before the connection broke
+        bool hasLoadedMore = false;  // whether a part of the file came before the connection broke
     };
 
     // Continues the partial file of an earlier attempt. If the connection breaks, keeps it for the next one.
@@ -146,10 +149,10 @@ private:
         Attempt attempt;
         PartialFile partialFile = std::exchange(partialFiles_[request.url], {});
         const std::size_t sizeBefore = partialFile.bytes.size();
-        float progress = 0;  // of this file, up to 1
+        float progress = 0;  // how much of this file has come, up to 1
         auto loadingSince = SteadyClock::now();
         const auto setProgress = [&](float newProgress) {
-            if (progress == 0) loadingSince = SteadyClock::now();  // doesn't count the wait for the server
+            if (progress == 0) loadingSince = SteadyClock::now();  // the first data has come
             progressOfRunningJobs_ = progressOfRunningJobs_ + newProgress - progress;
             progress = newProgress;
         };
@@ -190,7 +193,7 @@ private:
     int maxForThisSpeed_ = NetSettings().maxDownloads;  // jobs at once
     std::atomic<float> progressOfRunningJobs_ = 0;      // see Http::ProgressOfRunningDownloads
 
-    std::mutex mutex_;  // of the results
+    std::mutex mutex_;  // protects the results
     std::vector<Result> results_;
 };
 

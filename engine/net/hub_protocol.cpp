@@ -42,7 +42,7 @@ std::uint64_t ReadCallId(const element& value) {
     const std::string_view text = value;
     std::uint64_t id = 0;
     const auto end = text.data() + text.size();
-    if (std::from_chars(text.data(), end, id).ptr != end) throw JsonError("an answer to no call");
+    if (std::from_chars(text.data(), end, id).ptr != end) throw JsonError("an answer has an invalid call id");
     return id;
 }
 

@@ -15,8 +15,8 @@ struct NegotiateResponse {
     std::string Url;  // path of the hubs on that server
     std::string ConnectionToken;
     std::string ConnectionId;
-    double KeepAliveTimeout = 20;   // of silence, after which the connection is dead
-    double DisconnectTimeout = 30;  // for so long a broken connection can be restored
+    double KeepAliveTimeout = 20;   // if the other side is silent for this time, the connection is dead
+    double DisconnectTimeout = 30;  // how long a broken connection can be restored
     double ConnectionTimeout = 110;
     bool TryWebSockets = true;
     std::string ProtocolVersion = "1.5";
@@ -32,11 +32,13 @@ struct NegotiateResponse {
 
 // Both Parse functions throw if any part of the text is invalid.
 
-// What a server sends: messages, results of calls, and changes of the connection.
+// A text that a server sends: messages, results of calls, and changes of the connection.
 struct HubFrame {
-    // The client sends the last ones back when it restores the connection. Empty: they haven't changed.
+    // To restore a connection, the client sends the last cursor and groups token that it has received. If
+    // they are empty, they haven't changed.
     std::string cursor;  // the position of this frame in all that the server has sent
     std::string groupsToken;
+
     std::string closeReason;
     bool isFirst = false;
     bool isLast = false;             // the server closes the connection
@@ -46,7 +48,7 @@ struct HubFrame {
     static HubFrame Parse(std::string_view text);
 };
 
-// What a client sends.
+// A text that a client sends: the call of a method.
 struct HubCall {
     std::string hub;
     std::string method;

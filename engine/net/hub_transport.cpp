@@ -116,6 +116,7 @@ private:
         int sentOverSocket = 0;  // number of the last socket that it was sent over; 0: not sent yet
     };
 
+    // Connects to the server, and restores the connection whenever it breaks, until one side closes it.
     static Task<> Run(std::shared_ptr<HubSession> self) {
         std::string closeReason;
         try {
@@ -159,8 +160,9 @@ private:
         }
     }
 
+    // Opens a new connection: negotiates its parameters, connects the socket, and tells the server to start.
     Task<> Connect() {
-        SendAbort();  // of the last attempt, which the server may still wait for
+        SendAbort();  // the server may still wait for the client of the last attempt
         negotiated_ = {};
         cursor_.clear();
         groupsToken_.clear();
@@ -175,7 +177,7 @@ private:
 
         static thread_local std::minstd_rand random{std::random_device()()};
         const std::string transportId = "&tid=" + std::to_string(random() % 11);
-        // Long, because the socket isn't read while the server answers "/start", which may take it a while.
+        // This timeout is long, because the socket isn't read until the server has answered "/start".
         const Milliseconds idleTimeout = IdleTimeout(settings_.readTimeout);
         co_await UseSocket(co_await socket.Wait(), "/connect?", transportId, idleTimeout);
         HubFrame frame;
@@ -186,6 +188,7 @@ private:
         firstEvents_ = std::move(frame.events);
     }
 
+    // Restores the connection over a new socket. The server continues after the last frame that has come.
     Task<> Reconnect() {
         std::string position = "&messageId=" + EscapeUrl(cursor_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
@@ -247,6 +250,7 @@ private:
 
     // ---- what the server sends ----
 
+    // Receives frames until the socket breaks, or until either side closes the connection.
     Task<> ReceiveUntilInterrupted() {
         AddEvents(std::exchange(firstEvents_, {}));
         try {
@@ -267,6 +271,7 @@ private:
         TakeNewCalls();
     }
 
+    // Returns the next frame. An invalid one becomes empty; only the first time, an event reports it.
     Task<HubFrame> ReadFrame() {
         std::string_view text;
         try {
@@ -338,22 +343,22 @@ private:
 
     asio::io_context& io_;
     const std::string url_;
-    NetSettings settings_;  // its readTimeout changes, see Retry
+    NetSettings settings_;  // a copy, because Retry changes the readTimeout
     const Milliseconds maxReadTimeout_;
-    std::string query_;  // of every request
+    std::string query_;  // parameters that all requests have in common
 
     NegotiateResponse negotiated_;
     Socket socket_;                                 // the current one, or the last one while reconnecting
     int socketNumber_ = 0;                          // counts the sockets of this session
     std::vector<HubTransport::Event> firstEvents_;  // came before the connection was complete
-    std::string cursor_, groupsToken_;              // of the last frame that had one; see HubFrame
+    std::string cursor_, groupsToken_;              // the last ones that have come; see HubFrame
     std::string closeReason_;
     bool hasReportedInvalidFrame_ = false;  // only the first one is reported
-    std::deque<Call> calls_;                // that may have to be sent, or sent again; in order
+    std::deque<Call> calls_;                // calls that aren't sent yet, or may have to be sent again
     bool isConnected_ = false, isSending_ = false;
-    bool isClosed_ = false;  // for good
+    bool isClosed_ = false;  // the connection has ended, and won't be restored
 
-    std::mutex mutex_;  // of the following members, which both threads use
+    std::mutex mutex_;  // protects the following members, which both threads use
     std::vector<Call> newCalls_;
     std::vector<HubTransport::Event> events_;
     std::atomic<bool> hasEvents_ = false;

@@ -21,20 +21,20 @@ class HubTransport {
 public:
     enum class EventType {
         Negotiated,   // the server has answered the first request; the connection follows
-        Connected,    // for the first time or again
+        Connected,    // the connection is open, for the first time or again
         Interrupted,  // the connection has broken, and is being restored
-        Closed,       // for good; `text` says why, or is empty if the server has ended it without a reason
+        Closed,       // the connection has ended; `text` says why, unless the server gave no reason
         InvalidData,  // the server has sent something that can't be understood
-        Result,       // of a call
-        Failure,      // of a call
-        Message,      // to a hub
-        OtherMessage  // to no hub; `text` holds its JSON
+        Result,       // a call has succeeded
+        Failure,      // a call has failed
+        Message,      // the server calls a method of a hub
+        OtherMessage  // the server has sent something else; `text` holds it as JSON
     };
     struct Event {
         EventType type;
-        std::uint64_t callId = 0;  // of a result or a failure
-        std::string text = {};     // a result, an error, or a message to no hub
-        std::string hub = {};      // that `message` is for
+        std::uint64_t callId = 0;  // only for Result and Failure
+        std::string text = {};     // a call's result, an error, or an OtherMessage
+        std::string hub = {};      // the hub that `message` is for
         HubMessage message = {};
     };
     using Query = std::map<std::string, std::string>;
@@ -49,7 +49,7 @@ public:
     virtual ~HubTransport() = default;  // closes the connection
     // While the connection is interrupted, the message waits.
     virtual void Send(std::uint64_t callId, const std::string& hub, const HubMessage& message) = 0;
-    virtual std::vector<Event> TakeEvents() = 0;  // since the last call
+    virtual std::vector<Event> TakeEvents() = 0;  // returns all events since the last call
 };
 
 }  // namespace engine

@@ -1,5 +1,5 @@
-// What objects belong to: 32 layers, their names, and which of them touch each other. The program fills the
-// table at start; code may change pairs later.
+// Each object belongs to one of 32 layers. They decide which objects collide, what a camera shows, and what
+// searches for objects find. The program sets their names when it starts.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 
 namespace engine {
 
-using LayerMask = std::uint32_t;  // a bit for each layer
+using LayerMask = std::uint32_t;  // has a bit for each layer
 inline constexpr LayerMask kAllLayers = ~LayerMask{0};
 
 class Layers {
@@ -19,35 +19,44 @@ public:
 
     std::array<std::string, kCount> names{"Default"};
 
-    Layers() { meets_.fill(kAllLayers); }
+    Layers() { collisions_.fill(kAllLayers); }
 
     std::string& operator[](std::size_t layer) { return names.at(layer); }
-    int Number(std::string_view name) const {  // below zero if there is no such layer
+
+    // Returns -1 if there is no such layer.
+    int Number(std::string_view name) const {
         for (int layer = 0; layer < kCount; ++layer)
             if (!name.empty() && names[layer] == name) return layer;
         return -1;
     }
-    // Unknown names add nothing.
+    // Returns a mask of several layers. Unknown names are ignored.
     LayerMask Mask(std::initializer_list<std::string_view> layers) const {
         LayerMask mask = 0;
         for (const auto name : layers)
-            if (const int layer = Number(name); layer >= 0) mask |= LayerMask{1} << layer;
+            if (const int layer = Number(name); layer >= 0) mask |= Bit(layer);
         return mask;
     }
 
-    // Numbers outside the table meet nothing, and setting them does nothing.
-    LayerMask MetBy(int layer) const { return IsLayer(layer) ? meets_[layer] : 0; }
-    bool CanCollide(int one, int other) const { return IsLayer(other) && MetBy(one) >> other & 1; }
-    void SetCollision(int one, int other, bool meet) {
-        if (!IsLayer(one) || !IsLayer(other)) return;
-        for (const auto& [a, b] : {std::pair(one, other), std::pair(other, one)})
-            meets_[a] = meet ? meets_[a] | LayerMask{1} << b : meets_[a] & ~(LayerMask{1} << b);
+    // At first all layers collide with each other. Numbers that are no layer never collide.
+    bool CanCollide(int layer, int other) const {
+        return IsLayer(layer) && IsLayer(other) && (collisions_[layer] & Bit(other)) != 0;
+    }
+    void SetCollision(int layer, int other, bool canCollide) {
+        if (!IsLayer(layer) || !IsLayer(other)) return;
+        if (canCollide) {
+            collisions_[layer] |= Bit(other);
+            collisions_[other] |= Bit(layer);
+        } else {
+            collisions_[layer] &= ~Bit(other);
+            collisions_[other] &= ~Bit(layer);
+        }
     }
 
 private:
     static bool IsLayer(int layer) { return layer >= 0 && layer < kCount; }
+    static LayerMask Bit(int layer) { return LayerMask{1} << layer; }
 
-    std::array<LayerMask, kCount> meets_;
+    std::array<LayerMask, kCount> collisions_;  // for each layer, those that it collides with
 };
 
 }  // namespace engine
