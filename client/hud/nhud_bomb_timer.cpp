@@ -19,6 +19,7 @@ void NHUDBombTimer::StartCountdown(float seconds, Handler<> onDone) {
     Show();
 }
 
+// Shows the time left to two decimals, beeps, and ends when the bomb explodes.
 void NHUDBombTimer::OnFrame() {
     constexpr double kLastSeconds = 5;
     constexpr int kWithinLastSeconds = -1;

@@ -20,6 +20,6 @@ private:
     void OnFrame() override;
 
     double _explosionTime = 0;  // on the real-time clock
-    int _lastBeepSecond = 0;    // the value of `second` in OnFrame at the last beep
+    int _lastBeepSecond = 0;    // seconds that were left at the last beep, or -1 in the last five seconds
     engine::Handler<> _onDone;
 };

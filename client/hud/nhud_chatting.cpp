@@ -34,7 +34,7 @@ constexpr int kEverybody = 100409;      // "All"
 constexpr int kTeam = 100441;
 constexpr int kWhisper = 100440;
 
-// Returns what stands before the input: who reads the message.
+// Returns the label in front of the input, which says who will read the message.
 std::string RecipientName(ChattingType type, const std::string& whisperTarget) {
     switch (type) {
         case ChattingType::NormalMessage:
@@ -52,6 +52,7 @@ std::string RecipientName(ChattingType type, const std::string& whisperTarget) {
 
 }  // namespace
 
+// Begins a match with an empty, closed chat whose messages go to everybody.
 void NHUDChatting::OnInit() {
     constexpr int MAX_CHARACTER_LENGTH = 50;
     ChattingManager::Instance()._TypeChangeCall = {this, [this](ChattingType) { ShowRecipients(); }};
@@ -79,10 +80,11 @@ void NHUDChatting::ExitWorld() {
 }
 
 void NHUDChatting::OnEnterClick() {
-    const bool isOtherShortcut = Controls::Instance().Held(keys::LeftAlt);
-    if (IsShown() && !NHUDManager::instance()->CapturesKeys() && !isOtherShortcut) ShowChatting();
+    const bool isAltHeld = Controls::Instance().Held(keys::LeftAlt);
+    if (IsShown() && !NHUDManager::instance()->CapturesKeys() && !isAltHeld) ShowChatting();
 }
 
+// Opens the chat and puts the cursor into the input.
 void NHUDChatting::ShowChatting() {
     BringToFront();
     SetActive(NormalVIewObject, true);
@@ -128,7 +130,7 @@ void NHUDChatting::SendChatting() {
                                                                  ChattingManager::Match);
     if (!isSent) return;
     _TextInput->text = ChattingManager::NextInputText(message);
-    if (_ChatArea) _ChatArea->scroll = 1;  // so that the player sees the sent message
+    if (_ChatArea) _ChatArea->scroll = 1;  // shows the message that was just sent
 }
 
 // Shows the newest lines while the chat is closed. Each stays for 15 seconds and fades out.

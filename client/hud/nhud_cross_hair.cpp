@@ -39,6 +39,7 @@ void MoveTo(const Ref<Sprite>& sprite, float x, float y) {
     if (sprite) sprite->Owner().SetLocalPosition({x, y, 0});
 }
 
+// Returns how the player moves, which selects the column in the spread tables.
 MovementState MovementStateOf(const GamePlayer& me, const WEAPONINFO& weapon) {
     const auto airState = me.movement.GetInAirState();
     if (airState == PLAYER_JUMP_STATE || airState == PLAYER_JUMPFALL_STATE) return kInAir;
@@ -56,6 +57,8 @@ MovementState MovementStateOf(const GamePlayer& me, const WEAPONINFO& weapon) {
 
 // ---- the two kinds of cross-hairs ----
 
+// Moves the four lines to this distance from the centre, and the hit marker half as far. At 0, the lines are
+// invisible.
 void CrossHair_TypeA::SetCrossHairValue(float distance) {
     MoveTo(m_LineLeft, -distance, 0);
     MoveTo(m_LineRight, distance, 0);
@@ -130,6 +133,7 @@ void NHUDCrossHair::HideHitMarker() {
 
 // ---- how far the cross-hair opens ----
 
+// Updates the colour and size of the cross-hair for the watched player's weapon. Sniper rifles have none.
 void NHUDCrossHair::OnUpdate() {
     constexpr float kFixedSize = 4;  // for weapons without spread
     const GamePlayer* me = hud::LocalPlayer();

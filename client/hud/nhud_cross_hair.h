@@ -19,7 +19,8 @@ public:
     engine::Ref<engine::Sprite> m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown;
     HAS_FIELDS(CrossHair_TypeA)
 
-    void SetCrossHairValue(float distance);  // of the lines from the centre, in screen units; 0 hides them
+    // Moves the lines to this distance from the centre, in screen units. 0 hides them.
+    void SetCrossHairValue(float distance);
     void SetColour(const engine::Colour& colour);
     void ShowLines(bool isShow);
     void ShowHit(bool isShow, const engine::Colour& colour);

@@ -78,7 +78,7 @@ bool IsLivingEnemy(const GamePlayer& me, int index, const Ref<Game3rdPlayer>& pl
 
 // Returns the distance of the nearest enemy whom the player can see near the centre of the view, or kNoEnemy.
 float NearestVisibleEnemyDistance(const GamePlayer& me) {
-    constexpr float kMinCosine = 0.8f;               // of the angle between view direction and enemy
+    constexpr float kMinCosine = 0.8f;  // cosine of the largest angle between view direction and enemy
     constexpr glm::vec3 kMonsterEyeHeight(0, 3, 0);  // above its position
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const glm::vec3 viewDirection = GameCameraManager::ViewDirection();
@@ -128,6 +128,7 @@ void NHUDFirstSteps::OnInit() {
     _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(SettingsKey(_usesTouch)));
 }
 
+// Finds out what the player has learned since the last update, and shows the next hint.
 void NHUDFirstSteps::OnUpdate() {
     if (Controls::Instance().usesTouch != _usesTouch) OnInit();
     if (_learnedSteps == kAllSteps) return;
@@ -155,6 +156,7 @@ void NHUDFirstSteps::ShowHint(Step step) {
 
 // ---- what the player has learned ----
 
+// Compares the player's state with the last update. After a respawn, there is nothing to compare yet.
 void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
     const auto weapon = slots.GetCurPlayerWeapon();
     const auto grenade = slots.GetPlayerWeapon(eEquipSlot::WEAPONSLOT_THROWN);
@@ -253,6 +255,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& m
     return {};
 }
 
+// Returns a hint for a quiet moment: how to find the enemies, or an action that the player hasn't tried yet.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const GamePlayer& me) const {
     constexpr double kSecondsAfterShot = 3;      // before that, the fight may not be over
     constexpr double kSecondsWithoutEnemy = 20;  // after that, the player seems to be lost

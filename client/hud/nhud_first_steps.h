@@ -26,8 +26,7 @@ public:
     static bool HasPlayed(bool withTouch);  // whether anything was learned with this kind of controls
 
 private:
-    // The settings store them as bits in this order. FollowMap is learned by reaching the enemies with the
-    // map.
+    // The actions to learn. The settings store them as bits in this order.
     enum Step : unsigned {
         Walk,
         Look,
@@ -38,13 +37,13 @@ private:
         Duck,
         Aim,
         Throw,
-        FollowMap,
+        FollowMap,  // find the enemies with the help of the minimap
         kStepCount
     };
     static constexpr unsigned kAllSteps = (1u << kStepCount) - 1;
 
     struct PlayerState {
-        eEquipSlot slot;  // of the weapon in hand
+        eEquipSlot slot;  // slot of the weapon in hand
         int ammo, grenades;
         glm::vec3 position;
         glm::quat viewRotation;
@@ -60,7 +59,7 @@ private:
     bool CanShowHint(Step step) const;  // false once a hint that isn't urgent has shown for some seconds
     void MarkLearned(Step step);
 
-    unsigned _learnedSteps = 0;             // one bit for each Step, with the current kind of controls
+    unsigned _learnedSteps = 0;             // a bit for each Step, with the current kind of controls
     bool _usesTouch = false;                // the current kind of controls
     std::optional<PlayerState> _lastState;  // at the last update; empty while the player is dead
     int _updatesWalked = 0;                 // number of updates in which the player moved

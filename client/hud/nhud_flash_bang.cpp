@@ -18,7 +18,7 @@ void NHUDFlashBang::OnInit() { Hide(); }
 
 // Blinds the player for so many seconds. A weaker flash after a strong one doesn't shorten the first.
 void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
-    constexpr float kWhitePart = 0.4f, kFadingPart = 0.6f;  // of the time
+    constexpr float kWhitePart = 0.4f, kFadingPart = 0.6f;  // fractions of the time
     const auto roundToTenths = [](float value) { return RoundHalfToEven(value * 10) / 10; };
     const double fadeStart = World::current->clock.gameTime + roundToTenths(seconds * kWhitePart);
     const double fadeEnd = fadeStart + std::max(roundToTenths(seconds * kFadingPart), 0.1);
@@ -28,12 +28,13 @@ void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
     _coFlash = RunCoroutine(FlashBang());
 }
 
+// Shows the white screen and, below it, a picture of what the player saw last. Both fade together.
 Coroutine NHUDFlashBang::FlashBang() {
     if (ScreenEffectTexture) ScreenEffectTexture->texture = GameCameraManager::Instance().GetScreenCapture();
     Show();
-    for (double now = World::current->clock.gameTime; now < _fadeEndTime;
-         now = World::current->clock.gameTime) {
-        const double fadeDuration = _fadeEndTime - _fadeStartTime;
+    const double fadeDuration = _fadeEndTime - _fadeStartTime;
+    while (World::current->clock.gameTime < _fadeEndTime) {
+        const double now = World::current->clock.gameTime;
         const float faded = Clamp01(static_cast<float>((now - _fadeStartTime) / fadeDuration));  // 0 to 1
         if (WhiteImage) WhiteImage->alpha = 1 - faded;
         if (ScreenEffectTexture) ScreenEffectTexture->alpha = StartAlpha * (1 - faded);

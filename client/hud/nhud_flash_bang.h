@@ -13,7 +13,7 @@ class NHUDFlashBang : public NHUDBase {
 public:
     engine::Ref<engine::Picture> ScreenEffectTexture;  // the after-image
     engine::Ref<engine::Sprite> WhiteImage;
-    float StartAlpha = 0.7f;  // of the after-image
+    float StartAlpha = 0.7f;  // alpha of the after-image when it appears
     HAS_FIELDS(NHUDFlashBang)
 
     void ShowFlashBangScreen(float seconds);

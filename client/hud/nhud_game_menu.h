@@ -35,11 +35,11 @@ class NHUDOption : public NHUDWindow {
 public:
     NHUDOption() : NHUDWindow(Kind::Choice) {}
 
-    std::vector<engine::Ref<engine::Toggle>> _GraphicQuality, _Effect;  // one for each quality, best first
+    std::vector<engine::Ref<engine::Toggle>> _GraphicQuality,
+        _Effect;  // a toggle for each quality, best first
     // Two toggles each: the first switches the option on, the second switches it off.
     std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _PostProc;
-    // Sensitivity of the view: the first slider is for the normal view, the second for the view through a
-    // scope.
+    // How fast the view turns: the first slider is for the normal view, the second for scopes.
     std::vector<engine::Ref<engine::Slider>> _Turning;
     std::vector<engine::Ref<engine::Label>> _TurningValue;  // the sliders' values in percent
     HAS_FIELDS(NHUDOption)

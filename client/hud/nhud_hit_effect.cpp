@@ -50,7 +50,7 @@ void NHUDHitEffect::AddPacketListner() {
                    if (hud::IsWatched(push.charIndex)) Hide();
                }));
     AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
-                   if (hud::IsWatched(push.charIndex)) Hide();  // so that the player sees the killer clearly
+                   if (hud::IsWatched(push.charIndex)) Hide();  // a dead player should see the killer clearly
                }));
     AddListner("SYNC_DAMAGE", hud::MakePushHandler<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
                    OnDamage(push.victimCharIndex, push.damage, push.attackerIndex);
@@ -89,6 +89,7 @@ void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
     EffectCoroutine = RunCoroutine(FadeOut());
 }
 
+// Lets the red disappear slowly after it has shown for ShowTime seconds.
 Coroutine NHUDHitEffect::FadeOut() {
     constexpr float kAlphaPerSecond = 0.6f;
     co_await Seconds(ShowTime);

@@ -105,6 +105,7 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
         OnOwnKill(*killer, *victim, hitNode == static_cast<int>(eHitBoxType::Head));
 }
 
+// Shows the marks and the icon for a kill by the local player.
 void NHUDKillMarkShower::OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot) {
     ++killer.killCombo;
     ClearOwnMarks();
@@ -127,6 +128,7 @@ void NHUDKillMarkShower::StartShowing() {
     if (!_showMarker.IsRunning()) _showMarker = RunCoroutine(ShowKillMark());
 }
 
+// Announces the first kill of the match, or of the team, with the names of both players.
 void NHUDKillMarkShower::ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName) {
     constexpr float kSeconds = 3;
     _hadFirstKill = true;
@@ -178,6 +180,7 @@ Coroutine NHUDKillMarkShower::ShowKillMark() {
 
 void NHUDKillMarkSaver::OnInit() { SetActive(OriginMarker, false); }
 
+// Adds an icon for a kill. In a full row, it waits until the oldest icon has made room.
 void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
     if (!OriginMarker || !MarkshowerRoot) return;
     if (MarkList.size() < MaxShow) {
@@ -226,6 +229,8 @@ const Colour& KillListColour(const Game3rdPlayer& player) {
 
 }  // namespace
 
+// Fills the line of the kill list: killer, weapon and victim. The killer's name is missing for deaths by a
+// fall or by the bomb.
 void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed,
                                         int weaponItemID) {
     const bool isAccident = weaponItemID == kFallOutOfMap || weaponItemID == kBombExplosion ||

@@ -21,7 +21,8 @@ class Game3rdPlayer;
 // Shows a mark in the middle of the screen for each kill of the player, and for the first kill of the match.
 class NHUDKillMarkShower : public NHUDBase {
 public:
-    // 1 to 7 are the number of kills without dying, the others come in addition.
+    // Marks 1 to 7 stand for so many kills without dying. The first kill and head shots have an additional
+    // mark.
     enum eKillMarkType : int { None, KillMark_kill_1, KillMark_kill_7 = 7, KillMark_FirstKill, HeadShot };
 
     engine::Ref<engine::Sprite> KillMarkImage;

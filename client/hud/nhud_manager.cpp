@@ -53,6 +53,7 @@ void NHUDManager::OnCreated() {
     BindMatch(MatchEvents::Instance());
 }
 
+// Initialises all elements at the beginning of a match, and shows those for a player, a raid or an observer.
 void NHUDManager::InitIalize() {
     NotificationManager::SetCurrent(notificationManager);
     Owner().SetActive(true);

@@ -19,8 +19,7 @@ public:
 
     void OnCreated() override;
 
-    void
-    InitIalize();  // initialises the elements at the beginning of a match and shows those that are needed
+    void InitIalize();  // called at the beginning of a match; shows the elements that the player needs
     void EnterWorld();
     void ExitWorld();
     // Hides the elements that would cover the camera flight before a match. The argument makes no difference.

@@ -53,6 +53,7 @@ void HideOn(NHUDManager& hud, Signal<Args...>& event) {
     BindSignal<Element>(hud, event, [](Element& element, Args...) { element.Hide(); });
 }
 
+// Shows what happens before and after rounds, and keeps lists of players up to date.
 void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
     match.initialised.Add({&hud, &NHUDManager::InitIalize});
     match.worldEntered.Add({&hud, &NHUDManager::EnterWorld});
@@ -82,6 +83,7 @@ void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDRoundStart>(hud, match.joinedInProgress, &NHUDRoundStart::OnLateJoin);
 }
 
+// Shows and hides elements when the local player spawns, is hit, dies or watches others.
 void BindLocalPlayer(NHUDManager& hud, MatchEvents& match) {
     HideOn<NHUDObservInfo>(hud, match.localPlayerSpawned);
     ShowOn<NHUDPlayerInfomation>(hud, match.localPlayerSpawned);
@@ -106,6 +108,7 @@ void BindLocalPlayer(NHUDManager& hud, MatchEvents& match) {
     HideOn<NHUDProgressBar>(hud, match.progressEnded);
 }
 
+// Keeps cross-hair, scope and weapon slots in step with the weapon in hand.
 void BindWeapons(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDCrossHair>(hud, match.crossHairVisibilityChanged, &NHUDCrossHair::OnShow);
     BindSignal<NHUDZoomScope>(hud, match.scopeVisibilityChanged, [](NHUDZoomScope& scope, bool visible) {
@@ -118,6 +121,7 @@ void BindWeapons(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDWeaponChange>(hud, match.pickupWithdrawn, &NHUDWeaponChange::HideWeaponChange);
 }
 
+// Shows prompts, chat messages, changed settings and the menu.
 void BindMessagesAndMenu(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDMessageShower>(hud, match.promptShown, &NHUDMessageShower::ShowMessage);
     BindSignal<NHUDMessageShower>(hud, match.promptHidden, &NHUDMessageShower::HIdeMessage);
@@ -132,6 +136,7 @@ void BindMessagesAndMenu(NHUDManager& hud, MatchEvents& match) {
     ShowOn<NHUDGameMenu>(hud, match.menuRequested);
 }
 
+// Shows where the bomb is, how long it ticks, and when it can be planted or defused.
 void BindBomb(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDObjectMarkeManager>(hud, match.objectMarkerCreated,
                                        &NHUDObjectMarkeManager::InitTraceObject);
@@ -145,6 +150,7 @@ void BindBomb(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDMobileInputUI>(hud, match.canDefuse, &NHUDMobileInputUI::EnableDisarmBomb);
 }
 
+// Shows the stages, scores and boss monsters of a raid, and offers dead players to revive.
 void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
     raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();
     BindSignal<NHUDZombieStageInfo>(hud, raid.stageStarted, &NHUDZombieStageInfo::ShowStageInfo);
@@ -168,6 +174,7 @@ void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
 
 }  // namespace
 
+// Connects the HUD with a new match: sets what the match asks of the HUD, then subscribes to its events.
 void NHUDManager::BindMatch(MatchEvents& match) {
     match.hud = this;
     match.touchInput = GetHUD<NHUDMobileInputUI>();

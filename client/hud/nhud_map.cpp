@@ -75,6 +75,7 @@ glm::vec2 Rotate(const glm::vec2& position, float degrees) {
 
 }  // namespace
 
+// Takes the picture of the current map from its scene. Maps without one have no minimap.
 void NHUDMap::OnInit() {
     const auto plane = World::current->Find<MinimapPlane>();
     SetActive(OriginProp, false);
@@ -116,6 +117,7 @@ void NHUDMap::OnUpdate() {
     for (std::size_t unused = _iconCount; unused < _icons.size(); ++unused) SetActive(_icons[unused], false);
 }
 
+// Living players have an icon that points where they look. The others are upright.
 void NHUDMap::AddPlayerIcons() {
     for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
         const bool isPlaying = player && player->team != Game3rdPlayer::OBSERVER_TEAM;

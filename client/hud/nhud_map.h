@@ -23,7 +23,7 @@ class Game3rdPlayer;
 class MinimapPlane : public engine::Component {
 public:
     std::shared_ptr<engine::Texture> texture;
-    glm::vec2 size{0, 0};  // of the area that the texture shows, in world units along x and z
+    glm::vec2 size{0, 0};  // size of the area on the texture, in world units along x and z
     HAS_FIELDS(MinimapPlane)
 };
 
@@ -60,7 +60,7 @@ public:
     void OnUpdate() override;
 
 protected:
-    virtual float MapRotation() const { return 0; }  // of the whole map, in degrees
+    virtual float MapRotation() const { return 0; }  // rotation of the whole map, in degrees
 
     // Converts a position in the world to pixels of the map's texture, measured from its centre.
     glm::vec2 GetRaderTargetPos(const glm::vec3& position) const;

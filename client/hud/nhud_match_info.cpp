@@ -23,6 +23,7 @@ FIELDS(NHUDMatchInfo, NHUDBase, SucceseLabel, FailedLabel, DrawLabel, BackGround
        DeffendIcon, AttackLabel, DeffendLabel, RotationTweener, StartSecondRoundText)
 REGISTER_COMPONENT(NHUDMatchInfo)
 
+// Shows the result of the round: victory, defeat or a draw.
 void NHUDMatchInfo::OnRecRoundStartReady(int winTeam, bool isSideChange) {
     const bool isVictory = hud::IsVictory(winTeam);
     const bool isDraw = !isVictory && winTeam == -1;
@@ -93,6 +94,8 @@ Coroutine NHUDMatchInfo::ChangeSides(double startTime) {
     co_await hud::UntilRealTime(startTime + 2.5);
 }
 
+// Gives the icons of attack and defence their teams' colours: 0 if the red team attacks, 1 if the blue team
+// does, and a mixture in between.
 void NHUDMatchInfo::SetSideColours(float blueAttacks) {
     const auto mixTeamColours = [](float blueFraction) {
         const Colour &red = hud::kRedTeam, &blue = hud::kBlueTeam;

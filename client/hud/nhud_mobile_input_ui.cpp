@@ -146,6 +146,7 @@ float DistanceToScreenEdge(const glm::vec2& from, const glm::vec2& direction) {
 NHUDMobileInputUI::NHUDMobileInputUI() = default;
 NHUDMobileInputUI::~NHUDMobileInputUI() = default;
 
+// Prepares the controls for a match. The options decide whether the fire button follows the finger.
 void NHUDMobileInputUI::OnInit() {
     EnableSetUpBomb(false);
     EnableDisarmBomb(false);
@@ -163,6 +164,8 @@ void NHUDMobileInputUI::OnInit() {
     BindTouchAreas();
 }
 
+// Subscribes to the touch events of the stick, the fire button, the score button and the areas that turn the
+// view.
 void NHUDMobileInputUI::BindTouchAreas() {
     using Self = NHUDMobileInputUI;
     if (MoveInput) {
@@ -195,6 +198,7 @@ void NHUDMobileInputUI::AddPacketListner() {
                }));
 }
 
+// Passes on a second pressed button, and updates what shows and which finger fires.
 void NHUDMobileInputUI::OnFrame() {
     if (ButtonKeyCode == 0) {
         ButtonKeyCode = _nextKeyCode;
@@ -203,7 +207,7 @@ void NHUDMobileInputUI::OnFrame() {
     UpdateVisibility();
     for (const auto& area : {MoveInput, AimInput, FireBtn}) Ui::current->AttachHeldFinger(area);
     if (IsFire) {
-        // Nobody fires for a minute without moving the finger: the system must have missed its release.
+        // A finger that hasn't moved for a minute has left the screen without a message from the system.
         constexpr double kMaxSilentSeconds = 60;
         _trigger.ReleaseIfSilent(kMaxSilentSeconds);
         UpdateTrigger();
@@ -432,6 +436,8 @@ void NHUDMobileInputUI::OnFireEnd() {
 
 // ---- buttons that act like keys ----
 
+// Passes the key of a pressed button to the player. If another button was pressed in the same frame, the key
+// waits for the next frame.
 void NHUDMobileInputUI::SetKeyCode(int key) {
     if (!QivClient::CanInputPlayer()) return;
     const bool isReloading = hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD;
@@ -543,6 +549,7 @@ void NHUDMobileInputUI::StopHiddenAction() {
 
 // ---- the fire button of sniper rifles ----
 
+// Answers whether the player holds a sniper rifle, which shoots when the button is released.
 bool DelayFire::OnPressFire() {
     const WEAPONINFO* weapon = MyWeapon();
     isPress = weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER;

@@ -96,7 +96,7 @@ private:
     void OnFireRelease();
     void UpdateTrigger();
     engine::Ref<DelayFire> FindDelayFire() const;
-    void CancelDelayedShot();  // so that releasing the fire button of a sniper rifle doesn't shoot
+    void CancelDelayedShot();  // releasing the fire button of a sniper rifle won't shoot
     void OnInfoBtnPress(bool pressed);
     void CentreStick();
     void StopHiddenAction();

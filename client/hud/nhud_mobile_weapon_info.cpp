@@ -27,13 +27,14 @@ void NHUDMobileWeaponInfo::OnInit() {
                 {this, [this, type = slot->_slotType] { OnClickWeaponSlot(type); }});
 }
 
+// Shows the weapons of the watched player, and which one is selected.
 void NHUDMobileWeaponInfo::UpdateInfomation() {
     const auto watched = hud::WatchedPlayer();
     const GameWeaponSlotMgr* slots = watched ? watched->weaponSlotMgr.get() : nullptr;
     const bool isLocalPlayer = watched && hud::IsLocalPlayer(watched->playerIndex);
     eEquipSlot selected = slots ? slots->curSlot : eEquipSlot::None;
-    if (isLocalPlayer)
-        selected = hud::LocalPlayer()->RequestedSlot();  // reacts before the weapon has changed
+    // A touched slot is marked at once, although the player needs some time to change weapons.
+    if (isLocalPlayer) selected = hud::LocalPlayer()->RequestedSlot();
     for (const auto& slot : _slotList) {
         if (!slot) continue;
         const auto weapon = slots ? slots->GetPlayerWeapon(slot->_slotType) : nullptr;
@@ -51,6 +52,7 @@ void NHUDMobileWeaponInfo::OnClickWeaponSlot(eEquipSlot slotType) {
     if (hud::LocalPlayer()) hud::LocalPlayer()->RequestWeapon(slotType);
 }
 
+// Shows a weapon with its ammunition. Name and picture are only loaded when the weapon has changed.
 void MobileWeaponSlot::SetInfo(const PlayerWeapon& weapon, bool isSelected) {
     SetSelect(isSelected);
     const bool usesAmmo = _slotType != eEquipSlot::WEAPONSLOT_MELEE;

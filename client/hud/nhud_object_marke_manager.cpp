@@ -48,6 +48,7 @@ const MarkInfomation& AppearanceOf(ObjectMarkType type) { return kMarks[static_c
 
 // ---- objects ----
 
+// Creates the marks for the bomb sites and the bomb. They show once they have an object to follow.
 void NHUDObjectMarkeManager::OnInit() {
     SetActive(_originalObject, false);
     SetActive(_originNameMark, false);
@@ -75,6 +76,7 @@ void NHUDObjectMarkeManager::InitTraceObject(ObjectMarkType type, const Ref<Scen
     ShowMark(type, show);
 }
 
+// Shows or hides the mark of this type. It needs an object to follow, see InitTraceObject.
 void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
     const Mark mark = GetObjectMark(type);
     if (!mark || (show && !mark->traceObject))
@@ -166,6 +168,7 @@ NHUDObjectMarkeManager::Mark NHUDObjectMarkeManager::FindUserMark(int characterI
     return found == _markList.end() ? nullptr : *found;
 }
 
+// Creates a mark with the player's name, which follows the player's head.
 void NHUDObjectMarkeManager::AddUserName(int characterIndex) {
     constexpr Colour kRedPlate{0.341f, 0.098f, 0.117f, 1}, kBluePlate{0.023f, 0.074f, 0.105f, 1};
     const auto player = hud::FindPlayer(characterIndex);

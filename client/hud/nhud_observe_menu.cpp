@@ -65,6 +65,7 @@ void ShowScores(bool shown) {
 
 // ---- the state of a player ----
 
+// Shows the player's name, kills, health and weapon in the row.
 void ObserverUserProp::UpdateUser(const Game3rdPlayer& player, bool isWatched) {
     constexpr Colour kDeadGrey{0.5f, 0.5f, 0.5f, 1};
     constexpr float kFullHealth = 100;

@@ -96,8 +96,8 @@ private:
 
     std::vector<Prop> _userProps;
     bool _canInteract = false;  // whether the observer can choose players: only during a round
-    bool _mouseTurnsThirdPerson =
-        false;  // whether the mouse turns the third-person camera; otherwise it points
+    // Whether the mouse turns the third-person camera. Otherwise it moves the pointer.
+    bool _mouseTurnsThirdPerson = false;
     CameraState _currentObserveMode = CameraState::Max;
     engine::CoroutineHandle _changeNextObserver;
 };

@@ -128,6 +128,7 @@ void NHUDPlayerHpBar::OnInit() {
     }
 }
 
+// Creates a name plate for a player who has joined. The local player has none.
 void NHUDPlayerHpBar::OnPlayerIn(int characterIndex) {
     const auto player = hud::FindPlayer(characterIndex);
     const bool needsPlate =
@@ -149,6 +150,7 @@ void NHUDPlayerHpBar::RemoveUnusedPlates() {
     });
 }
 
+// Decides which names show, and arranges them on the screen.
 void NHUDPlayerHpBar::OnUpdate() {
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;

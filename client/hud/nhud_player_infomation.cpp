@@ -33,6 +33,7 @@ void NHUDPlayerInfomation::AddPacketListner() {
                    this, [this](const SYNC_ROUND_START_READY&) { InitWeaponSlot(); }));
 }
 
+// Shows health and armour. The picture changes whenever the mode gives the player another character.
 void NHUDPlayerInfomation::OnUpdate() {
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;

@@ -67,6 +67,7 @@ void NHUDZombieScoreBoard::OnInit() {
     ResetGoalValues();
 }
 
+// Shows the player's kills and the team's. A negative number leaves that score as it is.
 void NHUDZombieScoreBoard::SetScore(int myScore, int teamScore) {
     if (myScore >= 0) SetText(_playerKillCount, std::to_string(myScore));
     if (teamScore < 0) return;

@@ -12,7 +12,7 @@ class Sprite;
 
 class NHUDRemainPlayer : public NHUDBase {
 public:
-    std::vector<engine::Ref<engine::Sprite>> hearts;  // of the red and the blue team
+    std::vector<engine::Ref<engine::Sprite>> hearts;  // hearts of the red and the blue team
     engine::Ref<engine::Label> MyteamScore, OtherteamScore;
     HAS_FIELDS(NHUDRemainPlayer)
 

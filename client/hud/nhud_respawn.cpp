@@ -29,8 +29,7 @@ namespace {
 constexpr int kKilledBy = 100384;        // "{0} got you with: {1}"
 constexpr int kKilledYourself = 110637;  // "You got yourself with: {0}"
 constexpr int kUnknownWeapon = 100385;
-constexpr int kFromFront =
-    110633;  // "from the front, {0} m away"; from the right, behind and the left follow
+constexpr int kFromFront = 110633;  // "from the front, {0} m away"; right, back and left follow
 
 // Describes where the killer was, like "from the front, 12 m away". The direction goes by where the player
 // looked when they died, because the body that they see now may have fallen in any direction.
@@ -51,6 +50,7 @@ std::string Highlighted(const std::string& text) { return Format("[67BAFF]{0}[-]
 
 }  // namespace
 
+// Shows who has killed the player, by which weapon and from where. In modes without respawn, nothing shows.
 void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) {
     if (!hud::Mode()->AllowsRespawn()) return;
     std::string weapon = hud::ItemName(weaponItemID);
@@ -69,6 +69,7 @@ void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) 
     SetOtherElementsShown(false);
 }
 
+// Fills the bar until the player respawns.
 void NHUDRespawn::OnFrame() {
     constexpr float kDefaultWaitSeconds = 2;
     if (!IsShown()) return;

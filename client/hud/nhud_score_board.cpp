@@ -84,6 +84,7 @@ void NHUDScoreBoard::OnTimeUpdate(int secondsLeft) {
         GoalTime = static_cast<float>(secondsLeft);
 }
 
+// Shows the goal of the match. The clock stands at the length of a round until the round starts.
 void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
     GameStarted = false;
     if (goalTime > 0) GoalTime = static_cast<float>(goalTime);
@@ -113,6 +114,7 @@ void NHUDScoreBoard::OnLateJoin() {
 
 void NHUDScoreBoard::CountDown(float seconds) { GameEndTime = hud::Now() + seconds; }
 
+// Shows the time left and the scores. The clock stops when the round is over.
 void NHUDScoreBoard::OnUpdate() {
     const GameMode* mode = hud::Mode();
     if (!mode || !IsShown()) return;  // hidden in raids, which show and announce the time themselves

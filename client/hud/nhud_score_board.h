@@ -20,15 +20,15 @@ public:
     engine::Ref<engine::Label> MyScore, EnemyScore;
     engine::Ref<engine::Label> _gameTimeText, _goalValueText;
     engine::Ref<UILabelEx> _goalText;
-    std::vector<engine::Ref<engine::Sprite>> LeftTeamUnit, RightTeamUnit;  // one icon for each player
+    std::vector<engine::Ref<engine::Sprite>> LeftTeamUnit, RightTeamUnit;  // an icon for each player
     HAS_FIELDS(NHUDScoreBoard)
 
     void AddPacketListner() override;
     void OnUpdate() override;
     // Shows how many rounds or kills win the match, and how many seconds a round lasts.
     void SetGameInfo(int goalRoundWin, int goalTime, int goalKill);
-    void
-    OnLateJoin();  // the player has joined a running match; the server sends the time left right after that
+    // The player has joined a running match. The server sends the time left right after that.
+    void OnLateJoin();
     void CountDown(float seconds);  // to the end of the round, or to the explosion of the bomb
 
 private:

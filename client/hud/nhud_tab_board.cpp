@@ -31,6 +31,7 @@ REGISTER_COMPONENT(NHUDDMRank)
 
 // ---- the list of all players ----
 
+// Shows the player's name, kills and deaths, score and rank in the row.
 void NHUDTabPlayerSlot::UpdateTabUIScore(const Game3rdPlayer& player) {
     const ReplicationData& state = player.replicationData;
     const bool isLocalPlayer = hud::MyCharacter().Get() == &player;

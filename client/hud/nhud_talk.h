@@ -20,8 +20,8 @@ public:
     void SwitchChatType();  // switches between messages to everybody and to the team
 };
 
-// The list of radio messages in three tabs. While it shows, the number keys send
-// messages instead of selecting weapons.
+// The list of radio messages in three tabs. While it shows, the number keys send messages instead of
+// selecting weapons.
 class NHUDMobileRadioMessage : public NHUDWindow {
 public:
     std::vector<engine::Ref<engine::Label>> MessageUILabels;

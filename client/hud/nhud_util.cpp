@@ -68,6 +68,8 @@ Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Of<CurrentUtil>().util
 void NHUDUtil::OnCreated() { ProcessState::Of<CurrentUtil>().util = this; }
 void NHUDUtil::Init() { _isAssistEnabled = true; }
 
+// Finds out whom the player aims at. If that is nobody and a finger fires, aim assist looks for an enemy
+// nearby.
 void NHUDUtil::OnFrame() {
     if (!IsFireButtonHeld()) _isAssistRefused = false;
     if (!IsFireButtonHeld() || _isAssistRefused || !IsTargetVisible()) _assistTarget = {};
@@ -104,9 +106,9 @@ bool NHUDUtil::CheckIsAiming() {
 
     // Another enemy who crosses the line of fire becomes the target only if the previous one is no longer
     // near it.
-    const bool isSameTarget =
-        !_assistTarget.hitBox || _assistTarget.hitBox->ParentCharacterIndex == hitBox->ParentCharacterIndex;
-    if (isSameTarget || !CastForAssistCollider(Cameras::ViewDirection(), Dist))
+    const bool hasOtherTarget =
+        _assistTarget.hitBox && _assistTarget.hitBox->ParentCharacterIndex != hitBox->ParentCharacterIndex;
+    if (!hasOtherTarget || !CastForAssistCollider(Cameras::ViewDirection(), Dist))
         _assistTarget = {hitBox, hitBox->Owner().Global().ToLocal(hit.point)};
     return true;
 }
@@ -164,6 +166,7 @@ bool NHUDUtil::FindAssistTarget(GamePlayer& me) {
                                          : AssistWithPlayer(me, *collider, canTurnView);
 }
 
+// Turns the view towards a monster of a raid. Answers false if it is dead.
 bool NHUDUtil::AssistWithMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
     const auto monster = PVE::Manager::Instance().GetLiveNpc(collider.ParentCharacterIndex);
     if (!monster) return false;  // following a dead monster would lower the view to the ground
@@ -172,6 +175,7 @@ bool NHUDUtil::AssistWithMonster(GamePlayer& me, const AssistCollider& collider,
     return true;
 }
 
+// Turns the view towards an enemy player. Answers false if the player is dead.
 bool NHUDUtil::AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
     const auto target = hud::FindPlayer(collider.ParentCharacterIndex);
     const auto myCharacter = me.GetMy3rdPlayer();
@@ -184,6 +188,7 @@ bool NHUDUtil::AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, 
     return true;
 }
 
+// Switches aim assist off when the player drags away from the enemy, and on again when they drag back.
 void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::LocalPlayer();
     if (!_isAssistEnabled || !me || !IsFireButtonHeld()) return;

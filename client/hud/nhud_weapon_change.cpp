@@ -25,6 +25,7 @@ void NHUDWeaponChange::OnInit() {
     if (_weaponChangeTweener) _weaponChangeTweener->finished.Add({this, &NHUDWeaponChange::OnTweenFinished});
 }
 
+// Offers an item. The callback runs when the player accepts.
 void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     const auto* item = QivData::GameData::ItemOf(itemID);
@@ -38,6 +39,7 @@ void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID)
     if (_weaponChangeTweener) _weaponChangeTweener->Restart();
 }
 
+// Withdraws the offer of this item, and lets it fade out.
 void NHUDWeaponChange::HideWeaponChange(int itemID) {
     if (itemID != _currentShow) return;
     _currentShow = -1;
