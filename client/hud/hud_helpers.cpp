@@ -33,51 +33,60 @@ GamePlayer* LocalPlayer() {
     return client ? client->GetGamePlayer() : nullptr;
 }
 
-bool IsLocalPlayer(int index) { return LocalPlayer() && LocalPlayer()->IsPlayer(index); }
 const DMGameMode* DeathmatchMode() { return dynamic_cast<const DMGameMode*>(Mode()); }
-bool IsVictory(int team) {
-    return team == MyTeam() || (team >= 0 && MyTeam() == Game3rdPlayer::OBSERVER_TEAM);
-}
+
+bool IsLocalPlayer(int index) { return LocalPlayer() && LocalPlayer()->IsPlayer(index); }
 int MyTeam() { return LocalPlayer() ? LocalPlayer()->team : -1; }
-Ref<Game3rdPlayer> My3rdPlayer() { return LocalPlayer() ? LocalPlayer()->GetMy3rdPlayer() : nullptr; }
-Ref<Game3rdPlayer> Player(int index) { return Mode() ? Mode()->Get3rdPlayer(index) : nullptr; }
-Ref<Game3rdPlayer> WatchedPlayer() { return Player(GameCameraManager::Instance().currentPlayer); }
+
+bool IsVictory(int team) {
+    const bool isObserver = MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
+    return team == MyTeam() || (isObserver && team >= 0);
+}
+
+Ref<Game3rdPlayer> MyCharacter() { return LocalPlayer() ? LocalPlayer()->GetMy3rdPlayer() : nullptr; }
+Ref<Game3rdPlayer> FindPlayer(int index) { return Mode() ? Mode()->Get3rdPlayer(index) : nullptr; }
+Ref<Game3rdPlayer> WatchedPlayer() { return FindPlayer(GameCameraManager::Instance().currentPlayer); }
 bool IsWatched(int index) { return GameCameraManager::Instance().currentPlayer == index; }
 
-glm::vec3 WorldToScreen(const glm::vec3& place) {
-    const glm::vec3 seen = GameCameraManager::Instance().GetWorldToViewPortPoint(
-        GameCameraManager::CameraType::GameCamera, place);
-    return {Screen::Instance().Area().At(glm::vec2(seen)), seen.z};
+glm::vec3 WorldToScreen(const glm::vec3& position) {
+    const glm::vec3 viewport = GameCameraManager::Instance().GetWorldToViewPortPoint(
+        GameCameraManager::CameraType::GameCamera, position);
+    return {Screen::Instance().Area().At(glm::vec2(viewport)), viewport.z};
 }
 
-bool AreOverlapping(Widget& one, Widget& other) {
-    const auto place = [](Widget& widget) {
+bool AreOverlapping(Widget& first, Widget& second) {
+    const auto areaOnScreen = [](Widget& widget) {
         widget.UpdateSize();
         const Pose& pose = widget.Owner().Global();
         const Rect area = widget.Area();
         return Rect{pose.FromLocal({area.low, 0}), pose.FromLocal({area.high, 0})};
     };
-    return !place(one).Intersection(place(other)).Empty();
+    return !areaOnScreen(first).Intersection(areaOnScreen(second)).Empty();
 }
 
 double Now() { return World::current->clock.realTime; }
-Wait UntilRealTime(double when) {
-    return Until([when] { return Now() >= when; });
+Wait UntilRealTime(double time) {
+    return Until([time] { return Now() >= time; });
 }
 void PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, Ref<SceneObject>(), false); }
 
+// Shows the time left in minutes and seconds. In the last minute the label is red and blinks; a voice
+// announces its beginning, and a sound counts the last five seconds.
 void ShowTime(const Ref<Label>& label, double seconds) {
-    constexpr int kCounted = 5;  // seconds at the end that are heard
-    constexpr double kLongest = 24 * 3600;
-    const int left = static_cast<int>(std::clamp(seconds, 0.0, kLongest));
-    const bool isLastMinute = left < 60;
-    if (left == 59 && label && label->colour == kWhite) PlaySound("sound_ann_last_minute");
-    const std::string text = Format("{0} : {1:00}", left / 60, left % 60);
-    if (left > 0 && left <= kCounted && label && label->text != text) PlaySound("sound_daegi_bang_count");
+    constexpr int kSecondsWithSound = 5;
+    constexpr double kMaxSeconds = 24 * 3600;
+    const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));
+    const bool isLastMinute = secondsLeft < 60;
+    if (secondsLeft == 59 && label && label->colour == kWhite) PlaySound("sound_ann_last_minute");
+
+    const std::string text = Format("{0} : {1:00}", secondsLeft / 60, secondsLeft % 60);
+    const bool hasSound = secondsLeft > 0 && secondsLeft <= kSecondsWithSound;
+    if (hasSound && label && label->text != text) PlaySound("sound_daegi_bang_count");
     SetText(label, text);
     SetColour(label, isLastMinute ? kWarningRed : kWhite);
-    const bool isDim = isLastMinute && std::fmod(Now(), 1) >= 0.5;
-    if (label) label->alpha = isDim ? 0.7f : 1;  // never gone when one looks
+
+    const bool isDimmed = isLastMinute && std::fmod(Now(), 1) >= 0.5;
+    if (label) label->alpha = isDimmed ? 0.7f : 1;  // blinking text stays readable
     SetActive(label, true);
 }
 
@@ -86,6 +95,7 @@ std::string ItemName(int itemID) {
     return item ? UILabelEx::GetString(item->NameStringID) : "";
 }
 
+// Shows the texture of that name, and downloads it first if needed. The picture is hidden until it is there.
 void ShowPicture(const Ref<Picture>& picture, const std::string& name) {
     if (!picture) return;
     const std::string key = ToLower(name);

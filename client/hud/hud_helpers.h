@@ -1,5 +1,5 @@
-// What the HUD's elements ask of the running match, and how they write into widgets. Layouts may leave out
-// any widget.
+// Helpers that the elements of the HUD share: questions to the running match, and functions that fill
+// widgets. The latter accept null, because a layout may lack any widget.
 #pragma once
 
 #include "client/core/ui/ui_label_ex.h"
@@ -22,37 +22,42 @@ inline constexpr engine::Colour kWhite{}, kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1}, 
     kWarningRed{1, 0.616f, 0.541f, 1}, kHighlight{0.341f, 0.757f, 0.961f, 1},
     kRedTeam{0.914f, 0.314f, 0.31f, 1}, kBlueTeam{0.376f, 0.612f, 0.961f, 1};
 
-GameMode* Mode();  // none outside a match
+// ---- the match; players are identified by their character index ----
+
+GameMode* Mode();  // null outside a match
 bool IsMode(eModeIndex mode);
-const DMGameMode* DeathmatchMode();  // none in other modes
-GamePlayer* LocalPlayer();           // the local player
+const DMGameMode* DeathmatchMode();  // null in other modes
+GamePlayer* LocalPlayer();           // input, camera and weapons of the player at this device, or null
+Ref<Game3rdPlayer> MyCharacter();    // the same player's body, as other players see it
 bool IsLocalPlayer(int index);
-int MyTeam();              // -1 without him
-bool IsVictory(int team);  // from where he stands: who watches has lost nothing
-Ref<Game3rdPlayer> My3rdPlayer();
-Ref<Game3rdPlayer> Player(int index);
-Ref<Game3rdPlayer> WatchedPlayer();  // whom the cameras follow
+int MyTeam();              // -1 without a local player
+bool IsVictory(int team);  // whether this team's win is shown as a victory; observers see each win as one
+Ref<Game3rdPlayer> FindPlayer(int index);
+Ref<Game3rdPlayer> WatchedPlayer();  // the player whom the cameras follow
 bool IsWatched(int index);
 
-// Where a place of the world is on the screen, in units; z is negative behind the camera.
-glm::vec3 WorldToScreen(const glm::vec3& place);
-bool AreOverlapping(engine::Widget& one, engine::Widget& other);  // on the screen
+// ---- screen, time and sound ----
 
-double Now();  // on the real-time clock, which runs on in a pause
-// The server doesn't wait for slow machines: what stands between rounds goes by the real time.
-engine::Wait UntilRealTime(double when);
-void PlaySound(const std::string& name);  // to the player, from nowhere
-void ShowTime(const Ref<engine::Label>& label,
-              double seconds);  // "3 : 05"; the last minute is red and blinks
+// Converts a position in the world to screen units. z is negative for positions behind the camera.
+glm::vec3 WorldToScreen(const glm::vec3& position);
+bool AreOverlapping(engine::Widget& first, engine::Widget& second);  // on the screen
 
+double Now();  // the real-time clock in seconds; it also runs while the game is paused
+// Animations between rounds wait for the real time, because the server doesn't wait for slow devices.
+engine::Wait UntilRealTime(double time);
+void PlaySound(const std::string& name);  // at full volume, without a position in the world
+
+// ---- widgets ----
+
+void ShowTime(const Ref<engine::Label>& label, double seconds);  // like "3 : 05"; red in the last minute
 std::string ItemName(int itemID);
-void ShowPicture(const Ref<engine::Picture>& picture, const std::string& name);  // "" for none
+void ShowPicture(const Ref<engine::Picture>& picture, const std::string& name);  // "" hides the picture
 
-inline void SetActive(const Ref<engine::SceneObject>& what, bool on) {
-    if (what) what->SetActive(on);
+inline void SetActive(const Ref<engine::SceneObject>& object, bool on) {
+    if (object) object->SetActive(on);
 }
-inline void SetActive(const Ref<engine::Component>& what, bool on) {
-    if (what) what->Owner().SetActive(on);
+inline void SetActive(const Ref<engine::Component>& component, bool on) {
+    if (component) component->Owner().SetActive(on);
 }
 inline void SetText(const Ref<engine::Label>& label, std::string text) {
     if (label) label->text = std::move(text);
@@ -64,11 +69,11 @@ inline void SetColour(const Ref<engine::Widget>& widget, const engine::Colour& c
     if (widget) widget->colour = colour;
 }
 
-// A handler that gets the push as its record.
+// Makes a message handler that parses a push of the server into its record and calls the function with it.
 template <class Push, class Function>
-engine::HubProxy::OnMessage MakePushHandler(engine::Object* element, Function show) {
-    return {element, [show](engine::HubProxy&, const engine::HubMessage& push) {
-                show(QivSignalR::ReadPush<Push>(push));
+engine::HubProxy::OnMessage MakePushHandler(engine::Object* owner, Function onPush) {
+    return {owner, [onPush](engine::HubProxy&, const engine::HubMessage& message) {
+                onPush(QivSignalR::ReadPush<Push>(message));
             }};
 }
 

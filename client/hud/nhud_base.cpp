@@ -28,10 +28,12 @@ void NHUDBase::OnDeactivated() {
     OnDisabled();
 }
 
+// Calls OnUpdate every UpdateTime seconds.
 Coroutine NHUDBase::Updator() {
     for (;;) {
         co_await Seconds(UpdateTime);
-        if (isInitDone) Handler<>(this, &NHUDBase::OnUpdate)();  // an error ends this update only
+        // Called through a handler, which catches exceptions: an error in one update doesn't stop the next.
+        if (isInitDone) Handler<>(this, &NHUDBase::OnUpdate)();
     }
 }
 
@@ -42,10 +44,11 @@ void NHUDBase::Init() {
     isInitDone = true;
 }
 
-// Whoever has left sees and hears no more of the match, though it still comes.
-void NHUDBase::AddListner(const std::string& pkn, HubProxy::OnMessage _callback) {
-    const auto take = [this, _callback](HubProxy& hub, const HubMessage& push) {
-        if (Owner().IsActive()) _callback(hub, push);
+// Binds a handler for a message of the match server. An inactive element ignores its messages, because they
+// still arrive for a moment after the player has left the match.
+void NHUDBase::AddListner(const std::string& messageName, HubProxy::OnMessage callback) {
+    const auto onMessage = [this, callback](HubProxy& hub, const HubMessage& message) {
+        if (Owner().IsActive()) callback(hub, message);
     };
-    QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, pkn, {this, take});
+    QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, messageName, {this, onMessage});
 }

@@ -1,4 +1,4 @@
-// One element of the match's HUD.
+// Base class of all elements of the HUD.
 #pragma once
 
 #include <string>
@@ -8,23 +8,24 @@
 
 class NHUDBase : public engine::Component {
 public:
-    bool useUpdate = true;                    // OnUpdate is called while the element is enabled,
-    float UpdateTime = 0.1f;                  // so many seconds apart; 0 where it turns with the view
-    bool isHideOnStart = false;               // hidden when the match's first camera is switched
-    engine::Ref<engine::SceneObject> UiRoot;  // what is seen of it; hidden or not, the element goes on
+    bool useUpdate = true;       // whether OnUpdate is called while the element is enabled
+    float UpdateTime = 0.1f;     // seconds between two calls of OnUpdate; 0 calls it in each frame
+    bool isHideOnStart = false;  // whether the element hides when the match switches on its first camera
+    // The visible part. Hide() hides this object only, so that the element goes on receiving messages.
+    engine::Ref<engine::SceneObject> UiRoot;
     HAS_FIELDS(NHUDBase)
 
     virtual void Show();
     virtual void Hide();
     virtual void OnEnabled() {}
     virtual void OnDisabled() {}
-    virtual void OnInit() {}
-    virtual void AddPacketListner() {}  // binds the pushes it shows
-    virtual void OnUpdate() {}          // not before OnInit
+    virtual void OnInit() {}            // called once in each match
+    virtual void AddPacketListner() {}  // binds handlers for messages of the server and for keys
+    virtual void OnUpdate() {}          // not called before OnInit
     virtual void EnterWorld() {}
     virtual void ExitWorld() {}
 
-    void Init();  // once a match
+    void Init();  // calls AddPacketListner and OnInit, unless that has happened
     bool IsShown() const;
 
     void OnActivated() override;

@@ -12,21 +12,28 @@ using hud::Now, hud::SetText;
 FIELDS(NHUDBombTimer, NHUDBase, TimeText)
 REGISTER_COMPONENT(NHUDBombTimer)
 
-void NHUDBombTimer::StartCountdown(float _time, Handler<> _cll) {
-    _end = Now() + _time;
-    _beeped = 0;
-    _done = std::move(_cll);
+void NHUDBombTimer::StartCountdown(float seconds, Handler<> onDone) {
+    _explosionTime = Now() + seconds;
+    _lastBeepSecond = 0;
+    _onDone = std::move(onDone);
     Show();
 }
 
+// Shows the time left to two decimals, beeps, and ends when the bomb explodes.
 void NHUDBombTimer::OnFrame() {
+    constexpr double kLastSeconds = 5;
+    constexpr int kWithinLastSeconds = -1;
     if (!IsShown()) return;
-    const double left = _end - Now();
-    SetText(TimeText, Format("{0:N2}", std::max(left, 0.0)));
-    const int second = left > 5 ? static_cast<int>(left) : -1;
-    if (std::exchange(_beeped, second) != second)
-        hud::PlaySound(second > 0 ? "sound_c4_beep_10s" : "sound_c4_beep_5s");
-    if (left >= 0) return;
+    const double secondsLeft = _explosionTime - Now();
+    SetText(TimeText, Format("{0:N2}", std::max(secondsLeft, 0.0)));
+
+    // Beep once a second. In the last five seconds a single sound plays instead.
+    const int second = secondsLeft > kLastSeconds ? static_cast<int>(secondsLeft) : kWithinLastSeconds;
+    if (second != _lastBeepSecond) {
+        _lastBeepSecond = second;
+        hud::PlaySound(second == kWithinLastSeconds ? "sound_c4_beep_5s" : "sound_c4_beep_10s");
+    }
+    if (secondsLeft >= 0) return;
     Hide();
-    _done();
+    _onDone();
 }

@@ -1,4 +1,4 @@
-// Counts down to the explosion.
+// Shows the time until the planted bomb explodes, and beeps.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -13,13 +13,13 @@ public:
     HAS_FIELDS(NHUDBombTimer)
 
     void OnInit() override { Hide(); }
-    void StartCountdown(float _time, engine::Handler<> _cll);
+    void StartCountdown(float seconds, engine::Handler<> onDone);
     void CancleCountDown() { Hide(); }
 
 private:
     void OnFrame() override;
 
-    double _end = 0;
-    int _beeped = 0;
-    engine::Handler<> _done;
+    double _explosionTime = 0;  // on the real-time clock
+    int _lastBeepSecond = 0;    // seconds that were left at the last beep, or -1 in the last five seconds
+    engine::Handler<> _onDone;
 };

@@ -27,6 +27,32 @@ FIELDS(NHUDChatting, NHUDWindow, _TextInput, _ChatArea, News, NormalVIewObject, 
 METHODS(NHUDChatting, SendChatting, PressButton, ClickButton, ShowChatting, HideChatting)
 REGISTER_COMPONENT(NHUDChatting)
 
+namespace {
+
+constexpr int kPromptWithKey = 110682;  // "Write, or {0} to play on"
+constexpr int kEverybody = 100409;      // "All"
+constexpr int kTeam = 100441;
+constexpr int kWhisper = 100440;
+
+// Returns the label in front of the input, which says who will read the message.
+std::string RecipientName(ChattingType type, const std::string& whisperTarget) {
+    switch (type) {
+        case ChattingType::NormalMessage:
+            return UILabelEx::GetString(kEverybody);
+        case ChattingType::GroupMessage:
+            return UILabelEx::GetString(kTeam);
+        case ChattingType::ClanMessage:
+            return UILabelEx::GetString(text_id::kClan);
+        case ChattingType::WhisperMessage:
+            return whisperTarget.empty() ? UILabelEx::GetString(kWhisper) : whisperTarget;
+        default:
+            return "";
+    }
+}
+
+}  // namespace
+
+// Begins a match with an empty, closed chat whose messages go to everybody.
 void NHUDChatting::OnInit() {
     constexpr int MAX_CHARACTER_LENGTH = 50;
     ChattingManager::Instance()._TypeChangeCall = {this, [this](ChattingType) { ShowRecipients(); }};
@@ -45,7 +71,8 @@ void NHUDChatting::AddPacketListner() {
                                  {this, &NHUDChatting::OnEnterClick});
 }
 
-// What was meant for the team would reach nobody in the lobby.
+// Empties and closes the chat. The recipients go back to everybody, because nobody in the lobby would receive
+// messages to the team.
 void NHUDChatting::ExitWorld() {
     if (_ChatArea) _ChatArea->Clear();
     HideChatting();
@@ -53,20 +80,20 @@ void NHUDChatting::ExitWorld() {
 }
 
 void NHUDChatting::OnEnterClick() {
-    if (IsShown() && !NHUDManager::instance()->CapturesKeys() && !Controls::Instance().Held(keys::LeftAlt))
-        ShowChatting();
+    const bool isAltHeld = Controls::Instance().Held(keys::LeftAlt);
+    if (IsShown() && !NHUDManager::instance()->CapturesKeys() && !isAltHeld) ShowChatting();
 }
 
+// Opens the chat and puts the cursor into the input.
 void NHUDChatting::ShowChatting() {
     BringToFront();
     SetActive(NormalVIewObject, true);
     SetActive(_ChatArea, true);
     if (_TextInput) {
-        constexpr int kWrite = 110318, kWriteOrGoOn = 110682;
+        // With a keyboard, the hint also says that Enter on an empty line closes the chat.
         _TextInput->hint = Controls::Instance().usesTouch
-                               ? UILabelEx::GetString(kWrite)
-                               : Format(UILabelEx::GetString(kWriteOrGoOn),
-                                        KeyName(keys::Return));  // on an empty line
+                               ? UILabelEx::GetString(text_id::kChatPrompt)
+                               : Format(UILabelEx::GetString(kPromptWithKey), KeyName(keys::Return));
         _TextInput->Focus();
     }
     openTime = World::current->clock.realTime;
@@ -75,10 +102,10 @@ void NHUDChatting::ShowChatting() {
 
 void NHUDChatting::HideChatting() {
     if (_TextInput) _TextInput->Focus(false);
-    ClearEmptyWhisper();  // the next line may be for all
+    ClearEmptyWhisper();  // otherwise the next message would go to one player only
     SetActive(NormalVIewObject, false);
     SetActive(_ChatArea, false);
-    if (_ChatArea) _ChatArea->scroll = 1;  // however far back he has read
+    if (_ChatArea) _ChatArea->scroll = 1;  // back to the newest line
     isChattingShow = false;
 }
 
@@ -86,6 +113,7 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
+// Shows the new value of a setting. While the player changes it step by step, only the last value stays.
 void NHUDChatting::ShowSettingChange(const std::string& line) {
     if (!_ChatArea) return;
     auto& lines = _ChatArea->Paragraphs();
@@ -94,48 +122,63 @@ void NHUDChatting::ShowSettingChange(const std::string& line) {
     AddMessage(line, ChattingType::SystemMessage);
 }
 
+// Sends what the player has written. An empty line closes the chat.
 void NHUDChatting::SendChatting() {
-    const std::string line = _TextInput ? _TextInput->text : "";
-    if (!ChattingManager::HasMessageText(line)) return HideChatting();
-    if (!ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match))
-        return;
-    _TextInput->text = ChattingManager::NextInputText(line);
-    if (_ChatArea) _ChatArea->scroll = 1;  // he sees what he said
+    const std::string message = _TextInput ? _TextInput->text : "";
+    if (!ChattingManager::HasMessageText(message)) return HideChatting();
+    const bool isSent = ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, message,
+                                                                 ChattingManager::Match);
+    if (!isSent) return;
+    _TextInput->text = ChattingManager::NextInputText(message);
+    if (_ChatArea) _ChatArea->scroll = 1;  // shows the message that was just sent
 }
 
-// Each line stays as long as it takes to read it, whatever comes after it.
+// Shows the newest lines while the chat is closed. Each stays for 15 seconds and fades out.
 void NHUDChatting::ShowRecentLines() {
-    constexpr double kRead = 15, kFade = 0.5;                  // seconds
-    std::vector<std::pair<const std::string*, double>> lines;  // and how long they stay
+    constexpr double kVisibleSeconds = 15, kFadeSeconds = 0.5;
+    struct RecentLine {
+        const std::string* text;
+        double secondsLeft;
+    };
+    std::vector<RecentLine> lines;
     if (_ChatArea && !isChattingShow)
-        for (const auto& said : _ChatArea->Paragraphs())
-            if (const double left = said.at + kRead - World::current->clock.realTime; left > 0)
-                for (const std::string& line : said.lines) lines.emplace_back(&line, left);
+        for (const auto& paragraph : _ChatArea->Paragraphs()) {
+            const double secondsLeft = paragraph.at + kVisibleSeconds - World::current->clock.realTime;
+            if (secondsLeft <= 0) continue;
+            for (const std::string& line : paragraph.lines) lines.push_back({&line, secondsLeft});
+        }
     if (lines.size() > News.size()) lines.erase(lines.begin(), lines.end() - std::ssize(News));
+
     for (std::size_t i = 0; i < News.size(); ++i) {
-        SetActive(News[i], i < lines.size());
-        if (!News[i] || i >= lines.size()) continue;
-        News[i]->text = *lines[i].first;
-        News[i]->alpha = static_cast<float>(std::min(lines[i].second / kFade, 1.0));
+        const bool hasLine = i < lines.size();
+        SetActive(News[i], hasLine);
+        if (!News[i] || !hasLine) continue;
+        News[i]->text = *lines[i].text;
+        News[i]->alpha = static_cast<float>(std::min(lines[i].secondsLeft / kFadeSeconds, 1.0));
     }
 }
 
+// While the player writes, the up and down keys choose who reads the message.
 void NHUDChatting::OnFrame() {
     ShowRecentLines();
     if (!_TextInput || !_TextInput->Focused()) return;
-    const Controls& controls = Controls::Instance();
-    const bool up = controls.Pressed(keys::Up);
-    if (!up && !controls.Pressed(keys::Down)) return;
+    const bool isUp = Controls::Instance().Pressed(keys::Up);
+    const bool isDown = Controls::Instance().Pressed(keys::Down);
+    if (!isUp && !isDown) return;
     ClearEmptyWhisper();
-    ChattingManager::Instance().ChangeChattingType_Scroll(up);
+    ChattingManager::Instance().ChangeChattingType_Scroll(isUp);
 }
 
+// Closes the chat when the input has lost the focus, or when the player hasn't typed for a while.
 void NHUDChatting::OnUpdate() {
-    constexpr double Max_OpenTime = 15;  // seconds without a letter
-    const double now = World::current->clock.realTime;
+    constexpr double Max_OpenTime = 15;  // seconds without a change of the text
     if (!isChattingShow || !_TextInput) return;
     ShowRecipients();
-    if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
+    const double now = World::current->clock.realTime;
+    if (_TextInput->text.size() != saveValue) {
+        saveValue = _TextInput->text.size();
+        openTime = now;
+    }
     if (now - openTime > Max_OpenTime || IsAboutToClose()) HideChatting();
 }
 
@@ -146,27 +189,13 @@ void NHUDChatting::ClearEmptyWhisper() {
     ShowRecipients();
 }
 
-// Whom the line itself names, before all others.
+// Shows who will read the message: the player named in the message ("/w name"), or else those chosen before.
 void NHUDChatting::ShowRecipients() {
     const auto& chat = ChattingManager::Instance();
-    const std::string named = _TextInput ? ChattingManager::ParseWhisperTarget(_TextInput->text) : "";
-    const std::string& whispered = named.empty() ? chat.GetWhisperTarget() : named;
-    const ChattingType type = named.empty() ? chat.CurrentChattingType() : ChattingType::WhisperMessage;
-    const auto name = [&]() -> std::string {
-        switch (type) {
-            case ChattingType::NormalMessage:
-                return UILabelEx::GetString(100409);
-            case ChattingType::GroupMessage:
-                return UILabelEx::GetString(100441);
-            case ChattingType::ClanMessage:
-                return UILabelEx::GetString(text_id::kClan);
-            case ChattingType::WhisperMessage:
-                return whispered.empty() ? UILabelEx::GetString(100440) : whispered;
-            default:
-                return "";
-        }
-    };
-    SetText(ChattingTypeLabel, name());
+    const std::string targetInText = _TextInput ? ChattingManager::ParseWhisperTarget(_TextInput->text) : "";
+    const bool isWhisperInText = !targetInText.empty();
+    const ChattingType type = isWhisperInText ? ChattingType::WhisperMessage : chat.CurrentChattingType();
+    SetText(ChattingTypeLabel, RecipientName(type, isWhisperInText ? targetInText : chat.GetWhisperTarget()));
     if (const auto colour = ParseColour(ChattingManager::ColourOf(type)))
         hud::SetColour(ChattingTypeSprite, *colour);
 }

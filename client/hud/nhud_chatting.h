@@ -1,4 +1,4 @@
-// The chat of a match.
+// The chat of a match. While it is closed, only the newest lines show.
 #pragma once
 
 #include <vector>
@@ -18,21 +18,23 @@ public:
     NHUDChatting() : NHUDWindow(Kind::TextEntry) {}
 
     engine::Ref<engine::TextInput> _TextInput;
-    engine::Ref<UITextListEx> _ChatArea;                // all that was said, while he writes
-    std::vector<engine::Ref<engine::Label>> News;       // its last lines, while he doesn't
-    engine::Ref<engine::SceneObject> NormalVIewObject;  // while he writes
+    engine::Ref<UITextListEx> _ChatArea;                // all lines; visible while the chat is open
+    std::vector<engine::Ref<engine::Label>> News;       // the newest lines; visible while the chat is closed
+    engine::Ref<engine::SceneObject> NormalVIewObject;  // the input line; visible while the chat is open
     engine::Ref<engine::Label> ChattingTypeLabel;
     engine::Ref<engine::Sprite> ChattingTypeSprite;
     HAS_FIELDS(NHUDChatting)
 
     void ShowChatting();
     void HideChatting();
-    void AddMessage(const std::string& line, ChattingType type);  // with its mark-up
-    void ShowSettingChange(const std::string& line);              // in place of the one just shown
+    void AddMessage(const std::string& line, ChattingType type);  // the line can contain markup
+    void ShowSettingChange(const std::string& line);  // replaces the last line if that was a setting, too
 
     void SendChatting();
-    void PressButton() { _wasOpen = isChattingShow; }  // which closes it anyhow
-    void ClickButton() { _wasOpen ? HideChatting() : ShowChatting(); }
+    // The chat button. Touching it takes the focus from the input, which closes the chat before the click
+    // comes. So the click goes by whether the chat was open when the button was pressed.
+    void PressButton() { _wasOpenOnPress = isChattingShow; }
+    void ClickButton() { _wasOpenOnPress ? HideChatting() : ShowChatting(); }
 
     void OnInit() override;
     void AddPacketListner() override;
@@ -40,22 +42,21 @@ public:
     void ExitWorld() override;
     bool IsOpen() const override { return isChattingShow; }
     void Close() override { HideChatting(); }
-    bool IsAboutToClose() const;  // for something beside it: it is about to close
+    bool IsAboutToClose() const;  // the input lost the focus, so that the next update closes the chat
 
     bool isChattingShow = false;
 
 protected:
-    void ClearEmptyWhisper();  // unless there is more than that
+    void ClearEmptyWhisper();  // removes "/w name" from the input if no message follows it
 
 private:
     void OnFrame() override;
     void OnEnterClick();
     void ShowRecipients();
-
     void ShowRecentLines();
 
-    double openTime = 0;
-    std::size_t saveValue = 0;  // how long the text was then
-    bool _wasOpen = false;
+    double openTime = 0;        // when the chat was opened or its text last changed, on the real-time clock
+    std::size_t saveValue = 0;  // length of the text at the last update
+    bool _wasOpenOnPress = false;
     std::string _lastSettingLine;
 };

@@ -29,26 +29,50 @@ REGISTER_COMPONENT(NHUDCrossHair)
 
 namespace {
 
-void Place(const Ref<Sprite>& sprite, float x, float y) {
+// Item ids of the launchers.
+constexpr int kRocketLauncher = 110000215, kGrenadeRevolver = 110000216;
+
+// Values of CrossHairState::m_nCurDetailMoveIndex.
+enum MovementState : std::size_t { kStanding, kCrouching, kRunning, kWalking, kInAir };
+
+void MoveTo(const Ref<Sprite>& sprite, float x, float y) {
     if (sprite) sprite->Owner().SetLocalPosition({x, y, 0});
+}
+
+// Returns how the player moves, which selects the column in the spread tables.
+MovementState MovementStateOf(const GamePlayer& me, const WEAPONINFO& weapon) {
+    const auto airState = me.movement.GetInAirState();
+    if (airState == PLAYER_JUMP_STATE || airState == PLAYER_JUMPFALL_STATE) return kInAir;
+    const bool isCrouching = me.movement.GetMovementType() == MOVETYPE_DUCKWALK;
+    if (!me.movement.GetIsMoved()) return isCrouching ? kCrouching : kStanding;
+    if (isCrouching || me.movement.GetMovementType() == MOVETYPE_WALK) return kWalking;
+
+    // Rifles are as precise as while standing until the player has picked up speed.
+    const auto& body = me.GetPlayerObject();
+    const bool isSlow = body && glm::length(glm::vec2(body->_Velocity.x, body->_Velocity.z)) < 1;
+    return weapon.nWeaponClass == WEAPON_CLASS_RIFLE && isSlow ? kStanding : kRunning;
 }
 
 }  // namespace
 
-// ---- the two cross-hairs ----
+// ---- the two kinds of cross-hairs ----
 
-void CrossHair_TypeA::SetCrossHairValue(float pos) {
-    Place(m_LineLeft, -pos, 0);
-    Place(m_LineRight, pos, 0);
-    Place(m_LineUp, 0, pos);
-    Place(m_LineDown, 0, -pos);
+// Moves the four lines to this distance from the centre, and the hit marker half as far. At 0, the lines are
+// invisible.
+void CrossHair_TypeA::SetCrossHairValue(float distance) {
+    MoveTo(m_LineLeft, -distance, 0);
+    MoveTo(m_LineRight, distance, 0);
+    MoveTo(m_LineUp, 0, distance);
+    MoveTo(m_LineDown, 0, -distance);
     for (const auto& line : {m_LineLeft, m_LineRight, m_LineUp, m_LineDown})
-        if (line) line->alpha = pos > 0 ? 1 : 0;
-    const float half = std::max(pos / 2, 8.0f);
-    Place(m_LineLeftTop, -half, half);
-    Place(m_LineRightTop, half, half);
-    Place(m_LineLeftDown, -half, -half);
-    Place(m_LineRightDown, half, -half);
+        if (line) line->alpha = distance > 0 ? 1 : 0;
+
+    constexpr float kSmallestHitMarker = 8;
+    const float hitMarkerDistance = std::max(distance / 2, kSmallestHitMarker);
+    MoveTo(m_LineLeftTop, -hitMarkerDistance, hitMarkerDistance);
+    MoveTo(m_LineRightTop, hitMarkerDistance, hitMarkerDistance);
+    MoveTo(m_LineLeftDown, -hitMarkerDistance, -hitMarkerDistance);
+    MoveTo(m_LineRightDown, hitMarkerDistance, -hitMarkerDistance);
 }
 
 void CrossHair_TypeA::SetColour(const Colour& colour) {
@@ -67,14 +91,13 @@ void CrossHair_TypeA::ShowHit(bool isShow, const Colour& colour) {
 }
 
 void CrossHair_TypeB::ShowFor(int weaponID) {
-    constexpr int kRpg = 110000215, kRevolver = 110000216;
     Owner().SetActive(true);
-    if (weaponID != kRpg && weaponID != kRevolver) return;
-    SetActive(_aimRPG7, weaponID == kRpg);
-    SetActive(_aimGML_Revolver, weaponID == kRevolver);
+    if (weaponID != kRocketLauncher && weaponID != kGrenadeRevolver) return;
+    SetActive(_aimRPG7, weaponID == kRocketLauncher);
+    SetActive(_aimGML_Revolver, weaponID == kGrenadeRevolver);
 }
 
-// ---- what the player sees of it ----
+// ---- showing the cross-hair and hits ----
 
 void NHUDCrossHair::OnInit() {
     m_isCombate = false;
@@ -82,21 +105,25 @@ void NHUDCrossHair::OnInit() {
     SetActive(_TypeB, false);
 }
 
+// Shows the cross-hair that fits the weapon, or hides both.
 void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
+    constexpr float kOpeningOfNewWeapon = 0.2f;
     const WEAPONINFO* weapon = isShow ? WeaponButeManager::GetWeaponInfo(weaponID) : nullptr;
     if (isShow && !weapon) return;
     const bool isLauncher = weapon && weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER;
     if (_TypeA) _TypeA->ShowLines(isShow && !isLauncher);
     if (_TypeB) isLauncher ? _TypeB->ShowFor(weaponID) : _TypeB->Owner().SetActive(false);
-    if (isShow && !isLauncher) m_fCircleRealSize = 0.2f;
+    if (isShow && !isLauncher) m_fCircleRealSize = kOpeningOfNewWeapon;
 }
 
+// Shows the hit marker for a moment: white for a hit, red for a kill. A hit right after a kill leaves it red.
 void NHUDCrossHair::CombateState(bool targetIsDead) {
+    constexpr double kMarkerSeconds = 0.2;
     if (_TypeA && (targetIsDead || !m_isCombate))
         _TypeA->ShowHit(true, targetIsDead ? hud::kRed : hud::kWhite);
     m_isCombate = true;
     Coroutine_ReleaseCombate.Stop();
-    Coroutine_ReleaseCombate = CallLater(0.2, {this, &NHUDCrossHair::HideHitMarker});
+    Coroutine_ReleaseCombate = CallLater(kMarkerSeconds, {this, &NHUDCrossHair::HideHitMarker});
 }
 
 void NHUDCrossHair::HideHitMarker() {
@@ -104,71 +131,87 @@ void NHUDCrossHair::HideHitMarker() {
     if (_TypeA) _TypeA->ShowHit(false, hud::kWhite);
 }
 
+// ---- how far the cross-hair opens ----
+
+// Updates the colour and size of the cross-hair for the watched player's weapon. Sniper rifles have none.
 void NHUDCrossHair::OnUpdate() {
+    constexpr float kFixedSize = 4;  // for weapons without spread
     const GamePlayer* me = hud::LocalPlayer();
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!me || !weapon || !_TypeA) return;
-    if (std::exchange(privWeaponIndex, weapon->weaponItemID) != weapon->weaponItemID)
+    if (weapon->weaponItemID != privWeaponIndex) {
+        privWeaponIndex = weapon->weaponItemID;
         _TypeA->SetCrossHairValue(0);
-    const auto aim = NHUDUtil::instance();
-    const bool isRed = m_isCombate || (aim && aim->IsAiming);
-    _TypeA->SetColour(isRed ? hud::kRed : hud::kGreen);
-    if (_TypeB)
-        for (const auto& sight : {_TypeB->_aimRPG7, _TypeB->_aimGML_Revolver})
-            hud::SetColour(sight, isRed ? hud::kRed : hud::kWhite);
-
-    const int shots = me->ShotsInBurst();
-    const auto& steps = weapon->uSideReactDirect;
-    for (std::size_t i = 1; i < steps.size(); ++i)
-        if (shots <= steps[i][0] && (i == 1 || shots > steps[i - 1][0])) {
-            m_nCurSideDirectState = static_cast<int>(i);
-            break;
-        }
-    if (weapon->fDetailPerturbShotRatio[0][0] == 0)
-        SetCrossHairSize(4);
+    }
+    UpdateColour();
+    UpdateRecoilDirectionRow(*me, *weapon);
+    const bool hasSpread = weapon->fDetailPerturbShotRatio[0][0] != 0;
+    if (hasSpread)
+        UpdateSpread(*me, *weapon);
     else
-        Open(*me, *weapon);
+        SetCrossHairSize(kFixedSize);
     if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) _TypeA->SetCrossHairValue(0);
 }
 
-// Standing, ducking, running, walking, in the air.
-std::size_t NHUDCrossHair::MovementColumn(const GamePlayer& me, const WEAPONINFO& weapon) const {
-    const auto air = me.movement.GetInAirState();
-    if (air == PLAYER_JUMP_STATE || air == PLAYER_JUMPFALL_STATE) return 4;
-    const bool ducks = me.movement.GetMovementType() == MOVETYPE_DUCKWALK;
-    if (!me.movement.GetIsMoved()) return ducks ? 1 : 0;
-    if (ducks || me.movement.GetMovementType() == MOVETYPE_WALK) return 3;
-    const auto& body = me.GetPlayerObject();
-    const bool isSlow = body && glm::length(glm::vec2(body->_Velocity.x, body->_Velocity.z)) < 1;
-    return weapon.nWeaponClass == WEAPON_CLASS_RIFLE && isSlow ? 0 : 2;
+// The cross-hair is red while it is on an enemy, and after a hit.
+void NHUDCrossHair::UpdateColour() {
+    const auto aim = NHUDUtil::instance();
+    const bool isRed = m_isCombate || (aim && aim->IsAiming);
+    _TypeA->SetColour(isRed ? hud::kRed : hud::kGreen);
+    if (!_TypeB) return;
+    for (const auto& sight : {_TypeB->_aimRPG7, _TypeB->_aimGML_Revolver})
+        hud::SetColour(sight, isRed ? hud::kRed : hud::kWhite);
 }
 
-void NHUDCrossHair::Open(const GamePlayer& me, const WEAPONINFO& weapon) {
-    const std::size_t row = weapon.ZoomTableRow(me.GetZoomStep()), column = MovementColumn(me, weapon);
+// Finds the row of the weapon's recoil directions that applies to the number of shots in the current burst.
+void NHUDCrossHair::UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONINFO& weapon) {
+    const int shots = me.ShotsInBurst();
+    const auto& rows =
+        weapon.uSideReactDirect;  // the first number of each row is the last shot that it applies to
+    for (std::size_t row = 1; row < rows.size(); ++row) {
+        const bool isAfterPreviousRow = row == 1 || shots > rows[row - 1][0];
+        if (!isAfterPreviousRow || shots > rows[row][0]) continue;
+        m_nCurSideDirectState = static_cast<int>(row);
+        return;
+    }
+}
+
+// Sets the size of the cross-hair by the spread of the weapon's shots. Spread depends on the zoom step, on
+// how the player moves, and on how far earlier shots have opened the cross-hair.
+void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon) {
+    constexpr float kUnitsPerSpread = 1361.92f;  // converts the table's spread into screen units
+    const std::size_t row = weapon.ZoomTableRow(me.GetZoomStep());
+    const std::size_t column = MovementStateOf(me, weapon);
     m_nCurDetailMoveIndex = column;
 
-    // The sizes of the last update count for the next shot and are drawn.
+    // What shows now, and what the next shot spreads by, is the opening before this update.
     m_fLastTargetSize = m_fCircleRealSize;
-    constexpr float kUnits = 1361.92f;  // of the HUD in one of the tables
-    const float low = weapon.fMinPerturb[row][column], high = weapon.fMaxPerturb[row][column];
-    const float size = Lerp(low, high, m_fCircleRealSize) * kUnits;
+    const float smallestSpread = weapon.fMinPerturb[row][column];
+    const float largestSpread = weapon.fMaxPerturb[row][column];
+    const float size = Lerp(smallestSpread, largestSpread, m_fCircleRealSize) * kUnitsPerSpread;
 
-    constexpr float kSettles = 1 / 60.0f;  // by each update, however many frames this machine draws
-    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    const float least = 1 - weapon.fDetailPerturbShotRatio[isSniper ? row : 0][column];
-    m_fCircleRealSize = std::max(m_fCircleRealSize, least);
+    const std::size_t openingRow = weapon.nWeaponClass == WEAPON_CLASS_SNIPER ? row : 0;
+    UpdateOpening(me, weapon, 1 - weapon.fDetailPerturbShotRatio[openingRow][column]);
+    SetCrossHairSize(size * weapon.fCrossHairSizeRatioPerRealSize[column] / 2);
+}
+
+// Opens the cross-hair with each shot, and otherwise lets it close again.
+void NHUDCrossHair::UpdateOpening(const GamePlayer& me, const WEAPONINFO& weapon, float smallestOpening) {
+    constexpr float kSecondsPerUpdate = 1 / 60.0f;  // fixed, so that the frame rate doesn't change the spread
+    m_fCircleRealSize = std::max(m_fCircleRealSize, smallestOpening);
     const int shots = me.GetShotRepeatCount();
-    const bool isShot = shots >= 1 && shots != m_nTempShotCount;
-    if (isShot)
+    const bool hasFired = shots >= 1 && shots != m_nTempShotCount;
+    if (hasFired)
         m_fCircleRealSize = 2 * m_fCircleRealSize + weapon.fChangeMovingRealSizeIncrease[0];
-    else if (m_fCircleRealSize != least)
-        m_fCircleRealSize -= kSettles * weapon.fChangeMovingRealSizeDecrease;
+    else if (m_fCircleRealSize != smallestOpening)
+        m_fCircleRealSize -= kSecondsPerUpdate * weapon.fChangeMovingRealSizeDecrease;
     m_nTempShotCount = shots;
     m_fCircleRealSize = std::max(m_fCircleRealSize, 0.0f);
-    if (m_fCircleRealSize > weapon.fChangeMovingRealSizeMin)
-        m_fCircleRealSize = isSniper ? least : weapon.fChangeMovingRealSizeMin;
-    SetCrossHairSize(size * weapon.fCrossHairSizeRatioPerRealSize[column] / 2);
+
+    const float largestOpening = weapon.fChangeMovingRealSizeMin;  // the name misleads
+    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
+    if (m_fCircleRealSize > largestOpening) m_fCircleRealSize = isSniper ? smallestOpening : largestOpening;
 }
 
 void NHUDCrossHair::SetCrossHairSize(float size) {

@@ -1,4 +1,4 @@
-// Where the next shot goes, and whether the last one hit.
+// The cross-hair. It opens while the player moves and fires, shows how far shots spread, and marks hits.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -11,20 +11,23 @@ class Sprite;
 class GamePlayer;
 struct WEAPONINFO;
 
-class CrossHair_TypeA : public engine::Component {  // four lines, and marks for a hit
+// The cross-hair of most weapons: a dot, four lines around it, and four diagonal lines that mark a hit.
+class CrossHair_TypeA : public engine::Component {
 public:
     engine::Ref<engine::Sprite> m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown;
     engine::Ref<engine::SceneObject> HitCrossHair;
     engine::Ref<engine::Sprite> m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown;
     HAS_FIELDS(CrossHair_TypeA)
 
-    void SetCrossHairValue(float pos);  // how far the lines are from the middle; at 0 they are hidden
+    // Moves the lines to this distance from the centre, in screen units. 0 hides them.
+    void SetCrossHairValue(float distance);
     void SetColour(const engine::Colour& colour);
     void ShowLines(bool isShow);
     void ShowHit(bool isShow, const engine::Colour& colour);
 };
 
-class CrossHair_TypeB : public engine::Component {  // the sights of launchers
+// The cross-hair of launchers, which each have a picture of their own.
+class CrossHair_TypeB : public engine::Component {
 public:
     engine::Ref<engine::Sprite> _aimRPG7, _aimGML_Revolver;
     HAS_FIELDS(CrossHair_TypeB)
@@ -39,18 +42,21 @@ public:
     HAS_FIELDS(NHUDCrossHair)
 
     void OnShow(bool isShow, int weaponID);
-    void CombateState(bool targetIsDead);
+    void CombateState(bool targetIsDead);  // marks a hit
 
     void OnInit() override;
     void OnUpdate() override;
 
 private:
-    std::size_t MovementColumn(const GamePlayer& me, const WEAPONINFO& weapon) const;
-    void Open(const GamePlayer& me, const WEAPONINFO& weapon);
+    void UpdateColour();
+    void UpdateRecoilDirectionRow(const GamePlayer& me, const WEAPONINFO& weapon);
+    void UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon);
+    void UpdateOpening(const GamePlayer& me, const WEAPONINFO& weapon, float smallestOpening);
     void SetCrossHairSize(float size);
     void HideHitMarker();
 
-    bool m_isCombate = false;  // a hit was scored just now
-    int m_nTempShotCount = 0, privWeaponIndex = -1;
+    bool m_isCombate = false;  // whether the hit marker shows
+    int m_nTempShotCount = 0;  // number of shots in the burst at the last update
+    int privWeaponIndex = -1;  // item id of the weapon at the last update
     engine::CoroutineHandle Coroutine_ReleaseCombate;
 };

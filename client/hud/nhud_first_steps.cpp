@@ -32,58 +32,73 @@ REGISTER_COMPONENT(NHUDFirstSteps)
 
 namespace {
 
-const char* SettingsKey(bool byFinger) { return byFinger ? "firstStepsThumbs" : "firstStepsKeys"; }
+const char* SettingsKey(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
 
-// In the order of the steps: which keys, or what a thumb touches, and what that does.
-struct Lesson {
-    std::array<int, 4> keys;
-    int thumb, does;
+// What to touch, as text numbers.
+constexpr int kLeftThumb = 111261, kRightThumb = 111262, kOrangeButton = 111263, kRoundArrow = 111264;
+constexpr int kTouchBelow = 111265, kArrowsUp = 111266, kArrowsDown = 111267, kCrossHairButton = 111268;
+constexpr int kGrenadeThenOrangeButton = 111269, kMap = 111270;
+// What that does.
+constexpr int kLookAround = 111202, kChangeWeapons = 111203, kLookThroughSights = 111226;
+constexpr int kThrowGrenade = 111227, kArrowsLeadToFight = 111228;
+
+struct Hint {
+    std::array<int, 4> keys;  // 0 where there is none
+    int touchText;            // what to touch instead of the keys; also shown if there are no keys
+    int actionText;           // what the player does by that
 };
-constexpr Lesson kLessons[] = {{{'w', 'a', 's', 'd'}, 111261, text_id::kKeyWalk},
-                               {{kMouseKey}, 111262, 111202},
-                               {{keys::Mouse0}, 111263, text_id::kKeyFire},
-                               {{'r'}, 111264, text_id::kKeyReload},
-                               {{'1', '2', '3'}, 111265, 111203},
-                               {{keys::Space}, 111266, text_id::kKeyJump},
-                               {{keys::LeftShift}, 111267, text_id::kKeyDuck},
-                               {{keys::Mouse1}, 111268, 111226},
-                               {{'4', keys::Mouse0}, 111269, 111227},
-                               {{}, 111270, 111228}};
+// The index is NHUDFirstSteps::Step.
+constexpr Hint kHints[] = {{{'w', 'a', 's', 'd'}, kLeftThumb, text_id::kKeyWalk},
+                           {{kMouseKey}, kRightThumb, kLookAround},
+                           {{keys::Mouse0}, kOrangeButton, text_id::kKeyFire},
+                           {{'r'}, kRoundArrow, text_id::kKeyReload},
+                           {{'1', '2', '3'}, kTouchBelow, kChangeWeapons},
+                           {{keys::Space}, kArrowsUp, text_id::kKeyJump},
+                           {{keys::LeftShift}, kArrowsDown, text_id::kKeyDuck},
+                           {{keys::Mouse1}, kCrossHairButton, kLookThroughSights},
+                           {{'4', keys::Mouse0}, kGrenadeThenOrangeButton, kThrowGrenade},
+                           {{}, kMap, kArrowsLeadToFight}};
 
-std::string HandsOf(const Lesson& lesson, bool byFinger) {
-    if (byFinger || lesson.keys[0] == 0) return UILabelEx::GetString(lesson.thumb);
+// Returns the names of the keys to press, like "W A S D", or what to touch.
+std::string ControlNames(const Hint& hint, bool withTouch) {
+    const bool hasKeys = hint.keys[0] != 0;
+    if (withTouch || !hasKeys) return UILabelEx::GetString(hint.touchText);
     std::string names;
-    for (const int key : lesson.keys)
+    for (const int key : hint.keys)
         if (key != 0) names += (names.empty() ? "" : " ") + KeyName(key);
     return names;
 }
 
-constexpr float kNone = std::numeric_limits<float>::infinity();
+constexpr float kNoEnemy = std::numeric_limits<float>::infinity();
 
-// How far away the nearest opponent is that he has before his eyes.
-float FoeInSight(const GamePlayer& me) {
-    constexpr float kAside = 0.8f;  // the cosine of the angle
-    const glm::vec3 eyes = GameCameraManager::ViewPosition(), ahead = GameCameraManager::ViewDirection();
+bool IsLivingEnemy(const GamePlayer& me, int index, const Ref<Game3rdPlayer>& player) {
+    return player && !player->IsDead && player->isParticipate && !hud::IsLocalPlayer(index) &&
+           !hud::Mode()->IsSameTeam(me, *player);
+}
+
+// Returns the distance of the nearest enemy whom the player can see near the centre of the view, or kNoEnemy.
+float NearestVisibleEnemyDistance(const GamePlayer& me) {
+    constexpr float kMinCosine = 0.8f;  // cosine of the largest angle between view direction and enemy
+    constexpr glm::vec3 kMonsterEyeHeight(0, 3, 0);  // above its position
+    const glm::vec3 eyes = GameCameraManager::ViewPosition();
+    const glm::vec3 viewDirection = GameCameraManager::ViewDirection();
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
-    float nearest = kNone;
-    const auto look = [&](const glm::vec3& place) {
-        const glm::vec3 way = place - eyes;
-        const float distance = glm::length(way);
-        if (distance < nearest && glm::dot(way, ahead) > kAside * distance &&
-            !CastRay(eyes, way, distance, walls))
-            nearest = distance;
+    float nearest = kNoEnemy;
+    const auto checkEnemy = [&](const glm::vec3& position) {
+        const glm::vec3 offset = position - eyes;
+        const float distance = glm::length(offset);
+        const bool isInView = glm::dot(offset, viewDirection) > kMinCosine * distance;
+        if (distance < nearest && isInView && !CastRay(eyes, offset, distance, walls)) nearest = distance;
     };
     for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary())
-        if (player && !player->IsDead && player->isParticipate && !hud::IsLocalPlayer(index) &&
-            !hud::Mode()->IsSameTeam(me, *player))
-            look(player->GetEyePos());
+        if (IsLivingEnemy(me, index, player)) checkEnemy(player->GetEyePos());
     if (hud::IsMode(ModeIndex_AIRaid))
         for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
-            if (monster && !monster->_isDead) look(monster->GetPos() + glm::vec3(0, 3, 0));
+            if (monster && !monster->_isDead) checkEnemy(monster->GetPos() + kMonsterEyeHeight);
     return nearest;
 }
 
-bool HasTeammates(const GamePlayer& me) {
+bool HasLivingTeammates(const GamePlayer& me) {
     return std::ranges::any_of(hud::Mode()->Get3rdPlayerDictionary(), [&](const auto& entry) {
         const auto& [index, player] = entry;
         return player && !player->IsDead && !hud::IsLocalPlayer(index) &&
@@ -91,116 +106,170 @@ bool HasTeammates(const GamePlayer& me) {
     });
 }
 
+// Kill marks and the progress bar use the same place on the screen, and are more important than a hint.
+bool IsHintAreaInUse() {
+    const auto killMarks = NHUDManager::Find<NHUDKillMarkShower>();
+    const bool hasKillMark = killMarks && killMarks->KillMarkWidget && killMarks->KillMarkWidget->IsRunning();
+    const auto progressBar = NHUDManager::Find<NHUDProgressBar>();
+    return hasKillMark || (progressBar && progressBar->IsShown());
+}
+
 }  // namespace
 
-bool NHUDFirstSteps::HasPlayed(bool byFinger) {
-    return Settings::Instance().GetInt(SettingsKey(byFinger)) != 0;
+bool NHUDFirstSteps::HasPlayed(bool withTouch) {
+    return Settings::Instance().GetInt(SettingsKey(withTouch)) != 0;
 }
 
 void NHUDFirstSteps::OnInit() {
     Hide();
     _lastState.reset();
     _hintTimes = {};
-    _byFinger = Controls::Instance().usesTouch;
-    _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(SettingsKey(_byFinger)));
+    _usesTouch = Controls::Instance().usesTouch;
+    _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(SettingsKey(_usesTouch)));
 }
 
+// Finds out what the player has learned since the last update, and shows the next hint.
 void NHUDFirstSteps::OnUpdate() {
-    if (Controls::Instance().usesTouch != _byFinger) OnInit();
+    if (Controls::Instance().usesTouch != _usesTouch) OnInit();
+    if (_learnedSteps == kAllSteps) return;
     const GamePlayer* me = hud::LocalPlayer();
     const auto slots = me && me->GetMy3rdPlayer() ? me->weaponSlotMgr() : nullptr;
-    if (_learnedSteps == kAll) return;
     if (!slots || me->GetDeadState()) {
         _lastState.reset();
         return Hide();
     }
-    DetectLearnedSteps(*me, *slots);
+    UpdateProgress(*me, *slots);
     const auto step = NextHint(*me, *slots);
-    const auto medals = NHUDManager::Find<NHUDKillMarkShower>();  // in the same place, and worth more
-    const bool hasMedal = medals && medals->KillMarkWidget && medals->KillMarkWidget->IsRunning();
-    const auto action = NHUDManager::Find<NHUDProgressBar>();  // as this is
-    const bool isBusy = action && action->IsShown();
-    if (!step || hasMedal || isBusy) return Hide();
-    if (_hintTimes[*step] == 0) _hintTimes[*step] = hud::Now();
-    const Lesson& lesson = kLessons[*step];
-    hud::SetText(
-        Text, Format("[f58603]{0}[-]  {1}", HandsOf(lesson, _byFinger), UILabelEx::GetString(lesson.does)));
+    if (step && !IsHintAreaInUse())
+        ShowHint(*step);
+    else
+        Hide();
+}
+
+void NHUDFirstSteps::ShowHint(Step step) {
+    if (_hintTimes[step] == 0) _hintTimes[step] = hud::Now();
+    const Hint& hint = kHints[step];
+    hud::SetText(Text, Format("[f58603]{0}[-]  {1}", ControlNames(hint, _usesTouch),
+                              UILabelEx::GetString(hint.actionText)));
     Show();
 }
 
-// A gun that is emptied reloads by itself, and its kick turns the view: neither is his own doing.
-void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
-    constexpr int kSome = 3;
-    constexpr float kStep = 0.1f, kTurn = 0.01f, kAround = 0.35f;  // radians
-    const auto weapon = slots.GetCurPlayerWeapon(),
-               grenade = slots.GetPlayerWeapon(eEquipSlot::WEAPONSLOT_THROWN);
-    const PlayerState now{slots.curSlot, weapon ? weapon->CurAmmo : 0, grenade ? grenade->CurAmmo : 0,
-                          me.Owner().Global().position, me.cameraLookRotation};
-    _enemyDistance = FoeInSight(me);
-    if (!_lastState) {
+// ---- what the player has learned ----
+
+// Compares the player's state with the last update. After a respawn, there is nothing to compare yet.
+void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
+    const auto weapon = slots.GetCurPlayerWeapon();
+    const auto grenade = slots.GetPlayerWeapon(eEquipSlot::WEAPONSLOT_THROWN);
+    const PlayerState state{slots.curSlot, weapon ? weapon->CurAmmo : 0, grenade ? grenade->CurAmmo : 0,
+                            me.Owner().Global().position, me.cameraLookRotation};
+    _enemyDistance = NearestVisibleEnemyDistance(me);
+    const bool hasRespawned = !_lastState;
+    if (hasRespawned) {
         _lastShotTime = 0;
         _enemySeenTime = hud::Now();
     } else if (!me.isRoundReady()) {
-        const bool isSameGun = now.slot == _lastState->slot,
-                   hasFired = isSameGun && now.ammo < _lastState->ammo;
-        const glm::vec3 way = now.place - _lastState->place;
-        if (glm::length(glm::vec2(way.x, way.z)) > kStep && ++_walked >= kSome) MarkLearned(Walk);
-        const float turn = 2 * std::acos(std::min(std::abs(glm::dot(now.look, _lastState->look)), 1.0f));
-        if (!hasFired && turn > kTurn && (_turned += turn) > kAround) MarkLearned(Look);
-        if (hasFired) MarkLearned(Fire), _lastShotTime = hud::Now();
-        if (isSameGun && now.ammo > _lastState->ammo && _lastState->ammo > 0) MarkLearned(Reload);
-        if (!isSameGun) MarkLearned(Change);
-        if (me.movement.GetInAirState() == PLAYER_JUMP_STATE) MarkLearned(Jump);
-        if (me.movement.GetMovementType() == MOVETYPE_DUCKWALK) MarkLearned(Duck);
-        if (me.GetZoomStep() > 0) MarkLearned(Aim);
-        if (now.grenades < _lastState->grenades) MarkLearned(Throw);
-        if (_enemyDistance < kNone) {
-            if (_hintTimes[Follow] != 0) MarkLearned(Follow);
-            _enemySeenTime = hud::Now();
-        }
+        DetectLearnedSteps(me, *_lastState, state);
     }
-    _lastState = now;
+    _lastState = state;
 }
 
-bool NHUDFirstSteps::CanShowHint(Step step) const {
-    constexpr double kRead = 7;  // seconds
-    return !HasLearned(step) && (_hintTimes[step] == 0 || hud::Now() - _hintTimes[step] < kRead);
+// Compares the player's state with that of the last update to find out what the player has done.
+void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const PlayerState& before,
+                                        const PlayerState& now) {
+    const bool isSameWeapon = now.slot == before.slot;
+    const bool hasFired = isSameWeapon && now.ammo < before.ammo;
+    DetectWalkingAndLooking(before, now, hasFired);
+    if (hasFired) {
+        MarkLearned(Fire);
+        _lastShotTime = hud::Now();
+    }
+    // An empty weapon reloads by itself, which doesn't count.
+    const bool hasReloaded = isSameWeapon && now.ammo > before.ammo && before.ammo > 0;
+    if (hasReloaded) MarkLearned(Reload);
+    if (!isSameWeapon) MarkLearned(ChangeWeapon);
+    if (me.movement.GetInAirState() == PLAYER_JUMP_STATE) MarkLearned(Jump);
+    if (me.movement.GetMovementType() == MOVETYPE_DUCKWALK) MarkLearned(Duck);
+    if (me.GetZoomStep() > 0) MarkLearned(Aim);
+    if (now.grenades < before.grenades) MarkLearned(Throw);
+    if (_enemyDistance < kNoEnemy) {
+        const bool hasFollowedMap = _hintTimes[FollowMap] != 0;
+        if (hasFollowedMap) MarkLearned(FollowMap);
+        _enemySeenTime = hud::Now();
+    }
 }
 
-// What he needs now. Without walking and looking he isn't there yet; the rest waits for its moment.
-std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
-                                                             const GameWeaponSlotMgr& slots) const {
-    constexpr double kQuiet = 3, kLost = 20;  // seconds without a shot, and without an opponent
-    constexpr float kFar = 45;                // from there on sights are a help
-    if (!HasLearned(Walk)) return Walk;
-    if (!HasLearned(Look)) return Look;
-    if (me.isRoundReady()) return {};
-    const auto weapon = slots.GetCurPlayerWeapon();
-    const bool isFight = _enemyDistance < kNone;
-    if (!HasLearned(Fire) && isFight) return Fire;
-    if (!HasLearned(Reload) && weapon && weapon->CanReload() && weapon->CurAmmo * 2 <= weapon->Magazine)
-        return Reload;
-    const WEAPONINFO* kind = me.CurWeaponInfo();
-    const bool hasSights = kind && kind->uZoomFOVFullStep > 1;
-    if (isFight)
-        return hasSights && _enemyDistance > kFar && CanShowHint(Aim) ? std::optional(Aim) : std::nullopt;
-
-    const double now = hud::Now();
-    if (now - _lastShotTime < kQuiet) return {};
-    if (now - _enemySeenTime > kLost && CanShowHint(Follow) && HasTeammates(me) &&
-        !hud::IsMode(ModeIndex_AIRaid))
-        return Follow;
-    const bool hasFought = _lastShotTime != 0, hasGrenade = _lastState && _lastState->grenades > 0;
-    for (const auto [step, isTime] :
-         {std::pair(Jump, true), {Duck, true}, {Change, hasFought}, {Throw, hasFought && hasGrenade}})
-        if (isTime && CanShowHint(step)) return step;
-    return {};
+// Walking is learned after a few steps, looking around after turning the view by about 20 degrees in all.
+void NHUDFirstSteps::DetectWalkingAndLooking(const PlayerState& before, const PlayerState& now,
+                                             bool hasFired) {
+    constexpr int kUpdatesToWalk = 3;
+    constexpr float kMinStep = 0.1f, kMinTurn = 0.01f, kAngleToTurn = 0.35f;  // angles in radians
+    const glm::vec3 moved = now.position - before.position;
+    if (glm::length(glm::vec2(moved.x, moved.z)) > kMinStep) {
+        ++_updatesWalked;
+        if (_updatesWalked >= kUpdatesToWalk) MarkLearned(Walk);
+    }
+    const float cosineOfHalfAngle = std::abs(glm::dot(now.viewRotation, before.viewRotation));
+    const float angle = 2 * std::acos(std::min(cosineOfHalfAngle, 1.0f));
+    const bool hasTurned = angle > kMinTurn && !hasFired;  // recoil turns the view, too
+    if (hasTurned) {
+        _angleTurned += angle;
+        if (_angleTurned > kAngleToTurn) MarkLearned(Look);
+    }
 }
 
 void NHUDFirstSteps::MarkLearned(Step step) {
     if (HasLearned(step)) return;
     _learnedSteps |= 1u << step;
-    Settings::Instance().Set(SettingsKey(_byFinger), static_cast<int>(_learnedSteps));
+    Settings::Instance().Set(SettingsKey(_usesTouch), static_cast<int>(_learnedSteps));
     Settings::Instance().Save();
-    if (_learnedSteps == kAll) Hide();
+    if (_learnedSteps == kAllSteps) Hide();
+}
+
+// ---- which hint comes next ----
+
+bool NHUDFirstSteps::CanShowHint(Step step) const {
+    constexpr double kHintSeconds = 7;
+    const bool isExpired = _hintTimes[step] != 0 && hud::Now() - _hintTimes[step] >= kHintSeconds;
+    return !HasLearned(step) && !isExpired;
+}
+
+// Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
+// because nothing else works without them.
+std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
+                                                             const GameWeaponSlotMgr& slots) const {
+    constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights
+    if (!HasLearned(Walk)) return Walk;
+    if (!HasLearned(Look)) return Look;
+    if (me.isRoundReady()) return {};
+
+    const bool isEnemyVisible = _enemyDistance < kNoEnemy;
+    if (!HasLearned(Fire) && isEnemyVisible) return Fire;
+    const auto weapon = slots.GetCurPlayerWeapon();
+    const bool isMagazineHalfEmpty = weapon && weapon->CanReload() && weapon->CurAmmo * 2 <= weapon->Magazine;
+    if (!HasLearned(Reload) && isMagazineHalfEmpty) return Reload;
+    if (!isEnemyVisible) return NextHintOutsideFight(me);
+
+    const WEAPONINFO* weaponInfo = me.CurWeaponInfo();
+    const bool hasSights = weaponInfo && weaponInfo->uZoomFOVFullStep > 1;
+    if (hasSights && _enemyDistance > kSightsDistance && CanShowHint(Aim)) return Aim;
+    return {};
+}
+
+// Returns a hint for a quiet moment: how to find the enemies, or an action that the player hasn't tried yet.
+std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const GamePlayer& me) const {
+    constexpr double kSecondsAfterShot = 3;      // before that, the fight may not be over
+    constexpr double kSecondsWithoutEnemy = 20;  // after that, the player seems to be lost
+    const double now = hud::Now();
+    if (now - _lastShotTime < kSecondsAfterShot) return {};
+    const bool isLost = now - _enemySeenTime > kSecondsWithoutEnemy;
+    if (isLost && CanShowHint(FollowMap) && HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid))
+        return FollowMap;
+
+    if (CanShowHint(Jump)) return Jump;
+    if (CanShowHint(Duck)) return Duck;
+    const bool hasFought = _lastShotTime != 0;
+    const bool hasGrenade = _lastState && _lastState->grenades > 0;
+    if (hasFought && CanShowHint(ChangeWeapon)) return ChangeWeapon;
+    if (hasFought && hasGrenade && CanShowHint(Throw)) return Throw;
+    return {};
 }

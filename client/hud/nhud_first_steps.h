@@ -1,5 +1,5 @@
-// Tells a newcomer what his hands can do, when he needs it: by keys or by thumbs. What he has done once is
-// never told again on this machine.
+// Teaches new players the controls: shows a hint when an action would help, for keyboard and mouse or for
+// touch. An action that the player has done once is learned, and has no hint any more on this device.
 #pragma once
 
 #include <array>
@@ -23,30 +23,49 @@ public:
     void OnInit() override;
     void OnUpdate() override;
 
-    static bool HasPlayed(bool byFinger);  // on this machine, with that hand, for long enough to learn one
+    static bool HasPlayed(bool withTouch);  // whether anything was learned with this kind of controls
 
 private:
-    enum Step : unsigned { Walk, Look, Fire, Reload, Change, Jump, Duck, Aim, Throw, Follow, Steps };
-    static constexpr unsigned kAll = (1u << Steps) - 1;
+    // The actions to learn. The settings store them as bits in this order.
+    enum Step : unsigned {
+        Walk,
+        Look,
+        Fire,
+        Reload,
+        ChangeWeapon,
+        Jump,
+        Duck,
+        Aim,
+        Throw,
+        FollowMap,  // find the enemies with the help of the minimap
+        kStepCount
+    };
+    static constexpr unsigned kAllSteps = (1u << kStepCount) - 1;
 
-    void DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots);
+    struct PlayerState {
+        eEquipSlot slot;  // slot of the weapon in hand
+        int ammo, grenades;
+        glm::vec3 position;
+        glm::quat viewRotation;
+    };
+
+    void UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots);
+    void DetectLearnedSteps(const GamePlayer& me, const PlayerState& before, const PlayerState& now);
+    void DetectWalkingAndLooking(const PlayerState& before, const PlayerState& now, bool hasFired);
     std::optional<Step> NextHint(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
+    std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
+    void ShowHint(Step step);
     bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
-    bool CanShowHint(Step step) const;  // what isn't urgent goes after a while
+    bool CanShowHint(Step step) const;  // false once a hint that isn't urgent has shown for some seconds
     void MarkLearned(Step step);
 
-    unsigned _learnedSteps = 0;  // a bit a step, by the hands that play now
-    bool _byFinger = false;
-    struct PlayerState {  // of this life, at the last update
-        eEquipSlot slot;
-        int ammo, grenades;
-        glm::vec3 place;
-        glm::quat look;
-    };
-    std::optional<PlayerState> _lastState;
-    int _walked = 0;                               // in so many updates
-    float _turned = 0;                             // so far, in radians
-    float _enemyDistance = 0;                      // how far away the nearest one in sight is
-    double _lastShotTime = 0, _enemySeenTime = 0;  // in this life; the second is its beginning at first
-    std::array<double, Steps> _hintTimes{};        // in this match
+    unsigned _learnedSteps = 0;             // a bit for each Step, with the current kind of controls
+    bool _usesTouch = false;                // the current kind of controls
+    std::optional<PlayerState> _lastState;  // at the last update; empty while the player is dead
+    int _updatesWalked = 0;                 // number of updates in which the player moved
+    float _angleTurned = 0;                 // how far the player has turned the view so far, in radians
+    float _enemyDistance = 0;               // distance of the nearest visible enemy, or kNoEnemy
+    double _lastShotTime = 0;               // 0 if the player hasn't fired since the last respawn
+    double _enemySeenTime = 0;              // when an enemy was last visible, or the time of the last respawn
+    std::array<double, kStepCount> _hintTimes{};  // when each hint was first shown in this match, or 0
 };

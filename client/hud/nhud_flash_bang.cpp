@@ -16,24 +16,28 @@ REGISTER_COMPONENT(NHUDFlashBang)
 
 void NHUDFlashBang::OnInit() { Hide(); }
 
-// A weaker one that comes after it doesn't clear his eyes.
-void NHUDFlashBang::ShowFlashBangScreen(float time) {
-    const auto tenths = [](float seconds) { return RoundHalfToEven(seconds * 10) / 10; };
-    const double white = World::current->clock.gameTime + tenths(time * 0.4f),
-                 clear = white + std::max(tenths(time * 0.6f), 0.1);
-    _whiteUntil = IsShown() ? std::max(_whiteUntil, white) : white;
-    _clearAt = IsShown() ? std::max(_clearAt, clear) : clear;
+// Blinds the player for so many seconds. A weaker flash after a strong one doesn't shorten the first.
+void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
+    constexpr float kWhitePart = 0.4f, kFadingPart = 0.6f;  // fractions of the time
+    const auto roundToTenths = [](float value) { return RoundHalfToEven(value * 10) / 10; };
+    const double fadeStart = World::current->clock.gameTime + roundToTenths(seconds * kWhitePart);
+    const double fadeEnd = fadeStart + std::max(roundToTenths(seconds * kFadingPart), 0.1);
+    _fadeStartTime = IsShown() ? std::max(_fadeStartTime, fadeStart) : fadeStart;
+    _fadeEndTime = IsShown() ? std::max(_fadeEndTime, fadeEnd) : fadeEnd;
     _coFlash.Stop();
     _coFlash = RunCoroutine(FlashBang());
 }
 
+// Shows the white screen and, below it, a picture of what the player saw last. Both fade together.
 Coroutine NHUDFlashBang::FlashBang() {
     if (ScreenEffectTexture) ScreenEffectTexture->texture = GameCameraManager::Instance().GetScreenCapture();
     Show();
-    for (double now = World::current->clock.gameTime; now < _clearAt; now = World::current->clock.gameTime) {
-        const float seen = Clamp01(static_cast<float>((now - _whiteUntil) / (_clearAt - _whiteUntil)));
-        if (WhiteImage) WhiteImage->alpha = 1 - seen;
-        if (ScreenEffectTexture) ScreenEffectTexture->alpha = StartAlpha * (1 - seen);
+    const double fadeDuration = _fadeEndTime - _fadeStartTime;
+    while (World::current->clock.gameTime < _fadeEndTime) {
+        const double now = World::current->clock.gameTime;
+        const float faded = Clamp01(static_cast<float>((now - _fadeStartTime) / fadeDuration));  // 0 to 1
+        if (WhiteImage) WhiteImage->alpha = 1 - faded;
+        if (ScreenEffectTexture) ScreenEffectTexture->alpha = StartAlpha * (1 - faded);
         co_await NextFrame();
     }
     Hide();

@@ -24,65 +24,82 @@ METHODS(NHUDOption, OnClick_OKButton, Show)
 REGISTER_COMPONENT(NHUDGameMenu)
 REGISTER_COMPONENT(NHUDOption)
 
+namespace {
+
+constexpr int kLeaveMatchQuestion = 110006, kLeaveRaidQuestion = 110676;
+
+}  // namespace
+
+// ---- menu ----
+
 void NHUDGameMenu::Show() {
-    const bool hasKeys = Keys && !Controls::Instance().usesTouch;
-    hud::SetActive(Keys, hasKeys);
-    if (Buttons) Buttons->SetLocalPosition({hasKeys ? -Keys->Local().position.x : 0, 0, 0});
+    const bool hasKeyboard = Keys && !Controls::Instance().usesTouch;
+    hud::SetActive(Keys, hasKeyboard);
+    // The buttons make room for the list of keys.
+    if (Buttons) Buttons->SetLocalPosition({hasKeyboard ? -Keys->Local().position.x : 0, 0, 0});
     NHUDWindow::Show();
 }
 
-// What a player has done so far brings him nothing if he leaves before the end.
+// Leaves the match. Players are asked first, because they get no rewards if they leave before the end.
 void NHUDGameMenu::Onclick_ExitButton() {
-    constexpr int kLeaveMatch = 110006, kLeaveRaid = 110676;
-    const auto leave = [] { Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn); };
+    const auto leaveMatch = [] { Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn); };
     Hide();
-    const bool isOver = hud::Mode() && hud::Mode()->phase == GameMode::Phase::Over;
-    if (isOver || GameCameraManager::isObserverTeam()) return leave();
-    _question.Ask(hud::IsMode(ModeIndex_AIRaid) ? kLeaveRaid : kLeaveMatch, {this, leave},
-                  {this, &NHUDGameMenu::Show});
+    const bool isMatchOver = hud::Mode() && hud::Mode()->phase == GameMode::Phase::Over;
+    if (isMatchOver || GameCameraManager::isObserverTeam()) return leaveMatch();
+    _question.Ask(hud::IsMode(ModeIndex_AIRaid) ? kLeaveRaidQuestion : kLeaveMatchQuestion,
+                  {this, leaveMatch}, {this, &NHUDGameMenu::Show});
 }
 
+// When the match ends, leaving costs nothing any more, so the question closes.
 void NHUDGameMenu::AddPacketListner() {
-    AddListner("SYNC_GAME_END", {this, [this](HubProxy&, const HubMessage&) {
-                                     _question.Withdraw();
-                                 }});  // nothing is lost now
+    AddListner("SYNC_GAME_END", {this, [this](HubProxy&, const HubMessage&) { _question.Withdraw(); }});
 }
 
 // ---- options ----
 
 void NHUDOption::OnInit() {
-    constexpr double kRests = 0.3;  // seconds, then he has let go
-    const auto bind = [this](const std::vector<Ref<Toggle>>& group, auto apply) {
+    BindToggles();
+    BindSensitivitySliders();
+    NHUDBase::Hide();
+}
+
+// Each option is a group of toggles, of which one is on. Its index in the group is the option's new value.
+void NHUDOption::BindToggles() {
+    const auto bindGroup = [this](const std::vector<Ref<Toggle>>& group, auto applyOption) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
-                toggle->onChange.Add({this, [toggle, apply, i] {
-                                          if (toggle->on) apply(i);
+                toggle->onChange.Add({this, [toggle, applyOption, i] {
+                                          if (toggle->on) applyOption(i);
                                       }});
     };
-    bind(_GraphicQuality, [this](int index) {
+    bindGroup(_GraphicQuality, [this](int index) {
         GameOption::SetGraphicQuality(static_cast<eGraphicQuality>(index));
         GameOption::Save();
-        ShowChoices();  // it brings its own softness
+        ShowOptions();  // because the quality level also switches post-processing on or off
     });
-    bind(_WorldLight, [](int index) { GameOption::ActiveWorldLight(index == 0); });
-    bind(_ModelLight, [](int index) { GameOption::ActiveCharLight(index == 0); });
-    bind(_Sound, [](int index) { GameOption::ActiveSound(index == 0); });
-    bind(_Effect, [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
-    bind(_PostProc, [](int index) { GameOption::PostProcessingEnable(index == 0); });
+    bindGroup(_WorldLight, [](int index) { GameOption::ActiveWorldLight(index == 0); });
+    bindGroup(_ModelLight, [](int index) { GameOption::ActiveCharLight(index == 0); });
+    bindGroup(_Sound, [](int index) { GameOption::ActiveSound(index == 0); });
+    bindGroup(_Effect, [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
+    bindGroup(_PostProc, [](int index) { GameOption::PostProcessingEnable(index == 0); });
+}
+
+// The sensitivity changes at once, but is saved only when the slider has rested for a moment.
+void NHUDOption::BindSensitivitySliders() {
+    constexpr double kSaveDelay = 0.3;  // seconds
     for (std::size_t i = 0; i < _Turning.size(); ++i)
         if (Slider* slider = _Turning[i].Get())
             slider->onChange.Add({this, [this, slider, i] {
                                       SensitivityOf(i) = slider->value;
                                       ShowSensitivity();
                                       _delayedSave.Stop();
-                                      _delayedSave = CallLater(kRests, &GameOption::Save);
+                                      _delayedSave = CallLater(kSaveDelay, &GameOption::Save);
                                   }});
-    NHUDBase::Hide();
 }
 
 void NHUDOption::Show() {
     _usesTouch = Controls::Instance().usesTouch;
-    ShowChoices();
+    ShowOptions();
     NHUDWindow::Show();
 }
 
@@ -92,33 +109,34 @@ void NHUDOption::Hide() {
     NHUDBase::Hide();
 }
 
-void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }  // where they were opened
+void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }  // Escape leads back to the menu
 
-void NHUDOption::ShowChoices() {
-    const auto& now = GameOption::Current();
-    const auto set = [](const std::vector<Ref<Toggle>>& group, int chosen) {
+// Sets the toggles and sliders to the current options.
+void NHUDOption::ShowOptions() {
+    const auto& options = GameOption::Current();
+    const auto select = [](const std::vector<Ref<Toggle>>& group, int selected) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
-            if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->on = i == chosen;
+            if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->on = i == selected;
     };
-    set(_GraphicQuality, static_cast<int>(now.GraphicQuality));
-    set(_WorldLight, now.WordlLight ? 0 : 1);
-    set(_ModelLight, now.ModelLight ? 0 : 1);
-    set(_Sound, now.PlaySound ? 0 : 1);
-    set(_Effect, static_cast<int>(now.EffectLevel));
-    set(_PostProc, now.PostProcessing ? 0 : 1);
+    select(_GraphicQuality, static_cast<int>(options.GraphicQuality));
+    select(_WorldLight, options.WordlLight ? 0 : 1);
+    select(_ModelLight, options.ModelLight ? 0 : 1);
+    select(_Sound, options.PlaySound ? 0 : 1);
+    select(_Effect, static_cast<int>(options.EffectLevel));
+    select(_PostProc, options.PostProcessing ? 0 : 1);
     ShowSensitivity();
 }
 
 float& NHUDOption::SensitivityOf(std::size_t slider) const {
-    auto& turning = GameOption::Current().SensitivityOf(_usesTouch);
-    return slider == 0 ? turning.normal : turning.scoped;
+    auto& sensitivity = GameOption::Current().SensitivityOf(_usesTouch);
+    return slider == 0 ? sensitivity.normal : sensitivity.scoped;
 }
 
 void NHUDOption::ShowSensitivity() {
     for (std::size_t i = 0; i < _Turning.size(); ++i) {
-        const float part = SensitivityOf(i);
-        if (_Turning[i]) _Turning[i]->value = part;
+        const float sensitivity = SensitivityOf(i);
+        if (_Turning[i]) _Turning[i]->value = sensitivity;
         if (i < _TurningValue.size())
-            hud::SetText(_TurningValue[i], std::to_string(GameOption::ToPercent(part)));
+            hud::SetText(_TurningValue[i], std::to_string(GameOption::ToPercent(sensitivity)));
     }
 }

@@ -1,4 +1,4 @@
-// The menu of a match, and the options that can be changed there.
+// The menu that opens with Escape during a match, and the options that it leads to.
 #pragma once
 
 #include <vector>
@@ -16,7 +16,8 @@ class NHUDGameMenu : public NHUDWindow {
 public:
     NHUDGameMenu() : NHUDWindow(Kind::Choice) {}
 
-    engine::Ref<engine::SceneObject> Buttons, Keys;  // Keys: what they do, beside the buttons
+    engine::Ref<engine::SceneObject> Buttons;
+    engine::Ref<engine::SceneObject> Keys;  // a list of the keys and what they do; hidden for touch controls
     HAS_FIELDS(NHUDGameMenu)
 
     void Onclick_OptionButton() { Hide(); }
@@ -27,18 +28,20 @@ public:
     void AddPacketListner() override;
 
 private:
-    NHUDQuestion _question;  // whether he leaves
+    NHUDQuestion _question;  // whether the player really wants to leave the match
 };
 
 class NHUDOption : public NHUDWindow {
 public:
     NHUDOption() : NHUDWindow(Kind::Choice) {}
 
-    std::vector<engine::Ref<engine::Toggle>> _GraphicQuality;  // the best first
-    std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _Effect,
-        _PostProc;                                      // on, then off
-    std::vector<engine::Ref<engine::Slider>> _Turning;  // how fast the view turns, then through a scope
-    std::vector<engine::Ref<engine::Label>> _TurningValue;
+    std::vector<engine::Ref<engine::Toggle>> _GraphicQuality,
+        _Effect;  // a toggle for each quality, best first
+    // Two toggles each: the first switches the option on, the second switches it off.
+    std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _PostProc;
+    // How fast the view turns: the first slider is for the normal view, the second for scopes.
+    std::vector<engine::Ref<engine::Slider>> _Turning;
+    std::vector<engine::Ref<engine::Label>> _TurningValue;  // the sliders' values in percent
     HAS_FIELDS(NHUDOption)
 
     void OnClick_OKButton() { Hide(); }
@@ -49,10 +52,12 @@ public:
     void OnBack() override;
 
 private:
-    void ShowChoices();
+    void BindToggles();
+    void BindSensitivitySliders();
+    void ShowOptions();
     void ShowSensitivity();
     float& SensitivityOf(std::size_t slider) const;
 
-    bool _usesTouch = false;  // whose turning is shown: that of the hand that opened them
+    bool _usesTouch = false;  // whether the sliders show the sensitivity of touch or of the mouse
     engine::CoroutineHandle _delayedSave;
 };

@@ -26,13 +26,15 @@ REGISTER_COMPONENT(NHUDHitEffect)
 
 namespace {
 
-// None if he has left.
-std::optional<glm::vec3> PlaceOfAttacker(int index) {
+constexpr int kNoAttacker = -1;
+
+// Returns nothing if the attacker has left the match.
+std::optional<glm::vec3> AttackerPosition(int index) {
     if (hud::IsMode(ModeIndex_AIRaid)) {
         const auto monster = PVE::Manager::Instance().GetLiveNpc(index);
         return monster ? std::optional(monster->GetPos()) : std::nullopt;
     }
-    const auto player = hud::Player(index);
+    const auto player = hud::FindPlayer(index);
     return player ? std::optional(player->GetPos()) : std::nullopt;
 }
 
@@ -48,7 +50,7 @@ void NHUDHitEffect::AddPacketListner() {
                    if (hud::IsWatched(push.charIndex)) Hide();
                }));
     AddListner("SYNC_DIE", hud::MakePushHandler<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
-                   if (hud::IsWatched(push.charIndex)) Hide();  // the dead see clearly who did it
+                   if (hud::IsWatched(push.charIndex)) Hide();  // a dead player should see the killer clearly
                }));
     AddListner("SYNC_DAMAGE", hud::MakePushHandler<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
                    OnDamage(push.victimCharIndex, push.damage, push.attackerIndex);
@@ -56,15 +58,18 @@ void NHUDHitEffect::AddPacketListner() {
 }
 
 void NHUDHitEffect::Show() {
-    for (Arrow& arrow : _arrows) SetActive(arrow.mark, false), arrow.attacker = -1;
+    for (Arrow& arrow : _arrows) {
+        SetActive(arrow.widget, false);
+        arrow.attacker = kNoAttacker;
+    }
 }
 void NHUDHitEffect::Hide() {
     if (HitEffectWidget) HitEffectWidget->alpha = 0;
 }
 
 void NHUDHitEffect::ClearEffects() {
-    Show();  // without arrows
-    Hide();  // and without red
+    Show();  // hides the arrows
+    Hide();  // hides the red
 }
 
 void NHUDHitEffect::OnDamage(int victim, int damage, int attacker) {
@@ -73,59 +78,69 @@ void NHUDHitEffect::OnDamage(int victim, int damage, int attacker) {
     ShowDamageArrow(attacker);
 }
 
+// Makes the screen redder, the more the greater the damage.
 void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
+    constexpr float kAlphaPerDamage = 0.03f;
     if (!HitEffectWidget || !hud::IsWatched(victimCharIndex)) return;
     SetActive(HitEffectWidget, true);
-    HitEffectWidget->alpha = std::min(HitEffectWidget->alpha + static_cast<float>(damage) * 0.03f, 1.0f);
+    HitEffectWidget->alpha =
+        std::min(HitEffectWidget->alpha + static_cast<float>(damage) * kAlphaPerDamage, 1.0f);
     EffectCoroutine.Stop();
     EffectCoroutine = RunCoroutine(FadeOut());
 }
 
+// Lets the red disappear slowly after it has shown for ShowTime seconds.
 Coroutine NHUDHitEffect::FadeOut() {
-    constexpr float kFades = 0.6f;  // a second
+    constexpr float kAlphaPerSecond = 0.6f;
     co_await Seconds(ShowTime);
     while (HitEffectWidget->alpha > 0) {
-        const float less = kFades * static_cast<float>(World::current->clock.delta);
-        HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - less, 0.0f);
+        const float step = kAlphaPerSecond * static_cast<float>(World::current->clock.delta);
+        HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - step, 0.0f);
         co_await NextFrame();
     }
 }
 
+// Shows the arrow that points to this attacker. Each attacker has one; arrows that are no longer in use are
+// used again for others.
 void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
-    if (!OriginHitOriMark || hud::IsLocalPlayer(attackerIndex) || !PlaceOfAttacker(attackerIndex)) return;
+    if (!OriginHitOriMark || hud::IsLocalPlayer(attackerIndex) || !AttackerPosition(attackerIndex)) return;
     auto arrow = std::ranges::find(_arrows, attackerIndex, &Arrow::attacker);
-    if (arrow == _arrows.end()) arrow = std::ranges::find(_arrows, -1, &Arrow::attacker);
+    if (arrow == _arrows.end()) arrow = std::ranges::find(_arrows, kNoAttacker, &Arrow::attacker);
     if (arrow == _arrows.end()) {
         const auto copy = Copy(&OriginHitOriMark->Owner(), UiRoot);
         arrow = _arrows.insert(_arrows.end(), Arrow{copy->Get<Widget>()});
     }
     arrow->attacker = attackerIndex;
-    arrow->hitAt = World::current->clock.realTime;
-    arrow->mark->alpha = 1;
-    arrow->mark->Owner().SetActive(true);
+    arrow->hitTime = World::current->clock.realTime;
+    arrow->widget->alpha = 1;
+    arrow->widget->Owner().SetActive(true);
     PointAtAttacker(*arrow);
 }
 
-// False if the attacker has left.
+// Turns the arrow towards its attacker. Answers false if the attacker has left the match.
 bool NHUDHitEffect::PointAtAttacker(const Arrow& arrow) {
-    const auto attacker = PlaceOfAttacker(arrow.attacker);
-    if (!attacker) return false;
+    const auto attackerPosition = AttackerPosition(arrow.attacker);
+    if (!attackerPosition) return false;
     using Cameras = GameCameraManager;
     const float angle =
-        QivHudUtility::GetRidianAngle(*attacker - Cameras::ViewPosition(), Cameras::ViewDirection());
-    arrow.mark->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, -angle));
+        QivHudUtility::GetRidianAngle(*attackerPosition - Cameras::ViewPosition(), Cameras::ViewDirection());
+    arrow.widget->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, -angle));
     return true;
 }
 
+// Keeps the arrows pointing to their attackers while they fade within a second.
 void NHUDHitEffect::OnUpdate() {
     const auto watched = hud::WatchedPlayer();
-    const bool falls = watched && watched->IsDead;  // and his view with him: the arrows stay as they were
+    // The view of a dead player falls to the ground, which would turn the arrows. So they keep their
+    // direction.
+    const bool keepsDirection = watched && watched->IsDead;
     for (Arrow& arrow : _arrows) {
-        if (arrow.attacker == -1) continue;
-        const auto shown = static_cast<float>(World::current->clock.realTime - arrow.hitAt);
-        arrow.mark->alpha = 1 - Clamp01(shown);
-        if (shown < 1 && (falls || PointAtAttacker(arrow))) continue;
-        SetActive(arrow.mark, false);
-        arrow.attacker = -1;
+        if (arrow.attacker == kNoAttacker) continue;
+        const auto secondsShown = static_cast<float>(World::current->clock.realTime - arrow.hitTime);
+        arrow.widget->alpha = 1 - Clamp01(secondsShown);
+        const bool isExpired = secondsShown >= 1;
+        if (!isExpired && (keepsDirection || PointAtAttacker(arrow))) continue;
+        SetActive(arrow.widget, false);
+        arrow.attacker = kNoAttacker;
     }
 }

@@ -1,4 +1,4 @@
-// Reddens the screen when the watched player is hit, and shows from where.
+// When the watched player is hit, the edges of the screen turn red, and an arrow points to the attacker.
 #pragma once
 
 #include <vector>
@@ -12,26 +12,26 @@ class Widget;
 class NHUDHitEffect : public NHUDBase {
 public:
     engine::Ref<engine::Widget> HitEffectWidget;
-    engine::Ref<engine::Widget> OriginHitOriMark;  // points up; copied for each attacker
-    float ShowTime = 0.5f;                         // before the red fades
+    engine::Ref<engine::Widget> OriginHitOriMark;  // an arrow that points up; copied for each attacker
+    float ShowTime = 0.5f;                         // seconds before the red fades
     HAS_FIELDS(NHUDHitEffect)
 
-    void OnDamage(int victim, int damage, int attacker);  // if he is the one who is watched
+    void OnDamage(int victim, int damage, int attacker);  // ignores players who aren't watched
     void ShowHitScreen(int victimCharIndex, int damage);
-    void ShowDamageArrow(int attackerIndex);  // a player's, or in the raid a monster's number
-    void ClearEffects();                      // the wounds of whoever was watched
+    void ShowDamageArrow(int attackerIndex);  // in a raid, the index of a monster
+    void ClearEffects();                      // used when the camera moves on to another player
 
-    void Show() override;
-    void Hide() override;
+    void Show() override;  // hides the arrows, so that new ones can show
+    void Hide() override;  // hides the red
     void OnInit() override;
     void AddPacketListner() override;
     void OnUpdate() override;
 
 private:
     struct Arrow {
-        engine::Ref<engine::Widget> mark;
-        int attacker = -1;  // -1: free
-        double hitAt = 0;
+        engine::Ref<engine::Widget> widget;
+        int attacker = -1;   // -1 if the arrow isn't in use
+        double hitTime = 0;  // on the real-time clock
     };
     static bool PointAtAttacker(const Arrow& arrow);
     engine::Coroutine FadeOut();

@@ -5,6 +5,7 @@
 
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
 #include "client/items/model/item_manager.h"
@@ -33,25 +34,30 @@ REGISTER_COMPONENT(NHUDKillMarkSaver)
 REGISTER_COMPONENT(NHUDKillMessageSlot)
 REGISTER_COMPONENT(NHUDKillMessage)
 
-// ---- the player's own ----
+// ---- marks for the player's own kills ----
 
 namespace {
 
-struct MarkLook {
+constexpr int kFirstKillOfTeam = 1316;     // "First kill for {0}: {1} killed {2}"
+constexpr int kFirstKillOfMatch = 110671;  // "First kill: {1} killed {2}"
+
+struct MarkAppearance {
     const char *sprite, *voice;
 };
-constexpr std::array<MarkLook, 10> kMarks{{{"", ""},
-                                           {"Nice_Kill", ""},
-                                           {"Double_Kill", "sound_ann_kil_me_kill_02_01"},
-                                           {"Triple_Kill", "sound_ann_kil_me_kill_03_01"},
-                                           {"High_Kill", "sound_ann_kil_me_kill_04_01"},
-                                           {"Big_Kill", "sound_ann_kil_me_kill_05_01"},
-                                           {"Wonderful", "sound_ann_kil_me_kill_09_01"},
-                                           {"Unbelievable", "sound_ann_kil_me_kill_11_01"},
-                                           {"First_Kill", "sound_sol_rad_res_allm_god_01"},
-                                           {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
+// By NHUDKillMarkShower::eKillMarkType.
+constexpr std::array<MarkAppearance, 10> kMarkAppearances{{{"", ""},
+                                                           {"Nice_Kill", ""},
+                                                           {"Double_Kill", "sound_ann_kil_me_kill_02_01"},
+                                                           {"Triple_Kill", "sound_ann_kil_me_kill_03_01"},
+                                                           {"High_Kill", "sound_ann_kil_me_kill_04_01"},
+                                                           {"Big_Kill", "sound_ann_kil_me_kill_05_01"},
+                                                           {"Wonderful", "sound_ann_kil_me_kill_09_01"},
+                                                           {"Unbelievable", "sound_ann_kil_me_kill_11_01"},
+                                                           {"First_Kill", "sound_sol_rad_res_allm_god_01"},
+                                                           {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
 
-// Each team has a first kill of its own. Where everybody fights alone there is one for all.
+// Answers whether a first kill by this player is announced to the local player. Each team has a first kill of
+// its own; in a deathmatch, there is one for all players.
 bool SharesFirstKill(const Game3rdPlayer& killer) {
     return hud::DeathmatchMode() || killer.team == hud::MyTeam();
 }
@@ -64,14 +70,15 @@ void NHUDKillMarkShower::OnInit() {
     _hadFirstKill = false;
 }
 
-// Who comes late hears of no first kill if his team has one.
+// A player who joins late gets no announcement of a first kill if one has happened before.
 void NHUDKillMarkShower::OnLateJoin() {
     const GameMode& mode = *hud::Mode();
-    _hadFirstKill = (hud::MyTeam() == 0 ? mode.RedTeamScore : mode.BlueTeamScore) > 0 ||
-                    std::ranges::any_of(mode.Get3rdPlayerDictionary(), [](const auto& entry) {
-                        const auto& player = entry.second;
-                        return player && SharesFirstKill(*player) && player->replicationData._kill > 0;
-                    });
+    const int teamScore = hud::MyTeam() == 0 ? mode.RedTeamScore : mode.BlueTeamScore;
+    const auto hasKilled = [](const auto& entry) {
+        const auto& player = entry.second;
+        return player && SharesFirstKill(*player) && player->replicationData._kill > 0;
+    };
+    _hadFirstKill = teamScore > 0 || std::ranges::any_of(mode.Get3rdPlayerDictionary(), hasKilled);
 }
 
 void NHUDKillMarkShower::AddPacketListner() {
@@ -80,46 +87,60 @@ void NHUDKillMarkShower::AddPacketListner() {
                }));
 }
 
-void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponIndex, int hitNode) {
-    const auto victim = hud::Player(_dieIndex), killer = hud::Player(_killIndex);
-    if (KillerWeaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4) || !victim || !killer) return;
-    const bool isFeat = !hud::Mode()->IsSameTeam(*killer, *victim);  // a mate's death is none, nor one's own
-    if (!hud::IsLocalPlayer(_killIndex) && !_hadFirstKill && isFeat) {
+// Counts kills without dying, and shows marks for the player's own kills and for the first kill of the match.
+// Kills by the bomb, of teammates and of oneself don't count.
+void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitNode) {
+    const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
+    const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
+    if (isByBomb || !victim || !killer) return;
+    const bool isEnemy = !hud::Mode()->IsSameTeam(*killer, *victim);
+    const bool isOwnKill = hud::IsLocalPlayer(killerIndex);
+    if (!isOwnKill && !_hadFirstKill && isEnemy) {
         ++killer->killCombo;
         if (SharesFirstKill(*killer)) ShowFirstKill(*killer, victim->strUserName);
     }
-    if (hud::IsLocalPlayer(_dieIndex)) {
+    if (hud::IsLocalPlayer(victimIndex))
         victim->killCombo = 0;
-        return;
-    }
-    if (!hud::IsLocalPlayer(_killIndex) || !isFeat) return;
-    const int count = std::min(++killer->killCombo, static_cast<int>(KillMark_kill_7));
-    const bool isHead = hitNode == static_cast<int>(eHitBoxType::Head);
+    else if (isOwnKill && isEnemy)
+        OnOwnKill(*killer, *victim, hitNode == static_cast<int>(eHitBoxType::Head));
+}
+
+// Shows the marks and the icon for a kill by the local player.
+void NHUDKillMarkShower::OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot) {
+    ++killer.killCombo;
     ClearOwnMarks();
-    Add(count);
-    if (isHead) Add(HeadShot);
-    if (const auto row = NHUDManager::Find<NHUDKillMarkSaver>())
-        row->AddKillMark(isHead ? "icon_aim" : "icon_skull");
-    if (!_hadFirstKill) ShowFirstKill(*killer, victim->strUserName);
+    Add(std::min(killer.killCombo, static_cast<int>(KillMark_kill_7)));
+    if (isHeadShot) Add(HeadShot);
+    if (const auto killIcons = NHUDManager::Find<NHUDKillMarkSaver>())
+        killIcons->AddKillMark(isHeadShot ? "icon_aim" : "icon_skull");
+    if (!_hadFirstKill) ShowFirstKill(killer, victim.strUserName);
+    StartShowing();
+}
+
+// Adds a mark in front of those that wait, because the newest shows first. It comes after the mark that is on
+// the screen now, which isn't cut short.
+void NHUDKillMarkShower::Add(int type, float seconds, std::string text) {
+    const bool isMarkOnScreen = _showMarker.IsRunning() && !_marks.empty();
+    _marks.insert(_marks.begin() + (isMarkOnScreen ? 1 : 0), Mark{type, seconds, std::move(text)});
+}
+
+void NHUDKillMarkShower::StartShowing() {
     if (!_showMarker.IsRunning()) _showMarker = RunCoroutine(ShowKillMark());
 }
 
-// The newest shows first, but none cuts off the one on the screen.
-void NHUDKillMarkShower::Add(int type, float wait, std::string text) {
-    const bool isOneShown = _showMarker.IsRunning() && !_marks.empty();
-    _marks.insert(_marks.begin() + (isOneShown ? 1 : 0), Mark{type, wait, std::move(text)});
-}
-
-void NHUDKillMarkShower::ShowFirstKill(const Game3rdPlayer& killer, const std::string& victim) {
-    constexpr int kBlue = 589, kRed = 590, kOfTeam = 1316, kOfAll = 110671;
+// Announces the first kill of the match, or of the team, with the names of both players.
+void NHUDKillMarkShower::ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName) {
+    constexpr float kSeconds = 3;
     _hadFirstKill = true;
-    const std::string team = UILabelEx::GetString(killer.team == 0 ? kRed : kBlue);
-    const int text = hud::IsMode(ModeIndex_DeathMatch) ? kOfAll : kOfTeam;
-    Add(KillMark_FirstKill, 3, Format(UILabelEx::GetString(text), team, killer.strUserName, victim));
-    if (!_showMarker.IsRunning()) _showMarker = RunCoroutine(ShowKillMark());
+    const std::string team = UILabelEx::GetString(killer.team == 0 ? text_id::kTeamRed : text_id::kTeamBlue);
+    const int text = hud::IsMode(ModeIndex_DeathMatch) ? kFirstKillOfMatch : kFirstKillOfTeam;
+    Add(KillMark_FirstKill, kSeconds,
+        Format(UILabelEx::GetString(text), team, killer.strUserName, victimName));
+    StartShowing();
 }
 
-// Those of the kills before; the first kill's is shown to its end.
+// Removes the marks of the player's earlier kills, so that the new kill shows at once. The announcement of
+// the first kill stays.
 void NHUDKillMarkShower::ClearOwnMarks() {
     if (!_showMarker.IsRunning()) return;
     if (_voice && _voice->_audioSource) _voice->_audioSource->Stop();
@@ -130,31 +151,36 @@ void NHUDKillMarkShower::ClearOwnMarks() {
     SetActive(KillMarkWidget, false);
 }
 
+// Shows the waiting marks one after the other: each grows, then its text shows, then it fades out.
 Coroutine NHUDKillMarkShower::ShowKillMark() {
-    const auto size = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
-    const auto fade = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
+    constexpr float kNormalSeconds = 0.6f;
+    const auto growTween = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
+    const auto fadeTween = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
     while (!_marks.empty()) {
         const Mark mark = _marks.front();
         SetActive(KillMarkText, false);
         if (KillMarkWidget) KillMarkWidget->alpha = 1;
-        const auto& [sprite, voice] = kMarks[static_cast<std::size_t>(mark.type)];
+        const auto& [sprite, voice] = kMarkAppearances[static_cast<std::size_t>(mark.type)];
         if (KillMarkImage) KillMarkImage->name = sprite;
         SetActive(KillMarkWidget, true);
-        if (size) size->Restart();
+        if (growTween) growTween->Restart();
         if (*voice) _voice = Define::SoundMgr().PlaySound(voice, Ref<SceneObject>(), false);
-        co_await Seconds(size ? size->duration : 0);
+        co_await Seconds(growTween ? growTween->duration : 0);
         SetText(KillMarkText, mark.text);
         SetActive(KillMarkText, true);
-        co_await Seconds(mark.wait > 0 ? mark.wait : 0.6f);
-        if (fade) fade->Restart();
-        co_await Seconds(fade ? fade->duration : 0);
+        co_await Seconds(mark.seconds > 0 ? mark.seconds : kNormalSeconds);
+        if (fadeTween) fadeTween->Restart();
+        co_await Seconds(fadeTween ? fadeTween->duration : 0);
         SetActive(KillMarkWidget, false);
         if (!_marks.empty()) _marks.pop_front();
     }
 }
 
+// ---- icons of the player's kills ----
+
 void NHUDKillMarkSaver::OnInit() { SetActive(OriginMarker, false); }
 
+// Adds an icon for a kill. In a full row, it waits until the oldest icon has made room.
 void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
     if (!OriginMarker || !MarkshowerRoot) return;
     if (MarkList.size() < MaxShow) {
@@ -168,10 +194,10 @@ void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
 void NHUDKillMarkSaver::ShowMark(const Mark& mark, const std::string& sprite) {
     mark->name = sprite;
     mark->Owner().SetActive(true);
-    if (const auto grows = mark->Owner().Get<ScaleTween>()) grows->Restart();
+    if (const auto growTween = mark->Owner().Get<ScaleTween>()) growTween->Restart();
 }
 
-// The oldest leaves the full row and comes back as the newest.
+// Shows the waiting kills in a row that is full: the oldest icon disappears and comes back as the newest.
 Coroutine NHUDKillMarkSaver::MarkMover() {
     while (!waitList.empty()) {
         const Mark mark = MarkList.front();
@@ -186,38 +212,53 @@ Coroutine NHUDKillMarkSaver::MarkMover() {
     }
 }
 
-// ---- everybody's ----
+// ---- the list of all kills ----
 
+namespace {
+
+// Values of a killing weapon's item id that stand for no weapon of a player.
+constexpr int kFallOutOfMap = 0, kBombExplosion = 110000004;
+
+// In a deathmatch, all names are white. Otherwise the red team's are red; in bomb matches, the attackers'.
+const Colour& KillListColour(const Game3rdPlayer& player) {
+    if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
+    const BombGameMode* bombMode = BombGameMode::Current();
+    const int redTeam = bombMode ? bombMode->currentAttackTeam : 0;
+    return player.team == redTeam ? hud::kRed : hud::kBlue;
+}
+
+}  // namespace
+
+// Fills the line of the kill list: killer, weapon and victim. The killer's name is missing for deaths by a
+// fall or by the bomb.
 void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed,
-                                        int weaponIndex) {
-    constexpr int kNone = 0, kBombsRow = 110000004;  // none: he has fallen out of the map
-    const bool isNobodys = weaponIndex == kNone || weaponIndex == kBombsRow ||
-                           weaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4);
-    SetText(KillerNameText, killer && !isNobodys ? killer->strUserName : "");
+                                        int weaponItemID) {
+    const bool isAccident = weaponItemID == kFallOutOfMap || weaponItemID == kBombExplosion ||
+                            weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
+    SetText(KillerNameText, killer && !isAccident ? killer->strUserName : "");
     SetText(KilledNameText, killed.strUserName);
-    const auto colour = [](const Game3rdPlayer& player) {
-        if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
-        const BombGameMode* bomb = BombGameMode::Current();  // there the attackers are red
-        return player.team == (bomb ? bomb->currentAttackTeam : 0) ? hud::kRed : hud::kBlue;
-    };
-    if (killer) hud::SetColour(KillerNameText, colour(*killer));
-    hud::SetColour(KilledNameText, colour(killed));
+    if (killer) hud::SetColour(KillerNameText, KillListColour(*killer));
+    hud::SetColour(KilledNameText, KillListColour(killed));
 
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    if (weapon || weaponIndex == kNone) hud::ShowPicture(GunImage, weapon ? weapon->szKillLogIcon : "");
-    const auto* item = QivData::GameData::ItemOf(weaponIndex);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
+    if (weapon || weaponItemID == kFallOutOfMap)
+        hud::ShowPicture(GunImage, weapon ? weapon->szKillLogIcon : "");
+
     if (!_textureAlphaTween) return;
-    if (item && item->IsPremium == 1)
+    const auto* item = QivData::GameData::ItemOf(weaponItemID);
+    if (item && item->IsPremium == 1) {
         _textureAlphaTween->Restart();
-    else
-        _textureAlphaTween->Stop(), _textureAlphaTween->SetValue(1);
+    } else {
+        _textureAlphaTween->Stop();
+        _textureAlphaTween->SetValue(1);
+    }
 }
 
 void NHUDKillMessage::OnInit() {
-    constexpr Colour kDark{0.25f, 0.42f, 0.45f, 0.9f};
+    constexpr Colour kDarkPlate{0.25f, 0.42f, 0.45f, 0.9f};
     SetActive(OriginSlot, false);
     if (OriginSlot && hud::IsMode(ModeIndex_DeathMatch))
-        hud::SetColour(OriginSlot->Plate, kDark);  // white names
+        hud::SetColour(OriginSlot->Plate, kDarkPlate);  // because all names are white there
 }
 
 void NHUDKillMessage::AddPacketListner() {
@@ -226,26 +267,30 @@ void NHUDKillMessage::AddPacketListner() {
                }));
 }
 
-void NHUDKillMessage::OnMsgSCDie(int killedIdx, int WeaponIndex, int killerIdx) {
-    const auto killed = hud::Player(killedIdx), killer = hud::Player(killerIdx);
-    if (!killed || !OriginSlot || !KillMessageRoot || hud::IsMode(ModeIndex_AIRaid)) return;
+// Adds a line to the list of kills. Raids have no such list.
+void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIndex) {
+    const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
+    if (!victim || !OriginSlot || !KillMessageRoot || hud::IsMode(ModeIndex_AIRaid)) return;
     if (OffSlots.empty())
         OffSlots.push_back(Copy(&OriginSlot->Owner(), &KillMessageRoot->Owner())->Get<NHUDKillMessageSlot>());
     const Line line = OffSlots.back();
     OffSlots.pop_back();
-    line->Owner().SetSiblingIndex(KillMessageRoot->Owner().ChildCount());  // below the others
+    line->Owner().SetSiblingIndex(KillMessageRoot->Owner().ChildCount());  // below the other lines
     line->Owner().SetActive(true);
-    if (line->AlphaTween) line->AlphaTween->Stop(), line->AlphaTween->SetValue(1);
-    line->SetInfomation(killer.Get(), *killed, WeaponIndex);
+    if (line->AlphaTween) {
+        line->AlphaTween->Stop();
+        line->AlphaTween->SetValue(1);
+    }
+    line->SetInfomation(killer.Get(), *victim, weaponItemID);
     ShowList.push_back(line);
     if (!HiderCoroutine.IsRunning()) HiderCoroutine = RunCoroutine(HideCheck());
 }
 
-// The oldest goes after a second, or at once when there are too many.
+// Fades out the oldest line after a second, or at once if there are too many lines.
 Coroutine NHUDKillMessage::HideCheck() {
     while (!ShowList.empty()) {
         const Line line = ShowList.front();
-        for (int i = 0; i < 10 && ShowList.size() <= MaxShow; ++i) co_await Seconds(0.1);
+        for (int tenths = 0; tenths < 10 && ShowList.size() <= MaxShow; ++tenths) co_await Seconds(0.1);
         if (line->AlphaTween) line->AlphaTween->Restart();
         co_await Seconds(line->AlphaTween ? line->AlphaTween->duration : 0);
         line->Owner().SetActive(false);

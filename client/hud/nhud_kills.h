@@ -1,4 +1,4 @@
-// What is told of kills: a mark for each of the player's own, and a line for everybody's.
+// Shows kills: large marks and a row of icons for the player's own, and a list of everybody's.
 #pragma once
 
 #include <deque>
@@ -18,44 +18,48 @@ class Widget;
 }  // namespace engine
 class Game3rdPlayer;
 
+// Shows a mark in the middle of the screen for each kill of the player, and for the first kill of the match.
 class NHUDKillMarkShower : public NHUDBase {
 public:
-    // One to seven kills without dying, and what comes with them.
+    // Marks 1 to 7 stand for so many kills without dying. The first kill and head shots have an additional
+    // mark.
     enum eKillMarkType : int { None, KillMark_kill_1, KillMark_kill_7 = 7, KillMark_FirstKill, HeadShot };
 
     engine::Ref<engine::Sprite> KillMarkImage;
     engine::Ref<engine::Label> KillMarkText;
-    engine::Ref<engine::Widget> KillMarkWidget;  // with a tween of its size and one of its alpha
+    engine::Ref<engine::Widget> KillMarkWidget;  // contains both; has a ScaleTween and an AlphaTween
     HAS_FIELDS(NHUDKillMarkShower)
 
-    void OnKill(int _dieIndex, int _killIndex, int KillerWeaponIndex, int hitNode);
-    void OnLateJoin();  // in a match that runs
+    void OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitNode);
+    void OnLateJoin();  // the player has joined a running match
 
     void OnInit() override;
     void AddPacketListner() override;
 
 private:
     struct Mark {
-        int type = None;
-        float wait = 0;  // seconds for its text
+        int type = None;    // eKillMarkType
+        float seconds = 0;  // how long it shows; 0 is the normal time
         std::string text;
     };
     engine::Coroutine ShowKillMark();
-    void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victim);
+    void OnOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
+    void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
     void ClearOwnMarks();
-    void Add(int type, float wait = 0, std::string text = "");
+    void Add(int type, float seconds = 0, std::string text = "");
+    void StartShowing();
 
-    std::deque<Mark> _marks;  // the one on the screen is the first
+    std::deque<Mark> _marks;  // the first one is on the screen, the others wait
     engine::CoroutineHandle _showMarker;
     engine::Ref<SoundObject> _voice;
-    bool _hadFirstKill = false;  // one is told a match
+    bool _hadFirstKill = false;  // whether the first kill of the match, or of the player's team, has happened
 };
 
-// The marks of the match so far, the newest on the right.
+// A row with an icon for each of the player's kills in this match, the newest on the right.
 class NHUDKillMarkSaver : public NHUDBase {
 public:
     engine::Ref<engine::Grid> MarkshowerRoot;
-    engine::Ref<engine::Sprite> OriginMarker;  // copied for each, with a tween of its size
+    engine::Ref<engine::Sprite> OriginMarker;  // copied for each kill; has a ScaleTween
     HAS_FIELDS(NHUDKillMarkSaver)
 
     void AddKillMark(const std::string& sprite);
@@ -69,30 +73,32 @@ private:
     void ShowMark(const Mark& mark, const std::string& sprite);
     engine::Coroutine MarkMover();
 
-    std::deque<Mark> MarkList;  // the oldest first
-    std::deque<std::string> waitList;
+    std::deque<Mark> MarkList;         // the oldest first
+    std::deque<std::string> waitList;  // sprites of the kills that aren't shown yet
     engine::CoroutineHandle markMoveCo;
 };
 
+// A line of the kill list: "killer, weapon, victim".
 class NHUDKillMessageSlot : public engine::Component {
 public:
     engine::Ref<engine::Label> KilledNameText, KillerNameText;
     engine::Ref<engine::Picture> GunImage;
     engine::Ref<engine::Widget> Plate;
-    engine::Ref<engine::AlphaTween> AlphaTween,
-        _textureAlphaTween;  // the line fades, a precious weapon blinks
+    engine::Ref<engine::AlphaTween> AlphaTween;          // fades the line out
+    engine::Ref<engine::AlphaTween> _textureAlphaTween;  // lets the picture of a premium weapon blink
     HAS_FIELDS(NHUDKillMessageSlot)
 
     void SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed, int weaponIndex);
 };
 
+// The list of the latest kills of all players.
 class NHUDKillMessage : public NHUDBase {
 public:
     engine::Ref<engine::Grid> KillMessageRoot;
     engine::Ref<NHUDKillMessageSlot> OriginSlot;
     HAS_FIELDS(NHUDKillMessage)
 
-    void OnMsgSCDie(int killedIdx, int WeaponIndex, int killerIdx);
+    void OnMsgSCDie(int victimIndex, int weaponItemID, int killerIndex);
 
     void OnInit() override;
     void AddPacketListner() override;
@@ -103,7 +109,7 @@ private:
 
     engine::Coroutine HideCheck();
 
-    std::deque<Line> ShowList;  // the oldest first
-    std::vector<Line> OffSlots;
+    std::deque<Line> ShowList;   // the visible lines, the oldest first
+    std::vector<Line> OffSlots;  // hidden lines to use again
     engine::CoroutineHandle HiderCoroutine;
 };

@@ -38,39 +38,46 @@ REGISTER_COMPONENT(NHUDManager)
 
 namespace {
 
-constexpr int kObservers = 2;  // their team
+constexpr int kObserverTeam = 2;
 
 }  // namespace
-
-// ---- the HUD ----
 
 Ref<NHUDManager> NHUDManager::instance() { return MatchEvents::Instance().hud; }
 
 void NHUDManager::OnCreated() {
     for (const auto& element : Owner().FindAllInDescendants<NHUDBase>()) {
-        const NHUDBase& kind = *element;
-        _hudDict.emplace(typeid(kind), element);
+        const NHUDBase& object = *element;
+        _hudDict.emplace(typeid(object), element);
     }
     _windows = Owner().FindAllInDescendants<NHUDWindow>();
     BindMatch(MatchEvents::Instance());
 }
 
+// Initialises all elements at the beginning of a match, and shows those for a player, a raid or an observer.
 void NHUDManager::InitIalize() {
     NotificationManager::SetCurrent(notificationManager);
     Owner().SetActive(true);
-    for (const auto& element : Owner().FindAllInDescendants<NHUDBase>())
-        Handler<>(element.Get(), &NHUDBase::Init)();  // one that fails leaves the others alone
+    for (const auto& element : Owner().FindAllInDescendants<NHUDBase>()) {
+        // Called through a handler, which catches exceptions: if one element fails, the others still work.
+        Handler<>(element.Get(), &NHUDBase::Init)();
+    }
     const auto* me = GameRoom::me();
-    if (me && me->TI == kObservers) return SetObserveHUD();
-    hud::IsMode(ModeIndex_AIRaid) ? SetAiRaidHUD() : SetBasicHUD();
+    const bool isObserver = me && me->TI == kObserverTeam;
+    if (isObserver)
+        SetObserveHUD();
+    else if (hud::IsMode(ModeIndex_AIRaid))
+        SetAiRaidHUD();
+    else
+        SetBasicHUD();
 }
 
+// Shows or hides the elements of all these classes.
 template <class... Elements>
 void NHUDManager::SetElementsShown(bool shown) {
-    const auto one = [shown](const Ref<NHUDBase>& element) {
+    const auto setShown = [shown](const Ref<NHUDBase>& element) {
         if (element) shown ? element->Show() : element->Hide();
     };
-    (one(GetHUD<Elements>()), ...);
+    (setShown(GetHUD<Elements>()), ...);
 }
 
 void NHUDManager::SetBasicHUD() {
@@ -97,17 +104,17 @@ void NHUDManager::SetObserveHUD() {
 }
 
 void NHUDManager::EnterWorld() {
-    for (const auto& [kind, element] : _hudDict)
+    for (const auto& [type, element] : _hudDict)
         if (element) element->EnterWorld();
 }
 
 void NHUDManager::ExitWorld() {
-    for (const auto& [kind, element] : _hudDict)
+    for (const auto& [type, element] : _hudDict)
         if (element) element->ExitWorld();
 }
 
 void NHUDManager::SetStartCameraHudActive(bool /*active*/) {
-    for (const auto& [kind, element] : _hudDict)
+    for (const auto& [type, element] : _hudDict)
         if (element && element->isHideOnStart) element->Hide();
 }
 
@@ -118,10 +125,12 @@ void NHUDManager::Hide() {
     if (const auto panel = Owner().Get<Panel>()) panel->alpha = 0;
 }
 
-// ---- what he has opened ----
+// ---- windows that the player has opened ----
 
 using Kind = NHUDWindow::Kind;
 
+// Only a question can be open together with another window, which is then in front: the player finishes
+// writing before answering.
 Ref<NHUDWindow> NHUDManager::FrontWindow() const {
     Ref<NHUDWindow> front;
     for (const auto& window : _windows)
@@ -129,22 +138,25 @@ Ref<NHUDWindow> NHUDManager::FrontWindow() const {
     return front;
 }
 
-// Who writes goes on beside what he is asked.
+// Closes the windows that can't stay open beside the next one. Answers false, and closes none, if one of them
+// is a question that the player hasn't answered yet.
 bool NHUDManager::CloseOtherWindows(const NHUDWindow& next) {
-    auto others = _windows;
-    std::erase_if(others, [&](const Ref<NHUDWindow>& other) {
-        const bool isBeside = std::min(next.kind, other->kind) >= Kind::Question;
-        return other == &next || isBeside || !other->IsOpen();
+    auto windowsToClose = _windows;
+    std::erase_if(windowsToClose, [&](const Ref<NHUDWindow>& window) {
+        const bool canStayOpen = next.kind >= Kind::Question && window->kind >= Kind::Question;
+        return window == &next || canStayOpen || !window->IsOpen();
     });
-    if (std::ranges::count(others, Kind::Question, &NHUDWindow::kind) > 0) return false;
-    for (const auto& other : others) other->Close();
+    if (std::ranges::count(windowsToClose, Kind::Question, &NHUDWindow::kind) > 0) return false;
+    for (const auto& window : windowsToClose) window->Close();
     return true;
 }
 
+// Answers whether the mouse pointer has to show: for a menu or a question, or for an observer's lists.
 bool NHUDManager::NeedsPointer() const {
     const auto front = FrontWindow();
-    const auto watching = GetHUD<NHUDObserveMenu>();
-    return (front && front->kind != Kind::Overlay) || (watching && watching->NeedsPointer());
+    const auto observeMenu = GetHUD<NHUDObserveMenu>();
+    const bool isForWindow = front && front->kind != Kind::Overlay;
+    return isForWindow || (observeMenu && observeMenu->NeedsPointer());
 }
 
 bool NHUDManager::CapturesKeys() const {
@@ -152,17 +164,20 @@ bool NHUDManager::CapturesKeys() const {
     return (front && front->CapturesKeys()) || IsInputBlocked();
 }
 
-// Fingers find nothing while it loads, behind a cut scene or without a line; neither do keys.
+// Answers whether keys have no effect, as touches have none: while the HUD is invisible, for example during a
+// cut scene, while something loads, and while a popup blocks the screen.
 bool NHUDManager::IsInputBlocked() const {
     const auto panel = Owner().Get<Panel>();
     return (panel && panel->alpha == 0) || SubLoading::IsVisible() || PopupManager::IsActiveIssueToken();
 }
 
-// Escape closes what is in front. Where nothing is, the menu comes.
+// On Escape, closes the window in front. If none is open, the menu opens.
 void NHUDManager::OnFrame() {
     if (!Controls::Instance().Pressed(keys::Escape) || IsInputBlocked()) return;
-    const auto front = FrontWindow();
-    front ? front->OnBack() : MatchEvents::Instance().menuRequested();
+    if (const auto front = FrontWindow())
+        front->OnBack();
+    else
+        MatchEvents::Instance().menuRequested();
 }
 
 void NHUDManager::LoadEndGameScene() {

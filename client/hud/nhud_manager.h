@@ -1,4 +1,5 @@
-// The match's HUD and all its elements.
+// The HUD of a match. It creates nothing itself: it finds the elements in its layout, connects them with the
+// events of the match, and decides which of them each kind of player sees.
 #pragma once
 
 #include <typeindex>
@@ -11,40 +12,42 @@ class NotificationManager;
 
 class NHUDManager : public engine::Component {
 public:
-    static engine::Ref<NHUDManager> instance();  // none outside a match
+    static engine::Ref<NHUDManager> instance();  // null outside a match
 
     engine::Ref<NotificationManager> notificationManager;
     HAS_FIELDS(NHUDManager)
 
     void OnCreated() override;
 
-    void InitIalize();  // once a match: its elements begin, and what the player needs is shown
+    void InitIalize();  // called at the beginning of a match; shows the elements that the player needs
     void EnterWorld();
     void ExitWorld();
-    void SetStartCameraHudActive(bool active);  // either way: hides what is not for the first camera
+    // Hides the elements that would cover the camera flight before a match. The argument makes no difference.
+    void SetStartCameraHudActive(bool active);
     void Show();
     void Hide();
 
-    // ---- what he has opened ----
+    // ---- windows that the player has opened ----
 
-    engine::Ref<NHUDWindow> FrontWindow() const;     // or none
-    bool CloseOtherWindows(const NHUDWindow& next);  // false where a question lies in front
+    engine::Ref<NHUDWindow> FrontWindow() const;     // the one that gets Escape and Enter, or null
+    bool CloseOtherWindows(const NHUDWindow& next);  // false if an open question prevents that
     bool NeedsPointer() const;
     bool CapturesKeys() const;
-    bool IsInputBlocked() const;  // by what is no part of it
+    bool IsInputBlocked() const;  // by a loading screen, a popup or a cut scene
 
-    // What players, raiders and observers see.
-    void SetBasicHUD();
-    void SetAiRaidHUD();
-    void SetObserveHUD();
+    // ---- which elements show ----
+
+    void SetBasicHUD();    // for players
+    void SetAiRaidHUD();   // for players in a raid against monsters
+    void SetObserveHUD();  // for observers
 
     template <class T>
-    engine::Ref<T> GetHUD() const {  // exactly this class, or none
+    engine::Ref<T> GetHUD() const {  // the element of exactly this class, or null
         const auto found = _hudDict.find(typeid(T));
         return found == _hudDict.end() ? nullptr : static_cast<T*>(found->second.Get());
     }
 
-    // The same of the present match: none outside one.
+    // The element of this class in the current match, or null.
     template <class T>
     static engine::Ref<T> Find() {
         const auto hud = instance();
@@ -56,7 +59,7 @@ public:
 private:
     template <class... Elements>
     void SetElementsShown(bool shown);
-    void BindMatch(MatchEvents& match);  // from now on
+    void BindMatch(MatchEvents& match);  // in nhud_manager_bindings.cpp
     void OnFrame() override;
 
     std::unordered_map<std::type_index, engine::Ref<NHUDBase>> _hudDict;

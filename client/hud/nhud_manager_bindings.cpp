@@ -1,4 +1,5 @@
-// What a match announces, and which of the HUD's elements show it, in that order.
+// Connects the events of a match with the elements of the HUD that show them. Several elements can react to
+// one event, in the order of the lines below.
 #include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_bomb_timer.h"
 #include "client/hud/nhud_cross_hair.h"
@@ -33,112 +34,110 @@ using namespace engine;
 
 namespace {
 
-// An element that this HUD lacks shows nothing.
-template <class Element, class... Said, class Show>
-void BindSignal(NHUDManager& hud, Signal<Said...>& event, Show show) {
+// Calls a function of the HUD's element of this class whenever the event is raised. Does nothing if the
+// layout has no such element.
+template <class Element, class... Args, class Function>
+void BindSignal(NHUDManager& hud, Signal<Args...>& event, Function function) {
     if (!hud.GetHUD<Element>()) return;
-    event.Add({&hud, [&hud, show](Said... said) {
-                   if (const auto element = hud.GetHUD<Element>()) std::invoke(show, *element, said...);
+    event.Add({&hud, [&hud, function](Args... args) {
+                   if (const auto element = hud.GetHUD<Element>()) std::invoke(function, *element, args...);
                }});
 }
 
-template <class Element, class... Said>
-void Shows(NHUDManager& hud, Signal<Said...>& event) {
-    BindSignal<Element>(hud, event, [](Element& element, Said...) { element.Show(); });
+template <class Element, class... Args>
+void ShowOn(NHUDManager& hud, Signal<Args...>& event) {
+    BindSignal<Element>(hud, event, [](Element& element, Args...) { element.Show(); });
 }
-template <class Element, class... Said>
-void Hides(NHUDManager& hud, Signal<Said...>& event) {
-    BindSignal<Element>(hud, event, [](Element& element, Said...) { element.Hide(); });
+template <class Element, class... Args>
+void HideOn(NHUDManager& hud, Signal<Args...>& event) {
+    BindSignal<Element>(hud, event, [](Element& element, Args...) { element.Hide(); });
 }
 
-}  // namespace
+// Shows what happens before and after rounds, and keeps lists of players up to date.
+void BindMatchAndRounds(NHUDManager& hud, MatchEvents& match) {
+    match.initialised.Add({&hud, &NHUDManager::InitIalize});
+    match.worldEntered.Add({&hud, &NHUDManager::EnterWorld});
+    match.left.Add({&hud, &NHUDManager::ExitWorld});
+    match.startCameraChanged.Add({&hud, &NHUDManager::SetStartCameraHudActive});
+    match.shown.Add({&hud, [&hud](bool shown) { hud.Owner().SetActive(shown); }});
+    match.hudVisibilityChanged.Add({&hud, [&hud](bool visible) { visible ? hud.Show() : hud.Hide(); }});
 
-void NHUDManager::BindMatch(MatchEvents& match) {
-    NHUDManager& hud = *this;
-    match.hud = this;
-    match.touchInput = GetHUD<NHUDMobileInputUI>();
-    match.crossHair = GetHUD<NHUDCrossHair>();
-    match.needsCursor = [hud = match.hud] { return hud && hud->NeedsPointer(); };
-    match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->IsAboutToClose(); };
-
-    // ---- the match and its rounds ----
-
-    match.initialised.Add({this, &NHUDManager::InitIalize});
-    match.worldEntered.Add({this, &NHUDManager::EnterWorld});
-    match.left.Add({this, &NHUDManager::ExitWorld});
-    match.startCameraChanged.Add({this, &NHUDManager::SetStartCameraHudActive});
-    match.shown.Add({this, [this](bool shown) { Owner().SetActive(shown); }});
-    match.hudVisibilityChanged.Add({this, [this](bool unveiled) { unveiled ? Show() : Hide(); }});
-
-    const auto canWatch = [](NHUDObserveMenu& menu, auto...) {
+    const auto startObserving = [](NHUDObserveMenu& menu, auto...) {
         if (GameCameraManager::isObserverTeam()) menu.OnRoundStartReady();
     };
-    BindSignal<NHUDObserveMenu>(hud, match.roundCountdownStarted, canWatch);
+    BindSignal<NHUDObserveMenu>(hud, match.roundCountdownStarted, startObserving);
     BindSignal<NHUDRoundStart>(hud, match.roundCountdownStarted, &NHUDRoundStart::OnRoundStartReady);
-    Hides<NHUDRoundStart>(hud, match.roundCountdownEnded);
-    Hides<NHUDRoundStart>(hud, match.roundEnded);  // who waited for it reads its end
+    HideOn<NHUDRoundStart>(hud, match.roundCountdownEnded);
+    HideOn<NHUDRoundStart>(hud, match.roundEnded);  // a player who waited for this round sees its result
     BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);
 
     BindSignal<NHUDTabBoard>(hud, match.playerJoined, &NHUDTabBoard::OnMsgSCPlayerIn);
     BindSignal<NHUDPlayerHpBar>(hud, match.playerJoined,
-                                [](NHUDPlayerHpBar& names, int index, int) { names.OnPlayerIn(index); });
-    Hides<NHUDPlayerHpBar>(hud, match.joinedInProgress);
+                                [](NHUDPlayerHpBar& namePlates, int characterIndex, int /*team*/) {
+                                    namePlates.OnPlayerIn(characterIndex);
+                                });
+    HideOn<NHUDPlayerHpBar>(hud, match.joinedInProgress);
     BindSignal<NHUDScoreBoard>(hud, match.joinedInProgress, &NHUDScoreBoard::OnLateJoin);
     BindSignal<NHUDKillMarkShower>(hud, match.joinedInProgress, &NHUDKillMarkShower::OnLateJoin);
-    BindSignal<NHUDObserveMenu>(hud, match.joinedInProgress, canWatch);
+    BindSignal<NHUDObserveMenu>(hud, match.joinedInProgress, startObserving);
     BindSignal<NHUDRoundStart>(hud, match.joinedInProgress, &NHUDRoundStart::OnLateJoin);
+}
 
-    // ---- the local player ----
-
-    Hides<NHUDObservInfo>(hud, match.localPlayerSpawned);
-    Shows<NHUDPlayerInfomation>(hud, match.localPlayerSpawned);
-    Shows<NHUDPlayerHpBar>(hud, match.localPlayerSpawned);  // who came late had none
-    Shows<NHUDMobileInputUI>(hud, match.localPlayerSpawned);
+// Shows and hides elements when the local player spawns, is hit, dies or watches others.
+void BindLocalPlayer(NHUDManager& hud, MatchEvents& match) {
+    HideOn<NHUDObservInfo>(hud, match.localPlayerSpawned);
+    ShowOn<NHUDPlayerInfomation>(hud, match.localPlayerSpawned);
+    ShowOn<NHUDPlayerHpBar>(hud, match.localPlayerSpawned);  // hidden until now for a player who joined late
+    ShowOn<NHUDMobileInputUI>(hud, match.localPlayerSpawned);
     BindSignal<NHUDMobileInputUI>(hud, match.localPlayerSpawned, &NHUDMobileInputUI::ShowLiveUI);
     BindSignal<NHUDMobileInputUI>(hud, match.observingStarted, &NHUDMobileInputUI::ShowObserverUI);
-    Hides<NHUDPlayerInfomation>(hud, match.observingStarted);
-    Shows<NHUDObservInfo>(hud, match.observingStarted);
-    Hides<NHUDObservInfo>(hud, match.nobodyToObserve);
+    HideOn<NHUDPlayerInfomation>(hud, match.observingStarted);
+    ShowOn<NHUDObservInfo>(hud, match.observingStarted);
+    HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);
     BindSignal<NHUDObservInfo>(hud, match.viewedPlayerChanged, &NHUDObservInfo::OnUpdate);
     BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);
     BindSignal<NHUDHitEffect>(hud, match.damageTaken, &NHUDHitEffect::OnDamage);
     BindSignal<NHUDHitEffect>(hud, match.viewedPlayerChanged, &NHUDHitEffect::ClearEffects);
     BindSignal<NHUDFlashBang>(hud, match.blinded, &NHUDFlashBang::ShowFlashBangScreen);
-    Hides<NHUDFlashBang>(hud, match.viewedPlayerChanged);
-    Hides<NHUDFlashBang>(hud, match.localPlayerSpawned);
+    HideOn<NHUDFlashBang>(hud, match.viewedPlayerChanged);
+    HideOn<NHUDFlashBang>(hud, match.localPlayerSpawned);
     BindSignal<NHUDProgressBar>(hud, match.progressStarted,
-                                [](NHUDProgressBar& bar, int text, float seconds, const Handler<>& done) {
-                                    bar.ShowProgress(text, seconds, done);
+                                [](NHUDProgressBar& bar, int textID, float seconds, const Handler<>& onDone) {
+                                    bar.ShowProgress(textID, seconds, onDone);
                                 });
-    Hides<NHUDProgressBar>(hud, match.progressEnded);
+    HideOn<NHUDProgressBar>(hud, match.progressEnded);
+}
 
-    // ---- his weapons ----
-
+// Keeps cross-hair, scope and weapon slots in step with the weapon in hand.
+void BindWeapons(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDCrossHair>(hud, match.crossHairVisibilityChanged, &NHUDCrossHair::OnShow);
-    BindSignal<NHUDZoomScope>(hud, match.scopeVisibilityChanged,
-                              [](NHUDZoomScope& scope, bool looks) { looks ? scope.Show() : scope.Hide(); });
+    BindSignal<NHUDZoomScope>(hud, match.scopeVisibilityChanged, [](NHUDZoomScope& scope, bool visible) {
+        visible ? scope.Show() : scope.Hide();
+    });
     BindSignal<NHUDCrossHair>(hud, match.hitConfirmed, &NHUDCrossHair::CombateState);
     BindSignal<NHUDMobileWeaponInfo>(hud, match.weaponSlotsChanged, &NHUDMobileWeaponInfo::UpdateInfomation);
     BindSignal<NHUDMobileInputUI>(hud, match.weaponChanged, &NHUDMobileInputUI::SetWeaponInfo);
     BindSignal<NHUDWeaponChange>(hud, match.pickupOffered, &NHUDWeaponChange::ShowWeaponChange);
     BindSignal<NHUDWeaponChange>(hud, match.pickupWithdrawn, &NHUDWeaponChange::HideWeaponChange);
+}
 
-    // ---- words ----
-
+// Shows prompts, chat messages, changed settings and the menu.
+void BindMessagesAndMenu(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDMessageShower>(hud, match.promptShown, &NHUDMessageShower::ShowMessage);
     BindSignal<NHUDMessageShower>(hud, match.promptHidden, &NHUDMessageShower::HIdeMessage);
-    match.chatMessageAdded.Add({this, [this](const std::string& line, ChattingType type) {
-                                    if (const auto chat = Owner().FindInDescendants<NHUDChatting>())
+    match.chatMessageAdded.Add({&hud, [&hud](const std::string& line, ChattingType type) {
+                                    if (const auto chat = hud.Owner().FindInDescendants<NHUDChatting>())
                                         chat->AddMessage(line, type);
                                 }});
-    match.settingChanged.Add({this, [this](const std::string& line) {
-                                  if (const auto chat = Owner().FindInDescendants<NHUDChatting>())
+    match.settingChanged.Add({&hud, [&hud](const std::string& line) {
+                                  if (const auto chat = hud.Owner().FindInDescendants<NHUDChatting>())
                                       chat->ShowSettingChange(line);
                               }});
-    Shows<NHUDGameMenu>(hud, match.menuRequested);
+    ShowOn<NHUDGameMenu>(hud, match.menuRequested);
+}
 
-    // ---- the bomb ----
-
+// Shows where the bomb is, how long it ticks, and when it can be planted or defused.
+void BindBomb(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDObjectMarkeManager>(hud, match.objectMarkerCreated,
                                        &NHUDObjectMarkeManager::InitTraceObject);
     BindSignal<NHUDObjectMarkeManager>(hud, match.objectMarkerToggled, &NHUDObjectMarkeManager::ShowMark);
@@ -146,14 +145,14 @@ void NHUDManager::BindMatch(MatchEvents& match) {
     BindSignal<NHUDBombTimer>(hud, match.bombTimerStarted,
                               [](NHUDBombTimer& timer, float seconds) { timer.StartCountdown(seconds, {}); });
     BindSignal<NHUDScoreBoard>(hud, match.bombTimerStarted, &NHUDScoreBoard::CountDown);
-    Hides<NHUDBombTimer>(hud, match.bombTimerStopped);
+    HideOn<NHUDBombTimer>(hud, match.bombTimerStopped);
     BindSignal<NHUDMobileInputUI>(hud, match.canPlant, &NHUDMobileInputUI::EnableSetUpBomb);
     BindSignal<NHUDMobileInputUI>(hud, match.canDefuse, &NHUDMobileInputUI::EnableDisarmBomb);
+}
 
-    // ---- raids ----
-
-    auto& raid = PVE::RaidEvents::Instance();
-    raid.reviveMenu = GetHUD<NHUDZombieReviveMenu>();
+// Shows the stages, scores and boss monsters of a raid, and offers dead players to revive.
+void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
+    raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();
     BindSignal<NHUDZombieStageInfo>(hud, raid.stageStarted, &NHUDZombieStageInfo::ShowStageInfo);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalsCleared, &NHUDZombieScoreBoard::ResetGoalValues);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goal, &NHUDZombieScoreBoard::InitGoalUi);
@@ -165,10 +164,28 @@ void NHUDManager::BindMatch(MatchEvents& match) {
     BindSignal<NHUDZombieRank>(hud, raid.rankingChanged, &NHUDZombieRank::UpdateRank);
     BindSignal<NHUDZombieHPinfo>(hud, raid.bossHealthShown, &NHUDZombieHPinfo::ShowHPBar);
     BindSignal<NHUDZombieHPinfo>(hud, raid.bossHealthChanged, &NHUDZombieHPinfo::SetHP);
-    Hides<NHUDZombieHPinfo>(hud, raid.bossHealthHidden);
+    HideOn<NHUDZombieHPinfo>(hud, raid.bossHealthHidden);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveOffered, &NHUDZombieReviveMenu::ShowRevivePopup);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveTimeUpdated, &NHUDZombieReviveMenu::SyncTimeLeft);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveWithdrawn, &NHUDZombieReviveMenu::HidePopups);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.playerRevived, &NHUDZombieReviveMenu::ShowReviveMessage);
     BindSignal<NHUDToastMessage>(hud, raid.consumableFound, &NHUDToastMessage::ShowMessage);
+}
+
+}  // namespace
+
+// Connects the HUD with a new match: sets what the match asks of the HUD, then subscribes to its events.
+void NHUDManager::BindMatch(MatchEvents& match) {
+    match.hud = this;
+    match.touchInput = GetHUD<NHUDMobileInputUI>();
+    match.crossHair = GetHUD<NHUDCrossHair>();
+    match.needsCursor = [hud = match.hud] { return hud && hud->NeedsPointer(); };
+    match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->IsAboutToClose(); };
+
+    BindMatchAndRounds(*this, match);
+    BindLocalPlayer(*this, match);
+    BindWeapons(*this, match);
+    BindMessagesAndMenu(*this, match);
+    BindBomb(*this, match);
+    BindRaid(*this, PVE::RaidEvents::Instance());
 }

@@ -41,10 +41,11 @@ namespace {
 struct PropInfomation {
     const char* iconName;
     int iconDepth;
-    float iconSize;  // of what the atlas says
+    float iconSize;  // factor for the size of the sprite in the atlas
     Colour colour;
 };
-constexpr std::array<PropInfomation, 10> kProps{{{"", 0, 1, hud::kWhite},
+// By NHUDMap::MinimapPropType.
+constexpr std::array<PropInfomation, 10> kIcons{{{"", 0, 1, hud::kWhite},
                                                  {"icon_updown", 3, 2, hud::kWhite},
                                                  {"ping_icon", 2, 2, hud::kGreen},
                                                  {"ping_icon", 2, 2, hud::kRed},
@@ -55,27 +56,31 @@ constexpr std::array<PropInfomation, 10> kProps{{{"", 0, 1, hud::kWhite},
                                                  {"icon_skull", 4, 2, hud::kWhite},
                                                  {"item_mark", 1, 0.5f, hud::kWhite}}};
 
-float HeadingOf(const Game3rdPlayer& player) {  // his own body turns after his eyes
-    return ToEuler(hud::IsLocalPlayer(player.playerIndex) ? hud::LocalPlayer()->cameraLookRotation
-                                                          : player.Gv_LookRot())
-        .y;
+// Returns the direction in which the player looks, in degrees. The local player's comes from the camera,
+// because the body follows it with a delay.
+float HeadingOf(const Game3rdPlayer& player) {
+    const bool isLocal = hud::IsLocalPlayer(player.playerIndex);
+    return ToEuler(isLocal ? hud::LocalPlayer()->cameraLookRotation : player.Gv_LookRot()).y;
 }
-bool IsFoe(const Game3rdPlayer& player) {  // of whoever is watched, whose eyes the map is for
+
+// Answers whether this is an enemy of the watched player: the map shows what that player would see.
+bool IsEnemyOfWatched(const Game3rdPlayer& player) {
     const auto watched = hud::WatchedPlayer();
     return !watched || !hud::Mode()->IsSameTeam(*watched, player);
 }
-glm::vec2 Turn(const glm::vec2& place, float degrees) {
-    return glm::vec2(AxisAngle({0, 0, 1}, degrees) * glm::vec3(place, 0));
+
+glm::vec2 Rotate(const glm::vec2& position, float degrees) {
+    return glm::vec2(AxisAngle({0, 0, 1}, degrees) * glm::vec3(position, 0));
 }
 
 }  // namespace
 
+// Takes the picture of the current map from its scene. Maps without one have no minimap.
 void NHUDMap::OnInit() {
     const auto plane = World::current->Find<MinimapPlane>();
     SetActive(OriginProp, false);
-    if (!plane || !plane->texture || plane->size.x <= 0 || plane->size.y <= 0 || !MapTexture ||
-        !RotationObject)
-        return;
+    const bool hasTexture = plane && plane->texture && plane->size.x > 0 && plane->size.y > 0;
+    if (!hasTexture || !MapTexture || !RotationObject) return;
     MapTexture->texture = plane->texture;
     MapTexture->size = glm::vec2(plane->texture->Size());
     _pixelsPerUnit = MapTexture->size / plane->size;
@@ -83,91 +88,119 @@ void NHUDMap::OnInit() {
     _isActive = true;
 }
 
-glm::vec2 NHUDMap::GetRaderTargetPos(const glm::vec3& place) const {
-    return glm::vec2(place.x, place.z) * _pixelsPerUnit;
+glm::vec2 NHUDMap::GetRaderTargetPos(const glm::vec3& position) const {
+    return glm::vec2(position.x, position.z) * _pixelsPerUnit;
 }
 
+// Returns the icon for a player, as the watched player sees them.
 NHUDMap::MinimapPropType NHUDMap::GetUserPropType(const Game3rdPlayer& player) {
     if (player.IsDead) return Dead;
     if (hud::IsWatched(player.playerIndex)) return Player;
-    if (IsFoe(player)) return Enemy;
-    const BombGameMode* bomb = BombGameMode::Current();
-    return bomb && bomb->c4HavePlayerIndex == player.playerIndex ? C4Player : Ally;
+    if (IsEnemyOfWatched(player)) return Enemy;
+    const BombGameMode* bombMode = BombGameMode::Current();
+    const bool carriesBomb = bombMode && bombMode->c4HavePlayerIndex == player.playerIndex;
+    return carriesBomb ? C4Player : Ally;
 }
 
+// Teammates always show, enemies only while they are alive and somebody of the team has discovered them.
 bool NHUDMap::IsShownOnMap(const Game3rdPlayer& player) {
-    return player.isParticipate && (!IsFoe(player) || (player.isDiscoveredEnemy && !player.IsDead));
+    const bool isDiscovered = player.isDiscoveredEnemy && !player.IsDead;
+    return player.isParticipate && (!IsEnemyOfWatched(player) || isDiscovered);
 }
 
 void NHUDMap::OnUpdate() {
     if (!_isActive || !hud::Mode()) return;
-    std::size_t next = 0;
+    _iconCount = 0;
+    AddPlayerIcons();
+    AddBombIcons();
+    AddRaidIcons();
+    for (std::size_t unused = _iconCount; unused < _icons.size(); ++unused) SetActive(_icons[unused], false);
+}
+
+// Living players have an icon that points where they look. The others are upright.
+void NHUDMap::AddPlayerIcons() {
     for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
-        if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) continue;
+        const bool isPlaying = player && player->team != Game3rdPlayer::OBSERVER_TEAM;
+        if (!isPlaying || !IsShownOnMap(*player)) continue;
         const auto type = GetUserPropType(*player);
-        const bool looks = type == Player || type == Ally || type == Enemy;  // the others stand upright
-        const float turn = looks ? -HeadingOf(*player) : -MapRotation();
-        if (IsShownOnMap(*player)) PlaceMark(next++, type, player->GetPos(), turn);
+        const bool isArrow = type == Player || type == Ally || type == Enemy;
+        if (isArrow)
+            AddIcon(type, player->GetPos(), -HeadingOf(*player));
+        else
+            AddUprightIcon(type, player->GetPos());
     }
-    PlaceBombMarks(next);
-    PlaceRaidMarks(next);
-    for (; next < _marks.size(); ++next) SetActive(_marks[next], false);
 }
 
-// The sites, while they matter to him, and the bomb where it lies.
-void NHUDMap::PlaceBombMarks(std::size_t& next) {
-    const BombGameMode* bomb = BombGameMode::Current();
-    const auto me = bomb ? bomb->GetBombPlayer() : nullptr;
+// Shows the bomb sites and where the bomb lies. Once the bomb is planted, attackers see only that site.
+// Defenders see both sites until somebody of their team has found the bomb, and the bomb itself only after
+// that.
+void NHUDMap::AddBombIcons() {
+    const BombGameMode* bombMode = BombGameMode::Current();
+    const auto me = bombMode ? bombMode->GetBombPlayer() : nullptr;
     if (!me) return;
-    const bool attacks = me->PlayerRule == BombGamePlayer::BombRule::Attack;
-    const bool defends = me->PlayerRule == BombGamePlayer::BombRule::Defense;
-    for (const auto& [site, type, name] :
+    const bool isAttacker = me->PlayerRule == BombGamePlayer::BombRule::Attack;
+    const bool isDefender = me->PlayerRule == BombGamePlayer::BombRule::Defense;
+    const bool isPlanted = bombMode->_curBombSite != BOBMSITE_NONE;
+    for (const auto& [site, iconType, objectName] :
          {std::tuple(BOBMSITE_A, BoomSiteA, "BombSite1"), std::tuple(BOBMSITE_B, BoomSiteB, "BombSite2")}) {
-        const bool isOver = (attacks && bomb->_curBombSite != BOBMSITE_NONE && bomb->_curBombSite != site) ||
-                            (defends && bomb->IsReceiveFindOutC4);
-        const auto place = World::current->Find(name);
-        if (!isOver && place) PlaceMark(next++, type, place->Global().position, -MapRotation());
+        const bool isPlantedElsewhere = isPlanted && bombMode->_curBombSite != site;
+        const bool isHidden =
+            (isAttacker && isPlantedElsewhere) || (isDefender && bombMode->IsReceiveFindOutC4);
+        const auto siteObject = World::current->Find(objectName);
+        if (!isHidden && siteObject) AddUprightIcon(iconType, siteObject->Global().position);
     }
-    const auto lying = bomb->DroppedC4ActiveSelf() ? bomb->GetDroppedC4Transform() : nullptr;
-    if (lying && (!defends || bomb->IsReceiveFindOutC4))
-        PlaceMark(next++, DropedC4, lying->Global().position, -MapRotation());
+    const auto droppedBomb = bombMode->DroppedC4ActiveSelf() ? bombMode->GetDroppedC4Transform() : nullptr;
+    if (droppedBomb && (!isDefender || bombMode->IsReceiveFindOutC4))
+        AddUprightIcon(DropedC4, droppedBomb->Global().position);
 }
 
-// Monsters, and boxes that hold something.
-void NHUDMap::PlaceRaidMarks(std::size_t& next) {
+// In a raid, shows living monsters and the boxes that still contain something.
+void NHUDMap::AddRaidIcons() {
     if (!hud::IsMode(ModeIndex_AIRaid)) return;
     for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
-        if (monster && !monster->_isDead) PlaceMark(next++, Enemy, monster->GetPos(), -MapRotation());
-    for (const glm::vec3& box : InteractItemElement::FilledBoxPositions())
-        PlaceMark(next++, ItemBox, box, -MapRotation());
+        if (monster && !monster->_isDead) AddUprightIcon(Enemy, monster->GetPos());
+    for (const glm::vec3& box : InteractItemElement::FilledBoxPositions()) AddUprightIcon(ItemBox, box);
 }
 
-// Whatever is too far away stays at the rim.
-void NHUDMap::PlaceMark(std::size_t mark, MinimapPropType type, const glm::vec3& place, float turn) {
-    while (_marks.size() <= mark) {
+// Adds an icon that doesn't turn with the map.
+void NHUDMap::AddUprightIcon(MinimapPropType type, const glm::vec3& position) {
+    AddIcon(type, position, -MapRotation());
+}
+
+// Shows one more icon at a position of the world, rotated by so many degrees on the map.
+void NHUDMap::AddIcon(MinimapPropType type, const glm::vec3& position, float rotation) {
+    if (_iconCount == _icons.size()) {
         const auto copy = OriginProp ? Copy(&OriginProp->Owner(), RotationObject) : nullptr;
-        _marks.push_back(copy ? copy->Get<NHUDMinimapProps>() : nullptr);
+        _icons.push_back(copy ? copy->Get<NHUDMinimapProps>() : nullptr);
     }
-    const auto& prop = _marks[mark];
-    if (!prop || !prop->Icon) return;
-    const PropInfomation& look = kProps[static_cast<std::size_t>(type)];
-    if (std::exchange(prop->IconType, type) != type) {
-        prop->Icon->name = look.iconName;
-        prop->Icon->depth = look.iconDepth;
-        prop->Icon->colour = look.colour;
-        prop->Icon->SizeToPicture();
-        prop->Icon->size *= look.iconSize;
+    const auto& icon = _icons[_iconCount++];
+    if (!icon || !icon->Icon) return;
+    if (icon->IconType != type) {
+        icon->IconType = type;
+        const PropInfomation& appearance = kIcons[static_cast<std::size_t>(type)];
+        icon->Icon->name = appearance.iconName;
+        icon->Icon->depth = appearance.iconDepth;
+        icon->Icon->colour = appearance.colour;
+        icon->Icon->SizeToPicture();
+        icon->Icon->size *= appearance.iconSize;
     }
-    const glm::vec2 middle(MapTexture->Owner().Local().position);
-    const glm::vec2 room =
-        (Mask ? Mask->size / 2.0f / _miniMapScale : glm::vec2(1e6f)) - prop->Icon->size / 2.0f;
-    const glm::vec2 seen = glm::clamp(Turn(GetRaderTargetPos(place) + middle, MapRotation()), -room, room);
-    prop->Owner().SetLocalPosition({Turn(seen, -MapRotation()), 0});
-    prop->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, turn));
-    prop->Owner().SetActive(true);
+    const glm::vec2 mapCentre(MapTexture->Owner().Local().position);
+    const glm::vec2 positionOnMap = KeepInMask(GetRaderTargetPos(position) + mapCentre, icon->Icon->size);
+    icon->Owner().SetLocalPosition({positionOnMap, 0});
+    icon->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, rotation));
+    icon->Owner().SetActive(true);
 }
 
-// ---- in the corner ----
+// Moves an icon that would be outside the visible part of the map to its edge.
+glm::vec2 NHUDMap::KeepInMask(const glm::vec2& position, const glm::vec2& iconSize) const {
+    constexpr glm::vec2 kUnlimited(1e6f);
+    const glm::vec2 halfMaskSize = Mask ? Mask->size / 2.0f / _miniMapScale : kUnlimited;
+    const glm::vec2 limit = halfMaskSize - iconSize / 2.0f;
+    const glm::vec2 positionInMask = glm::clamp(Rotate(position, MapRotation()), -limit, limit);
+    return Rotate(positionInMask, -MapRotation());
+}
+
+// ---- the minimap in the corner ----
 
 void NHUDMinimap::OnInit() {
     NHUDMap::OnInit();
@@ -180,26 +213,28 @@ float NHUDMinimap::MapRotation() const {
     return watched ? HeadingOf(*watched) : 0;
 }
 
+// Keeps the watched player in the centre of the minimap, and shows the name of the area where they are.
 void NHUDMinimap::OnUpdate() {
     const Controls& controls = Controls::Instance();
-    const auto step = static_cast<float>(World::current->clock.delta);
-    if (controls.Held('=') || controls.Held(keys::KeypadPlus)) UpdateMinimapScale(_miniMapScale + step);
-    if (controls.Held('-') || controls.Held(keys::KeypadMinus)) UpdateMinimapScale(_miniMapScale - step);
+    const auto zoomStep = static_cast<float>(World::current->clock.delta);
+    if (controls.Held('=') || controls.Held(keys::KeypadPlus)) UpdateMinimapScale(_miniMapScale + zoomStep);
+    if (controls.Held('-') || controls.Held(keys::KeypadMinus)) UpdateMinimapScale(_miniMapScale - zoomStep);
     const auto watched = hud::WatchedPlayer();
     if (_isActive && watched) {
         MapTexture->Owner().SetLocalPosition({-GetRaderTargetPos(watched->GetPos()), 0});
         RotationObject->SetLocalRotation(AxisAngle({0, 0, 1}, MapRotation()));
     }
-    const auto area = std::ranges::find_if(
-        _areas, [&](const auto& each) { return watched && each && each->Contains(watched->GetPos()); });
+    const auto area = std::ranges::find_if(_areas, [&](const auto& candidate) {
+        return watched && candidate && candidate->Contains(watched->GetPos());
+    });
     hud::SetText(AreaNameLabel, area == _areas.end() ? "" : UILabelEx::GetString((*area)->areaName));
     NHUDMap::OnUpdate();
 }
 
-bool NHUDMinimap::Covers(Widget& name) const {
-    const bool isOnPlace =
-        AreaNameLabel && !AreaNameLabel->text.empty() && hud::AreOverlapping(*AreaNameLabel, name);
-    return IsShown() && (isOnPlace || (Mask && hud::AreOverlapping(*Mask, name)));
+bool NHUDMinimap::Covers(Widget& widget) const {
+    const bool isUnderAreaName =
+        AreaNameLabel && !AreaNameLabel->text.empty() && hud::AreOverlapping(*AreaNameLabel, widget);
+    return IsShown() && (isUnderAreaName || (Mask && hud::AreOverlapping(*Mask, widget)));
 }
 
 void NHUDMinimap::PlusScale() { UpdateMinimapScale(_miniMapScale + 0.1f); }

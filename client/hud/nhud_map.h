@@ -1,4 +1,4 @@
-// The map in the corner, with the player in its middle, and the whole one beside the scores.
+// The minimap in the corner, which turns with the player in its centre, and the whole map beside the scores.
 #pragma once
 
 #include <glm/vec2.hpp>
@@ -19,20 +19,20 @@ class Widget;
 class AreaPosName;
 class Game3rdPlayer;
 
-// A map's picture, as maps bring it along.
+// The picture of a map from above. Each map's scene contains one.
 class MinimapPlane : public engine::Component {
 public:
     std::shared_ptr<engine::Texture> texture;
-    glm::vec2 size{0, 0};  // of what it shows, in the world, to the east and to the north
+    glm::vec2 size{0, 0};  // size of the area on the texture, in world units along x and z
     HAS_FIELDS(MinimapPlane)
 };
 
-class NHUDMinimapProps : public engine::Component {  // a mark
+class NHUDMinimapProps : public engine::Component {  // an icon on the map
 public:
     engine::Ref<engine::Sprite> Icon;
     HAS_FIELDS(NHUDMinimapProps)
 
-    int IconType = 0;
+    int IconType = 0;  // NHUDMap::MinimapPropType
 };
 
 class NHUDMap : public NHUDBase {
@@ -50,9 +50,9 @@ public:
         ItemBox
     };
 
-    engine::Ref<engine::SceneObject> RotationObject;  // carries the map and the marks
+    engine::Ref<engine::SceneObject> RotationObject;  // contains the map and its icons
     engine::Ref<engine::Picture> MapTexture;
-    engine::Ref<engine::Widget> Mask;  // as large as what is seen
+    engine::Ref<engine::Widget> Mask;  // has the size of the visible part
     engine::Ref<NHUDMinimapProps> OriginProp;
     HAS_FIELDS(NHUDMap)
 
@@ -60,22 +60,27 @@ public:
     void OnUpdate() override;
 
 protected:
-    virtual float MapRotation() const { return 0; }  // the map, in degrees
+    virtual float MapRotation() const { return 0; }  // rotation of the whole map, in degrees
 
-    glm::vec2 GetRaderTargetPos(const glm::vec3& place) const;  // on the picture, from its middle
+    // Converts a position in the world to pixels of the map's texture, measured from its centre.
+    glm::vec2 GetRaderTargetPos(const glm::vec3& position) const;
     static MinimapPropType GetUserPropType(const Game3rdPlayer& player);
     static bool IsShownOnMap(const Game3rdPlayer& player);
 
     float _miniMapScale = 1;
-    bool _isActive = false;  // there is a map to show
+    bool _isActive = false;  // whether the current map has a MinimapPlane
 
 private:
-    void PlaceMark(std::size_t mark, MinimapPropType type, const glm::vec3& place, float turn);
-    void PlaceBombMarks(std::size_t& next);
-    void PlaceRaidMarks(std::size_t& next);
+    void AddIcon(MinimapPropType type, const glm::vec3& position, float rotation);
+    void AddUprightIcon(MinimapPropType type, const glm::vec3& position);
+    void AddPlayerIcons();
+    void AddBombIcons();
+    void AddRaidIcons();
+    glm::vec2 KeepInMask(const glm::vec2& position, const glm::vec2& iconSize) const;
 
-    std::vector<engine::Ref<NHUDMinimapProps>> _marks;
-    glm::vec2 _pixelsPerUnit{1, 1};  // pixels of the picture for a unit of the world
+    std::vector<engine::Ref<NHUDMinimapProps>> _icons;
+    std::size_t _iconCount = 0;      // how many of them are in use; each update counts anew
+    glm::vec2 _pixelsPerUnit{1, 1};  // pixels of the texture for each unit of the world
 };
 
 class NHUDMinimap : public NHUDMap {
@@ -85,7 +90,7 @@ public:
 
     void PlusScale();
     void MinusScale();
-    bool Covers(engine::Widget& name) const;  // or the place's name does
+    bool Covers(engine::Widget& widget) const;  // whether the minimap or the label below it covers the widget
 
     void OnInit() override;
     void OnUpdate() override;

@@ -23,74 +23,86 @@ FIELDS(NHUDMatchInfo, NHUDBase, SucceseLabel, FailedLabel, DrawLabel, BackGround
        DeffendIcon, AttackLabel, DeffendLabel, RotationTweener, StartSecondRoundText)
 REGISTER_COMPONENT(NHUDMatchInfo)
 
-void NHUDMatchInfo::OnRecRoundStartReady(int WinTeam, bool UseTeamChange) {
-    const bool isWon = hud::IsVictory(WinTeam);
-    SetActive(SucceseLabel, isWon);
-    SetActive(DrawLabel, !isWon && WinTeam == -1);
-    SetActive(FailedLabel, !isWon && WinTeam != -1);
-    for (const auto& text : {SucceseLabel, DrawLabel, FailedLabel})
-        if (text) text->alpha = 0;
-    if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM)  // the colour tells who
-        hud::SetColour(SucceseLabel, WinTeam == 0 ? hud::kRedTeam : hud::kBlueTeam);
-    for (const auto& part : {BackGround, RuleChangeRoot})
-        if (part) part->alpha = 0;
+// Shows the result of the round: victory, defeat or a draw.
+void NHUDMatchInfo::OnRecRoundStartReady(int winTeam, bool isSideChange) {
+    const bool isVictory = hud::IsVictory(winTeam);
+    const bool isDraw = !isVictory && winTeam == -1;
+    SetActive(SucceseLabel, isVictory);
+    SetActive(DrawLabel, isDraw);
+    SetActive(FailedLabel, !isVictory && !isDraw);
+    for (const auto& label : {SucceseLabel, DrawLabel, FailedLabel})
+        if (label) label->alpha = 0;
+    if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM)  // observers see by the colour which team has won
+        hud::SetColour(SucceseLabel, winTeam == 0 ? hud::kRedTeam : hud::kBlueTeam);
+    for (const auto& panel : {BackGround, RuleChangeRoot})
+        if (panel) panel->alpha = 0;
     SetActive(RuleChangeRoot, false);
     SetActive(StartSecondRoundText, false);
     Show();
     AnimaCo.Stop();
-    AnimaCo = RunCoroutine(Anima(WinTeam, UseTeamChange));
+    AnimaCo = RunCoroutine(Anima(winTeam, isSideChange));
 }
 
-void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float time) {
-    if (widget) QivHudUtility::StartFadeOut(*this, widget, alpha, time);
+void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float seconds) {
+    if (widget) QivHudUtility::StartFadeOut(*this, widget, alpha, seconds);
 }
 
-Coroutine NHUDMatchInfo::Anima(int winTeam, bool UseTeamChange) {
-    const Ref<Label> text = hud::IsVictory(winTeam) ? SucceseLabel : winTeam == -1 ? DrawLabel : FailedLabel;
-    const double ended = Now();
+// Fades the result in and out again. If the teams change sides, that is shown before the result disappears.
+Coroutine NHUDMatchInfo::Anima(int winTeam, bool isSideChange) {
+    const Ref<Label> result = hud::IsVictory(winTeam) ? SucceseLabel
+                              : winTeam == -1         ? DrawLabel
+                                                      : FailedLabel;
+    const double startTime = Now();
     Fade(BackGround, 0.7f, 0.5f);
-    co_await hud::UntilRealTime(ended + 0.7);
-    Fade(text, 1, 0.5f);
-    co_await hud::UntilRealTime(ended + 1.4);
-    if (UseTeamChange) {
-        co_await ChangeSides(ended + 1.4);
-        for (const Ref<Widget>& part : {RuleChangeRoot, BackGround, Ref<Widget>(text)}) Fade(part, 0, 0.5f);
-        co_await hud::UntilRealTime(ended + 4.4);
+    co_await hud::UntilRealTime(startTime + 0.7);
+    Fade(result, 1, 0.5f);
+    co_await hud::UntilRealTime(startTime + 1.4);
+    if (isSideChange) {
+        co_await ChangeSides(startTime + 1.4);
+        for (const Ref<Widget>& widget : {RuleChangeRoot, BackGround, Ref<Widget>(result)})
+            Fade(widget, 0, 0.5f);
+        co_await hud::UntilRealTime(startTime + 4.4);
         SetActive(StartSecondRoundText, true);
-        co_await hud::UntilRealTime(ended + 5.4);
+        co_await hud::UntilRealTime(startTime + 5.4);
     } else {
         Fade(BackGround, 0, 1.5f);
-        co_await hud::UntilRealTime(ended + 2.9);
-        Fade(text, 0, 1.5f);
-        co_await hud::UntilRealTime(ended + 4.4);
+        co_await hud::UntilRealTime(startTime + 2.9);
+        Fade(result, 0, 1.5f);
+        co_await hud::UntilRealTime(startTime + 4.4);
     }
     Hide();
 }
 
-// The mode has changed them already: the panel shows who attacked, then who does.
-Coroutine NHUDMatchInfo::ChangeSides(double begins) {
-    if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->IsFirstRoundByRule = true;
-    const BombGameMode* bomb = BombGameMode::Current();
-    const float before = bomb && bomb->currentAttackTeam == 0 ? 1 : 0;
+// Shows a panel with the sides of both teams and swaps their colours. The game mode already has the new
+// sides, so the animation begins with the opposite.
+Coroutine NHUDMatchInfo::ChangeSides(double startTime) {
+    if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
+    const BombGameMode* bombMode = BombGameMode::Current();
+    const bool redAttacksNow = bombMode && bombMode->currentAttackTeam == 0;
+    const float blueAttackedBefore = redAttacksNow ? 1 : 0;
     if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
-    PaintSides(before);
+    SetSideColours(blueAttackedBefore);
     SetActive(RuleChangeRoot, true);
     Fade(RuleChangeRoot, 1, 0.5f);
-    co_await hud::UntilRealTime(begins + 1);
+    co_await hud::UntilRealTime(startTime + 1);
     if (RotationTweener) RotationTweener->Restart();
-    for (float part = 0; part < 1;) {
+    for (float progress = 0; progress < 1;) {
         co_await NextFrame();
-        part = Clamp01(static_cast<float>(Now() - begins - 1));
-        PaintSides(std::lerp(before, 1 - before, part));
+        progress = Clamp01(static_cast<float>(Now() - startTime - 1));
+        SetSideColours(std::lerp(blueAttackedBefore, 1 - blueAttackedBefore, progress));
     }
-    co_await hud::UntilRealTime(begins + 2.5);
+    co_await hud::UntilRealTime(startTime + 2.5);
 }
 
-void NHUDMatchInfo::PaintSides(float attackIsBlue) {
-    const auto mix = [](float blue) {
-        const Colour &a = hud::kRedTeam, &b = hud::kBlueTeam;
-        return Colour{std::lerp(a.r, b.r, blue), std::lerp(a.g, b.g, blue), std::lerp(a.b, b.b, blue), 1};
+// Gives the icons of attack and defence their teams' colours: 0 if the red team attacks, 1 if the blue team
+// does, and a mixture in between.
+void NHUDMatchInfo::SetSideColours(float blueAttacks) {
+    const auto mixTeamColours = [](float blueFraction) {
+        const Colour &red = hud::kRedTeam, &blue = hud::kBlueTeam;
+        return Colour{std::lerp(red.r, blue.r, blueFraction), std::lerp(red.g, blue.g, blueFraction),
+                      std::lerp(red.b, blue.b, blueFraction), 1};
     };
-    for (const auto& part : {AttackIcon, AttackLabel}) hud::SetColour(part, mix(attackIsBlue));
-    for (const auto& part : {DeffendIcon, DeffendLabel}) hud::SetColour(part, mix(1 - attackIsBlue));
+    for (const auto& widget : {AttackIcon, AttackLabel}) hud::SetColour(widget, mixTeamColours(blueAttacks));
+    for (const auto& widget : {DeffendIcon, DeffendLabel})
+        hud::SetColour(widget, mixTeamColours(1 - blueAttacks));
 }

@@ -1,4 +1,4 @@
-// Who won the round, and whether the teams change sides.
+// Shows between two rounds who won, and whether attackers and defenders change sides.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -19,13 +19,14 @@ public:
     HAS_FIELDS(NHUDMatchInfo)
 
     void OnInit() override { Hide(); }
-    void OnRecRoundStartReady(int WinTeam, bool UseTeamChange);
+    void OnRecRoundStartReady(int winTeam, bool isSideChange);  // winTeam is -1 for a draw
 
 private:
-    engine::Coroutine Anima(int winTeam, bool UseTeamChange);
-    engine::Coroutine ChangeSides(double begins);
-    void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float time);
-    void PaintSides(float attackIsBlue);  // 0 to 1
+    engine::Coroutine Anima(int winTeam, bool isSideChange);
+    engine::Coroutine ChangeSides(double startTime);
+    void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float seconds);
+    // Colours the icons of attack and defence. At 0 the red team attacks, at 1 the blue team.
+    void SetSideColours(float blueAttacks);
 
     engine::CoroutineHandle AnimaCo;
 };

@@ -1,4 +1,4 @@
-// A line of text in the middle of the screen.
+// A line of text in the middle of the screen, such as which key uses the object in front of the player.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -12,7 +12,7 @@ public:
     engine::Ref<engine::Label> MessageLabel;
     HAS_FIELDS(NHUDMessageShower)
 
-    void ShowMessage(const std::string& message, float seconds);  // 0: until it is hidden
+    void ShowMessage(const std::string& message, float seconds);  // 0 shows it until HIdeMessage is called
     void HIdeMessage();
 
     void OnInit() override { Hide(); }

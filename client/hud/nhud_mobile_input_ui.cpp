@@ -41,15 +41,19 @@ REGISTER_COMPONENT(DelayFire)
 
 namespace {
 
-glm::vec2 Finger() { return Screen::Instance().ToUnits(UiEvent::Current().position); }
-glm::vec2 CameDown() { return Screen::Instance().ToUnits(UiEvent::Current().pressPosition); }
+constexpr int kJumpKey = ' ', kZoomKey = 'z';
 
-void Grow(const Ref<TouchArea>& button, bool grows) {
-    if (const auto tween = button ? button->Owner().Get<ScaleTween>() : nullptr) tween->Play(grows);
+// Positions of the current finger in screen units: where it is, and where it came down.
+glm::vec2 FingerPosition() { return Screen::Instance().ToUnits(UiEvent::Current().position); }
+glm::vec2 PressPosition() { return Screen::Instance().ToUnits(UiEvent::Current().pressPosition); }
+
+void SetEnlarged(const Ref<TouchArea>& button, bool isEnlarged) {
+    if (const auto tween = button ? button->Owner().Get<ScaleTween>() : nullptr) tween->Play(isEnlarged);
 }
 
-// The finger was there before what it touches, see Ui::AttachHeldFinger: it looks around, and wants no shot.
-bool CameBefore() { return UiEvent::Current().position != UiEvent::Current().pressPosition; }
+// Answers whether the finger came down before the touched widget appeared, see Ui::AttachHeldFinger. Such a
+// finger turns the view, but it isn't meant to fire.
+bool HasMovedBeforePress() { return UiEvent::Current().position != UiEvent::Current().pressPosition; }
 
 const WEAPONINFO* MyWeapon() {
     return hud::LocalPlayer() ? hud::LocalPlayer()->RequestedWeaponInfo() : nullptr;
@@ -59,84 +63,90 @@ const WEAPONINFO* MyWeapon() {
 
 // ---- how the fire button follows the finger ----
 
-// It goes with the finger on its half of the screen, and stays where that leaves it.
+// Moves the fire button to the finger that touches its half of the screen, and leaves it where the finger
+// leaves.
 class FireButtonHandler {
 public:
     explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) {
-        Grow(button, false);
+        SetEnlarged(button, false);
         if (button) _home = button->Owner().Local().position;
     }
     virtual ~FireButtonHandler() = default;
-    virtual bool IsMeant() const { return false; }  // by a finger that has come down beside it
-    // Answers whether that has the button now.
+    virtual bool IsMeant() const { return false; }  // whether a touch beside the button should fire
+    // A finger touches the screen. Answers whether the button follows it from now on.
     virtual bool OnClickEvent() {
-        MoveTo(Finger());
+        MoveTo(FingerPosition());
         return true;
     }
-    virtual void OnDragEvent() { MoveTo(Finger()); }
+    virtual void OnDragEvent() { MoveTo(FingerPosition()); }
     virtual void OnDragEndEvent() {}
     void GoHome() {
         if (_button) _button->Owner().SetLocalPosition(_home);
     }
 
 protected:
-    void MoveTo(const glm::vec2& place) {
-        if (_button) _button->Owner().SetPosition({std::max(place.x, 0.0f), place.y, 0});
+    void MoveTo(const glm::vec2& position) {
+        if (_button) _button->Owner().SetPosition({std::max(position.x, 0.0f), position.y, 0});
     }
     Ref<TouchArea> _button;
-    glm::vec3 _home{0};
+    glm::vec3 _home{0};  // where the layout has put the button
 };
 
 namespace {
 
-class FixedPositionHandler : public FireButtonHandler {  // it gives way a little, and comes back
+// For players who want a fire button with a fixed position: it follows the finger a little and then comes
+// back.
+class FixedPositionHandler : public FireButtonHandler {
 public:
     using FireButtonHandler::FireButtonHandler;
-    bool IsMeant() const override {  // not if another button is nearer, which he has missed
-        return glm::length(Way()) <= kNear &&
-               Ui::current->TouchAreaAt(UiEvent::Current().position,
-                                        kNear * Screen::Instance().PixelsPerUnit()) == _button;
+    // A touch near the button fires, unless another button is nearer, which the player has missed.
+    bool IsMeant() const override {
+        if (glm::length(OffsetFromHome()) > kReach) return false;
+        const float reachInPixels = kReach * Screen::Instance().PixelsPerUnit();
+        return Ui::current->TouchAreaAt(UiEvent::Current().position, reachInPixels) == _button;
     }
     bool OnClickEvent() override {
         if (!IsMeant()) return false;
-        Grow(_button, true);
+        SetEnlarged(_button, true);
         return FireButtonHandler::OnClickEvent();
     }
     void OnDragEvent() override {
-        const glm::vec2 way = Way();
-        const float length = glm::length(way);
-        MoveTo(length < kNear ? Finger() : Home() + way / length * 90.0f);
+        const glm::vec2 offset = OffsetFromHome();
+        const float distance = glm::length(offset);
+        MoveTo(distance < kReach ? FingerPosition() : Home() + offset / distance * kFarthest);
     }
     void OnDragEndEvent() override {
         GoHome();
-        Grow(_button, false);
+        SetEnlarged(_button, false);
     }
 
 private:
-    static constexpr float kNear = 110;
+    static constexpr float kReach = 110;    // how far from the button a finger still counts, in screen units
+    static constexpr float kFarthest = 90;  // how far the button follows a finger that goes farther than that
 
     glm::vec2 Home() const {
         const auto parent = _button ? _button->Owner().Parent() : nullptr;
         return parent ? parent->Global().FromLocal(_home) : _home;
     }
-    glm::vec2 Way() const { return Finger() - Home(); }
+    glm::vec2 OffsetFromHome() const { return FingerPosition() - Home(); }
 };
 
-// How far a finger can go from there until the glass ends.
-float WayToEdge(const glm::vec2& from, const glm::vec2& direction) {
-    const Rect glass = Screen::Instance().Area();
-    const glm::vec2 edge = glm::mix(glass.low, glass.high, glm::greaterThan(direction, glm::vec2(0))),
-                    ways = glm::abs(edge - from) / glm::max(glm::abs(direction), 0.001f);
-    return std::min(ways.x, ways.y);
+// Returns how far a finger can move in this direction until it reaches the edge of the screen.
+float DistanceToScreenEdge(const glm::vec2& from, const glm::vec2& direction) {
+    const Rect screen = Screen::Instance().Area();
+    const glm::vec2 edges = glm::mix(screen.low, screen.high, glm::greaterThan(direction, glm::vec2(0)));
+    const glm::vec2 distances = glm::abs(edges - from) / glm::max(glm::abs(direction), 0.001f);
+    return std::min(distances.x, distances.y);
 }
 
 }  // namespace
 
-// ---- from match to match ----
+// ---- initialisation and visibility ----
 
 NHUDMobileInputUI::NHUDMobileInputUI() = default;
 NHUDMobileInputUI::~NHUDMobileInputUI() = default;
 
+// Prepares the controls for a match. The options decide whether the fire button follows the finger.
 void NHUDMobileInputUI::OnInit() {
     EnableSetUpBomb(false);
     EnableDisarmBomb(false);
@@ -147,8 +157,16 @@ void NHUDMobileInputUI::OnInit() {
         _fireBtnHandler = std::make_unique<FixedPositionHandler>(FireBtn);
     else
         _fireBtnHandler = std::make_unique<FireButtonHandler>(FireBtn);
-    if (StickArea) stickAreaSize = StickArea->size.x / 2, _stickHome = StickArea->Owner().Local().position;
+    if (StickArea) {
+        stickAreaSize = StickArea->size.x / 2;
+        _stickHome = StickArea->Owner().Local().position;
+    }
+    BindTouchAreas();
+}
 
+// Subscribes to the touch events of the stick, the fire button, the score button and the areas that turn the
+// view.
+void NHUDMobileInputUI::BindTouchAreas() {
     using Self = NHUDMobileInputUI;
     if (MoveInput) {
         MoveInput->onPress.Add({this, &Self::OnMovePress});
@@ -156,9 +174,10 @@ void NHUDMobileInputUI::OnInit() {
         MoveInput->onRelease.Add({this, &Self::OnMoveRelease});
     }
     if (AimInput) AimInput->onPress.Add({this, &Self::OnAimClick});
-    std::vector<Ref<TouchArea>> areas = DragAreas;
-    areas.insert(areas.end(), {AimInput, FireBtn});
-    for (const auto& area : areas) {
+
+    std::vector<Ref<TouchArea>> areasThatTurnView = DragAreas;
+    areasThatTurnView.insert(areasThatTurnView.end(), {AimInput, FireBtn});
+    for (const auto& area : areasThatTurnView) {
         if (!area) continue;
         area->onDragStart.Add({this, &Self::OnAimDragStart});
         area->onDrag.Add({this, &Self::OnAimDrag});
@@ -179,16 +198,28 @@ void NHUDMobileInputUI::AddPacketListner() {
                }));
 }
 
+// Passes on a second pressed button, and updates what shows and which finger fires.
 void NHUDMobileInputUI::OnFrame() {
-    if (ButtonKeyCode == 0) ButtonKeyCode = std::exchange(_nextKeyCode, 0);
-    const bool byFinger = Controls::Instance().usesTouch;
-    for (const auto& part : OnlyThumbs)
-        if (part) part->alpha = byFinger ? 1 : 0;
-    for (const auto& part : OnlyKeys)
-        if (part) part->alpha = byFinger ? 0 : 1;
+    if (ButtonKeyCode == 0) {
+        ButtonKeyCode = _nextKeyCode;
+        _nextKeyCode = 0;
+    }
+    UpdateVisibility();
     for (const auto& area : {MoveInput, AimInput, FireBtn}) Ui::current->AttachHeldFinger(area);
-    constexpr double kLongest = 60;  // seconds that anybody fires without moving a thumb
-    if (IsFire) _trigger.ReleaseIfSilent(kLongest), UpdateTrigger();
+    if (IsFire) {
+        // A finger that hasn't moved for a minute has left the screen without a message from the system.
+        constexpr double kMaxSilentSeconds = 60;
+        _trigger.ReleaseIfSilent(kMaxSilentSeconds);
+        UpdateTrigger();
+    }
+}
+
+void NHUDMobileInputUI::UpdateVisibility() {
+    const bool usesTouch = Controls::Instance().usesTouch;
+    for (const auto& widget : OnlyThumbs)
+        if (widget) widget->alpha = usesTouch ? 1 : 0;
+    for (const auto& widget : OnlyKeys)
+        if (widget) widget->alpha = usesTouch ? 0 : 1;
 }
 
 void NHUDMobileInputUI::Show() {
@@ -203,12 +234,16 @@ void NHUDMobileInputUI::Hide() {
     CentreStick();
 }
 
+// Shows all controls when the player spawns. What the fingers began in the previous life ends, except that a
+// held stick goes on moving the player.
 void NHUDMobileInputUI::ShowLiveUI() {
     SetActive(inputRoot, true);
     SetActive(commonRoot, true);
     OnFireEnd();
-    ClearAimDelta();  // of a dead man's thumb, as the next three; the stick goes on as it is held
-    _trigger = {}, _fireFinger.reset(), _buttonFinger.reset();
+    ClearAimDelta();
+    _trigger = {};
+    _fireFinger.reset();
+    _buttonFinger.reset();
     ButtonKeyCode = _nextKeyCode = 0;
     CancelDelayedShot();
     if (_fireBtnHandler) _fireBtnHandler->GoHome();
@@ -219,7 +254,7 @@ void NHUDMobileInputUI::ShowObserverUI() {
     SetActive(commonRoot, true);
 }
 
-// ---- the stick: its middle is where the thumb comes down ----
+// ---- the stick; its centre is where the finger comes down ----
 
 void NHUDMobileInputUI::CentreStick() {
     _stickDir = {0, 0};
@@ -228,12 +263,11 @@ void NHUDMobileInputUI::CentreStick() {
     if (StickIn) StickIn->Owner().SetLocalPosition({0, 0, 0});
 }
 
-constexpr float kRests = 10;  // units: a thumb that rests trembles
-
-// A palm rolls some millimetres, wherever it lies.
-static bool Pulls(const glm::vec2& finger) {
-    constexpr float kPulls = 50;  // units
-    return glm::distance(Screen::Instance().ToUnits(finger), CameDown()) >= kPulls;
+// Answers whether a finger at this position, in pixels, pulls the stick. A palm that lies on the screen rolls
+// by some millimetres, which doesn't count.
+static bool IsPulling(const glm::vec2& fingerPosition) {
+    constexpr float kMinDistance = 50;  // from where the finger came down, in screen units
+    return glm::distance(Screen::Instance().ToUnits(fingerPosition), PressPosition()) >= kMinDistance;
 }
 
 void NHUDMobileInputUI::OnMovePress() {
@@ -241,71 +275,92 @@ void NHUDMobileInputUI::OnMovePress() {
     OnMoveDrag();
 }
 
-// Where a palm lay first, the thumb takes the stick by pulling. One that runs and seems to have left is let
-// go as soon as another one pulls: he would run for ever.
+// A finger that begins to pull takes the stick from a palm that was there first. It also takes the stick from
+// a finger that moves the player but has been silent: the system may have missed its release, and the player
+// would run for ever.
 void NHUDMobileInputUI::OnMoveDrag() {
-    const UiEvent& cause = UiEvent::Current();
-    const bool pulls = Pulls(cause.position);
-    if (pulls && !Pulls(cause.position - cause.moved)) _stick.TakeOver();
-    if (pulls && (_stickPower > 0 || !_stick.FingerId())) _stick.Drag();
+    const UiEvent& event = UiEvent::Current();
+    const bool isPulling = IsPulling(event.position);
+    const bool wasPulling = IsPulling(event.position - event.moved);
+    if (isPulling && !wasPulling) _stick.TakeOver();
+    const bool isPlayerMoving = _stickPower > 0;
+    if (isPulling && (isPlayerMoving || !_stick.FingerId())) _stick.Drag();
     UpdateStick();
 }
 
-// One that rests in the middle may be over the bomb: it is let go only after another one has pulled in vain.
+// A silent finger in the centre of the stick keeps it for longer, because the player may stand still to
+// defuse the bomb. It loses the stick only when another finger has pulled without effect and is lifted.
 void NHUDMobileInputUI::OnMoveRelease() {
-    if (_stickPower == 0 && Pulls(UiEvent::Current().position)) _stick.Drag();
+    if (_stickPower == 0 && IsPulling(UiEvent::Current().position)) _stick.Drag();
     _stick.Release();
     UpdateStick();
 }
 
-// No step comes of a thumb's trembling: it would break off what he does with the bomb.
+// Moves the stick to the finger that holds it, and sets the player's direction and speed by it. The trembling
+// of a resting finger has no effect, because any step would interrupt planting or defusing the bomb.
 void NHUDMobileInputUI::UpdateStick() {
-    if (std::exchange(_currTouchID, _stick.FingerId()) != _stick.FingerId()) CentreStick();
+    constexpr float kDeadZone = 10;  // in screen units
+    const bool isOtherFinger = _currTouchID != _stick.FingerId();
+    _currTouchID = _stick.FingerId();
+    if (isOtherFinger) CentreStick();
     if (_currTouchID != UiEvent::Current().touch) return;
-    const glm::vec2 from = CameDown(), way = Finger() - from;
-    const float length = glm::length(way);
-    const glm::vec2 direction = length > 0 ? way / length : glm::vec2(0);
-    const float farthest = std::min(stickAreaSize, WayToEdge(from, direction));
-    _stickDir = direction * std::min(length, stickAreaSize);
-    _stickPower = length > kRests ? std::min(length / farthest, 1.0f) : 0;
-    if (StickArea) StickArea->Owner().SetPosition({from, 0});
+
+    const glm::vec2 centre = PressPosition();
+    const glm::vec2 offset = FingerPosition() - centre;
+    const float distance = glm::length(offset);
+    const glm::vec2 direction = distance > 0 ? offset / distance : glm::vec2(0);
+    // Near the edge of the screen, a shorter way is enough for full speed.
+    const float fullSpeedDistance = std::min(stickAreaSize, DistanceToScreenEdge(centre, direction));
+    _stickDir = direction * std::min(distance, stickAreaSize);
+    _stickPower = distance > kDeadZone ? std::min(distance / fullSpeedDistance, 1.0f) : 0;
+    if (StickArea) StickArea->Owner().SetPosition({centre, 0});
     if (StickIn) StickIn->Owner().SetLocalPosition({_stickDir, 0});
 }
 
-// ---- turning the view: every thumb adds its way ----
+// ---- turning the view; the drags of all fingers add up ----
 
+// A finger touches the area that turns the view. If it comes down near the fire button, it fires, too.
 void NHUDMobileInputUI::OnAimClick() {
-    if (CameBefore()) return;
+    if (HasMovedBeforePress()) return;
     if (_fireBtnHandler->IsMeant()) OnFirePress();
     const int finger = UiEvent::Current().touch;
-    if (_buttonFinger.value_or(finger) == finger && _fireBtnHandler->OnClickEvent()) _buttonFinger = finger;
+    const bool isButtonHeldByOther = _buttonFinger && _buttonFinger != finger;
+    if (!isButtonHeldByOther && _fireBtnHandler->OnClickEvent()) _buttonFinger = finger;
 }
 
 void NHUDMobileInputUI::OnAimDragStart() {
-    const UiEvent& cause = UiEvent::Current();
-    _followed[cause.touch] = cause.position - cause.moved;
+    const UiEvent& event = UiEvent::Current();
+    _viewFollowedTo[event.touch] = event.position - event.moved;
 }
 
-// The view follows half a pixel behind a finger: a thumb that rests trembles.
 void NHUDMobileInputUI::OnAimDrag() {
-    constexpr float kSlack = 0.5f;
     _trigger.Drag();
     UpdateTrigger();
-    const UiEvent& cause = UiEvent::Current();
-    if (_buttonFinger == cause.touch) _fireBtnHandler->OnDragEvent();
-    const glm::vec2 before = cause.position - cause.moved;
-    glm::vec2& followed = _followed.try_emplace(cause.touch, before).first->second;
-    if (glm::distance(followed, before) > 2 * kSlack) followed = before;  // touches were blocked meanwhile
-    const glm::vec2 way = cause.position - followed;
-    const float length = glm::length(way);
-    if (length <= kSlack) return;
-    const glm::vec2 step = way * (1 - kSlack / length);
-    followed += step;
-    AngleDelta += step / Screen::Instance().size * glm::vec2(120, 2.5f);
-    if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(cause.moved);
+    if (_buttonFinger == UiEvent::Current().touch) _fireBtnHandler->OnDragEvent();
+    TurnView();
 }
 
-void NHUDMobileInputUI::OnAimDragEnd() { _followed.erase(UiEvent::Current().touch); }
+// Turns the view after the finger. The view stays half a pixel behind, so that the trembling of a resting
+// finger doesn't turn it.
+void NHUDMobileInputUI::TurnView() {
+    constexpr float kSlack = 0.5f;                   // pixels
+    constexpr glm::vec2 kDeltaPerScreen(120, 2.5f);  // what a drag across the whole screen adds to AngleDelta
+    const UiEvent& event = UiEvent::Current();
+    const glm::vec2 previousPosition = event.position - event.moved;
+    glm::vec2& followedTo = _viewFollowedTo.try_emplace(event.touch, previousPosition).first->second;
+    const bool hasMissedDrags = glm::distance(followedTo, previousPosition) > 2 * kSlack;
+    if (hasMissedDrags) followedTo = previousPosition;  // touches were blocked for a while
+
+    const glm::vec2 offset = event.position - followedTo;
+    const float distance = glm::length(offset);
+    if (distance <= kSlack) return;
+    const glm::vec2 step = offset * (1 - kSlack / distance);
+    followedTo += step;
+    AngleDelta += step / Screen::Instance().size * kDeltaPerScreen;
+    if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(event.moved);
+}
+
+void NHUDMobileInputUI::OnAimDragEnd() { _viewFollowedTo.erase(UiEvent::Current().touch); }
 
 void NHUDMobileInputUI::OnAimRelease() {
     OnFireRelease();
@@ -318,35 +373,40 @@ void NHUDMobileInputUI::OnAimRelease() {
 
 void NHUDMobileInputUI::SetFire(bool isFire) {
     IsFire = isFire;
-    IsCancelFire = IsCancelFire || !isFire;  // another finger may press as soon
+    // Stays set until the player has read it, because another finger may fire again in the same frame.
+    if (!isFire) IsCancelFire = true;
 }
 
 void NHUDMobileInputUI::OnFirePress() {
-    if (CameBefore()) return;
+    if (HasMovedBeforePress()) return;
     _trigger.Press();
     UpdateTrigger();
 }
 
 void NHUDMobileInputUI::OnFireRelease() {
-    _trigger.Drag();  // until now
+    _trigger.Drag();  // the finger was there until now, so it counts before it is released
     _trigger.Release();
     UpdateTrigger();
 }
 
-// What a finger begins ends with it, whatever the hands hold by then. Another one pulls anew.
+// Starts or stops firing when another finger has got hold of the fire button, or none holds it any more.
+// Firing ends with the finger that began it, even if the player has changed weapons meanwhile.
 void NHUDMobileInputUI::UpdateTrigger() {
-    const auto before = std::exchange(_fireFinger, _trigger.FingerId());
-    if (before == _fireFinger) return;
-    const auto delayed = FindDelayFire();
-    if (before) OnFireEnd();
+    const auto previousFinger = _fireFinger;
+    _fireFinger = _trigger.FingerId();
+    if (_fireFinger == previousFinger) return;
+    const auto delayFire = FindDelayFire();
+    if (previousFinger) OnFireEnd();
     if (!_fireFinger) {
-        if (delayed) delayed->OnReleaseFire();
+        if (delayFire) delayFire->OnReleaseFire();
         return;
     }
     _buttonFinger = _fireFinger;
-    if (!MyWeapon() || (delayed && delayed->OnPressFire())) return;
+    if (!MyWeapon()) return;
+    const bool firesOnRelease = delayFire && delayFire->OnPressFire();
+    if (firesOnRelease) return;
     SetFire(true);
-    Grow(FireBtn, true);
+    SetEnlarged(FireBtn, true);
     hud::LocalPlayer()->ClearUnInputTime();
 }
 
@@ -355,36 +415,46 @@ Ref<DelayFire> NHUDMobileInputUI::FindDelayFire() const {
 }
 
 void NHUDMobileInputUI::CancelDelayedShot() {
-    if (const auto delayed = FindDelayFire()) delayed->ClearButton();
+    if (const auto delayFire = FindDelayFire()) delayFire->ClearButton();
 }
 
+// Forgets the pressed buttons when the player changes weapons, except for jumping, which works with any
+// weapon.
 void NHUDMobileInputUI::Clear() {
-    const bool isPressed = std::exchange(IsFire, false) || IsCancelFire;  // for all that the player has heard
-    if (isPressed && hud::LocalPlayer()) hud::LocalPlayer()->CancelFireInput();
-    for (int* const key : {&ButtonKeyCode, &_nextKeyCode})
-        if (*key != ' ') *key = 0;  // he jumps whatever he holds
+    const bool mayBeFiring = IsFire || IsCancelFire;  // the player may not have read IsCancelFire yet
+    IsFire = false;
+    if (mayBeFiring && hud::LocalPlayer()) hud::LocalPlayer()->CancelFireInput();
+    if (ButtonKeyCode != kJumpKey) ButtonKeyCode = 0;
+    if (_nextKeyCode != kJumpKey) _nextKeyCode = 0;
     CancelDelayedShot();
 }
 
 void NHUDMobileInputUI::OnFireEnd() {
     SetFire(false);
-    Grow(FireBtn, false);
+    SetEnlarged(FireBtn, false);
 }
 
-// ---- buttons that are keys ----
+// ---- buttons that act like keys ----
 
+// Passes the key of a pressed button to the player. If another button was pressed in the same frame, the key
+// waits for the next frame.
 void NHUDMobileInputUI::SetKeyCode(int key) {
     if (!QivClient::CanInputPlayer()) return;
-    if (key == 'z' && hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD) return;
-    if (key == ' ' && IsDuckMode) return SetDuckMode(false);  // he only gets up
-    (ButtonKeyCode == 0 || ButtonKeyCode == key ? ButtonKeyCode : _nextKeyCode) = key;
+    const bool isReloading = hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD;
+    if (key == kZoomKey && isReloading) return;
+    if (key == kJumpKey && IsDuckMode) return SetDuckMode(false);  // a crouching player only stands up
+    if (ButtonKeyCode == 0 || ButtonKeyCode == key)
+        ButtonKeyCode = key;
+    else
+        _nextKeyCode = key;
 }
 
 void NHUDMobileInputUI::SwapWeapon() {
     const auto me = hud::LocalPlayer();
     if (!me || !QivClient::CanInputPlayer()) return;
     Clear();
-    if (!me->ChangePreWeapon()) me->WheelSlotChange(1);  // before the first change there is no other yet
+    const bool hasPreviousWeapon = me->ChangePreWeapon();
+    if (!hasPreviousWeapon) me->WheelSlotChange(1);
 }
 
 void NHUDMobileInputUI::OnClickDuck() {
@@ -392,18 +462,20 @@ void NHUDMobileInputUI::OnClickDuck() {
 }
 
 void NHUDMobileInputUI::SetDuckMode(bool isDuck) {
+    constexpr Colour kActiveYellow{0.957f, 1, 0.176f, 1};
     IsDuckMode = isDuck;
-    hud::SetColour(duckIcon, isDuck ? Colour{0.957f, 1, 0.176f, 1} : hud::kWhite);
+    hud::SetColour(duckIcon, isDuck ? kActiveYellow : hud::kWhite);
 }
 
 void NHUDMobileInputUI::OnRadioButton() {
     if (RadioButton) RadioButton->Toggle();
 }
 
-bool NHUDMobileInputUI::ChooseRadioMessage(int place) {
-    const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
-    if (!calls || !calls->IsShown()) return false;
-    calls->InputPlayRadioSoundKey(place);
+// Sends the radio message with this index if the messages are listed. Answers false if they aren't.
+bool NHUDMobileInputUI::ChooseRadioMessage(int index) {
+    const auto radioMessages = NHUDManager::Find<NHUDMobileRadioMessage>();
+    if (!radioMessages || !radioMessages->IsShown()) return false;
+    radioMessages->InputPlayRadioSoundKey(index);
     return true;
 }
 
@@ -412,30 +484,33 @@ Ref<NHUDBase> NHUDMobileInputUI::FindScoreBoard() {
     return NHUDManager::Find<NHUDTabBoard>();
 }
 
-// A tap opens the scores and the next one closes them; a finger that stays looks as long as it likes.
+// Tapping the score button opens the scores, and the next tap closes them. Holding it shows them until it is
+// released.
 void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
-    constexpr double kTap = 0.3;  // seconds
+    constexpr double kTapSeconds = 0.3;
     const auto board = FindScoreBoard();
     if (!board) return;
     const double now = World::current->clock.realTime;
     if (pressed) {
-        _infoTapEnds = board->IsShown() ? 0 : now + kTap;
+        const bool closesOnRelease = board->IsShown();
+        _infoTapEnds = closesOnRelease ? 0 : now + kTapSeconds;
         board->Show();
-    } else if (now > _infoTapEnds)
+    } else if (now > _infoTapEnds) {
         board->Hide();
+    }
 }
 
 // ---- the scope ----
 
-void NHUDMobileInputUI::SetWeaponInfo(int charIndex, int weaponIndex) {
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+void NHUDMobileInputUI::SetWeaponInfo(int charIndex, int weaponItemID) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !hud::IsLocalPlayer(charIndex)) return;
     showZoomBtn = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom);
     SwitchZoomMode(false);
 }
 
 void NHUDMobileInputUI::SwitchZoomMode(bool isZoomMode) {
-    for (const auto& step : ZoomBtnList) SetActive(step, isZoomMode);
+    for (const auto& button : ZoomBtnList) SetActive(button, isZoomMode);
     SetActive(ZoomBtn, showZoomBtn && !isZoomMode);
 }
 
@@ -443,7 +518,8 @@ void NHUDMobileInputUI::SwitchZoom() {
     if (hud::LocalPlayer() && QivClient::CanInputPlayer()) hud::LocalPlayer()->SwitchZoom();
 }
 
-void NHUDMobileInputUI::LetGoZoom() {  // a blow that it has held back comes down
+// With a knife, holding the zoom button charges a strong attack, and releasing it strikes.
+void NHUDMobileInputUI::LetGoZoom() {
     if (hud::LocalPlayer()) hud::LocalPlayer()->OnKnifeChargeCheck();
 }
 
@@ -465,40 +541,49 @@ void NHUDMobileInputUI::EnableDisarmBomb(bool isEnable) {
     StopHiddenAction();
 }
 
-void NHUDMobileInputUI::StopHiddenAction() {  // a button that has gone hears of no finger that leaves it
-    const auto shown = [](const auto& button) { return button && button->IsActive(); };
-    if (!shown(SetUpBombBtn) && !shown(DisarmBombBtn)) IsAction = false;
+// Stops planting or defusing when both buttons have disappeared, because a hidden button gets no release.
+void NHUDMobileInputUI::StopHiddenAction() {
+    const auto isVisible = [](const auto& button) { return button && button->IsActive(); };
+    if (!isVisible(SetUpBombBtn) && !isVisible(DisarmBombBtn)) IsAction = false;
 }
 
-// ---- the sniper's fire button ----
+// ---- the fire button of sniper rifles ----
 
+// Answers whether the player holds a sniper rifle, which shoots when the button is released.
 bool DelayFire::OnPressFire() {
     const WEAPONINFO* weapon = MyWeapon();
     isPress = weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
     _weapon = weapon;
-    _held = 0;
-    if (!isPress) _ending.Stop();  // it is the finger's now
+    _secondsHeld = 0;
+    const bool firesAtOnce = !isPress;
+    if (firesAtOnce) _delayedFireEnd.Stop();  // otherwise it would end the shots of the new weapon
     return isPress;
 }
 
+// Looks through the scope once the button has been held for a moment.
 void DelayFire::OnFrame() {
-    constexpr float kLooks = 0.15f;  // seconds
-    if (MyWeapon() != _weapon) ClearButton();
+    constexpr float kSecondsUntilZoom = 0.15f;
+    const bool hasChangedWeapon = MyWeapon() != _weapon;
+    if (hasChangedWeapon) ClearButton();
     if (!isPress || hud::LocalPlayer()->GetZoomStep() != 0) return;
-    _held += static_cast<float>(World::current->clock.delta);
+    _secondsHeld += static_cast<float>(World::current->clock.delta);
+    // While the weapon can't fire yet, the player may still release the button, and wouldn't want the scope.
+    const WEAPON_HANDACT action = hud::LocalPlayer()->GetHandAct();
+    const bool isBusy = action == HANDACT_ATTACK || action == HANDACT_SELECT;
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
-    const WEAPON_HANDACT act = hud::LocalPlayer()->GetHandAct();
-    const bool isBusy =
-        act == HANDACT_ATTACK || act == HANDACT_SELECT;  // who lets go meanwhile wants no scope
-    if (_held > kLooks && controls && !isBusy) controls->SetKeyCode('z');
+    if (_secondsHeld > kSecondsUntilZoom && controls && !isBusy) controls->SetKeyCode(kZoomKey);
 }
 
+// Fires a single shot, unless the player has changed weapons meanwhile.
 void DelayFire::OnReleaseFire() {
+    constexpr double kShotSeconds = 0.1;
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
-    if (!std::exchange(isPress, false) || MyWeapon() != _weapon || !controls) return;
+    const bool wasPressed = isPress;
+    isPress = false;
+    if (!wasPressed || MyWeapon() != _weapon || !controls) return;
     controls->SetFire(true);
-    _ending.Stop();
-    _ending = CallLater(0.1, {this, &DelayFire::EndShot});
+    _delayedFireEnd.Stop();
+    _delayedFireEnd = CallLater(kShotSeconds, {this, &DelayFire::EndShot});
 }
 
 void DelayFire::EndShot() {

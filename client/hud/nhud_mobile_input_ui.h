@@ -1,4 +1,6 @@
-// The controls under the player's thumbs.
+// The touch controls: a stick to walk, a fire button, and buttons that act like keys. Dragging a finger
+// elsewhere turns the view. What the player wants is kept in TouchInput, which GamePlayer reads in each
+// frame.
 #pragma once
 
 #include <glm/vec2.hpp>
@@ -23,17 +25,20 @@ struct WEAPONINFO;
 
 class NHUDMobileInputUI : public NHUDBase, public TouchInput {
 public:
-    engine::Ref<engine::SceneObject> commonRoot, inputRoot;  // always, and while the player lives
-    engine::Ref<engine::TouchArea> MoveInput, AimInput, FireBtn, _infoBtn;
-    engine::Ref<engine::Widget> StickIn, StickArea;
+    engine::Ref<engine::SceneObject> commonRoot;         // controls that observers have, too
+    engine::Ref<engine::SceneObject> inputRoot;          // controls that show while the player is alive
+    engine::Ref<engine::TouchArea> MoveInput, AimInput;  // the areas to walk and to turn the view
+    engine::Ref<engine::TouchArea> FireBtn, _infoBtn;    // _infoBtn shows the scores
+    engine::Ref<engine::Widget> StickIn, StickArea;      // the knob of the stick, and the circle around it
     engine::Ref<engine::SceneObject> SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton,
         _changeChatTargetButton, _fireButtonBG;
-    std::vector<engine::Ref<engine::SceneObject>> ZoomBtnList;  // while he looks through a scope
+    std::vector<engine::Ref<engine::SceneObject>> ZoomBtnList;  // replace ZoomBtn while a scope is in use
     engine::Ref<engine::Sprite> duckIcon;
     engine::Ref<NHUDMobileRadioMessage> RadioButton;
-    std::vector<engine::Ref<engine::TouchArea>>
-        DragAreas;  // a drag that begins on a button in them turns the view
-    std::vector<engine::Ref<engine::Widget>> OnlyThumbs, OnlyKeys;  // seen by who plays with these
+    // Areas with buttons. A drag that begins on one of the buttons turns the view.
+    std::vector<engine::Ref<engine::TouchArea>> DragAreas;
+    // Widgets that are visible only with touch controls, or only with keyboard and mouse.
+    std::vector<engine::Ref<engine::Widget>> OnlyThumbs, OnlyKeys;
     HAS_FIELDS(NHUDMobileInputUI)
 
     NHUDMobileInputUI();
@@ -54,17 +59,17 @@ public:
     void EnableSetUpBomb(bool isEnable);
     void EnableDisarmBomb(bool isEnable);
     void Clear() override;
-    static engine::Ref<NHUDBase> FindScoreBoard();  // of all players, in this mode
+    static engine::Ref<NHUDBase> FindScoreBoard();  // the list of all players that belongs to this mode
 
-    // ---- what buttons call ----
+    // ---- called by buttons ----
 
-    void SetKeyCode(int key);
+    void SetKeyCode(int key);  // acts as if this key was pressed
     void SwapWeapon();
     void OnClickDuck();
     void SetDuckMode(bool isDuck) override;
-    bool ChooseRadioMessage(int place) override;
+    bool ChooseRadioMessage(int index) override;
     void SwitchZoom();
-    void LetGoZoom();
+    void LetGoZoom();  // the zoom button is released
     void ExitZoom();
     void OnRadioButton();
     void OnSetUpBomb() { IsAction = true; }
@@ -73,6 +78,9 @@ public:
     void OnFireEnd();
 
 private:
+    void BindTouchAreas();
+    void UpdateVisibility();
+
     void OnFrame() override;
     void OnMovePress();
     void OnMoveDrag();
@@ -81,36 +89,37 @@ private:
     void OnAimClick();
     void OnAimDragStart();
     void OnAimDrag();
+    void TurnView();
     void OnAimDragEnd();
     void OnAimRelease();
     void OnFirePress();
     void OnFireRelease();
     void UpdateTrigger();
     engine::Ref<DelayFire> FindDelayFire() const;
-    void CancelDelayedShot();  // that would go off when the button is let go
+    void CancelDelayedShot();  // releasing the fire button of a sniper rifle won't shoot
     void OnInfoBtnPress(bool pressed);
     void CentreStick();
     void StopHiddenAction();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
-    int _nextKeyCode = 0;  // of a button that another finger pressed at the same moment
-    engine::TouchCapture _trigger, _stick;
-    std::optional<int> _fireFinger;      // that has pulled the trigger
-    std::optional<int> _buttonFinger;    // that the fire button goes with
-    std::map<int, glm::vec2> _followed;  // where the view has followed each finger to, in pixels
-    float stickAreaSize = 1;             // in units
-    glm::vec3 _stickHome{0};             // where its picture waits for the next thumb
-    std::optional<int> _currTouchID;     // that steers
-    bool showZoomBtn = true;
-    double _infoTapEnds = 0;  // real time until which letting go of the scores' button leaves them open
+    int _nextKeyCode = 0;                      // a second button, pressed in the same frame as ButtonKeyCode
+    engine::TouchCapture _trigger, _stick;     // decide which of several fingers fires, and which one walks
+    std::optional<int> _fireFinger;            // the finger that fires
+    std::optional<int> _buttonFinger;          // the finger that the fire button follows
+    std::map<int, glm::vec2> _viewFollowedTo;  // by finger: up to which point the view has turned, in pixels
+    float stickAreaSize = 1;                   // radius of the stick's circle, in screen units
+    glm::vec3 _stickHome{0};                   // where the circle shows while no finger touches it
+    std::optional<int> _currTouchID;           // the finger that holds the stick
+    bool showZoomBtn = true;                   // whether the weapon can zoom
+    double _infoTapEnds = 0;  // releasing the score button before this real time leaves the scores open
 };
 
-// Holding the fire button of a sniper rifle looks through the scope, letting go of it shoots.
+// The fire button of sniper rifles: holding it looks through the scope, releasing it shoots.
 class DelayFire : public engine::Component {
 public:
     HAS_FIELDS(DelayFire)
 
-    bool OnPressFire();  // answers whether the hands hold such a rifle
+    bool OnPressFire();  // answers whether the player holds a sniper rifle
     void OnReleaseFire();
     void ClearButton() { isPress = false; }
 
@@ -118,8 +127,8 @@ private:
     void OnFrame() override;
     void EndShot();
 
-    float _held = 0;
-    const WEAPONINFO* _weapon = nullptr;  // that was pressed for
+    float _secondsHeld = 0;
+    const WEAPONINFO* _weapon = nullptr;  // the weapon in hand when the button was pressed
     bool isPress = false;
-    engine::CoroutineHandle _ending;
+    engine::CoroutineHandle _delayedFireEnd;
 };

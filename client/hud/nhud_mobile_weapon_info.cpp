@@ -27,17 +27,19 @@ void NHUDMobileWeaponInfo::OnInit() {
                 {this, [this, type = slot->_slotType] { OnClickWeaponSlot(type); }});
 }
 
+// Shows the weapons of the watched player, and which one is selected.
 void NHUDMobileWeaponInfo::UpdateInfomation() {
     const auto watched = hud::WatchedPlayer();
     const GameWeaponSlotMgr* slots = watched ? watched->weaponSlotMgr.get() : nullptr;
-    const bool isMe = watched && hud::IsLocalPlayer(watched->playerIndex);
-    const eEquipSlot selected = isMe    ? hud::LocalPlayer()->RequestedSlot()
-                                : slots ? slots->curSlot
-                                        : eEquipSlot::None;
+    const bool isLocalPlayer = watched && hud::IsLocalPlayer(watched->playerIndex);
+    eEquipSlot selected = slots ? slots->curSlot : eEquipSlot::None;
+    // A touched slot is marked at once, although the player needs some time to change weapons.
+    if (isLocalPlayer) selected = hud::LocalPlayer()->RequestedSlot();
     for (const auto& slot : _slotList) {
         if (!slot) continue;
         const auto weapon = slots ? slots->GetPlayerWeapon(slot->_slotType) : nullptr;
-        if (weapon && weapon->enable && weapon->weaponInfo)
+        const bool hasWeapon = weapon && weapon->enable && weapon->weaponInfo;
+        if (hasWeapon)
             slot->SetInfo(*weapon, slot->_slotType == selected);
         else
             slot->SetEmpty();
@@ -50,11 +52,13 @@ void NHUDMobileWeaponInfo::OnClickWeaponSlot(eEquipSlot slotType) {
     if (hud::LocalPlayer()) hud::LocalPlayer()->RequestWeapon(slotType);
 }
 
+// Shows a weapon with its ammunition. Name and picture are only loaded when the weapon has changed.
 void MobileWeaponSlot::SetInfo(const PlayerWeapon& weapon, bool isSelected) {
     SetSelect(isSelected);
-    const bool isCounted = _slotType != eEquipSlot::WEAPONSLOT_MELEE;
-    SetText(_ammoText, isCounted ? Format("[b]{0}[/b]/{1}", weapon.CurAmmo, weapon.CurMaxAmmo) : "");
-    if (std::exchange(_shownItemID, weapon.weaponItemID) == weapon.weaponItemID) return;
+    const bool usesAmmo = _slotType != eEquipSlot::WEAPONSLOT_MELEE;
+    SetText(_ammoText, usesAmmo ? Format("[b]{0}[/b]/{1}", weapon.CurAmmo, weapon.CurMaxAmmo) : "");
+    if (_shownItemID == weapon.weaponItemID) return;
+    _shownItemID = weapon.weaponItemID;
     SetActive(_weaponInfomationRoot, true);
     SetText(_weaponNameText, hud::ItemName(weapon.weaponItemID));
     hud::ShowPicture(_weaponTexture, weapon.weaponInfo->szHudIcon);

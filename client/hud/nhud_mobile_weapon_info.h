@@ -1,4 +1,4 @@
-// The weapons at hand, each a button that takes it up.
+// The weapon slots at the edge of the screen. Touching one selects its weapon.
 #pragma once
 
 #include <vector>
@@ -17,7 +17,8 @@ class MobileWeaponSlot : public engine::Component {
 public:
     eEquipSlot _slotType = eEquipSlot::None;
     engine::Ref<engine::Picture> _weaponTexture;
-    engine::Ref<engine::Label> _weaponNameText, _ammoText;  // "30/90"
+    engine::Ref<engine::Label> _weaponNameText;
+    engine::Ref<engine::Label> _ammoText;  // like "30/90": in the magazine and in reserve
     engine::Ref<engine::SceneObject> _selectedSprite, _weaponInfomationRoot;
     engine::Ref<engine::Button> _selectButton;
     HAS_FIELDS(MobileWeaponSlot)
@@ -28,7 +29,7 @@ public:
 private:
     void SetSelect(bool isSelected);
 
-    int _shownItemID = 0;  // the item
+    int _shownItemID = 0;  // item id of the weapon that shows, or 0
 };
 
 class NHUDMobileWeaponInfo : public NHUDBase {
@@ -36,7 +37,7 @@ public:
     std::vector<engine::Ref<MobileWeaponSlot>> _slotList;
     HAS_FIELDS(NHUDMobileWeaponInfo)
 
-    void UpdateInfomation();  // from the watched player's slots
+    void UpdateInfomation();  // shows the weapons of the watched player
     void OnClickWeaponSlot(eEquipSlot slotType);
 
     void OnInit() override;

@@ -14,6 +14,6 @@ void NHUDNotice::SetTimeCount(const std::string& time) {
 }
 
 void NHUDNotice::Hide() {
-    SetText(_timeCount, "05:00");
+    SetText(_timeCount, "05:00");  // what the next notice begins with
     NHUDBase::Hide();
 }

@@ -1,4 +1,4 @@
-// A notice with a clock, such as for a server that is about to close.
+// A notice with a countdown, for example before the server closes for maintenance.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -12,7 +12,7 @@ public:
     engine::Ref<engine::Label> _timeCount;
     HAS_FIELDS(NHUDNotice)
 
-    void SetTimeCount(const std::string& time);  // only while it shows
+    void SetTimeCount(const std::string& time);  // ignored while the notice is hidden
 
     void Hide() override;
     void ExitWorld() override { Hide(); }

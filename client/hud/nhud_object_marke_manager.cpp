@@ -31,9 +31,10 @@ namespace {
 struct MarkInfomation {
     const char* spriteName;
     Colour color;
-    float above;  // the thing
+    float heightAboveObject;  // in world units
 };
 
+// By ObjectMarkType.
 constexpr std::array<MarkInfomation, 6> kMarks{{{"", {1, 1, 1, 0.78f}, 0},
                                                 {"HUD_A", {1, 1, 1, 0.78f}, 0},
                                                 {"HUD_B", {1, 1, 1, 0.78f}, 0},
@@ -41,10 +42,13 @@ constexpr std::array<MarkInfomation, 6> kMarks{{{"", {1, 1, 1, 0.78f}, 0},
                                                 {"HUD_C4", {1, 0.26f, 0, 0.78f}, 1.5f},
                                                 {"", {1, 1, 1, 1}, 3}}};
 
+const MarkInfomation& AppearanceOf(ObjectMarkType type) { return kMarks[static_cast<std::size_t>(type)]; }
+
 }  // namespace
 
-// ---- things ----
+// ---- objects ----
 
+// Creates the marks for the bomb sites and the bomb. They show once they have an object to follow.
 void NHUDObjectMarkeManager::OnInit() {
     SetActive(_originalObject, false);
     SetActive(_originNameMark, false);
@@ -52,9 +56,11 @@ void NHUDObjectMarkeManager::OnInit() {
     for (const auto type : {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4,
                             ObjectMarkType::PlacedC4}) {
         const auto mark = Copy(&_originalObject->Owner(), UiRoot)->Get<NHUDObjectMark>();
-        const MarkInfomation& look = kMarks[static_cast<std::size_t>(type)];
         mark->markType = type;
-        if (mark->_Icon) mark->_Icon->name = look.spriteName, mark->_Icon->colour = look.color;
+        if (mark->_Icon) {
+            mark->_Icon->name = AppearanceOf(type).spriteName;
+            mark->_Icon->colour = AppearanceOf(type).color;
+        }
         _markList.push_back(mark);
     }
 }
@@ -70,6 +76,7 @@ void NHUDObjectMarkeManager::InitTraceObject(ObjectMarkType type, const Ref<Scen
     ShowMark(type, show);
 }
 
+// Shows or hides the mark of this type. It needs an object to follow, see InitTraceObject.
 void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
     const Mark mark = GetObjectMark(type);
     if (!mark || (show && !mark->traceObject))
@@ -80,6 +87,7 @@ void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
     mark->Owner().SetActive(show);
 }
 
+// Returns the id of the new mark, or -1 if the layout has no marks.
 int NHUDObjectMarkeManager::AddItem(const std::string& name, const std::string& sprite,
                                     const Ref<SceneObject>& target) {
     if (!_originalObject) return -1;
@@ -88,7 +96,10 @@ int NHUDObjectMarkeManager::AddItem(const std::string& name, const std::string& 
     mark->_uid = _uid++;
     mark->traceObject = target;
     mark->isShow = true;
-    if (mark->_Icon) mark->_Icon->name = sprite, mark->_Icon->colour = kMarks[0].color;
+    if (mark->_Icon) {
+        mark->_Icon->name = sprite;
+        mark->_Icon->colour = AppearanceOf(ObjectMarkType::None).color;
+    }
     _markList.push_back(mark);
     return mark->_uid;
 }
@@ -109,40 +120,47 @@ void NHUDObjectMarkeManager::RemoveMark(int uid) {
     _markList.erase(found);
 }
 
+// Moves all marks to their objects. Near marks are drawn over distant ones.
 void NHUDObjectMarkeManager::OnUpdate() {
     if (!hud::LocalPlayer()) return;
-    auto marks = _markList;
-    std::ranges::sort(marks, std::ranges::greater(), [](const Mark& mark) { return mark->distance; });
-    for (const Mark& mark : marks) {
-        mark->Owner().SetSiblingIndex(UiRoot->ChildCount());  // over the farther ones
+    auto farthestFirst = _markList;
+    std::ranges::sort(farthestFirst, std::ranges::greater(), [](const Mark& mark) { return mark->distance; });
+    for (const Mark& mark : farthestFirst) {
+        mark->Owner().SetSiblingIndex(UiRoot->ChildCount());
         if (mark->isShow && mark->traceObject) UpdateMarkPosition(*mark);
     }
 }
 
+// Moves a mark over its object on the screen. Icons of near objects are larger, and more transparent, so that
+// they hide nothing; names keep their size.
 void NHUDObjectMarkeManager::UpdateMarkPosition(NHUDObjectMark& mark) const {
-    constexpr float MAX_SIZE_DISTANCE = 5, kSolid = 20;
-    const glm::vec3 place = mark.traceObject->Global().position +
-                            glm::vec3(0, kMarks[static_cast<std::size_t>(mark.markType)].above, 0);
-    mark.distance = glm::distance(place, GameCameraManager::ViewPosition());
-    const glm::vec3 seen = hud::WorldToScreen(place);
-    mark.Owner().SetActive(seen.z >= 0);
-    if (seen.z < 0) return;
-    mark.Owner().SetPosition({seen.x, seen.y, 0});
-    if (mark._userNameLabel) {  // a larger name would cross the whole screen
-        Widget& name = *mark._userNameLabel;
-        const auto hides = [&](const Ref<Widget>& list) { return list && hud::AreOverlapping(*list, name); };
-        const auto map = NHUDManager::Find<NHUDMinimap>();
-        return mark.Owner().SetActive(std::ranges::none_of(occludingWidgets, hides) &&
-                                      !(map && map->Covers(name)));
-    }
+    constexpr float MAX_SIZE_DISTANCE = 5, kOpaqueDistance = 20;
+    const glm::vec3 position =
+        mark.traceObject->Global().position + glm::vec3(0, AppearanceOf(mark.markType).heightAboveObject, 0);
+    mark.distance = glm::distance(position, GameCameraManager::ViewPosition());
+    const glm::vec3 screenPosition = hud::WorldToScreen(position);
+    const bool isBehindCamera = screenPosition.z < 0;
+    mark.Owner().SetActive(!isBehindCamera);
+    if (isBehindCamera) return;
+    mark.Owner().SetPosition({screenPosition.x, screenPosition.y, 0});
+    if (mark._userNameLabel) return mark.Owner().SetActive(!IsNameCovered(*mark._userNameLabel));
+
     const float size =
         std::clamp(MAX_SIZE_DISTANCE * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, 5.0f);
     mark.Owner().SetLocalScale({size, size, 1});
-    if (mark._Icon)
-        mark._Icon->alpha = std::clamp(mark.distance / kSolid, 0.25f, 1.0f);  // a large one hides nothing
+    if (mark._Icon) mark._Icon->alpha = std::clamp(mark.distance / kOpaqueDistance, 0.25f, 1.0f);
 }
 
-// ---- names for who watches ----
+bool NHUDObjectMarkeManager::IsNameCovered(Widget& name) const {
+    const auto coversName = [&](const Ref<Widget>& widget) {
+        return widget && hud::AreOverlapping(*widget, name);
+    };
+    if (std::ranges::any_of(occludingWidgets, coversName)) return true;
+    const auto minimap = NHUDManager::Find<NHUDMinimap>();
+    return minimap && minimap->Covers(name);
+}
+
+// ---- names of players, for observers ----
 
 NHUDObjectMarkeManager::Mark NHUDObjectMarkeManager::FindUserMark(int characterIndex) const {
     const auto found =
@@ -150,17 +168,21 @@ NHUDObjectMarkeManager::Mark NHUDObjectMarkeManager::FindUserMark(int characterI
     return found == _markList.end() ? nullptr : *found;
 }
 
+// Creates a mark with the player's name, which follows the player's head.
 void NHUDObjectMarkeManager::AddUserName(int characterIndex) {
-    const auto player = hud::Player(characterIndex);
+    constexpr Colour kRedPlate{0.341f, 0.098f, 0.117f, 1}, kBluePlate{0.023f, 0.074f, 0.105f, 1};
+    const auto player = hud::FindPlayer(characterIndex);
     if (!player || !_originNameMark) return;
     Mark mark = FindUserMark(characterIndex);
-    if (!mark) _markList.push_back(mark = Copy(&_originNameMark->Owner(), UiRoot)->Get<NHUDObjectMark>());
+    if (!mark) {
+        mark = Copy(&_originNameMark->Owner(), UiRoot)->Get<NHUDObjectMark>();
+        _markList.push_back(mark);
+    }
     mark->markType = ObjectMarkType::ObserverPlayerName;
     mark->traceUser = characterIndex;
     const auto head = player->GetGvHitBox(eHitBoxType::Head);
     mark->traceObject = head ? Ref<SceneObject>(&head->Owner()) : player->GetTrans();
-    hud::SetColour(mark->_Icon,
-                   player->team == 0 ? Colour{0.341f, 0.098f, 0.117f, 1} : Colour{0.023f, 0.074f, 0.105f, 1});
+    hud::SetColour(mark->_Icon, player->team == 0 ? kRedPlate : kBluePlate);
     SetText(mark->_userNameLabel, player->strUserName);
 }
 
@@ -168,5 +190,5 @@ void NHUDObjectMarkeManager::SetUserNameShow(int characterIndex, bool isShow) {
     const Mark mark = FindUserMark(characterIndex);
     if (!mark) return;
     mark->isShow = isShow;
-    if (!isShow) mark->Owner().SetActive(false);  // else it appears where he is
+    if (!isShow) mark->Owner().SetActive(false);  // OnUpdate shows it, once it has moved it to the player
 }

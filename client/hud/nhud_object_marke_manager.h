@@ -1,4 +1,5 @@
-// Marks on the screen where bomb sites and the bomb are, and names over the players for who watches.
+// Icons on the screen over objects of the world: bomb sites, the bomb and items on the ground. Observers also
+// see the names of all players in this way.
 #pragma once
 
 #include <vector>
@@ -23,11 +24,11 @@ public:
     HAS_FIELDS(NHUDObjectMark)
 
     ObjectMarkType markType = ObjectMarkType::None;
-    engine::Ref<engine::SceneObject> traceObject;  // what it follows
-    int traceUser = -1;                            // whose name it is
-    int _uid = -1;                                 // of an item's mark
-    bool isShow = false;                           // wanted, though it may be behind the camera
-    float distance = 0;
+    engine::Ref<engine::SceneObject> traceObject;  // the object that the mark follows
+    int traceUser = -1;                            // character index of the named player; -1 for objects
+    int _uid = -1;                                 // identifies the mark of an item; -1 for others
+    bool isShow = false;                           // whether it shows while it is in front of the camera
+    float distance = 0;                            // from the camera, in world units
 };
 
 class NHUDObjectMarkeManager : public NHUDBase {
@@ -35,14 +36,14 @@ public:
     engine::Ref<NHUDObjectMark> _originalObject, _originNameMark;
     HAS_FIELDS(NHUDObjectMarkeManager)
 
-    std::vector<engine::Ref<engine::Widget>> occludingWidgets;  // that no name shows through
+    std::vector<engine::Ref<engine::Widget>> occludingWidgets;  // names under these widgets are hidden
 
     void InitTraceObject(ObjectMarkType type, const engine::Ref<engine::SceneObject>& target, bool show);
     void ShowMark(ObjectMarkType type, bool show);
     void AddUserName(int characterIndex);
     void SetUserNameShow(int characterIndex, bool isShow);
 
-    // Things that lie around. The answer is the mark's number.
+    // Mark an item on the ground. They return the id that RemoveMark takes.
     int AddTraceDropItem(const std::string& markName, const engine::Ref<engine::SceneObject>& target);
     int AddPVEDropItem(const QivData::ConsumableInfo::Info& item,
                        const engine::Ref<engine::SceneObject>& target);
@@ -55,10 +56,11 @@ private:
     using Mark = engine::Ref<NHUDObjectMark>;
     int AddItem(const std::string& name, const std::string& sprite,
                 const engine::Ref<engine::SceneObject>& target);
+    bool IsNameCovered(engine::Widget& name) const;
     Mark GetObjectMark(ObjectMarkType type) const;
     Mark FindUserMark(int characterIndex) const;
     void UpdateMarkPosition(NHUDObjectMark& mark) const;
 
     std::vector<Mark> _markList;
-    int _uid = 0;  // the next item's
+    int _uid = 0;  // the id of the next item
 };

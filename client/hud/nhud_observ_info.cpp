@@ -16,21 +16,22 @@ FIELDS(NHUDObservInfo, NHUDBase, WeaponLable, PlayerNameLable, HPValueLable, Log
 REGISTER_COMPONENT(NHUDObservInfo)
 
 void NHUDObservInfo::Show() {
-    _isShown = true;
+    _isEnabled = true;
     OnUpdate();
 }
 
 void NHUDObservInfo::Hide() {
-    _isShown = false;
+    _isEnabled = false;
     NHUDBase::Hide();
 }
 
-// Who has just fallen, or has no mate left, still looks out of his own eyes.
+// Shows the panel only while the camera follows another player. Right after death, and when no teammate is
+// left, it still belongs to the player's own character.
 void NHUDObservInfo::OnUpdate() {
-    const auto watched = _isShown ? hud::WatchedPlayer() : nullptr;
-    const bool isAnother = watched && watched != hud::My3rdPlayer();
-    SetActive(UiRoot, isAnother);
-    if (!isAnother) return;
+    const auto watched = _isEnabled ? hud::WatchedPlayer() : nullptr;
+    const bool isOtherPlayer = watched && watched != hud::MyCharacter();
+    SetActive(UiRoot, isOtherPlayer);
+    if (!isOtherPlayer) return;
     SetText(WeaponLable, hud::ItemName(watched->curWeaponItemID));
     SetText(PlayerNameLable, watched->strUserName);
     SetText(HPValueLable, std::to_string(std::max(watched->replicationData._hp, 0)));

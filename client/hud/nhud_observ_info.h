@@ -1,4 +1,4 @@
-// For the dead of a round: whom they watch.
+// Shows a player who has died which teammate the camera follows, with weapon and health.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -10,7 +10,7 @@ class Label;
 class NHUDObservInfo : public NHUDBase {
 public:
     engine::Ref<engine::Label> WeaponLable, PlayerNameLable, HPValueLable;
-    std::vector<engine::Ref<engine::SceneObject>> LogoList;  // of the red and the blue team
+    std::vector<engine::Ref<engine::SceneObject>> LogoList;  // the logos of the red and the blue team
     HAS_FIELDS(NHUDObservInfo)
 
     void Show() override;
@@ -19,5 +19,5 @@ public:
     void OnUpdate() override;
 
 private:
-    bool _isShown = false;  // as soon as there is somebody
+    bool _isEnabled = false;  // whether the panel shows as soon as the camera follows another player
 };

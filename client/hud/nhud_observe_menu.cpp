@@ -41,36 +41,48 @@ namespace {
 
 GameCameraManager& Cameras() { return GameCameraManager::Instance(); }
 
-// The one he follows comes last.
-Ref<Game3rdPlayer> NextAlive() {
+// Returns the next living player to watch. That is the player who is watched now only if no other is alive.
+Ref<Game3rdPlayer> NextLivingPlayer() {
     const auto next = hud::Mode() ? hud::Mode()->GetSurvivalNext3rdPlayer(Cameras().currentPlayer) : nullptr;
+    if (next) return next;
     const auto watched = hud::WatchedPlayer();
-    return next || !watched || watched->IsDead ? next : watched;
+    return watched && !watched->IsDead ? watched : nullptr;
 }
 
-void ShowWeapon(const Ref<Picture>& picture, const Game3rdPlayer& player, int& shown) {
-    if (player.curWeaponInfo && std::exchange(shown, player.curWeaponItemID) != player.curWeaponItemID)
-        hud::ShowPicture(picture, player.curWeaponInfo->szHudIcon);
+// Shows the picture of the player's weapon if it differs from the one that shows already.
+void ShowWeapon(const Ref<Picture>& picture, const Game3rdPlayer& player, int& shownWeaponID) {
+    if (!player.curWeaponInfo || shownWeaponID == player.curWeaponItemID) return;
+    shownWeaponID = player.curWeaponItemID;
+    hud::ShowPicture(picture, player.curWeaponInfo->szHudIcon);
+}
+
+void ShowScores(bool shown) {
+    const auto board = NHUDManager::Find<NHUDTabBoard>();
+    if (board) shown ? board->Show() : board->Hide();
 }
 
 }  // namespace
 
-// ---- what is shown of a player ----
+// ---- the state of a player ----
 
+// Shows the player's name, kills, health and weapon in the row.
 void ObserverUserProp::UpdateUser(const Game3rdPlayer& player, bool isWatched) {
-    const ReplicationData& counts = player.replicationData;
+    constexpr Colour kDeadGrey{0.5f, 0.5f, 0.5f, 1};
+    constexpr float kFullHealth = 100;
+    const ReplicationData& state = player.replicationData;
     SetText(_userNameLabel, player.strUserName);
-    hud::SetColour(_userNameLabel, player.IsDead ? Colour{0.5f, 0.5f, 0.5f, 1} : hud::kWhite);
-    SetText(_userKDLabel, Format("{0}/{1}", counts._kill, counts._death));
-    if (_userHpBar) _userHpBar->value = player.IsDead ? 0 : static_cast<float>(counts._hp) / 100;
+    hud::SetColour(_userNameLabel, player.IsDead ? kDeadGrey : hud::kWhite);
+    SetText(_userKDLabel, Format("{0}/{1}", state._kill, state._death));
+    if (_userHpBar) _userHpBar->value = player.IsDead ? 0 : static_cast<float>(state._hp) / kFullHealth;
     ShowWeapon(_userWeapon, player, _shownWeaponID);
     SetActive(_selectedSprite, isWatched);
 }
 
 void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
+    const int health = player.replicationData._hp, armour = player.replicationData._ap;
     SetText(_userNameLabel, player.strUserName);
-    SetText(_userHpLabel, std::to_string(std::max(player.replicationData._hp, 0)));
-    SetText(_userApLabel, std::to_string(std::max(player.replicationData._ap, 0)));
+    SetText(_userHpLabel, std::to_string(std::max(health, 0)));
+    SetText(_userApLabel, std::to_string(std::max(armour, 0)));
     SetText(_weaponName, hud::ItemName(player.curWeaponItemID));
     ShowWeapon(_userWeaponTexture, player, _shownWeaponID);
 }
@@ -78,40 +90,41 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
 // ---- the menu ----
 
 void NHUDObserveMenu::OnInit() {
-    const auto on = [this](const Ref<Button>& button, auto act) {
-        if (button) button->onClick.Add({this, act});
+    const auto onClick = [this](const Ref<Button>& button, auto action) {
+        if (button) button->onClick.Add({this, action});
     };
-    on(_changePVObserverBtn, [this] { ChangeObserverView(true); });
-    on(_changeGVObserverBtn, [this] { ChangeObserverView(false); });
-    on(_userLeftBtn, [this] { MoveToNextPlayer(false); });
-    on(_userRightBtn, [this] { MoveToNextPlayer(true); });
-    on(_openBtn, [this] { OnClickListShowBtn(true); });
-    on(_closeBtn, [this] { OnClickListShowBtn(false); });
-    on(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
-    if (_showMenuTrigger)
-        _showMenuTrigger->onClick.Add({this, [] { MatchEvents::Instance().menuRequested(); }});
-    if (_showTabBoardTrigger) {
-        const auto board = [](bool shown) {
-            if (const auto table = NHUDManager::Find<NHUDTabBoard>()) shown ? table->Show() : table->Hide();
-        };
-        _showTabBoardTrigger->onPress.Add({this, [board] { board(true); }});
-        _showTabBoardTrigger->onRelease.Add({this, [board] { board(false); }});
-    }
-    if (_uiDrag) _uiDrag->onDragPosition = {this, &NHUDObserveMenu::Rotate3rdCamera};
-    for (const auto& origin : {_originRedProp, _originBlueProp}) SetActive(origin, false);
+    onClick(_changePVObserverBtn, [this] { ChangeObserverView(true); });
+    onClick(_changeGVObserverBtn, [this] { ChangeObserverView(false); });
+    onClick(_userLeftBtn, [this] { MoveToNextPlayer(false); });
+    onClick(_userRightBtn, [this] { MoveToNextPlayer(true); });
+    onClick(_openBtn, [this] { OnClickListShowBtn(true); });
+    onClick(_closeBtn, [this] { OnClickListShowBtn(false); });
+    onClick(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
+    BindTouchAreas();
+    for (const auto& original : {_originRedProp, _originBlueProp}) SetActive(original, false);
     SetActive(_UserInfoUi, false);
     SetActive(_openBtn, false);
     _canInteract = false;
 }
 
+void NHUDObserveMenu::BindTouchAreas() {
+    if (_showMenuTrigger)
+        _showMenuTrigger->onClick.Add({this, [] { MatchEvents::Instance().menuRequested(); }});
+    if (_showTabBoardTrigger) {
+        _showTabBoardTrigger->onPress.Add({this, [] { ShowScores(true); }});
+        _showTabBoardTrigger->onRelease.Add({this, [] { ShowScores(false); }});
+    }
+    if (_uiDrag) _uiDrag->onDragPosition = {this, &NHUDObserveMenu::Rotate3rdCamera};
+}
+
 void NHUDObserveMenu::AddPacketListner() {
     if (!GameCameraManager::isObserverTeam()) return;
-    const auto ends = [this](const auto&) {
+    const auto onRoundOver = [this](const auto&) {
         DisableInteract();
         _currentObserveMode = CameraState::Max;
     };
-    AddListner("SYNC_ROUND_END", hud::MakePushHandler<SYNC_ROUND_END>(this, ends));
-    AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(this, ends));
+    AddListner("SYNC_ROUND_END", hud::MakePushHandler<SYNC_ROUND_END>(this, onRoundOver));
+    AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(this, onRoundOver));
 }
 
 void NHUDObserveMenu::OnClickListShowBtn(bool isOpen) {
@@ -121,36 +134,39 @@ void NHUDObserveMenu::OnClickListShowBtn(bool isOpen) {
     SetActive(_closeBtn, isOpen);
 }
 
-// ---- the lists ----
+// ---- the lists of players ----
 
 NHUDObserveMenu::Prop NHUDObserveMenu::FindUserProp(int index) const {
     const auto found =
-        std::ranges::find_if(_userProps, [&](const Prop& p) { return p->targetUserIndex == index; });
+        std::ranges::find_if(_userProps, [&](const Prop& row) { return row->targetUserIndex == index; });
     return found == _userProps.end() ? nullptr : *found;
 }
 
+// Adds a row for this player to the list of their team, and shows their name over their head.
 void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
-    const auto& origin = player.team == 0 ? _originRedProp : _originBlueProp;
+    const auto& original = player.team == 0 ? _originRedProp : _originBlueProp;
     const auto& grid = player.team == 0 ? _redBtnRoot : _blueBtnRoot;
-    if (!origin || !grid) return;
-    const Prop prop = Copy(&origin->Owner(), &grid->Owner())->Get<ObserverUserProp>();
-    prop->targetUserIndex = player.playerIndex;
-    if (prop->_playerBtn)
-        prop->_playerBtn->onClick.Add({this, [this, index = player.playerIndex] {
-                                           if (!hud::IsWatched(index)) MoveToPlayer(index);
-                                       }});
-    prop->Owner().SetActive(true);
-    _userProps.push_back(prop);
+    if (!original || !grid) return;
+    const Prop row = Copy(&original->Owner(), &grid->Owner())->Get<ObserverUserProp>();
+    row->targetUserIndex = player.playerIndex;
+    if (row->_playerBtn)
+        row->_playerBtn->onClick.Add({this, [this, index = player.playerIndex] {
+                                          if (!hud::IsWatched(index)) MoveToPlayer(index);
+                                      }});
+    row->Owner().SetActive(true);
+    _userProps.push_back(row);
     if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>())
         marks->AddUserName(player.playerIndex);
 }
 
-void NHUDObserveMenu::RemoveUser(ObserverUserProp& prop) {
-    const bool wasWatched = hud::IsWatched(prop.targetUserIndex);
+// Removes the row of a player who has left. If the camera followed them, it moves on to the next player. When
+// nobody is left, the observer leaves the match, too.
+void NHUDObserveMenu::RemoveUser(ObserverUserProp& row) {
+    const bool wasWatched = hud::IsWatched(row.targetUserIndex);
     if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>())
-        marks->SetUserNameShow(prop.targetUserIndex, false);
-    Destroy(&prop.Owner());
-    std::erase(_userProps, &prop);
+        marks->SetUserNameShow(row.targetUserIndex, false);
+    Destroy(&row.Owner());
+    std::erase(_userProps, &row);
     if (!wasWatched) return;
     if (hud::Mode()->GetRemainPlayablePlayerCount() <= 0)
         Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);
@@ -159,82 +175,106 @@ void NHUDObserveMenu::RemoveUser(ObserverUserProp& prop) {
 }
 
 void NHUDObserveMenu::OnUpdate() {
-    const GameMode* mode = hud::Mode();
-    if (!mode || !IsShown() || !GameCameraManager::isObserverTeam()) return;
-    for (const auto& [index, player] : mode->Get3rdPlayerDictionary())
-        if (player && player->team != Game3rdPlayer::OBSERVER_TEAM && !FindUserProp(index)) AddUser(*player);
+    if (!hud::Mode() || !IsShown() || !GameCameraManager::isObserverTeam()) return;
+    AddNewPlayers();
+    UpdateRows();
+    UpdateWatchedPlayer();
+}
+
+void NHUDObserveMenu::AddNewPlayers() {
+    for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
+        const bool isPlaying = player && player->team != Game3rdPlayer::OBSERVER_TEAM;
+        if (isPlaying && !FindUserProp(index)) AddUser(*player);
+    }
+}
+
+// Updates the rows and the names over the players' heads, and removes players who have left. While the lists
+// are open, they hide the names behind them.
+void NHUDObserveMenu::UpdateRows() {
     const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
+    const bool areListsOpen = _closeBtn && _closeBtn->Owner().IsLocallyActive();
     if (marks) marks->occludingWidgets.clear();
-    if (marks && _closeBtn && _closeBtn->Owner().IsLocallyActive())
-        marks->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
-    for (const Prop& prop : std::vector(_userProps)) {
-        const auto player = hud::Player(prop->targetUserIndex);
+    if (marks && areListsOpen) marks->occludingWidgets = {_redBtnRoot, _blueBtnRoot};
+    for (const Prop& row : std::vector(_userProps)) {
+        const auto player = hud::FindPlayer(row->targetUserIndex);
         if (!player) {
-            RemoveUser(*prop);
+            RemoveUser(*row);
             continue;
         }
         const bool isWatched = hud::IsWatched(player->playerIndex);
-        prop->UpdateUser(*player, isWatched);
+        row->UpdateUser(*player, isWatched);
         if (marks) marks->SetUserNameShow(player->playerIndex, !isWatched && !player->IsDead);
     }
+}
+
+// Shows the state of the watched player. When they die, the camera moves on to another player; after the end
+// of the round it only changes to the view of the dead.
+void NHUDObserveMenu::UpdateWatchedPlayer() {
     const auto watched = hud::WatchedPlayer();
     SetActive(_UserInfoUi, bool(watched));
     if (watched && _UserInfoUi) _UserInfoUi->UpdateUser(*watched);
-    if (!_canInteract && watched && watched->IsDead && Cameras().currentState == CameraState::ObservePV)
-        Cameras().SetCameraMode(CameraState::DeadCam);  // the round has ended with him
-    if (_canInteract && (!watched || watched->IsDead) && !_changeNextObserver.IsRunning())
-        _changeNextObserver = RunCoroutine(DieObserverChange());
+    const bool isAlive = watched && !watched->IsDead;
+    if (isAlive) return;
+    if (_canInteract) {
+        if (!_changeNextObserver.IsRunning()) _changeNextObserver = RunCoroutine(DieObserverChange());
+    } else if (watched && Cameras().currentState == CameraState::ObservePV) {
+        Cameras().SetCameraMode(CameraState::DeadCam);
+    }
 }
 
-// ---- whom he follows, and from where ----
+// ---- which player the camera follows, and from where ----
 
 void NHUDObserveMenu::OnRoundStartReady() {
     _canInteract = true;
     if (_currentObserveMode == CameraState::Max) _currentObserveMode = CameraState::ObservePV;
     OnUpdate();
-    if (!_userProps.empty())
-        MoveToPlayer(_userProps[static_cast<std::size_t>(
-                                    Random::Instance().NextInt(0, static_cast<int>(_userProps.size())))]
-                         ->targetUserIndex);
+    if (_userProps.empty()) return;
+    const int randomRow = Random::Instance().NextInt(0, static_cast<int>(_userProps.size()));
+    MoveToPlayer(_userProps[static_cast<std::size_t>(randomRow)]->targetUserIndex);
 }
 
+// Follows this player, in first or third person as the observer has chosen.
 void NHUDObserveMenu::MoveToPlayer(int index) {
-    const auto player = hud::Player(index);
+    const auto player = hud::FindPlayer(index);
     if (!_canInteract || !player || player->IsDead) return;
     _changeNextObserver.Stop();
     Cameras().thirdCameraRotation = {0, 0};
     Cameras().SetPlayer(index, _currentObserveMode);
-    const bool isPV = _currentObserveMode == CameraState::ObservePV;
-    SetActive(_pvObserverSelected, isPV);
-    SetActive(_gvObserverSelected, !isPV);
+    const bool isFirstPerson = _currentObserveMode == CameraState::ObservePV;
+    SetActive(_pvObserverSelected, isFirstPerson);
+    SetActive(_gvObserverSelected, !isFirstPerson);
 }
 
-// In the order of the rows; who lies on the ground is passed over.
+// Follows the next living player in the order of the rows, or the previous one.
 void NHUDObserveMenu::MoveToNextPlayer(bool isRight) {
     const int count = static_cast<int>(_userProps.size());
-    const auto current = FindUserProp(Cameras().currentPlayer);
-    const int from = static_cast<int>(std::ranges::find(_userProps, current) - _userProps.begin());
+    const auto currentRow = FindUserProp(Cameras().currentPlayer);
+    const int current = static_cast<int>(std::ranges::find(_userProps, currentRow) - _userProps.begin());
     for (int step = 1; step < count; ++step) {
-        const int next = (from + (isRight ? step : count - step)) % count;
-        const auto player = hud::Player(_userProps[static_cast<std::size_t>(next)]->targetUserIndex);
+        const int next = (current + (isRight ? step : count - step)) % count;
+        const auto player = hud::FindPlayer(_userProps[static_cast<std::size_t>(next)]->targetUserIndex);
         if (player && !player->IsDead) return MoveToPlayer(player->playerIndex);
     }
 }
 
+// Changes between the first-person view (PV) and the third-person view (GV).
 void NHUDObserveMenu::ChangeObserverView(bool isPV) {
     const CameraState view = isPV ? CameraState::ObservePV : CameraState::ObserveGV;
-    if (_canInteract && std::exchange(_currentObserveMode, view) != view)
-        MoveToPlayer(Cameras().currentPlayer);
+    if (!_canInteract || _currentObserveMode == view) return;
+    _currentObserveMode = view;
+    MoveToPlayer(Cameras().currentPlayer);
 }
 
 void NHUDObserveMenu::Rotate3rdCamera(const glm::vec2& drag) {
-    constexpr float kDegrees = 0.25f, kSteepest = 85;  // for a pixel
+    constexpr float kDegreesPerPixel = 0.25f, kMaxPitch = 85;
     if (_currentObserveMode != CameraState::ObserveGV) return;
-    glm::vec2& turned = Cameras().thirdCameraRotation;  // pitch and yaw
-    turned = {std::clamp(turned.x - drag.y * kDegrees, -kSteepest, kSteepest), turned.y + drag.x * kDegrees};
+    glm::vec2& rotation = Cameras().thirdCameraRotation;
+    const float pitch = std::clamp(rotation.x - drag.y * kDegreesPerPixel, -kMaxPitch, kMaxPitch);
+    const float yaw = rotation.y + drag.x * kDegreesPerPixel;
+    rotation = {pitch, yaw};
 }
 
-// ---- with keyboard and mouse: T, Y and H, and with Caps Lock the mouse turns the camera ----
+// ---- keyboard and mouse ----
 
 void NHUDObserveMenu::OnFrame() {
     if (!IsShown() || !GameCameraManager::isObserverTeam()) return;
@@ -242,42 +282,45 @@ void NHUDObserveMenu::OnFrame() {
     CheckMouseClick();
 }
 
-// Who watches has nothing to aim with.
+// Observers need the mouse pointer for the lists, except while the mouse turns the third-person camera.
 bool NHUDObserveMenu::NeedsPointer() const {
-    const bool reads = _helpPopup && _helpPopup->IsOpen();  // and clicks it away
-    const bool turns = _turnsByMouse && _currentObserveMode == CameraState::ObserveGV && !reads;
-    return GameCameraManager::isObserverTeam() && !turns;
+    const bool isHelpOpen = _helpPopup && _helpPopup->IsOpen();
+    const bool mouseTurnsCamera =
+        _mouseTurnsThirdPerson && _currentObserveMode == CameraState::ObserveGV && !isHelpOpen;
+    return GameCameraManager::isObserverTeam() && !mouseTurnsCamera;
 }
 
+// T and Y change the view, H shows the help, and Caps Lock lets the mouse turn the third-person camera.
 void NHUDObserveMenu::CheckKeyPress() {
-    const Controls& hands = Controls::Instance();
-    if (hands.Pressed('t')) ChangeObserverView(true);
-    if (hands.Pressed('y')) ChangeObserverView(false);
-    if (hands.Pressed('h') && _helpPopup) _helpPopup->ShowOnKeyPress();
-    if (hands.Pressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
-        _turnsByMouse = !_turnsByMouse;
-    if (!hands.isCursorLocked) return;
-    if (hands.Pressed(keys::Mouse0)) MoveToNextPlayer(false);
-    if (hands.Pressed(keys::Mouse1)) MoveToNextPlayer(true);
+    const Controls& controls = Controls::Instance();
+    if (controls.Pressed('t')) ChangeObserverView(true);
+    if (controls.Pressed('y')) ChangeObserverView(false);
+    if (controls.Pressed('h') && _helpPopup) _helpPopup->ShowOnKeyPress();
+    if (controls.Pressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
+        _mouseTurnsThirdPerson = !_mouseTurnsThirdPerson;
+    if (!controls.isCursorLocked) return;
+    if (controls.Pressed(keys::Mouse0)) MoveToNextPlayer(false);
+    if (controls.Pressed(keys::Mouse1)) MoveToNextPlayer(true);
 }
 
 void NHUDObserveMenu::CheckMouseClick() {
-    const Controls& hands = Controls::Instance();
-    if (hands.isCursorLocked) Rotate3rdCamera({hands.Axis("Mouse X"), hands.Axis("Mouse Y")});
+    const Controls& controls = Controls::Instance();
+    if (controls.isCursorLocked) Rotate3rdCamera({controls.Axis("Mouse X"), controls.Axis("Mouse Y")});
 }
 
 void NHUDObserveMenu::WatchNextPlayer() {
-    if (const auto next = NextAlive()) MoveToPlayer(next->playerIndex);
+    if (const auto next = NextLivingPlayer()) MoveToPlayer(next->playerIndex);
 }
 
-// He sees the fall first, and goes on with whoever is back in time.
+// Shows how the watched player dies. If they respawn in time, the camera stays with them; otherwise it moves
+// on to the next player, as soon as there is one.
 Coroutine NHUDObserveMenu::DieObserverChange() {
-    if (const auto fallen = hud::WatchedPlayer()) {
-        if (Cameras().currentState == CameraState::ObservePV)  // from behind he sees it anyway
-            Cameras().SetCameraMode(CameraState::DeadCam);
-        co_await hud::Mode()->WaitForRespawn(fallen);
-        if (fallen && !fallen->IsDead) co_return MoveToPlayer(fallen->playerIndex);
+    if (const auto deadPlayer = hud::WatchedPlayer()) {
+        // The third-person view shows the death without a change of the camera.
+        if (Cameras().currentState == CameraState::ObservePV) Cameras().SetCameraMode(CameraState::DeadCam);
+        co_await hud::Mode()->WaitForRespawn(deadPlayer);
+        if (deadPlayer && !deadPlayer->IsDead) co_return MoveToPlayer(deadPlayer->playerIndex);
     }
-    co_await Until([] { return bool(NextAlive()); });
+    co_await Until([] { return bool(NextLivingPlayer()); });
     WatchNextPlayer();
 }

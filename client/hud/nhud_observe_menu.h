@@ -1,4 +1,4 @@
-// For who came to watch: all players in two lists, and the one he follows.
+// The HUD of observers: lists of both teams to choose whom the camera follows, and the state of that player.
 #pragma once
 
 #include <glm/vec2.hpp>
@@ -20,7 +20,7 @@ class Game3rdPlayer;
 class NHUDWindow;
 class UiDrag;
 
-class ObserverUserProp : public engine::Component {  // a row of the lists
+class ObserverUserProp : public engine::Component {  // the row of a player in the lists
 public:
     engine::Ref<engine::Button> _playerBtn;
     engine::Ref<engine::Label> _userNameLabel, _userKDLabel;
@@ -29,15 +29,15 @@ public:
     engine::Ref<engine::SceneObject> _selectedSprite;
     HAS_FIELDS(ObserverUserProp)
 
-    int targetUserIndex = -1;  // the character; -1 is free
+    int targetUserIndex = -1;  // character index of the player
 
     void UpdateUser(const Game3rdPlayer& player, bool isWatched);
 
 private:
-    int _shownWeaponID = 0;  // the weapon
+    int _shownWeaponID = 0;  // item id
 };
 
-class ObserverUserInfo : public engine::Component {  // the watched player
+class ObserverUserInfo : public engine::Component {  // the panel with the state of the watched player
 public:
     engine::Ref<engine::Label> _userHpLabel, _userApLabel, _userNameLabel, _weaponName;
     engine::Ref<engine::Picture> _userWeaponTexture;
@@ -46,7 +46,7 @@ public:
     void UpdateUser(const Game3rdPlayer& player);
 
 private:
-    int _shownWeaponID = 0;
+    int _shownWeaponID = 0;  // item id
 };
 
 class NHUDObserveMenu : public NHUDBase {
@@ -58,14 +58,14 @@ public:
     engine::Ref<ObserverUserInfo> _UserInfoUi;
     engine::Ref<engine::Button> _changePVObserverBtn, _changeGVObserverBtn, _userLeftBtn, _userRightBtn;
     engine::Ref<engine::SceneObject> _pvObserverSelected, _gvObserverSelected;
-    std::vector<engine::Ref<engine::Tween>> _userPropTweener;  // they slide the lists in
+    std::vector<engine::Ref<engine::Tween>> _userPropTweener;  // slide the lists in and out
     engine::Ref<engine::Button> _openBtn, _closeBtn, _helpPopupCloseBtn;
     engine::Ref<NHUDWindow> _helpPopup;
-    engine::Ref<UiDrag> _uiDrag;  // turns the camera behind a player
+    engine::Ref<UiDrag> _uiDrag;  // dragging here turns the third-person camera
     engine::Ref<engine::TouchArea> _showMenuTrigger, _showTabBoardTrigger;
     HAS_FIELDS(NHUDObserveMenu)
 
-    void OnRoundStartReady();
+    void OnRoundStartReady();  // begins to follow a random player
     void DisableInteract() { _canInteract = false; }
 
     void OnInit() override;
@@ -76,6 +76,10 @@ public:
 private:
     using Prop = engine::Ref<ObserverUserProp>;
 
+    void BindTouchAreas();
+    void AddNewPlayers();
+    void UpdateRows();
+    void UpdateWatchedPlayer();
     Prop FindUserProp(int index) const;
     void AddUser(const Game3rdPlayer& player);
     void RemoveUser(ObserverUserProp& prop);
@@ -91,8 +95,9 @@ private:
     engine::Coroutine DieObserverChange();
 
     std::vector<Prop> _userProps;
-    bool _canInteract = false;   // from each round's readiness to its end
-    bool _turnsByMouse = false;  // the camera behind a player
+    bool _canInteract = false;  // whether the observer can choose players: only during a round
+    // Whether the mouse turns the third-person camera. Otherwise it moves the pointer.
+    bool _mouseTurnsThirdPerson = false;
     CameraState _currentObserveMode = CameraState::Max;
     engine::CoroutineHandle _changeNextObserver;
 };

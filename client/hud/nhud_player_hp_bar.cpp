@@ -30,58 +30,92 @@ REGISTER_COMPONENT(NHUDPlayerHpBar)
 
 namespace {
 
-bool IsBehindWall(const glm::vec3& place) {
-    const glm::vec3 way = place - Cameras::ViewPosition();
-    return bool(
-        CastRay(Cameras::ViewPosition(), way, glm::length(way), World::current->layers.Mask({"WorldModel"})));
+bool IsBehindWall(const glm::vec3& position) {
+    const glm::vec3 offset = position - Cameras::ViewPosition();
+    return bool(CastRay(Cameras::ViewPosition(), offset, glm::length(offset),
+                        World::current->layers.Mask({"WorldModel"})));
 }
 
-constexpr float kLine = 22;  // as high as a name
-float WidthOf(const NHUDHpBarProp& plate) { return plate.PlayerName ? plate.PlayerName->UpdateSize().x : 0; }
+// Teammates outside the view are named only within 12 metres. The minimap shows where the others are.
+bool AreNear(const Ref<SceneObject>& head, const Ref<SceneObject>& otherHead) {
+    constexpr float kMaxDistance = 29;  // in world units
+    return head && otherHead &&
+           glm::distance(head->Global().position, otherHead->Global().position) < kMaxDistance;
+}
 
-// The names on the screen, from one update to the next. None hides another.
-class Plates {
+// Names outside the view are dimmed, and those behind a wall even more: an enemy may stand in front of it.
+float NameAlpha(bool isInView, const glm::vec3& headPosition) {
+    if (!isInView) return 0.6f;
+    return IsBehindWall(headPosition) ? 0.35f : 1;
+}
+
+constexpr float kNameHeight = 22;  // in screen units, like all sizes below
+float NameWidth(const NHUDHpBarProp& plate) {
+    return plate.PlayerName ? plate.PlayerName->UpdateSize().x : 0;
+}
+
+// Arranges the names of one update on the screen, so that none covers another.
+class NamePlateLayout {
 public:
-    explicit Plates(const glm::vec2& half) : half_(half) {}
+    explicit NamePlateLayout(const glm::vec2& halfScreenSize) : halfScreen_(halfScreenSize) {}
 
-    void PutOver(NHUDHpBarProp& plate, const glm::vec2& head) {
-        const bool isAtCrossHair = std::abs(head.x) < 70 && std::abs(head.y) < 34;  // it stays free
-        Put(plate, {head.x, isAtCrossHair ? 34 : std::clamp(head.y, -0.75f * half_.y, 0.8f * half_.y)});
+    bool IsInView(const glm::vec3& screenPosition) const {
+        return screenPosition.z > 0 && std::abs(screenPosition.x) < halfScreen_.x &&
+               std::abs(screenPosition.y) < halfScreen_.y;
     }
-    // Where he is out of view: between map and stick, one below the other.
-    void PutAside(NHUDHpBarProp& plate, bool isRight) {
-        constexpr float kEdge = 0.93f, kTop = 60, kThumb = 110;  // kThumb: there are buttons on the right
-        const float x =
-            isRight ? kEdge * half_.x - (Controls::Instance().usesTouch ? kThumb : 0) : -kEdge * half_.x;
-        Put(plate, {x, kTop - kLine * waiting_[isRight]++});
+
+    // Puts a name over its player's head, but not on the cross-hair.
+    void PutOverHead(NHUDHpBarProp& plate, const glm::vec2& head) {
+        constexpr glm::vec2 kCrossHairArea(70, 34);
+        const bool isOnCrossHair = std::abs(head.x) < kCrossHairArea.x && std::abs(head.y) < kCrossHairArea.y;
+        const float y = std::clamp(head.y, -0.75f * halfScreen_.y, 0.8f * halfScreen_.y);
+        Put(plate, {head.x, isOnCrossHair ? kCrossHairArea.y : y});
+    }
+
+    // Puts the name of a player outside the view at that edge of the screen, between minimap and stick.
+    // Further names follow below it.
+    void PutAtEdge(NHUDHpBarProp& plate, bool isRight) {
+        constexpr float kEdge = 0.93f, kTop = 60, kWidthOfTouchButtons = 110;
+        const float buttons = Controls::Instance().usesTouch ? kWidthOfTouchButtons : 0;
+        const float x = isRight ? kEdge * halfScreen_.x - buttons : -kEdge * halfScreen_.x;
+        float& namesAtEdge = namesAtEdge_[isRight];
+        Put(plate, {x, kTop - kNameHeight * namesAtEdge});
+        ++namesAtEdge;
     }
 
 private:
-    // Who stands behind another is above him.
-    void Put(NHUDHpBarProp& plate, glm::vec2 at) {
-        const float width = WidthOf(plate);
-        const float most = std::max(half_.x - width / 2 - 8, 0.0f);  // else its end is cut off
-        at.x = std::clamp(at.x, -most, most);
-        const auto hides = [&](const NHUDHpBarProp* other) {
-            const glm::vec2 way = glm::abs(glm::vec2(other->Owner().Global().position) - at);
-            return way.x < (width + WidthOf(*other)) / 2 && way.y < kLine - 0.5f;
+    // Moves the name up until it covers no other. It is invisible where it would cover the scores or the
+    // minimap.
+    void Put(NHUDHpBarProp& plate, glm::vec2 position) {
+        constexpr float kMargin = 8;  // to the edge of the screen, which would cut the name off
+        const float width = NameWidth(plate);
+        const float maxX = std::max(halfScreen_.x - width / 2 - kMargin, 0.0f);
+        position.x = std::clamp(position.x, -maxX, maxX);
+        const auto isCovered = [&](const NHUDHpBarProp* other) {
+            const glm::vec2 distance = glm::abs(glm::vec2(other->Owner().Global().position) - position);
+            return distance.x < (width + NameWidth(*other)) / 2 && distance.y < kNameHeight - 0.5f;
         };
-        for (auto other = std::ranges::find_if(placed_, hides); other != placed_.end();
-             other = std::ranges::find_if(placed_, hides))
-            at.y = (*other)->Owner().Global().position.y + kLine;
-        constexpr glm::vec2 kScores(216, 136);  // from the middle, and from the upper edge
-        const bool isInScores =
-            std::abs(at.x) < kScores.x + width / 2 && at.y > half_.y - kScores.y - kLine / 2;
-        plate.Owner().SetPosition({at, 0});
-        const auto map = NHUDManager::Find<NHUDMinimap>();
-        if (plate.PlayerName && (isInScores || (map && map->Covers(*plate.PlayerName))))
-            plate.PlayerName->alpha = 0;
+        for (auto other = std::ranges::find_if(placed_, isCovered); other != placed_.end();
+             other = std::ranges::find_if(placed_, isCovered))
+            position.y = (*other)->Owner().Global().position.y + kNameHeight;
+        plate.Owner().SetPosition({position, 0});
+
+        const auto minimap = NHUDManager::Find<NHUDMinimap>();
+        const bool isOnOtherElement = IsOnScores(position, width) ||
+                                      (minimap && plate.PlayerName && minimap->Covers(*plate.PlayerName));
+        if (plate.PlayerName && isOnOtherElement) plate.PlayerName->alpha = 0;
         placed_.push_back(&plate);
     }
 
-    const glm::vec2 half_;  // of the screen
+    bool IsOnScores(const glm::vec2& position, float width) const {
+        constexpr float kHalfScoresWidth = 216, kScoresHeight = 136;
+        return std::abs(position.x) < kHalfScoresWidth + width / 2 &&
+               position.y > halfScreen_.y - kScoresHeight - kNameHeight / 2;
+    }
+
+    const glm::vec2 halfScreen_;
     std::vector<NHUDHpBarProp*> placed_;
-    std::array<float, 2> waiting_{};  // on the left and on the right
+    std::array<float, 2> namesAtEdge_{};  // number of names at the left and at the right edge
 };
 
 }  // namespace
@@ -94,54 +128,60 @@ void NHUDPlayerHpBar::OnInit() {
     }
 }
 
-void NHUDPlayerHpBar::OnPlayerIn(int index) {
-    const auto player = hud::Player(index);
-    if (!player || !Origin || player == hud::My3rdPlayer() || playerHpBarList.contains(index) ||
-        hud::IsMode(ModeIndex_DeathMatch))
-        return;
+// Creates a name plate for a player who has joined. The local player has none.
+void NHUDPlayerHpBar::OnPlayerIn(int characterIndex) {
+    const auto player = hud::FindPlayer(characterIndex);
+    const bool needsPlate =
+        player && player != hud::MyCharacter() && !playerHpBarList.contains(characterIndex);
+    if (!needsPlate || !Origin || hud::IsMode(ModeIndex_DeathMatch)) return;
     if (Offlist.empty()) Offlist.push_back(Copy(&Origin->Owner(), UiRoot)->Get<NHUDHpBarProp>());
-    playerHpBarList[index] = Offlist.back();
+    playerHpBarList[characterIndex] = Offlist.back();
     Offlist.pop_back();
 }
 
-void NHUDPlayerHpBar::OnUpdate() {
-    const auto mine = hud::My3rdPlayer();
-    if (!mine) return;
+// Removes the name plates of players who have left the match.
+void NHUDPlayerHpBar::RemoveUnusedPlates() {
     std::erase_if(playerHpBarList, [this](const auto& entry) {
-        const auto& [index, plate] = entry;
-        if (hud::Player(index)) return false;
+        const auto& [characterIndex, plate] = entry;
+        if (hud::FindPlayer(characterIndex)) return false;
         SetActive(plate, false);
         Offlist.push_back(plate);
         return true;
     });
+}
 
-    const auto eyes = hud::WatchedPlayer() ? hud::WatchedPlayer() : mine;  // the dead see through a mate's
-    const glm::vec2 half = Screen::Instance().Area().Size() / 2.0f;
-    Plates plates(half);
-    for (const auto& [index, plate] : playerHpBarList) {
-        const auto player = hud::Player(index);
-        const bool isEnemy = player->team != mine->team;
+// Decides which names show, and arranges them on the screen.
+void NHUDPlayerHpBar::OnUpdate() {
+    const auto myCharacter = hud::MyCharacter();
+    if (!myCharacter) return;
+    RemoveUnusedPlates();
+
+    // After death, the player sees through the eyes of a teammate, whose own name isn't shown.
+    const auto viewer = hud::WatchedPlayer() ? hud::WatchedPlayer() : myCharacter;
+    const Ref<SceneObject> viewerHead = viewer->Gv_InfoPos();
+    constexpr glm::vec3 kBehindCamera(0, 0, -1);
+    NamePlateLayout layout(Screen::Instance().Area().Size() / 2.0f);
+    for (const auto& [characterIndex, plate] : playerHpBarList) {
+        const auto player = hud::FindPlayer(characterIndex);
+        const bool isEnemy = player->team != myCharacter->team;
         SetText(plate->PlayerName, player->strUserName);
         hud::SetColour(plate->PlayerName, isEnemy ? hud::kRed : hud::kWhite);
 
-        const auto point = player == eyes ? nullptr : player->Gv_InfoPos();
-        const glm::vec3 seen = point ? hud::WorldToScreen(point->Global().position) : glm::vec3(0, 0, -1);
-        const bool isInView = seen.z > 0 && std::abs(seen.x) < half.x && std::abs(seen.y) < half.y;
-        constexpr float kNear = 29;  // 12 metres: of mates out of view only these are named, the map has all
-        const auto own = eyes->Gv_InfoPos();
-        const bool isNear =
-            point && own && glm::distance(point->Global().position, own->Global().position) < kNear;
-        const bool isShown =
-            point && !player->IsDead && (isEnemy ? isInView && index == lastAimedIndex : isInView || isNear);
+        const Ref<SceneObject> head = player == viewer ? nullptr : player->Gv_InfoPos();
+        const glm::vec3 screenPosition = head ? hud::WorldToScreen(head->Global().position) : kBehindCamera;
+        const bool isInView = layout.IsInView(screenPosition);
+        const bool isNamed =
+            isEnemy ? isInView && characterIndex == lastAimedIndex : isInView || AreNear(head, viewerHead);
+        const bool isShown = head && !player->IsDead && isNamed;
         SetActive(plate, isShown);
         if (!isShown) continue;
-        // Behind a wall he is a hint: an enemy may stand before it.
-        if (plate->PlayerName)
-            plate->PlayerName->alpha = !isInView ? 0.6f : IsBehindWall(point->Global().position) ? 0.35f : 1;
-        if (isInView)
-            plates.PutOver(*plate, seen);
-        else
-            plates.PutAside(*plate, (seen.z > 0) == (seen.x > 0));
+        if (plate->PlayerName) plate->PlayerName->alpha = NameAlpha(isInView, head->Global().position);
+        if (isInView) {
+            layout.PutOverHead(*plate, screenPosition);
+        } else {
+            const bool isInFront = screenPosition.z > 0;  // behind the camera, left and right are swapped
+            layout.PutAtEdge(*plate, isInFront == (screenPosition.x > 0));
+        }
     }
 }
 
@@ -149,9 +189,11 @@ void NHUDPlayerHpBar::ShowAimedEnemyName(int characterIndex) { lastAimedIndex = 
 void NHUDPlayerHpBar::HideAimedEnemyName() { lastAimedIndex = -1; }
 
 void NHUDPlayerHpBar::ExitWorld() {
-    for (const auto& [index, plate] : playerHpBarList) Destroy(&plate->Owner());
+    for (const auto& [characterIndex, plate] : playerHpBarList) Destroy(&plate->Owner());
     playerHpBarList.clear();
 }
+
+// ---- the name beside the cross-hair ----
 
 void NHUDPlayerName::OnInit() {
     alpSetting = 0;
@@ -159,12 +201,17 @@ void NHUDPlayerName::OnInit() {
     if (UserNameLabel) UserNameLabel->alpha = 0;
 }
 
+// Fades the name in while the player aims at an enemy without a name plate, and out otherwise.
 void NHUDPlayerName::OnUpdate() {
+    constexpr int kMaxStep = 3;
+    constexpr float kAlphaPerStep = 0.3f;
     const auto aim = NHUDUtil::instance();
     if (!aim || !UserNameLabel) return;
     if (aim->IsAiming && aim->TargetPlayer) SetText(UserNameLabel, aim->TargetPlayer->strUserName);
-    const auto plates = NHUDManager::Find<NHUDPlayerHpBar>();
-    const bool isNamed = aim->TargetPlayer && plates && plates->HasNamePlate(aim->TargetPlayer->playerIndex);
-    alpSetting = std::clamp(alpSetting + (aim->IsAiming && !isNamed ? 1 : -1), 0, 3);
-    UserNameLabel->alpha = 0.3f * static_cast<float>(alpSetting);
+    const auto namePlates = NHUDManager::Find<NHUDPlayerHpBar>();
+    const bool hasNamePlate =
+        aim->TargetPlayer && namePlates && namePlates->HasNamePlate(aim->TargetPlayer->playerIndex);
+    const bool isShown = aim->IsAiming && !hasNamePlate;
+    alpSetting = std::clamp(alpSetting + (isShown ? 1 : -1), 0, kMaxStep);
+    UserNameLabel->alpha = kAlphaPerStep * static_cast<float>(alpSetting);
 }

@@ -1,4 +1,4 @@
-// Names above the heads: of one's own team always, of an enemy while the player aims at him.
+// Shows names over the players' heads: teammates always have one, enemies only while the player aims at them.
 #pragma once
 
 #include <map>
@@ -10,7 +10,7 @@ namespace engine {
 class Label;
 }
 
-class NHUDHpBarProp : public engine::Component {
+class NHUDHpBarProp : public engine::Component {  // a name plate
 public:
     engine::Ref<engine::Label> PlayerName;
     HAS_FIELDS(NHUDHpBarProp)
@@ -21,7 +21,7 @@ public:
     engine::Ref<NHUDHpBarProp> Origin;
     HAS_FIELDS(NHUDPlayerHpBar)
 
-    void OnPlayerIn(int characterIndex);
+    void OnPlayerIn(int characterIndex);  // creates the player's name plate; deathmatches have none
     bool HasNamePlate(int characterIndex) const { return playerHpBarList.contains(characterIndex); }
 
     void OnInit() override;
@@ -29,15 +29,16 @@ public:
     void ExitWorld() override;
 
 private:
+    void RemoveUnusedPlates();
     void ShowAimedEnemyName(int characterIndex);
     void HideAimedEnemyName();
 
     std::map<int, engine::Ref<NHUDHpBarProp>> playerHpBarList;  // by character index
-    std::vector<engine::Ref<NHUDHpBarProp>> Offlist;
-    int lastAimedIndex = -1;
+    std::vector<engine::Ref<NHUDHpBarProp>> Offlist;            // hidden name plates to use again
+    int lastAimedIndex = -1;  // character index of the enemy that the player aims at, or -1
 };
 
-// The enemy's name beside the cross-hair, where none stands above his head: it fades in and out.
+// Shows the name of the aimed enemy beside the cross-hair in modes where enemies have no name plate.
 class NHUDPlayerName : public NHUDBase {
 public:
     engine::Ref<engine::Label> UserNameLabel;
@@ -47,5 +48,5 @@ public:
     void OnUpdate() override;
 
 private:
-    int alpSetting = 0;  // 0 to 3
+    int alpSetting = 0;  // how far the name has faded in: 0 is invisible, 3 fully visible
 };

@@ -22,8 +22,6 @@ FIELDS(NHUDPlayerInfomation, NHUDBase, PlayerHp, PlayerAP, PlayerHpText, PlayerA
        _characterThumbnail, _bombMark)
 REGISTER_COMPONENT(NHUDPlayerInfomation)
 
-// ---- health ----
-
 void NHUDPlayerInfomation::OnInit() {
     SetC4Slot(false);
     SetText(UserName, MyInfo::Instance().NickName);
@@ -35,23 +33,28 @@ void NHUDPlayerInfomation::AddPacketListner() {
                    this, [this](const SYNC_ROUND_START_READY&) { InitWeaponSlot(); }));
 }
 
+// Shows health and armour. The picture changes whenever the mode gives the player another character.
 void NHUDPlayerInfomation::OnUpdate() {
-    const auto mine = hud::My3rdPlayer();
-    if (!mine) return;
-    if (std::exchange(_shownCharacter, mine->characterID) != mine->characterID) SetupCharacterThumbnail();
-    const auto show = [](const Ref<ProgressBar>& bar, const Ref<Label>& text, int value) {
-        constexpr float kFull = 100;
+    const auto myCharacter = hud::MyCharacter();
+    if (!myCharacter) return;
+    if (_shownCharacterID != myCharacter->characterID) {
+        _shownCharacterID = myCharacter->characterID;
+        SetupCharacterThumbnail();
+    }
+    const auto showValue = [](const Ref<ProgressBar>& bar, const Ref<Label>& text, int value) {
+        constexpr float kMaxValue = 100;
         SetText(text, std::to_string(std::max(value, 0)));
-        if (bar) bar->value = static_cast<float>(value) / kFull;
+        if (bar) bar->value = static_cast<float>(value) / kMaxValue;
     };
-    show(PlayerHp, PlayerHpText, mine->replicationData._hp);
-    show(PlayerAP, PlayerApText, mine->replicationData._ap);
+    showValue(PlayerHp, PlayerHpText, myCharacter->replicationData._hp);
+    showValue(PlayerAP, PlayerApText, myCharacter->replicationData._ap);
     if (PlayerHp) hud::SetColour(PlayerHp->bar, PlayerHp->value < 0.5f ? hud::kRed : hud::kWhite);
 }
 
 void NHUDPlayerInfomation::SetupCharacterThumbnail() {
-    const auto mine = hud::My3rdPlayer();
-    if (const auto* item = mine ? QivData::GameData::ItemOf(mine->characterID) : nullptr)
+    const auto myCharacter = hud::MyCharacter();
+    if (!myCharacter) return;
+    if (const auto* item = QivData::GameData::ItemOf(myCharacter->characterID))
         hud::ShowPicture(_characterThumbnail, item->LobbyIcon);
 }
 

@@ -1,4 +1,4 @@
-// The player's name, health and armour.
+// The local player's name, picture, health and armour.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -14,11 +14,11 @@ public:
     engine::Ref<engine::ProgressBar> PlayerHp, PlayerAP;
     engine::Ref<engine::Label> PlayerHpText, PlayerApText, UserName;
     engine::Ref<engine::Picture> _characterThumbnail;
-    engine::Ref<engine::SceneObject> _bombMark;  // he carries the bomb
+    engine::Ref<engine::SceneObject> _bombMark;  // visible while the player carries the bomb
     HAS_FIELDS(NHUDPlayerInfomation)
 
-    void InitWeaponSlot();  // he has come by other weapons
-    void SetC4Slot(bool isGet);
+    void InitWeaponSlot();       // the player has got new weapons
+    void SetC4Slot(bool isGet);  // the player has got the bomb, or no longer has it
 
     void OnInit() override;
     void AddPacketListner() override;
@@ -27,5 +27,5 @@ public:
 private:
     void SetupCharacterThumbnail();
 
-    int _shownCharacter = 0;  // each mode gives him his own at another time
+    int _shownCharacterID = 0;  // item id of the character whose picture shows
 };

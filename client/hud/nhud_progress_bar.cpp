@@ -12,25 +12,26 @@ using hud::Now, hud::SetText;
 FIELDS(NHUDProgressBar, NHUDBase, MessageLabel, Bar)
 REGISTER_COMPONENT(NHUDProgressBar)
 
-void NHUDProgressBar::ShowProgress(int stringID, float _time, Handler<> _call) {
-    ShowProgress(stringID == -1 ? "" : UILabelEx::GetString(stringID), _time, std::move(_call));
+void NHUDProgressBar::ShowProgress(int stringID, float seconds, Handler<> onDone) {
+    ShowProgress(stringID == -1 ? "" : UILabelEx::GetString(stringID), seconds, std::move(onDone));
 }
 
-void NHUDProgressBar::ShowProgress(const std::string& Message, float _time, Handler<> _call) {
+void NHUDProgressBar::ShowProgress(const std::string& message, float seconds, Handler<> onDone) {
     ProgCor.Stop();
-    SetText(MessageLabel, Message);
+    SetText(MessageLabel, message);
     Show();
-    ProgCor = RunCoroutine(StartPrograss(_time, std::move(_call)));
+    ProgCor = RunCoroutine(StartPrograss(seconds, std::move(onDone)));
 }
 
-Coroutine NHUDProgressBar::StartPrograss(float time, Handler<> done) {
-    const double start = Now();
-    while (Now() - start < time) {
-        if (Bar) Bar->value = static_cast<float>(Now() - start) / time;
+// Fills the bar within so many seconds, hides it and calls the handler.
+Coroutine NHUDProgressBar::StartPrograss(float seconds, Handler<> onDone) {
+    const double startTime = Now();
+    while (Now() - startTime < seconds) {
+        if (Bar) Bar->value = static_cast<float>(Now() - startTime) / seconds;
         co_await NextFrame();
     }
-    NHUDBase::Hide();
-    done();
+    NHUDBase::Hide();  // not Hide(), which would stop this coroutine
+    onDone();
 }
 
 void NHUDProgressBar::Hide() {

@@ -1,4 +1,4 @@
-// How long planting or defusing still takes.
+// Shows the progress of an action that takes time, such as planting or defusing the bomb.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -17,12 +17,13 @@ public:
     void OnInit() override { Hide(); }
     void Hide() override;
     void ExitWorld() override { Hide(); }
-    void ShowProgress(const std::string& Message, float _time, engine::Handler<> _call);  // "": only the bar
-    void ShowProgress(int stringID, float _time, engine::Handler<> _call);                // -1: only the bar
+    // Both call the handler when the time is over, but not if the bar is hidden before.
+    void ShowProgress(const std::string& message, float seconds, engine::Handler<> onDone);
+    void ShowProgress(int stringID, float seconds, engine::Handler<> onDone);  // -1 shows no text
     void HIdeProgress() { Hide(); }
 
 private:
-    engine::Coroutine StartPrograss(float time, engine::Handler<> done);
+    engine::Coroutine StartPrograss(float seconds, engine::Handler<> onDone);
 
     engine::CoroutineHandle ProgCor;
 };

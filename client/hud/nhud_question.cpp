@@ -1,20 +1,24 @@
 #include "client/hud/nhud_question.h"
 
+#include "client/data/text_ids.h"
+
 using namespace engine;
 
+// Shows the question with a button for each answer. The buttons' handlers own a token: when the popup drops
+// them, the token is gone, and the question knows that it isn't shown any more.
 void NHUDQuestion::Ask(const PopupText& text, Handler<> yes, Handler<> no) {
-    constexpr int kNotice = 620;
-    const auto shown = std::make_shared<char>();
-    const auto thenForget = [&](const Handler<>& answer) {
-        return PopupManager::Action(this, [this, shown, answer] {
-            _shown.reset();
-            answer();
+    const auto token = std::make_shared<char>();
+    const auto makeAction = [&](const Handler<>& onAnswer) {
+        return PopupManager::Action(this, [this, token, onAnswer] {
+            _popup.reset();
+            onAnswer();
         });
     };
-    _shown = shown;
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, text, thenForget(yes), thenForget(no));
+    _popup = token;
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, text, makeAction(yes),
+                                  makeAction(no));
 }
 
 void NHUDQuestion::Withdraw() {
-    if (!_shown.expired()) PopupManager::HideCommomPopup();
+    if (!_popup.expired()) PopupManager::HideCommomPopup();
 }

@@ -1,4 +1,5 @@
-// A question that the player is asked in the middle of a match, unless time answers it.
+// Asks the player a question in a popup during a match. The question can be withdrawn when it has become
+// pointless.
 #pragma once
 
 #include <memory>
@@ -8,8 +9,8 @@
 class NHUDQuestion : public engine::Object {
 public:
     void Ask(const PopupText& text, engine::Handler<> yes, engine::Handler<> no);
-    void Withdraw();  // unless he has answered, or reads something else by now
+    void Withdraw();  // closes the popup if it still shows this question
 
 private:
-    std::weak_ptr<void> _shown;  // held by the popup as long as it asks this
+    std::weak_ptr<void> _popup;  // expires when the popup closes or shows something else
 };

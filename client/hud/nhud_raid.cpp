@@ -49,28 +49,46 @@ REGISTER_COMPONENT(NHUDZombieHPinfo)
 REGISTER_COMPONENT(NHUDToastMessage)
 REGISTER_COMPONENT(NHUDZombieMessage)
 
-// ---- kills, and what ends the stage ----
+namespace {
+
+constexpr int kMonstersDefeated = 101026;
+constexpr int kReviveCountdown = 100011;  // "Revive? {0} s"
+constexpr int kPlayerRevived = 101030;    // "{0} is back on their feet."
+constexpr int kGiveUpQuestion = 110677;
+
+constexpr int kRevivalCoin = static_cast<int>(eFixedItem::Revival_coin);
+
+}  // namespace
+
+// ---- kills and the goal of the stage ----
 
 void NHUDZombieScoreBoard::OnInit() {
     Hide();
     ResetGoalValues();
 }
 
+// Shows the player's kills and the team's. A negative number leaves that score as it is.
 void NHUDZombieScoreBoard::SetScore(int myScore, int teamScore) {
     if (myScore >= 0) SetText(_playerKillCount, std::to_string(myScore));
     if (teamScore < 0) return;
     SetText(_teamKillCount, std::to_string(teamScore));
-    const auto team = _teamKillCount ? _teamKillCount->Owner().Parent() : nullptr;
-    if (const auto* mode = hud::Mode(); mode && team)  // alone one would read the same number twice
-        team->SetActive(mode->Get3rdPlayerDictionary().size() > 1);
+    const auto teamPanel = _teamKillCount ? _teamKillCount->Owner().Parent() : nullptr;
+    const auto* mode = hud::Mode();
+    if (!mode || !teamPanel) return;
+    const bool hasTeammates = mode->Get3rdPlayerDictionary().size() > 1;
+    teamPanel->SetActive(hasTeammates);  // otherwise both numbers would be the same
 }
 
 void NHUDZombieScoreBoard::ResetGoalValues() {
     _calcTime = false;
     if (_goalText) _goalText->SetText("");
-    for (const auto& text : {_goalValueText, _timeValueText}) SetText(text, ""), SetActive(text, false);
+    for (const auto& label : {_goalValueText, _timeValueText}) {
+        SetText(label, "");
+        SetActive(label, false);
+    }
 }
 
+// Shows what clears the stage: a time in seconds, or a number of monsters to kill.
 void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearCondition, int value) {
     using enum MapTool::eStageClearCondition;
     if (clearCondition == outTime || clearCondition == limitTime) {
@@ -78,8 +96,7 @@ void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearConditi
         _calcTime = true;
         OnUpdate();
     } else if (clearCondition == monsterKillCount) {
-        constexpr int kKills = 101026;
-        hud::SetStringID(_goalText, kKills);
+        hud::SetStringID(_goalText, kMonstersDefeated);
         _targetKillCount = value;
         UpdateGoalValueText(0);
         SetActive(_goalValueText, true);
@@ -90,14 +107,15 @@ void NHUDZombieScoreBoard::UpdateGoalValueText(int currentValue) {
     SetText(_goalValueText, Format("{0}/{1}", currentValue, _targetKillCount));
 }
 
-// What is told of it may come late, but never early.
+// The server sends the time left in the stage. The message can arrive late but never early, so a later end
+// than the known one is a delay of the connection, and is ignored.
 void NHUDZombieScoreBoard::SyncTimeLeft(int seconds) { _gameTime = std::min(_gameTime, Now() + seconds); }
 
 void NHUDZombieScoreBoard::OnUpdate() {
     if (_calcTime) hud::ShowTime(_timeValueText, _gameTime - Now());
 }
 
-// ---- who leads ----
+// ---- ranking ----
 
 void NHUDZombieRankSlot::Show(const std::string& userName, int userScore, int userRank, bool isMe) {
     SetText(_userNameText, userName);
@@ -108,17 +126,19 @@ void NHUDZombieRankSlot::Show(const std::string& userName, int userScore, int us
 
 void NHUDZombieRank::OnInit() { Hide(); }
 
+// Shows the players in this order, the best first. The names of dead players are red.
 void NHUDZombieRank::UpdateRank(const std::vector<Ref<Game3rdPlayer>>& players) {
-    const auto slots = _slotRoot ? _slotRoot->FindAllInDescendants<NHUDZombieRankSlot>()
-                                 : std::vector<Ref<NHUDZombieRankSlot>>();
+    constexpr Colour kDeadRed{1, 0.35f, 0.3f, 1};
+    if (!_slotRoot) return;
+    const auto slots = _slotRoot->FindAllInDescendants<NHUDZombieRankSlot>();
     for (std::size_t i = 0; i < slots.size(); ++i) {
         const auto player = i < players.size() ? players[i] : nullptr;
         SetActive(slots[i], bool(player));
         if (!player) continue;
-        slots[i]->Show(player->strUserName, player->replicationData._score, static_cast<int>(i) + 1,
-                       player == hud::My3rdPlayer());
-        constexpr Colour kFallen{1, 0.35f, 0.3f, 1};
-        hud::SetColour(slots[i]->_userNameText, player->IsDead ? kFallen : hud::kWhite);
+        const int rank = static_cast<int>(i) + 1;
+        slots[i]->Show(player->strUserName, player->replicationData._score, rank,
+                       player == hud::MyCharacter());
+        hud::SetColour(slots[i]->_userNameText, player->IsDead ? kDeadRed : hud::kWhite);
     }
 }
 
@@ -145,62 +165,66 @@ void NHUDZombieTabBoard::UpdateScore(const std::vector<Ref<Game3rdPlayer>>& play
     }
 }
 
-// ---- a coin for another life ----
+// ---- reviving for a coin ----
 
 void NHUDZombieReviveMenu::OnInit() {
     Hide();
-    for (const auto& part : {_revivePopupRoot, _reviveMessageRoot, _loadingRoot}) SetActive(part, false);
+    for (const auto& panel : {_revivePopupRoot, _reviveMessageRoot, _loadingRoot}) SetActive(panel, false);
     if (_reviveBtn) _reviveBtn->onClick.Add({this, &NHUDZombieReviveMenu::OnClickReviveBtn});
     if (_exitBtn) _exitBtn->onClick.Add({this, &NHUDZombieReviveMenu::OnClickExitBtn});
-    SetCoins(ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin)));
+    SetCoins(ItemManager::Instance().GetFixedItemCountByIdx(kRevivalCoin));
 }
 
 void NHUDZombieReviveMenu::SetCoins(int count) {
     _coinCount = count;
-    for (const auto& text : {_coinCountext, _popupCoinCountText}) SetText(text, Format("X {0:N0}", count));
+    for (const auto& label : {_coinCountext, _popupCoinCountText}) SetText(label, Format("X {0:N0}", count));
 }
 
 bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
     return _revivePopupRoot && _revivePopupRoot->IsActive();
 }
 
+// Asks the player whether to revive. A player without coins only sees a message.
 void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
-    constexpr double kReads = 5;
+    constexpr double kMessageSeconds = 5;
     if (waitTime == 0) return;
-    if (_coinCount <= 0) return ShowMessage(FormatRevivalCoins(0), kReads);
+    if (_coinCount <= 0) return ShowMessage(FormatRevivalCoins(0), kMessageSeconds);
     BringToFront();
-    _askedAt = Now();
-    _waitTime = _longest = _askedAt + waitTime;
+    _questionTime = Now();
+    _waitTime = _fullWaitTime = _questionTime + waitTime;
     _isPossiableRevive = true;
     SetActive(_revivePopupRoot, true);
     OnUpdate();
 }
 
-// As with the stage's time: late, but never early.
+// Like the time of the stage: a later end than the known one is only a delay of the connection.
 void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
 
-// Who hasn't decided at the end has given up.
+// Shows the time left to decide. When it is over, the player gives up.
 void NHUDZombieReviveMenu::OnUpdate() {
     if (!_isPossiableRevive) return;
-    const int left = static_cast<int>(std::ceil(_waitTime - Now()));
-    _isPossiableRevive = left >= 0;
-    SetText(_reviveCountDownText, left >= 0 ? Format(UILabelEx::GetString(100011), left) : "0");
-    auto* const raid = left < 0 ? PVE::PVEMode::Current() : nullptr;
+    const int secondsLeft = static_cast<int>(std::ceil(_waitTime - Now()));
+    const bool isTimeOver = secondsLeft < 0;
+    _isPossiableRevive = !isTimeOver;
+    SetText(_reviveCountDownText,
+            isTimeOver ? "0" : Format(UILabelEx::GetString(kReviveCountdown), secondsLeft));
+    auto* const raid = isTimeOver ? PVE::PVEMode::Current() : nullptr;
     if (!raid) return;
     raid->GiveUpRevival();
     raid->RequestPlayerRevival(RaidResapwnType::eGameOver, {});
 }
 
-// It spends a coin: who still shoots, or reaches for the chat, as the question comes hasn't seen it.
+// Reviving costs a coin. A player who is still shooting or opening the chat when the question appears could
+// press the key by accident, so input counts only after a second.
 bool NHUDZombieReviveMenu::AcceptsInput() const {
-    constexpr double kNotices = 1;
-    return IsRevivePopupActive() && Now() > _askedAt + kNotices;
+    constexpr double kSecondsToNotice = 1;
+    return IsRevivePopupActive() && Now() > _questionTime + kSecondsToNotice;
 }
 
 void NHUDZombieReviveMenu::OnFrame() {
     const Controls& controls = Controls::Instance();
-    const bool isWanted = controls.Pressed(keys::Return) || controls.Pressed('h');
-    if (isWanted && !NHUDManager::instance()->IsInputBlocked()) OnClickReviveBtn();
+    const bool isReviveKeyPressed = controls.Pressed(keys::Return) || controls.Pressed('h');
+    if (isReviveKeyPressed && !NHUDManager::instance()->IsInputBlocked()) OnClickReviveBtn();
 }
 
 void NHUDZombieReviveMenu::OnClickReviveBtn() {
@@ -211,25 +235,28 @@ void NHUDZombieReviveMenu::OnClickReviveBtn() {
 }
 
 void NHUDZombieReviveMenu::OnClickExitBtn() {
-    constexpr int kGiveUp = 110677;
-    _question.Ask(kGiveUp, {this, [this] { RequestRevival(RaidResapwnType::eGameOver); }}, {});
+    _question.Ask(kGiveUpQuestion, {this, [this] { RequestRevival(RaidResapwnType::eGameOver); }}, {});
 }
 
-// A refused revival can be tried again while there is time.
 void NHUDZombieReviveMenu::RequestRevival(RaidResapwnType type) {
     auto* const raid = PVE::PVEMode::Current();
     if (!raid) return;
-    const auto answered = [this, type](eReturnType result, int, int coins) {
-        SetActive(_loadingRoot, false);
-        _isPossiableRevive = result != 0;
-        if (_isPossiableRevive) return;
-        if (type == RaidResapwnType::eCashCoin) {
-            SetCoins(coins);
-            ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), coins);
-        }
-        HidePopups();
+    const auto onAnswer = [this, type](eReturnType result, int, int coinsLeft) {
+        OnRevivalAnswer(type, result == 0, coinsLeft);
     };
-    raid->RequestPlayerRevival(type, {this, answered});
+    raid->RequestPlayerRevival(type, {this, onAnswer});
+}
+
+// If the server refuses, the player can try again until the time is over.
+void NHUDZombieReviveMenu::OnRevivalAnswer(RaidResapwnType type, bool isAccepted, int coinsLeft) {
+    SetActive(_loadingRoot, false);
+    _isPossiableRevive = !isAccepted;
+    if (!isAccepted) return;
+    if (type == RaidResapwnType::eCashCoin) {
+        SetCoins(coinsLeft);
+        ItemManager::Instance().SetFixedItemCountByIdx(kRevivalCoin, coinsLeft);
+    }
+    HidePopups();
 }
 
 void NHUDZombieReviveMenu::HidePopups() {
@@ -239,11 +266,12 @@ void NHUDZombieReviveMenu::HidePopups() {
     SetActive(_revivePopupRoot, false);
 }
 
-// While nobody stood a siege may have left him less time.
+// Announces that another player has revived. That also gives back the full time to decide, which may have
+// been shortened while no player was alive.
 void NHUDZombieReviveMenu::ShowReviveMessage(const std::string& userName) {
-    _waitTime = _longest;
     constexpr double REVIVE_MESSAGE_WAIT_TIME = 2;
-    ShowMessage(Format(UILabelEx::GetString(101030), userName), REVIVE_MESSAGE_WAIT_TIME);
+    _waitTime = _fullWaitTime;
+    ShowMessage(Format(UILabelEx::GetString(kPlayerRevived), userName), REVIVE_MESSAGE_WAIT_TIME);
 }
 
 void NHUDZombieReviveMenu::ShowMessage(const std::string& text, double seconds) {
@@ -255,7 +283,7 @@ void NHUDZombieReviveMenu::ShowMessage(const std::string& text, double seconds) 
 
 void NHUDZombieReviveMenu::HideMessage() { SetActive(_reviveMessageRoot, false); }
 
-// ---- the stage ----
+// ---- announcement of a stage ----
 
 void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID, const std::string& iconName) {
     SetActive(_messageIcon, !IsBlank(iconName));
@@ -267,16 +295,17 @@ void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID, 
     _animationCoroutine = RunCoroutine(ShowAnimation());
 }
 
+// Lets the message appear, shows it for a moment, and lets it disappear again.
 Coroutine NHUDZombieStageInfo::ShowAnimation() {
     constexpr double MESSAGE_SHOW_TIME = 1;
     SetActive(_backGround, true);
-    float longest = 0;
+    float appearSeconds = 0;
     if (_messageBoxRoot)
         for (const auto& tween : _messageBoxRoot->FindAllInDescendants<Tween>()) {
             tween->Restart();
-            longest = std::max(longest, tween->delay + tween->duration);
+            appearSeconds = std::max(appearSeconds, tween->delay + tween->duration);
         }
-    co_await Seconds(longest + MESSAGE_SHOW_TIME);
+    co_await Seconds(appearSeconds + MESSAGE_SHOW_TIME);
     if (_endTweener) _endTweener->Restart();
     co_await Seconds(_endTweener ? _endTweener->duration : 0);
     SetActive(_backGround, false);
@@ -284,7 +313,7 @@ Coroutine NHUDZombieStageInfo::ShowAnimation() {
     Hide();
 }
 
-// ---- the boss ----
+// ---- boss monsters ----
 
 void NHUDZombieHPinfo::ShowHPBar(const std::string& thumbnailName, int nameStringID, int maxHp, int curHp) {
     Show();
@@ -295,16 +324,18 @@ void NHUDZombieHPinfo::ShowHPBar(const std::string& thumbnailName, int nameStrin
 
 void NHUDZombieHPinfo::SetHP(int maxHp, int curHp) {
     SetText(_zombieHPText, Format("{0}/{1}", std::max(curHp, 0), maxHp));
-    if (_hpBar)
-        _hpBar->value = curHp > 0 && maxHp > 0 ? static_cast<float>(curHp) / static_cast<float>(maxHp) : 0;
+    const bool hasHealth = curHp > 0 && maxHp > 0;
+    if (_hpBar) _hpBar->value = hasHealth ? static_cast<float>(curHp) / static_cast<float>(maxHp) : 0;
 }
 
-// ---- finds ----
+// ---- messages ----
 
+// Shows the message for this kind of item, and hides those for the others.
 void NHUDToastMessage::ShowMessage(ItemFuncType itemType) {
-    for (const auto& set : _itemMessageSetList) {
-        SetActive(set._rootGO, set._itemType == itemType);
-        if (set._tween && set._itemType == itemType) set._tween->Restart();
+    for (const auto& message : _itemMessageSetList) {
+        const bool isShown = message._itemType == itemType;
+        SetActive(message._rootGO, isShown);
+        if (message._tween && isShown) message._tween->Restart();
     }
     Show();
 }
@@ -314,8 +345,8 @@ void NHUDZombieMessage::OnInit() {
     Hide();
 }
 
-void NHUDZombieMessage::ShowMessage(const std::string& st) {
-    SetText(TextLable, st);
+void NHUDZombieMessage::ShowMessage(const std::string& message) {
+    SetText(TextLable, message);
     SetActive(TextLable, true);
     Show();
 }

@@ -1,4 +1,5 @@
-// What only the raid shows. The raid itself calls these; none listens to the server.
+// The elements of the HUD that only raids against monsters have. They show what PVE::RaidEvents announces,
+// and don't listen to the server themselves.
 #pragma once
 
 #include <cstdint>
@@ -25,13 +26,14 @@ namespace PVE {
 enum class RaidResapwnType : std::uint8_t;
 }
 
+// The goal of the current stage, the time left, and the kills of the player and the team.
 class NHUDZombieScoreBoard : public NHUDBase {
 public:
     engine::Ref<UILabelEx> _goalText;
     engine::Ref<engine::Label> _goalValueText, _timeValueText, _playerKillCount, _teamKillCount;
     HAS_FIELDS(NHUDZombieScoreBoard)
 
-    void SetScore(int myScore, int teamScore);  // a negative one stays as it is
+    void SetScore(int myScore, int teamScore);  // a negative number leaves that score as it is
     void ResetGoalValues();
     void InitGoalUi(MapTool::eStageClearCondition clearCondition, int value);
     void UpdateGoalValueText(int currentValue);
@@ -41,8 +43,8 @@ public:
     void OnUpdate() override;
 
 private:
-    double _gameTime = 0;  // when it ends, on the real-time clock
-    bool _calcTime = false;
+    double _gameTime = 0;    // when the stage ends, on the real-time clock
+    bool _calcTime = false;  // whether the stage has a time limit
     int _targetKillCount = 0;
 };
 
@@ -55,15 +57,17 @@ public:
     void Show(const std::string& userName, int userScore, int userRank, bool isMe);
 };
 
+// The ranking of the players, at the side of the screen.
 class NHUDZombieRank : public NHUDBase {
 public:
-    engine::Ref<engine::SceneObject> _slotRoot;  // has the slots
+    engine::Ref<engine::SceneObject> _slotRoot;  // contains the NHUDZombieRankSlots
     HAS_FIELDS(NHUDZombieRank)
 
     void UpdateRank(const std::vector<engine::Ref<Game3rdPlayer>>& players);
     void OnInit() override;
 };
 
+// The list of all players with their scores, beside the whole map.
 class NHUDZombieTabBoard : public NHUDWindow {
 public:
     engine::Ref<engine::Grid> _userSlotGrid;
@@ -75,6 +79,7 @@ public:
     void OnInit() override;
 };
 
+// Asks a player who has died whether they spend a coin to revive. Without an answer in time, they give up.
 class NHUDZombieReviveMenu : public NHUDWindow, public PVE::ReviveMenu {
 public:
     NHUDZombieReviveMenu() : NHUDWindow(Kind::Question) {}
@@ -87,9 +92,9 @@ public:
     bool IsRevivePopupActive() const override;
     void ShowRevivePopup(float waitTime);  // seconds to decide
     void SyncTimeLeft(int seconds);
-    void ShowReviveMessage(const std::string& userName);
+    void ShowReviveMessage(const std::string& userName);  // another player has revived
     void HidePopups();
-    bool AcceptsInput() const;
+    bool AcceptsInput() const;  // false for a moment after the question appears
 
     void OnInit() override;
     void OnUpdate() override;
@@ -104,21 +109,25 @@ private:
     void OnClickReviveBtn();
     void OnClickExitBtn();
     void RequestRevival(PVE::RaidResapwnType type);
+    void OnRevivalAnswer(PVE::RaidResapwnType type, bool isAccepted, int coinsLeft);
     void SetCoins(int count);
     void ShowMessage(const std::string& text, double seconds);
     void HideMessage();
 
     int _coinCount = 0;
-    double _askedAt = 0, _waitTime = 0;  // since and until when, on the real-time clock …
-    double _longest = 0;                 // … and until when at most
-    bool _isPossiableRevive = false;     // he decides, and his time runs
-    NHUDQuestion _question;              // whether he gives up
+    // On the real-time clock.
+    double _questionTime = 0;         // when the question appeared
+    double _waitTime = 0;             // until when the player can answer
+    double _fullWaitTime = 0;         // the value of _waitTime before the server shortened it
+    bool _isPossiableRevive = false;  // whether the player can answer now
+    NHUDQuestion _question;           // whether the player really wants to give up
     engine::CoroutineHandle _hideWaitCoroutine;
 };
 
+// Announces a new stage.
 class NHUDZombieStageInfo : public NHUDBase {
 public:
-    engine::Ref<engine::SceneObject> _messageBoxRoot;  // its tweens bring the message
+    engine::Ref<engine::SceneObject> _messageBoxRoot;  // contains the tweens that let the message appear
     engine::Ref<UILabelEx> _titleText, _messageText;
     engine::Ref<engine::Sprite> _messageIcon;
     engine::Ref<engine::SceneObject> _backGround;
@@ -134,7 +143,7 @@ private:
     engine::CoroutineHandle _animationCoroutine;
 };
 
-class NHUDZombieHPinfo : public NHUDBase {  // a boss's
+class NHUDZombieHPinfo : public NHUDBase {  // name and health of a boss monster
 public:
     engine::Ref<engine::ProgressBar> _hpBar;
     engine::Ref<engine::Label> _zombieHPText;
@@ -147,9 +156,10 @@ public:
     void OnInit() override { Hide(); }
 };
 
-class NHUDToastMessage : public NHUDBase {  // what he has just picked up
+// Shows which item the player has just picked up.
+class NHUDToastMessage : public NHUDBase {
 public:
-    struct ToastItemMessageSet {
+    struct ToastItemMessageSet {  // the message for one kind of item
         ItemFuncType _itemType{};
         engine::Ref<engine::SceneObject> _rootGO;
         engine::Ref<engine::Tween> _tween;
@@ -167,6 +177,6 @@ public:
     engine::Ref<engine::Label> TextLable;
     HAS_FIELDS(NHUDZombieMessage)
 
-    void ShowMessage(const std::string& st);
+    void ShowMessage(const std::string& message);
     void OnInit() override;
 };

@@ -20,7 +20,7 @@ void NHUDRemainPlayer::ShowHeart(int team) {
 }
 
 void NHUDRemainPlayer::SetTeam() {
-    if (const auto mine = hud::My3rdPlayer()) ShowHeart(mine->team);
+    if (const auto myCharacter = hud::MyCharacter()) ShowHeart(myCharacter->team);
 }
 
 void NHUDRemainPlayer::SetTeamRemain(int red, int blue) {

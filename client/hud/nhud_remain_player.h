@@ -1,4 +1,4 @@
-// How many are left on either side, with the heart of the player's own.
+// Shows how many players of each team are alive. A heart in the team's colour marks the player's own team.
 #pragma once
 
 #include <vector>
@@ -12,7 +12,7 @@ class Sprite;
 
 class NHUDRemainPlayer : public NHUDBase {
 public:
-    std::vector<engine::Ref<engine::Sprite>> hearts;  // the red team's, the blue team's
+    std::vector<engine::Ref<engine::Sprite>> hearts;  // hearts of the red and the blue team
     engine::Ref<engine::Label> MyteamScore, OtherteamScore;
     HAS_FIELDS(NHUDRemainPlayer)
 

@@ -26,53 +26,69 @@ REGISTER_COMPONENT(NHUDRespawn)
 
 namespace {
 
-// As he looked when he fell: his body, which he sees then, may lie any way.
-std::string WhereFrom() {
-    constexpr float kMetre = 2.55f;
-    constexpr int kFirst = 110633;  // ahead, then on clockwise
-    const auto mine = hud::My3rdPlayer();
-    const auto killer = mine ? hud::Player(mine->lastKillerIndex) : nullptr;
-    if (!killer || killer == mine) return "";
-    const glm::vec3 way = killer->GetPos() - mine->GetPos();
-    const glm::vec3 ahead = hud::LocalPlayer()->cameraLookRotation * glm::vec3(0, 0, 1);
-    const float angle = QivHudUtility::GetRidianAngle(way, ahead);
-    return Format(UILabelEx::GetString(kFirst + static_cast<int>(angle / 90 + 0.5f) % 4),
-                  std::max(1l, std::lround(glm::length(way) / kMetre)));
+constexpr int kKilledBy = 100384;        // "{0} got you with: {1}"
+constexpr int kKilledYourself = 110637;  // "You got yourself with: {0}"
+constexpr int kUnknownWeapon = 100385;
+constexpr int kFromFront = 110633;  // "from the front, {0} m away"; right, back and left follow
+
+// Describes where the killer was, like "from the front, 12 m away". The direction goes by where the player
+// looked when they died, because the body that they see now may have fallen in any direction.
+std::string KillerDirection() {
+    constexpr float kUnitsPerMetre = 2.55f;
+    const auto myCharacter = hud::MyCharacter();
+    const auto killer = myCharacter ? hud::FindPlayer(myCharacter->lastKillerIndex) : nullptr;
+    if (!killer || killer == myCharacter) return "";
+    const glm::vec3 offset = killer->GetPos() - myCharacter->GetPos();
+    const glm::vec3 viewDirection = hud::LocalPlayer()->cameraLookRotation * glm::vec3(0, 0, 1);
+    const float angle = QivHudUtility::GetRidianAngle(offset, viewDirection);  // clockwise, 0 to 360 degrees
+    const int quarter = static_cast<int>(angle / 90 + 0.5f) % 4;
+    const long metres = std::lround(glm::length(offset) / kUnitsPerMetre);
+    return Format(UILabelEx::GetString(kFromFront + quarter), std::max(1l, metres));
 }
+
+std::string Highlighted(const std::string& text) { return Format("[67BAFF]{0}[-]", text); }
 
 }  // namespace
 
-void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
+// Shows who has killed the player, by which weapon and from where. In modes without respawn, nothing shows.
+void NHUDRespawn::RespawnStart(const std::string& killerName, int weaponItemID) {
     if (!hud::Mode()->AllowsRespawn()) return;
-    std::string weapon = hud::ItemName(weaponIndex);
-    if (weapon.empty()) weapon = UILabelEx::GetString(100385);
-    weapon = Format("[67BAFF]{0}[-]", weapon);
-    const auto mine = hud::My3rdPlayer();
-    constexpr int kByHimself = 110637, kByOther = 100384;
-    if (mine && mine->lastKillerIndex == mine->playerIndex)
-        SetText(DieReson, Format(UILabelEx::GetString(kByHimself), weapon));
+    std::string weapon = hud::ItemName(weaponItemID);
+    if (weapon.empty()) weapon = UILabelEx::GetString(kUnknownWeapon);
+    weapon = Highlighted(weapon);
+    const auto myCharacter = hud::MyCharacter();
+    const bool isOwnFault = myCharacter && myCharacter->lastKillerIndex == myCharacter->playerIndex;
+    if (isOwnFault)
+        SetText(DieReson, Format(UILabelEx::GetString(kKilledYourself), weapon));
     else
-        SetText(DieReson, Format(UILabelEx::GetString(kByOther),
-                                 Format("[67BAFF]{0}[-]", EscapeMarkup(enemyName)), weapon));
-    SetText(FromWhere, WhereFrom());
-    _diedAt = Now();
+        SetText(DieReson,
+                Format(UILabelEx::GetString(kKilledBy), Highlighted(EscapeMarkup(killerName)), weapon));
+    SetText(FromWhere, KillerDirection());
+    _deathTime = Now();
     Show();
-    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
-    if (const auto map = NHUDManager::Find<NHUDMinimap>()) map->Hide();
-    for (const auto& part : Away) SetActive(part, false);
+    SetOtherElementsShown(false);
 }
 
+// Fills the bar until the player respawns.
 void NHUDRespawn::OnFrame() {
+    constexpr float kDefaultWaitSeconds = 2;
     if (!IsShown()) return;
     if (!hud::LocalPlayer() || !hud::LocalPlayer()->GetDeadState()) return RespawnComplete();
-    const auto mine = hud::My3rdPlayer();
-    const float wait = mine && mine->respawnTime > 0 ? mine->respawnTime / 1000 : 2;
-    if (Respawn_ing) Respawn_ing->value = static_cast<float>(Now() - _diedAt) / wait;
+    const auto myCharacter = hud::MyCharacter();
+    const bool hasWaitTime = myCharacter && myCharacter->respawnTime > 0;
+    const float waitSeconds = hasWaitTime ? myCharacter->respawnTime / 1000 : kDefaultWaitSeconds;
+    if (Respawn_ing) Respawn_ing->value = static_cast<float>(Now() - _deathTime) / waitSeconds;
 }
 
 void NHUDRespawn::RespawnComplete() {
     Hide();
-    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Show();
-    if (const auto map = NHUDManager::Find<NHUDMinimap>()) map->Show();
-    for (const auto& part : Away) SetActive(part, true);
+    SetOtherElementsShown(true);
+}
+
+// Shows or hides the player's health, the minimap and what belongs to them.
+void NHUDRespawn::SetOtherElementsShown(bool shown) {
+    if (const auto health = NHUDManager::Find<NHUDPlayerInfomation>())
+        shown ? health->Show() : health->Hide();
+    if (const auto minimap = NHUDManager::Find<NHUDMinimap>()) shown ? minimap->Show() : minimap->Hide();
+    for (const auto& object : Away) SetActive(object, shown);
 }

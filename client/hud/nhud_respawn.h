@@ -1,4 +1,4 @@
-// Who shot the player, and when he is back.
+// Shows a dead player who has killed them, and how long it takes until they respawn.
 #pragma once
 
 #include <vector>
@@ -12,16 +12,18 @@ class ProgressBar;
 
 class NHUDRespawn : public NHUDBase {
 public:
-    engine::Ref<engine::Label> DieReson, FromWhere;
+    engine::Ref<engine::Label> DieReson;   // the killer and the weapon
+    engine::Ref<engine::Label> FromWhere;  // direction and distance of the killer
     engine::Ref<engine::ProgressBar> Respawn_ing;
-    std::vector<engine::Ref<engine::SceneObject>> Away;  // what stands by his health and his map
+    std::vector<engine::Ref<engine::SceneObject>> Away;  // further objects that are hidden until the respawn
     HAS_FIELDS(NHUDRespawn)
 
-    void RespawnStart(const std::string& enemyName, int weaponIndex);
+    void RespawnStart(const std::string& killerName, int weaponItemID);
 
 private:
     void OnFrame() override;
     void RespawnComplete();
+    void SetOtherElementsShown(bool shown);
 
-    double _diedAt = 0;
+    double _deathTime = 0;  // on the real-time clock
 };

@@ -2,6 +2,7 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/data/text_ids.h"
 #include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_bomb_timer.h"
 #include "client/hud/nhud_manager.h"
@@ -27,26 +28,34 @@ using hud::SetActive;
 FIELDS(NHUDRoundResult, NHUDBase, gameWin, gameLose, gameDraw, endGameSceneBG)
 REGISTER_COMPONENT(NHUDRoundResult)
 
+namespace {
+
+constexpr int kPlayerWins = 110680;  // "{0} wins"
+
+}  // namespace
+
 void NHUDRoundResult::AddPacketListner() {
     AddListner("SYNC_GAME_END", hud::MakePushHandler<SYNC_GAME_END>(
                                     this, [this](const SYNC_GAME_END& push) { SetResult(push.winTeam); }));
 }
 
+// Plays the animation of the banner for victory, defeat or a draw. The results follow.
 void NHUDRoundResult::SetResult(int winTeam) {
-    if (!hud::Mode() || _leaving.IsRunning()) return;
+    if (!hud::Mode() || _sceneChange.IsRunning()) return;
     const auto& banner = winTeam == -1 ? gameDraw : hud::IsVictory(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) SetActive(each, each == banner);
-    if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM && banner && banner == gameWin) ShowWinnerName(winTeam);
+    const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
+    if (isObserver && banner && banner == gameWin) ShowWinnerName(winTeam);
     HideOtherElements();
     Show();
-    const auto player = banner ? banner->Get<TweenPlayer>() : nullptr;
-    if (!player) return OnTweenFinished();
-    player->finished.Set({this, &NHUDRoundResult::OnTweenFinished});
-    player->Play();
+    const auto animation = banner ? banner->Get<TweenPlayer>() : nullptr;
+    if (!animation) return OnTweenFinished();
+    animation->finished.Set({this, &NHUDRoundResult::OnTweenFinished});
+    animation->Play();
 }
 
-// Nobody comes back, is waited for or works any more, and no bomb ticks on. Who reads the scores or writes
-// goes on.
+// Hides the countdowns and progress bars, which mean nothing after the match, and closes the open window. The
+// scores and the chat stay open, so that the player can go on reading or writing.
 void NHUDRoundResult::HideOtherElements() {
     const Ref<NHUDBase> others[] = {NHUDManager::Find<NHUDRespawn>(), NHUDManager::Find<NHUDRoundStart>(),
                                     NHUDManager::Find<NHUDMatchInfo>(), NHUDManager::Find<NHUDProgressBar>(),
@@ -54,42 +63,49 @@ void NHUDRoundResult::HideOtherElements() {
     for (const auto& other : others)
         if (other) other->Hide();
     const auto front = NHUDManager::instance()->FrontWindow();
-    const bool isRead =
+    if (!front) return;
+    const bool isScoreBoard =
         front == NHUDManager::Find<NHUDTabBoard>() || front == NHUDManager::Find<NHUDZombieTabBoard>();
-    if (front && !isRead && front->kind != NHUDWindow::Kind::TextEntry) front->Close();
+    if (!isScoreBoard && front->kind != NHUDWindow::Kind::TextEntry) front->Close();
 }
 
-// For one who has only watched.
+// Replaces the word "Victory" by the name of the winner, because an observer hasn't won. In a deathmatch,
+// that is the best player, otherwise the team.
 void NHUDRoundResult::ShowWinnerName(int team) {
-    constexpr int kBlue = 589, kRed = 590, kWins = 110680;
-    const auto text = gameWin->FindInDescendants<UILabelEx>();
-    if (!text) return;
-    const auto* alone = hud::DeathmatchMode();
-    const auto best = alone && !alone->GetUserRank().empty() ? alone->GetUserRank()[0] : nullptr;
-    text->SetText(Format(UILabelEx::GetString(kWins),
-                         best ? best->strUserName : UILabelEx::GetString(team == 0 ? kRed : kBlue)));
+    const auto label = gameWin->FindInDescendants<UILabelEx>();
+    if (!label) return;
+    const auto* deathmatch = hud::DeathmatchMode();
+    const bool hasRanking = deathmatch && !deathmatch->GetUserRank().empty();
+    const auto bestPlayer = hasRanking ? deathmatch->GetUserRank()[0] : nullptr;
+    const int teamName = team == 0 ? text_id::kTeamRed : text_id::kTeamBlue;
+    label->SetText(Format(UILabelEx::GetString(kPlayerWins),
+                          bestPlayer ? bestPlayer->strUserName : UILabelEx::GetString(teamName)));
 }
 
 void NHUDRoundResult::OnTweenFinished() {
-    if (!_leaving.IsRunning()) _leaving = RunCoroutine(_waitForChangeScene());
+    if (!_sceneChange.IsRunning()) _sceneChange = RunCoroutine(_waitForChangeScene());
 }
 
-// The HUD goes before the next scene has been fetched, and the empty map is no sight.
+// Covers the screen with black when the match ends, because the HUD disappears before the next scene is
+// loaded, and the empty map would be visible. The cover moves to the scene's root, so that it outlives the
+// HUD.
 void NHUDRoundResult::ExitWorld() {
-    constexpr float kQuick = 0.2f;
+    constexpr float kFadeSeconds = 0.2f;
     if (!endGameSceneBG) return;
-    SceneObject& curtain = endGameSceneBG->Owner();
-    curtain.SetParent(&World::current->Scene());
-    curtain.SetActive(true);
-    if (curtain.Get<Widget>()->alpha == 1) return;
-    endGameSceneBG->duration = kQuick;
+    SceneObject& blackCover = endGameSceneBG->Owner();
+    blackCover.SetParent(&World::current->Scene());
+    blackCover.SetActive(true);
+    const bool isBlackAlready = blackCover.Get<Widget>()->alpha == 1;
+    if (isBlackAlready) return;
+    endGameSceneBG->duration = kFadeSeconds;
     endGameSceneBG->Restart();
 }
 
 Coroutine NHUDRoundResult::_waitForChangeScene() {
-    co_await Seconds(3);
+    constexpr double kResultSeconds = 3;
+    co_await Seconds(kResultSeconds);
     SetActive(endGameSceneBG, true);
     if (endGameSceneBG) endGameSceneBG->Restart();
-    co_await Seconds(endGameSceneBG ? endGameSceneBG->duration : 0);  // nobody looks at black for longer
+    co_await Seconds(endGameSceneBG ? endGameSceneBG->duration : 0);
     Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
 }

@@ -1,4 +1,4 @@
-// Who won the match; then it leads to the results.
+// Shows at the end of a match who has won, and then changes to the scene with the results.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -9,14 +9,14 @@ class AlphaTween;
 
 class NHUDRoundResult : public NHUDBase {
 public:
-    engine::Ref<engine::SceneObject> gameWin, gameLose, gameDraw;  // each with a tween player
-    engine::Ref<engine::AlphaTween> endGameSceneBG;
+    engine::Ref<engine::SceneObject> gameWin, gameLose, gameDraw;  // banners, each with a TweenPlayer
+    engine::Ref<engine::AlphaTween> endGameSceneBG;                // turns the screen black
     HAS_FIELDS(NHUDRoundResult)
 
     void OnInit() override { Hide(); }
     void AddPacketListner() override;
     void ExitWorld() override;
-    void SetResult(int winTeam);  // -1 is a draw
+    void SetResult(int winTeam);  // -1 for a draw
 
 private:
     void HideOtherElements();
@@ -24,5 +24,5 @@ private:
     void OnTweenFinished();
     engine::Coroutine _waitForChangeScene();
 
-    engine::CoroutineHandle _leaving;
+    engine::CoroutineHandle _sceneChange;
 };

@@ -22,6 +22,16 @@ FIELDS(NHUDRoundStart, NHUDBase, Filter, ModeGoalPanel, ModeIcon, ModeGoalDescri
        WaitMessage, CountDownScaleTween)
 REGISTER_COMPONENT(NHUDRoundStart)
 
+namespace {
+
+// Why the player has to wait.
+constexpr int kOthersAreLoading = 110604, kOpponentLostConnection = 110678, kPlayerLostConnection = 110681;
+constexpr int kNextRoundSoon = 110685;  // "You play as soon as the next round begins."
+// What the player has to do in the round.
+constexpr int kPlantBomb = 100959, kGuardSites = 100960, kSurvive = 110675;
+
+}  // namespace
+
 void NHUDRoundStart::OnInit() {
     IsFirstRoundByRule = true;
     Hide();
@@ -29,7 +39,7 @@ void NHUDRoundStart::OnInit() {
 }
 
 void NHUDRoundStart::Hide() {
-    OnRoundStart();  // nothing counts down unseen
+    OnRoundStart();  // stops the countdown, which would still make sounds
     NHUDBase::Hide();
 }
 
@@ -41,80 +51,93 @@ void NHUDRoundStart::AddPacketListner() {
                    this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnMsgSCWaitOtherPlayer(); }));
 }
 
-// Before the match for those who still load, later for one who has lost his line.
+// The match waits: at its beginning for players who are still loading, later for one who has lost the
+// connection.
 void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
-    constexpr int kLoading = 110604, kOpponentLost = 110678, kPlayerLost = 110681;
     const bool isLoading = !hud::Mode() || hud::Mode()->phase == GameMode::Phase::Loading;
-    const int lost = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM ? kPlayerLost : kOpponentLost;
+    const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
+    const int connectionLost = isObserver ? kPlayerLostConnection : kOpponentLostConnection;
     _coRoundStart.Stop();
     SetActive(CountDownText, false);
     SetActive(ModeGoalPanel, false);
-    ShowWaitReason(isLoading ? kLoading : lost);
+    ShowWaitReason(isLoading ? kOthersAreLoading : connectionLost);
     SetActive(Filter, true);
 }
 
-void NHUDRoundStart::ShowWaitReason(int text) {
+void NHUDRoundStart::ShowWaitReason(int stringID) {
     Show();
     SetActive(WaitMessage, true);
-    SetText(WaitMessage, UILabelEx::GetString(text));
+    SetText(WaitMessage, UILabelEx::GetString(stringID));
 }
 
-// Where nobody is brought back, who comes late can only look on till the next round.
+// In modes without respawn, a player who joins during a round has to wait for the next one.
 void NHUDRoundStart::OnLateJoin() {
     using enum GameMode::Phase;
-    constexpr int kNextRound = 110685;
     Hide();
     const GameMode* mode = hud::Mode();
-    if (mode && !mode->AllowsRespawn() && (mode->phase == Playing || mode->phase == RoundEnded) &&
-        hud::MyTeam() != Game3rdPlayer::OBSERVER_TEAM)
-        ShowWaitReason(kNextRound);
+    if (!mode || mode->AllowsRespawn()) return;
+    const bool isRoundRunning = mode->phase == Playing || mode->phase == RoundEnded;
+    const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
+    if (isRoundRunning && !isObserver) ShowWaitReason(kNextRoundSoon);
 }
 
 void NHUDRoundStart::OnRoundStartReady(float waitTime) {
     SetActive(WaitMessage, false);
-    SetActive(Filter, false);  // who waited sees as much as who came last
+    SetActive(Filter,
+              false);  // players who waited see the countdown without the dark filter, like all others
     Show();
     _coRoundStart.Stop();
     _coRoundStart = RunCoroutine(RoundStart(waitTime));
 }
 
-// The watched player's. Where kills count, the score says enough.
+// Shows what the watched player's team has to do, once for each side. Only bomb matches and elimination have
+// a goal to explain; in the other modes, the scores say enough.
 void NHUDRoundStart::ShowGoal() {
-    constexpr int kAttackers = 100959, kDefenders = 100960, kLastOnes = 110675;
-    const BombGameMode* bomb = BombGameMode::Current();
+    const BombGameMode* bombMode = BombGameMode::Current();
     const auto watched = hud::WatchedPlayer();
-    if (!watched || (!bomb && !hud::IsMode(ModeIndex_Eliminate)) || !std::exchange(IsFirstRoundByRule, false))
-        return;
-    const bool attacks = bomb && watched->team == bomb->currentAttackTeam;
-    if (ModeIcon) ModeIcon->name = !bomb ? "icon_skull" : attacks ? "hud_C4" : "btn_boomcut";
-    SetText(ModeGoalDescription, UILabelEx::GetString(!bomb ? kLastOnes : attacks ? kAttackers : kDefenders));
+    const bool hasGoal = bombMode || hud::IsMode(ModeIndex_Eliminate);
+    if (!watched || !hasGoal || !IsFirstRoundByRule) return;
+    IsFirstRoundByRule = false;
+
+    const char* icon = "icon_skull";
+    int description = kSurvive;
+    if (bombMode) {
+        const bool isAttacker = watched->team == bombMode->currentAttackTeam;
+        icon = isAttacker ? "hud_C4" : "btn_boomcut";
+        description = isAttacker ? kPlantBomb : kGuardSites;
+    }
+    if (ModeIcon) ModeIcon->name = icon;
+    SetText(ModeGoalDescription, UILabelEx::GetString(description));
     SetActive(ModeGoalPanel, true);
 }
 
-// Goal and numbers come after what is said of the round before.
+// Shows the goal as soon as the result of the previous round has disappeared, and counts down the last
+// seconds.
 Coroutine NHUDRoundStart::RoundStart(float waitTime) {
-    constexpr int kNumbers = 3;
-    const double begins = Now() + waitTime, counts = begins - kNumbers;
-    const auto before = NHUDManager::Find<NHUDMatchInfo>();
+    constexpr int kCountdownSeconds = 3;
+    const double roundStart = Now() + waitTime, countdownStart = roundStart - kCountdownSeconds;
+    const auto previousResult = NHUDManager::Find<NHUDMatchInfo>();
     SetActive(CountDownText, false);
-    co_await Until([before, counts] { return !before || !before->IsShown() || Now() >= counts; });
-    if (before) before->Hide();
+    co_await Until([previousResult, countdownStart] {
+        return !previousResult || !previousResult->IsShown() || Now() >= countdownStart;
+    });
+    if (previousResult) previousResult->Hide();
     ShowGoal();
-    co_await hud::UntilRealTime(counts);
+    co_await hud::UntilRealTime(countdownStart);
     SetActive(CountDownText, true);
-    for (int n = kNumbers; n > 0; --n) {
-        if (Now() >= begins - n + 1) continue;  // he has come later than that
-        hud::PlaySound(Format("sound_count_{0:00}", n));
-        SetText(CountDownText, std::to_string(n));
+    for (int secondsLeft = kCountdownSeconds; secondsLeft > 0; --secondsLeft) {
+        const double nextNumberTime = roundStart - secondsLeft + 1;
+        if (Now() >= nextNumberTime) continue;  // the player has joined too late for this number
+        hud::PlaySound(Format("sound_count_{0:00}", secondsLeft));
+        SetText(CountDownText, std::to_string(secondsLeft));
         if (CountDownScaleTween) CountDownScaleTween->Restart();
-        co_await hud::UntilRealTime(begins - n + 1);
+        co_await hud::UntilRealTime(nextNumberTime);
     }
     OnRoundStart();
 }
 
-// The last number gives way to the round.
 void NHUDRoundStart::OnRoundStart() {
     _coRoundStart.Stop();
-    for (const Ref<Widget>& part : {Filter, Ref<Widget>(CountDownText), ModeGoalPanel})
-        SetActive(part, false);
+    for (const Ref<Widget>& widget : {Filter, Ref<Widget>(CountDownText), ModeGoalPanel})
+        SetActive(widget, false);
 }

@@ -1,4 +1,4 @@
-// Before a round: waits for the others, says what is to be done, and counts down.
+// Shown before a round: that the match waits for other players, then the goal of the round and the countdown.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -18,17 +18,17 @@ public:
     engine::Ref<engine::ScaleTween> CountDownScaleTween;
     HAS_FIELDS(NHUDRoundStart)
 
-    bool IsFirstRoundByRule = true;  // on this side: the goal is told before it
+    bool IsFirstRoundByRule = true;  // the first round as attackers or defenders; only then the goal is shown
 
     void Hide() override;
     void OnInit() override;
     void AddPacketListner() override;
-    void OnRoundStartReady(float waitTime);
-    void OnLateJoin();  // in a match that runs
+    void OnRoundStartReady(float waitTime);  // the round starts in so many seconds
+    void OnLateJoin();                       // the player has joined a running match
 
 private:
     void OnMsgSCWaitOtherPlayer();
-    void ShowWaitReason(int text);
+    void ShowWaitReason(int stringID);
     void OnRoundStart();
     void ShowGoal();
     engine::Coroutine RoundStart(float waitTime);

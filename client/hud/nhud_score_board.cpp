@@ -22,17 +22,30 @@ REGISTER_COMPONENT(NHUDScoreBoard)
 
 namespace {
 
-// The living first. The player's own team has its colour, the other one is grey.
-void ShowUnits(const std::vector<Ref<Sprite>>& units, int team) {
-    constexpr Colour kDead{0.098f, 0.098f, 0.098f, 1}, kOthers{0.392f, 0.396f, 0.392f, 1};
-    std::size_t players = 0, living = 0;
-    for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary())
-        if (player && player->team == team) ++players, living += !player->IsDead;
-    const Colour& own = team == 0 ? hud::kRedTeam : hud::kBlueTeam;
-    for (std::size_t i = 0; i < units.size(); ++i) {
-        SetActive(units[i], i < players);
-        hud::SetColour(units[i], i >= living ? kDead : team == hud::MyTeam() ? own : kOthers);
+constexpr int kRoundsToWin = 2110102, kKillsToWin = 583;
+
+// Shows an icon for each player of the team: the living first, then the dead in black. The player's own team
+// has its colour, the other one is grey.
+void ShowUnits(const std::vector<Ref<Sprite>>& icons, int team) {
+    constexpr Colour kDead{0.098f, 0.098f, 0.098f, 1}, kOtherTeam{0.392f, 0.396f, 0.392f, 1};
+    std::size_t playerCount = 0, livingCount = 0;
+    for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
+        if (!player || player->team != team) continue;
+        ++playerCount;
+        if (!player->IsDead) ++livingCount;
     }
+    const Colour& teamColour = team == 0 ? hud::kRedTeam : hud::kBlueTeam;
+    const Colour& livingColour = team == hud::MyTeam() ? teamColour : kOtherTeam;
+    for (std::size_t i = 0; i < icons.size(); ++i) {
+        SetActive(icons[i], i < playerCount);
+        hud::SetColour(icons[i], i < livingCount ? livingColour : kDead);
+    }
+}
+
+void SetOutline(const Ref<Label>& label, Colour colour) {
+    constexpr float kOutlineAlpha = 0.784f;
+    colour.a = kOutlineAlpha;
+    if (label) label->outlineColour = colour;
 }
 
 }  // namespace
@@ -48,62 +61,78 @@ void NHUDScoreBoard::AddPacketListner() {
                    SetGameInfo(push.goalRoundWin, push.goalTime, push.goalKill);
                }));
     AddListner("SYNC_WAIT_OTHER_PLAYER",
-               hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(this, [this](const SYNC_WAIT_OTHER_PLAYER&) {
-                   if (std::exchange(GameStarted, false))
-                       GoalTime = static_cast<float>(GameEndTime - hud::Now());
-               }));
+               hud::MakePushHandler<SYNC_WAIT_OTHER_PLAYER>(
+                   this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnWaitForOtherPlayer(); }));
     AddListner("SYNC_ROUND_TIME",
-               hud::MakePushHandler<SYNC_ROUND_TIME>(this, [this](const SYNC_ROUND_TIME& push) {
-                   if (GameStarted)
-                       GameEndTime = std::min(GameEndTime, hud::Now() + push.roundTime);  // it is never early
-                   else
-                       GoalTime = static_cast<float>(push.roundTime);
-               }));
+               hud::MakePushHandler<SYNC_ROUND_TIME>(
+                   this, [this](const SYNC_ROUND_TIME& push) { OnTimeUpdate(push.roundTime); }));
 }
 
+// Stops the clock while the match waits for a player. It goes on with the time that is left now.
+void NHUDScoreBoard::OnWaitForOtherPlayer() {
+    if (!GameStarted) return;
+    GameStarted = false;
+    GoalTime = static_cast<float>(GameEndTime - hud::Now());
+}
+
+// The server sends the time left in the round. The message can arrive late but never early, so a later end
+// than the known one is a delay of the connection, and is ignored.
+void NHUDScoreBoard::OnTimeUpdate(int secondsLeft) {
+    if (GameStarted)
+        GameEndTime = std::min(GameEndTime, hud::Now() + secondsLeft);
+    else
+        GoalTime = static_cast<float>(secondsLeft);
+}
+
+// Shows the goal of the match. The clock stands at the length of a round until the round starts.
 void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
-    constexpr int kRoundsToWin = 2110102, kKillsToWin = 583;
     GameStarted = false;
     if (goalTime > 0) GoalTime = static_cast<float>(goalTime);
-    const bool isRounds = hud::IsMode(ModeIndex_Eliminate) || hud::IsMode(ModeIndex_BombMatch);
-    hud::SetStringID(_goalText, isRounds ? kRoundsToWin : kKillsToWin);
-    SetText(_goalValueText, std::to_string(isRounds ? goalRoundWin : goalKill));
+    const bool countsRounds = hud::IsMode(ModeIndex_Eliminate) || hud::IsMode(ModeIndex_BombMatch);
+    hud::SetStringID(_goalText, countsRounds ? kRoundsToWin : kKillsToWin);
+    SetText(_goalValueText, std::to_string(countsRounds ? goalRoundWin : goalKill));
 
-    constexpr Colour kNobody{0.392f, 0.392f, 0.392f, 0.784f}, kAlone{0.957f, 0.722f, 0.176f, 0.784f};
-    const auto rim = [](const Ref<Label>& score, Colour colour) {
-        colour.a = 0.784f;
-        if (score) score->outlineColour = colour;
-    };
-    const bool isRed = hud::MyTeam() == 0, isAlone = hud::DeathmatchMode();
-    rim(MyScore, isAlone ? kAlone : isRed ? hud::kRedTeam : kNobody);
-    rim(EnemyScore, isAlone || isRed ? kNobody : hud::kBlueTeam);
+    // The player's own score has a coloured outline, the other one a grey one.
+    constexpr Colour kGrey{0.392f, 0.392f, 0.392f, 1}, kDeathmatchYellow{0.957f, 0.722f, 0.176f, 1};
+    const bool isRedTeam = hud::MyTeam() == 0;
+    if (hud::DeathmatchMode()) {
+        SetOutline(MyScore, kDeathmatchYellow);
+        SetOutline(EnemyScore, kGrey);
+    } else {
+        SetOutline(MyScore, isRedTeam ? hud::kRedTeam : kGrey);
+        SetOutline(EnemyScore, isRedTeam ? kGrey : hud::kBlueTeam);
+    }
 }
 
 void NHUDScoreBoard::OnLateJoin() {
     const auto& rules = GameRoom::currentRoomInfo().RO;
-    SetGameInfo(rules.GRW, rules.GT, rules.GK);
+    const int roundsToWin = rules.GRW, roundSeconds = rules.GT, killsToWin = rules.GK;
+    SetGameInfo(roundsToWin, roundSeconds, killsToWin);
     GameStarted = hud::Mode() && hud::Mode()->phase == GameMode::Phase::Playing;
     CountDown(GoalTime);
 }
 
 void NHUDScoreBoard::CountDown(float seconds) { GameEndTime = hud::Now() + seconds; }
 
+// Shows the time left and the scores. The clock stops when the round is over.
 void NHUDScoreBoard::OnUpdate() {
     const GameMode* mode = hud::Mode();
-    if (!mode || !IsShown()) return;                // a raid counts its last seconds itself
-    if (!IsRoundOver(mode->phase) || !GameStarted)  // it stands once the match is over
-        hud::ShowTime(_gameTimeText, GameStarted ? GameEndTime - hud::Now() : GoalTime);
-    if (const auto* alone = hud::DeathmatchMode()) {
-        const auto mine =
-            hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM ? hud::WatchedPlayer() : hud::My3rdPlayer();
-        const auto& ranked = alone->GetUserRank();
-        SetText(MyScore, std::to_string(mine ? mine->replicationData._kill : 0));
-        if (!ranked.empty() && ranked[0])
-            SetText(EnemyScore, std::to_string(ranked[0]->replicationData._kill));
-        return;
-    }
+    if (!mode || !IsShown()) return;  // hidden in raids, which show and announce the time themselves
+    const bool isClockStopped = GameStarted && IsRoundOver(mode->phase);
+    if (!isClockStopped) hud::ShowTime(_gameTimeText, GameStarted ? GameEndTime - hud::Now() : GoalTime);
+    if (const auto* deathmatch = hud::DeathmatchMode()) return ShowDeathmatchScores(*deathmatch);
     SetText(MyScore, std::to_string(mode->RedTeamScore));
     SetText(EnemyScore, std::to_string(mode->BlueTeamScore));
     ShowUnits(LeftTeamUnit, 0);
     ShowUnits(RightTeamUnit, 1);
+}
+
+// Shows the kills of the player, or of the player whom an observer watches, beside those of the best player.
+void NHUDScoreBoard::ShowDeathmatchScores(const DMGameMode& deathmatch) {
+    const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
+    const auto player = isObserver ? hud::WatchedPlayer() : hud::MyCharacter();
+    const auto& ranking = deathmatch.GetUserRank();
+    SetText(MyScore, std::to_string(player ? player->replicationData._kill : 0));
+    if (!ranking.empty() && ranking[0])
+        SetText(EnemyScore, std::to_string(ranking[0]->replicationData._kill));
 }

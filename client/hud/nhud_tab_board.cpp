@@ -29,23 +29,24 @@ REGISTER_COMPONENT(NHUDTabPlayerSlot)
 REGISTER_COMPONENT(NHUDTabBoard)
 REGISTER_COMPONENT(NHUDDMRank)
 
-// ---- the table ----
+// ---- the list of all players ----
 
+// Shows the player's name, kills and deaths, score and rank in the row.
 void NHUDTabPlayerSlot::UpdateTabUIScore(const Game3rdPlayer& player) {
-    const ReplicationData& counts = player.replicationData;
-    const bool mine = hud::My3rdPlayer().Get() == &player;
-    SetActive(isMe, mine);
+    const ReplicationData& state = player.replicationData;
+    const bool isLocalPlayer = hud::MyCharacter().Get() == &player;
+    SetActive(isMe, isLocalPlayer);
     SetText(UserName, player.strUserName);
-    SetText(KDA, Format("{0}/{1}", counts._kill, counts._death));
-    SetText(Score, Format("{0:N0}", counts._score));
+    SetText(KDA, Format("{0}/{1}", state._kill, state._death));
+    SetText(Score, Format("{0:N0}", state._score));
     if (Rank) Rank->UpdateUI(player.exp);
 }
 
 void NHUDTabBoard::OnInit() {
     Hide();
-    const bool isAlone = hud::DeathmatchMode();
-    SetActive(DMRoot, isAlone);
-    SetActive(TMTDRoot, !isAlone);
+    const bool isDeathmatch = hud::DeathmatchMode();
+    SetActive(DMRoot, isDeathmatch);
+    SetActive(TMTDRoot, !isDeathmatch);
     SetActive(OriginSlot, false);
     const auto* maps = QivData::GameData::getMapInfoTable();
     const auto* map = maps ? maps->GetItem(Define::QivClient()->QivSceneManager().curMapIndex) : nullptr;
@@ -67,52 +68,59 @@ void NHUDTabBoard::Show() {
 void NHUDTabBoard::OnUpdate() {
     const GameMode* mode = hud::Mode();
     if (!mode || !IsShown()) return;
-    if (const auto* alone = hud::DeathmatchMode()) return Fill(DMSlotPool, DMslotRoot, alone->GetUserRank());
-    Fill(RedSlotPool, RedslotRoot, mode->GetUserRank(0));
-    Fill(BlueSlotPool, BlueslotRoot, mode->GetUserRank(1));
+    if (const auto* deathmatch = hud::DeathmatchMode())
+        return FillList(DMSlotPool, DMslotRoot, deathmatch->GetUserRank());
+    FillList(RedSlotPool, RedslotRoot, mode->GetUserRank(0));
+    FillList(BlueSlotPool, BlueslotRoot, mode->GetUserRank(1));
 }
 
-void NHUDTabBoard::Fill(Slots& slots, const Ref<Grid>& grid, const Players& ranked) {
+// Shows these players in a list, and creates the rows that it lacks.
+void NHUDTabBoard::FillList(Slots& slots, const Ref<Grid>& grid, const Players& ranking) {
     if (!OriginSlot || !grid) return;
-    while (slots.size() < ranked.size())
+    while (slots.size() < ranking.size())
         slots.push_back(Copy(&OriginSlot->Owner(), &grid->Owner())->Get<NHUDTabPlayerSlot>());
     for (std::size_t i = 0; i < slots.size(); ++i) {
-        const auto player = i < ranked.size() ? ranked[i] : nullptr;
+        const auto player = i < ranking.size() ? ranking[i] : nullptr;
         SetActive(slots[i], bool(player));
         if (player) slots[i]->UpdateTabUIScore(*player);
     }
 }
 
-// ---- everybody alone ----
+// ---- the ranking of a deathmatch ----
 
 void NHUDDMRank::OnInit() {
-    constexpr std::size_t kLines = 15;
+    constexpr std::size_t kMaxPlayers = 15;
     SetActive(Origin, false);
     if (!hud::DeathmatchMode() || !Origin || !SlotRoot) return Hide();
     Show();
-    while (OnList.size() < kLines) OnList.push_back(Copy(&Origin->Owner(), &SlotRoot->Owner())->Get<Label>());
+    while (OnList.size() < kMaxPlayers)
+        OnList.push_back(Copy(&Origin->Owner(), &SlotRoot->Owner())->Get<Label>());
 }
 
-// Who has killed as many shares a rank; his own place is the one that the result will go by.
+// Shows the ranking. Players with the same number of kills share a rank there. The player's own rank, which
+// shows separately, is the one that the results will show, where other scores break the tie.
 void NHUDDMRank::OnUpdate() {
-    const auto* alone = hud::DeathmatchMode();
-    if (!alone) return;
-    constexpr std::size_t kOneColumn = 6;
-    const auto& ranked = alone->GetUserRank();
-    if (SlotRoot) SlotRoot->columns = ranked.size() > kOneColumn ? 2 : 1;
+    constexpr std::size_t kLinesOfOneColumn = 6;
+    const auto* deathmatch = hud::DeathmatchMode();
+    if (!deathmatch) return;
+    const auto& ranking = deathmatch->GetUserRank();
+    if (SlotRoot) SlotRoot->columns = ranking.size() > kLinesOfOneColumn ? 2 : 1;
     std::size_t rank = 0;
     for (std::size_t i = 0; i < OnList.size(); ++i) {
-        const auto player = i < ranked.size() ? ranked[i] : nullptr;
+        const auto player = i < ranking.size() ? ranking[i] : nullptr;
         SetActive(OnList[i], bool(player));
         if (!player) continue;
-        if (i == 0 || !ranked[i - 1] || ranked[i - 1]->replicationData._kill != player->replicationData._kill)
-            rank = i + 1;
-        const bool mine = player == hud::My3rdPlayer();
+        const int kills = player->replicationData._kill;
+        const bool sharesRank = i > 0 && ranking[i - 1] && ranking[i - 1]->replicationData._kill == kills;
+        if (!sharesRank) rank = i + 1;
         SetText(OnList[i], Format("{0}  {1}", static_cast<int>(rank), player->strUserName));
-        hud::SetColour(OnList[i], mine ? hud::kHighlight : hud::kWhite);
-        if (const auto kills = OnList[i]->Owner().Child("kills"))
-            SetText(kills->Get<Label>(), std::to_string(player->replicationData._kill));
+        if (const auto killsObject = OnList[i]->Owner().Child("kills"))
+            SetText(killsObject->Get<Label>(), std::to_string(kills));
+
+        const bool isLocalPlayer = player == hud::MyCharacter();
+        hud::SetColour(OnList[i], isLocalPlayer ? hud::kHighlight : hud::kWhite);
+        if (!isLocalPlayer) continue;
         const auto isBetter = [&](const auto& other) { return GameMode::SortUserScore(other, player); };
-        if (mine) SetText(Num, std::to_string(1 + std::ranges::count_if(ranked, isBetter)));
+        SetText(Num, std::to_string(1 + std::ranges::count_if(ranking, isBetter)));
     }
 }

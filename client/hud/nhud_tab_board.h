@@ -1,4 +1,4 @@
-// All players with their scores, beside the whole map.
+// The list of all players with their scores, beside the whole map. The Tab key shows it.
 #pragma once
 
 #include <vector>
@@ -14,7 +14,7 @@ class NHUDWideMap;
 class RankUI;
 class UILabelEx;
 
-class NHUDTabPlayerSlot : public engine::Component {  // a row
+class NHUDTabPlayerSlot : public engine::Component {  // the row of a player
 public:
     engine::Ref<engine::Label> UserName, KDA, Score;
     engine::Ref<engine::SceneObject> isMe;
@@ -26,7 +26,7 @@ public:
 
 class NHUDTabBoard : public NHUDWindow {
 public:
-    engine::Ref<engine::SceneObject> TMTDRoot, DMRoot;  // for two teams, and for everybody alone
+    engine::Ref<engine::SceneObject> TMTDRoot, DMRoot;  // lists for two teams, and the list of deathmatches
     engine::Ref<engine::Grid> RedslotRoot, BlueslotRoot, DMslotRoot;
     engine::Ref<UILabelEx> MapNameText;
     engine::Ref<NHUDTabPlayerSlot> OriginSlot;
@@ -42,16 +42,16 @@ public:
 private:
     using Players = std::vector<engine::Ref<Game3rdPlayer>>;
     using Slots = std::vector<engine::Ref<NHUDTabPlayerSlot>>;
-    void Fill(Slots& slots, const engine::Ref<engine::Grid>& grid, const Players& ranked);
+    void FillList(Slots& slots, const engine::Ref<engine::Grid>& grid, const Players& ranking);
 
     Slots RedSlotPool, BlueSlotPool, DMSlotPool;
 };
 
-// The order of a deathmatch, at the side of the screen.
+// The ranking of a deathmatch, at the side of the screen.
 class NHUDDMRank : public NHUDBase {
 public:
-    engine::Ref<engine::Label> Origin;  // a line: copied for each player
-    engine::Ref<engine::Label> Num;     // the player's own place
+    engine::Ref<engine::Label> Origin;  // a line of the ranking; copied for each player
+    engine::Ref<engine::Label> Num;     // the rank of the local player
     engine::Ref<engine::Grid> SlotRoot;
     HAS_FIELDS(NHUDDMRank)
 
@@ -59,5 +59,5 @@ public:
     void OnUpdate() override;
 
 private:
-    std::vector<engine::Ref<engine::Label>> OnList;
+    std::vector<engine::Ref<engine::Label>> OnList;  // the lines, the best player first
 };

@@ -39,21 +39,24 @@ void NHUDMobileChatting::SwitchChatType() {
     chat.ChangeChattingType_Command(toTeam ? GroupMessage : NormalMessage);
 }
 
-// ---- calls: eVoiceType has their order, five a tab; their texts begin at 500 ----
+// ---- radio messages; they are numbered like eVoiceType, tab after tab ----
 
 namespace {
 
-constexpr int kCallsOfTab = 5, kFirstText = 500;
+constexpr int kMessagesPerTab = 5;
+constexpr int kFirstMessageText = 500;  // the texts of the other messages follow
+constexpr int kTooManyMessages = 515;
+constexpr int kNoTab = -1;
 
 bool HasTeammates() { return hud::LocalPlayer() && !hud::DeathmatchMode(); }
 
-void SayInChat(const Game3rdPlayer& speaker, int call) {
+void ShowInChat(const Game3rdPlayer& speaker, int message) {
     ChattingManager::Instance().OnGetChatting_Game(speaker.strUserName, ChattingType::RadioMessage,
-                                                   UILabelEx::GetString(kFirstText + call));
+                                                   UILabelEx::GetString(kFirstMessageText + message));
 }
 
-void PlayCall(const Game3rdPlayer& speaker, int call) {
-    const auto voice = speaker.RadioVoices.find(static_cast<eVoiceType>(call));
+void PlayVoice(const Game3rdPlayer& speaker, int message) {
+    const auto voice = speaker.RadioVoices.find(static_cast<eVoiceType>(message));
     if (voice != speaker.RadioVoices.end())
         Define::SoundMgr().PlaySound(voice->second, Ref<SceneObject>(), false);
 }
@@ -63,49 +66,59 @@ void PlayCall(const Game3rdPlayer& speaker, int call) {
 void NHUDMobileRadioMessage::Toggle() { IsShown() ? Hide() : OnShowRadioUITab(0); }
 
 void NHUDMobileRadioMessage::Hide() {
-    _forgotten.Stop();
+    _delayedHide.Stop();
     NHUDBase::Hide();
-    CurState = -1;
+    CurState = kNoTab;
 }
 
-void NHUDMobileRadioMessage::OnShowRadioUITab(int idx) {
-    if (!HasTeammates() || hud::LocalPlayer()->GetDeadState() || idx == CurState) return Hide();
-    CurState = idx;
-    for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i)
+// Opens a tab of the list, or closes the list if that tab is open already.
+void NHUDMobileRadioMessage::OnShowRadioUITab(int tab) {
+    constexpr double kVisibleSeconds = 6;  // after that, the number keys select weapons again
+    if (!HasTeammates() || hud::LocalPlayer()->GetDeadState() || tab == CurState) return Hide();
+    CurState = tab;
+    for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i) {
+        const int textID = kFirstMessageText + tab * kMessagesPerTab + i;
         SetText(MessageUILabels[static_cast<std::size_t>(i)],
-                Format("{0}. {1}", i + 1, UILabelEx::GetString(kFirstText + idx * kCallsOfTab + i)));
+                Format("{0}. {1}", i + 1, UILabelEx::GetString(textID)));
+    }
     Show();
-    constexpr double kChooses = 6;  // seconds; then he wants his weapons' keys back
-    _forgotten.Stop();
-    _forgotten = CallLater(kChooses, {this, &NHUDMobileRadioMessage::Hide});
+    _delayedHide.Stop();
+    _delayedHide = CallLater(kVisibleSeconds, {this, &NHUDMobileRadioMessage::Hide});
     for (std::size_t i = 0; i < TabButtonList.size(); ++i)
-        if (TabButtonList[i]) TabButtonList[i]->SetSelect(static_cast<int>(i) == idx);
+        if (TabButtonList[i]) TabButtonList[i]->SetSelect(static_cast<int>(i) == tab);
 }
 
-void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int inputNum) {
-    const auto mine = hud::My3rdPlayer();
-    if (CurState == -1 || !mine) return;
-    const int call = CurState * kCallsOfTab + inputNum;
-    if (!hud::LocalPlayer()->GetDeadState()) {
-        if (CheckCanSendRadioMessage()) {
-            constexpr int Message_Answer = 3;
-            hud::Mode()->SendRadioMessage(Message_Answer, call);
-            PlayCall(*mine, call);
-            SayInChat(*mine, call);
-        } else {
-            ChattingManager::Instance().OnGetChatting_Game("", ChattingType::AdminMessage,
-                                                           UILabelEx::GetString(515));
-        }
-    }
+void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int index) {
+    const auto myCharacter = hud::MyCharacter();
+    if (CurState == kNoTab || !myCharacter) return;
+    if (!hud::LocalPlayer()->GetDeadState()) SendMessage(*myCharacter, CurState * kMessagesPerTab + index);
     Hide();
 }
 
-// Two calls within two seconds are too many: then none goes out for three.
+// Sends the message to the team, unless the player has sent too many.
+void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int message) {
+    constexpr int Message_Answer = 3;
+    if (!CheckCanSendRadioMessage()) {
+        ChattingManager::Instance().OnGetChatting_Game("", ChattingType::AdminMessage,
+                                                       UILabelEx::GetString(kTooManyMessages));
+        return;
+    }
+    hud::Mode()->SendRadioMessage(Message_Answer, message);
+    PlayVoice(speaker, message);
+    ShowInChat(speaker, message);
+}
+
+// Limits the rate of messages: after a second one within two seconds, none can be sent for three seconds.
 bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
     constexpr double RADIO_PENALTY_CHECK_TIME = 2, RADIO_PENALTY_TIME = 3;
     const double now = World::current->clock.realTime;
-    if (BlockMessage && now - _lastBlockedTime > RADIO_PENALTY_TIME) BlockMessage = false, SoundPlayCount = 0;
-    if (SoundPlayCount++ == 0) {
+    if (BlockMessage && now - _lastBlockedTime > RADIO_PENALTY_TIME) {
+        BlockMessage = false;
+        SoundPlayCount = 0;
+    }
+    const bool isFirstMessage = SoundPlayCount == 0;
+    ++SoundPlayCount;
+    if (isFirstMessage) {
         _lastSendTime = now;
     } else if (now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME) {
         BlockMessage = true;
@@ -116,16 +129,17 @@ bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
     return !BlockMessage;
 }
 
-// Who fires has something else in mind, and who falls reads by whom.
+// Closes the list when the player fires or dies, because it would be in the way.
 void NHUDMobileRadioMessage::OnUpdate() {
-    const bool lives = hud::LocalPlayer() && !hud::LocalPlayer()->GetDeadState();
+    const bool isAlive = hud::LocalPlayer() && !hud::LocalPlayer()->GetDeadState();
     hud::SetActive(Opener, HasTeammates());
-    if (Opener) Opener->SetEnabled(lives);
-    if (CurState == -1) return;
-    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
-    const Controls& hands = Controls::Instance();
-    const bool fires = (hands.isCursorLocked && hands.Held(keys::Mouse0)) || (thumbs && thumbs->IsFire);
-    if (fires || !lives) Hide();
+    if (Opener) Opener->SetEnabled(isAlive);
+    if (CurState == kNoTab) return;
+    const auto touchControls = NHUDManager::Find<NHUDMobileInputUI>();
+    const Controls& controls = Controls::Instance();
+    const bool firesByMouse = controls.isCursorLocked && controls.Held(keys::Mouse0);
+    const bool firesByTouch = touchControls && touchControls->IsFire;
+    if (firesByMouse || firesByTouch || !isAlive) Hide();
 }
 
 void NHUDMobileRadioMessage::AddPacketListner() {
@@ -134,14 +148,15 @@ void NHUDMobileRadioMessage::AddPacketListner() {
         QivInputManager::RegKeyEvent(key, ButtonState::DOWN, {this, [this, tab] { OnShowRadioUITab(tab); }});
     AddListner("SYNC_RADIO_MESSAGE",
                hud::MakePushHandler<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
-                   OnReceiveRadioMessage(push.charIndex, push.VT);
+                   const int message = push.VT;
+                   OnReceiveRadioMessage(push.charIndex, message);
                }));
 }
 
-void NHUDMobileRadioMessage::OnReceiveRadioMessage(int charIndex, int call) {
-    const auto speaker = hud::Player(charIndex);
-    if (!speaker || speaker->team != hud::MyTeam() || call < 0 || call >= static_cast<int>(eVoiceType::Max))
-        return;
-    PlayCall(*speaker, call);
-    SayInChat(*speaker, call);
+void NHUDMobileRadioMessage::OnReceiveRadioMessage(int charIndex, int message) {
+    const auto speaker = hud::FindPlayer(charIndex);
+    const bool isKnownMessage = message >= 0 && message < static_cast<int>(eVoiceType::Max);
+    if (!speaker || speaker->team != hud::MyTeam() || !isKnownMessage) return;
+    PlayVoice(*speaker, message);
+    ShowInChat(*speaker, message);
 }

@@ -1,4 +1,5 @@
-// How players talk by thumb: the chat box, and fifteen calls to the team.
+// The chat with its buttons for touch controls, and radio messages: fifteen short texts with a voice, which
+// players send to their team.
 #pragma once
 
 #include <vector>
@@ -9,28 +10,30 @@ namespace engine {
 class Button;
 class Label;
 }  // namespace engine
+class Game3rdPlayer;
 class UIButtonContainer;
 
 class NHUDMobileChatting : public NHUDChatting {
 public:
     HAS_FIELDS(NHUDMobileChatting)
 
-    void SwitchChatType();  // between all and the team
+    void SwitchChatType();  // switches between messages to everybody and to the team
 };
 
+// The list of radio messages in three tabs. While it shows, the number keys send messages instead of
+// selecting weapons.
 class NHUDMobileRadioMessage : public NHUDWindow {
 public:
-    // Five, each on its button. While they show, the keys that take up weapons choose one of them.
     std::vector<engine::Ref<engine::Label>> MessageUILabels;
     std::vector<engine::Ref<UIButtonContainer>> TabButtonList;
-    engine::Ref<engine::Button> Opener;
+    engine::Ref<engine::Button> Opener;  // opens the list
     HAS_FIELDS(NHUDMobileRadioMessage)
 
     void Toggle();
     void ShowAttackBtn() { OnShowRadioUITab(0); }
     void ShowDefenceBtn() { OnShowRadioUITab(1); }
     void ShowEngageBtn() { OnShowRadioUITab(2); }
-    void InputPlayRadioSoundKey(int inputNum);  // the call at that place of the open tab
+    void InputPlayRadioSoundKey(int index);  // sends a message of the open tab; the first is 0
 
     void Hide() override;
     void OnInit() override { Hide(); }
@@ -38,13 +41,14 @@ public:
     void OnUpdate() override;
 
 private:
-    void OnShowRadioUITab(int idx);
+    void OnShowRadioUITab(int tab);
+    void SendMessage(const Game3rdPlayer& speaker, int message);
     bool CheckCanSendRadioMessage();
-    void OnReceiveRadioMessage(int charIndex, int call);
+    void OnReceiveRadioMessage(int charIndex, int message);
 
-    int CurState = -1;  // the open tab
-    engine::CoroutineHandle _forgotten;
-    int SoundPlayCount = 0;
-    bool BlockMessage = false;
-    double _lastSendTime = 0, _lastBlockedTime = 0;
+    int CurState = -1;  // the open tab, or -1
+    engine::CoroutineHandle _delayedHide;
+    int SoundPlayCount = 0;                          // number of messages that the rate limit counts
+    bool BlockMessage = false;                       // whether the player has sent too many messages
+    double _lastSendTime = 0, _lastBlockedTime = 0;  // on the real-time clock
 };

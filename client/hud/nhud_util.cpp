@@ -24,69 +24,102 @@ REGISTER_COMPONENT(NHUDUtil)
 
 namespace {
 
-struct Aim {
+struct CurrentUtil {
     Ref<NHUDUtil> util;
 };
 
 using Cameras = GameCameraManager;
 
-bool IsThumbOnFire() {
-    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
-    return thumbs && thumbs->IsFire;
+bool IsFireButtonHeld() {
+    const auto touchControls = NHUDManager::Find<NHUDMobileInputUI>();
+    return touchControls && touchControls->IsFire;
 }
 
 LayerMask Walls() { return World::current->layers.Mask({"WorldModel"}); }
 
 bool IsWall(const Hit& hit) { return Walls() >> hit.Object().layer & 1; }
 
+bool IsHiddenByWall(const glm::vec3& offsetFromCamera) {
+    return bool(CastRay(Cameras::ViewPosition(), offsetFromCamera, glm::length(offsetFromCamera), Walls()));
+}
+
+// Sniper rifles have no cross-hair until the player looks through the scope.
+bool IsUnscopedSniperRifle(const GamePlayer& me, const WEAPONINFO& weapon) {
+    return weapon.nWeaponClass == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0;
+}
+
+bool HasAimAssist(const GamePlayer& me) {
+    const WEAPONINFO* weapon = me.CurWeaponInfo();
+    if (!weapon) return true;
+    const bool isGun =
+        weapon->nWeaponClass != WEAPON_CLASS_STRIKE && weapon->nWeaponClass != WEAPON_CLASS_THROWN;
+    return isGun && !IsUnscopedSniperRifle(me, *weapon);
+}
+
+bool IsOutsideFieldOfView(const glm::vec3& offsetFromCamera) {
+    const auto horizontal = [](const glm::vec3& v) { return glm::vec3(v.x, 0, v.z); };
+    return AngleBetween(horizontal(Cameras::ViewDirection()), horizontal(offsetFromCamera)) >
+           Cameras::Instance().GetCameraFov(Cameras::CameraType::PvCamera);
+}
+
 }  // namespace
 
-Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Of<Aim>().util; }
-void NHUDUtil::OnCreated() { ProcessState::Of<Aim>().util = this; }
+Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Of<CurrentUtil>().util; }
+void NHUDUtil::OnCreated() { ProcessState::Of<CurrentUtil>().util = this; }
 void NHUDUtil::Init() { _isAssistEnabled = true; }
 
+// Finds out whom the player aims at. If that is nobody and a finger fires, aim assist looks for an enemy
+// nearby.
 void NHUDUtil::OnFrame() {
-    if (!IsThumbOnFire()) _isAssistRefused = false;
-    if (!IsThumbOnFire() || _isAssistRefused || !IsTargetVisible()) _assistTarget = {};
+    if (!IsFireButtonHeld()) _isAssistRefused = false;
+    if (!IsFireButtonHeld() || _isAssistRefused || !IsTargetVisible()) _assistTarget = {};
     GamePlayer* me = hud::LocalPlayer();
     IsAiming = me && CheckIsAiming();
     if (!me) return;
-    if (!IsAiming && _isAssistEnabled && IsThumbOnFire()) return CheckAssistAiming(*me);
-    me->ClearAssistAim();  // it is for thumbs: nothing else moves the view
+    if (!IsAiming && _isAssistEnabled && IsFireButtonHeld()) return CheckAssistAiming(*me);
+    me->ClearAssistAim();  // aim assist is for touch only: it never moves the view of mouse players
     _hasAssistTarget = IsAiming;
 }
 
+// Finds out whether the cross-hair is on an enemy, shows the enemy's name and makes them the target of aim
+// assist.
 bool NHUDUtil::CheckIsAiming() {
     HideAimedName();
     GamePlayer& me = *hud::LocalPlayer();
     const WEAPONINFO* weapon = me.CurWeaponInfo();
-    if (!weapon || (weapon->nWeaponClass == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0)) return false;
+    if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
     me.UpdateAssistTime();
     const Hit hit = CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), Dist,
                             World::current->layers.Mask({"HitBox_BL", "HitBox_GR", "WorldModel"}));
-    const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
-    const auto target = part ? hud::Player(part->ParentCharacterIndex) : nullptr;
-    const auto mine = me.GetMy3rdPlayer();
+    const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
+    const auto player = hitBox ? hud::FindPlayer(hitBox->ParentCharacterIndex) : nullptr;
+    const auto myCharacter = me.GetMy3rdPlayer();
     if (hud::IsMode(ModeIndex_AIRaid)) {
-        if (!part || target) return false;  // monsters are no players
+        const bool isMonster = hitBox && !player;  // in a raid, all players are on one side
+        if (!isMonster) return false;
     } else {
-        if (!target || !mine) return false;
-        TargetPlayer = target;
-        if (hud::Mode()->IsSameTeam(*target, *mine)) return false;
-        ShowAimedName(target->playerIndex);
+        if (!player || !myCharacter) return false;
+        TargetPlayer = player;
+        if (hud::Mode()->IsSameTeam(*player, *myCharacter)) return false;
+        ShowAimedName(player->playerIndex);
     }
-    if (!_assistTarget.part || _assistTarget.part->ParentCharacterIndex == part->ParentCharacterIndex ||
-        !CastForAssistCollider(Cameras::ViewDirection(), Dist))  // whom he fired at before is no longer near
-        _assistTarget = {part, part->Owner().Global().ToLocal(hit.point)};
+
+    // Another enemy who crosses the line of fire becomes the target only if the previous one is no longer
+    // near it.
+    const bool hasOtherTarget =
+        _assistTarget.hitBox && _assistTarget.hitBox->ParentCharacterIndex != hitBox->ParentCharacterIndex;
+    if (!hasOtherTarget || !CastForAssistCollider(Cameras::ViewDirection(), Dist))
+        _assistTarget = {hitBox, hitBox->Owner().Global().ToLocal(hit.point)};
     return true;
 }
 
-// He lives, and no wall hides what was last seen of him: of whoever stands behind a crate that isn't all.
+// Answers whether the target is alive, and no wall hides the point that the player last aimed at. The hit
+// box's centre isn't used, because it can be hidden while the rest of the enemy is visible above a crate.
 bool NHUDUtil::IsTargetVisible() const {
-    const auto body = _assistTarget.part ? _assistTarget.part->Owner().Get<Collider>() : nullptr;
+    const auto body = _assistTarget.hitBox ? _assistTarget.hitBox->Owner().Get<Collider>() : nullptr;
     if (!body || !body->IsEnabled() || !body->Owner().IsActive()) return false;
-    const glm::vec3 way = body->Owner().Global().FromLocal(_assistTarget.seenAt) - Cameras::ViewPosition();
-    return !CastRay(Cameras::ViewPosition(), way, glm::length(way), Walls());
+    const glm::vec3 aimPoint = body->Owner().Global().FromLocal(_assistTarget.localAimPoint);
+    return !IsHiddenByWall(aimPoint - Cameras::ViewPosition());
 }
 
 void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
@@ -94,68 +127,76 @@ void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
     if (!_hasAssistTarget || _isAssistRefused) me.ClearAssistAim();
 }
 
-// The first ball on the way. Once he fires at somebody it is only that one's: recoil and whoever runs past
-// would turn him to others.
-Hit NHUDUtil::CastForAssistCollider(const glm::vec3& way, float length) const {
-    constexpr float kInside = 0.01f;  // from there on a ball is in nobody's way
-    const CastFilter balls(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
-    const glm::vec3 ahead = glm::normalize(way);
-    for (float gone = 0; gone < length;) {
-        const Hit hit = CastRay(Cameras::ViewPosition() + ahead * gone, ahead, length - gone, balls);
+// Returns the first assist collider in this direction, or no hit if a wall comes before it. While the player
+// fires at an enemy, only that enemy's colliders count: otherwise recoil, or another enemy who runs past,
+// would turn the view to somebody else.
+Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) const {
+    constexpr float kStepInside = 0.01f;  // a ray that starts inside a collider doesn't hit it again
+    const CastFilter filter(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
+    const glm::vec3 unitDirection = glm::normalize(direction);
+    for (float travelled = 0; travelled < length;) {
+        const Hit hit = CastRay(Cameras::ViewPosition() + unitDirection * travelled, unitDirection,
+                                length - travelled, filter);
         if (!hit || IsWall(hit)) return {};
-        const auto ball = hit.Object().FindInAncestors<AssistCollider>();
-        if (ball &&
-            (!_assistTarget.part || ball->ParentCharacterIndex == _assistTarget.part->ParentCharacterIndex))
-            return hit;
-        gone += hit.distance + kInside;
+        const auto collider = hit.Object().FindInAncestors<AssistCollider>();
+        const bool isTarget =
+            collider && (!_assistTarget.hitBox ||
+                         collider->ParentCharacterIndex == _assistTarget.hitBox->ParentCharacterIndex);
+        if (isTarget) return hit;
+        travelled += hit.distance + kStepInside;
     }
     return {};
 }
 
-// False where nobody is to be followed. Whoever is followed already stays so while the new one is not near
-// enough to the middle.
+// Looks for an enemy near the cross-hair and turns the view towards them. Answers false if there is none. If
+// the enemy is too far aside, the view keeps the direction that it was given before.
 bool NHUDUtil::FindAssistTarget(GamePlayer& me) {
-    if (const WEAPONINFO* weapon = me.CurWeaponInfo()) {
-        const auto kind = weapon->nWeaponClass;
-        if (kind == WEAPON_CLASS_STRIKE || kind == WEAPON_CLASS_THROWN ||
-            (kind == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0))
-            return false;
-    }
-    Hit hit = CastForAssistCollider(Cameras::ViewDirection(), Dist);
-    if (!hit) return false;
-    const glm::vec3 way = hit.Object().Global().position - Cameras::ViewPosition();
-    hit = CastForAssistCollider(way, glm::length(way));
-    if (!hit || CastRay(Cameras::ViewPosition(), way, glm::length(way), Walls())) return false;
-    const auto ball = hit.Object().FindInAncestors<AssistCollider>();
+    if (!HasAimAssist(me)) return false;
+    const Hit hitInView = CastForAssistCollider(Cameras::ViewDirection(), Dist);
+    if (!hitInView) return false;
 
-    const auto flat = [](const glm::vec3& v) { return glm::vec3(v.x, 0, v.z); };
-    const bool isAside = AngleBetween(flat(Cameras::ViewDirection()), flat(way)) >
-                         Cameras::Instance().GetCameraFov(Cameras::CameraType::PvCamera);
-    if (hud::IsMode(ModeIndex_AIRaid)) {
-        const auto monster = PVE::Manager::Instance().GetLiveNpc(ball->ParentCharacterIndex);
-        if (!monster) return false;  // the view would sink with it
-        _assistTarget = {ball->Owner().Get<HitBox>()};
-        if (monster->_modelObj && !isAside && me.CanAssist()) me.SetTargetTm(*monster->_modelObj, *ball);
-        return true;
-    }
-    const auto target = hud::Player(ball->ParentCharacterIndex);
-    const auto mine = me.GetMy3rdPlayer();
-    if (!target || !mine) return true;
-    if (target->IsDead) return false;  // he would look down with him
-    if (hud::Mode()->IsSameTeam(*target, *mine)) return true;
-    TargetPlayer = target;
-    _assistTarget = {ball->Owner().Get<HitBox>()};
-    if (!isAside && me.CanAssist()) me.SetTargetTm(target, *ball);
+    // The colliders are larger than the body, so their centre can be behind a wall or another enemy.
+    const glm::vec3 offset = hitInView.Object().Global().position - Cameras::ViewPosition();
+    const Hit hit = CastForAssistCollider(offset, glm::length(offset));
+    if (!hit || IsHiddenByWall(offset)) return false;
+
+    const auto collider = hit.Object().FindInAncestors<AssistCollider>();
+    const bool canTurnView = !IsOutsideFieldOfView(offset) && me.CanAssist();
+    return hud::IsMode(ModeIndex_AIRaid) ? AssistWithMonster(me, *collider, canTurnView)
+                                         : AssistWithPlayer(me, *collider, canTurnView);
+}
+
+// Turns the view towards a monster of a raid. Answers false if it is dead.
+bool NHUDUtil::AssistWithMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
+    const auto monster = PVE::Manager::Instance().GetLiveNpc(collider.ParentCharacterIndex);
+    if (!monster) return false;  // following a dead monster would lower the view to the ground
+    _assistTarget = {collider.Owner().Get<HitBox>()};
+    if (canTurnView && monster->_modelObj) me.SetTargetTm(*monster->_modelObj, collider);
     return true;
 }
 
+// Turns the view towards an enemy player. Answers false if the player is dead.
+bool NHUDUtil::AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
+    const auto target = hud::FindPlayer(collider.ParentCharacterIndex);
+    const auto myCharacter = me.GetMy3rdPlayer();
+    if (!target || !myCharacter) return true;
+    if (target->IsDead) return false;  // following a dead player would lower the view to the ground
+    if (hud::Mode()->IsSameTeam(*target, *myCharacter)) return true;
+    TargetPlayer = target;
+    _assistTarget = {collider.Owner().Get<HitBox>()};
+    if (canTurnView) me.SetTargetTm(target, collider);
+    return true;
+}
+
+// Switches aim assist off when the player drags away from the enemy, and on again when they drag back.
 void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::LocalPlayer();
-    if (!_isAssistEnabled || !me || !IsThumbOnFire()) return;
-    if (!_hasAssistTarget) _assistTarget = {};  // he has gone, and the thumb looks for another one
-    if (!_assistTarget.part) return;
-    const bool isLeft = hud::WorldToScreen(_assistTarget.part->Owner().Global().position).x < 0;
-    if (delta.x != 0) _isAssistRefused = isLeft ? delta.x > 0 : delta.x < 0;  // up and down is neither
+    if (!_isAssistEnabled || !me || !IsFireButtonHeld()) return;
+    if (!_hasAssistTarget) _assistTarget = {};  // the enemy is gone, and the player looks for another
+    if (!_assistTarget.hitBox) return;
+    const bool isTargetLeft = hud::WorldToScreen(_assistTarget.hitBox->Owner().Global().position).x < 0;
+    const bool isSideways = delta.x != 0;  // vertical drags leave aim assist as it is
+    if (isSideways) _isAssistRefused = isTargetLeft ? delta.x > 0 : delta.x < 0;
     if (_isAssistRefused)
         me->ClearAssistAim();
     else

@@ -1,10 +1,12 @@
-// Whom the player aims at: colours the cross-hair, names the enemy, and helps the thumbs to follow him.
+// Finds the enemy that the player aims at. The cross-hair turns red and the enemy's name shows. While a
+// finger fires, aim assist turns the view after the enemy.
 #pragma once
 
 #include <glm/vec2.hpp>
 
 #include "engine/scene/component.h"
 
+class AssistCollider;
 class Game3rdPlayer;
 class GamePlayer;
 class HitBox;
@@ -16,16 +18,17 @@ class NHUDUtil : public engine::Component {
 public:
     static engine::Ref<NHUDUtil> instance();
 
-    bool IsAiming = false;                    // at an enemy, in this frame
-    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last one found
+    bool IsAiming = false;                    // whether the cross-hair is on an enemy in this frame
+    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last player that was aimed at
     engine::Handler<int /*character*/> ShowAimedName;
     engine::Handler<> HideAimedName;
 
-    void Init();                                   // for who plays, not for who watches
-    void CheckDragAssist(const glm::vec2& delta);  // a drag away from the enemy lets go of him
+    void Init();  // switches aim assist on; not called for observers
+    // Called when a finger turns the view. Dragging away from the enemy switches aim assist off.
+    void CheckDragAssist(const glm::vec2& delta);
 
 private:
-    static constexpr float Dist = 200;
+    static constexpr float Dist = 200;  // how far away an enemy can be, in world units
 
     void OnCreated() override;
     void OnFrame() override;
@@ -33,13 +36,16 @@ private:
     void CheckAssistAiming(GamePlayer& me);
     bool IsTargetVisible() const;
     bool FindAssistTarget(GamePlayer& me);
-    engine::Hit CastForAssistCollider(const glm::vec3& way, float length) const;
+    bool AssistWithMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
+    bool AssistWithPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
+    engine::Hit CastForAssistCollider(const glm::vec3& direction, float length) const;
 
     bool _isAssistEnabled = false;
-    bool _hasAssistTarget = false;  // whoever the view would be turned to
-    bool _isAssistRefused = false;  // until the next press or a drag towards him
+    bool _hasAssistTarget = false;  // whether an enemy is near enough to the cross-hair
+    // Whether the player dragged away from the enemy. Dragging back, or firing anew, resets it.
+    bool _isAssistRefused = false;
     struct {
-        engine::Ref<HitBox> part;
-        glm::vec3 seenAt{0};  // in its space
-    } _assistTarget;          // of whom this finger has begun to fire at
+        engine::Ref<HitBox> hitBox;
+        glm::vec3 localAimPoint{0};  // where the cross-hair was on the hit box, in its space
+    } _assistTarget;                 // the enemy that the finger on the fire button is shooting at
 };

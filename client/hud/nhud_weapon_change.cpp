@@ -25,6 +25,7 @@ void NHUDWeaponChange::OnInit() {
     if (_weaponChangeTweener) _weaponChangeTweener->finished.Add({this, &NHUDWeaponChange::OnTweenFinished});
 }
 
+// Offers an item. The callback runs when the player accepts.
 void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     const auto* item = QivData::GameData::ItemOf(itemID);
@@ -32,12 +33,13 @@ void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID)
     _currentShow = itemID;
     _onClickChangeCallBack = std::move(onClickChange);
     SetText(_weaponNameText, hud::ItemName(itemID));
-    hud::ShowPicture(_weaponTexture,
-                     weapon ? weapon->szHudIcon : item->LobbyIcon);  // boxes hold medicine too
+    // Boxes can also contain other items, such as medicine, which have no icon for the HUD.
+    hud::ShowPicture(_weaponTexture, weapon ? weapon->szHudIcon : item->LobbyIcon);
     Show();
     if (_weaponChangeTweener) _weaponChangeTweener->Restart();
 }
 
+// Withdraws the offer of this item, and lets it fade out.
 void NHUDWeaponChange::HideWeaponChange(int itemID) {
     if (itemID != _currentShow) return;
     _currentShow = -1;
@@ -48,20 +50,24 @@ void NHUDWeaponChange::HideWeaponChange(int itemID) {
         Hide();
 }
 
+// Hides the offer once it has faded out. The tween also ends after fading in.
 void NHUDWeaponChange::OnTweenFinished() {
     if (_currentShow == -1) Hide();
 }
 
+// Withdraws the offer when the player dies or the round ends. The F key accepts it.
 void NHUDWeaponChange::OnFrame() {
-    const GameMode* match = hud::Mode();
-    if (!match || IsRoundOver(match->phase) || (hud::LocalPlayer() && hud::LocalPlayer()->GetDeadState()))
-        HideWeaponChange(_currentShow);
+    const GameMode* mode = hud::Mode();
+    const bool isRoundOver = !mode || IsRoundOver(mode->phase);
+    const bool isDead = hud::LocalPlayer() && hud::LocalPlayer()->GetDeadState();
+    if (isRoundOver || isDead) HideWeaponChange(_currentShow);
     if (_currentShow != -1 && Controls::Instance().Pressed('f')) OnClickWeaponChangeBtn();
 }
 
 void NHUDWeaponChange::OnClickWeaponChangeBtn() {
     if (!QivClient::CanInputPlayer()) return;
-    const auto ask = _onClickChangeCallBack;  // it may withdraw the offer, or bring the next one
-    const int wanted = _currentShow;
-    if (ask && ask()) HideWeaponChange(wanted);
+    // Copied, because picking the item up can withdraw the offer or replace it by the next one.
+    const auto pickUp = _onClickChangeCallBack;
+    const int itemID = _currentShow;
+    if (pickUp && pickUp()) HideWeaponChange(itemID);
 }

@@ -1,4 +1,4 @@
-// Offers the weapon at the player's feet.
+// Offers to pick up the weapon or item that lies at the player's feet.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@ class Tween;
 
 class NHUDWeaponChange : public NHUDBase {
 public:
-    using OnClickChange = std::function<bool()>;  // answers whether it was asked for
+    using OnClickChange = std::function<bool()>;  // picks the item up; answers whether the request was sent
 
     engine::Ref<engine::TouchArea> _weaponChangeBtn;
     engine::Ref<engine::Picture> _weaponTexture;
@@ -23,7 +23,7 @@ public:
     HAS_FIELDS(NHUDWeaponChange)
 
     void ShowWeaponChange(OnClickChange onClickChange, int itemID);
-    void HideWeaponChange(int itemID);  // if it is the one on offer
+    void HideWeaponChange(int itemID);  // does nothing if another item is offered by now
 
     void OnInit() override;
 
@@ -33,5 +33,5 @@ private:
     void OnTweenFinished();
 
     OnClickChange _onClickChangeCallBack;
-    int _currentShow = -1;  // the item on offer; -1 is none
+    int _currentShow = -1;  // id of the offered item, or -1
 };

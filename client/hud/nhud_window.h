@@ -1,33 +1,34 @@
-// What a player opens over his match. One at a time lies in front: the newest, for the others close. Escape,
-// Enter and the pointer go by that one, and NHUDManager knows it; no window knows another.
+// A part of the HUD that the player opens during a match, such as the menu, the chat or the scores. Opening
+// one closes the others. NHUDManager keeps track of the window in front, which gets Escape and Enter and
+// decides whether the mouse pointer shows; windows don't know each other.
 #pragma once
 
 #include "client/hud/nhud_base.h"
 
 class NHUDWindow : public NHUDBase {
 public:
+    // In ascending order of priority. All but overlays show the mouse pointer.
     enum class Kind {
-        Overlay,   // he plays on meanwhile
-        Choice,    // takes the pointer, as what follows
-        Question,  // nothing else opens before it is answered,
-        TextEntry  // but who writes goes on
+        Overlay,   // the player goes on playing, for example while the scores are shown
+        Choice,    // a menu
+        Question,  // no other window opens until the question is answered, except for a text entry
+        TextEntry  // stays open beside a question, so that the player can finish writing
     };
     const Kind kind;
     HAS_FIELDS(NHUDWindow)
 
-    explicit NHUDWindow(Kind what = Kind::Overlay) : kind(what) {}
+    explicit NHUDWindow(Kind windowKind = Kind::Overlay) : kind(windowKind) {}
 
     virtual bool IsOpen() const { return UiRoot && UiRoot->IsActive(); }
     virtual void Close() { Hide(); }
-    virtual void OnBack() { Close(); }  // Escape
-    virtual bool CapturesKeys() const {
-        return kind != Kind::Overlay;
-    }  // or Enter and Tab open what is theirs
+    virtual void OnBack() { Close(); }  // the player pressed Escape
+    // Whether keys like Enter and Tab belong to this window, so that they open no other.
+    virtual bool CapturesKeys() const { return kind != Kind::Overlay; }
 
     void Show() override;
-    void ShowOnKeyPress();
+    void ShowOnKeyPress();  // does nothing while another window captures the keys
     void ExitWorld() override { Close(); }
 
 protected:
-    bool BringToFront();  // unless a question lies there
+    bool BringToFront();  // closes the other windows; false if an open question prevents that
 };

@@ -18,25 +18,30 @@ REGISTER_COMPONENT(NHUDZoomScope)
 
 void NHUDZoomScope::OnInit() { SetScopeVisible(false); }
 
-void NHUDZoomScope::SetScopeVisible(bool through) {
-    SetActive(_fullZoomImage, through);
-    for (const auto& part : Dimmed)
-        if (part) part->alpha = through ? 0.35f : 1;
+void NHUDZoomScope::SetScopeVisible(bool visible) {
+    constexpr float kDimmedAlpha = 0.35f;
+    SetActive(_fullZoomImage, visible);
+    for (const auto& widget : Dimmed)
+        if (widget) widget->alpha = visible ? kDimmedAlpha : 1;
 }
 
+// The scope has a cross-hair of its own, so the normal one disappears.
 void NHUDZoomScope::Show() {
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, 0);
-    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>()) thumbs->SwitchZoomMode(true);
+    if (const auto crossHair = NHUDManager::Find<NHUDCrossHair>()) crossHair->OnShow(false, 0);
+    if (const auto touchControls = NHUDManager::Find<NHUDMobileInputUI>())
+        touchControls->SwitchZoomMode(true);
     SetScopeVisible(true);
 }
 
+// Weapons with a scope (full zoom) have no cross-hair without it; others get theirs back.
 void NHUDZoomScope::Hide() {
     SetScopeVisible(false);
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!weapon) return;
-    const bool isFull = weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(!isFull, weapon->weaponItemID);
-    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>(); thumbs && isFull)
-        thumbs->SwitchZoomMode(false);
+    const bool hasScope = weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
+    if (const auto crossHair = NHUDManager::Find<NHUDCrossHair>())
+        crossHair->OnShow(!hasScope, weapon->weaponItemID);
+    const auto touchControls = NHUDManager::Find<NHUDMobileInputUI>();
+    if (touchControls && hasScope) touchControls->SwitchZoomMode(false);
 }

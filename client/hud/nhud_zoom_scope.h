@@ -1,4 +1,4 @@
-// What is seen through a scope.
+// Covers the screen with the picture of a scope while the player looks through one.
 #pragma once
 
 #include <vector>
@@ -12,7 +12,7 @@ class Widget;
 class NHUDZoomScope : public NHUDBase {
 public:
     engine::Ref<engine::SceneObject> _fullZoomImage;
-    std::vector<engine::Ref<engine::Widget>> Dimmed;  // lie over it
+    std::vector<engine::Ref<engine::Widget>> Dimmed;  // elements over the scope, which become transparent
     HAS_FIELDS(NHUDZoomScope)
 
     void Show() override;
@@ -20,5 +20,5 @@ public:
     void OnInit() override;
 
 private:
-    void SetScopeVisible(bool through);
+    void SetScopeVisible(bool visible);
 };
