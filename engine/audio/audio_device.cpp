@@ -38,8 +38,7 @@ struct AudioDevice::Stream {
         stopped.release();
     }
 
-    // Initialises SDL's audio anew each time. If the sound server has gone, another kind of server may run
-    // now.
+    // Initialises SDL's audio anew each time, because another kind of sound server may run now.
     void Open() {
         device = 0;
         if (SDL_AudioInit(nullptr) != 0 || SDL_GetNumAudioDevices(false) == 0) return;

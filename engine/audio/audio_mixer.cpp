@@ -98,7 +98,7 @@ void AudioMixer::Update() {
     std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, pose); });
 }
 
-// Returns false if nothing of the source is playing any more.
+// Updates the voices of a source. Returns false if none is playing any more.
 bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
     std::erase_if(source.voices_, [&](const AudioSource::Voice& voice) {
         const bool hasEnded = source.HasEnded(voice);
@@ -119,13 +119,13 @@ bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
     return true;
 }
 
+// Starts the voice if it is new, and passes its settings to the output.
 void AudioMixer::UpdateVoice(AudioSource& source, AudioSource::Voice& voice,
                              const AudioOutput::VoiceSettings& settings) {
     AudioOutput* const output = AudioOutput::instance;
     voice.position = voice.hasStarted ? source.PlaybackPosition(voice) : 0;
     voice.positionTime = World::current->clock.realTime;
-    // Without a device the sound starts at once, and is silent. Otherwise it waits until its samples are
-    // decoded.
+    // With a device, the sound waits until its samples are decoded. Otherwise it starts at once, silently.
     if (!voice.hasStarted)
         voice.hasStarted = !output || !output->IsAvailable() || output->CanStart(voice.sound);
 

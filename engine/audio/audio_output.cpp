@@ -78,7 +78,7 @@ struct AudioOutput::Impl {
     // The names of sounds that have started too softly to be heard, such as music that fades in.
     std::map<ALuint, std::string> inaudibleSounds;
 
-    ALuint lowPassFilter = 0;  // its settings are copied to a voice when it is assigned
+    ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
     LPALFILTERF setFilterValue = nullptr;
 
     void CreateFilter() {
@@ -92,7 +92,7 @@ struct AudioOutput::Impl {
     }
 
     ~Impl() {
-        speakers.reset();  // their thread uses the OpenAL device
+        speakers.reset();  // first, because its thread uses the OpenAL device
         if (context) {
             for (const ALuint voice : voices) alDeleteSources(1, &voice);
             for (const auto& [sound, buffer] : buffers) alDeleteBuffers(1, &buffer.id);
@@ -121,8 +121,7 @@ struct AudioOutput::Impl {
         return id;
     }
 
-    // Deletes the buffers of sounds that no longer exist. A new sound can have the same address as an old
-    // one.
+    // Deletes the buffers of sounds that no longer exist. New sounds can have the address of an old one.
     void DeleteUnusedBuffers() {
         std::erase_if(buffers, [](auto& entry) {
             const Buffer& buffer = entry.second;
@@ -173,7 +172,7 @@ struct AudioOutput::Impl {
     }
 };
 
-AudioOutput::AudioOutput(Where where) : where_(where), impl_(std::make_unique<Impl>()) {
+AudioOutput::AudioOutput(Target target) : target_(target), impl_(std::make_unique<Impl>()) {
     instance = this;
     const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
                                  ALC_STEREO_SOFT,
@@ -182,7 +181,7 @@ AudioOutput::AudioOutput(Where where) : where_(where), impl_(std::make_unique<Im
                                  ALC_FREQUENCY,
                                  kRate,
                                  ALC_HRTF_SOFT,
-                                 where == Device ? IsHrtfEnabled() : ALC_FALSE,
+                                 target == Device ? IsHrtfEnabled() : ALC_FALSE,
                                  0};
     static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
     if (openDevice && RenderFunction()) impl_->device = openDevice(nullptr);
@@ -194,7 +193,7 @@ AudioOutput::AudioOutput(Where where) : where_(where), impl_(std::make_unique<Im
     constexpr float kMasterVolume = 0.7f;  // several loud sounds at once mustn't be distorted
     alListenerf(AL_GAIN, kMasterVolume);
     impl_->CreateFilter();
-    if (where != Device) return;
+    if (target != Device) return;
 
     // When the connection to the display breaks, its library ends the process without destroying this object.
     // The device's thread has to stop before OpenAL is unloaded.
@@ -210,10 +209,10 @@ AudioOutput::AudioOutput(Where where) : where_(where), impl_(std::make_unique<Im
 
 AudioOutput::~AudioOutput() { instance = nullptr; }
 
-bool AudioOutput::IsAvailable() const { return impl_ && (where_ == Memory || impl_->speakers->IsOpen()); }
+bool AudioOutput::IsAvailable() const { return impl_ && (target_ == Memory || impl_->speakers->IsOpen()); }
 
 std::vector<std::int16_t> AudioOutput::Record(double seconds) {
-    if (where_ != Memory) throw std::logic_error("the output of a device can't be recorded");
+    if (target_ != Memory) throw std::logic_error("the output of a device can't be recorded");
     const auto frames = static_cast<std::size_t>(seconds * kRate);
     std::vector<std::int16_t> samples(frames * 2);
     if (impl_) RenderFunction()(impl_->device, samples.data(), static_cast<ALCsizei>(frames));
@@ -224,6 +223,7 @@ bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
     return impl_->HasBuffer(sound) || sound->TryUnpack() || sound->Beginning();
 }
 
+// Plays the sound or, if most of it isn't decoded yet, its beginning.
 unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
                             const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
@@ -239,12 +239,13 @@ unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop
     alSourcei(voice, AL_LOOPING, loop && !beginning);
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(position));
     impl_->inaudibleSounds.erase(voice);
-    if (where_ == Memory && position == 0) impl_->inaudibleSounds[voice] = sound->name;
+    if (target_ == Memory && position == 0) impl_->inaudibleSounds[voice] = sound->name;
     UpdateVoice(voice, settings);
     alSourcePlay(voice);
     return voice;
 }
 
+// Sets volume, pitch, direction and filter of a voice.
 void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_ || !voice) return;
     constexpr float kMinAudibleVolume = 0.01f;
@@ -294,6 +295,7 @@ void AudioOutput::ScaleVolume(unsigned voice, float factor) {
     alSourcef(voice, AL_GAIN, volume * factor);
 }
 
+// Fades the voice out, and makes it available for other sounds.
 void AudioOutput::StopVoice(unsigned voice) {
     if (!impl_ || !voice) return;
     const auto partialSound = impl_->partialSounds.find(voice);

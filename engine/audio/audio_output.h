@@ -14,23 +14,22 @@ namespace engine {
 
 class AudioOutput {
 public:
-    enum Where { Device, Memory };  // Memory is for tests and recordings, see Record()
+    enum Target { Device, Memory };  // Memory is for tests and recordings, see Record()
 
     static inline AudioOutput* instance = nullptr;
 
-    explicit AudioOutput(Where where = Device);
+    explicit AudioOutput(Target target = Device);
     ~AudioOutput();
     AudioOutput(const AudioOutput&) = delete;
     AudioOutput& operator=(const AudioOutput&) = delete;
 
     bool IsAvailable() const;  // false as long as there is no device
 
-    // Returns the samples of the next `seconds`, left and right alternating. Throws if the output is a
-    // device.
     static constexpr int kRate = 44100;  // samples per second
+    // Mixes and returns the samples of the next `seconds`, left and right alternating. Only for Memory.
     std::vector<std::int16_t> Record(double seconds);
-    // The names of the sounds that became audible, if the output is Memory. Whoever records them clears the
-    // list.
+    // The names of the sounds that became audible, if the output is Memory. The code that reads the list also
+    // clears it.
     std::vector<std::string> startedSounds;
 
     // ---- for AudioMixer ----
@@ -42,15 +41,13 @@ public:
         float highFrequencyGain = 1;   // how much of the high frequencies is left
         glm::vec3 direction{0, 0, 1};  // relative to the listener; its length doesn't matter
     };
-    bool CanStart(
-        const std::shared_ptr<const Sound>& sound) const;  // false while the samples are being decoded
-    // Starts a sound `position` seconds from its start. Returns the new voice, or 0 if the sound can't be
-    // played.
+    // Returns false while the samples are being decoded.
+    bool CanStart(const std::shared_ptr<const Sound>& sound) const;
+    // Plays a sound from `position`, in seconds. Returns the new voice, or 0 if the sound can't be played.
     unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
                    const VoiceSettings& settings);
     void UpdateVoice(unsigned voice, const VoiceSettings& settings);
-    // Does the same as UpdateVoice(), and returns the voice. A long sound gets a new one when all of it is
-    // decoded.
+    // Updates a playing voice and returns it. A long sound gets a new voice when all of it has been decoded.
     unsigned ContinueVoice(unsigned voice, const VoiceSettings& settings);
     bool IsPlaying(unsigned voice) const;
     void ScaleVolume(unsigned voice, float factor);
@@ -59,7 +56,7 @@ public:
 
 private:
     struct Impl;
-    const Where where_;
+    const Target target_;
     std::unique_ptr<Impl> impl_;  // null if OpenAL isn't available
 };
 

@@ -53,7 +53,7 @@ private:
         double position = 0;       // seconds from the start of the sound, at `positionTime`
         double positionTime = 0;   // real time in seconds
         bool hasStarted = false;   // a new voice starts in the next frame, or when its samples are decoded
-        unsigned outputVoice = 0;  // of AudioOutput; 0 if the sound isn't audible
+        unsigned outputVoice = 0;  // the voice in AudioOutput, or 0 if there is none
     };
     void AddVoice(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops);
     float Speed() const;

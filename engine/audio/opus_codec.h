@@ -9,7 +9,7 @@
 
 namespace engine {
 
-constexpr int kOpusSampleRate = 48000;  // of all decoded samples, whatever their rate was before
+constexpr int kOpusSampleRate = 48000;  // the rate after decoding, whatever it was before
 
 // `channels` is 1 or 2. With 2, left and right samples alternate.
 std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int sampleRate);

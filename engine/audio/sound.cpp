@@ -61,6 +61,7 @@ Sound::Sound(std::string name, int rate, int channels, std::span<const std::int1
 
 double Sound::Seconds() const { return static_cast<double>(sampleCount_) / rate / channels; }
 
+// Long sounds are decoded twice: first only their beginning, so that it can be played soon.
 bool Sound::TryUnpack() const {
     static Worker shortSoundWorker, longSoundWorker;  // the sound of a button doesn't wait for music
     constexpr std::size_t kLongSoundSeconds = 8, kBeginningSeconds = 4;
@@ -115,6 +116,7 @@ std::string Sound::Write() const {
     return out.bytes;
 }
 
+// Returns the sound as a WAV file.
 std::string Sound::ToWav() const {
     constexpr std::uint32_t kHeaderSize = 36, kFormatSize = 16, kBytesPerSample = sizeof(std::int16_t);
     constexpr std::uint16_t kPcmFormat = 1;  // uncompressed

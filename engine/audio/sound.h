@@ -15,8 +15,7 @@ class Sound : public Asset {
 public:
     using Samples16 = std::vector<std::int16_t>;
 
-    // With 2 channels, left and right samples alternate. Such a sound can't come from a position in the
-    // world.
+    // With 2 channels, left and right samples alternate. Only sounds with 1 channel can have a position.
     explicit Sound(std::string name = "", int rate = 44100, int channels = 1,
                    std::span<const std::int16_t> samples = {});
     static std::shared_ptr<Sound> Read(std::string_view bytes);

@@ -60,6 +60,8 @@ void Controls::BeginFrame() {
     SetHeld(keys::Mouse0, isMouseButtonHeld_ || isFingerDown);
 }
 
+// Applies the queued key changes. Each key changes at most once in a frame; further changes wait for the next
+// one.
 void Controls::UpdateKeys() {
     std::vector<int> changedKeys;
     for (const KeyChange& change : std::exchange(keyChanges_, {})) {
@@ -84,8 +86,8 @@ bool Controls::IsOrderedPress(const KeyChange& change) const {
     return change.isDown && orderedKeys.contains(change.key);
 }
 
-// Of the waiting changes of the left mouse button, only the last one is kept: it says whether the button is
-// down.
+// Drops the waiting changes of the left mouse button, except for the last one: it says whether the button is
+// still down.
 void Controls::DropWaitingClicks() {
     auto remaining = std::ranges::count(keyChanges_, keys::Mouse0, &KeyChange::key);
     std::erase_if(keyChanges_, [&](const KeyChange& change) {
@@ -116,13 +118,14 @@ void Controls::SetHeld(int key, bool isHeld) {
     (isHeld ? state.pressedFrame : state.releasedFrame) = frame_;
 }
 
+// Applies the queued touches. A finger comes down or is lifted at most once in a frame; the rest has to wait.
 void Controls::UpdateFingers() {
     std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == Touch::Phase::Up; });
     for (Finger& finger : fingers_) {
         finger.moved = {0, 0};
         finger.phase = Touch::Phase::Moved;
     }
-    std::vector<int> changedFingers;  // that came down or were lifted in this frame
+    std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
     for (const Touch& touch : std::exchange(touches_, {})) {
         pointer_ = touch.position;
         if (touch.phase == Touch::Phase::Hovering) continue;

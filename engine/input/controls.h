@@ -36,17 +36,16 @@ public:
         glm::vec2 moved{0, 0};  // in pixels, since the last frame
     };
     const std::vector<Finger>& Fingers() const { return fingers_; }
-    glm::vec2 Pointer() const {
-        return pointer_;
-    }  // the position of the mouse or of the finger that moved last
+    // The position of the mouse or of the finger that moved last, in pixels.
+    glm::vec2 Pointer() const { return pointer_; }
 
     // A locked cursor is hidden, and moving the mouse turns the view. Only while the cursor is free, a finger
     // on the screen counts as the left mouse button.
     bool isCursorLocked = false;
 
-    // Keys whose presses keep their order, because the last one wins: for example those that choose a weapon.
-    // Clicks that are still waiting when such a key is pressed are dropped, because they were meant for the
-    // previous weapon. Other keys can overtake each other to act as early as possible.
+    // Presses of these keys are never reordered, because the last one has to win: for example those that
+    // choose a weapon. They also drop clicks that are still queued, because the player meant the previous
+    // weapon. All other keys take effect as early as possible, even before keys that were pressed earlier.
     std::set<int> orderedKeys;
 
     bool usesTouch = true;  // false after the mouse was used, until a finger touches the screen

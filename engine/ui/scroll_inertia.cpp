@@ -9,6 +9,7 @@
 
 namespace engine {
 
+// Measures the speed while a finger drags the list. Afterwards the list scrolls on and slows down.
 float ScrollInertia::Update() {
     constexpr float kDamping = 4;    // per second
     constexpr float kMinSpeed = 20;  // units per second

@@ -92,6 +92,7 @@ void TextInput::Focus(bool on) {
     if (on != isSelected) Ui::current->Select(on ? &Owner() : nullptr);
 }
 
+// Returns the centre of the field, or null if something covers it or keeps touches from it.
 std::optional<glm::vec2> TextInput::VisibleCentre() const {
     const auto widget = IsRunning() ? Owner().Get<Widget>() : nullptr;
     if (!widget) return std::nullopt;
@@ -102,6 +103,7 @@ std::optional<glm::vec2> TextInput::VisibleCentre() const {
     return isTouchable ? std::optional(centre) : std::nullopt;
 }
 
+// Gives the focus to the next field on the screen, or to the previous one. Fields are ordered by rows.
 void TextInput::FocusNext(bool back) {
     struct Field {
         Ref<TextInput> input;
@@ -175,6 +177,7 @@ char32_t TextInput::FilterLetter(const std::u32string& letters, std::size_t posi
     return filter(ToText(letters), bytePosition, letter);
 }
 
+// Inserts all letters that the field accepts.
 void TextInput::Type(std::string_view letters) {
     composed_.clear();
     Snapshot next{Letters(), std::min(caret_, selectionStart_)};
@@ -222,6 +225,7 @@ bool TextInput::CopySelection() {
     return true;
 }
 
+// Handles a key that moves the caret, erases letters or is a shortcut.
 void TextInput::Press(int key, const Held& held) {
     const std::u32string letters = Letters();
     if (const auto position = CaretAfterKey(key, held)) return MoveCaret(*position, held.shift);
@@ -283,7 +287,7 @@ std::optional<std::size_t> TextInput::CaretAfterKey(int key, const Held& held) {
     const auto [selectionStart, selectionEnd] = std::minmax({caret_, selectionStart_});
     const bool leavesSelection = selectionStart != selectionEnd && !held.shift && !held.control;
     const bool movesInLine = IsMultiLine() && !held.control;
-    constexpr float kLineLength = 1e6f;  // units; more than any line has
+    constexpr float kLineLength = 1e6f;  // units; longer than any line
     switch (key) {
         case keys::Left:
             return leavesSelection ? selectionStart : PreviousPosition(letters, held.control);
@@ -367,6 +371,7 @@ void TextInput::OnDrag() {
     if (dragSelects_) MoveCaret(PositionAt(UiEvent::Current().position), true);
 }
 
+// Selects the word around the caret.
 void TextInput::SelectWord() {
     const std::u32string letters = Letters();
     std::size_t first = caret_, end = caret_;
@@ -378,6 +383,7 @@ void TextInput::SelectWord() {
 
 // ---- what the label shows ----
 
+// Returns the text as the label shows it.
 TextInput::ShownText TextInput::Shown() {
     ShownText shown{Letters(), caret_, selectionStart_};
     if (secret) shown.letters.assign(shown.letters.size(), U'•');
@@ -396,6 +402,7 @@ std::size_t TextInput::ToTextPosition(std::size_t shownPosition) const {
     return shownPosition <= composedEnd ? end : end + shownPosition - composedEnd;
 }
 
+// Updates the label: it shows the hint, the text or, with the focus, the text and the caret.
 void TextInput::OnLateFrame() {
     constexpr float kHintAlpha = 0.6f;
     const bool isFocused = Focused();

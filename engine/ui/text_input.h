@@ -87,8 +87,7 @@ private:
     std::size_t PositionFromCaret(const glm::vec2& offset);
     std::size_t PositionAt(const glm::vec2& pixels);
 
-    // The text as it is shown: with dots for a secret, and with the composed letters in place of the
-    // selection.
+    // The text as the label shows it: a secret consists of dots, and composed letters replace the selection.
     struct ShownText {
         std::u32string letters;
         std::size_t caret, selectionStart;
@@ -102,8 +101,7 @@ private:
     std::size_t caret_ = 0, selectionStart_ = 0;  // the letters between the two are selected
     std::size_t firstVisible_ = 0;                // a long text is scrolled horizontally
     std::u32string composed_;                     // see SetComposition
-    std::string
-        knownText_;  // `text` after the last change by the player; it differs if other code has changed it
+    std::string knownText_;  // the last known value of `text`, which other code can change
     std::vector<Snapshot> undoSteps_, redoSteps_;
     bool isTypingWord_ = false;    // the next letter belongs to the same undo step
     bool isJustSelected_ = false;  // the current touch has given the focus to the field

@@ -15,11 +15,11 @@
 namespace engine {
 
 struct UiEvent {
-    Ref<Component> sender;          // the component whose event was raised
-    int touch = 0;                  // the finger's id, see Touch::id
-    glm::vec2 position{0, 0};       // of the finger, in pixels from the lower left corner of the screen
-    glm::vec2 moved{0, 0};          // pixels since the finger's last event
-    float wheel = 0;                // see Touch::wheel
+    Ref<Component> sender;     // the component whose event was raised
+    int touch = 0;             // the finger's id, see Touch::id
+    glm::vec2 position{0, 0};  // the finger's position in pixels from the lower left corner of the screen
+    glm::vec2 moved{0, 0};     // pixels since the finger's last event
+    float wheel = 0;           // see Touch::wheel
     glm::vec2 pressPosition{0, 0};  // where the finger came down, in pixels
     double pressTime = 0;           // when the finger came down: real time in seconds
     // The player aimed at what the widget showed at this real time, see RowItem. Infinity stands for what the

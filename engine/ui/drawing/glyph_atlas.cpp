@@ -73,6 +73,7 @@ void GlyphAtlas::StartNewTexture() {
     rowHeight_ = 4;
 }
 
+// Opens the font file if that hasn't been done before.
 Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t letter) {
     auto& face = faces_[{font.get(), bold}];
     if (!face) {
@@ -94,6 +95,7 @@ Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, ch
     return FT_Get_Char_Index(fallbackFace.face, letter) ? fallbackFace : *face;
 }
 
+// HarfBuzz chooses the glyphs, because they can depend on the letters around them.
 std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::Shape(Face& face, int fontPixels, std::u32string_view text,
                                                        std::size_t first, std::size_t count) {
     face.SetSize(fontPixels);
@@ -116,8 +118,7 @@ std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::Shape(Face& face, int fontPixel
         const glm::vec2 offset(FromFixedPoint(positions[i].x_offset), FromFixedPoint(positions[i].y_offset));
         glyphs.push_back({glyphIndex, letter, FromFixedPoint(positions[i].x_advance), offset});
 
-        // Letters that no font contains are shown as question marks, because player names can consist of
-        // them.
+        // Player names can contain letters that no font has. They are shown as question marks.
         const bool isMissing = glyphIndex == 0 && text[letter] > U' ';
         if (isMissing && questionMark) {
             const float advance = FromFixedPoint(hb_font_get_glyph_h_advance(face.shaper, questionMark));
@@ -142,6 +143,7 @@ Glyph GlyphAtlas::Find(Face& face, int fontPixels, int outline, std::uint32_t gl
     return glyphs_[key] = glyph;
 }
 
+// Renders a glyph with FreeType, and copies it into the texture. Glyphs that are too large are left out.
 Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex) {
     face.SetSize(fontPixels);
     FT_Glyph rendered = nullptr;

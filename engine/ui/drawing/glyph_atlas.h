@@ -37,8 +37,8 @@ public:
         float advance;        // how far the pen moves, in pixels
         glm::vec2 offset;     // from the pen's position, in pixels
     };
-    // Chooses and places the glyphs for `count` letters of the text. Together they can look different than
-    // alone.
+    // Returns the glyphs for `count` letters of the text, and how far the pen moves after each. Neighbouring
+    // letters can influence each other.
     std::vector<ShapedGlyph> Shape(Face& face, int fontPixels, std::u32string_view text, std::size_t first,
                                    std::size_t count);
 
@@ -65,8 +65,8 @@ private:
     std::map<std::pair<const Font*, bool>, std::unique_ptr<Face>> faces_;  // by font and whether it is bold
     std::map<std::tuple<const Face*, int, int, std::uint32_t>, Glyph> glyphs_;  // by the parameters of Find()
     std::shared_ptr<Texture> texture_;
-    glm::ivec2 nextPosition_{0, 0};  // of the next glyph in the texture
-    int rowHeight_ = 0;              // of the texture's current row of glyphs
+    glm::ivec2 nextPosition_{0, 0};  // where the next glyph goes in the texture
+    int rowHeight_ = 0;              // in pixels; the glyphs fill the texture row by row
 };
 
 }  // namespace engine

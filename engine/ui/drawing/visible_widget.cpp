@@ -52,23 +52,36 @@ std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
     return visible;
 }
 
-// Adds the widgets and the touch area of the object and its descendants. If an object has several widgets,
-// its descendants inherit only from the first one.
+// Adds the widgets and the touch area of the object and its descendants.
 void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Inherited inherited,
                           std::vector<VisibleWidget>& visible) {
     // Skipping objects without screen space saves time, because the map consists of thousands of them.
     if (!object.IsActive() || !object.MayHoldScreenSpace()) return;
     TouchArea* const area = object.Get<TouchArea>().Get();
     const auto* button = dynamic_cast<Button*>(area);
-    const Colour buttonTint = button ? button->Tint() : Colour();
     if (button && button->VisibleState() == Button::State::Pressed)
         inherited.offset.y -= button->pressedOffset;
 
+    const bool isInLayers = layers >> object.layer & 1;
+    const Inherited forChildren = VisitWidgets(object, isInLayers, button, inherited, visible);
+    if (forChildren.alpha <= 0) return;
+    if (area && area->IsRunning() && isInLayers) {
+        const std::pair rank(forChildren.depth, visible.size());
+        visible.push_back({forChildren.parent, area, rank, {}, inherited.offset, inherited.clip});
+    }
+    for (std::size_t i = 0; i < object.ChildCount(); ++i)
+        Visit(*object.Child(i), layers, forChildren, visible);
+}
+
+// Adds the widgets of the object itself. Returns what its children inherit. If the object has several
+// widgets, that only depends on the first one.
+VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool isInLayers,
+                                                     const Button* button, const Inherited& inherited,
+                                                     std::vector<VisibleWidget>& visible) {
     Inherited forChildren = inherited;
     if (button && button->VisibleState() == Button::State::Disabled)
         forChildren.alpha *= button->disabledAlpha;
-    const bool isInLayers = layers >> object.layer & 1;
-    const auto rank = [&](int depth) { return std::pair(depth, visible.size()); };
+    const Colour buttonTint = button ? button->Tint() : Colour();
     bool isFirstWidget = true;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
@@ -77,22 +90,19 @@ void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Inherited i
         // A disabled widget isn't drawn, but children can be anchored to it.
         if (forChildren.parent == inherited.parent) forChildren.parent = widget;
         if (!widget->IsRunning()) continue;
-        Colour tint = buttonTint;
-        tint.a *= inherited.alpha * widget->alpha;
-        if (isInLayers)
-            visible.push_back({widget, nullptr, rank(inherited.depth + widget->depth), tint, inherited.offset,
-                               inherited.clip});
+        if (isInLayers) {
+            const std::pair rank(inherited.depth + widget->depth, visible.size());
+            Colour tint = buttonTint;
+            tint.a *= inherited.alpha * widget->alpha;
+            visible.push_back({widget, nullptr, rank, tint, inherited.offset, inherited.clip});
+        }
         if (isFirstWidget) forChildren.Add(*widget);
         isFirstWidget = false;
     }
-    if (forChildren.alpha <= 0) return;
-    if (area && area->IsRunning() && isInLayers)
-        visible.push_back(
-            {forChildren.parent, area, rank(forChildren.depth), {}, inherited.offset, inherited.clip});
-    for (std::size_t i = 0; i < object.ChildCount(); ++i)
-        Visit(*object.Child(i), layers, forChildren, visible);
+    return forChildren;
 }
 
+// Draws the widget, or reuses its last drawing if nothing has changed since.
 void VisibleWidget::Draw(Canvas& canvas) const {
     if (!widget || area || tint.a <= 0) return;
     const Pose& pose = widget->Owner().Global();

@@ -8,12 +8,13 @@
 
 namespace engine {
 
+class Button;
 class Canvas;
 class TouchArea;
 class Widget;
 
 struct VisibleWidget {
-    Widget* widget;                    // of a touch area, the nearest one: it says how large the area is
+    Widget* widget;                    // if `area` is set, the widget that says how large the area is
     TouchArea* area;                   // null if this entry is a widget
     std::pair<int, std::size_t> rank;  // the depth, then the order in the tree of objects
     Colour tint;                       // multiplied with the widget's colour
@@ -25,13 +26,14 @@ struct VisibleWidget {
 
     void Draw(Canvas& canvas) const;
     bool IsTouchedAt(const glm::vec2& pixels) const;
-    Rect Touched()
-        const;  // the part of the screen, in pixels, in which the area can be touched; empty for a widget
+    Rect Touched() const;  // the part of the screen that belongs to the area, in pixels; empty for a widget
 
 private:
     struct Inherited;
     static void Visit(SceneObject& object, std::uint32_t layers, Inherited inherited,
                       std::vector<VisibleWidget>& visible);
+    static Inherited VisitWidgets(SceneObject& object, bool isInLayers, const Button* button,
+                                  const Inherited& inherited, std::vector<VisibleWidget>& visible);
 };
 
 }  // namespace engine
