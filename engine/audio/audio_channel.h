@@ -1,13 +1,13 @@
-// Volume and pitch for all sources that name the same channel.
+// A group of audio sources, such as music or effects, with a common volume and pitch.
 #pragma once
 
 namespace engine {
 
 struct AudioChannel {
-    float volume = 1;
-    float pitch = 1;
+    float volume = 1;  // multiplied with the volume of each source
+    float pitch = 1;   // multiplied with the pitch of each source
 
-    static AudioChannel& Of(int number);
+    static AudioChannel& Of(int number);  // see AudioSource::channel
 };
 
 }  // namespace engine

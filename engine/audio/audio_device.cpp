@@ -13,68 +13,71 @@ namespace engine {
 
 namespace {
 
-constexpr std::chrono::seconds kPatience{1}, kPause{2};
+constexpr std::chrono::seconds kMaxWait{1};        // for the thread, when the device is opened or closed
+constexpr std::chrono::seconds kRetryInterval{2};  // between attempts to open a device
 
 }  // namespace
 
 struct AudioDevice::Stream {
-    const int rate;
-    FillCallback next;  // none once the speakers are gone
-    std::mutex asking;
+    const int sampleRate;
+    FillCallback fill;     // null when the AudioDevice has been destroyed
+    std::mutex fillMutex;  // protects `fill`
     std::atomic<bool> paused = false;
     std::atomic<SDL_AudioDeviceID> device = 0;
-    std::binary_semaphore looked{0}, ends{0}, ended{0};  // looked: for the first time
+    std::binary_semaphore firstAttempt{0};  // released after the first attempt to open a device
+    std::binary_semaphore stopRequest{0}, stopped{0};
 
-    void Watch() {
+    // Runs on its own thread.
+    void KeepOpen() {
         Open();
-        looked.release();
-        while (!ends.try_acquire_for(kPause))
+        firstAttempt.release();
+        while (!stopRequest.try_acquire_for(kRetryInterval))
             if (SDL_GetAudioDeviceStatus(device) == SDL_AUDIO_STOPPED) Open();
         SDL_AudioQuit();
-        SDL_TLSCleanup();  // no thread of SDL's ends here
-        ended.release();
+        SDL_TLSCleanup();  // SDL only does this for threads that it has started itself
+        stopped.release();
     }
 
-    // A new beginning each time: what has gone may be the sound server, and another kind of it may run now.
+    // Initialises SDL's audio anew each time, because another kind of sound server may run now.
     void Open() {
         device = 0;
         if (SDL_AudioInit(nullptr) != 0 || SDL_GetNumAudioDevices(false) == 0) return;
-        SDL_AudioSpec form{};
-        form.freq = rate;
-        form.format = AUDIO_S16SYS;
-        form.channels = 2;
-        form.samples = 2048;  // 46 ms, so that nothing is torn on a busy machine
-        form.userdata = this;
-        form.callback = [](void* line, Uint8* bytes, int count) {
+        SDL_AudioSpec spec{};
+        spec.freq = sampleRate;
+        spec.format = AUDIO_S16SYS;
+        spec.channels = 2;
+        spec.samples = 2048;  // 46 ms: shorter buffers would run empty on a busy machine
+        spec.userdata = this;
+        spec.callback = [](void* stream, Uint8* bytes, int byteCount) {
             auto* const samples = reinterpret_cast<std::int16_t*>(bytes);
-            static_cast<Stream*>(line)->Fill(samples, count / static_cast<int>(2 * sizeof *samples));
+            static_cast<Stream*>(stream)->Fill(samples, byteCount / static_cast<int>(2 * sizeof *samples));
         };
-        device = SDL_OpenAudioDevice(nullptr, false, &form, nullptr, 0);
+        device = SDL_OpenAudioDevice(nullptr, false, &spec, nullptr, 0);
         SDL_PauseAudioDevice(device, false);
     }
 
     void Fill(std::int16_t* samples, int frames) {
-        const std::scoped_lock lock(asking);
-        if (next && !paused)
-            next(samples, frames);
+        const std::scoped_lock lock(fillMutex);
+        if (fill && !paused)
+            fill(samples, frames);
         else
             std::fill_n(samples, 2 * frames, std::int16_t{0});
     }
 };
 
-AudioDevice::AudioDevice(int rate, FillCallback next)
-    : stream_(std::make_shared<Stream>(rate, std::move(next))) {
-    std::thread([line = stream_] { line->Watch(); }).detach();
-    stream_->looked.try_acquire_for(kPatience);
+AudioDevice::AudioDevice(int sampleRate, FillCallback fill)
+    : stream_(std::make_shared<Stream>(sampleRate, std::move(fill))) {
+    std::thread([stream = stream_] { stream->KeepOpen(); }).detach();
+    stream_->firstAttempt.try_acquire_for(kMaxWait);
 }
 
 AudioDevice::~AudioDevice() {
     {
-        const std::scoped_lock lock(stream_->asking);
-        stream_->next = nullptr;
+        const std::scoped_lock lock(stream_->fillMutex);
+        stream_->fill = nullptr;
     }
-    stream_->ends.release();
-    stream_->ended.try_acquire_for(kPatience);
+    stream_->stopRequest.release();
+    stream_->stopped.try_acquire_for(kMaxWait);
 }
 
 bool AudioDevice::IsOpen() const { return stream_->device != 0; }

@@ -1,5 +1,5 @@
-// Takes sound to the device that the desktop has chosen for it. One that comes later, or comes back with its
-// sound server, is found, too. Nobody waits while it is looked for, nor for a sound server that hangs.
+// Plays samples on the device that the desktop has chosen. A device or sound server that appears later, or
+// comes back, is found, too. All of that happens on a thread of its own, because a sound server can hang.
 #pragma once
 
 #include <cstdint>
@@ -10,20 +10,20 @@ namespace engine {
 
 class AudioDevice {
 public:
-    // What comes from the two of them next, side by side. Asked on a thread of its own.
+    // Writes the next samples: two for each frame, left and right. Called on another thread.
     using FillCallback = std::function<void(std::int16_t* samples, int frames)>;
 
-    AudioDevice(int rate, FillCallback next);
+    AudioDevice(int sampleRate, FillCallback fill);
     ~AudioDevice();
     AudioDevice(const AudioDevice&) = delete;
     AudioDevice& operator=(const AudioDevice&) = delete;
 
-    bool IsOpen() const;          // false without a device
-    void SetPaused(bool paused);  // silent, and nothing is asked for
+    bool IsOpen() const;
+    void SetPaused(bool paused);  // a paused device is silent, and doesn't call the callback
 
 private:
     struct Stream;
-    const std::shared_ptr<Stream> stream_;  // its threads may end later
+    const std::shared_ptr<Stream> stream_;  // shared with the thread, which can end later than this object
 };
 
 }  // namespace engine

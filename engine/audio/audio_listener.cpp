@@ -10,9 +10,9 @@ FIELDS(AudioListener, void)
 REGISTER_COMPONENT(AudioListener)
 
 Ref<AudioListener> AudioListener::Current() {
-    auto& ears = AudioMixer::Instance().listeners;
-    std::erase_if(ears, [](auto& ear) { return !ear || !ear->IsRunning(); });
-    return ears.empty() ? nullptr : ears.back();
+    auto& listeners = AudioMixer::Instance().listeners;
+    std::erase_if(listeners, [](auto& listener) { return !listener || !listener->IsRunning(); });
+    return listeners.empty() ? nullptr : listeners.back();
 }
 
 void AudioListener::OnActivated() { AudioMixer::Instance().listeners.push_back(this); }

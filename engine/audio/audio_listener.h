@@ -1,4 +1,5 @@
-// Whose ears the player has: its object's place and direction. Of several, the one switched on last.
+// The position and direction from which the player hears sounds: those of its object. If there are several
+// listeners, the one that was activated last is used.
 #pragma once
 
 #include "engine/scene/component.h"
@@ -7,7 +8,7 @@ namespace engine {
 
 class AudioListener : public Component {
 public:
-    static Ref<AudioListener> Current();  // none if nobody listens
+    static Ref<AudioListener> Current();  // null if there is no active listener
 
     void OnActivated() override;
     HAS_FIELDS(AudioListener)

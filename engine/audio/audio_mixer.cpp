@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/audio/audio_output.h"
 #include "engine/audio/audio_source.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
@@ -12,36 +11,54 @@ namespace engine {
 
 namespace {
 
-// What is lost of all and of the high tones on the way: far away, behind the head, behind a wall.
-constexpr float kFarClear = 0.12f, kBehindLoud = 0.85f, kBehindClear = 0.5f, kWallLoud = 0.65f,
-                kWallClear = 0.2f;
-constexpr float kThinner = 0.2f;  // how fast it spreads before it ends
-constexpr float kHead = 1.5f;     // what is nearer comes from no side
+float ClampToOne(float number) { return std::clamp(number, 0.0f, 1.0f); }
 
-// How loud it is from there, and which way it comes.
-AudioOutput::VoiceSettings Place(const AudioSource& source, const Pose* ear) {
-    AudioOutput::VoiceSettings tone;
-    const float blend = std::clamp(source.spatialBlend, 0.0f, 1.0f);
-    if (blend == 0) return tone;
-    const glm::vec3 way = ear ? ear->ToLocal(source.Owner().Global().position) : glm::vec3(0);
-    const float apart = ear ? glm::distance(ear->position, source.Owner().Global().position) : 1e9f;
-    const float reach = std::max(source.maxDistance - source.minDistance, 0.001f);
-    const float far = std::clamp((apart - source.minDistance) / reach, 0.0f, 1.0f);
-    const float wall = std::clamp(source.occlusion, 0.0f, 1.0f);
-    const float times = std::max(apart / std::max(source.minDistance, 0.1f), 1.0f);  // as far as it is near
-    const float loud = (1 - far) / (1 + kThinner * (times - 1)),
-                clear = std::lerp(1.0f, kFarClear, std::sqrt(far));
-    tone.volume = std::lerp(1.0f, loud * std::lerp(1.0f, kWallLoud, wall), blend);
-    tone.highFrequencyGain = std::lerp(1.0f, std::min(clear, std::lerp(1.0f, kWallClear, wall)), blend);
-    if (apart < 0.001f || !ear) return tone;
-    const glm::vec3 toIt = way / apart;
-    const float side =
-        blend * std::clamp(1 - source.spread / 360, 0.0f, 1.0f) * std::min(apart / kHead, 1.0f);
-    const float behind = std::max(-toIt.z, 0.0f) * side;
-    tone.volume *= std::lerp(1.0f, kBehindLoud, behind);
-    tone.highFrequencyGain *= std::lerp(1.0f, kBehindClear, behind);
-    tone.direction = toIt * side + glm::vec3(0, 0, 1 - side);
-    return tone;
+// Makes a sound softer and duller, the farther away it is. Walls do the same.
+void ApplyDistance(const AudioSource& source, float distance, float blend,
+                   AudioOutput::VoiceSettings& settings) {
+    constexpr float kRolloff = 0.2f;  // how quickly the volume falls near the source
+    constexpr float kMaxDistanceTreble =
+        0.12f;  // how much of the high frequencies is left at the maximum distance
+    constexpr float kWallVolume = 0.65f, kWallTreble = 0.2f;  // what a wall lets through
+    const float range = std::max(source.maxDistance - source.minDistance, 0.001f);
+    const float rangeFraction = ClampToOne((distance - source.minDistance) / range);
+    const float relativeDistance = std::max(distance / std::max(source.minDistance, 0.1f), 1.0f);
+    const float distanceVolume = (1 - rangeFraction) / (1 + kRolloff * (relativeDistance - 1));
+    const float distanceTreble = std::lerp(1.0f, kMaxDistanceTreble, std::sqrt(rangeFraction));
+    const float occlusion = ClampToOne(source.occlusion);
+    const float wallVolume = std::lerp(1.0f, kWallVolume, occlusion);
+    const float wallTreble = std::lerp(1.0f, kWallTreble, occlusion);
+    settings.volume = std::lerp(1.0f, distanceVolume * wallVolume, blend);
+    settings.highFrequencyGain = std::lerp(1.0f, std::min(distanceTreble, wallTreble), blend);
+}
+
+// Sets the direction from which the listener hears the sound. Sounds from behind are a bit softer and duller.
+void ApplyDirection(const AudioSource& source, const Pose& listener, float distance, float blend,
+                    AudioOutput::VoiceSettings& settings) {
+    constexpr float kMinDirectionalDistance = 1.5f;  // nearer sounds come from all sides
+    constexpr float kBehindVolume = 0.85f, kBehindTreble = 0.5f;
+    const glm::vec3 direction = listener.ToLocal(source.Owner().Global().position) / distance;
+    // 0: the sound comes from all sides. 1: it comes from a single point.
+    const float focus =
+        blend * ClampToOne(1 - source.spread / 360) * std::min(distance / kMinDirectionalDistance, 1.0f);
+    const float behind = std::max(-direction.z, 0.0f) * focus;
+    settings.volume *= std::lerp(1.0f, kBehindVolume, behind);
+    settings.highFrequencyGain *= std::lerp(1.0f, kBehindTreble, behind);
+    settings.direction = direction * focus + glm::vec3(0, 0, 1 - focus);
+}
+
+// Returns how the listener hears the source. `listener` is null if there is none.
+AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose* listener) {
+    AudioOutput::VoiceSettings settings;
+    const float blend = ClampToOne(source.spatialBlend);
+    if (blend == 0) return settings;
+    constexpr float kInaudibleDistance = 1e9f;
+    const float distance =
+        listener ? glm::distance(listener->position, source.Owner().Global().position) : kInaudibleDistance;
+    ApplyDistance(source, distance, blend, settings);
+    const bool hasDirection = listener && distance >= 0.001f;
+    if (hasDirection) ApplyDirection(source, *listener, distance, blend, settings);
+    return settings;
 }
 
 }  // namespace
@@ -49,64 +66,77 @@ AudioOutput::VoiceSettings Place(const AudioSource& source, const Pose* ear) {
 AudioMixer& AudioMixer::Instance() { return ProcessState::Persistent<AudioMixer>(); }
 
 void AudioMixer::Add(AudioSource& source) {
-    World::current->onSound.Add(Handler<>(this, &AudioMixer::Run));
+    World::current->onSound.Add(Handler<>(this, &AudioMixer::Update));
     if (std::find(playing_.begin(), playing_.end(), &source) == playing_.end()) playing_.push_back(&source);
 }
 
-void AudioMixer::FadeOut(unsigned voice, double seconds) {
-    if (!AudioOutput::instance || !voice) return;
+void AudioMixer::FadeOut(unsigned outputVoice, double seconds) {
+    if (!AudioOutput::instance || !outputVoice) return;
     if (seconds > 0)
-        fading_.push_back({voice, seconds});
+        fades_.push_back({outputVoice, seconds});
     else
-        AudioOutput::instance->StopVoice(voice);
+        AudioOutput::instance->StopVoice(outputVoice);
 }
 
-void AudioMixer::Fade() {
-    std::erase_if(fading_, [](Fading& one) {
-        const double left = std::max(one.left - World::current->clock.delta, 0.0);
+void AudioMixer::UpdateFades() {
+    std::erase_if(fades_, [](Fade& fade) {
+        const double remaining = std::max(fade.remaining - World::current->clock.delta, 0.0);
+        const auto volumeChange = static_cast<float>(remaining / fade.remaining);
+        fade.remaining = remaining;
+        const bool isOver = remaining == 0;
         AudioOutput* const output = AudioOutput::instance;
-        if (output && left > 0) output->ScaleVolume(one.voice, static_cast<float>(left / one.left));
-        if (output && left == 0) output->StopVoice(one.voice);
-        one.left = left;
-        return left == 0;
+        if (output && isOver) output->StopVoice(fade.outputVoice);
+        if (output && !isOver) output->ScaleVolume(fade.outputVoice, volumeChange);
+        return isOver;
     });
 }
 
-void AudioMixer::Run() {
-    Fade();
-    const auto ear = AudioListener::Current();
-    const Pose* from = ear ? &ear->Owner().Global() : nullptr;
-    std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, from); });
+void AudioMixer::Update() {
+    UpdateFades();
+    const auto listener = AudioListener::Current();
+    const Pose* const pose = listener ? &listener->Owner().Global() : nullptr;
+    std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, pose); });
 }
 
-bool AudioMixer::UpdateSource(AudioSource& source, const Pose* ear) {
-    AudioOutput* output = AudioOutput::instance;
+// Updates the voices of a source. Returns false if none is playing any more.
+bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
     std::erase_if(source.voices_, [&](const AudioSource::Voice& voice) {
-        const bool ended = source.Ended(voice);
-        if (ended && output) output->StopVoice(voice.outputVoice);
-        return ended;
+        const bool hasEnded = source.HasEnded(voice);
+        if (hasEnded && AudioOutput::instance) AudioOutput::instance->StopVoice(voice.outputVoice);
+        return hasEnded;
     });
     if (source.voices_.empty()) {
         if (source.destroysObject_) Destroy(&source.Owner());
         return false;
     }
-    AudioOutput::VoiceSettings tone = Place(source, ear);
-    const float placed = tone.volume * source.volume * AudioChannel::Of(source.channel).volume;
-    tone.pitch = source.Speed();
-    for (auto& voice : source.voices_) {
-        voice.at = voice.begun ? source.PlaybackPosition(voice) : 0;
-        voice.since = World::current->clock.realTime;
-        tone.volume = placed * voice.scale;
-        voice.begun = voice.begun || !output || !output->IsAvailable() || output->CanStart(voice.sound);
-        if (!output || !voice.begun)
-            voice.outputVoice = 0;
-        else if (voice.outputVoice)
-            voice.outputVoice = output->ContinueVoice(voice.outputVoice, tone);
-        else
-            voice.outputVoice =
-                output->Start(voice.sound, voice.loop, std::fmod(voice.at, voice.sound->Seconds()), tone);
+    AudioOutput::VoiceSettings settings = SpatialSettings(source, listener);
+    const float sourceVolume = settings.volume * source.volume * AudioChannel::Of(source.channel).volume;
+    settings.pitch = source.Speed();
+    for (AudioSource::Voice& voice : source.voices_) {
+        settings.volume = sourceVolume * voice.volumeScale;
+        UpdateVoice(source, voice, settings);
     }
     return true;
+}
+
+// Starts the voice if it is new, and passes its settings to the output.
+void AudioMixer::UpdateVoice(AudioSource& source, AudioSource::Voice& voice,
+                             const AudioOutput::VoiceSettings& settings) {
+    AudioOutput* const output = AudioOutput::instance;
+    voice.position = voice.hasStarted ? source.PlaybackPosition(voice) : 0;
+    voice.positionTime = World::current->clock.realTime;
+    // With a device, the sound waits until its samples are decoded. Otherwise it starts at once, silently.
+    if (!voice.hasStarted)
+        voice.hasStarted = !output || !output->IsAvailable() || output->CanStart(voice.sound);
+
+    if (!output || !voice.hasStarted) {
+        voice.outputVoice = 0;
+    } else if (voice.outputVoice) {
+        voice.outputVoice = output->ContinueVoice(voice.outputVoice, settings);
+    } else {
+        const double position = std::fmod(voice.position, voice.sound->Seconds());
+        voice.outputVoice = output->Start(voice.sound, voice.loop, position, settings);
+    }
 }
 
 }  // namespace engine

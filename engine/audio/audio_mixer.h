@@ -1,5 +1,5 @@
-// Lets time pass for all that plays, once a frame, and tells the output what is heard from where. Only for
-// the files beside it.
+// Updates all playing audio sources once in a frame, and tells AudioOutput how loud and from which direction
+// each of them is heard. Only used inside this folder.
 #pragma once
 
 #include <map>
@@ -7,6 +7,7 @@
 
 #include "engine/audio/audio_channel.h"
 #include "engine/audio/audio_listener.h"
+#include "engine/audio/audio_output.h"
 #include "engine/audio/audio_source.h"
 #include "engine/scene/transform.h"
 
@@ -16,23 +17,25 @@ class AudioMixer : public Object {
 public:
     static AudioMixer& Instance();
 
-    std::vector<Ref<AudioListener>> listeners;
+    std::vector<Ref<AudioListener>> listeners;  // in the order of their activation
     std::map<int, AudioChannel> channels;
 
     void Add(AudioSource& source);
-    void FadeOut(unsigned voice, double seconds);  // fades for so long
+    void FadeOut(unsigned outputVoice, double seconds);
 
 private:
-    void Run();
-    bool UpdateSource(AudioSource& source, const Pose* ear);  // answers whether it still plays
-    void Fade();
+    void Update();
+    bool UpdateSource(AudioSource& source, const Pose* listener);
+    void UpdateVoice(AudioSource& source, AudioSource::Voice& voice,
+                     const AudioOutput::VoiceSettings& settings);
+    void UpdateFades();
 
     std::vector<Ref<AudioSource>> playing_;
-    struct Fading {
-        unsigned voice;
-        double left;  // seconds
+    struct Fade {
+        unsigned outputVoice;
+        double remaining;  // seconds
     };
-    std::vector<Fading> fading_;
+    std::vector<Fade> fades_;
 };
 
 }  // namespace engine

@@ -18,34 +18,34 @@ namespace engine {
 
 namespace {
 
-// OpenAL only mixes. Else it would look for a sound server, too, and one that hangs would hold up the start.
-[[maybe_unused]] const bool kOnlyMixes = setenv("ALSOFT_DRIVERS", "null", true) == 0;
+// OpenAL only mixes the sounds, and AudioDevice plays them. Without this setting OpenAL would look for a
+// sound server, too, and one that hangs would delay the start of the program.
+[[maybe_unused]] const bool kIsDriverDisabled = setenv("ALSOFT_DRIVERS", "null", true) == 0;
 
 template <class Function>
-Function Find(const char* name) {
+Function FindFunction(const char* name) {
     return reinterpret_cast<Function>(alcGetProcAddress(nullptr, name));
 }
 
-// Mixes what is to be heard next.
-LPALCRENDERSAMPLESSOFT Render() {
-    static const auto render = Find<LPALCRENDERSAMPLESSOFT>("alcRenderSamplesSOFT");
+// Returns the function that mixes the next samples.
+LPALCRENDERSAMPLESSOFT RenderFunction() {
+    static const auto render = FindFunction<LPALCRENDERSAMPLESSOFT>("alcRenderSamplesSOFT");
     return render;
 }
 
-// Whether the player's configuration of OpenAL wants all around him to be heard through headphones: a mixer
-// alone doesn't read it.
-ALCint WantsHeadphones() {
-    ALCdevice* const silent = alcOpenDevice(nullptr);
-    ALCcontext* const context = silent ? alcCreateContext(silent, nullptr) : nullptr;
-    ALCint wants = ALC_FALSE;
-    if (context) alcGetIntegerv(silent, ALC_HRTF_SOFT, 1, &wants);
+// Returns whether the player's configuration of OpenAL enables surround sound for headphones (HRTF). A device
+// that only mixes doesn't read it, so that another one is opened for a moment.
+ALCint IsHrtfEnabled() {
+    ALCdevice* const device = alcOpenDevice(nullptr);
+    ALCcontext* const context = device ? alcCreateContext(device, nullptr) : nullptr;
+    ALCint isEnabled = ALC_FALSE;
+    if (context) alcGetIntegerv(device, ALC_HRTF_SOFT, 1, &isEnabled);
     alcDestroyContext(context);
-    alcCloseDevice(silent);
-    return wants;
+    alcCloseDevice(device);
+    return isEnabled;
 }
 
 using Clock = std::chrono::steady_clock;
-constexpr auto kFade = std::chrono::milliseconds(50);  // the device glides to silence in less
 
 struct Buffer {
     std::weak_ptr<const Sound> sound;
@@ -57,34 +57,42 @@ struct Buffer {
 struct AudioOutput::Impl {
     ALCdevice* device = nullptr;
     ALCcontext* context = nullptr;
-    std::optional<AudioDevice> speakers;
+    std::optional<AudioDevice> speakers;  // empty if the output is Memory
     std::map<const Sound*, Buffer> buffers;
     std::vector<ALuint> voices;
-    struct Leaving {
+
+    // Voices that have been stopped. They can be reused when they are silent.
+    struct StoppedVoice {
         ALuint voice;
-        Clock::time_point silent;
+        Clock::time_point silentFrom;
     };
-    std::vector<Leaving> leaving;  // nobody steers them any more
-    struct Begun {
+    std::vector<StoppedVoice> stoppedVoices;
+
+    // Voices that play the beginning of a long sound, because the rest is still being decoded.
+    struct PartialSound {
         std::shared_ptr<const Sound> whole, beginning;
         bool loop;
     };
-    std::map<ALuint, Begun> begun;          // by voice: the rest of their sounds isn't there yet
-    std::map<ALuint, std::string> unheard;  // by voice: sounds that began too softly, as music that comes up
-    ALuint filter = 0;                      // voices copy what it says
-    LPALFILTERF setFilter = nullptr;
+    std::map<ALuint, PartialSound> partialSounds;
 
-    void MakeFilter() {
-        const auto make = reinterpret_cast<LPALGENFILTERS>(alGetProcAddress("alGenFilters"));
-        const auto choose = reinterpret_cast<LPALFILTERI>(alGetProcAddress("alFilteri"));
-        setFilter = reinterpret_cast<LPALFILTERF>(alGetProcAddress("alFilterf"));
-        if (!alcIsExtensionPresent(device, "ALC_EXT_EFX") || !make || !choose || !setFilter) return;
-        make(1, &filter);
-        choose(filter, AL_FILTER_TYPE, AL_FILTER_LOWPASS);
+    // The names of sounds that have started too softly to be heard, such as music that fades in.
+    std::map<ALuint, std::string> inaudibleSounds;
+
+    ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
+    LPALFILTERF setFilterValue = nullptr;
+
+    void CreateFilter() {
+        const auto generate = reinterpret_cast<LPALGENFILTERS>(alGetProcAddress("alGenFilters"));
+        const auto setType = reinterpret_cast<LPALFILTERI>(alGetProcAddress("alFilteri"));
+        setFilterValue = reinterpret_cast<LPALFILTERF>(alGetProcAddress("alFilterf"));
+        const bool isSupported = alcIsExtensionPresent(device, "ALC_EXT_EFX") && generate && setType;
+        if (!isSupported || !setFilterValue) return;
+        generate(1, &lowPassFilter);
+        setType(lowPassFilter, AL_FILTER_TYPE, AL_FILTER_LOWPASS);
     }
 
     ~Impl() {
-        speakers.reset();  // they ask the device
+        speakers.reset();  // first, because its thread uses the OpenAL device
         if (context) {
             for (const ALuint voice : voices) alDeleteSources(1, &voice);
             for (const auto& [sound, buffer] : buffers) alDeleteBuffers(1, &buffer.id);
@@ -94,19 +102,15 @@ struct AudioOutput::Impl {
         if (device) alcCloseDevice(device);
     }
 
-    bool Knows(const std::shared_ptr<const Sound>& sound) const {
-        const auto known = buffers.find(sound.get());
-        return known != buffers.end() && known->second.id && !known->second.sound.expired();
+    bool HasBuffer(const std::shared_ptr<const Sound>& sound) const {
+        const auto found = buffers.find(sound.get());
+        return found != buffers.end() && found->second.id && !found->second.sound.expired();
     }
 
+    // Returns the buffer with the sound's samples, and creates it if necessary.
     ALuint BufferOf(const std::shared_ptr<const Sound>& sound) {
-        if (Knows(sound)) return buffers[sound.get()].id;
-        std::erase_if(buffers, [&](auto& other) {  // also one whose sound stood where this one stands now
-            if (!other.second.sound.expired()) return false;
-            alGetError();
-            if (other.second.id) alDeleteBuffers(1, &other.second.id);
-            return alGetError() == AL_NO_ERROR;  // a voice may still play its end
-        });
+        if (HasBuffer(sound)) return buffers[sound.get()].id;
+        DeleteUnusedBuffers();
         ALuint id = 0;
         alGenBuffers(1, &id);
         const auto samples = sound->Samples();
@@ -117,156 +121,193 @@ struct AudioOutput::Impl {
         return id;
     }
 
-    static bool Playing(ALuint voice) {
+    // Deletes the buffers of sounds that no longer exist. New sounds can have the address of an old one.
+    void DeleteUnusedBuffers() {
+        std::erase_if(buffers, [](auto& entry) {
+            const Buffer& buffer = entry.second;
+            if (!buffer.sound.expired()) return false;
+            alGetError();  // clears an earlier error
+            if (buffer.id) alDeleteBuffers(1, &buffer.id);
+            return alGetError() == AL_NO_ERROR;  // deleting fails while a voice plays the buffer
+        });
+    }
+
+    static bool IsPlaying(ALuint voice) {
         ALint state = 0;
         alGetSourcei(voice, AL_SOURCE_STATE, &state);
         return state == AL_PLAYING || state == AL_PAUSED;
     }
 
-    ALuint FreeVoice() {
-        const auto now = Clock::now();
-        for (auto one = leaving.begin(); one != leaving.end(); ++one) {
-            if (Playing(one->voice) && now < one->silent) continue;
-            const ALuint free = one->voice;
-            leaving.erase(one);
-            alSourceStop(free);
-            alSourcei(free, AL_BUFFER, 0);
-            return free;
-        }
-        ALuint made = 0;
-        alGetError();
-        alGenSources(1, &made);
-        if (alGetError() != AL_NO_ERROR) return 0;  // more at once than the device can play
-        alSourcei(made, AL_SOURCE_RELATIVE, AL_TRUE);
-        alSourcef(made, AL_ROLLOFF_FACTOR, 0);
-        constexpr float kBothEars = 0.87f;  // of the way to it: what comes from one side reaches the other
-        alSourcef(made, AL_SOURCE_RADIUS, kBothEars);
-        voices.push_back(made);
-        return made;
+    // Returns a voice for a new sound, or 0 if the maximum number of voices is playing.
+    ALuint GetFreeVoice() {
+        const ALuint reused = ReuseStoppedVoice();
+        return reused ? reused : CreateVoice();
+    }
+
+    ALuint ReuseStoppedVoice() {
+        const auto isSilent = [now = Clock::now()](const StoppedVoice& stopped) {
+            return now >= stopped.silentFrom || !IsPlaying(stopped.voice);
+        };
+        const auto found = std::ranges::find_if(stoppedVoices, isSilent);
+        if (found == stoppedVoices.end()) return 0;
+        const ALuint voice = found->voice;
+        stoppedVoices.erase(found);
+        alSourceStop(voice);
+        alSourcei(voice, AL_BUFFER, 0);
+        return voice;
+    }
+
+    ALuint CreateVoice() {
+        ALuint voice = 0;
+        alGetError();  // clears an earlier error
+        alGenSources(1, &voice);
+        if (alGetError() != AL_NO_ERROR) return 0;
+        alSourcei(voice, AL_SOURCE_RELATIVE, AL_TRUE);
+        alSourcef(voice, AL_ROLLOFF_FACTOR, 0);  // AudioMixer calculates the volume
+        // With a radius, both ears hear a sound that comes from the side. Directions have the length 1.
+        constexpr float kRadius = 0.87f;
+        alSourcef(voice, AL_SOURCE_RADIUS, kRadius);
+        voices.push_back(voice);
+        return voice;
     }
 };
 
-AudioOutput::AudioOutput(Where where) : where_(where), impl_(std::make_unique<Impl>()) {
+AudioOutput::AudioOutput(Target target) : target_(target), impl_(std::make_unique<Impl>()) {
     instance = this;
-    const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT,
-                           ALC_STEREO_SOFT,
-                           ALC_FORMAT_TYPE_SOFT,
-                           ALC_SHORT_SOFT,
-                           ALC_FREQUENCY,
-                           kRate,
-                           ALC_HRTF_SOFT,
-                           where == Device ? WantsHeadphones() : ALC_FALSE,
-                           0};
-    static const auto open = Find<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
-    if (open && Render()) impl_->device = open(nullptr);
-    if (impl_->device) impl_->context = alcCreateContext(impl_->device, form);
+    const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
+                                 ALC_STEREO_SOFT,
+                                 ALC_FORMAT_TYPE_SOFT,
+                                 ALC_SHORT_SOFT,
+                                 ALC_FREQUENCY,
+                                 kRate,
+                                 ALC_HRTF_SOFT,
+                                 target == Device ? IsHrtfEnabled() : ALC_FALSE,
+                                 0};
+    static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
+    if (openDevice && RenderFunction()) impl_->device = openDevice(nullptr);
+    if (impl_->device) impl_->context = alcCreateContext(impl_->device, attributes);
     if (!impl_->context || !alcMakeContextCurrent(impl_->context)) {
         impl_ = nullptr;
         return;
     }
-    constexpr float kRoom = 0.7f;  // for several loud sounds at once
-    alListenerf(AL_GAIN, kRoom);
-    impl_->MakeFilter();
-    if (where != Device) return;
-    // A process whose display goes ends in the middle of a frame. Nothing may be mixed after OpenAL's end.
-    static const struct Last {
-        ~Last() {
+    constexpr float kMasterVolume = 0.7f;  // several loud sounds at once mustn't be distorted
+    alListenerf(AL_GAIN, kMasterVolume);
+    impl_->CreateFilter();
+    if (target != Device) return;
+
+    // When the connection to the display breaks, its library ends the process without destroying this object.
+    // The device's thread has to stop before OpenAL is unloaded.
+    static const struct StopAtExit {
+        ~StopAtExit() {
             if (instance) instance->impl_ = nullptr;
         }
-    } last;
+    } stopAtExit;
     impl_->speakers.emplace(kRate, [device = impl_->device](std::int16_t* samples, int frames) {
-        Render()(device, samples, frames);
+        RenderFunction()(device, samples, frames);
     });
 }
 
 AudioOutput::~AudioOutput() { instance = nullptr; }
 
-bool AudioOutput::IsAvailable() const { return impl_ && (where_ == Memory || impl_->speakers->IsOpen()); }
+bool AudioOutput::IsAvailable() const { return impl_ && (target_ == Memory || impl_->speakers->IsOpen()); }
 
 std::vector<std::int16_t> AudioOutput::Record(double seconds) {
-    if (where_ != Memory) throw std::logic_error("what a device plays can't be recorded");
+    if (target_ != Memory) throw std::logic_error("the output of a device can't be recorded");
     const auto frames = static_cast<std::size_t>(seconds * kRate);
     std::vector<std::int16_t> samples(frames * 2);
-    if (impl_) Render()(impl_->device, samples.data(), static_cast<ALCsizei>(frames));
+    if (impl_) RenderFunction()(impl_->device, samples.data(), static_cast<ALCsizei>(frames));
     return samples;
 }
 
 bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
-    return impl_->Knows(sound) || sound->TryUnpack() || sound->Beginning();
+    return impl_->HasBuffer(sound) || sound->TryUnpack() || sound->Beginning();
 }
 
-unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double at,
-                            const VoiceSettings& tone) {
+// Plays the sound or, if most of it isn't decoded yet, its beginning.
+unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
+                            const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
-    const bool isThere = impl_->Knows(sound) || sound->TryUnpack();
-    const auto beginning = isThere || at > 0 ? nullptr : sound->Beginning();  // no use in the middle
-    const ALuint voice = isThere || beginning ? impl_->FreeVoice() : 0;
+    const bool isComplete = impl_->HasBuffer(sound) || sound->TryUnpack();
+    const bool needsBeginning = !isComplete && position <= 0;
+    const auto beginning = needsBeginning ? sound->Beginning() : nullptr;
+    if (!isComplete && !beginning) return 0;
+    const ALuint voice = impl_->GetFreeVoice();
     if (!voice) return 0;
-    if (beginning) impl_->begun[voice] = {sound, beginning, loop};
+
+    if (beginning) impl_->partialSounds[voice] = {sound, beginning, loop};
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->BufferOf(beginning ? beginning : sound)));
     alSourcei(voice, AL_LOOPING, loop && !beginning);
-    alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(at));
-    impl_->unheard.erase(voice);
-    if (where_ == Memory && at == 0) impl_->unheard[voice] = sound->name;
-    UpdateVoice(voice, tone);
+    alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(position));
+    impl_->inaudibleSounds.erase(voice);
+    if (target_ == Memory && position == 0) impl_->inaudibleSounds[voice] = sound->name;
+    UpdateVoice(voice, settings);
     alSourcePlay(voice);
     return voice;
 }
 
-void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& tone) {
+// Sets volume, pitch, direction and filter of a voice.
+void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_ || !voice) return;
-    constexpr float kFaint = 0.01f;
-    if (tone.volume > kFaint)
-        if (const auto heard = impl_->unheard.extract(voice)) startedSounds.push_back(heard.mapped());
-    alSourcef(voice, AL_GAIN, std::clamp(tone.volume, 0.0f, 1.0f));
-    alSourcef(voice, AL_PITCH, tone.pitch);
-    alSource3f(voice, AL_POSITION, tone.direction.x, tone.direction.y, -tone.direction.z);
-    if (!impl_->filter) return;
-    impl_->setFilter(impl_->filter, AL_LOWPASS_GAINHF, std::clamp(tone.highFrequencyGain, 0.0f, 1.0f));
-    alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(impl_->filter));
+    constexpr float kMinAudibleVolume = 0.01f;
+    if (settings.volume > kMinAudibleVolume)
+        if (const auto sound = impl_->inaudibleSounds.extract(voice)) startedSounds.push_back(sound.mapped());
+    alSourcef(voice, AL_GAIN, std::clamp(settings.volume, 0.0f, 1.0f));
+    alSourcef(voice, AL_PITCH, settings.pitch);
+    const glm::vec3& direction = settings.direction;
+    alSource3f(voice, AL_POSITION, direction.x, direction.y, -direction.z);  // OpenAL is right-handed
+    if (!impl_->lowPassFilter) return;
+    impl_->setFilterValue(impl_->lowPassFilter, AL_LOWPASS_GAINHF,
+                          std::clamp(settings.highFrequencyGain, 0.0f, 1.0f));
+    alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(impl_->lowPassFilter));
 }
 
-// The whole takes over where its beginning is. One fades in as the other fades out.
-unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& tone) {
-    const auto found = impl_ ? impl_->begun.find(voice) : std::map<ALuint, Impl::Begun>::iterator();
-    if (!impl_ || found == impl_->begun.end() || !found->second.whole->TryUnpack()) {
-        UpdateVoice(voice, tone);
+// When the rest of a long sound has been decoded, a second voice continues at the position of the first one.
+// The one fades in while the other fades out, so that the change can't be heard.
+unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& settings) {
+    if (!impl_) return voice;
+    const auto partialSound = impl_->partialSounds.find(voice);
+    if (partialSound == impl_->partialSounds.end() || !partialSound->second.whole->TryUnpack()) {
+        UpdateVoice(voice, settings);
         return voice;
     }
-    const auto [whole, beginning, loop] = found->second;
+    const auto [whole, beginning, loop] = partialSound->second;
     impl_->BufferOf(whole);
-    float at = static_cast<float>(beginning->Seconds());
-    if (Impl::Playing(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &at);
-    const unsigned next = Start(whole, loop, at, tone);
-    if (!next) return voice;
-    if (auto heard = impl_->unheard.extract(voice)) {
-        heard.key() = next;
-        impl_->unheard.insert(std::move(heard));
+    float position = static_cast<float>(beginning->Seconds());
+    if (Impl::IsPlaying(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &position);
+    const unsigned nextVoice = Start(whole, loop, position, settings);
+    if (!nextVoice) return voice;
+    if (auto sound = impl_->inaudibleSounds.extract(voice)) {
+        sound.key() = nextVoice;
+        impl_->inaudibleSounds.insert(std::move(sound));
     }
     StopVoice(voice);
-    return next;
+    return nextVoice;
 }
 
 bool AudioOutput::IsPlaying(unsigned voice) const {
-    return impl_ && voice && (Impl::Playing(voice) || impl_->begun.contains(voice));
+    return impl_ && voice && (Impl::IsPlaying(voice) || impl_->partialSounds.contains(voice));
 }
 
-void AudioOutput::ScaleVolume(unsigned voice, float part) {
+void AudioOutput::ScaleVolume(unsigned voice, float factor) {
     if (!impl_ || !voice) return;
     ALfloat volume = 0;
     alGetSourcef(voice, AL_GAIN, &volume);
-    alSourcef(voice, AL_GAIN, volume * part);
+    alSourcef(voice, AL_GAIN, volume * factor);
 }
 
+// Fades the voice out, and makes it available for other sounds.
 void AudioOutput::StopVoice(unsigned voice) {
     if (!impl_ || !voice) return;
-    if (const auto found = impl_->begun.find(voice); found != impl_->begun.end()) {
-        found->second.whole->ReleaseSamples();  // nobody will take its samples
-        impl_->begun.erase(found);
+    const auto partialSound = impl_->partialSounds.find(voice);
+    if (partialSound != impl_->partialSounds.end()) {
+        partialSound->second.whole->ReleaseSamples();  // no buffer will need them
+        impl_->partialSounds.erase(partialSound);
     }
-    impl_->unheard.erase(voice);
+    impl_->inaudibleSounds.erase(voice);
+    // OpenAL changes the volume gradually. Stopping the voice at once would be heard as a click.
+    constexpr auto kFadeTime = std::chrono::milliseconds(50);
     alSourcef(voice, AL_GAIN, 0);
-    impl_->leaving.push_back({voice, Clock::now() + kFade});
+    impl_->stoppedVoices.push_back({voice, Clock::now() + kFadeTime});
 }
 
 void AudioOutput::SetPaused(bool paused) {

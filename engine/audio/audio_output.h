@@ -1,4 +1,5 @@
-// Where sounds are heard. The program opens one at start; without one, or without a device, all is silent.
+// Mixes all sounds and plays them on the audio device. The program creates one at the start. Without it, or
+// without a device, everything is silent.
 #pragma once
 
 #include <cstdint>
@@ -13,46 +14,50 @@ namespace engine {
 
 class AudioOutput {
 public:
-    enum Where { Device, Memory };  // Memory: for tests and recordings
+    enum Target { Device, Memory };  // Memory is for tests and recordings, see Record()
 
     static inline AudioOutput* instance = nullptr;
 
-    explicit AudioOutput(Where where = Device);
+    explicit AudioOutput(Target target = Device);
     ~AudioOutput();
     AudioOutput(const AudioOutput&) = delete;
     AudioOutput& operator=(const AudioOutput&) = delete;
 
     bool IsAvailable() const;  // false as long as there is no device
 
-    // What comes from the two speakers in the next `seconds`, side by side. Only from Memory: else it throws.
-    static constexpr int kRate = 44100;
+    static constexpr int kRate = 44100;  // samples per second
+    // Mixes and returns the samples of the next `seconds`, left and right alternating. Only for Memory.
     std::vector<std::int16_t> Record(double seconds);
-    std::vector<std::string> startedSounds;  // the sounds that have come to be heard; who records empties it
+    // The names of the sounds that became audible, if the output is Memory. The code that reads the list also
+    // clears it.
+    std::vector<std::string> startedSounds;
 
-    // ---- for the mixer ----
+    // ---- for AudioMixer ----
 
+    // A voice is a playing sound. Voices have numbers, and 0 stands for none.
     struct VoiceSettings {
         float volume = 1;
         float pitch = 1;
-        float highFrequencyGain = 1;   // how much of the high tones is left
-        glm::vec3 direction{0, 0, 1};  // as the listener sees it; only the direction counts
+        float highFrequencyGain = 1;   // how much of the high frequencies is left
+        glm::vec3 direction{0, 0, 1};  // relative to the listener; its length doesn't matter
     };
-    bool CanStart(const std::shared_ptr<const Sound>& sound) const;  // without waiting for it
-    // A number for what plays from now on; 0 when nothing is heard.
-    unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double at,
-                   const VoiceSettings& tone);
-    void UpdateVoice(unsigned voice, const VoiceSettings& tone);
-    unsigned ContinueVoice(unsigned voice,
-                           const VoiceSettings& tone);  // its number, another one once all of it is there
+    // Returns false while the samples are being decoded.
+    bool CanStart(const std::shared_ptr<const Sound>& sound) const;
+    // Plays a sound from `position`, in seconds. Returns the new voice, or 0 if the sound can't be played.
+    unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double position,
+                   const VoiceSettings& settings);
+    void UpdateVoice(unsigned voice, const VoiceSettings& settings);
+    // Updates a playing voice and returns it. A long sound gets a new voice when all of it has been decoded.
+    unsigned ContinueVoice(unsigned voice, const VoiceSettings& settings);
     bool IsPlaying(unsigned voice) const;
-    void ScaleVolume(unsigned voice, float part);  // to this much of what it is
-    void StopVoice(unsigned voice);                // fades out, if it still plays
-    void SetPaused(bool paused);                   // all stands still, and goes on from there
+    void ScaleVolume(unsigned voice, float factor);
+    void StopVoice(unsigned voice);
+    void SetPaused(bool paused);
 
 private:
     struct Impl;
-    const Where where_;
-    std::unique_ptr<Impl> impl_;
+    const Target target_;
+    std::unique_ptr<Impl> impl_;  // null if OpenAL isn't available
 };
 
 }  // namespace engine

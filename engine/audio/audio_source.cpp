@@ -14,31 +14,24 @@ FIELDS(AudioSource, void, clip, volume, pitch, loop, playOnCreated, fadeOutSecon
 METHODS(AudioSource, Play, Stop)
 REGISTER_COMPONENT(AudioSource)
 
-namespace {
-
-constexpr float kSlowest = 0.05f, kFastest = 8;  // whatever plays must end some time
-
-}  // namespace
-
-// ---- sources ----
-
 float AudioSource::Speed() const {
-    return std::clamp(pitch * AudioChannel::Of(channel).pitch, kSlowest, kFastest);
+    constexpr float kMinSpeed = 0.05f, kMaxSpeed = 8;  // at speed 0 a sound would never end
+    return std::clamp(pitch * AudioChannel::Of(channel).pitch, kMinSpeed, kMaxSpeed);
 }
 
-void AudioSource::Start(const std::shared_ptr<const Sound>& sound, float scale, bool loops) {
+void AudioSource::AddVoice(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops) {
     if (!sound || sound->Empty() || !IsEnabled() || !Owner().IsActive()) return;
-    voices_.push_back({sound, scale, loops, 0, World::current->clock.realTime});
+    voices_.push_back({sound, volumeScale, loops, 0, World::current->clock.realTime});
     AudioMixer::Instance().Add(*this);
 }
 
 void AudioSource::Play() {
     Stop();
-    Start(clip, 1, loop);
+    AddVoice(clip, 1, loop);
 }
 
 void AudioSource::PlayOnce(const std::shared_ptr<Sound>& sound, float volumeScale) {
-    Start(sound, volumeScale, false);
+    AddVoice(sound, volumeScale, false);
 }
 
 void AudioSource::Stop() {
@@ -47,22 +40,25 @@ void AudioSource::Stop() {
 }
 
 bool AudioSource::IsPlaying() const {
-    return std::any_of(voices_.begin(), voices_.end(), [&](const Voice& voice) { return !Ended(voice); });
+    return std::any_of(voices_.begin(), voices_.end(), [&](const Voice& voice) { return !HasEnded(voice); });
 }
 
-// While the program pauses, so does its sound.
+// Returns how many seconds of the sound have been played. If there was no frame for a while, the program was
+// paused, and its sounds with it.
 double AudioSource::PlaybackPosition(const Voice& voice) const {
-    constexpr double kLongestFrame = 0.5;
-    return voice.at + std::min(World::current->clock.realTime - voice.since, kLongestFrame) * Speed();
+    constexpr double kMaxFrameTime = 0.5;
+    const double elapsed = World::current->clock.realTime - voice.positionTime;
+    return voice.position + std::min(elapsed, kMaxFrameTime) * Speed();
 }
 
-// A device plays on its own time, but none may keep a sound for ever.
-bool AudioSource::Ended(const Voice& voice) const {
-    constexpr double kLate = 1;
-    if (voice.loop || !voice.begun) return false;
-    const AudioOutput* output = AudioOutput::instance;
-    if (output && voice.outputVoice && !output->IsPlaying(voice.outputVoice)) return true;
-    return PlaybackPosition(voice) >= voice.sound->Seconds() + (output && voice.outputVoice ? kLate : 0);
+// The audio device knows best when a sound has ended, because its clock differs from ours. A device that
+// hangs must not keep a sound playing for ever, though.
+bool AudioSource::HasEnded(const Voice& voice) const {
+    constexpr double kMaxDeviceDelay = 1;  // seconds
+    if (voice.loop || !voice.hasStarted) return false;
+    const AudioOutput* const output = voice.outputVoice ? AudioOutput::instance : nullptr;
+    if (output && !output->IsPlaying(voice.outputVoice)) return true;
+    return PlaybackPosition(voice) >= voice.sound->Seconds() + (output ? kMaxDeviceDelay : 0);
 }
 
 void AudioSource::OnActivated() {
@@ -71,16 +67,16 @@ void AudioSource::OnActivated() {
 
 void AudioSource::OnDeactivated() { Stop(); }
 
-void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume, float reach) {
+void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume, float maxDistance) {
     if (!sound) return;
     const auto object = Create("sound of " + sound->name);
-    object->SetPosition(place);
+    object->SetPosition(position);
     const auto source = object->Add<AudioSource>();
     source->clip = sound;
     source->volume = volume;
     source->spatialBlend = 1;
-    source->minDistance = reach / 20;
-    source->maxDistance = reach;
+    source->minDistance = maxDistance / 20;
+    source->maxDistance = maxDistance;
     source->destroysObject_ = true;
     source->Play();
 }

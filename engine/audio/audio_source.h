@@ -1,5 +1,5 @@
-// Plays sounds from where its object stands, or from nowhere. Time passes for it as real time does, also
-// without a device: what plays ends when its sound is over.
+// Plays sounds, either from the position of its object or equally loud everywhere. Sounds take the same time
+// if there is no audio device: IsPlaying() becomes false when the sound is over.
 //
 //     source->clip = FindAsset<Sound>("reload_gun");
 //     source->Play();
@@ -21,48 +21,51 @@ public:
     float volume = 1;
     float pitch = 1;
     bool loop = false;
-    bool playOnCreated = false;  // and each time it is switched on
-    float fadeOutSeconds = 0;    // seconds that it takes to go when it is stopped, or its object destroyed
-    float spatialBlend = 0;      // 0: the same wherever the listener is, 1: heard from its place
-    float minDistance = 1;       // full volume up to here …
-    float maxDistance = 500;     // … then down to silence, and duller
-    float spread = 0;            // degrees: 0 a point, 360 all round
-    float occlusion = 0;         // by what stands between it and the listener: 0 not at all, 1 by a wall
-    int channel = 0;             // see audio_channel.h
+    bool playOnCreated = false;  // plays the clip each time when the source is activated
+    float fadeOutSeconds = 0;    // applies to Stop(), and when the object is destroyed
+    float spatialBlend = 0;      // 0: equally loud everywhere, 1: heard from the object's position
+    float minDistance = 1;       // up to this distance the volume is full
+    float maxDistance = 500;     // from this distance on nothing is heard
+    float spread = 0;            // in degrees; 0: the sound comes from a point, 360: from all sides
+    float occlusion = 0;         // 0: nothing is between the source and the listener, 1: a wall is
+    int channel = 0;             // see AudioChannel
     HAS_FIELDS(AudioSource)
 
-    void Play();                                                                // from the start
-    void PlayOnce(const std::shared_ptr<Sound>& sound, float volumeScale = 1);  // beside what is playing
+    void Play();  // plays the clip from its start
+    // Plays another sound at the same time as the clip.
+    void PlayOnce(const std::shared_ptr<Sound>& sound, float volumeScale = 1);
     void Stop();
-    bool IsPlaying() const;  // false when it has been switched off
+    bool IsPlaying() const;
 
     void OnActivated() override;
     void OnDeactivated() override;
 
 private:
     friend class AudioMixer;
-    friend void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume,
-                       float reach);
+    friend void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume,
+                       float maxDistance);
 
+    // A sound that the source is playing.
     struct Voice {
         std::shared_ptr<const Sound> sound;
-        float scale = 1;
+        float volumeScale = 1;
         bool loop = false;
-        double at = 0;             // seconds into the sound …
-        double since = 0;          // … at this real time
-        bool begun = false;        // a frame has passed since it was started
-        unsigned outputVoice = 0;  // the output's number for it; that knows best when it ends
+        double position = 0;       // seconds from the start of the sound, at `positionTime`
+        double positionTime = 0;   // real time in seconds
+        bool hasStarted = false;   // a new voice starts in the next frame, or when its samples are decoded
+        unsigned outputVoice = 0;  // the voice in AudioOutput, or 0 if there is none
     };
-    void Start(const std::shared_ptr<const Sound>& sound, float scale, bool loops);
+    void AddVoice(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops);
     float Speed() const;
     double PlaybackPosition(const Voice& voice) const;
-    bool Ended(const Voice& voice) const;
+    bool HasEnded(const Voice& voice) const;
 
     std::vector<Voice> voices_;
-    bool destroysObject_ = false;  // its object is there for one sound only
+    bool destroysObject_ = false;  // when the sound is over
 };
 
-// Heard from this place, until it has ended.
-void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume = 1, float reach = 60);
+// Plays a sound once from this position.
+void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position, float volume = 1,
+            float maxDistance = 60);
 
 }  // namespace engine

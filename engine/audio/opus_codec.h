@@ -1,4 +1,4 @@
-// Samples in a tenth of the room, and the ear hears no difference.
+// Compresses samples with the Opus codec to about a tenth of their size, without an audible difference.
 #pragma once
 
 #include <cstdint>
@@ -9,10 +9,10 @@
 
 namespace engine {
 
-constexpr int kOpusSampleRate = 48000;  // whatever it was before
+constexpr int kOpusSampleRate = 48000;  // the rate after decoding, whatever it was before
 
-// `channels`: 1, or 2 side by side.
-std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int rate);
-std::vector<std::int16_t> DecodeOpus(std::string_view packed, int channels, std::size_t most);
+// `channels` is 1 or 2. With 2, left and right samples alternate.
+std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int sampleRate);
+std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channels, std::size_t maxSamples);
 
 }  // namespace engine

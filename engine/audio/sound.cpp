@@ -13,62 +13,76 @@ REGISTER_ASSET("sound", Sound)
 
 namespace {
 
-constexpr std::size_t kMostSeconds = 300;
+constexpr std::size_t kMaxSeconds = 300;
 
 bool IsReady(const std::shared_future<Sound::Samples16>& samples) {
     return samples.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
-// What lies before the edge belongs to the end.
-Sound::Samples16 Unpack(const std::string& packed, int channels, std::size_t edge, std::size_t count) {
-    Sound::Samples16 samples = DecodeOpus(packed, channels, edge + count);
-    samples.erase(samples.begin(),
-                  samples.begin() + static_cast<std::ptrdiff_t>(std::min(edge, samples.size())));
+Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t leadIn, std::size_t count) {
+    Sound::Samples16 samples = DecodeOpus(encoded, channels, leadIn + count);
+    const auto start = static_cast<std::ptrdiff_t>(std::min(leadIn, samples.size()));
+    samples.erase(samples.begin(), samples.begin() + start);
+    return samples;
+}
+
+// Prepares the samples of a sound that can be played in a loop. Compression changes samples depending on
+// those around them. So that the loop has no audible seam, its end is copied before its start, and its start
+// behind its end. The latter is left out if the end is silent, because the sound would start again.
+Sound::Samples16 AddLoopEdges(Sound::Samples16 samples, std::size_t edgeLength) {
+    constexpr int kMaxSilentSample = 300;
+    const auto length = static_cast<std::ptrdiff_t>(edgeLength);
+    const Sound::Samples16 start(samples.begin(), samples.begin() + length);
+    const Sound::Samples16 end(samples.end() - length, samples.end());
+    const bool endsLoudly = std::any_of(end.begin() + length / 2, end.end(),
+                                        [](int sample) { return std::abs(sample) > kMaxSilentSample; });
+    if (endsLoudly) samples.insert(samples.end(), start.begin(), start.end());
+    samples.insert(samples.begin(), end.begin(), end.end());
     return samples;
 }
 
 }  // namespace
 
-Sound::Sound(std::string name, int rate, int channels, std::size_t edge, std::size_t count,
-             std::string_view packed)
+Sound::Sound(std::string name, int rate, int channels, std::size_t leadIn, std::size_t sampleCount,
+             std::string_view encoded)
     : name(std::move(name)),
       rate(rate),
       channels(channels),
-      edge_(edge),
-      count_(count),
-      packed_(std::make_shared<const std::string>(packed)) {}
+      leadIn_(leadIn),
+      sampleCount_(sampleCount),
+      encoded_(std::make_shared<const std::string>(encoded)) {}
 
 Sound::Sound(std::string name, int rate, int channels, std::span<const std::int16_t> samples)
-    : name(std::move(name)), rate(rate), channels(channels), count_(samples.size()) {
-    std::promise<Samples16> made;
-    made.set_value({samples.begin(), samples.end()});
-    samples_ = made.get_future().share();
+    : name(std::move(name)), rate(rate), channels(channels), sampleCount_(samples.size()) {
+    std::promise<Samples16> promise;
+    promise.set_value({samples.begin(), samples.end()});
+    samples_ = promise.get_future().share();
 }
 
-double Sound::Seconds() const { return static_cast<double>(count_) / rate / channels; }
+double Sound::Seconds() const { return static_cast<double>(sampleCount_) / rate / channels; }
 
+// Long sounds are decoded twice: first only their beginning, so that it can be played soon.
 bool Sound::TryUnpack() const {
-    static Worker forShort, forLong;              // no button waits for music
-    constexpr std::size_t kLong = 8, kFirst = 4;  // seconds
-    if (!samples_.valid()) {
-        const std::size_t second = static_cast<std::size_t>(rate * channels);
-        const bool isLong = count_ > kLong * second;
-        const auto unpack = [&](std::size_t count) {
-            return (isLong ? forLong : forShort)
-                .Do([packed = packed_, channels = channels, edge = edge_, count] {
-                    return Unpack(*packed, channels, edge, count);
-                })
-                .share();
+    static Worker shortSoundWorker, longSoundWorker;  // the sound of a button doesn't wait for music
+    constexpr std::size_t kLongSoundSeconds = 8, kBeginningSeconds = 4;
+    if (samples_.valid()) return IsReady(samples_);
+    const auto samplesPerSecond = static_cast<std::size_t>(rate * channels);
+    const bool isLong = sampleCount_ > kLongSoundSeconds * samplesPerSecond;
+    Worker& worker = isLong ? longSoundWorker : shortSoundWorker;
+    const auto startDecoding = [&](std::size_t count) {
+        const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, count] {
+            return Decode(*encoded, channels, leadIn, count);
         };
-        if (isLong) first_ = unpack(kFirst * second);
-        samples_ = unpack(count_);
-    }
+        return worker.Do(decode).share();
+    };
+    if (isLong) beginningSamples_ = startDecoding(kBeginningSeconds * samplesPerSecond);
+    samples_ = startDecoding(sampleCount_);
     return IsReady(samples_);
 }
 
 std::shared_ptr<const Sound> Sound::Beginning() const {
-    if (!beginning_ && first_.valid() && IsReady(first_))
-        beginning_ = std::make_shared<Sound>(name, rate, channels, first_.get());
+    if (!beginning_ && beginningSamples_.valid() && IsReady(beginningSamples_))
+        beginning_ = std::make_shared<Sound>(name, rate, channels, beginningSamples_.get());
     return beginning_;
 }
 
@@ -78,53 +92,50 @@ Sound::Samples16 Sound::Samples() const {
 }
 
 void Sound::ReleaseSamples() const {
-    if (packed_) samples_ = first_ = {}, beginning_ = nullptr;
+    if (!encoded_) return;  // the samples couldn't be decoded again
+    samples_ = beginningSamples_ = {};
+    beginning_ = nullptr;
 }
 
-// What plays round and round is packed with its end before its start, and the other way round: else the
-// seam would be heard.
 std::string Sound::Write() const {
-    Samples16 samples = Samples();
-    const std::size_t edge = std::min(samples.size(), static_cast<std::size_t>(rate / 25 * channels));
-    const auto length = static_cast<std::ptrdiff_t>(edge);
-    const Samples16 start(samples.begin(), samples.begin() + length),
-        end(samples.end() - length, samples.end());
-    constexpr int kSilent = 300;
-    const auto isLoud = [](int sample) { return std::abs(sample) > kSilent; };
-    if (std::any_of(end.begin() + length / 2, end.end(), isLoud))
-        samples.insert(samples.end(), start.begin(), start.end());
-    samples.insert(samples.begin(), end.begin(), end.end());
-    const auto packedCount = [&](std::size_t count) {
-        return count / static_cast<std::size_t>(channels) * kOpusSampleRate / static_cast<std::size_t>(rate) *
-               static_cast<std::size_t>(channels);
+    const auto channelCount = static_cast<std::size_t>(channels);
+    const Samples16 samples = Samples();
+    const auto maxLeadIn = static_cast<std::size_t>(rate / 25 * channels);  // 40 ms
+    const std::size_t leadIn = std::min(samples.size(), maxLeadIn);
+    const auto decodedCount = [&](std::size_t count) {  // decoding changes the sample rate
+        const std::size_t frames = count / channelCount;
+        return static_cast<std::uint32_t>(frames * kOpusSampleRate / static_cast<std::size_t>(rate) *
+                                          channelCount);
     };
     ByteWriter out;
     out.WriteText(name);
     out.Write(static_cast<std::uint32_t>(channels));
-    out.Write(static_cast<std::uint32_t>(packedCount(edge)));
-    out.Write(static_cast<std::uint32_t>(packedCount(count_)));
-    out.WriteText(EncodeOpus(samples, channels, rate));
+    out.Write(decodedCount(leadIn));
+    out.Write(decodedCount(sampleCount_));
+    out.WriteText(EncodeOpus(AddLoopEdges(samples, leadIn), channels, rate));
     return out.bytes;
 }
 
+// Returns the sound as a WAV file.
 std::string Sound::ToWav() const {
-    constexpr std::uint32_t kHeader = 36, kForm = 16, kSample = sizeof(std::int16_t);
-    constexpr std::uint16_t kPlain = 1;
-    const auto bytes = static_cast<std::uint32_t>(count_ * kSample), speed = static_cast<std::uint32_t>(rate);
-    const auto frame = static_cast<std::uint16_t>(channels * static_cast<int>(kSample));
+    constexpr std::uint32_t kHeaderSize = 36, kFormatSize = 16, kBytesPerSample = sizeof(std::int16_t);
+    constexpr std::uint16_t kPcmFormat = 1;  // uncompressed
+    const auto dataSize = static_cast<std::uint32_t>(sampleCount_ * kBytesPerSample);
+    const auto sampleRate = static_cast<std::uint32_t>(rate);
+    const auto bytesPerFrame = static_cast<std::uint16_t>(channels * static_cast<int>(kBytesPerSample));
     ByteWriter out;
     out.bytes = "RIFF";
-    out.Write(kHeader + bytes);
+    out.Write(kHeaderSize + dataSize);
     out.bytes += "WAVEfmt ";
-    out.Write(kForm);
-    out.Write(kPlain);
+    out.Write(kFormatSize);
+    out.Write(kPcmFormat);
     out.Write(static_cast<std::uint16_t>(channels));
-    out.Write(speed);
-    out.Write(speed * frame);
-    out.Write(frame);
-    out.Write(static_cast<std::uint16_t>(kSample * 8));
+    out.Write(sampleRate);
+    out.Write(sampleRate * bytesPerFrame);
+    out.Write(bytesPerFrame);
+    out.Write(static_cast<std::uint16_t>(kBytesPerSample * 8));
     out.bytes += "data";
-    out.Write(bytes);
+    out.Write(dataSize);
     for (const std::int16_t sample : Samples()) out.Write(sample);
     return out.bytes;
 }
@@ -132,15 +143,17 @@ std::string Sound::ToWav() const {
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadText();
-    const auto channels = in.Read<std::uint32_t>(), edge = in.Read<std::uint32_t>(),
-               count = in.Read<std::uint32_t>();
-    const std::string_view packed = in.ReadText();
+    const auto channels = in.Read<std::uint32_t>();
+    const auto leadIn = in.Read<std::uint32_t>();
+    const auto sampleCount = in.Read<std::uint32_t>();
+    const std::string_view encoded = in.ReadText();
     in.End();
-    if (channels < 1 || channels > 2 || count % channels || edge % channels || edge > kOpusSampleRate ||
-        count > kMostSeconds * kOpusSampleRate * channels)
-        throw DamagedBytes("a sound of an unknown form");
-    return std::shared_ptr<Sound>(
-        new Sound(std::string(name), kOpusSampleRate, static_cast<int>(channels), edge, count, packed));
+    if (channels < 1 || channels > 2) throw DamagedBytes("a sound with an invalid number of channels");
+    const bool isDivisible = sampleCount % channels == 0 && leadIn % channels == 0;
+    const bool isTooLong = leadIn > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channels;
+    if (!isDivisible || isTooLong) throw DamagedBytes("a sound with an invalid length");
+    return std::shared_ptr<Sound>(new Sound(std::string(name), kOpusSampleRate, static_cast<int>(channels),
+                                            leadIn, sampleCount, encoded));
 }
 
 }  // namespace engine

@@ -1,5 +1,5 @@
-// Samples of 16 bits. They stay packed as a bundle holds them: most sounds of a match are never heard, and
-// what plays the others has its own copy.
+// An asset with 16-bit samples. Most sounds of a match are never heard. Therefore the samples stay compressed
+// until the sound is played. AudioOutput then copies them, and releases them here.
 #pragma once
 
 #include <cstdint>
@@ -15,33 +15,37 @@ class Sound : public Asset {
 public:
     using Samples16 = std::vector<std::int16_t>;
 
-    // `channels`: two lie side by side, and are not heard from a place.
+    // With 2 channels, left and right samples alternate. Only sounds with 1 channel can have a position.
     explicit Sound(std::string name = "", int rate = 44100, int channels = 1,
                    std::span<const std::int16_t> samples = {});
     static std::shared_ptr<Sound> Read(std::string_view bytes);
-    std::string Write() const;  // packed
-    std::string ToWav() const;  // for other programs to play
+    std::string Write() const;  // compressed, for Read()
+    std::string ToWav() const;  // for other programs
 
     const std::string name;
-    const int rate;  // a second
+    const int rate;  // samples per second and channel
     const int channels;
 
     double Seconds() const;
-    bool Empty() const { return count_ == 0; }
+    bool Empty() const { return sampleCount_ == 0; }
 
-    // Unpacking takes a while, and happens beside the frames. Who asks for the samples before waits.
+    // Starts to decode the samples on another thread, and returns whether that has finished.
     bool TryUnpack() const;
-    std::shared_ptr<const Sound> Beginning() const;  // of a long one, while the rest isn't ready; or none yet
-    Samples16 Samples() const;
-    void ReleaseSamples() const;  // whoever needed the samples has them
+    // Returns the first seconds of a long sound, which are decoded before the rest. Returns null for other
+    // sounds, and as long as they aren't decoded.
+    std::shared_ptr<const Sound> Beginning() const;
+    Samples16 Samples() const;  // waits until the samples are decoded
+    void ReleaseSamples() const;
 
 private:
-    Sound(std::string name, int rate, int channels, std::size_t edge, std::size_t count,
-          std::string_view packed);
+    Sound(std::string name, int rate, int channels, std::size_t leadIn, std::size_t sampleCount,
+          std::string_view encoded);
 
-    std::size_t edge_ = 0, count_;               // what is packed before the start, and from there on
-    std::shared_ptr<const std::string> packed_;  // none if it was made here
-    mutable std::shared_future<Samples16> samples_, first_;
+    std::size_t leadIn_ = 0;  // how many encoded samples come before the start of the sound, see Write()
+    std::size_t sampleCount_;
+    std::shared_ptr<const std::string> encoded_;     // null if the sound was created from samples
+    mutable std::shared_future<Samples16> samples_;  // invalid until they are needed
+    mutable std::shared_future<Samples16> beginningSamples_;
     mutable std::shared_ptr<const Sound> beginning_;
 };
 

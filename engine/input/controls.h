@@ -1,4 +1,5 @@
-// What the player's hands do, for whoever wants to ask in a frame. Widgets are told by Ui instead.
+// The keys, mouse buttons and fingers of the player, as they are in this frame. Widgets get touches from Ui
+// instead.
 //
 //     if (Controls::Instance().Pressed(keys::Escape)) Close();
 #pragma once
@@ -18,63 +19,74 @@ class Controls : public Object {
 public:
     static Controls& Instance();
 
-    // By number, see keys.h. Each key changes once a frame at most, so that no short tap is missed.
-    bool Pressed(int key) const;  // went down in this frame
-    bool Held(int key) const;     // is down
-    bool Released(int key) const;
-    long PressNumber(int key) const;  // which press of all it was that it last went down with
+    // keys.h lists the keys. A key changes at most once in a frame, so that even the shortest tap is noticed.
+    bool Pressed(int key) const;   // whether the key went down in this frame
+    bool Held(int key) const;      // whether the key is down
+    bool Released(int key) const;  // whether the key went up in this frame
+    // All presses are numbered. Returns the number of the key's last press, so that callers can find out
+    // which of two keys was pressed later.
+    long PressNumber(int key) const;
 
-    // "Mouse X", "Mouse Y" (in the mouse's own steps since the last frame, right and up are more),
-    // "Mouse ScrollWheel"; others are 0.
+    // Returns how far the mouse ("Mouse X", "Mouse Y") or its wheel ("Mouse ScrollWheel") has moved since the
+    // last frame, in the device's own steps to the right and upwards. Other names return 0.
     float Axis(std::string_view name) const;
 
-    // The fingers on the screen, those lifted in this frame included. `moved` is since the last frame.
+    // The fingers on the screen, including those that were lifted in this frame.
     struct Finger : Touch {
-        glm::vec2 moved{0, 0};
+        glm::vec2 moved{0, 0};  // in pixels, since the last frame
     };
     const std::vector<Finger>& Fingers() const { return fingers_; }
-    glm::vec2 Pointer() const { return pointer_; }  // where the mouse or the last finger is
+    // The position of the mouse or of the finger that moved last, in pixels.
+    glm::vec2 Pointer() const { return pointer_; }
 
-    // A locked cursor is hidden and has no place: mouse movements turn the view. Fingers are no mouse button
-    // then.
+    // A locked cursor is hidden, and moving the mouse turns the view. Only while the cursor is free, a finger
+    // on the screen counts as the left mouse button.
     bool isCursorLocked = false;
 
-    // Of these keys no press overtakes another one: the last has to win. Clicks that still wait when one
-    // comes were meant for what was there before, and are forgotten. Other keys come as soon as they can.
+    // Presses of these keys are never reordered, because the last one has to win: for example those that
+    // choose a weapon. They also drop clicks that are still queued, because the player meant the previous
+    // weapon. All other keys take effect as early as possible, even before keys that were pressed earlier.
     std::set<int> orderedKeys;
 
-    bool usesTouch =
-        true;  // whether he points with his fingers; false from a mouse's first sign on until they come
+    bool usesTouch = true;  // false after the mouse was used, until a finger touches the screen
 
-    // ---- who feeds it: the window's events, and tests ----
+    // ---- input from the window's events, or from tests ----
 
     void QueueKey(int key, bool down);
     void QueueTouch(const Touch& touch);
     void QueueMouse(const glm::vec2& moved, float wheel);
-    void ReleaseAll();  // of everything: the window has lost the keyboard
+    void ReleaseAll();  // releases all keys and fingers, because the window has lost the focus
 
-    // What was fed since the last call shows from now on.
+    // Applies what was queued since the last frame.
     void BeginFrame();
 
 private:
-    struct State {
-        bool held = false;
-        long pressed = -1, released = -1;  // in which frame
-        long turn = 0;
+    struct KeyState {
+        bool isHeld = false;
+        long pressedFrame = -1, releasedFrame = -1;
+        long pressNumber = 0;
     };
-    void Set(int key, bool down);
-    void BeginKeys();
-    void BeginFingers();
+    struct KeyChange {
+        int key;
+        bool isDown;
+    };
+    void UpdateKeys();
+    bool MustWait(const KeyChange& change) const;
+    bool IsOrderedPress(const KeyChange& change) const;
+    void DropWaitingClicks();
+    bool ApplyKeyChange(const KeyChange& change);
+    void SetHeld(int key, bool isHeld);
+    void UpdateFingers();
 
-    std::map<int, State> keys_;
-    std::vector<std::pair<int, bool>> keyChanges_;  // still to come
-    std::vector<Touch> touches_;                    // the same
+    std::map<int, KeyState> keys_;
+    std::vector<KeyChange> keyChanges_;  // to be applied in the next frames
+    std::vector<Touch> touches_;         // to be applied in the next frames
     std::vector<Finger> fingers_;
-    bool buttonHeld_ = false;  // the left one, not a finger
+    bool isMouseButtonHeld_ = false;  // the left one; fingers don't count
     glm::vec2 pointer_{0, 0};
-    glm::vec2 moved_{0, 0}, nextMoved_{0, 0};
+    glm::vec2 mouseMovement_{0, 0}, nextMouseMovement_{0, 0};  // in this frame, and in the next one
     float wheel_ = 0, nextWheel_ = 0;
-    long frame_ = 0, turns_ = 0;
+    long frame_ = 0, pressCount_ = 0;
 };
 
 }  // namespace engine

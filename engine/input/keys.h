@@ -1,5 +1,5 @@
-// Keys and mouse buttons by number, as layouts, settings and messages write them. Letters, digits and signs
-// are their ASCII codes, letters in lower case: 'w'.
+// The numbers of keys and mouse buttons in layouts, settings and messages. Letters, digits and signs have
+// their ASCII code. Letters are in lower case: 'w'.
 #pragma once
 
 namespace engine::keys {
@@ -11,7 +11,7 @@ enum : int {
     Escape = 27,
     Space = 32,
     Delete = 127,
-    Keypad0 = 256,  // to Keypad9
+    Keypad0 = 256,  // followed by Keypad1 to Keypad9
     KeypadPeriod = 266,
     KeypadDivide,
     KeypadMultiply,
@@ -26,7 +26,7 @@ enum : int {
     End,
     PageUp,
     PageDown,
-    F1 = 282,  // to F15
+    F1 = 282,  // followed by F2 to F15
     F2 = 283,
     F5 = 286,
     F11 = 292,
@@ -37,9 +37,9 @@ enum : int {
     LeftControl,
     RightAlt,
     LeftAlt,
-    Mouse0 = 323,  // left, or any finger while the cursor is free
-    Mouse1,        // right
-    Mouse2
+    Mouse0 = 323,  // the left button, or any finger while the cursor isn't locked
+    Mouse1,        // the right button
+    Mouse2         // the middle button
 };
 
 }  // namespace engine::keys

@@ -1,14 +1,15 @@
-// What a row of a list is about. Lists are filled anew while somebody reaches for them: a touch means what
-// its finger was put on, also if another thing came there a moment before it did.
+// The item that a row of a list shows, such as a friend or a room. The list can change at the very moment
+// when the player touches a row. RowItem then returns the item that the player saw and aimed at.
 //
-//     RowItem<Friend, &Friend::name> friend_;               // the same name, the same friend
-//     void Row::Show(const Friend* next) { friend_.Set(next); }
+//     RowItem<Friend, &Friend::name> friend_;      // items with the same name are the same friend
+//     void Row::Show(const Friend* item) { friend_.Set(item); }
 //     void Row::OnRefuse() { if (const auto touched = friend_.TouchedItem()) Refuse(touched->name); }
 #pragma once
 
+#include <algorithm>
+#include <iterator>
 #include <limits>
 #include <optional>
-#include <utility>
 #include <vector>
 
 #include "engine/scene/world.h"
@@ -19,49 +20,60 @@ namespace engine {
 template <class T, auto kKey>
 class RowItem {
 public:
-    // From now on the row shows this, or nothing. What a touch brings, like a list's next page, is meant at
-    // once.
-    void Set(const T* thing) {
-        if (!thing || UiEvent::Current().sender) shown_.clear();
-        if (!thing) return;
-        const double now = World::current->clock.realTime;
-        if (!shown_.empty() && shown_.back().thing.*kKey == thing->*kKey) {
-            shown_.back().thing = *thing;
+    // Changes the item that the row shows. Null empties the row.
+    void Set(const T* item) {
+        // If the player's own touch changes the row, for example by opening the list's next page, the next
+        // touch means the new item.
+        const bool isChangedByTouch = bool(UiEvent::Current().sender);
+        if (!item || isChangedByTouch) history_.clear();
+        if (!item) return;
+        if (!history_.empty() && history_.back().item.*kKey == item->*kKey) {
+            history_.back().item = *item;
             return;
         }
-        while (shown_.size() > 1 && now - shown_[1].since > kRest) shown_.erase(shown_.begin());
-        double since = shown_.empty() ? kLongAgo : now;
-        // Whoever deals with one after the other expects the next one there.
-        if (!shown_.empty() && now - shown_.back().touched < kRest) since = shown_.back().touched;
-        shown_.push_back({*thing, since});
+        const double now = World::current->clock.realTime;
+        while (history_.size() > 1 && now - history_[1].shownSince > kMaxTapTime)
+            history_.erase(history_.begin());
+        history_.push_back({*item, ShownSince(now)});
     }
 
-    const T* ShownItem() const { return shown_.empty() ? nullptr : &shown_.back().thing; }
+    const T* ShownItem() const { return history_.empty() ? nullptr : &history_.back().item; }
 
-    // For the handler of a touch. None if nobody can tell: the finger has rested there while another thing
-    // came, or has tapped twice, and the first time has dealt with it.
+    // For handlers of touch events: returns the item that the player aimed at. Returns null if that item has
+    // been replaced and was touched before, or was replaced long ago while the finger rested on the row.
     std::optional<T> TouchedItem() {
-        const double aimed = UiEvent::Current().aimTime, now = World::current->clock.realTime;
-        for (std::size_t i = shown_.size(); i-- > 0;) {
-            if (shown_[i].since > aimed) continue;
-            const bool isDealtWith = std::exchange(shown_[i].touched, now) != kLongAgo;
-            const bool isGone = i + 1 < shown_.size();
-            const bool isLate = isGone && now - shown_[i + 1].since > kRest;
-            if (isGone && (isDealtWith || isLate)) break;
-            return shown_[i].thing;
+        const double aimTime = UiEvent::Current().aimTime, now = World::current->clock.realTime;
+        const auto entry = std::find_if(history_.rbegin(), history_.rend(),
+                                        [&](const Entry& shown) { return shown.shownSince <= aimTime; });
+        if (entry == history_.rend()) return {};
+        const bool wasTouchedBefore = entry->lastTouchTime != kNever;
+        entry->lastTouchTime = now;
+        const bool isReplaced = entry != history_.rbegin();
+        if (isReplaced) {
+            const double replacedAt = std::prev(entry)->shownSince;
+            if (wasTouchedBefore || now - replacedAt > kMaxTapTime) return {};
         }
-        return {};
+        return entry->item;
     }
 
 private:
-    static constexpr double kRest = 0.5;  // seconds: no tap takes so long
-    static constexpr double kLongAgo = -std::numeric_limits<double>::infinity();
+    static constexpr double kMaxTapTime = 0.5;  // seconds; every tap is shorter
+    static constexpr double kNever = -std::numeric_limits<double>::infinity();
 
     struct Entry {
-        T thing;
-        double since, touched = kLongAgo;  // real time
+        T item;
+        double shownSince, lastTouchTime = kNever;  // real time in seconds
     };
-    std::vector<Entry> shown_;  // now, and shortly before
+
+    // Returns from when on a touch can mean the next item. A player who answers one request after the other
+    // expects the next one in the row at once. Therefore that item counts as shown since the last touch.
+    double ShownSince(double now) const {
+        if (history_.empty()) return kNever;
+        const double lastTouchTime = history_.back().lastTouchTime;
+        return now - lastTouchTime < kMaxTapTime ? lastTouchTime : now;
+    }
+
+    std::vector<Entry> history_;  // the items that the row has shown recently; the last one is shown now
 };
 
 }  // namespace engine

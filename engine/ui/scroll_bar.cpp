@@ -10,15 +10,16 @@ REGISTER_COMPONENT(ScrollBar)
 void ScrollBar::Measure() {
     alpha = visibleFraction < 1 ? 1 : 0;
     if (!bar) return;
-    const float above = value * (1 - visibleFraction);
-    bar->top = {this, 1 - above};
-    bar->bottom = {this, 1 - above - visibleFraction};
+    const float fractionAbove = value * (1 - visibleFraction);
+    bar->top = {this, 1 - fractionAbove};
+    bar->bottom = {this, 1 - fractionAbove - visibleFraction};
 }
 
-// The middle of the bar goes to the finger.
-float ScrollBar::ValueAt(const glm::vec2& place) const {
-    const float above = (Area().high.y - place.y) / size.y;
-    return visibleFraction < 1 ? (above - visibleFraction / 2) / (1 - visibleFraction) : value;
+// Returns the value that moves the bar's centre to the position.
+float ScrollBar::ValueAt(const glm::vec2& position) const {
+    if (visibleFraction >= 1) return value;
+    const float fractionFromTop = (Area().high.y - position.y) / size.y;
+    return (fractionFromTop - visibleFraction / 2) / (1 - visibleFraction);
 }
 
 }  // namespace engine

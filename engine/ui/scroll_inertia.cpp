@@ -9,27 +9,33 @@
 
 namespace engine {
 
-float ScrollInertia::Next() {
-    constexpr float kSlows = 4, kStands = 20;  // a second, units a second
+// Measures the speed while a finger drags the list. Afterwards the list scrolls on and slows down.
+float ScrollInertia::Update() {
+    constexpr float kDamping = 4;    // per second
+    constexpr float kMinSpeed = 20;  // units per second
     const Clock& clock = World::current->clock;
-    if (std::exchange(frame_, clock.frame) + 1 < clock.frame) Stop();  // it was closed meanwhile
-    const auto frame = static_cast<float>(clock.delta);
-    if (frame <= 0) return 0;
-    const float way = std::exchange(dragged_, 0.0f);
+    const bool wasHidden = lastFrame_ + 1 < clock.frame;
+    lastFrame_ = clock.frame;
+    if (wasHidden) Stop();
+    const auto frameTime = static_cast<float>(clock.delta);
+    if (frameTime <= 0) return 0;
+
+    const float dragged = std::exchange(dragged_, 0.0f);
     const auto isDown = [](const auto& finger) { return finger.phase != Touch::Phase::Up; };
-    if (way != 0 || std::ranges::any_of(Controls::Instance().Fingers(), isDown)) {
-        speed_ += (way / frame - speed_) / 2;  // a finger that rests before it leaves stops the list
+    if (dragged != 0 || std::ranges::any_of(Controls::Instance().Fingers(), isDown)) {
+        // The average of the last frames. If the finger rests before it is lifted, the speed falls to 0.
+        speed_ += (dragged / frameTime - speed_) / 2;
         return 0;
     }
-    if (std::abs(speed_) < kStands) speed_ = 0;
-    const float further = speed_ * frame;
-    speed_ *= std::exp(-kSlows * frame);
-    return further;
+    if (std::abs(speed_) < kMinSpeed) speed_ = 0;
+    const float distance = speed_ * frameTime;
+    speed_ *= std::exp(-kDamping * frameTime);
+    return distance;
 }
 
-bool ScrollInertia::IsFast() const {
-    constexpr float kReadable = 100;  // units a second: a third of a line, until a finger is there
-    return std::abs(speed_) > kReadable;
+bool ScrollInertia::IsTooFastToRead() const {
+    constexpr float kReadableSpeed = 100;  // units per second: a third of a row while the player reacts
+    return std::abs(speed_) > kReadableSpeed;
 }
 
 }  // namespace engine

@@ -1,18 +1,19 @@
-// How a list that a finger has moved goes on when the finger leaves.
+// Lets a list scroll on after a flick, and slow down.
 #pragma once
 
 namespace engine {
 
 class ScrollInertia {
 public:
-    void AddDrag(float units) { dragged_ += units; }  // a finger moves it
+    void AddDrag(float units) { dragged_ += units; }  // call this when a finger moves the list
     void Stop() { dragged_ = speed_ = 0; }
-    float Next();         // how far it goes by itself in this frame
-    bool IsFast() const;  // so fast that nobody chooses what lies in it
+    float Update();  // returns how many units the list scrolls by itself in this frame
+    bool IsTooFastToRead() const;
 
 private:
-    float dragged_ = 0, speed_ = 0;  // in this frame, and units a second
-    long frame_ = 0;                 // the last one in which the list was shown
+    float dragged_ = 0;   // in units, since the last frame
+    float speed_ = 0;     // in units per second
+    long lastFrame_ = 0;  // in which the list was visible
 };
 
 }  // namespace engine

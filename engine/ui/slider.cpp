@@ -20,21 +20,26 @@ void Slider::Measure() {
 
 void Slider::OnStart() {
     TouchArea& area = TouchArea::GetOrAdd(Owner());
-    area.onPress.Add({this, &Slider::Follow});
-    area.onDrag.Add({this, &Slider::Follow});
+    area.onPress.Add({this, &Slider::FollowFinger});
+    area.onDrag.Add({this, &Slider::FollowFinger});
 }
 
-void Slider::Follow() {
-    const glm::vec2 place = Screen::Instance().ToUnits(UiEvent::Current().position);
-    Set(ValueAt(Owner().Global().ToLocal({place, 0})));
+void Slider::FollowFinger() {
+    const glm::vec2 position = Screen::Instance().ToUnits(UiEvent::Current().position);
+    Set(ValueAt(Owner().Global().ToLocal({position, 0})));
 }
 
-float Slider::ValueAt(const glm::vec2& place) const { return (place.x - Area().low.x) / size.x; }
+float Slider::ValueAt(const glm::vec2& position) const { return (position.x - Area().low.x) / size.x; }
 
-void Slider::Set(float to) {
-    Fraction next(to);
-    if (steps > 1) next = std::round(next * static_cast<float>(steps - 1)) / static_cast<float>(steps - 1);
-    if (std::exchange(value, next) != next) UiEvent::Raise(onChange, *this);
+void Slider::Set(float newValue) {
+    Fraction next(newValue);
+    if (steps > 1) {
+        const auto lastStep = static_cast<float>(steps - 1);
+        next = std::round(next * lastStep) / lastStep;
+    }
+    if (value == next) return;
+    value = next;
+    UiEvent::Raise(onChange, *this);
 }
 
 }  // namespace engine

@@ -23,24 +23,23 @@ REGISTER_COMPONENT(TextInput)
 
 namespace {
 
-constexpr float kHintAlpha = 0.6f;
-constexpr double kBlink = 1.06;  // seconds
-
-bool IsBarSeen(double moved) {
-    return std::fmod(World::current->clock.realTime - moved, kBlink) < kBlink / 2;
+bool IsCaretVisible(double moveTime) {
+    constexpr double kBlinkPeriod = 1.06;  // seconds
+    return std::fmod(World::current->clock.realTime - moveTime, kBlinkPeriod) < kBlinkPeriod / 2;
 }
 
 bool IsDigit(char32_t letter) { return letter >= '0' && letter <= '9'; }
-bool IsLetter(char32_t letter) {
+bool IsLatinLetter(char32_t letter) {
     return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z');
 }
-// Comes along with text from web pages. Nobody sees it, and names would only seem to be equal.
-bool IsNothing(char32_t letter) { return letter == 0x200B || letter == 0xFEFF; }
+bool IsControlCharacter(char32_t letter) { return letter < ' ' || letter == 0x7F; }
+// Invisible characters come with text that was copied from web pages. Different names would look the same.
+bool IsInvisible(char32_t letter) { return letter == 0x200B || letter == 0xFEFF; }
 bool IsInWord(char32_t letter) { return ClassOf(letter) != LetterClass::Other; }
 
 std::u32string ToLetters(std::string_view text) {
     std::u32string letters;
-    for (std::size_t at = 0; at < text.size();) letters += NextLetter(text, at);
+    for (std::size_t position = 0; position < text.size();) letters += NextLetter(text, position);
     return letters;
 }
 
@@ -50,18 +49,20 @@ std::string ToText(std::u32string_view letters) {
     return text;
 }
 
-std::size_t Units(std::u32string_view letters) {
+std::size_t Utf16Units(char32_t letter) { return letter < 0x10000 ? 1 : 2; }
+std::size_t Utf16Units(std::u32string_view letters) {
     return std::accumulate(letters.begin(), letters.end(), std::size_t(0),
-                           [](std::size_t sum, char32_t letter) { return sum + (letter < 0x10000 ? 1 : 2); });
+                           [](std::size_t sum, char32_t letter) { return sum + Utf16Units(letter); });
 }
 
-// In the line that is nearest to the point, the letter that begins nearest to it.
-std::size_t Nearest(const std::vector<glm::vec2>& places, const glm::vec2& point) {
-    const auto apart = [&](const glm::vec2& place) {
-        return std::pair(std::abs(place.y - point.y), std::abs(place.x - point.x));
+// Returns the index of the position that is nearest to the point. Positions in another line only count if no
+// line is nearer.
+std::size_t FindNearest(const std::vector<glm::vec2>& positions, const glm::vec2& point) {
+    const auto distance = [&](const glm::vec2& position) {
+        return std::pair(std::abs(position.y - point.y), std::abs(position.x - point.x));
     };
-    const auto nearest = std::ranges::min_element(places, {}, apart);
-    return static_cast<std::size_t>(nearest - places.begin());
+    const auto nearest = std::ranges::min_element(positions, {}, distance);
+    return static_cast<std::size_t>(nearest - positions.begin());
 }
 
 }  // namespace
@@ -69,7 +70,7 @@ std::size_t Nearest(const std::vector<glm::vec2>& places, const glm::vec2& point
 void TextInput::OnCreated() {
     TouchArea& area = TouchArea::GetOrAdd(Owner());
     area.onSelect.Add({this, &TextInput::OnSelect});
-    area.onDeselect.Add({this, &TextInput::Decide});
+    area.onDeselect.Add({this, &TextInput::CommitComposition});
     area.onPress.Add({this, &TextInput::OnTouch});
     area.onDrag.Add({this, &TextInput::OnDrag});
     area.onDoubleClick.Add({this, &TextInput::SelectWord});
@@ -84,306 +85,376 @@ Ref<TextInput> TextInput::Current() {
 }
 
 bool TextInput::Focused() const { return IsRunning() && Ui::current && Ui::current->Selected() == &Owner(); }
+
 void TextInput::Focus(bool on) {
-    if (Ui::current && on != (Ui::current->Selected() == &Owner()))
-        Ui::current->Select(on ? &Owner() : nullptr);
+    if (!Ui::current) return;
+    const bool isSelected = Ui::current->Selected() == &Owner();
+    if (on != isSelected) Ui::current->Select(on ? &Owner() : nullptr);
 }
 
+// Returns the centre of the field, or null if something covers it or keeps touches from it.
 std::optional<glm::vec2> TextInput::VisibleCentre() const {
     const auto widget = IsRunning() ? Owner().Get<Widget>() : nullptr;
     if (!widget) return std::nullopt;
     widget->UpdateSize();
-    const glm::vec2 middle(Owner().Global().FromLocal({widget->Area().At({0.5f, 0.5f}), 0}));
-    const auto area = Ui::current->TouchAreaAt(Screen::Instance().ToPixels(middle));
-    return Ui::current->AcceptsTouches(area) && &area->Owner() == &Owner() ? std::optional(middle)
-                                                                           : std::nullopt;
+    const glm::vec2 centre(Owner().Global().FromLocal({widget->Area().At({0.5f, 0.5f}), 0}));
+    const auto area = Ui::current->TouchAreaAt(Screen::Instance().ToPixels(centre));
+    const bool isTouchable = Ui::current->AcceptsTouches(area) && &area->Owner() == &Owner();
+    return isTouchable ? std::optional(centre) : std::nullopt;
 }
 
+// Gives the focus to the next field on the screen, or to the previous one. Fields are ordered by rows.
 void TextInput::FocusNext(bool back) {
     struct Field {
         Ref<TextInput> input;
-        glm::vec2 place;
+        glm::vec2 centre;
     };
     std::vector<Field> fields;
     for (const auto& input : World::current->FindAll<TextInput>(ObjectFilter::Active))
-        if (const auto place = input->VisibleCentre()) fields.push_back({input, *place});
-    constexpr float kRow = 20;  // what is so near in height stands side by side
+        if (const auto centre = input->VisibleCentre()) fields.push_back({input, *centre});
+    constexpr float kRowHeight = 20;  // units; fields of about the same height are in the same row
     std::ranges::sort(fields, {}, [](const Field& field) {
-        return std::pair(-std::round(field.place.y / kRow), field.place.x);
+        return std::pair(-std::round(field.centre.y / kRowHeight), field.centre.x);
     });
-    const auto here = std::ranges::find(fields, Ref<TextInput>(this), &Field::input);
-    if (here == fields.end()) return;
-    const auto count = static_cast<std::ptrdiff_t>(fields.size());
-    const auto& next =
-        fields[static_cast<std::size_t>((here - fields.begin() + (back ? count - 1 : 1)) % count)];
+    const auto current = std::ranges::find(fields, Ref<TextInput>(this), &Field::input);
+    if (current == fields.end()) return;
+    const auto index = static_cast<std::size_t>(current - fields.begin());
+    const std::size_t step = back ? fields.size() - 1 : 1;
+    const auto& next = fields[(index + step) % fields.size()];
     next.input->Focus();
     next.input->SelectAll();
 }
 
 // ---- the text ----
 
-// Others may have set the text since.
+// Returns the letters of the text. If other code has set the text since the player's last change, the caret
+// moves to its end, and the undo steps are discarded.
 std::u32string TextInput::Letters() {
     std::u32string letters = ToLetters(text);
-    if (known_ == text) return letters;
-    known_ = text;
-    done_.clear(), undone_.clear();
-    MoveTo(letters.size(), false);
+    if (knownText_ == text) return letters;
+    knownText_ = text;
+    undoSteps_.clear(), redoSteps_.clear();
+    MoveCaret(letters.size(), false);
     return letters;
 }
 
-void TextInput::Set(Version version) {
-    text = known_ = ToText(version.letters);
-    at_ = from_ = version.at;
-    moved_ = World::current->clock.realTime;
+void TextInput::Restore(Snapshot snapshot) {
+    text = knownText_ = ToText(snapshot.letters);
+    caret_ = selectionStart_ = snapshot.caret;
+    caretMoveTime_ = World::current->clock.realTime;
     UiEvent::Raise(onChange, *this);
 }
 
-void TextInput::Change(Version version, bool goesOn) {
-    Version before{Letters(), at_};
-    if (version.letters == before.letters) return;
-    if (!std::exchange(typing_, goesOn) || !goesOn) done_.push_back(std::move(before));
-    undone_.clear();
-    Set(std::move(version));
+// Changes the text as the player wants. All letters of a typed word are undone together.
+void TextInput::Change(Snapshot next, bool isTypedWord) {
+    Snapshot previous{Letters(), caret_};
+    if (next.letters == previous.letters) return;
+    const bool continuesWord = isTypingWord_ && isTypedWord;
+    isTypingWord_ = isTypedWord;
+    if (!continuesWord) undoSteps_.push_back(std::move(previous));
+    redoSteps_.clear();
+    Restore(std::move(next));
 }
 
-void TextInput::TakeBack(std::vector<Version>& from, std::vector<Version>& to) {
-    Version now{Letters(), at_};
-    if (from.empty()) return;
-    to.push_back(std::move(now));
-    Version before = std::move(from.back());
-    from.pop_back();
-    typing_ = false;
-    Set(std::move(before));
+// Returns to the last of the undo steps. To redo something, swap the two lists.
+void TextInput::Undo(std::vector<Snapshot>& undoSteps, std::vector<Snapshot>& redoSteps) {
+    Snapshot current{Letters(), caret_};
+    if (undoSteps.empty()) return;
+    redoSteps.push_back(std::move(current));
+    Snapshot previous = std::move(undoSteps.back());
+    undoSteps.pop_back();
+    isTypingWord_ = false;
+    Restore(std::move(previous));
 }
 
-char32_t TextInput::Accept(const std::u32string& letters, std::size_t at, char32_t letter) const {
-    if (letter < ' ' || letter == 0x7F || IsNothing(letter)) return 0;
+// Returns the letter that is inserted when the player types `letter`, or 0 if it is rejected.
+char32_t TextInput::FilterLetter(const std::u32string& letters, std::size_t position, char32_t letter) const {
+    if (IsControlCharacter(letter) || IsInvisible(letter)) return 0;
     if (accepts == Accepts::Digits && !IsDigit(letter)) return 0;
-    if (accepts == Accepts::LettersAndDigits && !IsDigit(letter) && !IsLetter(letter)) return 0;
-    return filter ? filter(ToText(letters), ToText(letters.substr(0, at)).size(), letter) : letter;
+    if (accepts == Accepts::LettersAndDigits && !IsDigit(letter) && !IsLatinLetter(letter)) return 0;
+    if (!filter) return letter;
+    const std::size_t bytePosition = ToText(letters.substr(0, position)).size();
+    return filter(ToText(letters), bytePosition, letter);
 }
 
+// Inserts all letters that the field accepts.
 void TextInput::Type(std::string_view letters) {
     composed_.clear();
-    Version next{Letters(), std::min(at_, from_)};
-    const std::size_t selected = std::max(at_, from_) - next.at;
-    next.letters.erase(next.at, selected);
+    Snapshot next{Letters(), std::min(caret_, selectionStart_)};
+    const std::size_t selectedCount = std::max(caret_, selectionStart_) - next.caret;
+    next.letters.erase(next.caret, selectedCount);
     const std::u32string typed = ToLetters(letters);
-    bool isAny = false;
-    for (const char32_t one : typed) {
-        const char32_t letter = Accept(next.letters, next.at, one);
-        const bool isFull =
-            limit > 0 && Units(next.letters) + (letter < 0x10000 ? 1 : 2) > static_cast<std::size_t>(limit);
-        if (!letter || isFull) continue;
-        next.letters.insert(next.at++, 1, letter);
-        isAny = true;
+    bool isAnyAccepted = false;
+    for (const char32_t typedLetter : typed) {
+        const char32_t letter = FilterLetter(next.letters, next.caret, typedLetter);
+        const std::size_t newLength = Utf16Units(next.letters) + Utf16Units(letter);
+        const bool isTooLong = limit > 0 && newLength > static_cast<std::size_t>(limit);
+        if (!letter || isTooLong) continue;
+        next.letters.insert(next.caret, 1, letter);
+        ++next.caret;
+        isAnyAccepted = true;
     }
-    if (isAny) Change(std::move(next), selected == 0 && typed.size() == 1 && IsInWord(typed[0]));
+    if (!isAnyAccepted) return;
+    const bool isTypedWord = selectedCount == 0 && typed.size() == 1 && IsInWord(typed[0]);
+    Change(std::move(next), isTypedWord);
 }
 
 void TextInput::Submit() {
-    Decide();
+    CommitComposition();
     UiEvent::Raise(onSubmit, *this);
     if (confirm && confirm->IsRunning() && Ui::current->AcceptsTouches(confirm))
         UiEvent::Raise(confirm->onClick, *confirm);
 }
 
+// Erases the selection or, if nothing is selected, the letters between the caret and `end`.
+void TextInput::Erase(std::size_t end) {
+    Snapshot next{Letters(), 0};
+    const bool isAnySelected = caret_ != selectionStart_;
+    const auto [first, last] = std::minmax({caret_, isAnySelected ? selectionStart_ : end});
+    next.caret = first;
+    next.letters.erase(first, last - first);
+    Change(std::move(next));
+}
+
+// Returns false if nothing can be copied: no letters are selected, or they are secret.
+bool TextInput::CopySelection() {
+    const std::u32string letters = Letters();
+    const auto [first, end] = std::minmax({caret_, selectionStart_});
+    if (first == end || secret) return false;
+    Application::Instance().SetClipboard(ToText(letters.substr(first, end - first)));
+    return true;
+}
+
+// Handles a key that moves the caret, erases letters or is a shortcut.
 void TextInput::Press(int key, const Held& held) {
     const std::u32string letters = Letters();
-    const auto [first, end] = std::minmax({at_, from_});
-    const bool isSelected = first != end;
-    const auto erase = [&](std::size_t to) {
-        const std::size_t low = isSelected ? first : std::min(at_, to),
-                          high = isSelected ? end : std::max(at_, to);
-        Version next{letters, low};
-        next.letters.erase(low, high - low);
-        Change(std::move(next));
-    };
-    const auto step = [&](int way) {
-        if (isSelected && !held.shift && !held.control) return way < 0 ? first : end;
-        return NextTo(letters, way, held.control);
-    };
-    const auto copy = [&] {
-        if (isSelected && !secret)
-            Application::Instance().SetClipboard(ToText(letters.substr(first, end - first)));
-        return isSelected && !secret;
-    };
-    constexpr float kFar = 1e6f;
+    if (const auto position = CaretAfterKey(key, held)) return MoveCaret(*position, held.shift);
+    if (key == keys::Backspace) return Erase(PreviousPosition(letters, held.control));
+    if (key == keys::Delete) return Erase(NextPosition(letters, held.control));
+    if (held.control) PressShortcut(key, held.shift);
+}
+
+void TextInput::PressShortcut(int key, bool shift) {
     switch (key) {
-        case keys::Left:
-            return MoveTo(step(-1), held.shift);
-        case keys::Right:
-            return MoveTo(step(1), held.shift);
-        case keys::Up:
-            return HasLines() ? MoveTo(Beside({0, 1}), held.shift) : void();
-        case keys::Down:
-            return HasLines() ? MoveTo(Beside({0, -1}), held.shift) : void();
-        case keys::Home:
-            return MoveTo(HasLines() && !held.control ? Beside({-kFar, 0}) : 0, held.shift);
-        case keys::End:
-            return MoveTo(HasLines() && !held.control ? Beside({kFar, 0}) : letters.size(), held.shift);
-        case keys::Backspace:
-            return erase(NextTo(letters, -1, held.control));
-        case keys::Delete:
-            return erase(NextTo(letters, 1, held.control));
+        case 'a':
+            return SelectAll();
+        case 'c':
+            CopySelection();
+            return;
+        case 'x':
+            if (CopySelection()) Erase(caret_);
+            return;
+        case 'v':
+            return Type(Application::Instance().Clipboard());
+        case 'z':
+            return shift ? Undo(redoSteps_, undoSteps_) : Undo(undoSteps_, redoSteps_);
+        case 'y':
+            return Undo(redoSteps_, undoSteps_);
         default:
-            break;
+            return;
     }
-    if (!held.control) return;
-    if (key == 'a') SelectAll();
-    if (key == 'c') copy();
-    if (key == 'x' && copy()) erase(at_);
-    if (key == 'v') Type(Application::Instance().Clipboard());
-    if (key == 'z') held.shift ? TakeBack(undone_, done_) : TakeBack(done_, undone_);
-    if (key == 'y') TakeBack(undone_, done_);
 }
 
 void TextInput::SetComposition(std::string_view letters) {
     composed_ = ToLetters(letters);
-    moved_ = World::current->clock.realTime;
+    caretMoveTime_ = World::current->clock.realTime;
 }
 
-void TextInput::Decide() {
+void TextInput::CommitComposition() {
     if (IsComposing()) Type(ToText(composed_));
 }
 
-// ---- where the next letter comes ----
+// ---- the caret ----
 
-void TextInput::MoveTo(std::size_t at, bool selects) {
-    at_ = at;
-    if (!selects) from_ = at;
-    typing_ = false;
-    moved_ = World::current->clock.realTime;
+// Moves the caret. If `selects` is true, the selection is extended to the new position, otherwise it is
+// removed.
+void TextInput::MoveCaret(std::size_t position, bool selects) {
+    caret_ = position;
+    if (!selects) selectionStart_ = position;
+    isTypingWord_ = false;
+    caretMoveTime_ = World::current->clock.realTime;
 }
 
 void TextInput::SelectAll() {
     const std::size_t end = Letters().size();
-    MoveTo(0, false);
-    MoveTo(end, true);
+    MoveCaret(0, false);
+    MoveCaret(end, true);
 }
 
-std::size_t TextInput::NextTo(const std::u32string& letters, int way, bool byWord) const {
-    std::size_t at = at_;
-    const auto next = [&] { return way < 0 ? letters[at - 1] : letters[at]; };
-    const auto isEnd = [&] { return at == (way < 0 ? 0 : letters.size()); };
-    const auto go = [&] { way < 0 ? --at : ++at; };
-    if (!byWord) return isEnd() ? at : (go(), at);
-    while (!isEnd() && (secret || !IsInWord(next()))) go();  // no word of a secret can be told
-    while (!isEnd() && IsInWord(next())) go();
-    return at;
+// Returns where a key moves the caret, or null if it doesn't move it.
+std::optional<std::size_t> TextInput::CaretAfterKey(int key, const Held& held) {
+    const std::u32string letters = Letters();
+    const auto [selectionStart, selectionEnd] = std::minmax({caret_, selectionStart_});
+    const bool leavesSelection = selectionStart != selectionEnd && !held.shift && !held.control;
+    const bool movesInLine = IsMultiLine() && !held.control;
+    constexpr float kLineLength = 1e6f;  // units; longer than any line
+    switch (key) {
+        case keys::Left:
+            return leavesSelection ? selectionStart : PreviousPosition(letters, held.control);
+        case keys::Right:
+            return leavesSelection ? selectionEnd : NextPosition(letters, held.control);
+        case keys::Up:
+            return IsMultiLine() ? std::optional(PositionFromCaret({0, 1})) : std::nullopt;
+        case keys::Down:
+            return IsMultiLine() ? std::optional(PositionFromCaret({0, -1})) : std::nullopt;
+        case keys::Home:
+            return movesInLine ? PositionFromCaret({-kLineLength, 0}) : 0;
+        case keys::End:
+            return movesInLine ? PositionFromCaret({kLineLength, 0}) : letters.size();
+        default:
+            return std::nullopt;
+    }
 }
 
-// More than one of them: then it isn't moved to where one writes.
-bool TextInput::HasLines() const { return label && label->fit != Label::Fit::Free; }
-
-std::size_t TextInput::Beside(const glm::vec2& way) {
-    const Seen seen = See();
-    const auto places = label->LetterPositions(ToText(seen.letters));
-    if (seen.at >= places.size()) return at_;
-    const float line = static_cast<float>(label->fontSize) * label->lineHeight;
-    return InText(Nearest(places, places[seen.at] + way * glm::vec2(1, line)));
+std::size_t TextInput::PreviousPosition(const std::u32string& letters, bool byWord) const {
+    std::size_t position = caret_;
+    if (!byWord) return position > 0 ? position - 1 : 0;
+    if (secret) return 0;  // the caret mustn't reveal where the words of a password are
+    while (position > 0 && !IsInWord(letters[position - 1])) --position;
+    while (position > 0 && IsInWord(letters[position - 1])) --position;
+    return position;
 }
 
-std::size_t TextInput::Under(const glm::vec2& pixels) {
-    const std::u32string letters = See().letters;
-    const std::size_t first = std::min(first_, letters.size());
-    const auto places =
-        label ? label->LetterPositions(ToText(letters.substr(first))) : std::vector<glm::vec2>();
-    if (places.empty()) return InText(letters.size());
+std::size_t TextInput::NextPosition(const std::u32string& letters, bool byWord) const {
+    std::size_t position = caret_;
+    if (!byWord) return std::min(position + 1, letters.size());
+    if (secret) return letters.size();
+    while (position < letters.size() && !IsInWord(letters[position])) ++position;
+    while (position < letters.size() && IsInWord(letters[position])) ++position;
+    return position;
+}
+
+// A single line is scrolled to keep the caret visible. Several lines are wrapped instead.
+bool TextInput::IsMultiLine() const { return label && label->fit != Label::Fit::Free; }
+
+// Returns the letter position that is nearest to a point beside the caret. `offset` is in units to the right,
+// and in lines upwards.
+std::size_t TextInput::PositionFromCaret(const glm::vec2& offset) {
+    const ShownText shown = Shown();
+    const auto positions = label->LetterPositions(ToText(shown.letters));
+    if (shown.caret >= positions.size()) return caret_;
+    const float lineHeight = static_cast<float>(label->fontSize) * label->lineHeight;
+    const glm::vec2 point = positions[shown.caret] + offset * glm::vec2(1, lineHeight);
+    return ToTextPosition(FindNearest(positions, point));
+}
+
+// Returns the letter position that is nearest to a point of the screen.
+std::size_t TextInput::PositionAt(const glm::vec2& pixels) {
+    const std::u32string letters = Shown().letters;
+    const std::size_t firstVisible = std::min(firstVisible_, letters.size());
+    const auto positions =
+        label ? label->LetterPositions(ToText(letters.substr(firstVisible))) : std::vector<glm::vec2>();
+    if (positions.empty()) return ToTextPosition(letters.size());
     const glm::vec2 point(label->Owner().Global().ToLocal({Screen::Instance().ToUnits(pixels), 0}));
-    const float middle = static_cast<float>(label->fontSize) * 0.35f;  // of a letter, above its base line
-    return InText(first + Nearest(places, point - glm::vec2(0, middle)));
+    const float letterCentre = static_cast<float>(label->fontSize) * 0.35f;  // above the base line
+    return ToTextPosition(firstVisible + FindNearest(positions, point - glm::vec2(0, letterCentre)));
 }
 
 void TextInput::OnSelect() {
     if (selectAll) SelectAll();
-    isChosen_ = true;
+    isJustSelected_ = true;
 }
 
-// Who begins to write with a thumb writes on, even if it slides. A mouse, which is finger 0, means the letter
-// that it points at.
+// A finger that gives the focus to the field sets the caret to the end of the text, wherever it is, because
+// thumbs are imprecise. Later touches, and each click of the mouse, set the caret to the letter that they
+// hit.
 void TextInput::OnTouch() {
-    const bool begins = std::exchange(isChosen_, false);
-    marks_ = !begins || (!selectAll && UiEvent::Current().touch == 0);
-    if (begins && selectAll) return;
-    MoveTo(marks_ ? Under(UiEvent::Current().position) : Letters().size(), false);
-}
-void TextInput::OnDrag() {
-    if (marks_) MoveTo(Under(UiEvent::Current().position), true);
+    const bool getsFocus = isJustSelected_;
+    isJustSelected_ = false;
+    const bool isMouse = UiEvent::Current().touch == 0;
+    dragSelects_ = !getsFocus || (!selectAll && isMouse);
+    if (getsFocus && selectAll) return;
+    MoveCaret(dragSelects_ ? PositionAt(UiEvent::Current().position) : Letters().size(), false);
 }
 
+void TextInput::OnDrag() {
+    if (dragSelects_) MoveCaret(PositionAt(UiEvent::Current().position), true);
+}
+
+// Selects the word around the caret.
 void TextInput::SelectWord() {
     const std::u32string letters = Letters();
-    std::size_t first = at_, end = at_;
+    std::size_t first = caret_, end = caret_;
     while (first > 0 && IsInWord(letters[first - 1])) --first;
     while (end < letters.size() && IsInWord(letters[end])) ++end;
-    MoveTo(end, false);
-    from_ = first;
+    MoveCaret(end, false);
+    selectionStart_ = first;
 }
 
-// ---- what is seen ----
+// ---- what the label shows ----
 
-TextInput::Seen TextInput::See() {
-    Seen seen{Letters(), at_, from_};
-    if (secret) seen.letters.assign(seen.letters.size(), U'•');
-    if (composed_.empty()) return seen;
-    const auto [first, end] = std::minmax({at_, from_});
-    seen.letters.replace(first, end - first, composed_);
-    seen.at = seen.from = first + composed_.size();
-    return seen;
+// Returns the text as the label shows it.
+TextInput::ShownText TextInput::Shown() {
+    ShownText shown{Letters(), caret_, selectionStart_};
+    if (secret) shown.letters.assign(shown.letters.size(), U'•');
+    if (composed_.empty()) return shown;
+    const auto [first, end] = std::minmax({caret_, selectionStart_});
+    shown.letters.replace(first, end - first, composed_);
+    shown.caret = shown.selectionStart = first + composed_.size();
+    return shown;
 }
 
-std::size_t TextInput::InText(std::size_t seen) const {
-    const auto [first, end] = std::minmax({at_, from_});
-    if (composed_.empty() || seen <= first) return seen;
-    return end + seen - std::min(seen, first + composed_.size());
+// Converts a position in the shown text to one in `text`, which doesn't contain the composed letters.
+std::size_t TextInput::ToTextPosition(std::size_t shownPosition) const {
+    const auto [first, end] = std::minmax({caret_, selectionStart_});
+    if (composed_.empty() || shownPosition <= first) return shownPosition;
+    const std::size_t composedEnd = first + composed_.size();
+    return shownPosition <= composedEnd ? end : end + shownPosition - composedEnd;
 }
 
+// Updates the label: it shows the hint, the text or, with the focus, the text and the caret.
 void TextInput::OnLateFrame() {
-    const bool writes = Focused();
-    isChosen_ = false;
-    if (mark) mark->SetActive(writes);
+    constexpr float kHintAlpha = 0.6f;
+    const bool isFocused = Focused();
+    isJustSelected_ = false;
+    if (mark) mark->SetActive(isFocused);
     if (!label) return;
-    const std::u32string letters = See().letters;
-    const bool showsHint = letters.empty();  // also to who begins to write
-    label->markup = false;                   // players write it
-    label->alpha = showsHint ? kHintAlpha : 1;
-    const float room = Room();
-    if (writes && (!showsHint || hint.empty())) return ShowWriting(room);
+    const std::u32string letters = Shown().letters;
+    const bool isEmpty = letters.empty();
+    label->markup = false;  // otherwise the brackets that players type would disappear
+    label->alpha = isEmpty ? kHintAlpha : 1;
+    const float width = AvailableWidth();
+    const bool showsHint = isEmpty && !hint.empty();
+    if (isFocused && !showsHint) return ShowEditedText(width);
+
     label->caret.reset();
-    if (writes) label->caret = Label::Caret{.bar = IsBarSeen(moved_)};
-    label->maxWidth = room;
-    label->text = showsHint ? hint : ToText(letters);
-    first_ = 0;
+    if (isFocused) label->caret = Label::Caret{.isVisible = IsCaretVisible(caretMoveTime_)};
+    label->maxWidth = width;
+    label->text = isEmpty ? hint : ToText(letters);
+    firstVisible_ = 0;
 }
 
-void TextInput::ShowWriting(float room) {
-    const auto [letters, at, from] = See();
+// Shows the part of the text that fits into the width and contains the caret. If `width` is 0, all of it is
+// shown.
+void TextInput::ShowEditedText(float width) {
+    const auto [letters, caret, selectionStart] = Shown();
     std::size_t end = letters.size();
-    const auto places = room > 0 ? label->LetterPositions(ToText(letters)) : std::vector<glm::vec2>();
-    if (!places.empty()) {  // as much as there is room for, with the place where one writes
+    const auto positions = width > 0 ? label->LetterPositions(ToText(letters)) : std::vector<glm::vec2>();
+    if (!positions.empty()) {
         const auto fits = [&](std::size_t first, std::size_t last) {
-            return places[last].x - places[first].x <= room;
+            return positions[last].x - positions[first].x <= width;
         };
-        first_ = std::min(first_, at);
-        while (!fits(first_, at)) ++first_;
-        while (first_ > 0 && fits(first_ - 1, end)) --first_;
-        while (!fits(first_, end)) --end;
+        firstVisible_ = std::min(firstVisible_, caret);
+        while (!fits(firstVisible_, caret)) ++firstVisible_;
+        while (firstVisible_ > 0 && fits(firstVisible_ - 1, end)) --firstVisible_;
+        while (!fits(firstVisible_, end)) --end;
     }
-    label->caret = {at - first_, std::clamp(from, first_, end) - first_, composed_.size(), IsBarSeen(moved_)};
+    const std::size_t visibleSelectionStart = std::clamp(selectionStart, firstVisible_, end);
+    label->caret = {caret - firstVisible_, visibleSelectionStart - firstVisible_, composed_.size(),
+                    IsCaretVisible(caretMoveTime_)};
     label->maxWidth = 0;
-    label->text = ToText(letters.substr(first_, end - first_));
+    label->text = ToText(letters.substr(firstVisible_, end - firstVisible_));
 }
 
-// For a single line: from where it begins to the field's other side. 0 is as much as it takes.
-float TextInput::Room() const {
-    constexpr float kMargin = 16;
+// Returns how much space a single line has: from its start to the other side of the field. Returns 0 if the
+// text isn't scrolled, because it is wrapped or centred.
+float TextInput::AvailableWidth() const {
+    constexpr float kMargin = 16;  // units
     const auto field = Owner().Get<Widget>();
     if (!field || label->fit != Label::Fit::Free || label->pivot.x != 0) return 0;
-    label->UpdateSize();  // follows its anchors
-    const float begin = Owner().Global().ToLocal(label->Owner().Global().position).x;
-    return std::max(field->Area().high.x - begin - kMargin, 0.0f);
+    label->UpdateSize();  // also moves it to its anchors
+    const float start = Owner().Global().ToLocal(label->Owner().Global().position).x;
+    return std::max(field->Area().high.x - start - kMargin, 0.0f);
 }
 
 }  // namespace engine

@@ -1,4 +1,5 @@
-// A line to write in, once it has been touched.
+// A field in which the player writes, with a caret, selection, clipboard and undo. Touching the field gives
+// it the focus.
 #pragma once
 
 #include <functional>
@@ -16,89 +17,96 @@ class TextInput : public Component {
 public:
     enum class Accepts : int { Everything, LettersAndDigits, Digits };
 
-    // Gets the text, the place of the new letter in it, and the letter. Answers the one to take, 0 for none.
-    using Filter = std::function<char32_t(const std::string& text, std::size_t at, char32_t letter)>;
+    // Gets the text, the byte position at which a letter is inserted, and the letter. Returns the letter that
+    // is inserted instead, or 0 to reject it.
+    using Filter = std::function<char32_t(const std::string& text, std::size_t position, char32_t letter)>;
 
     std::string text;
-    Ref<Label> label;       // shows it
-    Ref<SceneObject> mark;  // active while it has the focus
-    std::string hint;       // shown while there is no text
-    int limit = 0;          // in UTF-16 units, as servers count; 0 is none
+    Ref<Label> label;       // shows the text
+    Ref<SceneObject> mark;  // shown while the field has the focus
+    std::string hint;       // shown while the text is empty
+    int limit = 0;          // the maximum length in UTF-16 units, as servers count; 0 is no limit
     Accepts accepts = Accepts::Everything;
     Filter filter;
-    bool secret = false;     // shows dots
-    bool selectAll = false;  // with the focus: what is typed next replaces the text
+    bool secret = false;     // shows dots instead of letters, for passwords
+    bool selectAll = false;  // selects the whole text when the field gets the focus
     Event onChange, onSubmit;
-    Ref<TouchArea> confirm;  // the button that Return presses, too
+    Ref<TouchArea> confirm;  // a button that Submit() clicks, too
     HAS_FIELDS(TextInput)
 
-    static Ref<TextInput> Current();  // that somebody writes in
+    static Ref<TextInput> Current();  // the field that has the focus, or null
     bool Focused() const;
     void Focus(bool on = true);
     void SelectAll();
-    void FocusNext(bool back);                       // of those in sight, by rows
-    std::optional<glm::vec2> VisibleCentre() const;  // none if touches don't reach it
+    void FocusNext(bool back);                       // goes through all visible fields, row by row
+    std::optional<glm::vec2> VisibleCentre() const;  // in units; null if touches don't reach the centre
 
-    // What the keyboard does to the focused one.
+    // ---- the keyboard, for the field that has the focus ----
+
     struct Held {
         bool shift, control;
     };
-    void Type(std::string_view letters);  // in place of what is selected
+    void Type(std::string_view letters);  // inserts letters, or replaces the selection with them
     void Press(int key, const Held& held = {false, false});
     void Submit();
-    // Shown, but not typed yet: an input method may change them. Whoever goes on meanwhile means what he
-    // sees.
+    // Shows letters that an input method is still composing, for example to write Chinese. They become part
+    // of the text when they are typed, or when the player leaves the field.
     void SetComposition(std::string_view letters);
     bool IsComposing() const { return !composed_.empty(); }
 
 private:
-    struct Version {
+    // A state of the text that can be restored with undo and redo.
+    struct Snapshot {
         std::u32string letters;
-        std::size_t at = 0;
+        std::size_t caret = 0;
     };
 
     void OnCreated() override;
     void OnLateFrame() override;
     void OnDeactivated() override { Focus(false); }
     void OnSelect();
-    void Decide();
     void OnTouch();
     void OnDrag();
     void SelectWord();
 
     std::u32string Letters();
-    void Set(Version version);
-    void Change(Version version, bool goesOn = false);  // `goesOn`: is taken back with what came before
-    void TakeBack(std::vector<Version>& from, std::vector<Version>& to);
-    char32_t Accept(const std::u32string& letters, std::size_t at, char32_t letter) const;
+    void Restore(Snapshot snapshot);
+    void Change(Snapshot next, bool isTypedWord = false);
+    void Undo(std::vector<Snapshot>& undoSteps, std::vector<Snapshot>& redoSteps);
+    void Erase(std::size_t end);
+    bool CopySelection();
+    void PressShortcut(int key, bool shift);
+    void CommitComposition();
+    char32_t FilterLetter(const std::u32string& letters, std::size_t position, char32_t letter) const;
 
-    void MoveTo(std::size_t at, bool selects);
-    std::size_t NextTo(const std::u32string& letters, int way, bool byWord) const;
-    bool HasLines() const;
-    std::size_t Beside(const glm::vec2& way);  // in units to the right, and lines up
-    std::size_t Under(const glm::vec2& pixels);
+    void MoveCaret(std::size_t position, bool selects);
+    std::optional<std::size_t> CaretAfterKey(int key, const Held& held);
+    std::size_t PreviousPosition(const std::u32string& letters, bool byWord) const;
+    std::size_t NextPosition(const std::u32string& letters, bool byWord) const;
+    bool IsMultiLine() const;
+    std::size_t PositionFromCaret(const glm::vec2& offset);
+    std::size_t PositionAt(const glm::vec2& pixels);
 
-    // What there is to see of the text: dots for a secret, and what is composed in place of what is selected.
-    struct Seen {
+    // The text as the label shows it: a secret consists of dots, and composed letters replace the selection.
+    struct ShownText {
         std::u32string letters;
-        std::size_t at, from;
+        std::size_t caret, selectionStart;
     };
-    Seen See();
-    std::size_t InText(std::size_t seen) const;  // the same place there
+    ShownText Shown();
+    std::size_t ToTextPosition(std::size_t shownPosition) const;
+    float AvailableWidth() const;
+    void ShowEditedText(float width);
 
-    float Room() const;
-    void ShowWriting(float room);
-
-    // Places are counted in letters.
-    std::size_t at_ = 0, from_ = 0;  // where the next one comes, and the other end of what is selected
-    std::size_t first_ = 0;          // in sight
-    std::u32string composed_;
-    std::string known_;  // the text as it was left here
-    std::vector<Version> done_, undone_;
-    bool typing_ = false;    // a word
-    bool isChosen_ = false;  // by the present touch
-    bool marks_ = false;     // that touch, what it goes over
-    double moved_ = 0;       // when, in real time
+    // Positions are counted in letters.
+    std::size_t caret_ = 0, selectionStart_ = 0;  // the letters between the two are selected
+    std::size_t firstVisible_ = 0;                // a long text is scrolled horizontally
+    std::u32string composed_;                     // see SetComposition
+    std::string knownText_;  // the last known value of `text`, which other code can change
+    std::vector<Snapshot> undoSteps_, redoSteps_;
+    bool isTypingWord_ = false;    // the next letter belongs to the same undo step
+    bool isJustSelected_ = false;  // the current touch has given the focus to the field
+    bool dragSelects_ = false;     // dragging selects letters
+    double caretMoveTime_ = 0;     // real time in seconds; the caret blinks from then on
 };
 
 }  // namespace engine

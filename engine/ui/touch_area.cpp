@@ -14,6 +14,6 @@ TouchArea& TouchArea::GetOrAdd(SceneObject& object) {
     return area ? *area : *object.Add<TouchArea>();
 }
 
-void TouchArea::OnActivated() { since_ = World::current->clock.realTime; }
+void TouchArea::OnActivated() { shownSince_ = World::current->clock.realTime; }
 
 }  // namespace engine

@@ -13,66 +13,73 @@ namespace engine {
 
 namespace {
 
-void Lose(Ui::Finger& finger) {
-    finger.left = true;
-    Controls::Instance().QueueTouch({finger.id, Touch::Phase::Cancelled, finger.last});
+void PresumeLifted(Ui::Finger& finger) {
+    finger.isPresumedLifted = true;
+    Controls::Instance().QueueTouch({finger.id, Touch::Phase::Cancelled, finger.position});
 }
 
-// A palm brushes the screen beside a thumb that rests, but no two fingertips lie on one place.
-bool IsOutlasted(const Ui::Finger& finger) {
-    constexpr double kSilent = 0.5, kBrush = 0.2;  // seconds
-    constexpr float kTip = 10;                     // units, if the screen doesn't know
-    const UiEvent& next = UiEvent::Current();
-    const float tip = std::max(2 * finger.radius, kTip * Screen::Instance().PixelsPerUnit());
-    return next.pressTime - finger.heard >= kSilent &&
-           (World::current->clock.realTime - next.pressTime >= kBrush ||
-            glm::distance(next.pressPosition, finger.last) <= tip);
+// Whether the finger that holds the control was probably lifted without a report: it had been silent for a
+// while when the finger of the current event came down. A palm can also brush the screen beside a resting
+// thumb. Therefore the new finger has to stay for a moment, or be where the silent one was: no two fingertips
+// are at the same position.
+bool WasProbablyLifted(const Ui::Finger& holder) {
+    constexpr double kMinSilence = 0.5, kMaxBrush = 0.2;  // seconds
+    constexpr float kFingertipSize = 10;                  // units, if the screen doesn't report a radius
+    const UiEvent& event = UiEvent::Current();
+    if (event.pressTime - holder.lastEventTime < kMinSilence) return false;
+    const bool stays = World::current->clock.realTime - event.pressTime >= kMaxBrush;
+    const float fingertip = std::max(2 * holder.radius, kFingertipSize * Screen::Instance().PixelsPerUnit());
+    return stays || glm::distance(event.pressPosition, holder.position) <= fingertip;
 }
 
 }  // namespace
 
 void TouchCapture::Press() {
-    claims_.push_back({UiEvent::Current().touch, !holder_});
+    contacts_.push_back({UiEvent::Current().touch, !holder_});
     Drag();
 }
 
 void TouchCapture::Drag() {
-    const auto claim = std::ranges::find(claims_, UiEvent::Current().touch, &Claim::finger);
-    const auto holder = holder_ ? Ui::current->Find(*holder_) : nullptr;
-    if (claim != claims_.end() && !claim->counts && holder && IsOutlasted(*holder)) {
-        Lose(*holder);
-        claim->counts = true;
+    const auto contact = std::ranges::find(contacts_, UiEvent::Current().touch, &Contact::finger);
+    const auto holder = holder_ ? Ui::current->FindFinger(*holder_) : nullptr;
+    const bool isWaiting = contact != contacts_.end() && !contact->canHold;
+    if (isWaiting && holder && WasProbablyLifted(*holder)) {
+        PresumeLifted(*holder);
+        contact->canHold = true;
     }
-    Choose();
+    UpdateHolder();
 }
 
 void TouchCapture::TakeOver() {
-    const auto isHeld = [&](const Claim& claim) { return claim.seized && claim.finger == holder_; };
-    if (std::ranges::any_of(claims_, isHeld)) return;
-    for (Claim& claim : claims_) {
-        if (claim.finger == UiEvent::Current().touch) claim.counts = claim.seized = true;
-        claim.counts = claim.counts && claim.seized;
+    for (const Contact& contact : contacts_)
+        if (contact.hasTakenOver && contact.finger == holder_) return;
+    for (Contact& contact : contacts_) {
+        if (contact.finger == UiEvent::Current().touch) contact.canHold = contact.hasTakenOver = true;
+        if (!contact.hasTakenOver) contact.canHold = false;
     }
-    Choose();
+    UpdateHolder();
 }
 
 void TouchCapture::Release() {
-    std::erase_if(claims_, [](const Claim& claim) { return claim.finger == UiEvent::Current().touch; });
-    Choose();
+    std::erase_if(contacts_,
+                  [](const Contact& contact) { return contact.finger == UiEvent::Current().touch; });
+    UpdateHolder();
 }
 
-void TouchCapture::ReleaseIfSilent(double silent) {
-    const auto holder = holder_ ? Ui::current->Find(*holder_) : nullptr;
-    if (holder && World::current->clock.realTime - holder->heard >= silent) Lose(*holder);
-    Choose();
+void TouchCapture::ReleaseIfSilent(double seconds) {
+    const auto holder = holder_ ? Ui::current->FindFinger(*holder_) : nullptr;
+    if (holder && World::current->clock.realTime - holder->lastEventTime >= seconds) PresumeLifted(*holder);
+    UpdateHolder();
 }
 
-void TouchCapture::Choose() {
+// Chooses the first finger that can hold the control. A finger that was presumed lifted keeps its place, so
+// that it gets the control back when it moves. Those that came later don't.
+void TouchCapture::UpdateHolder() {
     holder_.reset();
-    for (Claim& claim : claims_) {
-        const auto finger = Ui::current->Find(claim.finger);
-        claim.counts = claim.counts && !holder_;
-        if (claim.counts && finger && !finger->left) holder_ = claim.finger;
+    for (Contact& contact : contacts_) {
+        if (holder_) contact.canHold = false;
+        const auto finger = Ui::current->FindFinger(contact.finger);
+        if (contact.canHold && finger && !finger->isPresumedLifted) holder_ = contact.finger;
     }
 }
 

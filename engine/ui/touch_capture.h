@@ -1,8 +1,12 @@
-// What only one finger can hold, though others touch it too: the first, for as long as it is there. Not every
-// system says each time that a finger has left, nor anything about one that rests. So the next one gets it if
-// it stays after a silence, and the first one gets it back as soon as it moves.
+// For controls that one finger operates at a time, such as the stick that moves the player. The first finger
+// on the control holds it until it is lifted. Not every system reports each lifted finger, and none reports
+// anything about a finger that rests. Therefore another finger takes over if the first one has been silent
+// for a while, and the first one gets the control back as soon as it moves.
 //
-//     void Stick::OnPress() { capture_.Press(), Steer(); }  // each time, by the finger of UiEvent::Current()
+// Call these functions in the handlers of the control's touch area. They refer to the finger of the current
+// event.
+//
+//     void Stick::OnPress() { capture_.Press(), Steer(); }
 //     void Stick::OnDrag() { capture_.Drag(), Steer(); }
 //     void Stick::OnRelease() { capture_.Release(), Steer(); }
 #pragma once
@@ -14,23 +18,23 @@ namespace engine {
 
 class TouchCapture {
 public:
-    const std::optional<int>& FingerId() const { return holder_; }
+    const std::optional<int>& FingerId() const { return holder_; }  // null if no finger holds the control
 
     void Press();
     void Drag();
-    void TakeOver();  // from whom hasn't done so: it only lies there
     void Release();
-    void ReleaseIfSilent(double silent);  // the holder, if it has been so for as many seconds
+    void TakeOver();  // takes the control from a finger that only rests on it, and hasn't called this itself
+    void ReleaseIfSilent(double seconds);  // releases a finger without events for that long
 
 private:
-    struct Claim {
+    struct Contact {
         int finger;
-        bool counts;  // it has held it; the others came while somebody did
-        bool seized = false;
+        bool canHold;  // false if another finger held the control when this one came down
+        bool hasTakenOver = false;
     };
-    void Choose();
+    void UpdateHolder();
 
-    std::vector<Claim> claims_;  // as they came
+    std::vector<Contact> contacts_;  // the fingers on the control, in the order in which they came down
     std::optional<int> holder_;
 };
 

@@ -14,14 +14,14 @@ void TweenPlayer::Play(bool forward) {
     for (const auto& tween : Owner().FindAllInDescendants<Tween>())
         if (tween->group == group) tween->Restart(forward);
     waiting_.Stop();
-    waiting_ = RunCoroutine(Wait());
+    waiting_ = RunCoroutine(WaitForTweens());
 }
 
-Coroutine TweenPlayer::Wait() {
+Coroutine TweenPlayer::WaitForTweens() {
     co_await Until([this] {
-        const auto all = Owner().FindAllInDescendants<Tween>();
-        return std::none_of(all.begin(), all.end(),
-                            [this](auto& t) { return t->group == group && t->Playing(); });
+        const auto tweens = Owner().FindAllInDescendants<Tween>();
+        return std::none_of(tweens.begin(), tweens.end(),
+                            [this](auto& tween) { return tween->group == group && tween->Playing(); });
     });
     UiEvent::Raise(finished, *this);
 }

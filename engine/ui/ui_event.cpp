@@ -6,22 +6,24 @@ namespace engine {
 
 namespace {
 
-std::vector<UiEvent>& Stack() {
-    static std::vector<UiEvent> causes(1);
-    return causes;
+// The events that are being handled. The first element is an empty event, which is current outside of
+// handlers.
+std::vector<UiEvent>& EventStack() {
+    static std::vector<UiEvent> events(1);
+    return events;
 }
 
 }  // namespace
 
-const UiEvent& UiEvent::Current() { return Stack().back(); }
+const UiEvent& UiEvent::Current() { return EventStack().back(); }
 
-UiEvent::Scope::Scope(const UiEvent& cause) { Stack().push_back(cause); }
-UiEvent::Scope::~Scope() { Stack().pop_back(); }
+UiEvent::Scope::Scope(const UiEvent& event) { EventStack().push_back(event); }
+UiEvent::Scope::~Scope() { EventStack().pop_back(); }
 
 void UiEvent::Raise(Event& event, Component& sender) {
-    UiEvent cause = Current();
-    cause.sender = &sender;
-    const Scope use(cause);
+    UiEvent details = Current();
+    details.sender = &sender;
+    const Scope scope(details);
     event();
 }
 

@@ -1,7 +1,9 @@
-// What an event of a widget is about. Its handlers can ask while they run:
+// An event of a widget, such as a click or a drag. Its handlers find out more about it while they run:
 //
-//     void Map::OnDrag() { Move(UiEvent::Current().moved); }
-//     void Shop::OnTab() { if (UiEvent::Sender<Toggle>()->on) Open(UiEvent::Sender<Toggle>()->Owner().name);
+//     void Map::OnDrag() { Scroll(UiEvent::Current().moved); }
+//     void Shop::OnTab() {
+//         const auto tab = UiEvent::Sender<Toggle>();
+//         if (tab->on) Open(tab->Owner().name);
 //     }
 #pragma once
 
@@ -13,30 +15,31 @@
 namespace engine {
 
 struct UiEvent {
-    Ref<Component> sender;     // whose event it is
-    int touch = 0;             // which finger
-    glm::vec2 position{0, 0};  // in pixels from the lower left corner of the screen
-    glm::vec2 moved{0, 0};     // since the finger's last event
-    float wheel = 0;
-    glm::vec2 pressPosition{0, 0};  // where the finger came down
-    double pressTime = 0;           // and when, in real time
-    // Of a finger, in real time: it means what stood there then, see row_item.h. Others mean what there is
-    // now.
+    Ref<Component> sender;     // the component whose event was raised
+    int touch = 0;             // the finger's id, see Touch::id
+    glm::vec2 position{0, 0};  // the finger's position in pixels from the lower left corner of the screen
+    glm::vec2 moved{0, 0};     // pixels since the finger's last event
+    float wheel = 0;           // see Touch::wheel
+    glm::vec2 pressPosition{0, 0};  // where the finger came down, in pixels
+    double pressTime = 0;           // when the finger came down: real time in seconds
+    // The player aimed at what the widget showed at this real time, see RowItem. Infinity stands for what the
+    // widget shows now.
     double aimTime = std::numeric_limits<double>::infinity();
 
     static const UiEvent& Current();
     template <class T>
-    static Ref<T> Sender() {  // none if it is no T
+    static Ref<T> Sender() {  // null if the sender is no T
         return dynamic_cast<T*>(Current().sender.Get());
     }
 
-    // Raises an event of this component; what else there is to know stays as it is now.
+    // Raises an event of `sender`. Its handlers see the finger of the current event.
     static void Raise(Event& event, Component& sender);
 
-    // Makes a cause the present one until it goes out of scope: events cause further events.
+    // Makes an event the current one until the end of the scope. Scopes can be nested, because the handler of
+    // an event can cause another one.
     class Scope {
     public:
-        explicit Scope(const UiEvent& cause);
+        explicit Scope(const UiEvent& event);
         ~Scope();
         Scope(const Scope&) = delete;
     };

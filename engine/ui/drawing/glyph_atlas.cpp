@@ -17,26 +17,30 @@ namespace engine {
 
 namespace {
 
-constexpr int kWidth = 1024;
-constexpr int kLeastHeight = 256, kMostHeight = 4096;
-constexpr int kLoad = FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP;
+constexpr int kTextureWidth = 1024;
+constexpr int kMinTextureHeight = 256, kMaxTextureHeight = 4096;
+constexpr int kLoadFlags = FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP;
+constexpr int kFixedPoint = 64;  // FreeType and HarfBuzz count in 64ths of a pixel
+
+float FromFixedPoint(FT_Pos number) { return static_cast<float>(number) / kFixedPoint; }
 
 }  // namespace
 
 struct Face {
-    std::shared_ptr<const Font> font;  // its bytes are read as long as the face lives
+    std::shared_ptr<const Font> font;  // FreeType reads its bytes as long as the face exists
     FT_Face face = nullptr;
     hb_font_t* shaper = nullptr;
-    bool thicken = false;
-    int pixels = 0;
+    bool thicken = false;  // the font has no bold file, so that its normal letters are thickened
+    int fontPixels = 0;
 
     ~Face() {
         hb_font_destroy(shaper);
         FT_Done_Face(face);
     }
-    void SetSize(int size) {
-        if (std::exchange(pixels, size) == size) return;
-        FT_Set_Pixel_Sizes(face, 0, static_cast<FT_UInt>(size));
+    void SetSize(int pixels) {
+        if (fontPixels == pixels) return;
+        fontPixels = pixels;
+        FT_Set_Pixel_Sizes(face, 0, static_cast<FT_UInt>(pixels));
         hb_ft_font_changed(shaper);
     }
 };
@@ -57,17 +61,19 @@ struct GlyphAtlas::Library {
 
 GlyphAtlas& GlyphAtlas::Instance() { return ProcessState::Persistent<GlyphAtlas>(); }
 
-GlyphAtlas::GlyphAtlas() : library_(new Library) { Clear(); }
+GlyphAtlas::GlyphAtlas() : library_(new Library) { StartNewTexture(); }
 GlyphAtlas::~GlyphAtlas() = default;
 
-void GlyphAtlas::Clear() {
+void GlyphAtlas::StartNewTexture() {
     glyphs_.clear();
-    texture_ = std::make_shared<Texture>(glm::ivec2(kWidth, kLeastHeight), Texture::Format::Alpha);
-    texture_->Write({0, 0}, {3, 3}, std::vector<std::uint8_t>(9, 255));
-    pen_ = {4, 0};
-    row_ = 4;
+    texture_ =
+        std::make_shared<Texture>(glm::ivec2(kTextureWidth, kMinTextureHeight), Texture::Format::Alpha);
+    texture_->Write({0, 0}, {3, 3}, std::vector<std::uint8_t>(9, 255));  // around kWhitePixel
+    nextPosition_ = {4, 0};
+    rowHeight_ = 4;
 }
 
+// Opens the font file if that hasn't been done before.
 Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t letter) {
     auto& face = faces_[{font.get(), bold}];
     if (!face) {
@@ -77,105 +83,117 @@ Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, ch
         if (FT_New_Memory_Face(library_->library, reinterpret_cast<const FT_Byte*>(file.data()),
                                static_cast<FT_Long>(file.size()), 0, &face->face)) {
             faces_.erase({font.get(), bold});
-            throw std::runtime_error("not a font file");
+            throw std::runtime_error("can't read the font file");
         }
         face->shaper = hb_ft_font_create_referenced(face->face);
-        hb_ft_font_set_load_flags(face->shaper, kLoad);
+        hb_ft_font_set_load_flags(face->shaper, kLoadFlags);
     }
     if (FT_Get_Char_Index(face->face, letter)) return *face;
     const auto fallback = font->Fallback();
     if (!fallback) return *face;
-    Face& other = FaceFor(fallback, bold, letter);
-    return FT_Get_Char_Index(other.face, letter) ? other : *face;
+    Face& fallbackFace = FaceFor(fallback, bold, letter);
+    return FT_Get_Char_Index(fallbackFace.face, letter) ? fallbackFace : *face;
 }
 
-std::vector<GlyphAtlas::Shaped> GlyphAtlas::Shape(Face& face, int pixels, std::u32string_view text,
-                                                  std::size_t first, std::size_t count) {
-    face.SetSize(pixels);
+// HarfBuzz chooses the glyphs, because they can depend on the letters around them.
+std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::Shape(Face& face, int fontPixels, std::u32string_view text,
+                                                       std::size_t first, std::size_t count) {
+    face.SetSize(fontPixels);
     hb_buffer_t* const buffer = hb_buffer_create();
     hb_buffer_add_utf32(buffer, reinterpret_cast<const std::uint32_t*>(text.data()),
                         static_cast<int>(text.size()), static_cast<unsigned>(first), static_cast<int>(count));
     hb_buffer_guess_segment_properties(buffer);
-    hb_buffer_set_direction(buffer, HB_DIRECTION_LTR);  // or one letter would turn the whole line round
+    // Otherwise a single Arabic letter in a player's name would reverse the whole line.
+    hb_buffer_set_direction(buffer, HB_DIRECTION_LTR);
     hb_shape(face.shaper, buffer, nullptr, 0);
+
     unsigned length = 0;
     const auto* infos = hb_buffer_get_glyph_infos(buffer, &length);
-    const auto* places = hb_buffer_get_glyph_positions(buffer, nullptr);
-    const std::uint32_t unknown = FT_Get_Char_Index(face.face, '?');
-    std::vector<Shaped> shaped;
+    const auto* positions = hb_buffer_get_glyph_positions(buffer, nullptr);
+    const std::uint32_t questionMark = FT_Get_Char_Index(face.face, '?');
+    std::vector<ShapedGlyph> glyphs;
     for (unsigned i = 0; i < length; ++i) {
-        shaped.push_back({infos[i].codepoint, infos[i].cluster, static_cast<float>(places[i].x_advance) / 64,
-                          glm::vec2(places[i].x_offset, places[i].y_offset) / 64.0f});
-        // What no font has shows all the same: somebody may have chosen it for his name.
-        const bool isMissing = infos[i].codepoint == 0 && text[infos[i].cluster] > U' ';
-        if (isMissing && unknown)
-            shaped.back() = {unknown, infos[i].cluster,
-                             static_cast<float>(hb_font_get_glyph_h_advance(face.shaper, unknown)) / 64,
-                             glm::vec2(0)};
+        const std::uint32_t glyphIndex = infos[i].codepoint;  // HarfBuzz has replaced the code point
+        const std::size_t letter = infos[i].cluster;
+        const glm::vec2 offset(FromFixedPoint(positions[i].x_offset), FromFixedPoint(positions[i].y_offset));
+        glyphs.push_back({glyphIndex, letter, FromFixedPoint(positions[i].x_advance), offset});
+
+        // Player names can contain letters that no font has. They are shown as question marks.
+        const bool isMissing = glyphIndex == 0 && text[letter] > U' ';
+        if (isMissing && questionMark) {
+            const float advance = FromFixedPoint(hb_font_get_glyph_h_advance(face.shaper, questionMark));
+            glyphs.back() = {questionMark, letter, advance, glm::vec2(0)};
+        }
     }
     hb_buffer_destroy(buffer);
-    return shaped;
+    return glyphs;
 }
 
-GlyphAtlas::Height GlyphAtlas::HeightOf(Face& face, int pixels) {
-    face.SetSize(pixels);
+GlyphAtlas::LineMetrics GlyphAtlas::MetricsOf(Face& face, int fontPixels) {
+    face.SetSize(fontPixels);
     const auto& metrics = face.face->size->metrics;
-    return {std::round(static_cast<float>(metrics.ascender) / 64),
-            std::round(static_cast<float>(-metrics.descender) / 64)};
+    return {std::round(FromFixedPoint(metrics.ascender)), std::round(FromFixedPoint(-metrics.descender))};
 }
 
-Glyph GlyphAtlas::Find(Face& face, int pixels, int outline, std::uint32_t glyph) {
-    const std::tuple key{&face, pixels, outline, glyph};
+Glyph GlyphAtlas::Find(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex) {
+    const std::tuple key{&face, fontPixels, outline, glyphIndex};
     const auto found = glyphs_.find(key);
     if (found != glyphs_.end()) return found->second;
-    const Glyph made = Draw(face, pixels, outline, glyph);
-    return glyphs_[key] = made;
+    const Glyph glyph = Render(face, fontPixels, outline, glyphIndex);  // this can clear glyphs_
+    return glyphs_[key] = glyph;
 }
 
-Glyph GlyphAtlas::Draw(Face& face, int pixels, int outline, std::uint32_t glyph) {
-    face.SetSize(pixels);
-    FT_Glyph drawn = nullptr;
-    if (FT_Load_Glyph(face.face, glyph, kLoad) || FT_Get_Glyph(face.face->glyph, &drawn)) return {};
-    if (face.thicken && drawn->format == FT_GLYPH_FORMAT_OUTLINE)
-        FT_Outline_Embolden(&reinterpret_cast<FT_OutlineGlyph>(drawn)->outline, pixels * 64 / 24);
+// Renders a glyph with FreeType, and copies it into the texture. Glyphs that are too large are left out.
+Glyph GlyphAtlas::Render(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex) {
+    face.SetSize(fontPixels);
+    FT_Glyph rendered = nullptr;
+    if (FT_Load_Glyph(face.face, glyphIndex, kLoadFlags) || FT_Get_Glyph(face.face->glyph, &rendered))
+        return {};
+    if (face.thicken && rendered->format == FT_GLYPH_FORMAT_OUTLINE) {
+        const int strength = fontPixels * kFixedPoint / 24;
+        FT_Outline_Embolden(&reinterpret_cast<FT_OutlineGlyph>(rendered)->outline, strength);
+    }
     if (outline) {
-        FT_Stroker_Set(library_->stroker, outline * 64, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND,
-                       0);
-        FT_Glyph_StrokeBorder(&drawn, library_->stroker, false, true);
+        FT_Stroker_Set(library_->stroker, outline * kFixedPoint, FT_STROKER_LINECAP_ROUND,
+                       FT_STROKER_LINEJOIN_ROUND, 0);
+        FT_Glyph_StrokeBorder(&rendered, library_->stroker, false, true);
     }
-    FT_Glyph_To_Bitmap(&drawn, FT_RENDER_MODE_NORMAL, nullptr, true);
-    const auto* image = reinterpret_cast<FT_BitmapGlyph>(drawn);
-    const glm::ivec2 size(image->bitmap.width, image->bitmap.rows);
-    Glyph made;
-    if (size.x > 0 && size.x < kWidth && size.y > 0 && size.y < kMostHeight / 4) {
-        const glm::ivec2 corner = Reserve(size);
-        for (int y = 0; y < size.y; ++y)
-            texture_->Write(
-                corner + glm::ivec2(0, y), {size.x, 1},
-                {image->bitmap.buffer + y * image->bitmap.pitch, static_cast<std::size_t>(size.x)});
-        made = {{corner, corner + size}, {image->left, image->top}};
+    FT_Glyph_To_Bitmap(&rendered, FT_RENDER_MODE_NORMAL, nullptr, true);
+
+    const auto* image = reinterpret_cast<FT_BitmapGlyph>(rendered);
+    const FT_Bitmap& bitmap = image->bitmap;
+    const glm::ivec2 size(bitmap.width, bitmap.rows);
+    Glyph glyph;
+    if (size.x > 0 && size.x < kTextureWidth && size.y > 0 && size.y < kMaxTextureHeight / 4) {
+        const glm::ivec2 corner = ReserveSpace(size);
+        for (int y = 0; y < size.y; ++y) {
+            const std::span row(bitmap.buffer + y * bitmap.pitch, static_cast<std::size_t>(size.x));
+            texture_->Write(corner + glm::ivec2(0, y), {size.x, 1}, row);
+        }
+        glyph = {{corner, corner + size}, {image->left, image->top}};
     }
-    FT_Done_Glyph(drawn);
-    return made;
+    FT_Done_Glyph(rendered);
+    return glyph;
 }
 
-// Row by row, with a pixel between. The texture grows until it is full; then all starts anew.
-glm::ivec2 GlyphAtlas::Reserve(const glm::ivec2& size) {
-    if (pen_.x + size.x >= kWidth) {
-        pen_ = {0, pen_.y + row_};
-        row_ = 0;
+// Returns the position of free space in the texture. The texture is filled row by row, with a pixel between
+// the glyphs, and grows until it has reached its largest size. Then a new one is started.
+glm::ivec2 GlyphAtlas::ReserveSpace(const glm::ivec2& size) {
+    if (nextPosition_.x + size.x >= kTextureWidth) {
+        nextPosition_ = {0, nextPosition_.y + rowHeight_};
+        rowHeight_ = 0;
     }
-    while (pen_.y + size.y >= texture_->Size().y) {
-        if (texture_->Size().y == kMostHeight) {
-            Clear();
-            return Reserve(size);
+    while (nextPosition_.y + size.y >= texture_->Size().y) {
+        if (texture_->Size().y == kMaxTextureHeight) {
+            StartNewTexture();
+            return ReserveSpace(size);
         }
-        texture_->Resize({kWidth, texture_->Size().y * 2});
+        texture_->Resize({kTextureWidth, texture_->Size().y * 2});
     }
-    const glm::ivec2 corner = pen_;
-    pen_.x += size.x + 1;
-    row_ = std::max(row_, size.y + 1);
-    return corner;
+    const glm::ivec2 position = nextPosition_;
+    nextPosition_.x += size.x + 1;
+    rowHeight_ = std::max(rowHeight_, size.y + 1);
+    return position;
 }
 
 }  // namespace engine

@@ -1,4 +1,5 @@
-// Letters as pixels, drawn once for each font, size and outline, and kept in one texture.
+// Renders the glyphs of fonts into a texture from which labels are drawn. Each glyph is rendered once for
+// each font size and outline.
 #pragma once
 
 #include <functional>
@@ -13,12 +14,12 @@
 
 namespace engine {
 
-// One font file, ready to draw from.
+// A font file that has been opened for rendering.
 struct Face;
 
 struct Glyph {
-    Rect part;                // in the texture; empty for a blank
-    glm::ivec2 offset{0, 0};  // from the pen to the upper left pixel, y up
+    Rect texels;              // in the texture; empty for a blank
+    glm::ivec2 offset{0, 0};  // from the pen's position to the upper left pixel, y upwards
 };
 
 class GlyphAtlas {
@@ -27,41 +28,45 @@ public:
     GlyphAtlas();
     ~GlyphAtlas();
 
-    // The first of the font and its fallbacks that has the letter, else the font itself.
+    // Returns the face of the font or, if that lacks the letter, of the first fallback font that contains it.
     Face& FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t letter);
 
-    struct Shaped {
-        std::uint32_t glyph;
-        std::size_t letter;  // the first one it stands for
-        float advance;       // in pixels, as the offset
-        glm::vec2 offset;
+    struct ShapedGlyph {
+        std::uint32_t index;  // in the font file
+        std::size_t letter;   // index of the first letter that the glyph stands for
+        float advance;        // how far the pen moves, in pixels
+        glm::vec2 offset;     // from the pen's position, in pixels
     };
-    std::vector<Shaped> Shape(Face& face, int pixels, std::u32string_view text, std::size_t first,
-                              std::size_t count);
+    // Returns the glyphs for `count` letters of the text, and how far the pen moves after each. Neighbouring
+    // letters can influence each other.
+    std::vector<ShapedGlyph> Shape(Face& face, int fontPixels, std::u32string_view text, std::size_t first,
+                                   std::size_t count);
 
-    struct Height {
-        float above, below;  // the base line
+    struct LineMetrics {
+        float ascent, descent;  // how far letters extend above and below the base line, in pixels
     };
-    Height HeightOf(Face& face, int pixels);
+    LineMetrics MetricsOf(Face& face, int fontPixels);
 
-    Glyph Find(Face& face, int pixels, int outline, std::uint32_t glyph);
+    // `outline` is the width of the outline in pixels, or 0 for the letter itself.
+    Glyph Find(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex);
 
-    // Where the glyphs are. When it is full, a new one takes its place; who keeps this one can go on with it.
+    // The texture that contains the glyphs. When it is full, a new one replaces it. Labels that have been
+    // laid out before keep the old one.
     const std::shared_ptr<Texture>& AtlasTexture() const { return texture_; }
-    static constexpr Rect kWhite{{1, 1}, {2, 2}};  // a full pixel
+    static constexpr Rect kWhitePixel{{1, 1}, {2, 2}};  // for plain rectangles, such as underlines
 
 private:
-    void Clear();
-    Glyph Draw(Face& face, int pixels, int outline, std::uint32_t glyph);
-    glm::ivec2 Reserve(const glm::ivec2& size);
+    void StartNewTexture();
+    Glyph Render(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex);
+    glm::ivec2 ReserveSpace(const glm::ivec2& size);
 
     struct Library;
     std::unique_ptr<Library> library_;
-    std::map<std::pair<const Font*, bool>, std::unique_ptr<Face>> faces_;
-    std::map<std::tuple<const Face*, int, int, std::uint32_t>, Glyph> glyphs_;
+    std::map<std::pair<const Font*, bool>, std::unique_ptr<Face>> faces_;  // by font and whether it is bold
+    std::map<std::tuple<const Face*, int, int, std::uint32_t>, Glyph> glyphs_;  // by the parameters of Find()
     std::shared_ptr<Texture> texture_;
-    glm::ivec2 pen_{0, 0};  // where the next glyph goes
-    int row_ = 0;           // how high the present row is
+    glm::ivec2 nextPosition_{0, 0};  // where the next glyph goes in the texture
+    int rowHeight_ = 0;              // in pixels; the glyphs fill the texture row by row
 };
 
 }  // namespace engine

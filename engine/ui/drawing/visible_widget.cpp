@@ -11,121 +11,145 @@
 
 namespace engine {
 
-struct VisibleWidget::Above {
-    Widget* widget = nullptr;
+namespace {
+
+// Returns the part of the screen, in pixels, that `area` covers. `area` is relative to the pose, in units.
+Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
+    const auto toPixels = [&](const glm::vec2& corner) {
+        return Screen::Instance().ToPixels(glm::vec2(pose.FromLocal({corner, 0})) + offset);
+    };
+    const glm::vec2 a = toPixels(area.low), b = toPixels(area.high);
+    return {glm::min(a, b), glm::max(a, b)};
+}
+
+}  // namespace
+
+// What the widgets above an object determine for those on it.
+struct VisibleWidget::Inherited {
+    Widget* parent = nullptr;
     int depth = 0;
     float alpha = 1;
-    glm::vec2 sunk{0, 0};
+    glm::vec2 offset{0, 0};
     Rect clip;
 
-    void Enter(Widget& next) {
-        depth += next.depth;
-        alpha *= next.alpha;
-        const auto* panel = dynamic_cast<Panel*>(&next);
-        if (panel && panel->clips) clip = clip.Intersection(PixelsOf(next));
-    }
-    Rect PixelsOf(const Widget& next) const {
-        const auto pixels = [&](const glm::vec2& corner) {
-            return Screen::Instance().ToPixels(glm::vec2(next.Owner().Global().FromLocal({corner, 0})) +
-                                               sunk);
-        };
-        const glm::vec2 a = pixels(next.Area().low), b = pixels(next.Area().high);
-        return {glm::min(a, b), glm::max(a, b)};
+    void Add(const Widget& widget) {
+        depth += widget.depth;
+        alpha *= widget.alpha;
+        const auto* panel = dynamic_cast<const Panel*>(&widget);
+        if (panel && panel->clips)
+            clip = clip.Intersection(ToPixels(widget.Area(), widget.Owner().Global(), offset));
     }
 };
 
 std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
-    std::vector<VisibleWidget> shown;
-    Above above;
-    above.clip = {{0, 0}, Screen::Instance().size};
-    Visit(World::current->Scene(), layers, above, shown);
-    Visit(World::current->PersistentRoot(), layers, above, shown);
-    std::sort(shown.begin(), shown.end(),
+    std::vector<VisibleWidget> visible;
+    Inherited inherited;
+    inherited.clip = {{0, 0}, Screen::Instance().size};
+    Visit(World::current->Scene(), layers, inherited, visible);
+    Visit(World::current->PersistentRoot(), layers, inherited, visible);
+    std::sort(visible.begin(), visible.end(),
               [](const VisibleWidget& a, const VisibleWidget& b) { return a.rank < b.rank; });
-    return shown;
+    return visible;
 }
 
-// Of several widgets on one object the first one counts for what is below.
-void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Above above,
-                          std::vector<VisibleWidget>& shown) {
-    if (!object.IsActive() || !object.MayHoldScreenSpace()) return;  // a map is large, and has no widgets
+// Adds the widgets and the touch area of the object and its descendants.
+void VisibleWidget::Visit(SceneObject& object, std::uint32_t layers, Inherited inherited,
+                          std::vector<VisibleWidget>& visible) {
+    // Skipping objects without screen space saves time, because the map consists of thousands of them.
+    if (!object.IsActive() || !object.MayHoldScreenSpace()) return;
     TouchArea* const area = object.Get<TouchArea>().Get();
     const auto* button = dynamic_cast<Button*>(area);
-    const Colour tint = button ? button->Tint() : Colour();
-    if (button && button->VisibleState() == Button::State::Pressed) above.sunk.y -= button->pressedOffset;
+    if (button && button->VisibleState() == Button::State::Pressed)
+        inherited.offset.y -= button->pressedOffset;
 
-    const Above outside = above;
-    if (button && button->VisibleState() == Button::State::Disabled) above.alpha *= button->disabledAlpha;
-    const bool isSeen = layers >> object.layer & 1;
-    bool entered = false;
-    const auto rank = [&](int depth) { return std::pair(depth, shown.size()); };
+    const bool isInLayers = layers >> object.layer & 1;
+    const Inherited forChildren = VisitWidgets(object, isInLayers, button, inherited, visible);
+    if (forChildren.alpha <= 0) return;
+    if (area && area->IsRunning() && isInLayers) {
+        const std::pair rank(forChildren.depth, visible.size());
+        visible.push_back({forChildren.parent, area, rank, {}, inherited.offset, inherited.clip});
+    }
+    for (std::size_t i = 0; i < object.ChildCount(); ++i)
+        Visit(*object.Child(i), layers, forChildren, visible);
+}
+
+// Adds the widgets of the object itself. Returns what its children inherit. If the object has several
+// widgets, that only depends on the first one.
+VisibleWidget::Inherited VisibleWidget::VisitWidgets(SceneObject& object, bool isInLayers,
+                                                     const Button* button, const Inherited& inherited,
+                                                     std::vector<VisibleWidget>& visible) {
+    Inherited forChildren = inherited;
+    if (button && button->VisibleState() == Button::State::Disabled)
+        forChildren.alpha *= button->disabledAlpha;
+    const Colour buttonTint = button ? button->Tint() : Colour();
+    bool isFirstWidget = true;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
-        widget->Update(outside.widget);
-        if (above.widget == outside.widget) above.widget = widget;
-        if (!widget->IsRunning()) continue;  // those below still hold on to it
-        Colour own = tint;
-        own.a *= outside.alpha * widget->alpha;
-        if (isSeen)
-            shown.push_back(
-                {widget, nullptr, rank(outside.depth + widget->depth), own, above.sunk, outside.clip});
-        if (!std::exchange(entered, true)) above.Enter(*widget);
+        widget->Update(inherited.parent);
+        // A disabled widget isn't drawn, but children can be anchored to it.
+        if (forChildren.parent == inherited.parent) forChildren.parent = widget;
+        if (!widget->IsRunning()) continue;
+        if (isInLayers) {
+            const std::pair rank(inherited.depth + widget->depth, visible.size());
+            Colour tint = buttonTint;
+            tint.a *= inherited.alpha * widget->alpha;
+            visible.push_back({widget, nullptr, rank, tint, inherited.offset, inherited.clip});
+        }
+        if (isFirstWidget) forChildren.Add(*widget);
+        isFirstWidget = false;
     }
-    if (above.alpha <= 0) return;
-    if (area && area->IsRunning() && isSeen)
-        shown.push_back({above.widget, area, rank(above.depth), {}, above.sunk, outside.clip});
-    for (std::size_t i = 0; i < object.ChildCount(); ++i) Visit(*object.Child(i), layers, above, shown);
+    return forChildren;
 }
 
+// Draws the widget, or reuses its last drawing if nothing has changed since.
 void VisibleWidget::Draw(Canvas& canvas) const {
     if (!widget || area || tint.a <= 0) return;
     const Pose& pose = widget->Owner().Global();
-    const CachedWidget::Cause cause{pose.position,  pose.scale,    pose.rotation,           sunk,
-                                    widget->size,   widget->pivot, Screen::Instance().size, tint,
-                                    widget->colour, clip,          widget->GetCacheKey()};
-    if (!widget->print_ || !cause.look.source || !(widget->print_->cause == cause)) {
-        canvas.Begin(pose, sunk, tint, clip);
+    const CachedDrawing::Inputs inputs{pose.position,  pose.scale,    pose.rotation,           offset,
+                                       widget->size,   widget->pivot, Screen::Instance().size, tint,
+                                       widget->colour, clip,          widget->GetCacheKey()};
+    auto& cached = widget->cachedDrawing_;
+    const bool isUpToDate = cached && inputs.content.source && cached->inputs == inputs;
+    if (!isUpToDate) {
+        canvas.BeginWidget(pose, offset, tint, clip);
         try {
             widget->Draw(canvas);
         } catch (...) {
             ReportError(widget);
         }
-        CachedWidget print = canvas.End();
-        print.cause = cause;
-        widget->print_ = std::make_shared<CachedWidget>(std::move(print));
+        CachedDrawing drawing = canvas.EndWidget();
+        drawing.inputs = inputs;
+        cached = std::make_shared<CachedDrawing>(std::move(drawing));
     }
-    canvas.Place(*widget->print_);
+    canvas.Append(*cached);
 }
 
 namespace {
 
-// In the units of its own object; none where only a widget could say how large it is.
-std::optional<Rect> Touchable(const VisibleWidget& shown) {
-    const bool hasWidget = shown.widget && &shown.widget->Owner() == &shown.area->Owner();
-    const glm::vec2 half = shown.area->touchSize / 2.0f;
-    if (half == glm::vec2(0)) return hasWidget ? std::optional(shown.widget->Area()) : std::nullopt;
-    const glm::vec2 middle = hasWidget ? shown.widget->Area().At(glm::vec2(0.5f)) : glm::vec2(0);
-    return Rect{middle - half, middle + half};
+// Returns the rectangle of the touch area, in units relative to its object. Returns null if the area has no
+// size of its own and there is no widget on its object either.
+std::optional<Rect> LocalTouchRect(const VisibleWidget& entry) {
+    const bool hasWidget = entry.widget && &entry.widget->Owner() == &entry.area->Owner();
+    const glm::vec2 halfSize = entry.area->touchSize / 2.0f;
+    if (halfSize == glm::vec2(0)) return hasWidget ? std::optional(entry.widget->Area()) : std::nullopt;
+    const glm::vec2 centre = hasWidget ? entry.widget->Area().At(glm::vec2(0.5f)) : glm::vec2(0);
+    return Rect{centre - halfSize, centre + halfSize};
 }
 
 }  // namespace
 
-bool VisibleWidget::Holds(const glm::vec2& pixels) const {
-    const auto own = area && clip.Holds(pixels) ? Touchable(*this) : std::nullopt;
-    const glm::vec2 place = Screen::Instance().ToUnits(pixels) - sunk;
-    return own && own->Holds(glm::vec2(area->Owner().Global().ToLocal({place, 0})));
+bool VisibleWidget::IsTouchedAt(const glm::vec2& pixels) const {
+    if (!area || !clip.Holds(pixels)) return false;
+    const auto rect = LocalTouchRect(*this);
+    const glm::vec2 position = Screen::Instance().ToUnits(pixels) - offset;
+    return rect && rect->Holds(glm::vec2(area->Owner().Global().ToLocal({position, 0})));
 }
 
 Rect VisibleWidget::Touched() const {
-    const auto own = area ? Touchable(*this) : std::nullopt;
-    if (!own) return {{0, 0}, {0, 0}};
-    const Pose& pose = area->Owner().Global();
-    const auto pixels = [&](const glm::vec2& corner) {
-        return Screen::Instance().ToPixels(glm::vec2(pose.FromLocal({corner, 0})) + sunk);
-    };
-    const glm::vec2 a = pixels(own->low), b = pixels(own->high);
-    return Rect{glm::min(a, b), glm::max(a, b)}.Intersection(clip);
+    const auto rect = area ? LocalTouchRect(*this) : std::nullopt;
+    if (!rect) return {{0, 0}, {0, 0}};
+    return ToPixels(*rect, area->Owner().Global(), offset).Intersection(clip);
 }
 
 }  // namespace engine
