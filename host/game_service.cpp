@@ -36,7 +36,7 @@ constexpr double kTrainingTime = 30;           // since the player's client last
 constexpr double kLateJoinDecisionTime = 20;   // to join the running match, or to choose another team
 constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 
-// One computer can create any number of new players. After several of them have left during countdowns, all
+// A single computer can create any number of new players. After several of them have left during countdowns, all
 // new players from it are locked out, too.
 constexpr RateLimit kLeftCountdowns{.burst = 2, .interval = kLockoutTime};
 
@@ -105,7 +105,7 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         listed.AI = info.AI && mode && mode->CanInstrusion;
         if (IsOpenForQuickJoin(player, room)) listed.GST = CanQuickJoin;
         if (canReturn) {
-            room.match->KeepWaitingFor(player);  // he sees the room, and can return at any moment
+            room.match->KeepWaitingFor(player);  // the player sees the room now, and can return at any moment
             listed.GST = CanRejoin;
             listed.AI = 1;
             listed.HasPW = 0;
@@ -318,7 +318,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
             throw Refusal{eRtn_Room_User_Go_To_Training};
         }
         room = &CreateRoomForQuickJoin(player, hasGroup);
-    } else if (room != player.room) {  // he can be in the room of a running match already
+    } else if (room != player.room) {  // a player can be in the room of a running match already
         EnterRoom(player, *room);
     }
     ANS_QUICK_JOIN answer;
@@ -342,7 +342,7 @@ Room& GameService::CreateRoomForQuickJoin(Player& player, bool hasGroup) {
 
 void GameService::LeaveRoom(Player& player, const UPDATE_LEAVE_WAITING_ROOM& report) {
     if (!player.room || player.room->info.RN != report.RN) return;
-    player.groupId = 0;  // he doesn't want to play with them again
+    player.groupId = 0;  // the player doesn't want to meet the others again
     RemoveFromRoom(player);
 }
 
@@ -377,7 +377,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
         push.RMU = room.master->KeyFor(viewer);
         return push;
     });
-    if (wasMaster) room.Broadcast(room.Rules());  // its title is the new master's name
+    if (wasMaster) room.Broadcast(room.Rules());  // the room's title is the new master's name
 }
 
 void GameService::LockOutAfterCountdown(const Player& player, Room& room) {

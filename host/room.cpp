@@ -73,7 +73,7 @@ void Room::Remove(Player& player) {
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
     if (master == &player) {
         master = nullptr;
-        leaveCounts.clear();  // they are about the old master
+        leaveCounts.clear();  // the players had waited for the old master
         if (!seats.empty()) SetMaster(*seats.front().player);
     }
     UpdatePlayerCounts();

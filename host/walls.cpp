@@ -145,7 +145,7 @@ std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory&
 
     std::vector<glm::vec3> path{trajectory.from};
     float flightTime = 0;
-    float clearFraction = 1;  // of the last step
+    float clearFraction = 1;  // fraction of the last step that was clear
     while (flightTime < kMaxFlightTime && clearFraction == 1) {
         flightTime += QivData::Trajectory::kTimeStep;
         const glm::vec3 from = path.back(), to = trajectory.PositionAt(flightTime);

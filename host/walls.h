@@ -16,8 +16,8 @@ namespace host {
 // A row of the table of walls: a box that can be rotated.
 struct Wall {
     int Map = 0;
-    QivServerCommon::BaseProtocol::float3 Middle, Half;  // its centre and half its size
-    QivServerCommon::BaseProtocol::float4 Turn;          // its rotation, a quaternion
+    QivServerCommon::BaseProtocol::float3 Middle, Half;  // the box's centre and half its size
+    QivServerCommon::BaseProtocol::float4 Turn;          // the box's rotation, a quaternion
     HAS_FIELDS(Wall)
 };
 

@@ -30,10 +30,11 @@ enum RoundEndType : int { kWonByElimination = 0, kWonByExplosion = 1 };  // for 
 // sides. A map can have separate spawn points for bomb matches.
 int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
     const int bombMatchKind = IsAttacker(fighter) ? kBombAttackerSpawn : kBombDefenderSpawn;
-    if (!realm_.tables.SpawnPoints(room_.info.MI, bombMatchKind).empty()) return bombMatchKind;
+    if (!realm_.tables.SpawnPoints(MapId(), bombMatchKind).empty()) return bombMatchKind;
     return IsAttacker(fighter) ? kTeamASpawn : kTeamBSpawn;
 }
 
+// Gives the bomb to a random attacker.
 void BombMatch::PrepareRound() {
     isPlanted_ = isDiscovered_ = false;
     bombPosition_.reset();
@@ -67,7 +68,7 @@ void BombMatch::CheckForWinner() {
 
 void BombMatch::SwapSidesAtHalfTime() {
     const bool isSwapEnabled = room_.info.RO.TC;
-    const int roundsBeforeSwap = std::max(room_.info.RO.GRW - 1, 1);
+    const int roundsBeforeSwap = std::max(RoundsToWin() - 1, 1);  // without those that nobody has won
     if (isSwapEnabled && score_[0] + score_[1] == roundsBeforeSwap) attackingTeam_ = DefendingTeam();
 }
 
@@ -125,7 +126,7 @@ void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& rep
 bool BombMatch::IsBombSite(const glm::vec3& position) const {
     constexpr glm::vec3 kTolerance{4, 4, 4};
     for (const int site : {MapArea::kBombSiteA, MapArea::kBombSiteB}) {
-        const MapArea* area = realm_.tables.FindArea(room_.info.MI, site);
+        const MapArea* area = realm_.tables.FindArea(MapId(), site);
         if (!area || area->Contains(position, kTolerance, kTolerance)) return true;
     }
     return false;
@@ -135,6 +136,7 @@ void BombMatch::CancelPlanting(Fighter& planter, const UPDATE_CANCEL_SETUP_C4&) 
     if (planter.index == carrier_) workStartedAt_.erase(planter.index);
 }
 
+// Plants the bomb, which then decides when the round ends.
 void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive || isPlanted_) return;
     const glm::vec3 position = report.Pos;
@@ -162,10 +164,10 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
 // clients colour names by side.
 void BombMatch::Explode() {
     constexpr double kDamage = 250, kRange = 50;
-    phase_ = Phase::RoundEnded;  // so that the deaths don't count, and don't decide the round
+    phase_ = Phase::RoundEnded;  // deaths don't count then, and don't decide the round
     for (const auto& fighter : fighters_) {
         const bool isCrouching = fighter->pose == kCrouchingPose;
-        if (!realm_.tables.walls.BlastReaches(room_.info.MI, *bombPosition_, fighter->position, isCrouching))
+        if (!realm_.tables.walls.BlastReaches(MapId(), *bombPosition_, fighter->position, isCrouching))
             continue;
         const float distance = glm::distance(*bombPosition_, fighter->position);
         const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kRange, distance);
@@ -195,6 +197,7 @@ void BombMatch::CancelDefusing(Fighter& defuser, const UPDATE_CANCEL_DEFUSE_C4&)
     if (wasDefusing) Broadcast(SYNC_CANCEL_DEFUSE_C4());
 }
 
+// Defuses the bomb, with which the defenders win the round.
 void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
     if (glm::distance(*bombPosition_, defuser.position) > kMaxWorkDistance) return;
@@ -227,7 +230,7 @@ bool BombMatch::HasFinishedWork(const Fighter& fighter, double duration, Fighter
         workStartedAt_.erase(work);
         return true;
     }
-    AfterInRound(secondsLeft, fighter, [this, startedAt, retry = std::move(retry)](Fighter& current) {
+    ScheduleInRound(secondsLeft, fighter, [this, startedAt, retry = std::move(retry)](Fighter& current) {
         const auto currentWork = workStartedAt_.find(current.index);
         const bool isSameWork = currentWork != workStartedAt_.end() && currentWork->second == startedAt;
         if (isSameWork) retry(current);
@@ -237,6 +240,7 @@ bool BombMatch::HasFinishedWork(const Fighter& fighter, double duration, Fighter
 
 // ---- carrying the bomb ----
 
+// Puts the bomb on the ground, where another attacker can pick it up.
 void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
     if (carrier.index != carrier_) return;
     workStartedAt_.erase(carrier.index);
@@ -257,6 +261,7 @@ void BombMatch::PickUpBomb(Fighter& fighter, const UPDATE_GET_DROP_C4&) {
     GiveBombTo(fighter);
 }
 
+// A defender has seen the planted bomb, so that all defenders are shown where it is.
 void BombMatch::DiscoverBomb(Fighter& defender, const UPDATE_FIND_OUT_C4& report) {
     if (!isPlanted_ || IsAttacker(defender)) return;
     isDiscovered_ = true;

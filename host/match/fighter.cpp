@@ -125,7 +125,7 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
 void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& force, double now) {
     constexpr float kThrowForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
     constexpr float kMaxThrow = 135, kMaxRoll = 15;
-    constexpr float kMaxHeight = 1000;  // it can fall from any height
+    constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
     constexpr glm::vec3 kHorizontal{1, 0, 1};
     const glm::vec3 halfThrow =
         force * kHorizontal * (kMaxThrow / 2 / std::max(glm::length(force), kThrowForce));

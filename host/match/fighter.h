@@ -39,12 +39,12 @@ double ReloadTime(const WeaponData& weapon);
 // A thrown grenade, or what a launcher has fired. The client reports where it explodes and whom it hits.
 struct Projectile {
     int item = 0;
-    std::vector<glm::vec3> path = {};         // it can explode near this path …
+    std::vector<glm::vec3> path = {};         // the projectile can explode near this path …
     glm::vec3 tolerance{};                    // … up to this distance from it, by axis
     double explodesAt = 0;                    // at the earliest
-    std::set<int> damagedVictims = {};        // indices of those who have got their damage
-    std::set<int> awaitedVictims = {};        // those whose damage waits for the explosion
-    std::optional<glm::vec3> explosion = {};  // its position, once it has been reported
+    std::set<int> damagedVictims = {};        // indices of fighters who have got their damage
+    std::set<int> awaitedVictims = {};        // fighters whose damage waits for the explosion
+    std::optional<glm::vec3> explosion = {};  // the position that was reported; null before
     bool isExplosionShown = false;            // on the other clients
 
     bool IsFuseBurning(double now) const { return explodesAt - now > 0.001; }
@@ -60,10 +60,10 @@ struct WeaponState {
 
 struct Fighter : PlayerMovement {
     Player* player = nullptr;  // null while he is disconnected
-    int index = 0;             // his number in the match
+    int index = 0;             // the player's number in the match
     int team = 0;
-    UserEquipData loadout;  // his character, weapons and clothes
-    bool isLoaded = false;  // his client has loaded the map
+    UserEquipData loadout;  // character, weapons and clothes
+    bool isLoaded = false;  // the player's client has loaded the map
     bool isAlive = false;
     int health = 0, armour = 0;
     double invulnerableUntil = 0;
@@ -80,7 +80,7 @@ struct Fighter : PlayerMovement {
 
     // ---- weapons ----
     std::vector<EquipWeaponInfo> weapons;     // by slot
-    int activeSlot = 0;                       // of the weapon in his hands
+    int activeSlot = 0;                       // the slot of the weapon in the player's hands
     std::map<int, int> ammo;                  // all rounds that are left, by weapon …
     std::map<int, int> magazineAmmo;          // … and how many of them are in the magazine
     std::map<int, WeaponState> weaponStates;  // by weapon
@@ -111,7 +111,7 @@ struct Fighter : PlayerMovement {
     int disconnects = 0;
     double disconnectedAt = 0;
     double awaitedUntil = 0;  // the other players wait this long for him
-    bool hasGivenUp = false;  // he plays elsewhere, and doesn't come back
+    bool hasGivenUp = false;  // the player has joined another room, and doesn't return
 
     double PlayTime(double now, double matchDuration) const {
         return earlierPlayTime + (joinedAt ? std::min(now - *joinedAt, matchDuration) : 0);
@@ -128,7 +128,7 @@ struct Fighter : PlayerMovement {
     const EquipWeaponInfo* FindWeapon(int item) const;      // null if he doesn't carry it
     int ActiveWeaponId() const;                             // 0: his hands are empty
     void SetWeapon(const EquipWeaponInfo& weapon);          // replaces the one in its slot
-    void RefillAmmo();                                      // of all weapons
+    void RefillAmmo();                                      // fills all weapons
     bool ConsumeRound(int item, const WeaponData& weapon);  // false if he can't use the weapon
     void StartReload(const WeaponData& activeWeapon, double now);
     void FinishReload(const WeaponData& activeWeapon);

@@ -30,12 +30,12 @@ public:
 private:
     void Advance(double now);
 
-    // He moves from start_ to target_, beginning at startTime_.
+    // The player moves from start_ to target_, beginning at startTime_.
     glm::vec3 start_{}, target_{};
     double startTime_ = 0;
     double duration_ = 0;
     double holdUntil_ = 0;        // until then he stays where he is seen to shoot
-    bool hasHiddenShot_ = false;  // he has shot at target_, where the others haven't seen him yet
+    bool hasHiddenShot_ = false;  // the player has shot at target_, where nobody has seen him yet
 };
 
 }  // namespace host

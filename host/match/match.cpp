@@ -65,32 +65,33 @@ void Match::Initialise(std::function<void()> onEnd) {
 
 // ---- delayed actions ----
 
-void Match::After(double seconds, std::function<void()> action) {
+void Match::Schedule(double seconds, std::function<void()> action) {
     realm_.timers.After(seconds, [lifetime = std::weak_ptr(lifetime_), action = std::move(action)] {
         if (!lifetime.expired()) action();
     });
 }
 
-void Match::AfterInRound(double seconds, std::function<void()> action) {
-    After(seconds, [this, round = round_, action = std::move(action)] {
+void Match::ScheduleInRound(double seconds, std::function<void()> action) {
+    Schedule(seconds, [this, round = round_, action = std::move(action)] {
         const bool isRoundOver =
             phase_ == Phase::RoundEnded || phase_ == Phase::Waiting || phase_ == Phase::Over;
         if (round == round_ && !isRoundOver) action();
     });
 }
 
-void Match::AfterInRound(double seconds, const Fighter& fighter, FighterAction action) {
-    AfterInRound(seconds, [this, index = fighter.index, action = std::move(action)] {
+void Match::ScheduleInRound(double seconds, const Fighter& fighter, FighterAction action) {
+    ScheduleInRound(seconds, [this, index = fighter.index, action = std::move(action)] {
         if (Fighter* const current = FindByIndex(index)) action(*current);
     });
 }
 
-void Match::AfterIfAlive(double seconds, Fighter& fighter, FighterAction action) {
+void Match::ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action) {
     if (seconds <= 0) return action(fighter);
-    After(seconds, [this, index = fighter.index, spawn = fighter.teleportCount, action = std::move(action)] {
-        Fighter* const current = FindByIndex(index);
-        if (current && current->isAlive && current->teleportCount == spawn) action(*current);
-    });
+    Schedule(seconds,
+             [this, index = fighter.index, spawn = fighter.teleportCount, action = std::move(action)] {
+                 Fighter* const current = FindByIndex(index);
+                 if (current && current->isAlive && current->teleportCount == spawn) action(*current);
+             });
 }
 
 // ---- fighters ----
@@ -125,26 +126,24 @@ void Match::StartRound() {
     RespawnAll();
     PrepareRound();
 
-    const auto& rules = room_.info.RO;
     SYNC_ROUND_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kPreparationTime);
-    ready.goalKill = rules.GK;
+    ready.goalKill = KillsToWin();
     ready.goalTime = RoundDuration();
-    ready.goalRoundWin = rules.GRW;
+    ready.goalRoundWin = RoundsToWin();
     ready.HBCI = static_cast<std::int16_t>(BombCarrier());
     Broadcast(ready);
     phaseEndsAt_ = Now() + kPreparationTime;
-    AfterInRound(kPreparationTime, [this] { StartPlaying(); });
+    ScheduleInRound(kPreparationTime, [this] { StartPlaying(); });
 }
 
 void Match::BroadcastScores() {
-    const auto& rules = room_.info.RO;
     SYNC_GAME_REPLICATION_INFO_ALL scores;
     scores.blScore = static_cast<std::int16_t>(score_[0]);
     scores.grScore = static_cast<std::int16_t>(score_[1]);
-    scores.goalKill = rules.GK;
-    scores.goalTime = rules.GT;
-    scores.goalRoundWin = rules.GRW;
+    scores.goalKill = KillsToWin();
+    scores.goalTime = MatchTime();
+    scores.goalRoundWin = RoundsToWin();
     Broadcast(scores);
 }
 
@@ -156,7 +155,7 @@ void Match::RespawnAll() {
 }
 
 void Match::StartPlaying() {
-    if (EndOrPauseWithoutOpponents()) return;  // they can have left during the preparation
+    if (EndOrPauseWithoutOpponents()) return;  // opponents can have left during the preparation
     phase_ = Phase::Playing;
     Broadcast(SYNC_ROUND_START());
     SetRoundTimer(RoundDuration(), [this] { OnTimeUp(); });
@@ -165,7 +164,7 @@ void Match::StartPlaying() {
 
 void Match::SetRoundTimer(double seconds, std::function<void()> onEnd) {
     phaseEndsAt_ = Now() + seconds;
-    AfterInRound(seconds, std::move(onEnd));
+    ScheduleInRound(seconds, std::move(onEnd));
     RepeatTimeLeft();
 }
 
@@ -174,7 +173,7 @@ void Match::SetRoundTimer(double seconds, std::function<void()> onEnd) {
 void Match::RepeatTimeLeft() {
     constexpr double kInterval = 2;  // seconds
     BroadcastTimeLeft();
-    AfterInRound(kInterval, [this, roundEnd = phaseEndsAt_] {
+    ScheduleInRound(kInterval, [this, roundEnd = phaseEndsAt_] {
         const bool isSameTimer = phaseEndsAt_ == roundEnd;
         if (isSameTimer) RepeatTimeLeft();
     });
@@ -210,7 +209,7 @@ float Match::FreeDistance(const Fighter& fighter, const SpawnPoint& point, float
 // them, it returns the one whose nearest enemy is farthest away.
 const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int kind) {
     constexpr float kSafeDistance = 45;
-    const auto& points = realm_.tables.SpawnPoints(room_.info.MI, kind);
+    const auto& points = realm_.tables.SpawnPoints(MapId(), kind);
     const std::size_t first = nextSpawnPoint_[kind];
     std::size_t best = first % points.size();
     float bestDistance = -1;
@@ -225,12 +224,13 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int kind) {
     return points[best];
 }
 
+// Places the fighter at a spawn point, with full health and the weapons that he has brought.
 void Match::Spawn(Fighter& fighter) {
     SYNC_RESPAWN respawn;
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
     respawn.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     const int kind = SpawnPointKindFor(fighter);
-    if (!realm_.tables.SpawnPoints(room_.info.MI, kind).empty()) {
+    if (!realm_.tables.SpawnPoints(MapId(), kind).empty()) {
         const SpawnPoint& point = ChooseSpawnPoint(fighter, kind);
         const float halfAngle = point.Turn * 3.14159265f / 360;
         respawn.vPos = point.Position();
@@ -246,7 +246,7 @@ void Match::Spawn(Fighter& fighter) {
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
     fighter.lastAttacker = fighter.previousAttacker = 0;
     fighter.invulnerableUntil = Now() + kSpawnProtection + (phase_ == Phase::Ready ? kPreparationTime : 0);
-    GiveStartingWeapons(fighter);  // he loses what he had picked up
+    GiveStartingWeapons(fighter);  // instead of what the player had picked up
     Broadcast(respawn);
 }
 
@@ -255,6 +255,8 @@ int Match::LeadingTeam() const {
     return score_[0] > score_[1] ? 0 : 1;
 }
 
+// Ends the round and, after a short time in which clients show its result, starts the next one or ends the
+// match.
 void Match::EndRound(int winningTeam, int endType) {
     phase_ = Phase::RoundEnded;
     if (winningTeam >= 0) ++score_[winningTeam];
@@ -269,10 +271,9 @@ void Match::EndRound(int winningTeam, int endType) {
 
     // Rounds without a winner count, too, because a match in which nobody fights has to end.
     ++roundsPlayed_;
-    const int roundsToWin = room_.info.RO.GRW;
-    const int maxRounds = 2 * roundsToWin - 1;
-    isDecided_ = roundsPlayed_ >= maxRounds || std::max(score_[0], score_[1]) >= roundsToWin;
-    After(kTimeBetweenRounds, [this] {
+    const int maxRounds = 2 * RoundsToWin() - 1;
+    isDecided_ = roundsPlayed_ >= maxRounds || std::max(score_[0], score_[1]) >= RoundsToWin();
+    Schedule(kTimeBetweenRounds, [this] {
         if (phase_ == Phase::Over) return;
         if (isDecided_) return EndMatch(LeadingTeam());
         if (phase_ == Phase::RoundEnded) StartRound();
@@ -298,10 +299,11 @@ MatchResults Match::CreateResults() {
              .recordedAccounts = recordedAccounts_}};
 }
 
+// Rewards all players and sends them the list of results. Observers get the list, too.
 void Match::EndMatch(int winner) {
     if (phase_ == Phase::Over) return;
     phase_ = Phase::Over;
-    After(0, onEnd_);  // scheduled first, so that the match ends even if something below throws
+    Schedule(0, onEnd_);  // scheduled first, so that the match ends even if something below throws
     const auto outcomeOf = [&](const Fighter& fighter) {
         if (winner == kNobody) return Outcome::Draw;
         return HasWon(fighter, winner) ? Outcome::Won : Outcome::Lost;
@@ -334,24 +336,26 @@ void Match::EndMatch(int winner) {
 
 // A player who is below the ground or inside a container couldn't be hit, but could hit everybody.
 bool Match::IsValidPosition(const glm::vec3& position) const {
-    constexpr glm::vec3 kLowTolerance{6, 1.5f, 6}, kHighTolerance{6, 10, 6};  // he can climb onto objects
-    const MapArea* walkable = realm_.tables.FindArea(room_.info.MI, MapArea::kWalkable);
+    constexpr glm::vec3 kLowTolerance{6, 1.5f, 6},
+        kHighTolerance{6, 10, 6};  // players can climb onto objects
+    const MapArea* walkable = realm_.tables.FindArea(MapId(), MapArea::kWalkable);
     return (!walkable || walkable->Contains(position, kLowTolerance, kHighTolerance)) &&
-           !realm_.tables.walls.IsInsideWall(room_.info.MI, position);
+           !realm_.tables.walls.IsInsideWall(MapId(), position);
 }
 
+// Moves the fighter to the position that his client reports, if he can have got there, and tells the others.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
     const glm::vec3 oldPosition = fighter.position;
     const auto isPathClear = [&](const glm::vec3& from, const glm::vec3& to) {
-        return realm_.tables.walls.IsPathClear(room_.info.MI, from, to);
+        return realm_.tables.walls.IsPathClear(MapId(), from, to);
     };
     const int update = ++fighter.positionUpdates;
     const auto delay = fighter.MoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
     if (!delay) {
         // A player who stands still sends no further position, so that the rejected one is tried again.
         constexpr double kRetryDelay = 1;  // seconds
-        return AfterIfAlive(kRetryDelay, fighter, [this, report, update](Fighter& mover) {
+        return ScheduleIfAlive(kRetryDelay, fighter, [this, report, update](Fighter& mover) {
             const bool isNewestPosition = mover.positionUpdates == update;
             if (isNewestPosition) Move(mover, report);
         });
@@ -363,7 +367,7 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     // The position where a player stops has to arrive, because he may stay there.
     const bool stops = wasMoving && !fighter.isMoving;
     const auto delivery = stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
-    AfterIfAlive(*delay, fighter, [this, report, delivery](Fighter& mover) {
+    ScheduleIfAlive(*delay, fighter, [this, report, delivery](Fighter& mover) {
         const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
             push.vPos = report.vPos;
             push.vVel = report.vVel;
@@ -409,6 +413,7 @@ void Match::ChangeWeapon(Fighter& fighter, const UPDATE_CHANGE_WEAPON_SLOT& repo
     SelectWeaponSlot(fighter, report.slot);
 }
 
+// Sends a prepared voice message to the speaker's team mates.
 void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& report) {
     constexpr RateLimit kLimit{.burst = 3, .interval = 2};  // clients that weren't manipulated stay below it
     if (!realm_.rateLimiter.TryConsume(kLimit, "calls of " + speaker.player->account.key)) return;

@@ -46,7 +46,7 @@ public:
     void Leave(Player& player, bool canReturn = false);
     // The team for a player who has lost his connection. Null if he hasn't, or if there is no space for him.
     std::optional<int> TeamToReturnTo(const Player& player) const;
-    void KeepWaitingFor(const Player& player);  // he is about to return
+    void KeepWaitingFor(const Player& player);  // the player is about to return
     virtual void GiveUpReturning(Player& player);
     int ReservedSeats(int team) const;  // for disconnected players who have no seat in the room now
     bool IsWaitingForDisconnected() const;
@@ -87,14 +87,25 @@ protected:
         double disappearsAt = 0;
     };
 
+    // ---- the room's rules ----
+    int MapId() const { return room_.info.MI; }
+    int MatchTime() const { return room_.info.RO.GT; }  // seconds for the match, or for each round
+    int KillsToWin() const { return room_.info.RO.GK; }
+    int RoundsToWin() const { return room_.info.RO.GRW; }
+    // The only weapon class that is allowed besides knives. Null if there is no such limit.
+    std::optional<int> OnlyWeaponClass() const {
+        const auto& rules = room_.info.RO;
+        return rules.SPW ? std::optional<int>(rules.SPWT) : std::nullopt;
+    }
+
     // ---- differences between game modes ----
     virtual void StartMatch() { StartRound(); }
     virtual void SendPlayerList(const Fighter& newcomer);
     virtual bool AreEnemies(const Fighter& a, const Fighter& b) const { return a.team != b.team; }
     virtual bool IsWeaponAllowed(const WeaponData& weapon) const;
     virtual int SpawnPointKindFor(const Fighter& fighter) const { return fighter.team; }
-    virtual int RoundDuration() const { return room_.info.RO.GT; }  // seconds
-    virtual void PrepareRound() {}                                  // called after all players have spawned
+    virtual int RoundDuration() const { return MatchTime(); }  // seconds
+    virtual void PrepareRound() {}                             // called after all players have spawned
     virtual int BombCarrier() const { return kNobody; }
     virtual void OnDeathOrLeave(Fighter&) {}
     virtual void OnLeft(int /*index*/) {}
@@ -111,7 +122,7 @@ protected:
     virtual void SwapSidesAtHalfTime() {}  // called after each round
     virtual void OnTimeUp() {}
     virtual void BroadcastTimeLeft();
-    virtual bool EndsSoon() const = 0;  // nobody can join any more
+    virtual bool EndsSoon() const = 0;  // too soon for new players to join
     // Returns the winner if one side has no players, or null while there are opponents.
     virtual std::optional<int> WinnerWithoutOpponents() const;
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
@@ -119,7 +130,7 @@ protected:
 
     // ---- rewards, by game mode ----
     virtual int ScorePerExperience() const { return kScoreForGain; }  // score for one point of experience
-    virtual double LoserRewardFraction() const { return 0; }          // of the reward for a victory
+    virtual double LoserRewardFraction() const { return 0; }          // 1: as much as the winners
     // The counters for victories in an account's record. The next counter after each is for defeats. A match
     // that isn't against other players has none.
     virtual std::vector<int> VictoryCounters() const { return {kMatchesWon, kTeamMatchesWon}; }
@@ -147,11 +158,11 @@ protected:
     // ---- delayed actions; none runs after the match has been destroyed ----
     using FighterAction = std::function<void(Fighter& fighter)>;
     double Now() const { return realm_.timers.Now(); }
-    void After(double seconds, std::function<void()> action);
-    void AfterInRound(double seconds, std::function<void()> action);  // not if the round has ended by then
-    void AfterInRound(double seconds, const Fighter& fighter, FighterAction action);
+    void Schedule(double seconds, std::function<void()> action);
+    void ScheduleInRound(double seconds, std::function<void()> action);  // not if the round has ended by then
+    void ScheduleInRound(double seconds, const Fighter& fighter, FighterAction action);
     // Not if the fighter has died or spawned anew by then. Runs at once if `seconds` is 0.
-    void AfterIfAlive(double seconds, Fighter& fighter, FighterAction action);
+    void ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action);
 
     // ---- rounds ----
     void StartRound();
@@ -183,7 +194,7 @@ protected:
     // ---- attacks ----
     struct ShotTiming {
         double delay = 0;              // seconds until the shot is fired
-        bool isShooterVisible = true;  // his enemies already see him where he shoots
+        bool isShooterVisible = true;  // enemies already see the shooter where he shoots
     };
     bool CanSee(const Fighter& attacker, const Fighter& victim) const;
     // Uses up a round. Returns null if the fighter can't use this weapon now.
@@ -250,7 +261,7 @@ private:
     std::vector<BulletHit> FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                          const game::UPDATE_FIRE& report) const;
     Fighter* FindEnemy(const Fighter& attacker, int index) const;
-    void LendAllowedWeapon(UserEquipData& loadout) const;
+    void LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
     void DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosion, int victimIndex);
     const QivData::CostumeTable::Info* ArmourAt(const Fighter& fighter, eEquipSlot slot) const;
@@ -264,9 +275,9 @@ private:
     std::function<void()> onEnd_;
     std::shared_ptr<bool> lifetime_ =
         std::make_shared<bool>(true);          // delayed actions hold weak pointers to it
-    bool hasFirstKill_ = false;                // somebody has been killed in this match
-    bool hasLeaverScored_ = false;             // one of those who have left for good had a score
-    bool hasNoOpponents_ = false;              // one side has left the match
+    bool hasFirstKill_ = false;                // the first kill of the match has been counted
+    bool hasLeaverScored_ = false;             // a player who has left had a score
+    bool hasNoOpponents_ = false;              // all players of one side have left
     std::set<std::int64_t> recordedAccounts_;  // in whose records this match is counted
     std::size_t nextSpawnPoint_[5] = {};       // by SpawnPointKind
 };

@@ -55,6 +55,7 @@ void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
     SendPlayerList(fighter);
 }
 
+// Tells a player's client who he is, and who else takes part.
 void Match::SendPlayerList(const Fighter& newcomer) {
     Player& viewer = *newcomer.player;
     SYNC_ENTER_MY_INFO self;
@@ -105,7 +106,7 @@ void Match::RemoveSlowLoaders(double deadline) {
             Leave(*player, true);
         }
     }
-    After(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });
+    Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });
 }
 
 // ---- leaving, and losing the connection ----
@@ -116,10 +117,12 @@ void Match::BroadcastPlayerLeft(const Fighter& fighter) {
     Broadcast(out, fighter.player);
 }
 
+// Removes the player from the match. `canReturn`: he has lost his connection, so that the others wait for
+// him.
 void Match::Leave(Player& player, bool canReturn) {
     Fighter* const fighter = Find(player);
     if (!fighter) {
-        // He had lost his connection before. If he leaves on purpose now, he gives up.
+        // The player had lost his connection before. If he leaves on purpose now, he gives up.
         if (!canReturn) GiveUpReturning(player);
         return;
     }
@@ -127,7 +130,7 @@ void Match::Leave(Player& player, bool canReturn) {
     hasLeaverScored_ = hasLeaverScored_ || fighter->Score() > 0;
     OnDeathOrLeave(*fighter);
 
-    constexpr int kMaxDisconnects = 3;  // so that nobody keeps the others waiting again and again
+    constexpr int kMaxDisconnects = 3;  // otherwise a player could keep the others waiting again and again
     if (canReturn && !fighter->IsObserver()) {
         ++fighter->disconnects;
         canReturn = fighter->disconnects <= kMaxDisconnects;
@@ -152,6 +155,7 @@ void Match::Leave(Player& player, bool canReturn) {
     if (!EndOrPauseWithoutOpponents()) CheckForWinner();
 }
 
+// Keeps the fighter, with all his counters, until his player returns or the match ends.
 void Match::MoveToDisconnected(std::unique_ptr<Fighter> fighter) {
     const std::int64_t account = fighter->player->account.id;
     fighter->isAlive = false;
@@ -174,7 +178,7 @@ std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     const Fighter& fighter = *entry->second;
     const Seat* const seat = room_.SeatOf(player);
     if (!seat && IsAwaited(fighter)) return fighter.team;
-    const auto team = seat ? seat->team : room_.TeamWithSpace(fighter.team);
+    const std::optional<int> team = seat ? seat->team : room_.TeamWithSpace(fighter.team);
     return team == kObserverTeam ? std::nullopt : team;
 }
 
@@ -200,12 +204,12 @@ void Match::KeepWaitingFor(const Player& player) {
 // Starts or extends the time for which the others wait for a disconnected player.
 void Match::AwaitReturn(Fighter& disconnected) {
     constexpr double kWaitingTime = 60, kMaxWaitingTime = 180;  // enough to start a crashed game again
-    constexpr double kMinExtension = 5;                         // his client asks for it every few seconds
+    constexpr double kMinExtension = 5;  // clients ask for an extension every few seconds
     const double now = Now();
     const double until = std::min(now + kWaitingTime, disconnected.disconnectedAt + kMaxWaitingTime);
     if (until < disconnected.awaitedUntil + kMinExtension) return;
     disconnected.awaitedUntil = until;
-    After(until - now, [this] { EndOrPauseWithoutOpponents(); });
+    Schedule(until - now, [this] { EndOrPauseWithoutOpponents(); });
 }
 
 // A disconnected player has joined another room, or has declined to return. If he could have returned, he has
@@ -260,6 +264,7 @@ void Match::Pause() {
     Broadcast(SYNC_WAIT_OTHER_PLAYER());
 }
 
+// A team has won without opponents if the other one has no players.
 std::optional<int> Match::WinnerWithoutOpponents() const {
     const auto hasPlayers = [this](int team) {
         return std::ranges::any_of(fighters_, [team](const auto& fighter) { return fighter->team == team; });
@@ -282,6 +287,7 @@ int Match::JoinError(const Player& player) const {
     return hasPermission || TeamToReturnTo(player) ? 0 : eRtn_Room_End_Game_Soon;
 }
 
+// Contains all players of the room who take part in the match, and the joiner himself.
 std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
     std::vector<PlayerLoadingInfo> infos;
     for (const Seat& seat : room_.seats) {
@@ -293,6 +299,7 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
     return infos;
 }
 
+// The current state of the match, for the client of a player who joins late.
 GameSnapshotInfo Match::MatchSnapshot() const {
     const double now = Now();
     GameSnapshotInfo snapshot;
@@ -311,6 +318,7 @@ GameSnapshotInfo Match::MatchSnapshot() const {
     return snapshot;
 }
 
+// The current state of a fighter, for the clients of players who join late.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
     PlayerSnapshotInfo snapshot;
     snapshot.UKey = fighter.player->KeyFor(viewer);
@@ -340,6 +348,8 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     return snapshot;
 }
 
+// The player's client gets the state of the match, and the other clients get the new player. He spawns at
+// once before a round, otherwise when the game mode allows it.
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
@@ -359,7 +369,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     time.roundTime = TimeLeft();
     player.Send(Hub::Game, time);
     constexpr double kTimeToSeeOthers = 2;  // seconds
-    if (phase_ == Phase::Waiting) After(kTimeToSeeOthers, [this] { ResumeAfterReturn(); });
+    if (phase_ == Phase::Waiting) Schedule(kTimeToSeeOthers, [this] { ResumeAfterReturn(); });
     return answer;
 }
 

@@ -41,6 +41,7 @@ int MatchResults::ExperienceFor(const Fighter& fighter, Outcome outcome) const {
     return GainOfMatch(playTime, victoryWhilePlaying, score / match_.scorePerExperience);
 }
 
+// The player's line in the list of results.
 UserGameResult MatchResults::ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const {
     UserGameResult result;
     result.nn = player.account.name;
@@ -63,6 +64,8 @@ std::vector<Gift> MatchResults::PrizesFor(const Fighter& fighter, Outcome outcom
     return match_.prizesFor(fighter, hasWon);
 }
 
+// Adds experience, gold and prizes to the player's account. If that can't be saved, he gets nothing and is
+// told.
 void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     constexpr const char* kSaveErrorText = "#110738";
     Player& player = *fighter.player;
@@ -90,7 +93,7 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
 // A player who has lost his connection, or closed his game, gets his reward and his place in the records,
 // too. He doesn't see the list of results, so that gold and prizes reach him by mail.
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
-    if (PlayTime(fighter) == 0) return;  // he has never been in the match, so that he can't have lost it
+    if (PlayTime(fighter) == 0) return;  // a player who was never in the match can't have lost it
     PlayerPtr player = realm_.players.WithId(accountId);
     if (!player) {
         auto account = realm_.accounts.FindById(accountId);
@@ -129,12 +132,14 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 
 // ---- the list of results ----
 
+// Adds what the player's account has now, and whether he has reached a new level.
 void MatchResults::SetTotals(UserGameResult& result, const Player& player, int previousLevel) const {
     result.TE = player.Experience();
     result.TG = player.account.Counter(eFixedItem::Point1);
     result.ISLVUP = realm_.tables.LevelOf(player.Experience()) > previousLevel;
 }
 
+// Everybody gets the whole list, but only his own prizes.
 SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
     SYNC_GAME_END end;
     end.ES = bonus_.events;
@@ -174,6 +179,7 @@ void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome o
     std::ranges::transform(account.weaponLog, fighter.weaponLog, account.weaponLog.begin(), std::plus());
 }
 
+// Reports everything that missions can ask for: kills of several kinds, the time played, and the outcome.
 void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;

@@ -19,9 +19,9 @@ public:
         int mode = 0;
         bool hasStarted = false;
         double duration = 0;             // seconds
-        bool hasNoOpponents = false;     // one side has left the match
+        bool hasNoOpponents = false;     // all players of one side have left
         bool hasAnybodyScored = false;   // friends who only wait together earn nothing
-        double loserRewardFraction = 0;  // of the reward for a victory
+        double loserRewardFraction = 0;  // 1: as much as for a victory
         int scorePerExperience = kScoreForGain;
         std::vector<int> victoryCounters;  // see Match::VictoryCounters()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
@@ -47,7 +47,7 @@ private:
         const Player* player = nullptr;
         game::UserGameResult result;
         Items prizes;
-        Items changedItems;  // those of his items that the prizes have added or extended
+        Items changedItems;  // the player's items that the prizes have added or extended
     };
 
     double PlayTime(const Fighter& fighter) const;  // seconds

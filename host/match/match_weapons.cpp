@@ -32,9 +32,9 @@ constexpr int kMeleeHits = 12, kThrownGrenades = 14;
 // is replaced by a starter item of the same kind, which every player has.
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
-    const auto bag = realm_.accounts.InBags(account.id).at(account.bag);
     const auto ownedItems = realm_.accounts.Items(account.id);
-    const auto usableItem = [&](const Item& item, const auto& isReplacement) {
+    const std::vector<std::int64_t> bag = realm_.accounts.InBags(account.id).at(account.bag).UID;  // by slot
+    const auto itemOrReplacement = [&](const Item& item, const auto& isReplacement) {
         if (!item.HasEnded(realm_.UnixTime())) return item.id;
         for (const Item& owned : ownedItems)
             if (Accounts::IsStarter(owned) && isReplacement(owned.id)) return owned.id;
@@ -42,33 +42,35 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     };
 
     UserEquipData loadout;
+    int& character = loadout.CID;
+    std::vector<int>& itemsBySlot = loadout.BID;
     for (const Item& item : ownedItems) {
         if (item.uid == account.character)
-            loadout.CID =
-                usableItem(item, [&](int id) { return realm_.tables.KindOf(id) == eItemCode::character; });
+            character = itemOrReplacement(
+                item, [&](int id) { return realm_.tables.KindOf(id) == eItemCode::character; });
         for (int slot = 0; slot < kBagSlots; ++slot) {
-            if (bag.UID[slot] != item.uid) continue;
-            loadout.BID[slot] = usableItem(item, [&](int id) {
-                const bool isInOtherSlot = std::ranges::count(loadout.BID, id) > 0;
+            if (bag[slot] != item.uid) continue;
+            itemsBySlot[slot] = itemOrReplacement(item, [&](int id) {
+                const bool isInOtherSlot = std::ranges::count(itemsBySlot, id) > 0;
                 return realm_.tables.Fits(id, slot) && !isInOtherSlot;
             });
         }
     }
-    if (room_.info.RO.SPW) LendAllowedWeapon(loadout);
+    if (const auto weaponClass = OnlyWeaponClass()) LendWeapon(*weaponClass, itemsBySlot);
     return loadout;
 }
 
-// In a match for a single weapon class, a player who has no such weapon is lent the first one of the table.
-void Match::LendAllowedWeapon(UserEquipData& loadout) const {
-    const auto isOfAllowedClass = [&](int item) {
+// Gives a player who has no weapon of that class the first one of the item table, in the weapon's own slot.
+void Match::LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const {
+    const auto isOfClass = [&](int item) {
         const WeaponData* weapon = FindWeaponData(item);
-        return weapon && weapon->Class == room_.info.RO.SPWT;
+        return weapon && weapon->Class == weaponClass;
     };
-    if (std::ranges::any_of(loadout.BID, isOfAllowedClass)) return;
-    for (const auto& row : realm_.tables.items.Infos.Info) {
-        if (!isOfAllowedClass(row.ID)) continue;
-        const int slot = std::clamp(FindWeaponData(row.ID)->TargetSlot, 0, kWeaponSlots - 1);
-        loadout.BID.at(slot) = row.ID;
+    if (std::ranges::any_of(itemsBySlot, isOfClass)) return;
+    for (const auto& item : realm_.tables.items.Infos.Info) {
+        if (!isOfClass(item.ID)) continue;
+        const int slot = std::clamp(FindWeaponData(item.ID)->TargetSlot, 0, kWeaponSlots - 1);
+        itemsBySlot.at(slot) = item.ID;
         return;
     }
 }
@@ -91,10 +93,9 @@ Match::DroppedWeapon Match::FullyLoadedDrop(int item, std::optional<glm::vec3> p
     return {item, ammo.magazine, ammo.reserve, position};
 }
 
-// A room's rules can allow a single weapon class, besides knives.
 bool Match::IsWeaponAllowed(const WeaponData& weapon) const {
-    const auto& rules = room_.info.RO;
-    return weapon.Class == WEAPON_CLASS_STRIKE || !rules.SPW || weapon.Class == rules.SPWT;
+    const auto onlyClass = OnlyWeaponClass();
+    return !onlyClass || weapon.Class == *onlyClass || weapon.Class == WEAPON_CLASS_STRIKE;
 }
 
 std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) const {
@@ -149,7 +150,7 @@ void Match::BroadcastShot(Fighter& shooter, const UPDATE_FIRE& report) {
 // clients report their own position before they attack.
 bool Match::CanSee(const Fighter& attacker, const Fighter& victim) const {
     const auto victimPositions = victim.RecentPositions(attacker.NetworkDelay(), Now());
-    return realm_.tables.walls.HasLineOfSight(room_.info.MI, attacker.position, victimPositions);
+    return realm_.tables.walls.HasLineOfSight(MapId(), attacker.position, victimPositions);
 }
 
 // Returns the enemy with that index, or null.
@@ -182,15 +183,15 @@ std::optional<Match::ShotTiming> Match::ScheduleShot(Fighter& shooter, int item)
 // But if his enemies never saw him where he shot, the shot is lost.
 void Match::RunAtShotTime(ShotTiming timing, Fighter& shooter, FighterAction action) {
     if (timing.delay > 0 && timing.isShooterVisible)
-        return AfterInRound(timing.delay, shooter, std::move(action));
-    AfterIfAlive(timing.delay, shooter, [this, action = std::move(action)](Fighter& fighter) {
+        return ScheduleInRound(timing.delay, shooter, std::move(action));
+    ScheduleIfAlive(timing.delay, shooter, [this, action = std::move(action)](Fighter& fighter) {
         if (phase_ == Phase::Playing) action(fighter);
     });
 }
 
 void Match::RunAtNextExplosion(Fighter& thrower, int victim, FighterAction action) {
     const auto delay = thrower.AwaitExplosion(victim, Now());
-    if (delay) AfterInRound(*delay, thrower, std::move(action));
+    if (delay) ScheduleInRound(*delay, thrower, std::move(action));
 }
 
 bool Match::IsValidShot(const UPDATE_FIRE& report) const {
@@ -200,6 +201,7 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 
 // ---- guns and knives ----
 
+// Handles a shot. The client reports whom each bullet has hit, and the server checks it.
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     const WeaponData* weapon = IsValidShot(report) ? UseWeapon(shooter, report.weaponIndex) : nullptr;
     if (!weapon) return;
@@ -233,6 +235,7 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
     return hits;
 }
 
+// Handles a melee attack. The client reports whom it has hit, if anybody, and the server checks it.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
     const WeaponData* weapon = UseWeapon(attacker, report.weaponIndex);
     if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
@@ -260,7 +263,7 @@ void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report
 bool Match::CanFireFrom(const Fighter& shooter, const glm::vec3& position) const {
     constexpr float kMaxDistance = 8;  // from his feet; he may have fallen since his last reported position
     return glm::distance(position, shooter.position) <= kMaxDistance &&
-           realm_.tables.walls.HasLineOfSightFromPoint(room_.info.MI, position, {&shooter.position, 1});
+           realm_.tables.walls.HasLineOfSightFromPoint(MapId(), position, {&shooter.position, 1});
 }
 
 // The thrower gets the message, too, because only the grenade that his client then creates reports hits.
@@ -282,6 +285,7 @@ void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
     DamageByExplosion(thrower, report.weaponIndex, report.boomPos, report.hitCharIndex);
 }
 
+// Creates a projectile, whose explosion the client reports later.
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const int item = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;
@@ -291,7 +295,7 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     if (!timing || !CanFireFrom(shooter, start)) return;
     RunAtShotTime(*timing, shooter, [this, item, start, target, weapon](Fighter& fighter) {
         const auto trajectory = weapon->TrajectoryTo(start, target);
-        const auto path = realm_.tables.walls.ProjectilePath(room_.info.MI, trajectory);
+        const auto path = realm_.tables.walls.ProjectilePath(MapId(), trajectory);
         fighter.LaunchProjectile(item, *weapon, path, Now());
         SYNC_FIRE_LAUNCHER push;
         push.CI = static_cast<std::int16_t>(fighter.index);
@@ -302,6 +306,8 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     });
 }
 
+// Shows the explosion of a launcher's projectile on the other clients, and damages the players whom it has
+// hit.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int item = report.WI;
     const auto state = shooter.weaponStates.find(item);
@@ -313,8 +319,8 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
     const double lastShotAt = state->second.nextShotAt - MinShotInterval(*weapon);
     const double delay = lastShotAt - Now();
     if (delay > 0)
-        return AfterInRound(delay, shooter,
-                            [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
+        return ScheduleInRound(delay, shooter,
+                               [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
 
     const auto projectile = std::ranges::find_if(shooter.projectiles, [&](const Projectile& candidate) {
         return candidate.item == item && !candidate.isExplosionShown &&
@@ -346,7 +352,7 @@ void Match::DamageByExplosion(Fighter& attacker, int item, const glm::vec3& expl
     const WeaponData& weapon = *FindWeaponData(item);
     if (weapon.Class == WEAPON_CLASS_LAUNCHER) {
         const auto victimPositions = victim->RecentPositions(attacker.NetworkDelay(), Now());
-        if (!realm_.tables.walls.HasLineOfSightFromPoint(room_.info.MI, explosion, victimPositions)) return;
+        if (!realm_.tables.walls.HasLineOfSightFromPoint(MapId(), explosion, victimPositions)) return;
     }
     double damage = weapon.ExplosionDamage(victim->RecentDistanceTo(explosion, Now()));
     const bool isFriendlyFire = victim == &attacker || !AreEnemies(*victim, attacker);
@@ -378,6 +384,7 @@ bool Match::WearsArmour(const Fighter& fighter) const {
            ArmourAt(fighter, eEquipSlot::BOOT);
 }
 
+// The victim's armour protects the part of the body where it is worn, and wears out.
 int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules::AttackKind kind) const {
     const auto* armourItem = ArmourAt(victim, DamageRules::ArmourSlotFor(hitBox));
     const auto result = DamageRules::ApplyArmour(armourItem, victim.armour, kind, damage);
@@ -387,6 +394,7 @@ int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules:
     return lostHealth;
 }
 
+// Damages a fighter, tells all clients, and kills him if no health is left.
 void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     const std::int64_t attackerAccount = attacker.player->account.id;
@@ -506,6 +514,7 @@ Fighter* Match::FindAssistant(const Fighter& victim, const Fighter& attacker) co
     return nullptr;
 }
 
+// A player can heal himself while he is alive, and revive a dead team mate.
 bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::ConsumableInfo::Info& supply) {
     const auto effect = ItemFuncType{supply.FuncType};
     Fighter* const target = FindByIndex(targetIndex);
@@ -556,11 +565,12 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
 
 // ---- dropped weapons ----
 
+// Lets a weapon lie on the ground for some time, so that players can pick it up.
 void Match::AddDroppedWeapon(int number, DroppedWeapon weapon) {
     constexpr double kFallTime = 3;  // seconds; clients start counting when the weapon has come to rest
     weapon.disappearsAt = Now() + kDroppedWeaponTime;
     droppedWeapons_[number] = weapon;
-    AfterInRound(kDroppedWeaponTime + kFallTime, [this, number] {
+    ScheduleInRound(kDroppedWeaponTime + kFallTime, [this, number] {
         const bool wasPickedUp = droppedWeapons_.erase(number) == 0;
         if (wasPickedUp) return;
         SYNC_REMOVE_DROP_ITEM removed;  // clients with slow frames would show it for longer
@@ -569,6 +579,7 @@ void Match::AddDroppedWeapon(int number, DroppedWeapon weapon) {
     });
 }
 
+// Puts a weapon on the ground, with its ammunition, while the fighter changes to another one.
 void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
@@ -596,6 +607,7 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     Broadcast(push);
 }
 
+// Puts a weapon from the ground into a slot of the fighter, and removes it from all clients.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int number = request.GUID, slot = request.WS;
     SYNC_REMOVE_DROP_ITEM removed;

@@ -14,7 +14,7 @@ constexpr double kInterpolationTime = 0.5;  // seconds until clients show a play
 void PlayerMovement::Teleport(const glm::vec3& newPosition, double now) {
     ++teleportCount;
     position = stationaryCentre_ = newPosition;
-    teleportTarget_ = newPosition;  // his client moves him there a little later
+    teleportTarget_ = newPosition;  // the client moves its player there a little later
     teleportAllowedAt_ = lastUpdate_ = stationarySince = now;
     travelTimeLeft_ = 0;
     rejectedSince_.reset();
@@ -73,7 +73,7 @@ float PlayerMovement::RecentDistanceTo(const glm::vec3& attacker, double now) co
     constexpr double kMaxAge = 1.5;  // seconds
     float smallest = glm::distance(attacker, position);
     for (std::size_t i = 1; i < history_.size(); ++i) {
-        // He was at each position until the next one begins.
+        // The player was at each position until the next one begins.
         const double leftAt = history_[i].first;
         if (leftAt >= now - kMaxAge)
             smallest = std::min(smallest, glm::distance(attacker, history_[i - 1].second));

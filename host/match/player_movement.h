@@ -1,7 +1,7 @@
 // Where a player in a match is, and where he was in the last seconds.
 //
-// His client sends his position. The server accepts it if he can have run there since the last one. After a
-// network delay, many positions arrive at once. All times are in seconds, on the server's clock.
+// The player's client sends his position. The server accepts it if he can have run there since the last one.
+// After a network delay, many positions arrive at once. All times are in seconds, on the server's clock.
 #pragma once
 
 #include <deque>
@@ -47,7 +47,7 @@ private:
     double lastUpdate_ = 0;                // when his client last sent a position
     double travelTimeLeft_ = 0;            // how long he can have run since the last accepted position
     std::optional<double> rejectedSince_;  // null if his last position was accepted
-    glm::vec3 stationaryCentre_{};         // of the area where he has stayed since stationarySince
+    glm::vec3 stationaryCentre_{};         // centre of the area where he has stayed since stationarySince
 };
 
 }  // namespace host

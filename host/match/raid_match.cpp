@@ -19,7 +19,7 @@ namespace host {
 
 namespace {
 
-constexpr int kFirstNumber = 1000;  // of monsters and boxes; players have smaller ones
+constexpr int kFirstNumber = 1000;  // monsters and boxes have larger numbers than players
 constexpr int kPlayersWin = 0, kMonstersWin = 1;
 
 // In seconds.
@@ -54,7 +54,7 @@ glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
 // All stages are created before the raid starts, because clients load them at once.
 RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextNumber_(kFirstNumber) {
     const auto& maps = realm_.tables.raids._dataList;
-    const auto map = std::ranges::find(maps, room_.info.MI, &MapTool::DataV2::MapDataElement::_mapID);
+    const auto map = std::ranges::find(maps, MapId(), &MapTool::DataV2::MapDataElement::_mapID);
     if (map == maps.end()) return;
 
     const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kDifficulties) - 1);
@@ -146,9 +146,10 @@ int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage
     return number;
 }
 
+// Sets up a monster for the room's difficulty. Every few monsters, one leaves a box with supplies behind.
 void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                            const StageContents& contents) {
-    constexpr std::size_t kMonstersPerBox = 3;  // one of so many leaves a box behind
+    constexpr std::size_t kMonstersPerBox = 3;  // every third monster leaves a box behind
     const int number = nextNumber_++;
     // The boss always appears. Where monsters are left out, it is weaker instead.
     const double bossFactor = data.isBoss ? contents.monsterFraction : 1;
@@ -162,10 +163,10 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     if (stage.monsters.size() % kMonstersPerBox == 0 && !contents.supplies.empty())
         monster.droppedBox = AddSupplyBox(-1, {}, stage, contents);
 
+    // Some stages end when a certain kind of monster is killed. Clients show the health of that monster.
     for (const auto& condition : stage.data->_stageClearCondList) {
-        const bool isTarget =
-            condition._scc == eStageClearCondition::tagetMonsterKill && condition._vbscc == data.ID;
-        if (!isTarget) continue;
+        const int targetId = condition._vbscc;
+        if (condition._scc != eStageClearCondition::tagetMonsterKill || targetId != data.ID) continue;
         stage.info.TGMUID = number;
         stage.info.TGMH = health;
     }
@@ -178,6 +179,7 @@ void RaidMatch::SendPreloadInfo() {
     for (const auto& fighter : fighters_) fighter->player->Send(Hub::Game, StageListFor(*fighter->player));
 }
 
+// The list of all stages, with their monsters and boxes, and of all players.
 SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);
@@ -191,6 +193,7 @@ SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     return list;
 }
 
+// Places the players in the first stage, which starts after a short preparation time.
 void RaidMatch::StartMatch() {
     if (stages_.empty()) return EndMatch(kMonstersWin);
     phase_ = Phase::Ready;
@@ -203,7 +206,7 @@ void RaidMatch::StartMatch() {
     Broadcast(ready);
     // Players who have lost their connection while loading are shown as dead.
     for (const auto& [account, fighter] : disconnected_) Broadcast(DeathMessage(*fighter));
-    After(kPreparationTime, [this] {
+    Schedule(kPreparationTime, [this] {
         if (phase_ != Phase::Ready) return;
         phase_ = Phase::Playing;
         Broadcast(SYNC_STAGE_START());
@@ -253,7 +256,7 @@ int RaidMatch::RankOf(const Fighter& fighter) const {
         for (const auto& [account, other] : disconnected_) list.push_back(other.get());
 
     int rank = 1;
-    bool isListedBefore = true;  // of two equal players, the one who is listed first has the better place
+    bool isListedBefore = true;  // among equal players, the first in the list has the better place
     for (const Fighter* other : list) {
         if (other == &fighter) isListedBefore = false;
         const bool isEqual = other->RankingKey() == fighter.RankingKey();
@@ -262,13 +265,14 @@ int RaidMatch::RankOf(const Fighter& fighter) const {
     return rank;
 }
 
+// The table of prizes has a row for each map, difficulty and place in the list of results.
 std::vector<Gift> RaidMatch::PrizesFor(const Fighter& fighter, bool hasWon) const {
     constexpr double kMinStageTime = 15;  // seconds; without a single miss, four stages take 64
     const bool wasTooFast = Duration() < kMinStageTime * static_cast<double>(stages_.size());
     if (!hasWon || wasTooFast) return {};
     const int rank = RankOf(fighter), difficulty = room_.info.RO.D;
     std::vector<Gift> prizes;
-    for (const auto* row : realm_.tables.raidRewards.GetItem(room_.info.MI)) {
+    for (const auto* row : realm_.tables.raidRewards.GetItem(MapId())) {
         if (row->Mode_Level != difficulty || row->Mode_Rank != rank) continue;
         if (const auto* reward = realm_.tables.rewards.GetItem(row->RewardID))
             prizes.push_back({reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
@@ -299,26 +303,29 @@ void RaidMatch::CheckTimeConditions() {
         const bool isSiege = condition._scc == eStageClearCondition::outTime;
         const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;
         if (!isSiege && !hasTimeLimit) continue;
-        const double timeLeft = condition._vbscc - StageTime();
+        const int duration = condition._vbscc;  // seconds
+        const double timeLeft = duration - StageTime();
         if (timeLeft >= kRounding) {
             SetRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
             continue;
         }
         if (isSiege && IsAnybodyAlive()) return EndStage();
         if (hasTimeLimit || TimeLeftInSiege() < -kPaymentDelay) return EndMatch(kMonstersWin);
-        return AfterInRound(kRetryInterval, [this] { CheckTimeConditions(); });
+        return ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
     }
 }
 
 // Longer than the siege itself, because a player who dies at its end needs time to read the offer.
 double RaidMatch::TimeLeftInSiege() const {
     constexpr double kReadingTime = 5;
-    for (const auto& condition : CurrentStage().data->_stageClearCondList)
-        if (condition._scc == eStageClearCondition::outTime)
-            return condition._vbscc + kReadingTime - StageTime();
+    for (const auto& condition : CurrentStage().data->_stageClearCondList) {
+        const int duration = condition._vbscc;  // seconds
+        if (condition._scc == eStageClearCondition::outTime) return duration + kReadingTime - StageTime();
+    }
     return std::numeric_limits<double>::infinity();
 }
 
+// Starts the next stage, or ends the match with a victory.
 void RaidMatch::EndStage() {
     ++round_;  // cancels the timers of the stage
     const bool isLast = stageIndex_ + 1 == stages_.size();
@@ -331,6 +338,7 @@ void RaidMatch::EndStage() {
     StartStage();
 }
 
+// Checks the conditions that a kill can fulfil: all monsters, a number of them, or a certain one are dead.
 bool RaidMatch::IsStageCleared(int killedMonster) const {
     const Stage& stage = CurrentStage();
     const auto isDead = [](const auto& entry) { return entry.second.health <= 0; };
@@ -449,6 +457,7 @@ void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTAT
     Broadcast(push);
 }
 
+// Passes on what a monster does. A boss can whirl around, which hurts everybody near it.
 void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_STATE& report) {
     Monster* const monster = FindLivingMonster(report.UID);
     if (!monster || sender.index != leader_) return;
@@ -471,7 +480,7 @@ void RaidMatch::AttackWithMonster(Fighter& sender, const UPDATE_MONSTER_ATTACK_P
     if (!monster || !victim || sender.index != leader_) return;
     const bool isLeader = victim == &sender;
     const double delay = isLeader ? 0 : std::min(victim->raidPing - kLeaderDelay, kMaxDelay);
-    AfterIfAlive(delay, *victim, [this, number, position = PositionOf(*monster)](Fighter& fighter) {
+    ScheduleIfAlive(delay, *victim, [this, number, position = PositionOf(*monster)](Fighter& fighter) {
         AttackPlayer(number, position, fighter);
     });
 }
@@ -479,9 +488,10 @@ void RaidMatch::AttackWithMonster(Fighter& sender, const UPDATE_MONSTER_ATTACK_P
 // Whether no wall is between them. Monsters can reach up to a victim who stands higher.
 bool RaidMatch::CanReach(const glm::vec3& monster, const glm::vec3& victim) const {
     const glm::vec3 raisedArm(monster.x, std::max(monster.y, victim.y), monster.z);
-    return realm_.tables.walls.HasLineOfSight(room_.info.MI, raisedArm, {&victim, 1});
+    return realm_.tables.walls.HasLineOfSight(MapId(), raisedArm, {&victim, 1});
 }
 
+// Damages a player whom a monster has hit on the leader's client, if it could reach him.
 void RaidMatch::AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition, Fighter& victim) {
     constexpr double kIntervalTolerance = 0.7;
     Monster* const monster = FindLivingMonster(monsterNumber);
@@ -514,6 +524,7 @@ void RaidMatch::AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition
 
 // ---- death and revival ----
 
+// Called when a player has fallen or was killed by a monster. Players can't kill each other in a raid.
 void RaidMatch::DieWithoutAttacker(Fighter& victim) {
     victim.isAlive = false;
     victim.health = 0;
@@ -529,14 +540,14 @@ void RaidMatch::OfferRevival(Fighter& fighter) {
     constexpr double kOfferDuration = kRevivalDecisionTime + kMaxRevivalDelay;
     const bool hasCoin = fighter.player->account.Counter(eFixedItem::Revival_coin) > 0;
     fighter.revivalDeadline = hasCoin ? Now() + kOfferDuration : 0;
-    After(kOfferDuration, [this] { CheckForWinner(); });
+    Schedule(kOfferDuration, [this] { CheckForWinner(); });
     if (hasCoin) RepeatRevivalTime(fighter);
 }
 
 // The time that is left is sent again and again, because his phone may be offline when he dies.
 void RaidMatch::RepeatRevivalTime(const Fighter& fighter) {
     constexpr double kInterval = 2;
-    After(kInterval, [this, index = fighter.index, deadline = fighter.revivalDeadline] {
+    Schedule(kInterval, [this, index = fighter.index, deadline = fighter.revivalDeadline] {
         const Fighter* current = FindByIndex(index);
         const bool isSameOffer = current && current->revivalDeadline == deadline;
         if (isSameOffer && SendRevivalTime(*current) > 0) RepeatRevivalTime(*current);
@@ -556,6 +567,7 @@ double RaidMatch::SendRevivalTime(const Fighter& fighter) const {
     return decisionTime;
 }
 
+// Clients then offer the player a revival, for which he has some time to decide.
 SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
@@ -565,6 +577,7 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     return push;
 }
 
+// Handles a dead player's decision to pay a coin and play on, or to stay dead.
 ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_REVIVAL& request) {
     Player& player = *fighter.player;
     int& coins = player.account.Counter(eFixedItem::Revival_coin);
@@ -587,6 +600,7 @@ ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_R
     return answer;
 }
 
+// Places the player where he is safe, and protects him for some seconds.
 void RaidMatch::Revive(Fighter& fighter, const Player* except) {
     fighter.isAlive = true;
     fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
@@ -654,6 +668,7 @@ void RaidMatch::Equip(Fighter& fighter) {
     RestoreHealth(fighter);
 }
 
+// Returns the loadouts of all players, and sends the list of stages before them.
 std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     joiner.Send(Hub::Game, StageListFor(joiner), Connection::Delivery::BeforeAnswer);
     std::vector<PlayerLoadingInfo> infos;
@@ -663,6 +678,7 @@ std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     return infos;
 }
 
+// Lets a player return to the raid after he has lost his connection.
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
@@ -674,7 +690,7 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     }
     if (!FindByIndex(leader_)) SetLeader(fighter);
     ContinueAfterReturn(fighter);
-    // His client shows the price on these boxes until it hears that they were opened before.
+    // The client shows a price on these boxes until it is told that they were opened before.
     for (const int box : openedBoxes_)
         if (IsBoxOfMap(box) && IsBoxFull(box)) player.Send(Hub::Game, RefillMessage(box));
 
@@ -703,12 +719,13 @@ void RaidMatch::ContinueAfterReturn(Fighter& fighter) {
     const bool isDead = fighter.health == 0;
     if (isDead) {
         OfferRevival(fighter);
-        return After(kTimeToSeeRaid, [this] { CheckForWinner(); });
+        return Schedule(kTimeToSeeRaid, [this] { CheckForWinner(); });
     }
     Revive(fighter, fighter.player);
     BroadcastCounter(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
+// The current state of the raid, for the client of a player who returns.
 RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     const Stage& stage = CurrentStage();
     RaidSnapshotInfo snapshot;
@@ -802,6 +819,7 @@ void RaidMatch::DamageByGrenade(Fighter& thrower, const std::vector<std::int16_t
     }
 }
 
+// Damages a monster, tells all clients, and ends the stage if this kill was the last one that it needed.
 bool RaidMatch::DamageMonster(Fighter& attacker, int number, int weapon, SYNC_MONSTER_DAMAGE hit) {
     Monster* const monster = FindLivingMonster(number);
     if (!monster) return false;
@@ -819,6 +837,7 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int number, int weapon, SYNC_MO
     return true;
 }
 
+// Counts the kill, and places the box that the monster leaves behind.
 void RaidMatch::KillMonster(Fighter& attacker, int number, Monster& monster) {
     ++stageKills_;
     SYNC_MONSTER_DIE death;
@@ -844,6 +863,7 @@ void RaidMatch::KillMonster(Fighter& attacker, int number, Monster& monster) {
 
 // ---- boxes ----
 
+// A player takes a supply out of a box. It heals him or refills his ammunition at once.
 void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
     const int number = report.UID;
     const auto found = boxes_.find(number);
@@ -877,6 +897,7 @@ void RaidMatch::RejectPickUp(const Fighter& fighter, int box) const {
     fighter.player->Send(Hub::Game, removed);
 }
 
+// Players can take the weapon out of a box of the map. It is there again later.
 ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int number = request.GUID;
     const auto found = droppedWeapons_.find(number);
@@ -894,7 +915,7 @@ void RaidMatch::RefillBoxLater(int box, Fighter& finder, std::function<void()> r
     const bool isFirstOpening = openedBoxes_.insert(box).second;
     const bool isFirstStage = CurrentStage().data->_stageNumber == 0;
     if (isFirstOpening && isFirstStage) finder.hasSpentPointsOnBox = true;
-    AfterInRound(kRefillTime, [this, box, refill = std::move(refill)] {
+    ScheduleInRound(kRefillTime, [this, box, refill = std::move(refill)] {
         refill();
         if (IsBoxOfMap(box)) Broadcast(RefillMessage(box));
     });
@@ -907,6 +928,7 @@ bool RaidMatch::IsBoxFull(int box) const {
     return supplyBox == boxes_.end() ? droppedWeapons_.contains(box) : supplyBox->second.isFull;
 }
 
+// Tells clients that a box of the current stage is full.
 SYNC_ITEM_RESPAWN RaidMatch::RefillMessage(int box) const {
     SYNC_ITEM_RESPAWN push;
     push.UID = box;

@@ -1,7 +1,7 @@
 // A raid: all players fight together against monsters, in one stage after the other.
 //
-// One of the clients, the leader's, moves the monsters and says whom they attack. The server decides the
-// damage in both directions, when a stage ends, and who can be revived.
+// The client of one player, the leader, moves the monsters and decides whom they attack. The server decides
+// about all damage, the end of each stage, and revivals.
 #pragma once
 
 #include "client/net/protocol/joining_protocol.h"
@@ -39,7 +39,7 @@ private:
     struct Monster {
         const MonsterData* data = nullptr;
         int health = 0, damage = 0;
-        glm::vec3 start{}, destination{};      // it walks from start to destination …
+        glm::vec3 start{}, destination{};      // the monster walks from start to destination …
         double walkStartedAt = 0;              // … since then
         int droppedBox = 0;                    // the number of the box that it leaves behind; 0: none
         std::map<int, double> nextAttackAt{};  // by the victim's index
@@ -147,7 +147,7 @@ private:
     int stageKills_ = 0;         // in the current stage
     std::map<int, Box> boxes_;   // boxes with supplies, by number; those with guns are in droppedWeapons_
     std::set<int> openedBoxes_;  // boxes of the map that were opened at least once
-    int nextNumber_;             // of monsters and boxes
+    int nextNumber_;             // for the next monster or box
     int leader_ = 0;             // index of the player whose client moves the monsters
 };
 

@@ -6,14 +6,15 @@ using QivServerCommon::Protocol::Define::GameDefine;
 
 namespace host {
 
+// Whether the current round can be the last one.
 bool RoundMatch::EndsSoon() const {
-    const int roundsToWin = room_.info.RO.GRW;
-    const int maxRounds = 2 * roundsToWin - 1;
-    const int untilVictory = roundsToWin - std::max(score_[0], score_[1]);
-    const int roundsLeft = std::min(untilVictory, maxRounds - roundsPlayed_);
+    const int maxRounds = 2 * RoundsToWin() - 1;
+    const int roundsUntilVictory = RoundsToWin() - std::max(score_[0], score_[1]);
+    const int roundsLeft = std::min(roundsUntilVictory, maxRounds - roundsPlayed_);
     return roundsLeft <= GameDefine::INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT;
 }
 
+// Ends the round if at least one team has no living players.
 void RoundMatch::CheckForWinner() {
     if (phase_ != Phase::Playing) return;
     const bool isTeamAAlive = CountAlive(0) > 0, isTeamBAlive = CountAlive(1) > 0;
@@ -27,10 +28,9 @@ void RoundMatch::CheckForWinner() {
 // Places the map's weapons: the table says which one lies at each of its spawn points.
 void EliminationMatch::PrepareRound() {
     constexpr int kMaxWeapons = 40;  // columns of the table
-    const int mapId = room_.info.MI;
-    const auto* map = realm_.tables.maps.GetItem(mapId);
+    const auto* map = realm_.tables.maps.GetItem(MapId());
     if (!map) return;
-    const auto& spawnPoints = realm_.tables.SpawnPoints(mapId, kWeaponSpawn);
+    const auto& spawnPoints = realm_.tables.SpawnPoints(MapId(), kWeaponSpawn);
     // Clients number these weapons by spawn point, so that an empty one uses up a number, too.
     for (int i = 0; i < kMaxWeapons; ++i, ++nextDropNumber_) {
         const int item = realm_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, i + 1);
@@ -41,6 +41,7 @@ void EliminationMatch::PrepareRound() {
     }
 }
 
+// The team with more living players wins the round.
 void EliminationMatch::OnTimeUp() {
     const int aliveInTeamA = CountAlive(0), aliveInTeamB = CountAlive(1);
     int winner = kNobody;

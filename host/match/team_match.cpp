@@ -8,11 +8,12 @@ using QivServerCommon::Protocol::Define::GameDefine;
 
 namespace host {
 
-int TeamMatch::Progress() const { return phase_ == Phase::Playing ? room_.info.RO.GT - TimeLeft() : 0; }
+int TeamMatch::Progress() const { return phase_ == Phase::Playing ? MatchTime() - TimeLeft() : 0; }
 
+// Whether little time is left, or one side needs only few more kills.
 bool TeamMatch::EndsSoon() const {
-    const float killsToWin = static_cast<float>(room_.info.RO.GK);
-    const float killLimit = killsToWin * GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
+    const float killLimit =
+        static_cast<float>(KillsToWin()) * GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
     return TimeLeft() < GameDefine::INTRUSION_DEATH_MATCH_GOAL_TIME_LIMIT ||
            static_cast<float>(MostKills()) >= killLimit;
 }
@@ -22,7 +23,7 @@ void TeamMatch::RespawnLater(const Fighter& fighter) {
     constexpr int kMaxDoublings = 4;
     const int doublings = std::clamp(fighter.selfKillsInARow - 1, 0, kMaxDoublings);
     const int milliseconds = GameDefine::TD_RespawnTime << doublings;
-    AfterInRound(milliseconds / 1000.0, fighter, [this](Fighter& current) {
+    ScheduleInRound(milliseconds / 1000.0, fighter, [this](Fighter& current) {
         if (!current.isAlive) Spawn(current);
     });
 }
@@ -31,6 +32,7 @@ void TeamMatch::OnLateJoin(const Fighter& joiner) {
     if (!joiner.IsObserver()) RespawnLater(joiner);
 }
 
+// Counts the kill for the team, and lets the victim respawn unless the match is over.
 void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
     const int otherTeam = 1 - victim.team;
     if (GivesPoint(victim, attacker)) {
@@ -61,9 +63,8 @@ bool TeamMatch::GivesPoint(Fighter& victim, Fighter& attacker) {
 }
 
 std::optional<int> TeamMatch::WinnerAfterKill(const Fighter&) const {
-    const int killsToWin = room_.info.RO.GK;
     for (const int team : {0, 1})
-        if (score_[team] >= killsToWin) return team;
+        if (score_[team] >= KillsToWin()) return team;
     return std::nullopt;
 }
 
@@ -72,8 +73,7 @@ void TeamMatch::OnTimeUp() { EndMatch(LeadingTeam()); }
 // ---- death match ----
 
 std::optional<int> DeathMatch::WinnerAfterKill(const Fighter& attacker) const {
-    const int killsToWin = room_.info.RO.GK;
-    return attacker.kills >= killsToWin ? std::optional(attacker.index) : std::nullopt;
+    return attacker.kills >= KillsToWin() ? std::optional(attacker.index) : std::nullopt;
 }
 
 // The best player of the list of results wins. Nobody does if two share the first place, or without kills.
@@ -88,6 +88,7 @@ void DeathMatch::OnTimeUp() {
     EndMatch(best && !isShared ? best->index : kNobody);
 }
 
+// Returns the last player if he is alone.
 std::optional<int> DeathMatch::WinnerWithoutOpponents() const {
     int lastPlayer = kNobody;
     for (const auto& fighter : fighters_) {

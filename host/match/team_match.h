@@ -13,11 +13,12 @@ public:
 protected:
     void OnKill(Fighter& victim, Fighter& attacker) override;
     virtual std::optional<int> WinnerAfterKill(const Fighter& attacker) const;  // null: the match goes on
-    virtual int MostKills() const { return std::max(score_[0], score_[1]); }    // of one side
+    virtual int MostKills() const { return std::max(score_[0], score_[1]); }    // kills of the leading side
     void OnTimeUp() override;
     bool EndsSoon() const override;
     void OnLateJoin(const Fighter& joiner) override;
-    int RoundDuration() const override { return pausedTimeLeft_ > 0 ? pausedTimeLeft_ : room_.info.RO.GT; }
+    // After a pause, the match goes on with the time that was left.
+    int RoundDuration() const override { return pausedTimeLeft_ > 0 ? pausedTimeLeft_ : MatchTime(); }
 
 private:
     void RespawnLater(const Fighter& fighter);
@@ -38,7 +39,9 @@ private:
     int MostKills() const override;
     bool HasWon(const Fighter& fighter, int winner) const override { return FindByIndex(winner) == &fighter; }
     int WinnerShownTo(const Fighter& viewer, int winner) const override;
-    std::vector<int> VictoryCounters() const override { return {kMatchesWon}; }  // there is no own counter
+    std::vector<int> VictoryCounters() const override {
+        return {kMatchesWon};
+    }  // this mode has no counter of its own
 };
 
 }  // namespace host
