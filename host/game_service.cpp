@@ -36,8 +36,8 @@ constexpr double kTrainingTime = 30;           // since the player's client last
 constexpr double kLateJoinDecisionTime = 20;   // to join the running match, or to choose another team
 constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 
-// A single computer can create any number of new players. After several of them have left during countdowns, all
-// new players from it are locked out, too.
+// A single computer can create any number of new players. After several of them have left during countdowns,
+// all new players from it are locked out, too.
 constexpr RateLimit kLeftCountdowns{.burst = 2, .interval = kLockoutTime};
 
 // For wrong passwords.
@@ -52,6 +52,16 @@ int FirstNumber(const std::string& list, int defaultValue) {
     return numbers.empty() ? defaultValue : numbers.front();
 }
 
+// Returns null if the player isn't in a room whose match has started.
+Match* MatchOf(const Player& player) { return player.room ? player.room->match.get() : nullptr; }
+
+// Returns null if the player doesn't take part in a match.
+Fighter* FighterOf(const Player& player) {
+    const Match* match = MatchOf(player);
+    return match ? match->Find(player) : nullptr;
+}
+
+// Whether one of these players, besides `except`, has a deadline in the future.
 template <class Map>
 bool HasDeadlineAfter(const Map& deadlines, double now, const Player* except = nullptr) {
     return std::ranges::any_of(
@@ -88,6 +98,7 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- the list of rooms ----
 
+// Lists all rooms with the options that this player has.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     const auto training = trainingUntil_.find(&player);
     if (training != trainingUntil_.end()) training->second = realm_.timers.Now() + kTrainingTime;
@@ -99,16 +110,15 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         // An empty room only exists for the disconnected players of its match.
         if (room.seats.empty() && !canReturn) continue;
         const QivRoomInfo& info = room.UpdateInfo();
-        const auto* mode = realm_.tables.FindMode(info.eMI);
         RoomSimpleInfo& listed = answer.RIL.emplace_back();
         listed.Set(info);
-        listed.AI = info.AI && mode && mode->CanInstrusion;
+        listed.AI = AllowsLateJoin(room);
         if (IsOpenForQuickJoin(player, room)) listed.GST = CanQuickJoin;
         if (canReturn) {
             room.match->KeepWaitingFor(player);  // the player sees the room now, and can return at any moment
             listed.GST = CanRejoin;
-            listed.AI = 1;
-            listed.HasPW = 0;
+            listed.AI = 1;     // whether the running match can be joined
+            listed.HasPW = 0;  // clients would ask for the password
         }
     }
     answer.RC = static_cast<int>(answer.RIL.size());
@@ -117,6 +127,7 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
 
 // ---- creating rooms ----
 
+// A new room has the mode, map and rules of the player's last match.
 ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& request) {
     if (Utf16Length(request.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
@@ -134,15 +145,15 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;
     info.PW = request.PW;
     info.HasPW = !request.PW.empty();
-    info.AI = 1;
+    info.AI = 1;  // players can join the running match
     SetMode(info, ModeIndex_TeamDeath);
     if (player.lastGame) {
         SetMode(info, player.lastGame->mode);
         info.MI = player.lastGame->map;
         info.RO = player.lastGame->rules;
     }
-    const auto* mode = realm_.tables.FindMode(info.eMI);
-    info.AO = room.wantsObservers && mode && mode->CanObserver;
+    const auto* mode = realm_.tables.FindMode(room.Mode());
+    info.AO = room.wantsObservers && mode && mode->CanObserver;  // whether observers are allowed
     room.Add(player, 0, realm_.timers.Now());
 
     ANS_MAKE_ROOM answer;
@@ -151,16 +162,19 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     return answer;
 }
 
+// Sets the game mode with its default map and rules.
 void GameService::SetMode(QivRoomInfo& info, int mode) const {
+    int& maxPlayers = info.MMC;
     info.eMI = mode;
-    info.MMC = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
+    maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
     const auto* modeInfo = realm_.tables.FindMode(mode);
     if (!modeInfo) return;
-    const int goal = FirstNumber(modeInfo->DefaultOptionGoal, 0);  // kills or rounds
     info.MI = FirstNumber(modeInfo->MapList, 0);
-    info.RO.GK = goal;
-    info.RO.GRW = static_cast<std::int16_t>(goal);
-    info.RO.GT = FirstNumber(modeInfo->DefaultOptionTime, 0);
+    const int goal = FirstNumber(modeInfo->DefaultOptionGoal, 0);
+    auto& rules = info.RO;
+    rules.GK = goal;                                         // kills to win
+    rules.GRW = static_cast<std::int16_t>(goal);             // rounds to win
+    rules.GT = FirstNumber(modeInfo->DefaultOptionTime, 0);  // seconds
 }
 
 // ---- joining rooms ----
@@ -179,6 +193,8 @@ void GameService::GiveUpOtherMatches(Player& player, const Room* except) {
         if (room.match && &room != except) room.match->GiveUpReturning(player);
 }
 
+// A player who returns to the match that he was disconnected from can always enter its room. For others, it
+// has to be open and have space.
 ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
     const auto found = rooms_.find(request.RN);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
@@ -190,7 +206,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
         throw Refusal{eRtn_JoinRoom_Already_Started};
     if (!returns) {
         if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
-        if (room.info.HasPW) CheckPassword(player, room, request.PW);
+        if (room.HasPassword()) CheckPassword(player, room, request.PW);
         if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
     }
     EnterRoom(player, room);
@@ -200,6 +216,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     return answer;
 }
 
+// Moves the player from his room, if he is in one, to a new one, and tells the players there.
 Room& GameService::EnterRoom(Player& player, Room& room) {
     RemoveFromRoom(player);
     GiveUpOtherMatches(player, &room);
@@ -212,7 +229,8 @@ Room& GameService::EnterRoom(Player& player, Room& room) {
     return room;
 }
 
-// Otherwise a player who joins and leaves again and again could prevent that a room ever starts.
+// Players who have left during a countdown can't come back for a while. Otherwise a player who joins and
+// leaves again and again could prevent that a match ever starts.
 bool GameService::IsLockedOut(const Player& player, const Room& room) const {
     if (room.phase != Room::Phase::Waiting) return false;
     const auto isLockedOut = [&](const std::string& key) {
@@ -222,6 +240,7 @@ bool GameService::IsLockedOut(const Player& player, const Room& room) const {
     return isLockedOut(player.account.key) || isLockedOut(player.RateLimitKey());
 }
 
+// Throws if the password is wrong, or after too many wrong ones by this player or for this room.
 void GameService::CheckPassword(const Player& player, const Room& room, const std::string& password) {
     RateLimiter& rateLimiter = realm_.rateLimiter;
     const std::string playerKey = "wrong room passwords of " + player.account.key;
@@ -254,14 +273,14 @@ bool GameService::AreInSameGroup(const Player& player, const Player& other) cons
 // isn't sent there again, unless the master is his friend or there is nobody else.
 bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) const {
     constexpr int kMaxVainVisits = 2;
-    const bool isFull = room.info.MC >= room.info.MMC;
-    if (room.phase != Room::Phase::Waiting || room.info.HasPW || isFull || &room == player.room ||
+    const bool isFull = room.PlayerCount() >= room.MaxPlayers();
+    if (room.phase != Room::Phase::Waiting || room.HasPassword() || isFull || &room == player.room ||
         IsLockedOut(player, room))
         return false;
     const auto visits = room.leaveCounts.find(player.account.id);
     if (visits == room.leaveCounts.end() || visits->second < kMaxVainVisits) return true;
-    const bool isNobodyElseThere = realm_.players.InLobby() <= static_cast<int>(room.seats.size()) + 1;
-    return isNobodyElseThere ||
+    const int playersOutside = realm_.players.InLobby() - static_cast<int>(room.seats.size());
+    return playersOutside <= 1 ||
            realm_.friends.Of(player.account.id, room.master->account.id) == Friends::State::Friend;
 }
 
@@ -284,7 +303,7 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
         const bool isNew = !room.leaveCounts.contains(player.account.id);
         const bool isMasterOnline = !room.master->IsAway(realm_.timers.Now());
         const bool hasFriends = std::ranges::any_of(room.seats, isFriend);
-        const std::tuple rating{isNew, isMasterOnline, hasFriends, room.info.MC};
+        const std::tuple rating{isNew, isMasterOnline, hasFriends, room.PlayerCount()};
         if (best && rating <= bestRating) continue;
         best = &room;
         bestRating = rating;
@@ -341,7 +360,7 @@ Room& GameService::CreateRoomForQuickJoin(Player& player, bool hasGroup) {
 // ---- leaving rooms ----
 
 void GameService::LeaveRoom(Player& player, const UPDATE_LEAVE_WAITING_ROOM& report) {
-    if (!player.room || player.room->info.RN != report.RN) return;
+    if (!player.room || player.room->Number() != report.RN) return;
     player.groupId = 0;  // the player doesn't want to meet the others again
     RemoveFromRoom(player);
 }
@@ -363,7 +382,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
         // The match of disconnected players removes the room when it ends.
         if (room.match && room.match->IsWaitingForDisconnected()) return;
         if (room.countdownTimer) realm_.timers.Cancel(*room.countdownTimer);
-        rooms_.erase(room.info.RN);
+        rooms_.erase(room.Number());
         return;
     }
     if (room.phase == Room::Phase::Countdown) {
@@ -372,7 +391,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     }
     room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_LEAVE_WAITING_ROOM push;
-        push.RN = room.info.RN;
+        push.RN = room.Number();
         push.UKey = player.KeyFor(viewer);
         push.RMU = room.master->KeyFor(viewer);
         return push;
@@ -380,6 +399,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (wasMaster) room.Broadcast(room.Rules());  // the room's title is the new master's name
 }
 
+// If many new players of the same computer leave during countdowns, all of them are locked out.
 void GameService::LockOutAfterCountdown(const Player& player, Room& room) {
     const double until = realm_.timers.Now() + kLockoutTime;
     room.lockedOutUntil[player.account.key] = until;
@@ -390,11 +410,14 @@ void GameService::LockOutAfterCountdown(const Player& player, Room& room) {
 
 // ---- the room's rules ----
 
+// Returns the player's room. Throws if it isn't the one that his client names.
 Room& GameService::RoomOf(const Player& player, int number) const {
-    if (!player.room || player.room->info.RN != number) throw Refusal{eRtn_Room_Not_Your_Room};
+    if (!player.room || player.room->Number() != number) throw Refusal{eRtn_Room_Not_Your_Room};
     return *player.room;
 }
 
+// Returns the player's room if he can change its rules: he has to be the master, and the match mustn't have
+// begun.
 Room& GameService::EditableRoom(const Player& player, int number) const {
     Room& room = RoomOf(player, number);
     if (room.master != &player) throw Refusal{eRtn_User_is_Not_RoomMaster};
@@ -403,6 +426,7 @@ Room& GameService::EditableRoom(const Player& player, int number) const {
     return room;
 }
 
+// Whether the request names a game mode that rooms can have, one of its maps, and a sensible goal and time.
 bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) const {
     const int modeIndex = request.eMI, mapId = request.MI;
     const int killsToWin = request.RO.GK, roundsToWin = request.RO.GRW, matchTime = request.RO.GT;
@@ -413,39 +437,40 @@ bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) con
            roundsToWin >= 1 && matchTime >= 1 && matchTime <= kMaxMatchTime;
 }
 
+// The master has chosen another game mode, map or goal.
 ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
     Room& room = EditableRoom(player, request.RN);
-    QivRoomInfo& info = room.info;
+    const int newMode = request.eMI;
     if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
-    const bool canBeObserved = realm_.tables.FindMode(request.eMI)->CanObserver;
-    if (!canBeObserved && info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
-    const bool wasRaid = info.eMI == ModeIndex_AIRaid, isRaid = request.eMI == ModeIndex_AIRaid;
-    if (isRaid && !wasRaid && info.MC > kMaxRaidPlayers)
+    const bool canBeObserved = realm_.tables.FindMode(newMode)->CanObserver;
+    if (!canBeObserved && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
+    const bool wasRaid = room.IsRaid(), becomesRaid = newMode == ModeIndex_AIRaid && !wasRaid;
+    if (becomesRaid && room.PlayerCount() > kMaxRaidPlayers)
         throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
 
-    SetMode(info, request.eMI);
+    QivRoomInfo& info = room.info;
+    SetMode(info, newMode);
     info.MI = request.MI;
     info.RO = request.RO;
-    info.RO.TB = false;
+    info.RO.TB = false;  // only training matches have this option
     const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
     if (info.AO != allowsObservers) {
         info.AO = allowsObservers;  // the other players get it with the rules
         player.Send(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = allowsObservers});
     }
     room.Broadcast(room.Rules(), &player);
-    if (isRaid != wasRaid) DistributeTeams(room);
+    if (room.IsRaid() != wasRaid) DistributeTeams(room);
     return {};
 }
 
 // A raid has a single team. In all other modes, the players are distributed evenly.
 void GameService::DistributeTeams(Room& room) {
-    const bool isRaid = room.info.eMI == ModeIndex_AIRaid;
     int team = 0;
     for (Seat& seat : room.seats) {
         if (seat.team == kObserverTeam) continue;
         room.ChangeTeam(seat, team);
-        if (!isRaid) team = 1 - team;
+        if (!room.IsRaid()) team = 1 - team;
     }
 }
 
@@ -470,15 +495,17 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
 ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
                                                          const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
     Room& room = EditableRoom(player, request.RN);
-    const auto* mode = realm_.tables.FindMode(room.info.eMI);
+    const auto* mode = realm_.tables.FindMode(room.Mode());
+    const bool canBeObserved = mode && mode->CanObserver, canBeJoinedLate = mode && mode->CanInstrusion;
     const int permission = request.RAT;
     const bool isAllowed = request.AF != 0;
     if (permission == Observer) {
-        if (!isAllowed && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
-        if (isAllowed && !(mode && mode->CanObserver)) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
-        room.info.AO = room.wantsObservers = isAllowed;
+        if (!isAllowed && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
+        if (isAllowed && !canBeObserved) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
+        room.wantsObservers = isAllowed;
+        room.info.AO = isAllowed;
     } else if (permission == Intrusion) {
-        if (isAllowed && !(mode && mode->CanInstrusion)) throw Refusal{eRtn_Room_Mode_Not_Support_Intrusion};
+        if (isAllowed && !canBeJoinedLate) throw Refusal{eRtn_Room_Mode_Not_Support_Intrusion};
         room.info.AI = isAllowed;
     } else {
         throw Refusal{eRtn_Req_Invalid_Message};
@@ -518,11 +545,12 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 
 // ---- the countdown before a match ----
 
+// The master has pressed the start button. All clients count down and report when they have finished.
 void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& report) {
     Room& room = RoomOf(player, report.RN);
     if (room.phase == Room::Phase::Countdown) return;
     const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting &&
-                          HasEnoughPlayers(room.info.eMI, room.TeamSize(0), room.TeamSize(1));
+                          HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
     if (!canStart) {
         SYNC_GAME_START_CANCEL cancel;
         cancel.Reason = kTooFewPlayers;
@@ -563,20 +591,21 @@ void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& repor
     room.countdownTimer = realm_.timers.After(kMaxCountdownDifference, [this, &room] { StartMatch(room); });
 }
 
+// Creates the match, and sends each client what it has to load.
 void GameService::StartMatch(Room& room) {
     realm_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer.reset();
     room.phase = Room::Phase::Playing;
     room.groupId = ++lastGroupId_;
-    for (const Seat& seat : room.seats) seat.player->lastGame = {room.info.eMI, room.info.MI, room.info.RO};
+    for (const Seat& seat : room.seats) seat.player->lastGame = {room.Mode(), room.MapId(), room.info.RO};
     room.info.S = eRoom_Playing;
     room.match = Match::Create(room, realm_, [this, &room] { CloseRoom(room); });
     room.match->SendPreloadInfo();
     const auto loadouts = room.match->Loadouts();
     room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_GAME_START start;
-        start.MI = room.info.MI;
-        start.eMI = room.info.eMI;
+        start.MI = room.MapId();
+        start.eMI = room.Mode();
         start.UED = loadouts;
         for (std::size_t i = 0; i < loadouts.size(); ++i)
             start.UED[i].UKey = room.seats[i].player->KeyFor(viewer);
@@ -584,14 +613,15 @@ void GameService::StartMatch(Room& room) {
     });
 }
 
+// A client logs in to the match before it loads the map.
 game::ANS_LOGIN GameService::LogIn(Player& player, const game::REQ_LOGIN& request) {
     const Room* room = player.room;
     game::ANS_LOGIN answer;
-    answer.loginResult = room && room->info.RN == request.roomID && room->match && room->match->Find(player);
+    answer.loginResult = room && room->Number() == request.roomID && room->match && room->match->Find(player);
     if (!answer.loginResult) return answer;
-    answer.mapIndex = static_cast<std::int16_t>(room->info.MI);
+    answer.mapIndex = static_cast<std::int16_t>(room->MapId());
     answer.team = static_cast<std::int16_t>(player.room->SeatOf(player)->team);
-    answer.modeType = static_cast<std::int16_t>(room->info.eMI);
+    answer.modeType = static_cast<std::int16_t>(room->Mode());
     return answer;
 }
 
@@ -602,10 +632,9 @@ game::ANS_LOGIN GameService::LogIn(Player& player, const game::REQ_LOGIN& reques
 template <class Answer, class Mode, class Message>
 void GameService::AddMatchHandler(Methods& methods, Answer (Mode::*handler)(Fighter&, const Message&)) {
     const auto callHandler = [handler](Player& player, const Message& message) {
-        Match* const match = player.room ? player.room->match.get() : nullptr;
-        Fighter* const fighter = match ? match->Find(player) : nullptr;
+        Fighter* const fighter = FighterOf(player);
         if (!fighter) throw Refusal{eRtn_User_Game_Not_Found};
-        Mode* const matchOfMode = dynamic_cast<Mode*>(match);
+        Mode* const matchOfMode = dynamic_cast<Mode*>(MatchOf(player));
         if (matchOfMode) return (matchOfMode->*handler)(*fighter, message);
         constexpr bool isRequest = !std::is_void_v<Answer>;
         if constexpr (isRequest) throw Refusal{eRtn_User_Game_Not_Found};
@@ -618,10 +647,17 @@ void GameService::AddMatchHandlers(Methods& methods, Handlers... handlers) {
     (AddMatchHandler(methods, handlers), ...);
 }
 
+// Whether the master and the game mode allow players to join the running match.
+bool GameService::AllowsLateJoin(const Room& room) const {
+    const bool isAllowedByMaster = room.info.AI;
+    const auto* mode = realm_.tables.FindMode(room.Mode());
+    return isAllowedByMaster && mode && mode->CanInstrusion;
+}
+
+// Throws if the player can't join the running match now.
 void GameService::CheckLateJoin(const Player& player, const Room& room) const {
-    const auto* mode = realm_.tables.FindMode(room.info.eMI);
-    const bool isAllowed = room.info.AI && mode && mode->CanInstrusion;
-    if (!isAllowed && !room.match->TeamToReturnTo(player)) throw Refusal{eRtn_Room_Disallow_Intrusion};
+    const bool canReturn = room.match->TeamToReturnTo(player).has_value();
+    if (!AllowsLateJoin(room) && !canReturn) throw Refusal{eRtn_Room_Disallow_Intrusion};
     if (const int error = room.match->JoinError(player)) throw Refusal{error};
 }
 
@@ -637,7 +673,7 @@ game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game:
     answer.PLIL = room.match->LoadingInfoFor(player);
     const auto createPush = [&](const Player& viewer) {
         game::SYNC_INTRUSION_START push;
-        push.RN = room.info.RN;
+        push.RN = room.Number();
         push.UKey = player.KeyFor(viewer);
         return push;
     };
@@ -656,26 +692,26 @@ game::ANS_INTRUSION_LOADING_END GameService::FinishLateJoin(Player& player,
 // count from the answer, also if the request is refused.
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
-    const int counterIndex = request.GI, targetIndex = request.CI;
+    const int effect = request.T, counterIndex = request.GI, targetIndex = request.CI;
     game::ANS_USE_SUPPLY_ITEM answer;
     answer.T = request.T;
     answer.GI = counterIndex;
-    answer.CI = request.CI;
-    answer.C = request.C;
+    answer.CI = targetIndex;
+    answer.C = request.C;  // count
     answer.RS = eRtn_ShopItem_Not_Enough_Goods;
     if (counterIndex < 0 || counterIndex >= kFixedItems) return answer;
     int& count = player.account.counts[counterIndex];
     answer.C = count;
 
     const auto* supply = FindSupply(counterIndex);
-    Match* const match = player.room ? player.room->match.get() : nullptr;
-    Fighter* const fighter = match ? match->Find(player) : nullptr;
-    if (!fighter || !supply || supply->FuncType != request.T || count <= 0) return answer;
+    Match* const match = MatchOf(player);
+    Fighter* const fighter = FighterOf(player);
+    if (!fighter || !supply || supply->FuncType != effect || count <= 0) return answer;
     if (!match->UseSupplyItem(*fighter, targetIndex, *supply)) return answer;
     realm_.Change(player, [&] { --count; });
     answer.C = count;
     answer.V = match->HealthOf(targetIndex);
-    answer.RS = 0;
+    answer.RS = 0;  // no error
     return answer;
 }
 
@@ -691,14 +727,13 @@ const QivData::ConsumableInfo::Info* GameService::FindSupply(int counterIndex) c
 // If the match has started without the player, his client may have been told before it was ready to receive
 // it, so that it is told again.
 void GameService::EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& report) {
-    Match* const match = player.room ? player.room->match.get() : nullptr;
-    Fighter* const fighter = match ? match->Find(player) : nullptr;
-    if (fighter)
-        match->EnterWorld(*fighter, report);
+    if (Fighter* const fighter = FighterOf(player))
+        MatchOf(player)->EnterWorld(*fighter, report);
     else
         player.Send(Hub::Game, game::SYNC_FORCED_EXIT_WORLD());
 }
 
+// The player leaves the match for good, also if he was disconnected and only declines to return.
 void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
     if (player.room) {
         if (player.room->match) RemoveFromRoom(player);
@@ -712,14 +747,14 @@ void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
 void GameService::CloseRoom(Room& room) {
     constexpr int kMatchIsOver = 2;
     game::SYNC_FORCED_EXIT_WAITING_ROOM exit;
-    exit.RN = room.info.RN;
+    exit.RN = room.Number();
     exit.RLT = kMatchIsOver;
     for (const Seat& seat : room.seats) {
         RememberGroup(*seat.player, room);
         if (!room.match->Find(*seat.player)) seat.player->Send(Hub::Game, exit);
         seat.player->room = nullptr;
     }
-    rooms_.erase(room.info.RN);
+    rooms_.erase(room.Number());
 }
 
 // ---- training ----

@@ -69,6 +69,7 @@ private:
     void LockOutAfterCountdown(const Player& player, Room& room);
     bool IsLockedOut(const Player& player, const Room& room) const;
     void CheckPassword(const Player& player, const Room& room, const std::string& password);
+    bool AllowsLateJoin(const Room& room) const;
     void CheckLateJoin(const Player& player, const Room& room) const;
     void SetMode(lobby::QivRoomInfo& info, int mode) const;  // with its default rules
     bool AreRulesValid(const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request) const;

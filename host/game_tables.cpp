@@ -97,6 +97,7 @@ void GameTables::AddForbiddenWord(const std::string& text) {
     forbiddenNames_.Add(word);
 }
 
+// "#110708 3" is the text with that number, with "3" inserted into it.
 std::string GameTables::LocalisedText(const std::string& text, const std::string& language) const {
     if (!text.starts_with('#')) return text;
     const std::size_t space = std::min(text.find(' '), text.size());
@@ -131,6 +132,7 @@ int GameTables::FixedSlot(int item) const {
     return isCounter ? row->Index : -1;
 }
 
+// Main weapons fit into both slots for main weapons, all other items only into their own slot.
 bool GameTables::Fits(int item, int slot) const {
     const auto* row = items.GetItem(item);
     if (!row) return false;

@@ -21,31 +21,33 @@ int Room::TeamSize(int team) const {
 }
 
 int Room::TeamCapacity(int team) const {
-    if (team == kObserverTeam) return info.AO ? info.MOC : 0;
-    const bool isRaid = info.eMI == ModeIndex_AIRaid;
-    if (isRaid) return team == 0 ? info.MMC : 0;
-    return info.MMC / 2;
+    const bool allowsObservers = info.AO;
+    const int maxObservers = info.MOC;
+    if (team == kObserverTeam) return allowsObservers ? maxObservers : 0;
+    if (IsRaid()) return team == 0 ? MaxPlayers() : 0;  // a raid has a single team
+    return MaxPlayers() / 2;
 }
 
 // When both teams are full, a new player can still observe.
 std::optional<int> Room::TeamWithSpace(int preferredTeam) const {
     const int otherTeam = 1 - preferredTeam;
-    const bool hasSpace = TeamSize(0) + TeamSize(1) < info.MMC;
+    const bool hasSpace = TeamSize(0) + TeamSize(1) < MaxPlayers();
     if (hasSpace) {
-        const bool isRaid = info.eMI == ModeIndex_AIRaid;  // with a single team
-        return isRaid || TeamSize(preferredTeam) <= TeamSize(otherTeam) ? preferredTeam : otherTeam;
+        const bool canTakePreferred = IsRaid() || TeamSize(preferredTeam) <= TeamSize(otherTeam);
+        return canTakePreferred ? preferredTeam : otherTeam;
     }
     if (TeamSize(kObserverTeam) < TeamCapacity(kObserverTeam)) return kObserverTeam;
     return std::nullopt;
 }
 
+// Moves a player to another team, and tells everybody.
 void Room::ChangeTeam(Seat& seat, int team) {
     if (seat.team == team) return;
     seat.team = team;
     UpdatePlayerCounts();
     BroadcastPerViewer([&](const Player& viewer) {
         SYNC_CHANGE_TEAM change;
-        change.RN = info.RN;
+        change.RN = Number();
         change.TI = static_cast<std::uint8_t>(team);
         change.UKey = seat.player->KeyFor(viewer);
         return change;
@@ -68,6 +70,7 @@ Seat& Room::Add(Player& player, int team, double now) {
     return *inserted;
 }
 
+// If the master leaves, the player with the lowest seat number takes his place.
 void Room::Remove(Player& player) {
     player.room = nullptr;
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
@@ -97,28 +100,31 @@ const QivRoomInfo& Room::UpdateInfo() {
     return info;
 }
 
+// The message that tells clients the room's title, game mode, map and rules.
 SYNC_CHANGE_WAITING_ROOM_INFO Room::Rules() const {
     SYNC_CHANGE_WAITING_ROOM_INFO rules;
-    rules.RN = info.RN;
-    rules.RT = info.RT;
-    rules.eMI = info.eMI;
-    rules.MI = info.MI;
-    rules.RO = info.RO;
-    rules.AO = info.AO;
+    rules.RN = Number();
+    rules.RT = info.RT;  // title
+    rules.eMI = Mode();
+    rules.MI = MapId();
+    rules.RO = info.RO;  // goal, time and other options
+    rules.AO = info.AO;  // whether observers are allowed
     return rules;
 }
 
+// Tells the clients in the room the player's name, team, level and state.
 void Room::Introduce(const Player& player, const Player* except) {
     const Seat& seat = *SeatOf(player);
     const auto createPush = [&](const Player& viewer) {
         SYNC_WATING_ROOM_USER_INFO push;
-        push.RN = info.RN;
+        push.RN = Number();
         push.RUI = {UserInfoFor(viewer, seat)};
         return push;
     };
     BroadcastPerViewer(createPush, except);
 }
 
+// What clients show of a player in the list of the room.
 RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     const Player& player = *seat.player;
     const bool isPlaying = match && match->Find(player);

@@ -50,6 +50,16 @@ public:
     // or Player::RateLimitKey().
     std::map<std::string, double> lockedOutUntil;
 
+    // ---- fields of `info` ----
+    int Number() const { return info.RN; }
+    int Mode() const { return info.eMI; }
+    int MapId() const { return info.MI; }
+    int PlayerCount() const { return info.MC; }  // without observers
+    int MaxPlayers() const { return info.MMC; }
+    int ObserverCount() const { return info.OC; }
+    bool HasPassword() const { return info.HasPW; }
+    bool IsRaid() const { return Mode() == ModeIndex_AIRaid; }
+
     // Null if the player isn't in the room.
     Seat* SeatOf(const Player& player) {
         const auto isHis = [&](const Seat& seat) { return seat.player.get() == &player; };
@@ -58,7 +68,7 @@ public:
     }
     // In a death match, only observers are team mates.
     bool AreMates(const Seat& a, const Seat& b) const {
-        return a.team == b.team && (info.eMI != ModeIndex_DeathMatch || a.team == kObserverTeam);
+        return a.team == b.team && (Mode() != ModeIndex_DeathMatch || a.team == kObserverTeam);
     }
     int TeamSize(int team) const;  // with reserved places for disconnected players
     int TeamCapacity(int team) const;

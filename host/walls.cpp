@@ -156,6 +156,7 @@ std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory&
     return path;
 }
 
+// Walls protect a player if they cover his head and his chest.
 bool Walls::BlastReaches(int map, const glm::vec3& explosion, const glm::vec3& player,
                          bool isCrouching) const {
     const glm::vec3 start = explosion + glm::vec3(0, 0.2f, 0);  // just above the ground

@@ -117,7 +117,7 @@ void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& rep
     workStartedAt_.try_emplace(planter.index, Now());
     SYNC_START_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);
-    push.SI = report.SI;
+    push.SI = report.SI;  // bomb site
     push.ST = static_cast<float>(kPlantTime);
     Broadcast(push);
 }
@@ -145,7 +145,7 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
     if (!HasFinishedWork(planter, kPlantTime, retry)) return;
 
     isPlanted_ = true;
-    site_ = std::clamp(static_cast<int>(report.SI), 1, 2);
+    site_ = std::clamp(report.SI, 1, 2);
     carrier_ = kNobody;
     bombPosition_ = position;
     ++planter.baseLog[kPlanted];
@@ -187,7 +187,7 @@ void BombMatch::StartDefusing(Fighter& defuser, const UPDATE_START_DEFUSE_C4& re
     if (!isNewStart) return;
     SYNC_START_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);
-    push.SI = report.SI;
+    push.SI = report.SI;  // bomb site
     push.defuseTime = kDefuseTime;
     Broadcast(push);
 }
@@ -207,7 +207,7 @@ void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& 
     CountBombAction(defuser);
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(defuser.index);
-    push.SI = report.SI;
+    push.SI = report.SI;  // bomb site
     Broadcast(push);
     isPlanted_ = false;
     EndRound(DefendingTeam(), kWonByElimination);
@@ -218,8 +218,9 @@ void BombMatch::CountBombAction(Fighter& fighter) {
     BroadcastCounter(fighter, Score, fighter.Score());
 }
 
-// The work counts only while the fighter stays near the bomb. A report comes too early if the network has
-// delayed the one about the start. It is then tried again, unless he has stopped or started anew by then.
+// Whether the fighter has planted or defused the bomb for long enough, without going away. If the network has
+// delayed the message about his start, the one about the end comes too early. It is then handled later by
+// `retry`, unless he has stopped or started anew by then.
 bool BombMatch::HasFinishedWork(const Fighter& fighter, double duration, FighterAction retry) {
     constexpr double kRounding = 0.001;
     const auto work = workStartedAt_.find(fighter.index);
@@ -267,7 +268,7 @@ void BombMatch::DiscoverBomb(Fighter& defender, const UPDATE_FIND_OUT_C4& report
     isDiscovered_ = true;
     SYNC_FIND_OUT_C4 push;
     push.CI = static_cast<std::int16_t>(defender.index);
-    push.SI = report.SI;
+    push.SI = report.SI;  // bomb site
     push.Pos = report.Pos;
     push.Rot = report.Rot;
     Broadcast(push);

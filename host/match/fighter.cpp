@@ -67,6 +67,7 @@ void Fighter::RefillAmmo() {
     for (auto& [item, state] : weaponStates) state.shotsSinceReload = 0;
 }
 
+// Takes a round out of the magazine. Knives need none.
 bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
     if (!isAlive || !FindWeapon(item)) return false;
     if (weapon.Class == WEAPON_CLASS_STRIKE) return true;

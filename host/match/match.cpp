@@ -52,7 +52,7 @@ InGamePos FallingFrom(const glm::vec3& position) {
 }
 
 std::unique_ptr<Match> Match::Create(Room& room, Realm& realm, std::function<void()> onEnd) {
-    std::unique_ptr<Match> match = CreateForMode(room.info.eMI, realm, room);
+    std::unique_ptr<Match> match = CreateForMode(room.Mode(), realm, room);
     match->Initialise(std::move(onEnd));
     return match;
 }
@@ -65,12 +65,14 @@ void Match::Initialise(std::function<void()> onEnd) {
 
 // ---- delayed actions ----
 
+// The action doesn't run if the match has been destroyed by then.
 void Match::Schedule(double seconds, std::function<void()> action) {
     realm_.timers.After(seconds, [lifetime = std::weak_ptr(lifetime_), action = std::move(action)] {
         if (!lifetime.expired()) action();
     });
 }
 
+// The action doesn't run if the round has ended, or was started anew, by then.
 void Match::ScheduleInRound(double seconds, std::function<void()> action) {
     Schedule(seconds, [this, round = round_, action = std::move(action)] {
         const bool isRoundOver =
@@ -85,6 +87,7 @@ void Match::ScheduleInRound(double seconds, const Fighter& fighter, FighterActio
     });
 }
 
+// The action doesn't run if the fighter has died or spawned anew by then.
 void Match::ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action) {
     if (seconds <= 0) return action(fighter);
     Schedule(seconds,
@@ -154,6 +157,7 @@ void Match::RespawnAll() {
         if (!fighter->IsObserver()) Spawn(*fighter);
 }
 
+// Called after the preparation time. Players can attack from now on.
 void Match::StartPlaying() {
     if (EndOrPauseWithoutOpponents()) return;  // opponents can have left during the preparation
     phase_ = Phase::Playing;
@@ -162,6 +166,7 @@ void Match::StartPlaying() {
     CheckForWinner();  // a team can consist of a late joiner who hasn't spawned
 }
 
+// Replaces the end of the round, for example when the bomb is planted, and shows the new time on all clients.
 void Match::SetRoundTimer(double seconds, std::function<void()> onEnd) {
     phaseEndsAt_ = Now() + seconds;
     ScheduleInRound(seconds, std::move(onEnd));
@@ -287,7 +292,7 @@ double Match::Duration() const { return round_ > 0 ? Now() - startedAt_ : 0; }
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
-            {.mode = room_.info.eMI,
+            {.mode = room_.Mode(),
              .hasStarted = round_ > 0,
              .duration = Duration(),
              .hasNoOpponents = hasNoOpponents_,

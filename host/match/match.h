@@ -88,7 +88,7 @@ protected:
     };
 
     // ---- the room's rules ----
-    int MapId() const { return room_.info.MI; }
+    int MapId() const { return room_.MapId(); }
     int MatchTime() const { return room_.info.RO.GT; }  // seconds for the match, or for each round
     int KillsToWin() const { return room_.info.RO.GK; }
     int RoundsToWin() const { return room_.info.RO.GRW; }

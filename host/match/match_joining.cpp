@@ -127,26 +127,25 @@ void Match::Leave(Player& player, bool canReturn) {
         return;
     }
     const int index = fighter->index;
+    const bool isObserver = fighter->IsObserver();
     hasLeaverScored_ = hasLeaverScored_ || fighter->Score() > 0;
     OnDeathOrLeave(*fighter);
 
     constexpr int kMaxDisconnects = 3;  // otherwise a player could keep the others waiting again and again
-    if (canReturn && !fighter->IsObserver()) {
-        ++fighter->disconnects;
-        canReturn = fighter->disconnects <= kMaxDisconnects;
-    } else {
-        canReturn = false;
-    }
+    if (canReturn) ++fighter->disconnects;
+    canReturn = canReturn && !isObserver && fighter->disconnects <= kMaxDisconnects;
     if (canReturn)
         BroadcastDisconnect(*fighter);
     else
         BroadcastPlayerLeft(*fighter);
 
     // Once the match is decided, a player who leaves is rewarded like one who is disconnected.
+    const bool isRewardedLater = isDecided_ && !isObserver;
+    const bool hasLost = !hasNoOpponents_ && phase_ != Phase::Over && !isObserver;
     const auto entry = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
-    if (canReturn || (isDecided_ && !fighter->IsObserver()))
+    if (canReturn || isRewardedLater)
         MoveToDisconnected(std::move(*entry));
-    else if (!hasNoOpponents_ && phase_ != Phase::Over && !fighter->IsObserver())
+    else if (hasLost)
         CreateResults().RecordDefeat(player, *fighter);
     fighters_.erase(entry);
     OnLeft(index);
@@ -182,6 +181,8 @@ std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     return team == kObserverTeam ? std::nullopt : team;
 }
 
+// Counts the disconnected players of a team whom the others wait for, without those who are in the room
+// again.
 int Match::ReservedSeats(int team) const {
     if (isDecided_) return 0;
     int count = 0;

@@ -266,7 +266,8 @@ bool Match::CanFireFrom(const Fighter& shooter, const glm::vec3& position) const
            realm_.tables.walls.HasLineOfSightFromPoint(MapId(), position, {&shooter.position, 1});
 }
 
-// The thrower gets the message, too, because only the grenade that his client then creates reports hits.
+// Throws a grenade on all clients. The thrower's own client only creates it when it gets this message, and
+// then reports whom it hits.
 void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
     const WeaponData* weapon = FindWeaponData(report.weaponIndex);
     if (!weapon || weapon->Class != WEAPON_CLASS_THROWN) return;

@@ -11,6 +11,7 @@ constexpr double kInterpolationTime = 0.5;  // seconds until clients show a play
 
 }  // namespace
 
+// Places the player without any check, for example when he spawns.
 void PlayerMovement::Teleport(const glm::vec3& newPosition, double now) {
     ++teleportCount;
     position = stationaryCentre_ = newPosition;
@@ -69,6 +70,8 @@ std::optional<double> PlayerMovement::MoveTo(const glm::vec3& newPosition, doubl
     return secondsUntilVisible;
 }
 
+// Returns the smallest distance to where the player was in the last moments, because the attacker aims at a
+// position that is a little old.
 float PlayerMovement::RecentDistanceTo(const glm::vec3& attacker, double now) const {
     constexpr double kMaxAge = 1.5;  // seconds
     float smallest = glm::distance(attacker, position);

@@ -70,6 +70,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextNumber_
     for (const auto& data : map->_stageDataList) AddStage(data, contents);
 }
 
+// Boxes contain supplies that heal a player or refill his ammunition.
 std::vector<const RaidMatch::Supply*> RaidMatch::BoxSupplies() const {
     std::vector<const Supply*> supplies;
     for (const Supply& supply : realm_.tables.consumables.Infos.Info) {
@@ -80,6 +81,7 @@ std::vector<const RaidMatch::Supply*> RaidMatch::BoxSupplies() const {
     return supplies;
 }
 
+// The boxes of the first stage contain guns that none of the players has brought.
 std::vector<int> RaidMatch::GunsThatNobodyHas() const {
     std::set<int> carriedItems;
     for (const Seat& seat : room_.seats) {
@@ -493,7 +495,7 @@ bool RaidMatch::CanReach(const glm::vec3& monster, const glm::vec3& victim) cons
 
 // Damages a player whom a monster has hit on the leader's client, if it could reach him.
 void RaidMatch::AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition, Fighter& victim) {
-    constexpr double kIntervalTolerance = 0.7;
+    constexpr double kIntervalTolerance = 0.7;  // the network can bring two attacks closer together
     Monster* const monster = FindLivingMonster(monsterNumber);
     if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     double& nextAttackAt = monster->nextAttackAt[victim.index];
@@ -588,7 +590,7 @@ ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_R
     answer.UT = request.UT;
     if (decision == kPaysCoin && canBeRevived) {
         realm_.Change(player, [&] { --coins; });
-        SpawnAtStageStart(fighter);
+        SpawnAtStageStart(fighter);  // with full health and all weapons
         Revive(fighter);
     } else if (decision == kDeclines) {
         fighter.revivalDeadline = 0;
