@@ -21,9 +21,9 @@ public:
     void Teleport(const glm::vec3& position, double now);
     void MoveTo(const glm::vec3& position, double now, const IsPathClear& isPathClear);
 
-    // When the other players see him at his newest position.
+    // The time when the other players see the player at his newest position.
     double ArrivalTime() const;
-    // Keeps him visible where he shoots, at least until `shotTime`.
+    // Keeps the player visible where he shoots, at least until `shotTime`.
     void HoldForShot(double shotTime, double now);
     double RemainingHoldTime(double now) const;
 
@@ -34,7 +34,7 @@ private:
     glm::vec3 start_{}, target_{};
     double startTime_ = 0;
     double duration_ = 0;
-    double holdUntil_ = 0;        // until then he stays where he is seen to shoot
+    double holdUntil_ = 0;        // how long the player stays visible where he has shot
     bool hasHiddenShot_ = false;  // the player has shot at target_, where nobody has seen him yet
 };
 

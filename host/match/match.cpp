@@ -341,8 +341,8 @@ void Match::EndMatch(int winner) {
 
 // A player who is below the ground or inside a container couldn't be hit, but could hit everybody.
 bool Match::IsValidPosition(const glm::vec3& position) const {
-    constexpr glm::vec3 kLowTolerance{6, 1.5f, 6},
-        kHighTolerance{6, 10, 6};  // players can climb onto objects
+    constexpr glm::vec3 kLowTolerance{6, 1.5f, 6};
+    constexpr glm::vec3 kHighTolerance{6, 10, 6};  // players can climb onto objects
     const MapArea* walkable = realm_.tables.FindArea(MapId(), MapArea::kWalkable);
     return (!walkable || walkable->Contains(position, kLowTolerance, kHighTolerance)) &&
            !realm_.tables.walls.IsInsideWall(MapId(), position);

@@ -33,9 +33,9 @@ public:
     static std::unique_ptr<Match> Create(Room& room, Realm& realm, std::function<void()> onEnd);
 
     virtual void SendPreloadInfo() {}           // what clients need before they load the map
-    Fighter* Find(const Player& player) const;  // null if he doesn't take part
+    Fighter* Find(const Player& player) const;  // null if the player doesn't take part
     virtual int Progress() const = 0;           // for the list of rooms: the round, or the seconds played
-    int JoinError(const Player& player) const;  // a result code; 0 if he can still join
+    int JoinError(const Player& player) const;  // a result code; 0 if the player can still join
     UserEquipData LoadoutOf(const Player& player) const;
     std::vector<UserEquipData> Loadouts() const;  // in the order of the room's seats
     // Uses a supply item that heals the user or revives a team mate. Returns whether it had an effect.
@@ -44,7 +44,8 @@ public:
 
     // ---- joining and leaving ----
     void Leave(Player& player, bool canReturn = false);
-    // The team for a player who has lost his connection. Null if he hasn't, or if there is no space for him.
+    // The team of a disconnected player. Null if the player wasn't disconnected from this match, or if there
+    // is no space left in it.
     std::optional<int> TeamToReturnTo(const Player& player) const;
     void KeepWaitingFor(const Player& player);  // the player is about to return
     virtual void GiveUpReturning(Player& player);
@@ -82,8 +83,8 @@ protected:
     using Phase = game::MatchPhase;
     struct DroppedWeapon {
         int item = 0;
-        int magazine = 0, reserve = 0;      // rounds
-        std::optional<glm::vec3> position;  // null: where the map's own spawn point is
+        int magazine = 0, reserve = 0;      // rounds of ammunition
+        std::optional<glm::vec3> position;  // null: at a spawn point that only clients know
         double disappearsAt = 0;
     };
 
@@ -114,7 +115,7 @@ protected:
     // Whether a round goes on, and can be lost, while a whole team is disconnected. Otherwise it is paused.
     virtual bool CanLoseRoundByDisconnect() const { return false; }
     virtual bool CanReviveWithItem() const { return true; }
-    virtual void Equip(Fighter& fighter);  // when he joins or returns
+    virtual void Equip(Fighter& fighter);  // called when a player joins or returns
     virtual void DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox);
     virtual void DieWithoutAttacker(Fighter& victim);
     virtual void OnKill(Fighter& /*victim*/, Fighter& /*attacker*/) { CheckForWinner(); }
@@ -145,7 +146,8 @@ protected:
             if (fighter->player != except)
                 fighter->player->Send(Hub::Game, Push::Fields().name, json, delivery);
     }
-    // Sends a message about a fighter to all others. `fill` sets its fields, except for his index.
+    // Sends a message about a fighter to all others. `fill` sets the message's fields, except for the
+    // fighter's index.
     template <class Push, class Fill>
     void BroadcastFrom(Fighter& fighter, const Fill& fill,
                        Connection::Delivery delivery = Connection::Delivery::Reliable) {
@@ -159,9 +161,10 @@ protected:
     using FighterAction = std::function<void(Fighter& fighter)>;
     double Now() const { return realm_.timers.Now(); }
     void Schedule(double seconds, std::function<void()> action);
-    void ScheduleInRound(double seconds, std::function<void()> action);  // not if the round has ended by then
+    void ScheduleInRound(double seconds, std::function<void()> action);  // unless the round has ended by then
     void ScheduleInRound(double seconds, const Fighter& fighter, FighterAction action);
-    // Not if the fighter has died or spawned anew by then. Runs at once if `seconds` is 0.
+    // Runs the action unless the fighter has died or spawned anew by then. If `seconds` is 0, it runs at
+    // once.
     void ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action);
 
     // ---- rounds ----
@@ -278,7 +281,7 @@ private:
     bool hasFirstKill_ = false;                // the first kill of the match has been counted
     bool hasLeaverScored_ = false;             // a player who has left had a score
     bool hasNoOpponents_ = false;              // all players of one side have left
-    std::set<std::int64_t> recordedAccounts_;  // in whose records this match is counted
+    std::set<std::int64_t> recordedAccounts_;  // accounts whose records contain this match
     std::size_t nextSpawnPoint_[5] = {};       // by SpawnPointKind
 };
 

@@ -25,13 +25,13 @@ public:
         int scorePerExperience = kScoreForGain;
         std::vector<int> victoryCounters;  // see Match::VictoryCounters()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
-        std::set<std::int64_t>& recordedAccounts;  // in whose records this match is counted
+        std::set<std::int64_t>& recordedAccounts;  // accounts whose records contain this match
     };
 
     MatchResults(Realm& realm, MatchInfo match)
         : realm_(realm), match_(std::move(match)), bonus_(realm.Local()) {}
 
-    void Reward(Fighter& fighter, Outcome outcome);  // and adds him to the list of results
+    void Reward(Fighter& fighter, Outcome outcome);  // and adds the player to the list of results
     void RewardDisconnected(std::int64_t account, Fighter& fighter, Outcome outcome) const;
     void RecordDefeat(Player& player, Fighter& fighter) const;  // without any reward
     void CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const;

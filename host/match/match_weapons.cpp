@@ -171,11 +171,11 @@ const WeaponData* Match::UseWeapon(Fighter& fighter, int item) {
 std::optional<Match::ShotTiming> Match::ScheduleShot(Fighter& shooter, int item) {
     const bool hasEnemies =  // never in a raid, because monsters don't need to see the shooter
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, shooter); });
-    const double visibleAt = hasEnemies ? shooter.interpolated.ArrivalTime() : 0;
+    const double visibleAt = hasEnemies ? shooter.interpolatedPosition.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(item).magazine;
     const auto delay = shooter.ScheduleShot(item, *FindWeaponData(item), magazineSize, visibleAt, Now());
     if (!delay) return std::nullopt;
-    if (hasEnemies) shooter.interpolated.HoldForShot(Now() + *delay, Now());
+    if (hasEnemies) shooter.interpolatedPosition.HoldForShot(Now() + *delay, Now());
     return ShotTiming{.delay = *delay, .isShooterVisible = visibleAt <= Now()};
 }
 

@@ -20,7 +20,7 @@ void PlayerMovement::Teleport(const glm::vec3& newPosition, double now) {
     travelTimeLeft_ = 0;
     rejectedSince_.reset();
     history_ = {{now, newPosition}};
-    interpolated.Teleport(newPosition, now);
+    interpolatedPosition.Teleport(newPosition, now);
 }
 
 void PlayerMovement::AllowTeleportTo(const glm::vec3& target, double now) {
@@ -62,8 +62,8 @@ std::optional<double> PlayerMovement::MoveTo(const glm::vec3& newPosition, doubl
         stationarySince = now;
     }
 
-    interpolated.MoveTo(position, now, isPathClear);
-    const double secondsUntilVisible = interpolated.RemainingHoldTime(now);
+    interpolatedPosition.MoveTo(position, now, isPathClear);
+    const double secondsUntilVisible = interpolatedPosition.RemainingHoldTime(now);
     history_.emplace_back(now + secondsUntilVisible, position);
     const double oldest = now - kMaxNetworkDelay - kInterpolationTime;
     while (history_.size() > 2 && history_[1].first < oldest) history_.pop_front();

@@ -19,15 +19,15 @@ inline constexpr double kMaxNetworkDelay = 8;  // seconds; what is delayed for l
 class PlayerMovement {
 public:
     glm::vec3 position{};
-    InterpolatedPosition interpolated;  // where the other clients show him
-    int teleportCount = 0;              // tells whether he has spawned anew since a message was sent
-    double stationarySince = 0;         // since then he has stayed in the same small area
+    InterpolatedPosition interpolatedPosition;  // where the other clients show the player
+    int teleportCount = 0;                      // changes with each spawn, so that delayed actions notice it
+    double stationarySince = 0;                 // since when the player has stayed in the same small area
 
     void Teleport(const glm::vec3& newPosition, double now);
-    // Accepts one jump to that position, because some clients place their players themselves.
+    // Lets the player jump to that position once, because raid clients place their players themselves.
     void AllowTeleportTo(const glm::vec3& target, double now);
     void ClearHistory() { history_.clear(); }
-    bool HasSpawned() const { return !history_.empty(); }  // since he joined the match
+    bool HasSpawned() const { return !history_.empty(); }  // since the player joined the match
 
     // Moves the player to a position that his client has sent. Returns the seconds until the other players
     // may see him there, or null if he can't have got there.
@@ -35,19 +35,20 @@ public:
                                  const InterpolatedPosition::IsPathClear& isPathClear);
 
     // Lag compensation: attackers aim at where their clients still show the player.
-    float RecentDistanceTo(const glm::vec3& attacker, double now) const;  // the smallest one
+    float RecentDistanceTo(const glm::vec3& attacker, double now) const;  // the smallest distance
     std::vector<glm::vec3> RecentPositions(double networkDelay, double now) const;
 
 private:
     bool CanTeleportTo(const glm::vec3& target, double now) const;
 
-    std::deque<std::pair<double, glm::vec3>> history_;  // positions, each with the time when he got there
-    std::optional<glm::vec3> teleportTarget_;           // see AllowTeleportTo()
+    std::deque<std::pair<double, glm::vec3>>
+        history_;                              // positions, each with the time when the player got there
+    std::optional<glm::vec3> teleportTarget_;  // see AllowTeleportTo()
     double teleportAllowedAt_ = 0;
-    double lastUpdate_ = 0;                // when his client last sent a position
-    double travelTimeLeft_ = 0;            // how long he can have run since the last accepted position
-    std::optional<double> rejectedSince_;  // null if his last position was accepted
-    glm::vec3 stationaryCentre_{};         // centre of the area where he has stayed since stationarySince
+    double lastUpdate_ = 0;      // when the client last sent a position
+    double travelTimeLeft_ = 0;  // how long the player can have run since the last accepted position
+    std::optional<double> rejectedSince_;  // null if the last reported position was accepted
+    glm::vec3 stationaryCentre_{};         // centre of the area that stationarySince is about
 };
 
 }  // namespace host

@@ -35,7 +35,7 @@ private:
     using MonsterData = QivData::ZombieInfoTable::Info;
     using Supply = QivData::ConsumableInfo::Info;
 
-    // Monsters and boxes have numbers, by which clients know them.
+    // Monsters and boxes have numbers, which messages use for them.
     struct Monster {
         const MonsterData* data = nullptr;
         int health = 0, damage = 0;
@@ -52,7 +52,7 @@ private:
     };
     struct Stage {
         const MapTool::DataV2::StageData* data = nullptr;
-        game::StageInfo info;  // what clients know of it
+        game::StageInfo info;  // the description for clients
         std::map<int, Monster> monsters;
     };
     // What the stages are filled with, by the room's difficulty and players.
@@ -107,7 +107,7 @@ private:
     game::SYNC_STAGE_LIST_INFO StageListFor(const Player& viewer);
     game::RaidSnapshotInfo RaidSnapshot() const;
     void SetLeader(const Fighter& fighter);
-    bool IsAnybodyAlive() const;  // or was, when he lost his connection
+    bool IsAnybodyAlive() const;  // disconnected players count, too
     void RestoreHealth(Fighter& fighter) const;
     void HealAfterStage(Fighter& fighter);
     void SpawnAtStageStart(Fighter& fighter);
