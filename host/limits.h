@@ -15,7 +15,7 @@ struct Limits {
     std::size_t longestMessage = 64 * 1024;  // bytes
     std::size_t outbox = 1024 * 1024;        // bytes that can wait for a slow client
     double fileBytesPerSecond = 0;           // shared by all downloads; 0: unlimited
-    double latency = 0;                      // added to each download, to test slow networks
+    double latency = 0;                      // before each HTTP response, to test slow networks
     double timeScale = 1;                    // speed of the servers' clock, so that tests needn't wait
 };
 
