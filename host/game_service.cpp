@@ -24,645 +24,789 @@ namespace host {
 
 namespace {
 
-constexpr int kMostRooms = 32767;  // numbers travel as 16 bits
-constexpr int kRaidPlayers = 4;
-constexpr int kLongestTime = 3600, kHighestGoal = 1000;
-constexpr double kStragglers = 2;  // seconds between the first and the last client whose count is over
-constexpr double kLongestCount = 30;
-constexpr double kStaysOut = 60;  // who has left during a count, if the match hasn't begun by then
-// One machine can make any number of new players: once several have left so, all others of it stay out, too.
-constexpr RateLimit kLeaveCounts{.burst = 2, .interval = kStaysOut};
-constexpr double kLooks = 30;    // who trains until somebody comes, since he asked for the rooms last
-constexpr double kDecides = 20;  // whether he joins the running match, or another team
-constexpr double kLoads = GameDefine::WaitOtherUserTime / 1000.0;
+constexpr int kMaxRoomNumber = 32767;  // messages have 16 bits for it
+constexpr int kMaxRaidPlayers = 4;
+constexpr int kMaxMatchTime = 3600, kMaxKillsToWin = 1000;
 
-// Wrong passwords by one player, and for one room by all.
-constexpr RateLimit kOfPlayer{.burst = 10, .interval = 10}, kForRoom{.burst = 50, .interval = 5};
+// In seconds.
+constexpr double kMaxCountdown = 30;
+constexpr double kMaxCountdownDifference = 2;  // between the first and the last client
+constexpr double kLockoutTime = 60;            // for players who have left during a countdown
+constexpr double kTrainingTime = 30;           // since the player's client last asked for the list of rooms
+constexpr double kLateJoinDecisionTime = 20;   // to join the running match, or to choose another team
+constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 
-enum CancelReason : int { kCancelled = 0, kSomebodyLeft = 1, kTooFew = 3 };
+// A single computer can create any number of new players. After several of them have left during countdowns,
+// all new players from it are locked out, too.
+constexpr RateLimit kLeftCountdowns{.burst = 2, .interval = kLockoutTime};
 
-int FirstOr(const std::string& list, int usual) {
+// For wrong passwords.
+constexpr RateLimit kPasswordsByPlayer{.burst = 10, .interval = 10};
+constexpr RateLimit kPasswordsForRoom{.burst = 50, .interval = 5};
+
+// Clients know these reasons for the end of a countdown.
+enum CancelReason : int { kCancelledByMaster = 0, kPlayerLeft = 1, kTooFewPlayers = 3 };
+
+int FirstNumber(const std::string& list, int defaultValue) {
     const auto numbers = DataUtil::SplitValueBy(list);
-    return numbers.empty() ? usual : numbers.front();
+    return numbers.empty() ? defaultValue : numbers.front();
+}
+
+// Returns null if the player isn't in a room whose match has started.
+Match* MatchOf(const Player& player) { return player.room ? player.room->match.get() : nullptr; }
+
+// Returns null if the player doesn't take part in a match.
+Fighter* FighterOf(const Player& player) {
+    const Match* match = MatchOf(player);
+    return match ? match->Find(player) : nullptr;
+}
+
+// Whether one of these players, besides `except`, has a deadline in the future.
+template <class Map>
+bool HasDeadlineAfter(const Map& deadlines, double now, const Player* except = nullptr) {
+    return std::ranges::any_of(
+        deadlines, [&](const auto& entry) { return entry.first != except && entry.second > now; });
 }
 
 }  // namespace
 
 GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Game, *this, &GameService::List, &GameService::Make, &GameService::Join,
-                &GameService::QuickJoin, &GameService::Leave, &GameService::Change, &GameService::Lock,
-                &GameService::Allow, &GameService::ChangeTeam, &GameService::ShowDress,
-                &GameService::StartCount, &GameService::CancelCount, &GameService::EndCount,
-                &GameService::LogIn, &GameService::UseSupply, &GameService::EndTraining,
-                &GameService::StartLate, &GameService::ComeLate, &GameService::EnterMatch,
-                &GameService::LeaveMatch);
-    AddMatch(methods, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate, &Match::Zoom,
-             &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire, &Match::Stab,
-             &Match::Throw, &Match::HitByGrenade, &Match::FireLauncher, &Match::BlowUp, &Match::Fall,
-             &Match::Call, &Match::Drop, &Match::PickUp, &Match::Break, &Match::MoveThing,
-             &BombMatch::StartPlanting, &BombMatch::StopPlanting, &BombMatch::EndPlanting,
-             &BombMatch::StartDefusing, &BombMatch::StopDefusing, &BombMatch::EndDefusing,
-             &BombMatch::DropBomb, &BombMatch::TakeBomb, &BombMatch::FindBomb, &RaidMatch::MoveMonster,
-             &RaidMatch::ChangeMonster, &RaidMatch::MonsterStrikes, &RaidMatch::StrikeMonsters,
-             &RaidMatch::TakeGoods, &RaidMatch::Revive, &RaidMatch::GoOn, &RaidMatch::Answer);
+    methods.Add(Hub::Game, *this, &GameService::ListRooms, &GameService::CreateRoom, &GameService::JoinRoom,
+                &GameService::QuickJoin, &GameService::LeaveRoom, &GameService::ChangeRules,
+                &GameService::ChangePassword, &GameService::ChangePermission, &GameService::ChangeTeam,
+                &GameService::BroadcastVipState, &GameService::StartCountdown, &GameService::CancelCountdown,
+                &GameService::FinishCountdown, &GameService::LogIn, &GameService::UseSupplyItem,
+                &GameService::EndTraining, &GameService::StartLateJoin, &GameService::FinishLateJoin,
+                &GameService::EnterMatch, &GameService::LeaveMatch);
+    AddMatchHandlers(methods, &Match::FinishLoading, &Match::Move, &Match::ChangePose, &Match::PlayAnimation,
+                     &Match::ChangeZoom, &Match::StartReload, &Match::FinishReload, &Match::ChangeWeapon,
+                     &Match::Fire, &Match::AttackWithKnife, &Match::ThrowGrenade, &Match::HitWithGrenade,
+                     &Match::FireLauncher, &Match::ExplodeProjectile, &Match::FallToDeath,
+                     &Match::SendRadioMessage, &Match::DropWeapon, &Match::PickUpWeapon, &Match::BreakObject,
+                     &Match::SwitchObject, &BombMatch::StartPlanting, &BombMatch::CancelPlanting,
+                     &BombMatch::FinishPlanting, &BombMatch::StartDefusing, &BombMatch::CancelDefusing,
+                     &BombMatch::FinishDefusing, &BombMatch::DropBomb, &BombMatch::PickUpBomb,
+                     &BombMatch::DiscoverBomb, &RaidMatch::MoveMonster, &RaidMatch::ChangeMonsterState,
+                     &RaidMatch::AttackWithMonster, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
+                     &RaidMatch::DecideRevival, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
     realm_.players.onGone = [this](Player& player) {
-        searching_.erase(&player);
-        warmingUp_.erase(&player);
-        Remove(player, true);
+        quickJoinDeadlines_.erase(&player);
+        trainingUntil_.erase(&player);
+        RemoveFromRoom(player, true);
     };
 }
 
-// ---- finding, making and leaving rooms ----
+// ---- the list of rooms ----
 
-ANS_ROOM_LIST GameService::List(Player& player, const REQ_ROOM_LIST&) {
-    if (const auto search = warmingUp_.find(&player); search != warmingUp_.end())
-        search->second = realm_.timers.Now() + kLooks;
+// Lists all rooms with the options that this player has.
+ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
+    const auto training = trainingUntil_.find(&player);
+    if (training != trainingUntil_.end()) training->second = realm_.timers.Now() + kTrainingTime;
+
     ANS_ROOM_LIST answer;
-    const Room* const his = RoomToReturnTo(player);
+    const Room* const roomToReturnTo = RoomToReturnTo(player);
     for (auto& [number, room] : rooms_) {
-        if (room.seats.empty() && &room != his) continue;  // it waits for somebody else
-        const QivRoomInfo& info = room.Current();
-        RoomSimpleInfo& shown = answer.RIL.emplace_back();
-        shown.Set(info);
-        const auto* mode = realm_.tables.Mode(info.eMI);
-        shown.AI = info.AI && mode && mode->CanInstrusion;  // others would be refused
-        if (IsOpenTo(player, room)) shown.GST = CanQuickJoin;
-        if (&room != his) continue;
-        room.match->WaitFor(player);  // he has the way back before his eyes
-        shown.GST = CanRejoin;
-        shown.AI = 1;
-        shown.HasPW = 0;
+        const bool canReturn = &room == roomToReturnTo;
+        // An empty room only exists for the disconnected players of its match.
+        if (room.seats.empty() && !canReturn) continue;
+        const QivRoomInfo& info = room.UpdateInfo();
+        RoomSimpleInfo& listed = answer.RIL.emplace_back();
+        listed.Set(info);
+        listed.AI = AllowsLateJoin(room);
+        if (IsOpenForQuickJoin(player, room)) listed.GST = CanQuickJoin;
+        if (canReturn) {
+            room.match->KeepWaitingFor(player);  // the player sees the room now, and can return at any moment
+            listed.GST = CanRejoin;
+            listed.AI = 1;     // whether the running match can be joined
+            listed.HasPW = 0;  // clients would ask for the password
+        }
     }
     answer.RC = static_cast<int>(answer.RIL.size());
     return answer;
 }
 
-ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
-    if (Utf16Length(asked.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
+// ---- creating rooms ----
+
+// A new room has the mode, map and rules of the player's last match.
+ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& request) {
+    if (Utf16Length(request.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
-    Remove(player);
-    ForgetMatches(player);
+    RemoveFromRoom(player);
+    GiveUpOtherMatches(player);
     int number = 1;
-    for (const auto& [taken, room] : rooms_) {
-        if (taken != number) break;
-        ++number;
-    }
-    if (number > kMostRooms) throw Refusal{eRtn_WaitingRoom_Create_Fail};
+    while (rooms_.contains(number)) ++number;
+    if (number > kMaxRoomNumber) throw Refusal{eRtn_WaitingRoom_Create_Fail};
 
     Room& room = rooms_[number];
+    room.wantsObservers = request.AO != 0;
     QivRoomInfo& info = room.info;
     info.RN = number;
     info.S = eRoom_Waiting;
     info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;
-    info.PW = asked.PW;
-    info.HasPW = !asked.PW.empty();
-    room.letsWatch = asked.AO != 0;
-    info.AI = 1;
-    SetMode(info, 0);
-    if (player.lastGame) SetGame(info, *player.lastGame);
-    const auto* mode = realm_.tables.Mode(info.eMI);
-    info.AO = room.letsWatch && mode && mode->CanObserver;
+    info.PW = request.PW;
+    info.HasPW = !request.PW.empty();
+    info.AI = 1;  // players can join the running match
+    SetMode(info, ModeIndex_TeamDeath);
+    if (player.lastGame) {
+        SetMode(info, player.lastGame->mode);
+        info.MI = player.lastGame->map;
+        info.RO = player.lastGame->rules;
+    }
+    const auto* mode = realm_.tables.FindMode(room.Mode());
+    info.AO = room.wantsObservers && mode && mode->CanObserver;  // whether observers are allowed
     room.Add(player, 0, realm_.timers.Now());
 
     ANS_MAKE_ROOM answer;
     answer.RI = info;
-    answer.RUI = room.UserFor(player, room.seats.front());
+    answer.RUI = room.UserInfoFor(player, room.seats.front());
     return answer;
 }
 
+// Sets the game mode with its default map and rules.
 void GameService::SetMode(QivRoomInfo& info, int mode) const {
+    int& maxPlayers = info.MMC;
     info.eMI = mode;
-    info.MMC = mode == ModeIndex_AIRaid ? kRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
-    const auto* row = realm_.tables.Mode(mode);
-    if (!row) return;
-    info.MI = FirstOr(row->MapList, 0);
-    info.RO.GK = FirstOr(row->DefaultOptionGoal, 0);
-    info.RO.GRW = static_cast<std::int16_t>(info.RO.GK);
-    info.RO.GT = FirstOr(row->DefaultOptionTime, 0);
+    maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
+    const auto* modeInfo = realm_.tables.FindMode(mode);
+    if (!modeInfo) return;
+    info.MI = FirstNumber(modeInfo->MapList, 0);
+    const int goal = FirstNumber(modeInfo->DefaultOptionGoal, 0);
+    auto& rules = info.RO;
+    rules.GK = goal;                                         // kills to win
+    rules.GRW = static_cast<std::int16_t>(goal);             // rounds to win
+    rules.GT = FirstNumber(modeInfo->DefaultOptionTime, 0);  // seconds
 }
 
-void GameService::SetGame(QivRoomInfo& info, const Player::Game& game) const {
-    SetMode(info, game.mode);
-    info.MI = game.map;
-    info.RO = game.rules;
-}
+// ---- joining rooms ----
 
-// Whose line broke in the middle of a match finds his place again.
 Room* GameService::RoomToReturnTo(const Player& player) {
     for (auto& [number, room] : rooms_)
         if (room.match && room.match->TeamToReturnTo(player)) return &room;
     return nullptr;
 }
 
-// Whoever sits down elsewhere looks for nobody any more, and gives up his place, also in one that has none
-// for him now.
-void GameService::ForgetMatches(Player& player, const Room* except) {
-    warmingUp_.erase(&player);
+// To be called when the player joins a room. He gives up all other matches that he was disconnected from,
+// also those that have no place for him at the moment, and doesn't search for other players any more.
+void GameService::GiveUpOtherMatches(Player& player, const Room* except) {
+    trainingUntil_.erase(&player);
     for (auto& [number, room] : rooms_)
-        if (room.match && &room != except) room.match->Forget(player);
+        if (room.match && &room != except) room.match->GiveUpReturning(player);
 }
 
-ANS_JOIN_ROOM GameService::Join(Player& player, const REQ_JOIN_ROOM& asked) {
-    const auto found = rooms_.find(asked.RN);
+// A player who returns to the match that he was disconnected from can always enter its room. For others, it
+// has to be open and have space.
+ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
+    const auto found = rooms_.find(request.RN);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
-    const bool isHis = RoomToReturnTo(player) == &room;  // there he may wait until it has loaded
-    if (room.seats.empty() && !isHis) throw Refusal{eRtn_JoinRoom_EmptyRoom};
+    const bool returns = RoomToReturnTo(player) == &room;
+    if (room.seats.empty() && !returns) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
-    if (room.phase == Room::Phase::Counting || StaysOut(player, room))
+    if (room.phase == Room::Phase::Countdown || IsLockedOut(player, room))
         throw Refusal{eRtn_JoinRoom_Already_Started};
-    if (room.phase == Room::Phase::Playing && !isHis) CheckLateJoin(player, room);
-    if (room.info.HasPW && !isHis) CheckPassword(player, room, asked.PW);
-    if (!isHis && !room.FreeTeam()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
+    if (!returns) {
+        if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
+        if (room.HasPassword()) CheckPassword(player, room, request.PW);
+        if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
+    }
+    EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
-    answer.RI = Enter(player, room).Current();
-    answer.UL = room.UsersFor(player);
+    answer.RI = room.UpdateInfo();
+    answer.UL = room.UserInfosFor(player);
     return answer;
 }
 
-// Else one who comes and goes could keep a room from ever starting.
-bool GameService::StaysOut(const Player& player, const Room& room) const {
-    const auto isOut = [&](const std::string& who) {
-        const auto until = room.lockedOutUntil.find(who);
-        return until != room.lockedOutUntil.end() && realm_.timers.Now() < until->second;
-    };
-    return room.phase == Room::Phase::Waiting && (isOut(player.account.key) || isOut(player.RateLimitKey()));
-}
-
-void GameService::CheckPassword(const Player& player, const Room& room, const std::string& password) {
-    RateLimiter& allowances = realm_.rateLimiter;
-    const std::string ofPlayer = "rooms' passwords by " + player.account.key,
-                      forRoom = "password of " + room.master->account.key + "'s room";
-    if (!allowances.IsAllowed(kOfPlayer, ofPlayer) || !allowances.IsAllowed(kForRoom, forRoom))
-        throw Refusal{eRtn_DB_Too_Many_Request};
-    if (room.info.PW == password) return;
-    allowances.Consume(kOfPlayer, ofPlayer);
-    allowances.Consume(kForRoom, forRoom);
-    throw Refusal{eRtn_JoinRoom_WrongPassword};
-}
-
-// With whom he has played, for a while after it.
-void GameService::Remember(Player& player, const Room& room) const {
-    constexpr double kTogether = 120;  // seconds
-    player.groupId = room.groupId;
-    player.togetherUntil = realm_.timers.Now() + kTogether;
-}
-
-bool GameService::IsWith(const Player& player, const Player& other) const {
-    return &player != &other && player.groupId > 0 && player.groupId == other.groupId &&
-           realm_.timers.Now() < player.togetherUntil;
-}
-
-// For a quick match. Nobody is led again and again to an owner who doesn't start, unless that is his friend,
-// or there is nobody else.
-bool GameService::IsOpenTo(const Player& player, const Room& room) const {
-    constexpr int kTries = 2;
-    if (room.phase != Room::Phase::Waiting || room.info.HasPW || room.info.MC >= room.info.MMC ||
-        &room == player.room || StaysOut(player, room))
-        return false;
-    const auto left = room.leavers.find(player.account.id);
-    return left == room.leavers.end() || left->second < kTries ||
-           realm_.players.InLobby() <= static_cast<int>(room.seats.size()) + 1 ||
-           realm_.friends.Of(player.account.id, room.master->account.id) == Friends::State::Friend;
-}
-
-// His own, else an open one: rather one that he hasn't left and whose owner can start, with friends, then
-// with many.
-Room* GameService::BestRoomFor(const Player& player) {
-    if (Room* const his = RoomToReturnTo(player)) return his;
-    std::set<std::int64_t> friends;
-    for (const auto& [account, state] : realm_.friends.All(player.account.id))
-        if (state == Friends::State::Friend) friends.insert(account);
-    const auto isFriend = [&](const Seat& seat) {
-        return IsWith(player, *seat.player) || friends.contains(seat.player->account.id);
-    };
-    Room* best = nullptr;
-    std::tuple<bool, bool, bool, int> most;
-    for (auto& [number, room] : rooms_) {
-        if (!IsOpenTo(player, room)) continue;
-        const std::tuple worth{!room.leavers.contains(player.account.id),
-                               !room.master->IsAway(realm_.timers.Now()),
-                               std::ranges::any_of(room.seats, isFriend), room.info.MC};
-        if (!best || worth > most) best = &room, most = worth;
-    }
-    return best;
-}
-
-// Friends press it at the same time: whoever finds no room looks out for others for a moment. Who has just
-// played with others gets a room for all of them.
-ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
-    constexpr double kLook = 1.5;  // seconds
+// Moves the player from his room, if he is in one, to a new one, and tells the players there.
+Room& GameService::EnterRoom(Player& player, Room& room) {
+    RemoveFromRoom(player);
+    GiveUpOtherMatches(player, &room);
+    const auto oldTeam = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
+    const int team = oldTeam ? *oldTeam : room.TeamWithSpace().value();
     const double now = realm_.timers.Now();
-    const auto [search, isNew] = searching_.try_emplace(&player, now + kLook);
-    const bool looksOn = now < search->second;
-    if (isNew)  // also who has to train meanwhile
-        realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
-    Room* best = BestRoomFor(player);
-    const auto players = realm_.players.All();
-    const bool hasFriends = std::ranges::any_of(players, [&](const PlayerPtr& other) {
-        return other->isInLobby && !other->room && IsWith(player, *other);
-    });
-    const bool isAlone = std::ranges::none_of(
-        searching_, [&](const auto& other) { return other.first != &player && other.second > now; });
-    if (!best && isAlone && !hasFriends && looksOn) throw RetryLater();
-    searching_.erase(&player);
-    warmingUp_.erase(&player);
-    ANS_QUICK_JOIN answer;
-    if (best) {
-        if (best != player.room) Enter(player, *best);  // he may be in that match's room already
-    } else {
-        const bool isAwaited =
-            std::ranges::any_of(warmingUp_, [now](const auto& other) { return now < other.second; });
-        if (isAlone && !hasFriends && !isAwaited) {
-            warmingUp_[&player] = now + kLooks;
-            throw Refusal{eRtn_Room_User_Go_To_Training};
-        }
-        Make(player, {});  // the others find it, also from their training
-        best = player.room;
-        if (!hasFriends) {
-            best->info.RO = {};  // not as he played last
-            SetMode(best->info, 0);
-        }
-    }
-    answer.RI = best->Current();
-    answer.UL = best->UsersFor(player);
-    return answer;
-}
-
-Room& GameService::Enter(Player& player, Room& room) {
-    Remove(player);
-    ForgetMatches(player, &room);
-    const auto his = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
-    const double now = realm_.timers.Now();
-    room.Add(player, his ? *his : room.FreeTeam().value(), now).invitedUntil = now + kDecides;
+    Seat& seat = room.Add(player, team, now);
+    seat.canJoinMatchUntil = now + kLateJoinDecisionTime;
     room.Introduce(player, &player);
     return room;
 }
 
-void GameService::Leave(Player& player, const UPDATE_LEAVE_WAITING_ROOM& notice) {
-    if (!player.room || player.room->info.RN != notice.RN) return;
-    player.groupId = 0;  // he has seen enough of them
-    Remove(player);
+// Players who have left during a countdown can't come back for a while. Otherwise a player who joins and
+// leaves again and again could prevent that a match ever starts.
+bool GameService::IsLockedOut(const Player& player, const Room& room) const {
+    if (room.phase != Room::Phase::Waiting) return false;
+    const auto isLockedOut = [&](const std::string& key) {
+        const auto entry = room.lockedOutUntil.find(key);
+        return entry != room.lockedOutUntil.end() && realm_.timers.Now() < entry->second;
+    };
+    return isLockedOut(player.account.key) || isLockedOut(player.RateLimitKey());
 }
 
-void GameService::Remove(Player& player, bool mayReturn) {
+// Throws if the password is wrong, or after too many wrong ones by this player or for this room.
+void GameService::CheckPassword(const Player& player, const Room& room, const std::string& password) {
+    RateLimiter& rateLimiter = realm_.rateLimiter;
+    const std::string playerKey = "wrong room passwords of " + player.account.key;
+    const std::string roomKey = "wrong passwords for the room of " + room.master->account.key;
+    if (!rateLimiter.IsAllowed(kPasswordsByPlayer, playerKey) ||
+        !rateLimiter.IsAllowed(kPasswordsForRoom, roomKey))
+        throw Refusal{eRtn_DB_Too_Many_Request};
+    if (room.info.PW == password) return;
+    rateLimiter.Consume(kPasswordsByPlayer, playerKey);
+    rateLimiter.Consume(kPasswordsForRoom, roomKey);
+    throw Refusal{eRtn_JoinRoom_WrongPassword};
+}
+
+// ---- quick join ----
+
+// Players who have played together are a group for a short time, in which a quick join brings them together
+// again.
+void GameService::RememberGroup(Player& player, const Room& room) const {
+    constexpr double kGroupDuration = 120;  // seconds
+    player.groupId = room.groupId;
+    player.togetherUntil = realm_.timers.Now() + kGroupDuration;
+}
+
+bool GameService::AreInSameGroup(const Player& player, const Player& other) const {
+    return &player != &other && player.groupId > 0 && player.groupId == other.groupId &&
+           realm_.timers.Now() < player.togetherUntil;
+}
+
+// Whether a quick join can lead the player to this room. A player who has waited there in vain several times
+// isn't sent there again, unless the master is his friend or there is nobody else.
+bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) const {
+    constexpr int kMaxVainVisits = 2;
+    const bool isFull = room.PlayerCount() >= room.MaxPlayers();
+    if (room.phase != Room::Phase::Waiting || room.HasPassword() || isFull || &room == player.room ||
+        IsLockedOut(player, room))
+        return false;
+    const auto visits = room.leaveCounts.find(player.account.id);
+    if (visits == room.leaveCounts.end() || visits->second < kMaxVainVisits) return true;
+    const int playersOutside = realm_.players.InLobby() - static_cast<int>(room.seats.size());
+    return playersOutside <= 1 ||
+           realm_.friends.Of(player.account.id, room.master->account.id) == Friends::State::Friend;
+}
+
+// Returns the room of the match that the player was disconnected from, or the best open room, or null. Better
+// are, in this order, rooms that he hasn't left before, rooms whose master is online, rooms with friends, and
+// rooms with many players.
+Room* GameService::FindRoomForQuickJoin(const Player& player) {
+    if (Room* const room = RoomToReturnTo(player)) return room;
+    std::set<std::int64_t> friends;
+    for (const auto& [account, state] : realm_.friends.All(player.account.id))
+        if (state == Friends::State::Friend) friends.insert(account);
+    const auto isFriend = [&](const Seat& seat) {
+        return AreInSameGroup(player, *seat.player) || friends.contains(seat.player->account.id);
+    };
+
+    Room* best = nullptr;
+    std::tuple<bool, bool, bool, int> bestRating;
+    for (auto& [number, room] : rooms_) {
+        if (!IsOpenForQuickJoin(player, room)) continue;
+        const bool isNew = !room.leaveCounts.contains(player.account.id);
+        const bool isMasterOnline = !room.master->IsAway(realm_.timers.Now());
+        const bool hasFriends = std::ranges::any_of(room.seats, isFriend);
+        const std::tuple rating{isNew, isMasterOnline, hasFriends, room.PlayerCount()};
+        if (best && rating <= bestRating) continue;
+        best = &room;
+        bestRating = rating;
+    }
+    return best;
+}
+
+// A player who finds no room waits a moment, because friends often press the button at the same time. If
+// other players search, too, or his group is in the lobby, he gets a new room, where they will find him.
+// Otherwise his client starts a training match, until somebody else searches.
+ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
+    constexpr double kSearchTime = 1.5;  // seconds
+    const double now = realm_.timers.Now();
+    const auto [search, isNewSearch] = quickJoinDeadlines_.try_emplace(&player, now + kSearchTime);
+    const bool isSearchOver = now >= search->second;
+    if (isNewSearch) realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
+
+    Room* room = FindRoomForQuickJoin(player);
+    const auto players = realm_.players.All();
+    const bool hasGroup = std::ranges::any_of(players, [&](const PlayerPtr& other) {
+        return other->isInLobby && !other->room && AreInSameGroup(player, *other);
+    });
+    const bool hasCompany = hasGroup || HasDeadlineAfter(quickJoinDeadlines_, now, &player);
+    if (!room && !hasCompany && !isSearchOver) throw RetryLater();
+    quickJoinDeadlines_.erase(&player);
+    trainingUntil_.erase(&player);
+
+    if (!room) {
+        if (!hasCompany && !HasDeadlineAfter(trainingUntil_, now)) {
+            trainingUntil_[&player] = now + kTrainingTime;
+            throw Refusal{eRtn_Room_User_Go_To_Training};
+        }
+        room = &CreateRoomForQuickJoin(player, hasGroup);
+    } else if (room != player.room) {  // a player can be in the room of a running match already
+        EnterRoom(player, *room);
+    }
+    ANS_QUICK_JOIN answer;
+    answer.RI = room->UpdateInfo();
+    answer.UL = room->UserInfosFor(player);
+    return answer;
+}
+
+// A group plays by the rules of its last match again, strangers by the default rules.
+Room& GameService::CreateRoomForQuickJoin(Player& player, bool hasGroup) {
+    CreateRoom(player, {});
+    Room& room = *player.room;
+    if (!hasGroup) {
+        room.info.RO = {};
+        SetMode(room.info, ModeIndex_TeamDeath);
+    }
+    return room;
+}
+
+// ---- leaving rooms ----
+
+void GameService::LeaveRoom(Player& player, const UPDATE_LEAVE_WAITING_ROOM& report) {
+    if (!player.room || player.room->Number() != report.RN) return;
+    player.groupId = 0;  // the player doesn't want to meet the others again
+    RemoveFromRoom(player);
+}
+
+// Removes the player from his room and its match, if there are any. `canReturn`: he has lost his connection.
+void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (!player.room) return;
     Room& room = *player.room;
     if (room.match) {
-        Remember(player, room);
-        room.match->Leave(player, mayReturn);
+        RememberGroup(player, room);
+        room.match->Leave(player, canReturn);
     }
-    constexpr double kPatience = 8;  // seconds; who leaves sooner may only want to change something
-    const bool hasWaited = realm_.timers.Now() - room.SeatOf(player)->since > kPatience;
+    constexpr double kMinWaitingTime = 8;  // seconds; a shorter visit isn't the master's fault
+    const bool hasWaited = realm_.timers.Now() - room.SeatOf(player)->joinedAt > kMinWaitingTime;
     const bool wasMaster = room.master == &player;
     room.Remove(player);
-    if (!mayReturn) room.leavers[player.account.id] += hasWaited;
-    if (room.seats.empty() && room.match && room.match->IsSomebodyAwaited()) return;  // its end ends the room
+    if (!canReturn) room.leaveCounts[player.account.id] += hasWaited;
     if (room.seats.empty()) {
-        if (room.timer) realm_.timers.Cancel(*room.timer);
-        rooms_.erase(room.info.RN);
+        // The match of disconnected players removes the room when it ends.
+        if (room.match && room.match->IsWaitingForDisconnected()) return;
+        if (room.countdownTimer) realm_.timers.Cancel(*room.countdownTimer);
+        rooms_.erase(room.Number());
         return;
     }
-    if (room.phase == Room::Phase::Counting) {
-        const double until = realm_.timers.Now() + kStaysOut;
-        room.lockedOutUntil[player.account.key] = until;
-        if (!realm_.rateLimiter.TryConsume(kLeaveCounts, "counts left by " + player.RateLimitKey()))
-            room.lockedOutUntil[player.RateLimitKey()] = until;
-        StopCount(room, kSomebodyLeft);
+    if (room.phase == Room::Phase::Countdown) {
+        LockOutAfterCountdown(player, room);
+        StopCountdown(room, kPlayerLeft);
     }
     room.BroadcastPerViewer([&](const Player& viewer) {
-        SYNC_LEAVE_WAITING_ROOM news;
-        news.RN = room.info.RN;
-        news.UKey = player.KeyFor(viewer);
-        news.RMU = room.master->KeyFor(viewer);
-        return news;
+        SYNC_LEAVE_WAITING_ROOM push;
+        push.RN = room.Number();
+        push.UKey = player.KeyFor(viewer);
+        push.RMU = room.master->KeyFor(viewer);
+        return push;
     });
-    if (wasMaster) room.Broadcast(room.Rules());  // it has another name
+    if (wasMaster) room.Broadcast(room.Rules());  // the room's title is the new master's name
+}
+
+// If many new players of the same computer leave during countdowns, all of them are locked out.
+void GameService::LockOutAfterCountdown(const Player& player, Room& room) {
+    const double until = realm_.timers.Now() + kLockoutTime;
+    room.lockedOutUntil[player.account.key] = until;
+    const bool isAllowed =
+        realm_.rateLimiter.TryConsume(kLeftCountdowns, "countdowns left by " + player.RateLimitKey());
+    if (!isAllowed) room.lockedOutUntil[player.RateLimitKey()] = until;
 }
 
 // ---- the room's rules ----
 
-Room& GameService::OwnRoom(const Player& player, int number) const {
-    if (!player.room || player.room->info.RN != number) throw Refusal{eRtn_Room_Not_Your_Room};
+// Returns the player's room. Throws if it isn't the one that his client names.
+Room& GameService::RoomOf(const Player& player, int number) const {
+    if (!player.room || player.room->Number() != number) throw Refusal{eRtn_Room_Not_Your_Room};
     return *player.room;
 }
 
-Room& GameService::Mastered(const Player& player, int number) const {
-    Room& room = OwnRoom(player, number);
+// Returns the player's room if he can change its rules: he has to be the master, and the match mustn't have
+// begun.
+Room& GameService::EditableRoom(const Player& player, int number) const {
+    Room& room = RoomOf(player, number);
     if (room.master != &player) throw Refusal{eRtn_User_is_Not_RoomMaster};
     if (room.phase == Room::Phase::Playing) throw Refusal{eRtn_Room_is_Playing};
-    if (room.phase == Room::Phase::Counting) throw Refusal{eRtn_Room_Preparing_Start};
+    if (room.phase == Room::Phase::Countdown) throw Refusal{eRtn_Room_Preparing_Start};
     return room;
 }
 
-ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANGE_WAITING_ROOM_INFO& asked) {
-    Room& room = Mastered(player, asked.RN);
-    const auto* mode = realm_.tables.Mode(asked.eMI);
-    const auto isIn = [](const auto& list, int value) {
-        return std::ranges::find(list, value) != std::end(list);
-    };
-    const auto& rules = asked.RO;
-    if (!mode || !mode->UseMode || !isIn(kRoomModes, asked.eMI) ||
-        !isIn(DataUtil::SplitValueBy(mode->MapList), asked.MI) || rules.GK < 1 || rules.GK > kHighestGoal ||
-        rules.GRW < 1 || rules.GT < 1 || rules.GT > kLongestTime)
-        throw Refusal{eRtn_FailRuleDontfind};
-    if (!mode->CanObserver && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
-    const bool toRaid = asked.eMI == ModeIndex_AIRaid && room.info.eMI != ModeIndex_AIRaid;
-    const bool fromRaid = asked.eMI != ModeIndex_AIRaid && room.info.eMI == ModeIndex_AIRaid;
-    if (toRaid && room.info.MC > kRaidPlayers) throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
+// Whether the request names a game mode that rooms can have, one of its maps, and a sensible goal and time.
+bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) const {
+    const int modeIndex = request.eMI, mapId = request.MI;
+    const int killsToWin = request.RO.GK, roundsToWin = request.RO.GRW, matchTime = request.RO.GT;
+    const auto* mode = realm_.tables.FindMode(modeIndex);
+    if (!mode || !mode->UseMode || std::ranges::count(kRoomModes, modeIndex) == 0) return false;
+    const auto maps = DataUtil::SplitValueBy(mode->MapList);
+    return std::ranges::count(maps, mapId) > 0 && killsToWin >= 1 && killsToWin <= kMaxKillsToWin &&
+           roundsToWin >= 1 && matchTime >= 1 && matchTime <= kMaxMatchTime;
+}
+
+// The master has chosen another game mode, map or goal.
+ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
+                                                      const REQ_CHANGE_WAITING_ROOM_INFO& request) {
+    Room& room = EditableRoom(player, request.RN);
+    const int newMode = request.eMI;
+    if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
+    const bool canBeObserved = realm_.tables.FindMode(newMode)->CanObserver;
+    if (!canBeObserved && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
+    const bool wasRaid = room.IsRaid(), becomesRaid = newMode == ModeIndex_AIRaid && !wasRaid;
+    if (becomesRaid && room.PlayerCount() > kMaxRaidPlayers)
+        throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
 
     QivRoomInfo& info = room.info;
-    SetMode(info, asked.eMI);
-    info.MI = asked.MI;
-    info.RO = rules;
-    info.RO.TB = false;
-    const std::uint8_t isWatched = room.letsWatch && mode->CanObserver;
-    if (std::exchange(info.AO, isWatched) != isWatched)  // the others hear it with the rest
-        player.Send(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = isWatched});
+    SetMode(info, newMode);
+    info.MI = request.MI;
+    info.RO = request.RO;
+    info.RO.TB = false;  // only training matches have this option
+    const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
+    if (info.AO != allowsObservers) {
+        info.AO = allowsObservers;  // the other players get it with the rules
+        player.Send(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = allowsObservers});
+    }
     room.Broadcast(room.Rules(), &player);
-    if (!toRaid && !fromRaid) return {};
-    int fighters = 0;
-    for (Seat& seat : room.seats)  // a raid has one team, all other modes two
-        if (seat.team != kObserverTeam) room.Move(seat, toRaid ? 0 : fighters++ % 2);
+    if (room.IsRaid() != wasRaid) DistributeTeams(room);
     return {};
 }
 
-ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::Lock(Player& player,
-                                                   const REQ_CHANGE_WAITING_ROOM_PASSWORD& asked) {
-    Room& room = Mastered(player, asked.RN);
-    if (Utf16Length(asked.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
+// A raid has a single team. In all other modes, the players are distributed evenly.
+void GameService::DistributeTeams(Room& room) {
+    int team = 0;
+    for (Seat& seat : room.seats) {
+        if (seat.team == kObserverTeam) continue;
+        room.ChangeTeam(seat, team);
+        if (!room.IsRaid()) team = 1 - team;
+    }
+}
+
+ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangePassword(
+    Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
+    Room& room = EditableRoom(player, request.RN);
+    const std::string& password = request.PW;
+    if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
-    if (asked.PW == room.info.PW) throw Refusal{eRtn_Room_Password_Not_Changes};
-    room.info.PW = asked.PW;
-    room.info.HasPW = !asked.PW.empty();
-    SYNC_CHANGE_WAITING_ROOM_PASSWORD news;
-    news.PW = asked.PW;
-    room.Broadcast(news, &player);
+    if (password == room.info.PW) throw Refusal{eRtn_Room_Password_Not_Changes};
+    room.info.PW = password;
+    room.info.HasPW = !password.empty();
+    SYNC_CHANGE_WAITING_ROOM_PASSWORD push;
+    push.PW = password;
+    room.Broadcast(push, &player);
     ANS_CHANGE_WAITING_ROOM_PASSWORD answer;
-    answer.PW = asked.PW;
+    answer.PW = password;
     return answer;
 }
 
-ANS_CHANGE_ROOM_ALLOW_TYPE GameService::Allow(Player& player, const REQ_CHANGE_ROOM_ALLOW_TYPE& asked) {
-    Room& room = Mastered(player, asked.RN);
-    const auto* mode = realm_.tables.Mode(room.info.eMI);
-    const bool isOn = asked.AF != 0;
-    if (asked.RAT == Observer) {
-        if (!isOn && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
-        if (isOn && !(mode && mode->CanObserver)) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
-        room.info.AO = room.letsWatch = isOn;
-    } else if (asked.RAT == Intrusion) {
-        if (isOn && !(mode && mode->CanInstrusion)) throw Refusal{eRtn_Room_Mode_Not_Support_Intrusion};
-        room.info.AI = isOn;
+// Allows or forbids observers, or joining the running match.
+ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangePermission(Player& player,
+                                                         const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
+    Room& room = EditableRoom(player, request.RN);
+    const auto* mode = realm_.tables.FindMode(room.Mode());
+    const bool canBeObserved = mode && mode->CanObserver, canBeJoinedLate = mode && mode->CanInstrusion;
+    const int permission = request.RAT;
+    const bool isAllowed = request.AF != 0;
+    if (permission == Observer) {
+        if (!isAllowed && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
+        if (isAllowed && !canBeObserved) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
+        room.wantsObservers = isAllowed;
+        room.info.AO = isAllowed;
+    } else if (permission == Intrusion) {
+        if (isAllowed && !canBeJoinedLate) throw Refusal{eRtn_Room_Mode_Not_Support_Intrusion};
+        room.info.AI = isAllowed;
     } else {
         throw Refusal{eRtn_Req_Invalid_Message};
     }
-    SYNC_CHANGE_ROOM_ALLOW_TYPE news;
-    news.RAT = asked.RAT;
-    news.AF = isOn;
-    room.Broadcast(news, &player);
+    SYNC_CHANGE_ROOM_ALLOW_TYPE push;
+    push.RAT = request.RAT;
+    push.AF = isAllowed;
+    room.Broadcast(push, &player);
     ANS_CHANGE_ROOM_ALLOW_TYPE answer;
-    answer.RAT = news.RAT;
-    answer.AF = news.AF;
+    answer.RAT = push.RAT;
+    answer.AF = push.AF;
     return answer;
 }
 
-void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
-    Room& room = OwnRoom(player, notice.RN);
+// After the start, only players who join the match late can still choose their team.
+void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& report) {
+    Room& room = RoomOf(player, report.RN);
     Seat& seat = *room.SeatOf(player);
-    const bool comesLate = room.match && !room.match->Find(player) && !room.match->TeamToReturnTo(player),
-               mayChoose = room.phase == Room::Phase::Waiting || comesLate;
-    if (!mayChoose || notice.TI > kObserverTeam || notice.TI == seat.team ||
-        room.In(notice.TI) >= room.TeamHolds(notice.TI))
-        return;
-    room.Move(seat, notice.TI);
+    const int newTeam = report.TI;
+    const bool isLateJoiner = room.match && !room.match->Find(player) && !room.match->TeamToReturnTo(player);
+    const bool canChoose = room.phase == Room::Phase::Waiting || isLateJoiner;
+    if (!canChoose || newTeam > kObserverTeam || newTeam == seat.team) return;
+    if (room.TeamSize(newTeam) < room.TeamCapacity(newTeam)) room.ChangeTeam(seat, newTeam);
 }
 
-// The host knows better than he does what he wears.
-void GameService::ShowDress(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
+// The reported state is ignored, because the server knows what the player wears.
+void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
     if (!player.room) return;
-    player.room->BroadcastPerViewer(
-        [&](const Player& viewer) {
-            SYNC_ROOM_USER_VIP_STATE news;
-            news.UKey = player.KeyFor(viewer);
-            news.VIP = player.isVip;
-            return news;
-        },
-        &player);
+    const auto createPush = [&](const Player& viewer) {
+        SYNC_ROOM_USER_VIP_STATE push;
+        push.UKey = player.KeyFor(viewer);
+        push.VIP = player.isVip;
+        return push;
+    };
+    player.room->BroadcastPerViewer(createPush, &player);
 }
 
-// ---- the count before a match ----
+// ---- the countdown before a match ----
 
-void GameService::StartCount(Player& player, const UPDATE_GAME_START_COUNT& notice) {
-    Room& room = OwnRoom(player, notice.RN);
-    if (room.phase == Room::Phase::Counting) return;
-    if (room.master != &player || room.phase != Room::Phase::Waiting ||
-        !HasEnoughPlayers(room.info.eMI, room.In(0), room.In(1))) {
+// The master has pressed the start button. All clients count down and report when they have finished.
+void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& report) {
+    Room& room = RoomOf(player, report.RN);
+    if (room.phase == Room::Phase::Countdown) return;
+    const bool canStart = room.master == &player && room.phase == Room::Phase::Waiting &&
+                          HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
+    if (!canStart) {
         SYNC_GAME_START_CANCEL cancel;
-        cancel.Reason = kTooFew;
+        cancel.Reason = kTooFewPlayers;
         return player.Send(Hub::Game, cancel);
     }
-    room.phase = Room::Phase::Counting;
-    for (Seat& seat : room.seats) seat.isReady = false;
-    room.timer = realm_.timers.After(kLongestCount, [this, &room] { StopCount(room, kCancelled); });
+    room.phase = Room::Phase::Countdown;
+    for (Seat& seat : room.seats) seat.isCountdownOver = false;
+    room.countdownTimer =
+        realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCancelledByMaster); });
     room.Broadcast(SYNC_GAME_START_GAME_COUNT());
 }
 
-void GameService::CancelCount(Player& player, const UPDATE_GAME_START_CANCEL& notice) {
-    Room& room = OwnRoom(player, notice.RN);
-    if (room.master == &player && room.phase == Room::Phase::Counting) StopCount(room, kCancelled);
+void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL& report) {
+    Room& room = RoomOf(player, report.RN);
+    if (room.master == &player && room.phase == Room::Phase::Countdown)
+        StopCountdown(room, kCancelledByMaster);
 }
 
-void GameService::StopCount(Room& room, int reason) {
-    realm_.timers.Cancel(*room.timer);
-    room.timer.reset();
+void GameService::StopCountdown(Room& room, int reason) {
+    realm_.timers.Cancel(*room.countdownTimer);
+    room.countdownTimer.reset();
     room.phase = Room::Phase::Waiting;
     SYNC_GAME_START_CANCEL cancel;
     cancel.Reason = reason;
     room.Broadcast(cancel);
 }
 
-// Every client says when its count is over; a slow one isn't waited for long.
-void GameService::EndCount(Player& player, const UPDATE_GAME_START& notice) {
-    Room& room = OwnRoom(player, notice.RN);
-    if (room.phase != Room::Phase::Counting) return;
-    const bool isFirst = std::ranges::none_of(room.seats, &Seat::isReady);
-    room.SeatOf(player)->isReady = true;
-    if (std::ranges::all_of(room.seats, &Seat::isReady)) return Start(room);
+// Each client reports when its countdown is over. The match starts after the last one, or a short time after
+// the first one.
+void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& report) {
+    Room& room = RoomOf(player, report.RN);
+    if (room.phase != Room::Phase::Countdown) return;
+    const bool isFirst = std::ranges::none_of(room.seats, &Seat::isCountdownOver);
+    room.SeatOf(player)->isCountdownOver = true;
+    if (std::ranges::all_of(room.seats, &Seat::isCountdownOver)) return StartMatch(room);
     if (!isFirst) return;
-    realm_.timers.Cancel(*room.timer);
-    room.timer = realm_.timers.After(kStragglers, [this, &room] { Start(room); });
+    realm_.timers.Cancel(*room.countdownTimer);
+    room.countdownTimer = realm_.timers.After(kMaxCountdownDifference, [this, &room] { StartMatch(room); });
 }
 
-void GameService::Start(Room& room) {
-    realm_.timers.Cancel(*room.timer);
-    room.timer.reset();
+// Creates the match, and sends each client what it has to load.
+void GameService::StartMatch(Room& room) {
+    realm_.timers.Cancel(*room.countdownTimer);
+    room.countdownTimer.reset();
     room.phase = Room::Phase::Playing;
-    room.groupId = ++companies_;
-    for (const Seat& seat : room.seats) seat.player->lastGame = {room.info.eMI, room.info.MI, room.info.RO};
+    room.groupId = ++lastGroupId_;
+    for (const Seat& seat : room.seats) seat.player->lastGame = {room.Mode(), room.MapId(), room.info.RO};
     room.info.S = eRoom_Playing;
-    room.match = Match::In(room, realm_, [this, &room] { End(room); });
-    room.match->Announce();
-    const auto equipped = room.match->Kits();
+    room.match = Match::Create(room, realm_, [this, &room] { CloseRoom(room); });
+    room.match->SendPreloadInfo();
+    const auto loadouts = room.match->Loadouts();
     room.BroadcastPerViewer([&](const Player& viewer) {
         SYNC_GAME_START start;
-        start.MI = room.info.MI;
-        start.eMI = room.info.eMI;
-        start.UED = equipped;
-        for (std::size_t i = 0; i < equipped.size(); ++i)
+        start.MI = room.MapId();
+        start.eMI = room.Mode();
+        start.UED = loadouts;
+        for (std::size_t i = 0; i < loadouts.size(); ++i)
             start.UED[i].UKey = room.seats[i].player->KeyFor(viewer);
         return start;
     });
 }
 
-game::ANS_LOGIN GameService::LogIn(Player& player, const game::REQ_LOGIN& asked) {
+// A client logs in to the match before it loads the map.
+game::ANS_LOGIN GameService::LogIn(Player& player, const game::REQ_LOGIN& request) {
+    const Room* room = player.room;
     game::ANS_LOGIN answer;
-    Room* room = player.room;
-    answer.loginResult = room && room->info.RN == asked.roomID && room->match && room->match->Find(player);
+    answer.loginResult = room && room->Number() == request.roomID && room->match && room->match->Find(player);
     if (!answer.loginResult) return answer;
-    answer.mapIndex = static_cast<std::int16_t>(room->info.MI);
-    answer.team = static_cast<std::int16_t>(room->SeatOf(player)->team);
-    answer.modeType = static_cast<std::int16_t>(room->info.eMI);
+    answer.mapIndex = static_cast<std::int16_t>(room->MapId());
+    answer.team = static_cast<std::int16_t>(player.room->SeatOf(player)->team);
+    answer.modeType = static_cast<std::int16_t>(room->Mode());
     return answer;
 }
 
 // ---- matches ----
 
-// Messages of a match go to the one that he is in; without any they mean nothing, nor in one of another mode.
-template <class Answer, class Kind, class Message>
-void GameService::AddToMatch(Methods& methods, Answer (Kind::*handler)(Fighter&, const Message&)) {
-    methods.AddRun<Answer, Player, Message>(Hub::Game, "", [handler](Player& player, const Message& message) {
-        Match* match = player.room ? player.room->match.get() : nullptr;
-        Fighter* fighter = match ? match->Find(player) : nullptr;
+// Calls the handler on the match that the sender plays, with his fighter. If he doesn't play, the message is
+// refused. If the match has another game mode than the handler, requests are refused and reports are ignored.
+template <class Answer, class Mode, class Message>
+void GameService::AddMatchHandler(Methods& methods, Answer (Mode::*handler)(Fighter&, const Message&)) {
+    const auto callHandler = [handler](Player& player, const Message& message) {
+        Fighter* const fighter = FighterOf(player);
         if (!fighter) throw Refusal{eRtn_User_Game_Not_Found};
-        if (Kind* mode = dynamic_cast<Kind*>(match)) return (mode->*handler)(*fighter, message);
-        if constexpr (!std::is_void_v<Answer>) throw Refusal{eRtn_User_Game_Not_Found};
-    });
+        Mode* const matchOfMode = dynamic_cast<Mode*>(MatchOf(player));
+        if (matchOfMode) return (matchOfMode->*handler)(*fighter, message);
+        constexpr bool isRequest = !std::is_void_v<Answer>;
+        if constexpr (isRequest) throw Refusal{eRtn_User_Game_Not_Found};
+    };
+    methods.AddRun<Answer, Player, Message>(Hub::Game, "", callHandler);
 }
 
 template <class... Handlers>
-void GameService::AddMatch(Methods& methods, Handlers... handlers) {
-    (AddToMatch(methods, handlers), ...);
+void GameService::AddMatchHandlers(Methods& methods, Handlers... handlers) {
+    (AddMatchHandler(methods, handlers), ...);
 }
 
+// Whether the master and the game mode allow players to join the running match.
+bool GameService::AllowsLateJoin(const Room& room) const {
+    const bool isAllowedByMaster = room.info.AI;
+    const auto* mode = realm_.tables.FindMode(room.Mode());
+    return isAllowedByMaster && mode && mode->CanInstrusion;
+}
+
+// Throws if the player can't join the running match now.
 void GameService::CheckLateJoin(const Player& player, const Room& room) const {
-    const auto* mode = realm_.tables.Mode(room.info.eMI);
-    if ((!room.info.AI || !mode || !mode->CanInstrusion) && !room.match->TeamToReturnTo(player))
-        throw Refusal{eRtn_Room_Disallow_Intrusion};
-    if (const int why = room.match->WhyNotJoin(player)) throw Refusal{why};
+    const bool canReturn = room.match->TeamToReturnTo(player).has_value();
+    if (!AllowsLateJoin(room) && !canReturn) throw Refusal{eRtn_Room_Disallow_Intrusion};
+    if (const int error = room.match->JoinError(player)) throw Refusal{error};
 }
 
-// His client loads first, with all that the others wear; then he is in.
-game::ANS_INTRUSION_START GameService::StartLate(Player& player, const game::REQ_INTRUSION_START&) {
+// The first step of joining a running match: the player's client gets what it has to load. JoinRoom() has
+// checked that he can join.
+game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game::REQ_INTRUSION_START&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
-    Room& room = *player.room;  // whoever sits there has been let in
-    if (const int why = room.match->WhyNotJoin(player)) throw Refusal{why};
-    room.SeatOf(player)->invitedUntil = realm_.timers.Now() + kLoads;
-    room.match->WaitFor(player);
+    Room& room = *player.room;
+    if (const int error = room.match->JoinError(player)) throw Refusal{error};
+    room.SeatOf(player)->canJoinMatchUntil = realm_.timers.Now() + kMaxLoadingTime;
+    room.match->KeepWaitingFor(player);
     game::ANS_INTRUSION_START answer;
-    answer.PLIL = room.match->Brief(player);
-    room.BroadcastPerViewer(
-        [&](const Player& viewer) {
-            game::SYNC_INTRUSION_START news;
-            news.RN = room.info.RN;
-            news.UKey = player.KeyFor(viewer);
-            return news;
-        },
-        &player);
+    answer.PLIL = room.match->LoadingInfoFor(player);
+    const auto createPush = [&](const Player& viewer) {
+        game::SYNC_INTRUSION_START push;
+        push.RN = room.Number();
+        push.UKey = player.KeyFor(viewer);
+        return push;
+    };
+    room.BroadcastPerViewer(createPush, &player);
     return answer;
 }
 
-game::ANS_INTRUSION_LOADING_END GameService::ComeLate(Player& player,
-                                                      const game::REQ_INTRUSION_LOADING_END&) {
+// The second step: the client has loaded everything, and the player joins the match.
+game::ANS_INTRUSION_LOADING_END GameService::FinishLateJoin(Player& player,
+                                                            const game::REQ_INTRUSION_LOADING_END&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     return player.room->match->Join(player, player.room->SeatOf(player)->team);
 }
 
-// Clients take over the count, refused or not.
-game::ANS_USE_SUPPLY_ITEM GameService::UseSupply(Player& player, const game::REQ_USE_SUPPLY_ITEM& asked) {
+// Uses a supply item that the account has a counter for, for example a first aid kit. Clients take over the
+// count from the answer, also if the request is refused.
+game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
+                                                     const game::REQ_USE_SUPPLY_ITEM& request) {
+    const int effect = request.T, counterIndex = request.GI, targetIndex = request.CI;
     game::ANS_USE_SUPPLY_ITEM answer;
-    answer.T = asked.T;
-    answer.GI = asked.GI;
-    answer.CI = asked.CI;
-    answer.C = asked.C;
+    answer.T = request.T;
+    answer.GI = counterIndex;
+    answer.CI = targetIndex;
+    answer.C = request.C;  // count
     answer.RS = eRtn_ShopItem_Not_Enough_Goods;
-    if (asked.GI < 0 || asked.GI >= kFixedItems) return answer;
-    answer.C = player.account.counts[asked.GI];
-    const auto& counters = realm_.tables.fixedItems.Infos.Info;
-    const auto counter = std::ranges::find(counters, asked.GI, &QivData::FixedItemTable::Info::Index);
-    const auto* item = counter == counters.end() ? nullptr : realm_.tables.items.GetItem(counter->ItemID);
-    const auto* use = item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;
-    Match* match = player.room ? player.room->match.get() : nullptr;
-    Fighter* fighter = match ? match->Find(player) : nullptr;
-    if (!fighter || !use || use->FuncType != asked.T || answer.C <= 0 ||
-        !match->Help(*fighter, asked.CI, *use))
-        return answer;
-    realm_.Change(player, [&] { answer.C = --player.account.counts[asked.GI]; });
-    answer.V = match->HealthOf(asked.CI);
-    answer.RS = 0;
+    if (counterIndex < 0 || counterIndex >= kFixedItems) return answer;
+    int& count = player.account.counts[counterIndex];
+    answer.C = count;
+
+    const auto* supply = FindSupply(counterIndex);
+    Match* const match = MatchOf(player);
+    Fighter* const fighter = FighterOf(player);
+    if (!fighter || !supply || supply->FuncType != effect || count <= 0) return answer;
+    if (!match->UseSupplyItem(*fighter, targetIndex, *supply)) return answer;
+    realm_.Change(player, [&] { --count; });
+    answer.C = count;
+    answer.V = match->HealthOf(targetIndex);
+    answer.RS = 0;  // no error
     return answer;
 }
 
-// Where it has begun without him, his client may have been told before it listened.
-void GameService::EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& notice) {
-    Match* const match = player.room ? player.room->match.get() : nullptr;
-    Fighter* const fighter = match ? match->Find(player) : nullptr;
-    fighter ? match->Enter(*fighter, notice) : player.Send(Hub::Game, game::SYNC_FORCED_EXIT_WORLD());
+// Returns what the item of that counter does, or null if it isn't a supply item.
+const QivData::ConsumableInfo::Info* GameService::FindSupply(int counterIndex) const {
+    const auto& counters = realm_.tables.fixedItems.Infos.Info;
+    const auto counter = std::ranges::find(counters, counterIndex, &QivData::FixedItemTable::Info::Index);
+    if (counter == counters.end()) return nullptr;
+    const auto* item = realm_.tables.items.GetItem(counter->ItemID);
+    return item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;
 }
 
+// If the match has started without the player, his client may have been told before it was ready to receive
+// it, so that it is told again.
+void GameService::EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& report) {
+    if (Fighter* const fighter = FighterOf(player))
+        MatchOf(player)->EnterWorld(*fighter, report);
+    else
+        player.Send(Hub::Game, game::SYNC_FORCED_EXIT_WORLD());
+}
+
+// The player leaves the match for good, also if he was disconnected and only declines to return.
 void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
-    if (player.room && player.room->match) return Remove(player);
-    if (Room* const his = player.room ? nullptr : RoomToReturnTo(player)) his->match->Forget(player);
+    if (player.room) {
+        if (player.room->match) RemoveFromRoom(player);
+        return;
+    }
+    if (Room* const room = RoomToReturnTo(player)) room->match->GiveUpReturning(player);
 }
 
-// Everybody is back in the lobby. Those who played know; those who only waited have to be told.
-void GameService::End(Room& room) {
+// The clients of those who have played return to the lobby by themselves. Players who only waited in the room
+// have to be told.
+void GameService::CloseRoom(Room& room) {
     constexpr int kMatchIsOver = 2;
-    game::SYNC_FORCED_EXIT_WAITING_ROOM gone;
-    gone.RN = room.info.RN;
-    gone.RLT = kMatchIsOver;
+    game::SYNC_FORCED_EXIT_WAITING_ROOM exit;
+    exit.RN = room.Number();
+    exit.RLT = kMatchIsOver;
     for (const Seat& seat : room.seats) {
-        Remember(*seat.player, room);
-        if (!room.match->Find(*seat.player)) seat.player->Send(Hub::Game, gone);
+        RememberGroup(*seat.player, room);
+        if (!room.match->Find(*seat.player)) seat.player->Send(Hub::Game, exit);
         seat.player->room = nullptr;
     }
-    rooms_.erase(room.info.RN);
+    rooms_.erase(room.Number());
 }
 
-// Such a match runs in the client: the host sees only its end, and believes what can have happened since
-// the last one, however often the player has signed in meanwhile.
-game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
-                                                     const game::REQ_TRAINING_GAME_END& asked) {
-    constexpr std::int64_t kQuickestKill = 5, kQuickestMatch = 30, kUsualMatch = 300;  // seconds
-    constexpr std::int64_t kApart = 2;  // so much two clocks of one machine may be
-    const std::int64_t now = realm_.UnixTime(), passed = now - player.account.trained;
-    const bool wasAhead = passed < -kApart;  // the clock, then
-    const std::int64_t since = wasAhead ? kUsualMatch : std::max<std::int64_t>(passed, 0);
-    const std::int64_t lasted = asked.PlayTime > 0 ? std::min<std::int64_t>(asked.PlayTime, since) : since;
-    const auto* mode = realm_.tables.Mode(ModeIndex_BotMode_TD);
-    int possible = 0;  // with so many his team has won
+// ---- training ----
+
+// Returns how long a training match can have lasted that the client reports now. Nobody can have played
+// longer than the time since the end of his last one, even if he has signed in anew meanwhile.
+std::int64_t GameService::PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const {
+    constexpr std::int64_t kDefaultTime = 300;  // seconds
+    constexpr std::int64_t kClockTolerance = 2;
+    const std::int64_t sinceLastTraining = realm_.UnixTime() - player.account.trained;
+    const bool wasClockSetBack = sinceLastTraining < -kClockTolerance;
+    const std::int64_t maxTime =
+        wasClockSetBack ? kDefaultTime : std::max<std::int64_t>(sinceLastTraining, 0);
+    return reportedTime > 0 ? std::min(reportedTime, maxTime) : maxTime;
+}
+
+// Returns how many kills are possible in that time. A training match ends with the largest number of kills
+// that players can choose as their goal.
+int GameService::MaxTrainingKills(std::int64_t duration) const {
+    constexpr std::int64_t kMinTimePerKill = 5;  // seconds
+    const auto* mode = realm_.tables.FindMode(ModeIndex_BotMode_TD);
+    int largestGoal = 0;
     for (const int goal : DataUtil::SplitValueBy(mode ? mode->OptionGoal : ""))
-        possible = std::max(possible, goal);
-    possible = static_cast<int>(std::min<std::int64_t>(lasted / kQuickestKill, possible));
-    player.hasTrained = lasted >= kQuickestMatch;
+        largestGoal = std::max(largestGoal, goal);
+    return static_cast<int>(std::min<std::int64_t>(duration / kMinTimePerKill, largestGoal));
+}
+
+// A training match runs on the client alone. The server only gets its result, and rewards what is plausible.
+game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
+                                                     const game::REQ_TRAINING_GAME_END& request) {
+    constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
+    const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
+    player.hasTrained = duration >= kMinMatchTime;
     game::ANS_TRAINING_GAME_END answer;
-    answer.Kill = std::clamp(asked.Kill, 0, possible);
-    answer.Death = std::max(asked.Death, 0);
-    const int gain = GainOfTraining(static_cast<double>(lasted), answer.Kill);
+    answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
+    answer.Death = std::max(request.Death, 0);
+    const int gain = GainOfTraining(static_cast<double>(duration), answer.Kill);
     const Bonus bonus(realm_.Local());
     answer.GainExp = bonus.With(Bonus::kExperience, gain);
     answer.GainGold = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
-    const int level = realm_.tables.LevelOf(player.Experience());
-    int &experience = player.account.Counter(eFixedItem::Exp),
-        &gold = player.account.Counter(eFixedItem::Point1);
+
+    const int previousLevel = realm_.tables.LevelOf(player.Experience());
+    int& experience = player.account.Counter(eFixedItem::Exp);
+    int& gold = player.account.Counter(eFixedItem::Point1);
     realm_.Change(player, [&] {
         experience += answer.GainExp;
         gold += answer.GainGold;
-        player.account.trained = now;
+        player.account.trained = realm_.UnixTime();
     });
     answer.TotalExp = experience;
     answer.TotalGold = gold;
-    answer.ISLVUP = realm_.tables.LevelOf(player.Experience()) > level;
+    answer.ISLVUP = realm_.tables.LevelOf(player.Experience()) > previousLevel;
     if (const auto clan = realm_.clans.Joined(player.account.id)) answer.ClanName = clan->CN;
     return answer;
 }

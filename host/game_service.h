@@ -1,4 +1,5 @@
-// Rooms: who waits with whom, for which match, and the start of it. A match's messages pass through here.
+// The game hub: rooms, the countdown before a match, and joining a running one. Messages about a running
+// match are passed on to it.
 #pragma once
 
 #include <map>
@@ -13,6 +14,7 @@
 namespace host {
 
 struct Fighter;
+class Match;
 
 namespace lobby = QivServerCommon::LobbyProtocol;
 
@@ -21,64 +23,81 @@ public:
     GameService(Realm& realm, Methods& methods);
 
 private:
-    // ---- finding, making and leaving rooms ----
-    lobby::ANS_ROOM_LIST List(Player& player, const lobby::REQ_ROOM_LIST& asked);
-    lobby::ANS_MAKE_ROOM Make(Player& player, const lobby::REQ_MAKE_ROOM& asked);
-    lobby::ANS_JOIN_ROOM Join(Player& player, const lobby::REQ_JOIN_ROOM& asked);
-    lobby::ANS_QUICK_JOIN QuickJoin(Player& player, const lobby::REQ_QUICK_JOIN& asked);
-    void Leave(Player& player, const lobby::UPDATE_LEAVE_WAITING_ROOM& notice);
+    // ---- messages: finding, creating and leaving rooms ----
+    lobby::ANS_ROOM_LIST ListRooms(Player& player, const lobby::REQ_ROOM_LIST& request);
+    lobby::ANS_MAKE_ROOM CreateRoom(Player& player, const lobby::REQ_MAKE_ROOM& request);
+    lobby::ANS_JOIN_ROOM JoinRoom(Player& player, const lobby::REQ_JOIN_ROOM& request);
+    lobby::ANS_QUICK_JOIN QuickJoin(Player& player, const lobby::REQ_QUICK_JOIN& request);
+    void LeaveRoom(Player& player, const lobby::UPDATE_LEAVE_WAITING_ROOM& report);
 
-    // ---- the room's rules ----
-    lobby::ANS_CHANGE_WAITING_ROOM_INFO Change(Player& player,
-                                               const lobby::REQ_CHANGE_WAITING_ROOM_INFO& asked);
-    lobby::ANS_CHANGE_WAITING_ROOM_PASSWORD Lock(Player& player,
-                                                 const lobby::REQ_CHANGE_WAITING_ROOM_PASSWORD& asked);
-    lobby::ANS_CHANGE_ROOM_ALLOW_TYPE Allow(Player& player, const lobby::REQ_CHANGE_ROOM_ALLOW_TYPE& asked);
-    void ChangeTeam(Player& player, const lobby::UPDATE_CHANGE_TEAM& notice);
-    void ShowDress(Player& player, const lobby::UPDATE_ROOM_USER_VIP_STATE& notice);
+    // ---- messages: the room's rules and teams ----
+    lobby::ANS_CHANGE_WAITING_ROOM_INFO ChangeRules(Player& player,
+                                                    const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request);
+    lobby::ANS_CHANGE_WAITING_ROOM_PASSWORD ChangePassword(
+        Player& player, const lobby::REQ_CHANGE_WAITING_ROOM_PASSWORD& request);
+    lobby::ANS_CHANGE_ROOM_ALLOW_TYPE ChangePermission(Player& player,
+                                                       const lobby::REQ_CHANGE_ROOM_ALLOW_TYPE& request);
+    void ChangeTeam(Player& player, const lobby::UPDATE_CHANGE_TEAM& report);
+    void BroadcastVipState(Player& player, const lobby::UPDATE_ROOM_USER_VIP_STATE& report);
 
-    // ---- the count before a match ----
-    void StartCount(Player& player, const lobby::UPDATE_GAME_START_COUNT& notice);
-    void CancelCount(Player& player, const lobby::UPDATE_GAME_START_CANCEL& notice);
-    void EndCount(Player& player, const lobby::UPDATE_GAME_START& notice);
-    game::ANS_LOGIN LogIn(Player& player, const game::REQ_LOGIN& asked);
+    // ---- messages: the countdown before a match ----
+    void StartCountdown(Player& player, const lobby::UPDATE_GAME_START_COUNT& report);
+    void CancelCountdown(Player& player, const lobby::UPDATE_GAME_START_CANCEL& report);
+    void FinishCountdown(Player& player, const lobby::UPDATE_GAME_START& report);
+    game::ANS_LOGIN LogIn(Player& player, const game::REQ_LOGIN& request);
+
+    // ---- messages: matches ----
+    game::ANS_TRAINING_GAME_END EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& request);
+    game::ANS_INTRUSION_START StartLateJoin(Player& player, const game::REQ_INTRUSION_START& request);
+    game::ANS_INTRUSION_LOADING_END FinishLateJoin(Player& player,
+                                                   const game::REQ_INTRUSION_LOADING_END& request);
+    game::ANS_USE_SUPPLY_ITEM UseSupplyItem(Player& player, const game::REQ_USE_SUPPLY_ITEM& request);
+    void EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& report);
+    void LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD& report);
+
+    // Registers member functions of Match, or of a game mode, as handlers of messages.
+    template <class... Handlers>
+    void AddMatchHandlers(Methods& methods, Handlers... handlers);
+    template <class Answer, class Mode, class Message>
+    void AddMatchHandler(Methods& methods, Answer (Mode::*handler)(Fighter&, const Message&));
+
+    // ---- rooms ----
+    Room& RoomOf(const Player& player, int number) const;        // throws if he isn't in that room
+    Room& EditableRoom(const Player& player, int number) const;  // throws if he can't change its rules
+    Room& EnterRoom(Player& player, Room& room);
+    void RemoveFromRoom(Player& player, bool canReturn = false);
+    void LockOutAfterCountdown(const Player& player, Room& room);
+    bool IsLockedOut(const Player& player, const Room& room) const;
+    void CheckPassword(const Player& player, const Room& room, const std::string& password);
+    bool AllowsLateJoin(const Room& room) const;
+    void CheckLateJoin(const Player& player, const Room& room) const;
+    void SetMode(lobby::QivRoomInfo& info, int mode) const;  // with its default rules
+    bool AreRulesValid(const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request) const;
+    static void DistributeTeams(Room& room);
+
+    // ---- quick join ----
+    bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
+    Room* FindRoomForQuickJoin(const Player& player);
+    Room& CreateRoomForQuickJoin(Player& player, bool hasGroup);
+    void RememberGroup(Player& player, const Room& room) const;
+    bool AreInSameGroup(const Player& player, const Player& other) const;
 
     // ---- matches ----
-    game::ANS_TRAINING_GAME_END EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked);
-    game::ANS_INTRUSION_START StartLate(Player& player, const game::REQ_INTRUSION_START& asked);
-    game::ANS_INTRUSION_LOADING_END ComeLate(Player& player, const game::REQ_INTRUSION_LOADING_END& asked);
-    game::ANS_USE_SUPPLY_ITEM UseSupply(Player& player, const game::REQ_USE_SUPPLY_ITEM& asked);
-    void EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& notice);
-    void LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD& notice);
-    template <class... Handlers>
-    void AddMatch(Methods& methods, Handlers... handlers);
-    template <class Answer, class Kind, class Message>
-    void AddToMatch(Methods& methods, Answer (Kind::*handler)(Fighter&, const Message&));
-
-    bool StaysOut(const Player& player, const Room& room) const;
-    bool IsOpenTo(const Player& player, const Room& room) const;
-    void CheckPassword(const Player& player, const Room& room, const std::string& password);
-    Room& Enter(Player& player, Room& room);
-    void Remove(Player& player, bool mayReturn = false);
-    bool IsWith(const Player& player, const Player& other) const;
-    Room* RoomToReturnTo(const Player& player);
-    Room* BestRoomFor(const Player& player);
-    void ForgetMatches(Player& player, const Room* except = nullptr);
-    Room& OwnRoom(const Player& player, int number) const;
-    Room& Mastered(const Player& player, int number) const;
-    void StopCount(Room& room, int reason);
-    void Start(Room& room);
-    void End(Room& room);
-    void CheckLateJoin(const Player& player, const Room& room) const;
-    void Remember(Player& player, const Room& room) const;
-    void SetMode(lobby::QivRoomInfo& info, int mode) const;
-    void SetGame(lobby::QivRoomInfo& info, const Player::Game& game) const;
+    void StopCountdown(Room& room, int reason);
+    void StartMatch(Room& room);
+    void CloseRoom(Room& room);                  // after its match
+    Room* RoomToReturnTo(const Player& player);  // after a disconnect; null if there is none
+    void GiveUpOtherMatches(Player& player, const Room* except = nullptr);
+    const QivData::ConsumableInfo::Info* FindSupply(int counterIndex) const;
+    std::int64_t PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const;
+    int MaxTrainingKills(std::int64_t duration) const;
 
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number
-    int companies_ = 0;
-    std::map<const Player*, double> searching_;  // for a quick match, until then
-    std::map<Player*, double> warmingUp_;        // found nobody; until then he comes to whoever searches next
+    int lastGroupId_ = 0;
+    std::map<const Player*, double> quickJoinDeadlines_;  // how long each player searches for others
+    // Players who have found nobody, and train against bots until this time or until somebody else searches.
+    std::map<Player*, double> trainingUntil_;
 };
 
 }  // namespace host

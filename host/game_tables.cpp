@@ -12,27 +12,29 @@ FIELDS(SpawnPoint, void, Map, Team, X, Y, Z, Turn)
 FIELDS(MapArea, void, Map, Site, Low, High)
 
 namespace {
-constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
 
-bool IsBeforeVowel(const std::u16string& letters, std::size_t at) {
-    return std::u16string_view(u"AEOU").find(letters[at + 1]) != std::u16string_view::npos;
+constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // players of other languages get the first
+
+bool IsBeforeVowel(const std::u16string& letters, std::size_t index) {
+    return std::u16string_view(u"AEOU").find(letters[index + 1]) != std::u16string_view::npos;
 }
 
-// As somebody reads it who isn't careful: "5YSTEM", "sýstém" and "system" are the same, and so is
-// "xXsystemXx". An i and an l look alike, too, and become L. But nobody takes "Vlado" for "Viado": an i
-// before a vowel stays one.
-TextFilter::SearchedText Read(const std::string& name) {
-    constexpr std::u16string_view kWritten = u"0134578IÀÁÂÃÄÅÇÈÉÊËÌÍÎÏÑÒÓÔÕÖØÙÚÛÜÝ",
-                                  kRead = u"OIEASTBIAAAAAACEEEEIIIINOOOOOOUUUUY";
-    static_assert(kWritten.size() == kRead.size());
-    TextFilter::SearchedText read(name);
-    for (std::size_t i = read.letters.size(); i-- > 0;) {
-        char16_t& letter = read.letters[i];
-        if (letter == u'X') read.isWordBoundary[i] = read.isWordBoundary[i + 1] = true;
-        if (const std::size_t at = kWritten.find(letter); at != kWritten.npos) letter = kRead[at];
-        if (letter == u'I' && !IsBeforeVowel(read.letters, i)) letter = u'L';
+// Replaces letters that look alike by the same letter, so that "5YSTEM", "sýstém" and "system" are equal, and
+// treats an X as a word boundary, so that "xXsystemXx" contains "system" as a word. I becomes L, because an i
+// and an l look alike. Only an i before a vowel stays an I: nobody takes "Vlado" for "Viado".
+TextFilter::SearchedText NormaliseLookalikes(const std::string& name) {
+    constexpr std::u16string_view kOriginals = u"0134578IÀÁÂÃÄÅÇÈÉÊËÌÍÎÏÑÒÓÔÕÖØÙÚÛÜÝ",
+                                  kReplacements = u"OIEASTBIAAAAAACEEEEIIIINOOOOOOUUUUY";
+    static_assert(kOriginals.size() == kReplacements.size());
+    TextFilter::SearchedText text(name);
+    for (std::size_t i = text.letters.size(); i-- > 0;) {
+        char16_t& letter = text.letters[i];
+        if (letter == u'X') text.isWordBoundary[i] = text.isWordBoundary[i + 1] = true;
+        const std::size_t index = kOriginals.find(letter);
+        if (index != kOriginals.npos) letter = kReplacements[index];
+        if (letter == u'I' && !IsBeforeVowel(text.letters, i)) letter = u'L';
     }
-    return read;
+    return text;
 }
 
 }  // namespace
@@ -59,23 +61,16 @@ GameTables::GameTables(std::string_view json) {
     read("Eventdata", events);
     read("AttendanceRewardItemTable", attendance);
     read("MissionInfoTable", missions);
-    read("WeaponSpawnNumTable", spawns);
+    read("WeaponSpawnNumTable", weaponSpawns);
     for (const char* language : kLanguages) {
         read((std::string("Texts_") + language).c_str(), texts_[language]);
         texts_[language].Init();
     }
     read("ConsumableItemTable", consumables);
     read("ItemPieceTable", pieces);
-    QivData::SlangNameTable::RootObject words;
-    read("CreateCheckWordsTable", words);
-    for (const auto& row : words.Infos.Info) {
-        if (row.Text.empty()) continue;
-        std::u16string word = Read(row.Text).letters;
-        forbiddenNames_.Add(word);
-        for (std::size_t i = 0; i < word.size(); ++i)  // somebody may write an I for an l, as in "sIut"
-            if (word[i] == u'L' && IsBeforeVowel(word, i)) word[i] = u'I';
-        forbiddenNames_.Add(word);
-    }
+    QivData::SlangNameTable::RootObject forbiddenWords;
+    read("CreateCheckWordsTable", forbiddenWords);
+    for (const auto& row : forbiddenWords.Infos.Info) AddForbiddenWord(row.Text);
     read("Coupons", coupons);
     read("News", news);
     read("FormerItems", formerItems);
@@ -86,42 +81,58 @@ GameTables::GameTables(std::string_view json) {
         engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raids, simdjson::minify(raidMaps));
     read("MapAreas", areas_);
     read("Walls", walls);
-    QivData::Records<SpawnPoint> starts;
-    read("StartPoints", starts);
-    for (const SpawnPoint& start : starts.Infos.Info) starts_[{start.Map, start.Team}].push_back(start);
+    QivData::Records<SpawnPoint> spawnPoints;
+    read("StartPoints", spawnPoints);
+    for (const SpawnPoint& point : spawnPoints.Infos.Info)
+        spawnPoints_[{point.Map, point.Team}].push_back(point);
 }
 
+void GameTables::AddForbiddenWord(const std::string& text) {
+    if (text.empty()) return;
+    std::u16string word = NormaliseLookalikes(text).letters;
+    forbiddenNames_.Add(word);
+    // A player can write an I for an l, as in "sIut". Before a vowel it stays an I in his name.
+    for (std::size_t i = 0; i < word.size(); ++i)
+        if (word[i] == u'L' && IsBeforeVowel(word, i)) word[i] = u'I';
+    forbiddenNames_.Add(word);
+}
+
+// "#110708 3" is the text with that number, with "3" inserted into it.
 std::string GameTables::LocalisedText(const std::string& text, const std::string& language) const {
     if (!text.starts_with('#')) return text;
     const std::size_t space = std::min(text.find(' '), text.size());
-    int number = 0;
-    std::from_chars(text.data() + 1, text.data() + space, number);
-    const auto known = texts_.find(language);
-    const auto& table = known == texts_.end() ? texts_.at(kLanguages[0]) : known->second;
-    std::string words;
-    table.GetItem(number, words);
-    return engine::Format(words, LocalisedText(text.substr(std::min(space + 1, text.size())), language));
+    int textId = 0;
+    std::from_chars(text.data() + 1, text.data() + space, textId);
+    const auto found = texts_.find(language);
+    const auto& texts = found == texts_.end() ? texts_.at(kLanguages[0]) : found->second;
+    std::string format;
+    texts.GetItem(textId, format);
+    const std::string argument = text.substr(std::min(space + 1, text.size()));
+    return engine::Format(format, LocalisedText(argument, language));
 }
 
 bool GameTables::IsForbiddenName(const std::string& name) const {
-    const TextFilter::SearchedText read = Read(name);
-    for (std::size_t start = 0; start < read.letters.size(); ++start)
-        if (forbiddenNames_.Match(read, start) > 0) return true;
+    const TextFilter::SearchedText text = NormaliseLookalikes(name);
+    for (std::size_t start = 0; start < text.letters.size(); ++start)
+        if (forbiddenNames_.Match(text, start) > 0) return true;
     return false;
 }
 
 std::optional<eItemCode> GameTables::KindOf(int item) const {
+    constexpr int kLinkIdsPerType = 10'000'000;
     const auto* row = items.GetItem(item);
     if (!row) return std::nullopt;
-    return static_cast<eItemCode>(row->LinkID / 10'000'000);
+    return static_cast<eItemCode>(row->LinkID / kLinkIdsPerType);
 }
 
 int GameTables::FixedSlot(int item) const {
     const auto& rows = fixedItems.Infos.Info;
     const auto row = std::ranges::find(rows, item, &QivData::FixedItemTable::Info::ItemID);
-    return row == rows.end() || row->Index < 0 || row->Index >= kFixedItems ? -1 : row->Index;
+    const bool isCounter = row != rows.end() && row->Index >= 0 && row->Index < kFixedItems;
+    return isCounter ? row->Index : -1;
 }
 
+// Main weapons fit into both slots for main weapons, all other items only into their own slot.
 bool GameTables::Fits(int item, int slot) const {
     const auto* row = items.GetItem(item);
     if (!row) return false;
@@ -144,22 +155,21 @@ const QivData::WeaponInfo::Info* GameTables::WeaponRow(int item) const {
 QivData::WeaponInfo::Ammo GameTables::StartingAmmo(int item) const {
     const auto* weapon = WeaponRow(item);
     if (!weapon) return {0, 0};
-    const int larger =
+    const int extraRounds =
         buffs.EffectValue(items.GetItem(item)->BuffList, ItemFuncType::AdditionalAmmo_Absolute);
-    return {weapon->MaxAmmo, std::max(weapon->AmmoPerMagazine, 1) + larger};
+    return {weapon->MaxAmmo, std::max(weapon->AmmoPerMagazine, 1) + extraRounds};
 }
 
-const std::vector<SpawnPoint>& GameTables::SpawnPoints(int map, int team) const {
-    static const std::vector<SpawnPoint> kNone;
-    const auto found = starts_.find({map, team});
-    return found == starts_.end() ? kNone : found->second;
+const std::vector<SpawnPoint>& GameTables::SpawnPoints(int map, int kind) const {
+    static const std::vector<SpawnPoint> kEmpty;
+    const auto found = spawnPoints_.find({map, kind});
+    return found == spawnPoints_.end() ? kEmpty : found->second;
 }
 
-const MapArea* GameTables::AreaOf(int map, int site) const {
-    const auto& all = areas_.Infos.Info;
-    const auto found =
-        std::ranges::find_if(all, [&](const MapArea& one) { return one.Map == map && one.Site == site; });
-    return found == all.end() ? nullptr : &*found;
+const MapArea* GameTables::FindArea(int map, int site) const {
+    for (const MapArea& area : areas_.Infos.Info)
+        if (area.Map == map && area.Site == site) return &area;
+    return nullptr;
 }
 
 int GameTables::LevelOf(int experience) const {
@@ -168,7 +178,10 @@ int GameTables::LevelOf(int experience) const {
 }
 
 std::string LookalikeKey(std::string name) {
-    for (char& letter : name) letter = letter == 'I' || letter == '1' ? 'l' : letter == '0' ? 'o' : letter;
+    for (char& letter : name) {
+        if (letter == 'I' || letter == '1') letter = 'l';
+        if (letter == '0') letter = 'o';
+    }
     return engine::ToLower(name);
 }
 

@@ -1,4 +1,5 @@
-// What the rules must know of the tables that clients get.
+// The game's data tables, with the lookups that the servers' rules need. Clients get most of these tables
+// too.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -26,55 +27,76 @@ namespace host {
 
 using eItemCode = QivData::Table::eItemCode;
 
-inline constexpr int kGoldItem = 1'200'000'002;
-inline constexpr int kFixedItems = static_cast<int>(eFixedItem::Max);  // counters that everybody has
-inline constexpr int kBags = 4, kBagSlots = static_cast<int>(eEquipSlot::MAX),
-                     kWeaponSlots = static_cast<int>(eEquipSlot::WEAPONSLOT_MAX);
+inline constexpr int kGoldItem = 1'200'000'002;  // the item id of gold
+
+// Each account has counters for gold, experience, coins and similar "fixed items", see eFixedItem.
+inline constexpr int kFixedItems = static_cast<int>(eFixedItem::Max);
+
+// A player has several bags with one item in each slot: weapons first, then clothes.
+inline constexpr int kBags = 4;
+inline constexpr int kBagSlots = static_cast<int>(eEquipSlot::MAX);
+inline constexpr int kWeaponSlots = static_cast<int>(eEquipSlot::WEAPONSLOT_MAX);
+
+// What a spawn point is for: its column Team.
+enum SpawnPointKind : int {
+    kTeamASpawn = 0,
+    kTeamBSpawn = 1,
+    kDeathMatchSpawn = 2,
+    kBombAttackerSpawn = 3,  // optional: a map without these uses the first two for bomb matches
+    kBombDefenderSpawn = 4,
+    kWeaponSpawn = 5
+};
 
 struct SpawnPoint {
     int Map = 0;
-    int Team = 0;  // 2: for matches without teams, 5: here lies a weapon
-    float X = 0, Y = 0, Z = 0, Turn = 0;
+    int Team = 0;  // a SpawnPointKind
+    float X = 0, Y = 0, Z = 0;
+    float Turn = 0;  // the direction that players look in, in degrees
     HAS_FIELDS(SpawnPoint)
+
+    glm::vec3 Position() const { return {X, Y, Z}; }
 };
 
-// Of a map: 0 is all that one can walk on, the others are the bomb's sites.
+// A box-shaped area of a map.
 struct MapArea {
+    enum { kWalkable = 0, kBombSiteA = 1, kBombSiteB = 2 };  // values of Site
+
     int Map = 0, Site = 0;
-    QivServerCommon::BaseProtocol::float3 Low, High;
+    QivServerCommon::BaseProtocol::float3 Low, High;  // opposite corners
     HAS_FIELDS(MapArea)
 
-    bool Holds(const glm::vec3& point, const glm::vec3& below, const glm::vec3& above) const {  // or nearly
-        return glm::all(glm::greaterThanEqual(point, glm::vec3(Low) - below)) &&
-               glm::all(glm::lessThanEqual(point, glm::vec3(High) + above));
+    // The tolerances enlarge the area downwards and upwards; their x and z enlarge it to the sides.
+    bool Contains(const glm::vec3& point, const glm::vec3& lowTolerance,
+                  const glm::vec3& highTolerance) const {
+        return glm::all(glm::greaterThanEqual(point, glm::vec3(Low) - lowTolerance)) &&
+               glm::all(glm::lessThanEqual(point, glm::vec3(High) + highTolerance));
     }
 };
 
 struct GameTables {
-    // `json` is what the packer wrote: each table's rows by its name.
+    // `json` is what the packer wrote: an object with the rows of each table.
     explicit GameTables(std::string_view json);
 
-    std::optional<eItemCode> KindOf(int item) const;  // none for an unknown one
-    int FixedSlot(int item) const;                    // -1 if it is no counter
-    bool Fits(int item, int slot) const;              // into that place of a bag
+    std::optional<eItemCode> KindOf(int item) const;  // null for an unknown item
+    int FixedSlot(int item) const;        // index of the account's counter for this item; -1 if it has none
+    bool Fits(int item, int slot) const;  // whether the item can be put into that slot of a bag
 
-    // A weapon's, and what it begins with: its own gifts count.
-    const QivData::WeaponInfo::Info* WeaponRow(int item) const;
+    const QivData::WeaponInfo::Info* WeaponRow(int item) const;  // null if the item isn't a weapon
+    // The ammunition that a player has at the start, with the weapon's own buffs.
     QivData::WeaponInfo::Ammo StartingAmmo(int item) const;
 
-    // A text by its number, and what stands in it: "#110708 3" is "Day 3", and it may be another text's
-    // number. Others are as they are.
+    // Replaces "#" and the number of a text by that text. What follows the number is inserted into it, so
+    // that "#110708 3" becomes "Day 3", and can be the number of a text itself. Other texts stay as they are.
     std::string LocalisedText(const std::string& text, const std::string& language) const;
 
-    // For players: rude words, and some that would let them pass for the servers' own people.
+    // Whether a player's name contains an offensive word, or one that makes him look like the game's staff.
     bool IsForbiddenName(const std::string& name) const;
 
     int LevelOf(int experience) const;
-    const std::vector<SpawnPoint>& SpawnPoints(int map, int team) const;
+    const std::vector<SpawnPoint>& SpawnPoints(int map, int kind) const;  // `kind` is a SpawnPointKind
+    const MapArea* FindArea(int map, int site) const;                     // null if the map has none
 
-    const MapArea* AreaOf(int map, int site) const;  // none: it isn't known
-
-    const QivData::ModeInfoTable::Info* Mode(int type) const { return modes.GetItemByModeType(type); }
+    const QivData::ModeInfoTable::Info* FindMode(int mode) const { return modes.GetItemByModeType(mode); }
 
     QivData::ItemInfoTable::RootObject items;
     QivData::WeaponInfo::RootObject weapons;
@@ -83,7 +105,7 @@ struct GameTables {
     QivData::FixedItemTable::RootObject fixedItems;
     QivData::MapInfoTable::RootObject maps;
     QivData::ModeInfoTable::RootObject modes;
-    QivData::WeaponSpawnNumTable::RootObject spawns;
+    QivData::WeaponSpawnNumTable::RootObject weaponSpawns;
     QivData::ExpInfoTable::RootObject levels;
     QivData::ShopItemInfo::RootObject shop;
     QivData::PackageInfoTable::RootObject packages;
@@ -103,13 +125,15 @@ struct GameTables {
     Walls walls;
 
 private:
-    std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language
-    std::map<std::pair<int, int>, std::vector<SpawnPoint>> starts_;      // by map and team
+    void AddForbiddenWord(const std::string& text);
+
+    std::map<std::string, QivData::StringInfoTable::RootObject> texts_;   // by language
+    std::map<std::pair<int, int>, std::vector<SpawnPoint>> spawnPoints_;  // by map and SpawnPointKind
     QivData::Records<MapArea> areas_;
     TextFilter::SlangContainer forbiddenNames_;
 };
 
-// What people take a name for: I, l and 1 look the same, and so do O and 0.
+// Names with the same key look alike to readers: I, l and 1 are the same, and so are O and 0.
 std::string LookalikeKey(std::string name);
 
 }  // namespace host

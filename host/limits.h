@@ -1,4 +1,4 @@
-// What the host grants a client. Times are in seconds.
+// Limits for what clients may do on the local servers, and settings that tests change. Times are in seconds.
 #pragma once
 
 #include <cstddef>
@@ -8,18 +8,17 @@
 namespace host {
 
 struct Limits {
-    double keepAlive = 10;          // between signs of life
-    double connectionTimeout = 20;  // what both sides take for a broken connection
-    double reconnectTimeout = 30;   // for so long a broken one can be taken up again
-    double callsPerSecond = 200;
-    std::size_t longestMessage = 64 * 1024;
-    std::size_t outbox = 1024 * 1024;
-    double fileBytesPerSecond =
-        0;               // bytes a second that all files share, as on a player's way to the web; 0: no limit
-    double latency = 0;  // how long an answer is on it
-    double timeScale = 1;  // how fast the host's clock runs: tests don't wait for a match
+    double keepAlive = 10;                   // between two keep-alive messages
+    double connectionTimeout = 20;           // a connection that is silent for this long counts as broken
+    double reconnectTimeout = 30;            // a client can resume a broken connection for this long
+    double callsPerSecond = 200;             // by one client
+    std::size_t longestMessage = 64 * 1024;  // bytes
+    std::size_t outbox = 1024 * 1024;        // bytes that can wait for a slow client
+    double fileBytesPerSecond = 0;           // shared by all downloads; 0: unlimited
+    double latency = 0;                      // before each HTTP response, to test slow networks
+    double timeScale = 1;                    // speed of the servers' clock, so that tests needn't wait
 };
 
-using Log = std::function<void(const std::string& line)>;  // called by the host's own thread
+using Log = std::function<void(const std::string& line)>;  // called by the servers' thread
 
 }  // namespace host

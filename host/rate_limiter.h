@@ -1,8 +1,9 @@
-// What somebody may do a few times at once, and then only so often: guess a password, write to strangers.
+// Limits how often something may be done: guessing a password, or writing to strangers. A few times are
+// allowed at once, further ones only at an interval.
 //
 //     constexpr RateLimit kGuesses{.burst = 10, .interval = 60};
-//     if (!realm.rateLimiter.IsAllowed(kGuesses, "password of " + name)) throw
-//     Refusal{eRtn_DB_Too_Many_Request};
+//     if (!realm.rateLimiter.TryConsume(kGuesses, "password of " + name))
+//         throw Refusal{eRtn_DB_Too_Many_Request};
 #pragma once
 
 #include <string>
@@ -13,38 +14,38 @@
 namespace host {
 
 struct RateLimit {
-    double burst;
-    double interval;  // seconds, until one more is granted
+    double burst;     // how often it may be done at once
+    double interval;  // seconds until it may be done once more
 };
 
+// `key` names the action and who does it. Each key is counted by itself.
 class RateLimiter {
 public:
     explicit RateLimiter(const Timers& timers) : timers_(timers) {}
 
-    // `what` says whose it is and what for.
-    bool IsAllowed(const RateLimit& rule, const std::string& what) const {
+    bool IsAllowed(const RateLimit& limit, const std::string& key) const {
         constexpr double kRounding = 0.001;  // seconds
-        const auto known = freeAgain_.find(what);
-        return known == freeAgain_.end() ||
-               known->second - timers_.Now() <= (rule.burst - 1) * rule.interval + kRounding;
+        const auto entry = fullBurstAt_.find(key);
+        if (entry == fullBurstAt_.end()) return true;
+        return entry->second - timers_.Now() <= (limit.burst - 1) * limit.interval + kRounding;
     }
-    void Consume(const RateLimit& rule, const std::string& what) {
-        constexpr std::size_t kKnown = 10'000;
-        if (freeAgain_.size() > kKnown)
-            std::erase_if(freeAgain_, [&](const auto& one) { return one.second <= timers_.Now(); });
-        double& free = freeAgain_[what];
-        free = std::max(free, timers_.Now()) + rule.interval;
+    void Consume(const RateLimit& limit, const std::string& key) {
+        constexpr std::size_t kMaxEntries = 10'000;
+        if (fullBurstAt_.size() > kMaxEntries)
+            std::erase_if(fullBurstAt_, [&](const auto& entry) { return entry.second <= timers_.Now(); });
+        double& fullBurstAt = fullBurstAt_[key];
+        fullBurstAt = std::max(fullBurstAt, timers_.Now()) + limit.interval;
     }
-    // Both in one. Answers false if nothing was left.
-    bool TryConsume(const RateLimit& rule, const std::string& what) {
-        const bool had = IsAllowed(rule, what);
-        if (had) Consume(rule, what);
-        return had;
+    // Returns false, and consumes nothing, if the limit is reached.
+    bool TryConsume(const RateLimit& limit, const std::string& key) {
+        const bool isAllowed = IsAllowed(limit, key);
+        if (isAllowed) Consume(limit, key);
+        return isAllowed;
     }
 
 private:
     const Timers& timers_;
-    std::unordered_map<std::string, double> freeAgain_;  // when all of it is there again
+    std::unordered_map<std::string, double> fullBurstAt_;  // by key: when the whole burst is allowed again
 };
 
 }  // namespace host

@@ -13,40 +13,73 @@ namespace host {
 Room::Room() = default;
 Room::~Room() = default;
 
-int Room::In(int team) const {
-    return static_cast<int>(std::ranges::count(seats, team, &Seat::team)) +
-           (match ? match->ReservedSeats(team) : 0);
+// ---- teams ----
+
+int Room::TeamSize(int team) const {
+    const auto seated = std::ranges::count(seats, team, &Seat::team);
+    return static_cast<int>(seated) + (match ? match->ReservedSeats(team) : 0);
 }
 
-// Who can't play may still watch.
-std::optional<int> Room::FreeTeam(int own) const {
-    if (In(0) + In(1) < info.MMC)
-        return info.eMI == ModeIndex_AIRaid || In(own) <= In(1 - own) ? own : 1 - own;
-    return In(kObserverTeam) < TeamHolds(kObserverTeam) ? std::optional(kObserverTeam) : std::nullopt;
+int Room::TeamCapacity(int team) const {
+    const bool allowsObservers = info.AO;
+    const int maxObservers = info.MOC;
+    if (team == kObserverTeam) return allowsObservers ? maxObservers : 0;
+    if (IsRaid()) return team == 0 ? MaxPlayers() : 0;  // a raid has a single team
+    return MaxPlayers() / 2;
 }
 
-int Room::TeamHolds(int team) const {
-    if (team == kObserverTeam) return info.AO ? info.MOC : 0;
-    const bool isRaid = info.eMI == ModeIndex_AIRaid;
-    if (isRaid) return team == 0 ? info.MMC : 0;
-    return info.MMC / 2;
+// When both teams are full, a new player can still observe.
+std::optional<int> Room::TeamWithSpace(int preferredTeam) const {
+    const int otherTeam = 1 - preferredTeam;
+    const bool hasSpace = TeamSize(0) + TeamSize(1) < MaxPlayers();
+    if (hasSpace) {
+        const bool canTakePreferred = IsRaid() || TeamSize(preferredTeam) <= TeamSize(otherTeam);
+        return canTakePreferred ? preferredTeam : otherTeam;
+    }
+    if (TeamSize(kObserverTeam) < TeamCapacity(kObserverTeam)) return kObserverTeam;
+    return std::nullopt;
 }
 
-const QivRoomInfo& Room::Current() {
-    Count();
-    info.PV = match ? match->Progress() : 0;
-    return info;
+// Moves a player to another team, and tells everybody.
+void Room::ChangeTeam(Seat& seat, int team) {
+    if (seat.team == team) return;
+    seat.team = team;
+    UpdatePlayerCounts();
+    BroadcastPerViewer([&](const Player& viewer) {
+        SYNC_CHANGE_TEAM change;
+        change.RN = Number();
+        change.TI = static_cast<std::uint8_t>(team);
+        change.UKey = seat.player->KeyFor(viewer);
+        return change;
+    });
 }
 
-SYNC_CHANGE_WAITING_ROOM_INFO Room::Rules() const {
-    SYNC_CHANGE_WAITING_ROOM_INFO rules;
-    rules.RN = info.RN;
-    rules.RT = info.RT;
-    rules.eMI = info.eMI;
-    rules.MI = info.MI;
-    rules.RO = info.RO;
-    rules.AO = info.AO;
-    return rules;
+// ---- players ----
+
+// Gives the player the lowest free seat number. Seats are sorted by number, so that the first gap is the
+// place.
+Seat& Room::Add(Player& player, int team, double now) {
+    int number = 0;
+    while (number < static_cast<int>(seats.size()) && seats[number].number == number) ++number;
+    const auto inserted =
+        seats.insert(seats.begin() + number,
+                     {.player = player.shared_from_this(), .number = number, .team = team, .joinedAt = now});
+    player.room = this;
+    if (!master) SetMaster(player);
+    UpdatePlayerCounts();
+    return *inserted;
+}
+
+// If the master leaves, the player with the lowest seat number takes his place.
+void Room::Remove(Player& player) {
+    player.room = nullptr;
+    std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
+    if (master == &player) {
+        master = nullptr;
+        leaveCounts.clear();  // the players had waited for the old master
+        if (!seats.empty()) SetMaster(*seats.front().player);
+    }
+    UpdatePlayerCounts();
 }
 
 void Room::SetMaster(Player& player) {
@@ -54,74 +87,62 @@ void Room::SetMaster(Player& player) {
     info.RT = engine::TruncateUtf16(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);
 }
 
-void Room::Introduce(const Player& player, const Player* sender) {
+// ---- messages for clients ----
+
+void Room::UpdatePlayerCounts() {
+    info.OC = TeamSize(kObserverTeam);
+    info.MC = TeamSize(0) + TeamSize(1);
+}
+
+const QivRoomInfo& Room::UpdateInfo() {
+    UpdatePlayerCounts();
+    info.PV = match ? match->Progress() : 0;
+    return info;
+}
+
+// The message that tells clients the room's title, game mode, map and rules.
+SYNC_CHANGE_WAITING_ROOM_INFO Room::Rules() const {
+    SYNC_CHANGE_WAITING_ROOM_INFO rules;
+    rules.RN = Number();
+    rules.RT = info.RT;  // title
+    rules.eMI = Mode();
+    rules.MI = MapId();
+    rules.RO = info.RO;  // goal, time and other options
+    rules.AO = info.AO;  // whether observers are allowed
+    return rules;
+}
+
+// Tells the clients in the room the player's name, team, level and state.
+void Room::Introduce(const Player& player, const Player* except) {
     const Seat& seat = *SeatOf(player);
-    BroadcastPerViewer(
-        [&](const Player& viewer) {
-            SYNC_WATING_ROOM_USER_INFO news;
-            news.RN = info.RN;
-            news.RUI = {UserFor(viewer, seat)};
-            return news;
-        },
-        sender);
+    const auto createPush = [&](const Player& viewer) {
+        SYNC_WATING_ROOM_USER_INFO push;
+        push.RN = Number();
+        push.RUI = {UserInfoFor(viewer, seat)};
+        return push;
+    };
+    BroadcastPerViewer(createPush, except);
 }
 
-Seat& Room::Add(Player& player, int team, double now) {
-    int number = 0;
-    while (number < static_cast<int>(seats.size()) && seats[number].number == number) ++number;
-    Seat& seat =
-        *seats.insert(seats.begin() + number,
-                      {.player = player.shared_from_this(), .number = number, .team = team, .since = now});
-    player.room = this;
-    if (!master) SetMaster(player);
-    Count();
-    return seat;
-}
-
-void Room::Remove(Player& player) {
-    player.room = nullptr;
-    std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
-    if (master == &player) {
-        master = nullptr;
-        leavers.clear();
-        if (!seats.empty()) SetMaster(*seats.front().player);
-    }
-    Count();
-}
-
-void Room::Move(Seat& seat, int team) {
-    if (std::exchange(seat.team, team) == team) return;
-    Count();
-    BroadcastPerViewer([&](const Player& viewer) {
-        SYNC_CHANGE_TEAM change;
-        change.RN = info.RN;
-        change.TI = static_cast<std::uint8_t>(team);
-        change.UKey = seat.player->KeyFor(viewer);
-        return change;
-    });
-}
-
-void Room::Count() {
-    info.OC = In(kObserverTeam);
-    info.MC = In(0) + In(1);
-}
-
-RoomUserInfo Room::UserFor(const Player& viewer, const Seat& seat) const {
+// What clients show of a player in the list of the room.
+RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
+    const Player& player = *seat.player;
+    const bool isPlaying = match && match->Find(player);
     RoomUserInfo user;
     user.TI = static_cast<std::uint8_t>(seat.team);
-    user.UKey = seat.player->KeyFor(viewer);
+    user.UKey = player.KeyFor(viewer);
     user.SI = seat.number;
-    user.ST = match && match->Find(*seat.player) ? eRoom_Playing : eRoom_Waiting;
-    user.RM = seat.player.get() == master;
-    user.NN = seat.player->account.name;
-    user.TE = seat.player->Experience();
-    user.VIP = seat.player->isVip;
+    user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;
+    user.RM = &player == master;
+    user.NN = player.account.name;
+    user.TE = player.Experience();
+    user.VIP = player.isVip;
     return user;
 }
 
-std::vector<RoomUserInfo> Room::UsersFor(const Player& viewer) const {
+std::vector<RoomUserInfo> Room::UserInfosFor(const Player& viewer) const {
     std::vector<RoomUserInfo> users;
-    for (const Seat& seat : seats) users.push_back(UserFor(viewer, seat));
+    for (const Seat& seat : seats) users.push_back(UserInfoFor(viewer, seat));
     return users;
 }
 

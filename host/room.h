@@ -1,4 +1,4 @@
-// A room: its rules, and who is in it.
+// A room, in which players meet for a match: its rules, its players and, after the start, the match.
 #pragma once
 
 #include <map>
@@ -15,15 +15,16 @@ struct SYNC_CHANGE_WAITING_ROOM_INFO;
 
 namespace host {
 
-inline constexpr int kObserverTeam = 2;  // team 0 and team 1 play
+inline constexpr int kObserverTeam = 2;  // teams 0 and 1 play
 
+// A player's place in a room. Times are in seconds, on the servers' clock.
 struct Seat {
     PlayerPtr player;
-    int number = 0;  // unique in the room; the master's successor has the lowest
+    int number = 0;  // unique in the room; when the master leaves, the lowest one becomes the master
     int team = 0;
-    bool isReady = false;     // his count is over
-    double since = 0;         // when he came
-    double invitedUntil = 0;  // into the running match, even if it is about to end by now
+    bool isCountdownOver = false;  // on his client
+    double joinedAt = 0;
+    double canJoinMatchUntil = 0;  // even if the running match is about to end by then
 };
 
 class Match;
@@ -33,62 +34,79 @@ public:
     Room();
     ~Room();
 
-    enum class Phase { Waiting, Counting, Playing };
+    enum class Phase { Waiting, Countdown, Playing };
 
     QivServerCommon::LobbyProtocol::QivRoomInfo info;
-    bool letsWatch = false;  // if it can be watched: not each mode can
+    bool wantsObservers = false;  // observers can come if the game mode allows it, too
     Phase phase = Phase::Waiting;
     Player* master = nullptr;
     std::vector<Seat> seats;  // by number
-    std::optional<Timers::Id> timer;
-    std::unique_ptr<Match> match;
-    int groupId = 0;                      // of those who play it
-    std::map<std::int64_t, int> leavers;  // accounts, and how often they had waited for its master in vain
-    // Of a count, by their keys or by Player::RateLimitKey(): how long they stay out.
+    std::optional<Timers::Id> countdownTimer;
+    std::unique_ptr<Match> match;  // null before it starts
+    int groupId = 0;               // players who have played together have the same, see Player::groupId
+    // By account: how often the player has left after waiting in vain for the master to start the match.
+    std::map<std::int64_t, int> leaveCounts;
+    // Players who have left during a countdown can't come back for a while. The keys are those of accounts,
+    // or Player::RateLimitKey().
     std::map<std::string, double> lockedOutUntil;
 
+    // ---- fields of `info` ----
+    int Number() const { return info.RN; }
+    int Mode() const { return info.eMI; }
+    int MapId() const { return info.MI; }
+    int PlayerCount() const { return info.MC; }  // without observers
+    int MaxPlayers() const { return info.MMC; }
+    int ObserverCount() const { return info.OC; }
+    bool HasPassword() const { return info.HasPW; }
+    bool IsRaid() const { return Mode() == ModeIndex_AIRaid; }
+
+    // Null if the player isn't in the room.
     Seat* SeatOf(const Player& player) {
-        const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });
+        const auto isHis = [&](const Seat& seat) { return seat.player.get() == &player; };
+        const auto seat = std::ranges::find_if(seats, isHis);
         return seat == seats.end() ? nullptr : &*seat;
     }
-    // Where everybody fights for himself, only those who watch are.
+    // In a death match, only observers are team mates.
     bool AreMates(const Seat& a, const Seat& b) const {
-        return a.team == b.team && (info.eMI != ModeIndex_DeathMatch || a.team == kObserverTeam);
+        return a.team == b.team && (Mode() != ModeIndex_DeathMatch || a.team == kObserverTeam);
     }
-    int In(int team) const;  // also who has lost his line in the match, and is awaited
-    int TeamHolds(int team) const;
-    // For somebody new, none if the room is full. `own`: where both teams are even.
-    std::optional<int> FreeTeam(int own = 0) const;
-    const QivServerCommon::LobbyProtocol::QivRoomInfo& Current();  // with how far its match is
+    int TeamSize(int team) const;  // with reserved places for disconnected players
+    int TeamCapacity(int team) const;
+    // The team for a new player, or null if the room is full. If both teams are equal, it is the preferred
+    // one.
+    std::optional<int> TeamWithSpace(int preferredTeam = 0) const;
+    // Updates the numbers of players and the progress of the match in `info`, and returns it.
+    const QivServerCommon::LobbyProtocol::QivRoomInfo& UpdateInfo();
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO Rules() const;
-    void SetMaster(Player& player);                                        // the room bears his name
-    void Introduce(const Player& player, const Player* sender = nullptr);  // as BroadcastPerViewer()
+    void SetMaster(Player& player);  // the room gets his name as its title
 
     Seat& Add(Player& player, int team, double now);
     void Remove(Player& player);
-    void Move(Seat& seat, int team);  // all hear of it
+    void ChangeTeam(Seat& seat, int team);  // and tells everybody
 
-    // As the client at that player's hands may see them.
-    QivServerCommon::LobbyProtocol::RoomUserInfo UserFor(const Player& viewer, const Seat& seat) const;
-    std::vector<QivServerCommon::LobbyProtocol::RoomUserInfo> UsersFor(const Player& viewer) const;
+    // What the client of `viewer` gets about the room's players.
+    QivServerCommon::LobbyProtocol::RoomUserInfo UserInfoFor(const Player& viewer, const Seat& seat) const;
+    std::vector<QivServerCommon::LobbyProtocol::RoomUserInfo> UserInfosFor(const Player& viewer) const;
 
-    // `sender` hears nothing of it; none: all hear.
+    // Sends a message to all players of the room but `except`.
     template <engine::HasFields Push>
-    void Broadcast(const Push& push, const Player* sender = nullptr,
-                   Connection::Delivery weight = Connection::Delivery::Reliable) {
+    void Broadcast(const Push& push, const Player* except = nullptr) {
         const std::string json = engine::ToJson(push);
         for (const Seat& seat : seats)
-            if (seat.player.get() != sender) seat.player->Send(Hub::Game, Push::Fields().name, json, weight);
+            if (seat.player.get() != except) seat.player->Send(Hub::Game, Push::Fields().name, json);
     }
-    // For pushes that name players by their keys: `push(viewer)`.
-    template <class Make>
-    void BroadcastPerViewer(const Make& push, const Player* sender = nullptr) const {
+    // The same for messages that contain a player's key, which is different for himself and for others.
+    // `createPush(viewer)` returns the message for one player.
+    template <class CreatePush>
+    void BroadcastPerViewer(const CreatePush& createPush, const Player* except = nullptr) const {
         for (const Seat& seat : seats)
-            if (seat.player.get() != sender) seat.player->Send(Hub::Game, push(*seat.player));
+            if (seat.player.get() != except) seat.player->Send(Hub::Game, createPush(*seat.player));
     }
+    // Sends what clients know about `player`, for example after he has joined or has changed his name.
+    void Introduce(const Player& player, const Player* except = nullptr);
 
 private:
-    void Count();
+    void UpdatePlayerCounts();
 };
 
 }  // namespace host

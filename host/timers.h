@@ -1,4 +1,4 @@
-// Things to do later, on the host's own clock: tests turn it by hand.
+// Runs callbacks after a delay. The servers have a clock of their own, which tests advance by hand.
 #pragma once
 
 #include <functional>
@@ -8,22 +8,24 @@ namespace host {
 
 class Timers {
 public:
-    using Id = std::pair<double, std::uint64_t>;
+    using Id = std::pair<double, std::uint64_t>;  // the due time, and a number that makes the id unique
 
-    double ahead = 0;  // seconds that the calendar is: the machine has slept, or its clock was set
+    // Seconds between the calendar and this clock, after the machine has slept or its date was changed.
+    double ahead = 0;
 
-    double Now() const { return now_; }  // in seconds
+    double Now() const { return now_; }  // seconds since the servers started
 
     Id After(double seconds, std::function<void()> action) {
-        const Id id{now_ + seconds, ++last_};
-        waiting_.emplace(id, std::move(action));
+        const Id id{now_ + seconds, ++lastNumber_};
+        pending_.emplace(id, std::move(action));
         return id;
     }
-    void Cancel(const Id& id) { waiting_.erase(id); }
+    void Cancel(const Id& id) { pending_.erase(id); }
 
+    // Sets the clock, and runs everything that is due by then.
     void Advance(double now) {
-        while (!waiting_.empty() && waiting_.begin()->first.first <= now) {
-            auto next = waiting_.extract(waiting_.begin());
+        while (!pending_.empty() && pending_.begin()->first.first <= now) {
+            auto next = pending_.extract(pending_.begin());
             now_ = std::max(now_, next.key().first);
             next.mapped()();
         }
@@ -32,8 +34,8 @@ public:
 
 private:
     double now_ = 0;
-    std::uint64_t last_ = 0;
-    std::map<Id, std::function<void()>> waiting_;
+    std::uint64_t lastNumber_ = 0;
+    std::map<Id, std::function<void()>> pending_;
 };
 
 }  // namespace host

@@ -13,119 +13,159 @@ namespace host {
 
 FIELDS(Wall, void, Map, Middle, Half, Turn)
 
+namespace {
+
+constexpr float kBodyHeight = 4.3f, kNeckHeight = 3.6f;
+constexpr float kHeadHalfWidth = 0.4f, kBodyHalfWidth = 1;  // the body with its arms
+
+}  // namespace
+
 void Walls::Read(std::string_view rows) {
     QivData::Records<Wall> walls;
     walls.Read(rows);
-    for (const Wall& wall : walls.Infos.Info)
-        maps_[wall.Map].push_back(
-            {wall.Middle, wall.Half, glm::transpose(glm::mat3_cast(glm::normalize(glm::quat(wall.Turn))))});
+    for (const Wall& wall : walls.Infos.Info) {
+        const glm::quat rotation = glm::normalize(glm::quat(wall.Turn));
+        boxes_[wall.Map].push_back({wall.Middle, wall.Half, glm::transpose(glm::mat3_cast(rotation))});
+    }
 }
 
+const std::vector<Walls::OrientedBox>& Walls::BoxesOf(int map) const {
+    static const std::vector<OrientedBox> kEmpty;
+    const auto found = boxes_.find(map);
+    return found == boxes_.end() ? kEmpty : found->second;
+}
+
+// Clips the ray against the two planes of each axis. What is left of it lies inside the box.
 float Walls::OrientedBox::HitFraction(const glm::vec3& from, const glm::vec3& to) const {
-    const glm::vec3 begin = inside * (from - middle), way = inside * (to - from);
-    float enters = 0, leaves = 1;  // parts of the way
-    for (int i = 0; i < 3; ++i) {
-        if (way[i] == 0) {
-            if (std::abs(begin[i]) >= half[i]) return 1;
+    const glm::vec3 start = toLocal * (from - centre), ray = toLocal * (to - from);
+    float entry = 0, exit = 1;  // fractions of the ray
+    for (int axis = 0; axis < 3; ++axis) {
+        if (ray[axis] == 0) {
+            if (std::abs(start[axis]) >= halfSize[axis]) return 1;
             continue;
         }
-        const float a = (-half[i] - begin[i]) / way[i], b = (half[i] - begin[i]) / way[i];
-        enters = std::max(enters, std::min(a, b));
-        leaves = std::min(leaves, std::max(a, b));
+        const float low = (-halfSize[axis] - start[axis]) / ray[axis];
+        const float high = (halfSize[axis] - start[axis]) / ray[axis];
+        entry = std::max(entry, std::min(low, high));
+        exit = std::min(exit, std::max(low, high));
     }
-    return enters < leaves ? enters : 1;
+    return entry < exit ? entry : 1;
 }
 
-// Railings and other small things hold nobody up, and hide him neither. In a gap there is no room for him.
-bool Walls::IsInsideWall(int map, const glm::vec3& place) const {
-    constexpr float kThin = 0.4f;  // he is thicker
-    const auto found = maps_.find(map);
-    return found != maps_.end() && std::ranges::all_of(std::array{1, 2, 3}, [&](int high) {
-               const glm::vec3 part = place + glm::vec3(0, high, 0);
-               return std::ranges::any_of(found->second, [&](OrientedBox body) {
-                   body.half += kThin;
-                   return body.IsBetween(part, part);
-               });
-           });
+// A player is inside a wall if his legs, his waist and his chest are. Railings and other small obstacles
+// neither stop nor hide him. The boxes are enlarged, because a player doesn't fit into narrow gaps either.
+bool Walls::IsInsideWall(int map, const glm::vec3& position) const {
+    constexpr float kMinGap = 0.4f;
+    const auto& boxes = BoxesOf(map);
+    return std::ranges::all_of(std::array{1, 2, 3}, [&](int height) {
+        const glm::vec3 bodyPoint = position + glm::vec3(0, height, 0);
+        return std::ranges::any_of(boxes, [&](OrientedBox box) {
+            box.halfSize += kMinGap;
+            return box.Blocks(bodyPoint, bodyPoint);
+        });
+    });
 }
 
 bool Walls::IsPathClear(int map, const glm::vec3& from, const glm::vec3& to) const {
     constexpr glm::vec3 kWaist{0, 2, 0};
-    const auto found = maps_.find(map);
-    return found == maps_.end() || std::ranges::none_of(found->second, [&](const OrientedBox& body) {
-               return body.IsBetween(from + kWaist, to + kWaist);
-           });
+    return std::ranges::none_of(
+        BoxesOf(map), [&](const OrientedBox& box) { return box.Blocks(from + kWaist, to + kWaist); });
 }
 
-bool Walls::HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> to) const {
-    constexpr glm::vec3 kStands{0, 3.5f, 0}, kDucks{0, 2.4f, 0};
-    return Shows(map, std::array{from + kStands, from + kDucks}, to);
+bool Walls::HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> targets) const {
+    constexpr glm::vec3 kStandingEyes{0, 3.5f, 0}, kCrouchingEyes{0, 2.4f, 0};
+    return IsAnyBodyVisible(map, std::array{from + kStandingEyes, from + kCrouchingEyes}, targets);
 }
 
-bool Walls::HasLineOfSightFromPoint(int map, const glm::vec3& point, std::span<const glm::vec3> to) const {
-    return Shows(map, {&point, 1}, to);
+bool Walls::HasLineOfSightFromPoint(int map, const glm::vec3& point,
+                                    std::span<const glm::vec3> targets) const {
+    return IsAnyBodyVisible(map, {&point, 1}, targets);
 }
 
-// Whoever shows an arm or a foot beside a corner can be hit there, and through a gap that is hardly wider
-// than a bullet. What hid one part of him is looked at first: it will hide what is beside that, too.
-bool Walls::Shows(int map, std::span<const glm::vec3> eyes, std::span<const glm::vec3> to) const {
-    constexpr float kTall = 4.3f, kNeck = 3.6f, kHead = 0.4f, kArms = 1, kApart = 0.5f;
-    constexpr float kSides[] = {0, 0.5f, -0.5f, 1, -1};
-    const auto found = maps_.find(map);
-    if (found == maps_.end()) return true;
+bool Walls::IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
+                             std::span<const glm::vec3> targets) const {
+    NearbyBoxes boxes = FindBoxesAround(map, eyes, targets);
+    return std::ranges::any_of(targets,
+                               [&](const glm::vec3& feet) { return IsBodyVisible(boxes, eyes, feet); });
+}
+
+// Returns the map's boxes that can be between the eyes and the targets: those near the bounding box of both.
+Walls::NearbyBoxes Walls::FindBoxesAround(int map, std::span<const glm::vec3> eyes,
+                                          std::span<const glm::vec3> targets) const {
     glm::vec3 low = eyes[0], high = eyes[0];
-    for (const auto& places : {eyes, to})
-        for (const glm::vec3& place : places) low = glm::min(low, place), high = glm::max(high, place);
-    std::vector<const OrientedBox*> near;
-    for (const OrientedBox& body : found->second) {
-        const glm::vec3 reach(glm::length(body.half) + kArms);
-        if (glm::all(glm::greaterThan(body.middle + reach, low)) &&
-            glm::all(glm::lessThan(body.middle - reach, high + glm::vec3(0, kTall, 0))))
-            near.push_back(&body);
+    for (const auto& points : {eyes, targets}) {
+        for (const glm::vec3& point : points) {
+            low = glm::min(low, point);
+            high = glm::max(high, point);
+        }
     }
-    const auto sees = [&](const glm::vec3& eye, const glm::vec3& part) {
-        const auto wall = std::ranges::find_if(near, [&](auto* body) { return body->IsBetween(eye, part); });
-        if (wall == near.end()) return true;
-        std::swap(*wall, near.front());
-        return false;
-    };
-    return std::ranges::any_of(to, [&](const glm::vec3& feet) {
-        const glm::vec3 way = feet - eyes[0];
-        const glm::vec3 aside = glm::vec3(way.z, 0, -way.x) / std::max(std::hypot(way.x, way.z), 0.1f);
-        for (const glm::vec3& eye : eyes)
-            for (const float side : kSides)
-                for (float up = kTall; up > 0; up -= kApart)
-                    if (sees(eye, feet + aside * side * (up > kNeck ? kHead : kArms) + glm::vec3(0, up, 0)))
-                        return true;
-        return false;
+    high.y += kBodyHeight;
+    NearbyBoxes nearby;
+    for (const OrientedBox& box : BoxesOf(map)) {
+        const glm::vec3 radius(glm::length(box.halfSize) + kBodyHalfWidth);
+        if (glm::all(glm::greaterThan(box.centre + radius, low)) &&
+            glm::all(glm::lessThan(box.centre - radius, high)))
+            nearby.push_back(&box);
+    }
+    return nearby;
+}
+
+// Moves a box that blocks the ray to the front of the list, because it will probably block the next ray too.
+bool Walls::IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec3& to) {
+    const auto blocking =
+        std::ranges::find_if(boxes, [&](const OrientedBox* box) { return box->Blocks(from, to); });
+    if (blocking == boxes.end()) return true;
+    std::swap(*blocking, boxes.front());
+    return false;
+}
+
+// Casts rays to a grid of points on the body, because a player can be hit on an arm or a foot beside a
+// corner, and through a gap that is hardly wider than a bullet.
+bool Walls::IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
+    constexpr float kColumns[] = {0, 0.5f, -0.5f, 1, -1};  // fractions of the half width
+    constexpr float kRowHeight = 0.5f;
+    const glm::vec3 view = feet - eyes[0];
+    const glm::vec3 sideways = glm::vec3(view.z, 0, -view.x) / std::max(std::hypot(view.x, view.z), 0.1f);
+    for (const glm::vec3& eye : eyes)
+        for (const float column : kColumns)
+            for (float height = kBodyHeight; height > 0; height -= kRowHeight) {
+                const float halfWidth = height > kNeckHeight ? kHeadHalfWidth : kBodyHalfWidth;
+                const glm::vec3 point = feet + sideways * column * halfWidth + glm::vec3(0, height, 0);
+                if (IsRayClear(boxes, eye, point)) return true;
+            }
+    return false;
+}
+
+// The boxes are made a little smaller, because the projectile may have passed closely by on its client.
+std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory& trajectory) const {
+    constexpr float kTolerance = 0.02f;
+    constexpr float kMaxFlightTime = QivData::Trajectory::kFuseTime + 0.5f;  // clients can have slow frames
+    std::vector<OrientedBox> boxes = BoxesOf(map);
+    for (OrientedBox& box : boxes) box.halfSize -= glm::min(box.halfSize / 2.0f, kTolerance);
+
+    std::vector<glm::vec3> path{trajectory.from};
+    float flightTime = 0;
+    float clearFraction = 1;  // fraction of the last step that was clear
+    while (flightTime < kMaxFlightTime && clearFraction == 1) {
+        flightTime += QivData::Trajectory::kTimeStep;
+        const glm::vec3 from = path.back(), to = trajectory.PositionAt(flightTime);
+        for (const OrientedBox& box : boxes)
+            clearFraction = std::min(clearFraction, box.HitFraction(from, to));
+        path.push_back(glm::mix(from, to, clearFraction));
+    }
+    return path;
+}
+
+// Walls protect a player if they cover his head and his chest.
+bool Walls::BlastReaches(int map, const glm::vec3& explosion, const glm::vec3& player,
+                         bool isCrouching) const {
+    const glm::vec3 start = explosion + glm::vec3(0, 0.2f, 0);  // just above the ground
+    const auto heights = QivData::DamageRules::HeadAndChestHeights(isCrouching);
+    return std::ranges::any_of(heights, [&](float height) {
+        const glm::vec3 bodyPoint = player + glm::vec3(0, height, 0);
+        return std::ranges::none_of(BoxesOf(map),
+                                    [&](const OrientedBox& box) { return box.Blocks(start, bodyPoint); });
     });
-}
-
-std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory& flight) const {
-    constexpr float kSlack = 0.5f;    // seconds: a slow frame
-    constexpr float kGrazed = 0.02f;  // not so deep: on its client's screen it may have passed
-    const auto found = maps_.find(map);
-    auto walls = found == maps_.end() ? std::vector<OrientedBox>() : found->second;
-    for (OrientedBox& body : walls) body.half -= glm::min(body.half / 2.0f, kGrazed);
-    std::vector<glm::vec3> way{flight.from};
-    float free = 1;
-    for (float flown = 0; flown < QivData::Trajectory::kFuseTime + kSlack && free == 1;) {
-        const glm::vec3 from = way.back(), to = flight.PositionAt(flown += QivData::Trajectory::kTimeStep);
-        for (const OrientedBox& body : walls) free = std::min(free, body.HitFraction(from, to));
-        way.push_back(glm::mix(from, to, free));
-    }
-    return way;
-}
-
-bool Walls::BlastReaches(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const {
-    const glm::vec3 start = blast + glm::vec3(0, 0.2f, 0);
-    const auto found = maps_.find(map);
-    return found == maps_.end() ||
-           std::ranges::any_of(QivData::DamageRules::HeadAndChestHeights(ducks), [&](float high) {
-               return std::ranges::none_of(found->second, [&](const OrientedBox& body) {
-                   return body.IsBetween(start, feet + glm::vec3(0, high, 0));
-               });
-           });
 }
 
 }  // namespace host

@@ -1,4 +1,5 @@
-// What stands still on maps and stops bullets.
+// The static obstacles of all maps, with which the servers check whether a shot, a blast or a player can get
+// from one point to another.
 #pragma once
 
 #include <glm/mat3x3.hpp>
@@ -12,44 +13,51 @@
 
 namespace host {
 
+// A row of the table of walls: a box that can be rotated.
 struct Wall {
     int Map = 0;
-    QivServerCommon::BaseProtocol::float3 Middle, Half;
-    QivServerCommon::BaseProtocol::float4 Turn;
+    QivServerCommon::BaseProtocol::float3 Middle, Half;  // the box's centre and half its size
+    QivServerCommon::BaseProtocol::float4 Turn;          // the box's rotation, a quaternion
     HAS_FIELDS(Wall)
 };
 
+// Where a parameter is a player's position, it is the position of his feet.
 class Walls {
 public:
     void Read(std::string_view rows);
 
-    // Whether somebody there sees anything of somebody who stands at one of those places.
-    bool HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> to) const;
-    // The same for what begins or bursts at a point.
-    bool HasLineOfSightFromPoint(int map, const glm::vec3& point, std::span<const glm::vec3> to) const;
-    // Where a projectile comes past until a wall stops it.
-    std::vector<glm::vec3> ProjectilePath(int map, const QivData::Trajectory& flight) const;
-    // Whether one gets straight from one place to the other.
+    // Whether a player at `from` sees any part of the body of a player who stands at one of `targets`.
+    bool HasLineOfSight(int map, const glm::vec3& from, std::span<const glm::vec3> targets) const;
+    // The same from a point, for example from an explosion.
+    bool HasLineOfSightFromPoint(int map, const glm::vec3& point, std::span<const glm::vec3> targets) const;
+    // The points of a projectile's path, up to its fuse time or the first wall that it hits.
+    std::vector<glm::vec3> ProjectilePath(int map, const QivData::Trajectory& trajectory) const;
+    // Whether a player can go straight from one position to the other.
     bool IsPathClear(int map, const glm::vec3& from, const glm::vec3& to) const;
-    // Whether somebody who stood at that place would be inside of one, where nobody can hit him.
-    bool IsInsideWall(int map, const glm::vec3& place) const;
-
-    // Whether a blast on the ground reaches the head or chest of somebody who stands there.
-    bool BlastReaches(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const;
+    // Whether a player at that position would be inside a wall, where nobody could hit him.
+    bool IsInsideWall(int map, const glm::vec3& position) const;
+    // Whether an explosion on the ground reaches the head or chest of a player.
+    bool BlastReaches(int map, const glm::vec3& explosion, const glm::vec3& player, bool isCrouching) const;
 
 private:
     struct OrientedBox {
-        glm::vec3 middle, half;
-        glm::mat3 inside;  // turns to its own sides
+        glm::vec3 centre, halfSize;
+        glm::mat3 toLocal;  // rotates world directions into the box's own axes
 
-        bool IsBetween(const glm::vec3& from, const glm::vec3& to) const { return HitFraction(from, to) < 1; }
-        float HitFraction(const glm::vec3& from,
-                          const glm::vec3& to) const;  // the part of the way up to it, or 1
+        // How far a ray gets before it enters the box, as a fraction of its length. 1: it misses the box.
+        float HitFraction(const glm::vec3& from, const glm::vec3& to) const;
+        bool Blocks(const glm::vec3& from, const glm::vec3& to) const { return HitFraction(from, to) < 1; }
     };
+    using NearbyBoxes = std::vector<const OrientedBox*>;
 
-    bool Shows(int map, std::span<const glm::vec3> eyes, std::span<const glm::vec3> to) const;
+    const std::vector<OrientedBox>& BoxesOf(int map) const;
+    NearbyBoxes FindBoxesAround(int map, std::span<const glm::vec3> eyes,
+                                std::span<const glm::vec3> targets) const;
+    static bool IsRayClear(NearbyBoxes& boxes, const glm::vec3& from, const glm::vec3& to);
+    static bool IsBodyVisible(NearbyBoxes& boxes, std::span<const glm::vec3> eyes, const glm::vec3& feet);
+    bool IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes, std::span<const glm::vec3> targets) const;
 
-    std::map<int, std::vector<OrientedBox>> maps_;
+    std::map<int, std::vector<OrientedBox>> boxes_;  // by map
 };
 
 }  // namespace host

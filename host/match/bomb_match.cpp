@@ -13,229 +13,264 @@ namespace host {
 
 namespace {
 
-constexpr double kBombTicks = GameDefine::bombTime / 1000.0;
-constexpr double kDefuse = GameDefine::bombDefuseTimeMSec / 1000.0;
-constexpr double kPlant = GameDefine::bombSetUpTimeMSec / 1000.0;
-constexpr float kAtWork = 15;  // from him to the bomb, at most
+// In seconds.
+constexpr double kBombTimer = GameDefine::bombTime / 1000.0;
+constexpr double kDefuseTime = GameDefine::bombDefuseTimeMSec / 1000.0;
+constexpr double kPlantTime = GameDefine::bombSetUpTimeMSec / 1000.0;
+
+constexpr float kMaxWorkDistance = 15;  // from a player to the bomb that he plants or defuses
+
+enum RoundEndType : int { kWonByElimination = 0, kWonByExplosion = 1 };  // for SYNC_ROUND_END
 
 }  // namespace
 
 // ---- rounds ----
 
-// The sites lie near where the defenders begin, whichever team that is. A map may have starts for this mode.
-int BombMatch::StartsFor(const Fighter& fighter) const {
-    const int side = fighter.team == attackers_ ? 0 : 1, own = 3 + side;
-    return realm_.tables.SpawnPoints(room_.info.MI, own).empty() ? side : own;
+// The bomb sites are near the spawn points of the defenders, so that the teams swap spawn points with their
+// sides. A map can have separate spawn points for bomb matches.
+int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
+    const int bombMatchKind = IsAttacker(fighter) ? kBombAttackerSpawn : kBombDefenderSpawn;
+    if (!realm_.tables.SpawnPoints(MapId(), bombMatchKind).empty()) return bombMatchKind;
+    return IsAttacker(fighter) ? kTeamASpawn : kTeamBSpawn;
 }
 
+// Gives the bomb to a random attacker.
 void BombMatch::PrepareRound() {
-    isPlanted_ = isFound_ = false;
-    bombPlace_.reset();
-    workingSince_.clear();
-    std::vector<int> possible;
+    isPlanted_ = isDiscovered_ = false;
+    bombPosition_.reset();
+    workStartedAt_.clear();
+    carrier_ = kNobody;
+    std::vector<int> attackers;
     for (const auto& fighter : fighters_)
-        if (fighter->team == attackers_) possible.push_back(fighter->index);
-    carrier_ = possible.empty() ? kNobody : possible[random_.NextInt(0, static_cast<int>(possible.size()))];
+        if (IsAttacker(*fighter)) attackers.push_back(fighter->index);
+    if (!attackers.empty()) carrier_ = attackers[random_.NextInt(0, static_cast<int>(attackers.size()))];
 }
 
-void BombMatch::TimeIsUp() {
-    if (!isPlanted_) EndRound(1 - attackers_, 0);  // else the bomb decides
+// A planted bomb explodes later, and decides the round.
+void BombMatch::OnTimeUp() {
+    if (!isPlanted_) EndRound(DefendingTeam(), kWonByElimination);
 }
 
 void BombMatch::BroadcastTimeLeft() {
     RoundMatch::BroadcastTimeLeft();
     if (!isPlanted_) return;
-    SYNC_GAME_REPLICATION_INFO bomb;
-    bomb.type = eBombRemainTime;
-    bomb.value1 = TimeLeft();
-    Broadcast(bomb, nullptr, Connection::Delivery::Unreliable);
+    SYNC_GAME_REPLICATION_INFO bombTimer;
+    bombTimer.type = eBombRemainTime;
+    bombTimer.value1 = TimeLeft();
+    Broadcast(bombTimer, nullptr, Connection::Delivery::Unreliable);
 }
 
-// While it ticks, the defenders may still defuse it.
+// Once the bomb is planted, the death of all attackers doesn't end the round, because the defenders have to
+// defuse it.
 void BombMatch::CheckForWinner() {
-    if (!isPlanted_ || Living(1 - attackers_) == 0) RoundMatch::CheckForWinner();
+    if (!isPlanted_ || CountAlive(DefendingTeam()) == 0) RoundMatch::CheckForWinner();
 }
 
-void BombMatch::ChangeSides() {
-    const auto& rules = room_.info.RO;
-    if (rules.TC && score_[0] + score_[1] == std::max(rules.GRW - 1, 1)) attackers_ = 1 - attackers_;
+void BombMatch::SwapSidesAtHalfTime() {
+    const bool isSwapEnabled = room_.info.RO.TC;
+    const int roundsBeforeSwap = std::max(RoundsToWin() - 1, 1);  // without those that nobody has won
+    if (isSwapEnabled && score_[0] + score_[1] == roundsBeforeSwap) attackingTeam_ = DefendingTeam();
 }
 
-// Between rounds there is none, nor in one that began without attackers.
+void BombMatch::GiveBombTo(const Fighter& fighter) {
+    carrier_ = fighter.index;
+    SYNC_GET_DROP_C4 push;
+    push.CI = static_cast<std::int16_t>(carrier_);
+    Broadcast(push);
+}
+
+// Tells the player where the bomb is. If the round was prepared without attackers, nobody has got it, and the
+// first attacker who joins gets it.
 void BombMatch::OnLateJoin(const Fighter& joiner) {
-    if (phase_ == Phase::Ready && carrier_ == kNobody && !bombPlace_ && joiner.team == attackers_) {
-        SYNC_GET_DROP_C4 push;
-        push.CI = static_cast<std::int16_t>(carrier_ = joiner.index);
-        Broadcast(push);
-    }
-    if ((phase_ != Phase::Ready && phase_ != Phase::Playing) || (carrier_ == kNobody && !bombPlace_)) return;
-    const glm::vec3 place = bombPlace_.value_or(glm::vec3(0));
-    SYNC_BLASTING_MODE_STATE_INFO bomb;
-    bomb.BS = isPlanted_ ? site_ : 0;
-    bomb.RBT = isPlanted_ ? TimeLeft() : 0;
-    bomb.HBCI = static_cast<std::int16_t>(carrier_);
-    bomb.PX = place.x;
-    bomb.PY = place.y;
-    bomb.PZ = place.z;
-    bomb.FO = isFound_;
-    joiner.player->Send(Hub::Game, bomb, Connection::Delivery::BeforeAnswer);
+    const auto hasBomb = [this] { return carrier_ != kNobody || bombPosition_; };
+    if (phase_ == Phase::Ready && !hasBomb() && IsAttacker(joiner)) GiveBombTo(joiner);
+
+    const bool isRoundRunning = phase_ == Phase::Ready || phase_ == Phase::Playing;
+    if (!isRoundRunning || !hasBomb()) return;
+    const glm::vec3 position = bombPosition_.value_or(glm::vec3(0));
+    SYNC_BLASTING_MODE_STATE_INFO state;
+    state.BS = isPlanted_ ? site_ : 0;
+    state.RBT = isPlanted_ ? TimeLeft() : 0;
+    state.HBCI = static_cast<std::int16_t>(carrier_);
+    state.PX = position.x;
+    state.PY = position.y;
+    state.PZ = position.z;
+    state.FO = isDiscovered_;
+    joiner.player->Send(Hub::Game, state, Connection::Delivery::BeforeAnswer);
 }
 
-// Who dies or leaves says nothing of the bomb.
+// The client of a player who dies or leaves doesn't report that he drops the bomb or stops defusing it.
 void BombMatch::OnDeathOrLeave(Fighter& fighter) {
     if (fighter.index == carrier_) {
-        UPDATE_DROP_C4_POS notice;
-        notice.Pos = Falling(fighter.position);
-        DropBomb(fighter, notice);
+        UPDATE_DROP_C4_POS report;
+        report.Pos = FallingFrom(fighter.position);
+        DropBomb(fighter, report);
     }
-    if (isPlanted_) StopDefusing(fighter, {});
+    if (isPlanted_) CancelDefusing(fighter, {});
 }
 
-// ---- the bomb ----
+// ---- planting ----
 
-void BombMatch::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
-    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive) return;
-    workingSince_.try_emplace(from.index, Now());  // not anew for who tries again before he hears of it
+// If the player starts again before he knows that he has started already, the first time counts.
+void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& report) {
+    if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive) return;
+    workStartedAt_.try_emplace(planter.index, Now());
     SYNC_START_SETUP_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
-    push.ST = static_cast<float>(kPlant);
+    push.CI = static_cast<std::int16_t>(planter.index);
+    push.SI = report.SI;  // bomb site
+    push.ST = static_cast<float>(kPlantTime);
     Broadcast(push);
 }
 
-bool BombMatch::IsSite(const glm::vec3& place) const {
-    constexpr glm::vec3 kBeside{4, 4, 4};
-    const MapArea* const sites[] = {realm_.tables.AreaOf(room_.info.MI, 1),
-                                    realm_.tables.AreaOf(room_.info.MI, 2)};
-    return std::ranges::any_of(
-        sites, [&](const MapArea* site) { return !site || site->Holds(place, kBeside, kBeside); });
-}
-
-void BombMatch::StopPlanting(Fighter& from, const UPDATE_CANCEL_SETUP_C4&) {
-    if (from.index == carrier_) workingSince_.erase(from.index);
-}
-
-void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
-    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_ ||
-        glm::distance(glm::vec3(notice.Pos), from.position) > kAtWork || !IsSite(notice.Pos))
-        return;
-    if (!IsDone(from, kPlant, [this, notice](Fighter& still) { EndPlanting(still, notice); })) return;
-    isPlanted_ = true;
-    site_ = std::clamp(static_cast<int>(notice.SI), 1, 2);
-    ++from.baseLog[kPlanted];
-    Reward(from);
-    carrier_ = kNobody;
-    SYNC_FINISH_SETUP_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = static_cast<decltype(push.SI)>(site_);
-    push.bombTime = kBombTicks;
-    push.Pos = notice.Pos;
-    push.Rot = notice.Rot;
-    Broadcast(push);
-    bombPlace_ = notice.Pos;
-    EndIn(kBombTicks, [this] { Explode(); });
-}
-
-// Whoever stands there falls, also of those who win by it. Clients colour him by his side, so they hear of it
-// before the sides change.
-void BombMatch::Explode() {
-    constexpr double kInTheMiddle = 250, kReaches = 50;
-    phase_ = Phase::RoundEnded;  // the round is decided by now, and the fallen change nothing of that
-    for (const auto& fighter : fighters_)
-        if (realm_.tables.walls.BlastReaches(room_.info.MI, *bombPlace_, fighter->position,
-                                             fighter->pose == kDucks))
-            Hurt(*fighter, *fighter,
-                 QivData::DamageRules::ExplosionDamage(kInTheMiddle, kReaches,
-                                                       glm::distance(*bombPlace_, fighter->position)),
-                 GameDefine::C4_ITEM_CODE, kBody);
-    isPlanted_ = false;
-    EndRound(attackers_, 1);
-}
-
-void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
-    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
-    const bool goesOn = !workingSince_.try_emplace(from.index, Now()).second;
-    if (goesOn) return;  // clients count who works at it, and hear it until all have stopped
-    SYNC_START_DEFUSE_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
-    push.defuseTime = kDefuse;
-    Broadcast(push);
-}
-
-void BombMatch::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
-    if (workingSince_.erase(from.index) > 0) Broadcast(SYNC_CANCEL_DEFUSE_C4());
-}
-
-void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
-    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive ||
-        glm::distance(*bombPlace_, from.position) > kAtWork)
-        return;
-    if (!IsDone(from, kDefuse, [this, notice](Fighter& still) { EndDefusing(still, notice); })) return;
-    ++from.baseLog[kDefused];
-    Reward(from);
-    SYNC_FINISH_DEFUSE_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
-    Broadcast(push);
-    isPlanted_ = false;
-    EndRound(1 - attackers_, 0);
-}
-
-void BombMatch::Reward(Fighter& worker) {
-    ++worker.bombs;
-    Count(worker, Score, worker.Score());
-}
-
-// Whether the work at the bomb has lasted long enough, since he was there. If the line has held back its
-// beginning, `later` is called as soon as it has.
-bool BombMatch::IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later) {
-    const auto begun = workingSince_.find(from.index);
-    if (begun == workingSince_.end()) return false;
-    const double since = begun->second, wait = std::max(since, from.stays) + seconds - Now();
-    if (wait > 0.001) {
-        InThisRound(wait, [this, since, index = from.index, later = std::move(later)] {
-            const auto goesOn = workingSince_.find(index);
-            Fighter* still = At(index);
-            if (still && goesOn != workingSince_.end() && goesOn->second == since) later(*still);
-        });
-        return false;
+// A map whose bomb sites aren't known accepts every position.
+bool BombMatch::IsBombSite(const glm::vec3& position) const {
+    constexpr glm::vec3 kTolerance{4, 4, 4};
+    for (const int site : {MapArea::kBombSiteA, MapArea::kBombSiteB}) {
+        const MapArea* area = realm_.tables.FindArea(MapId(), site);
+        if (!area || area->Contains(position, kTolerance, kTolerance)) return true;
     }
-    workingSince_.erase(begun);
-    return true;
+    return false;
 }
 
-void BombMatch::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
-    if (from.index != carrier_) return;
-    workingSince_.erase(from.index);
+void BombMatch::CancelPlanting(Fighter& planter, const UPDATE_CANCEL_SETUP_C4&) {
+    if (planter.index == carrier_) workStartedAt_.erase(planter.index);
+}
+
+// Plants the bomb, which then decides when the round ends.
+void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
+    if (phase_ != Phase::Playing || planter.index != carrier_ || !planter.isAlive || isPlanted_) return;
+    const glm::vec3 position = report.Pos;
+    if (glm::distance(position, planter.position) > kMaxWorkDistance || !IsBombSite(position)) return;
+    const auto retry = [this, report](Fighter& fighter) { FinishPlanting(fighter, report); };
+    if (!HasFinishedWork(planter, kPlantTime, retry)) return;
+
+    isPlanted_ = true;
+    site_ = std::clamp(report.SI, 1, 2);
     carrier_ = kNobody;
+    bombPosition_ = position;
+    ++planter.baseLog[kPlanted];
+    CountBombAction(planter);
+    SYNC_FINISH_SETUP_C4 push;
+    push.CI = static_cast<std::int16_t>(planter.index);
+    push.SI = site_;
+    push.bombTime = kBombTimer;
+    push.Pos = report.Pos;
+    push.Rot = report.Rot;
+    Broadcast(push);
+    SetRoundTimer(kBombTimer, [this] { Explode(); });
+}
+
+// Kills everybody nearby, also the attackers. Their deaths are sent before the teams can swap sides, because
+// clients colour names by side.
+void BombMatch::Explode() {
+    constexpr double kDamage = 250, kRange = 50;
+    phase_ = Phase::RoundEnded;  // deaths don't count then, and don't decide the round
+    for (const auto& fighter : fighters_) {
+        const bool isCrouching = fighter->pose == kCrouchingPose;
+        if (!realm_.tables.walls.BlastReaches(MapId(), *bombPosition_, fighter->position, isCrouching))
+            continue;
+        const float distance = glm::distance(*bombPosition_, fighter->position);
+        const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kRange, distance);
+        DealDamage(*fighter, *fighter, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
+    }
+    isPlanted_ = false;
+    EndRound(attackingTeam_, kWonByExplosion);
+}
+
+// ---- defusing ----
+
+// Clients count the players who defuse the bomb, and one cancellation is for all of them, so that each
+// player's start is sent once.
+void BombMatch::StartDefusing(Fighter& defuser, const UPDATE_START_DEFUSE_C4& report) {
+    if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive || IsAttacker(defuser)) return;
+    const bool isNewStart = workStartedAt_.try_emplace(defuser.index, Now()).second;
+    if (!isNewStart) return;
+    SYNC_START_DEFUSE_C4 push;
+    push.CI = static_cast<std::int16_t>(defuser.index);
+    push.SI = report.SI;  // bomb site
+    push.defuseTime = kDefuseTime;
+    Broadcast(push);
+}
+
+void BombMatch::CancelDefusing(Fighter& defuser, const UPDATE_CANCEL_DEFUSE_C4&) {
+    const bool wasDefusing = workStartedAt_.erase(defuser.index) > 0;
+    if (wasDefusing) Broadcast(SYNC_CANCEL_DEFUSE_C4());
+}
+
+// Defuses the bomb, with which the defenders win the round.
+void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
+    if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
+    if (glm::distance(*bombPosition_, defuser.position) > kMaxWorkDistance) return;
+    const auto retry = [this, report](Fighter& fighter) { FinishDefusing(fighter, report); };
+    if (!HasFinishedWork(defuser, kDefuseTime, retry)) return;
+    ++defuser.baseLog[kDefused];
+    CountBombAction(defuser);
+    SYNC_FINISH_DEFUSE_C4 push;
+    push.CI = static_cast<std::int16_t>(defuser.index);
+    push.SI = report.SI;  // bomb site
+    Broadcast(push);
+    isPlanted_ = false;
+    EndRound(DefendingTeam(), kWonByElimination);
+}
+
+void BombMatch::CountBombAction(Fighter& fighter) {
+    ++fighter.bombActions;
+    BroadcastCounter(fighter, Score, fighter.Score());
+}
+
+// Whether the fighter has planted or defused the bomb for long enough, without going away. If the network has
+// delayed the message about his start, the one about the end comes too early. It is then handled later by
+// `retry`, unless he has stopped or started anew by then.
+bool BombMatch::HasFinishedWork(const Fighter& fighter, double duration, FighterAction retry) {
+    constexpr double kRounding = 0.001;
+    const auto work = workStartedAt_.find(fighter.index);
+    if (work == workStartedAt_.end()) return false;
+    const double startedAt = work->second;
+    const double secondsLeft = std::max(startedAt, fighter.stationarySince) + duration - Now();
+    if (secondsLeft <= kRounding) {
+        workStartedAt_.erase(work);
+        return true;
+    }
+    ScheduleInRound(secondsLeft, fighter, [this, startedAt, retry = std::move(retry)](Fighter& current) {
+        const auto currentWork = workStartedAt_.find(current.index);
+        const bool isSameWork = currentWork != workStartedAt_.end() && currentWork->second == startedAt;
+        if (isSameWork) retry(current);
+    });
+    return false;
+}
+
+// ---- carrying the bomb ----
+
+// Puts the bomb on the ground, where another attacker can pick it up.
+void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
+    if (carrier.index != carrier_) return;
+    workStartedAt_.erase(carrier.index);
+    carrier_ = kNobody;
+    const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemDistance;
     SYNC_DROP_C4_POS push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    const bool isNear = glm::distance(glm::vec3(notice.Pos.vP), from.position) <= kDropReach;
-    push.Pos = isNear ? notice.Pos : Falling(from.position);
-    bombPlace_ = push.Pos.vP;
+    push.CI = static_cast<std::int16_t>(carrier.index);
+    push.Pos = isPositionValid ? report.Pos : FallingFrom(carrier.position);
+    bombPosition_ = push.Pos.vP;
     Broadcast(push);
 }
 
-void BombMatch::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
-    if (phase_ != Phase::Playing || !bombPlace_ || isPlanted_ || !from.isAlive || from.team != attackers_ ||
-        glm::distance(*bombPlace_, from.position) > kDropReach)
-        return;
-    carrier_ = from.index;
-    bombPlace_.reset();
-    SYNC_GET_DROP_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    Broadcast(push);
+void BombMatch::PickUpBomb(Fighter& fighter, const UPDATE_GET_DROP_C4&) {
+    const bool isOnGround = bombPosition_ && !isPlanted_;
+    if (phase_ != Phase::Playing || !isOnGround || !fighter.isAlive || !IsAttacker(fighter)) return;
+    if (glm::distance(*bombPosition_, fighter.position) > kItemDistance) return;
+    bombPosition_.reset();
+    GiveBombTo(fighter);
 }
 
-void BombMatch::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
-    if (!isPlanted_ || from.team == attackers_) return;
-    isFound_ = true;
+// A defender has seen the planted bomb, so that all defenders are shown where it is.
+void BombMatch::DiscoverBomb(Fighter& defender, const UPDATE_FIND_OUT_C4& report) {
+    if (!isPlanted_ || IsAttacker(defender)) return;
+    isDiscovered_ = true;
     SYNC_FIND_OUT_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
-    push.Pos = notice.Pos;
-    push.Rot = notice.Rot;
+    push.CI = static_cast<std::int16_t>(defender.index);
+    push.SI = report.SI;  // bomb site
+    push.Pos = report.Pos;
+    push.Rot = report.Rot;
     Broadcast(push);
 }
 

@@ -1,4 +1,5 @@
-// Attackers carry a bomb to one of two sites; defenders keep them from it, or defuse it.
+// Bomb matches: one of the attackers carries a bomb to one of two sites and plants it. The defenders prevent
+// that, or defuse the bomb before it explodes.
 #pragma once
 
 #include "client/net/protocol/bomb_protocol.h"
@@ -10,39 +11,46 @@ class BombMatch : public RoundMatch {
 public:
     using RoundMatch::RoundMatch;
 
-    void StartPlanting(Fighter& from, const game::UPDATE_START_SETUP_C4& notice);
-    void StopPlanting(Fighter& from, const game::UPDATE_CANCEL_SETUP_C4& notice);
-    void EndPlanting(Fighter& from, const game::UPDATE_FINISH_SETUP_C4& notice);
-    void StartDefusing(Fighter& from, const game::UPDATE_START_DEFUSE_C4& notice);
-    void StopDefusing(Fighter& from, const game::UPDATE_CANCEL_DEFUSE_C4& notice);
-    void EndDefusing(Fighter& from, const game::UPDATE_FINISH_DEFUSE_C4& notice);
-    void DropBomb(Fighter& from, const game::UPDATE_DROP_C4_POS& notice);
-    void TakeBomb(Fighter& from, const game::UPDATE_GET_DROP_C4& notice);
-    void FindBomb(Fighter& from, const game::UPDATE_FIND_OUT_C4& notice);
+    // ---- reports of clients ----
+    void StartPlanting(Fighter& planter, const game::UPDATE_START_SETUP_C4& report);
+    void CancelPlanting(Fighter& planter, const game::UPDATE_CANCEL_SETUP_C4& report);
+    void FinishPlanting(Fighter& planter, const game::UPDATE_FINISH_SETUP_C4& report);
+    void StartDefusing(Fighter& defuser, const game::UPDATE_START_DEFUSE_C4& report);
+    void CancelDefusing(Fighter& defuser, const game::UPDATE_CANCEL_DEFUSE_C4& report);
+    void FinishDefusing(Fighter& defuser, const game::UPDATE_FINISH_DEFUSE_C4& report);
+    void DropBomb(Fighter& carrier, const game::UPDATE_DROP_C4_POS& report);
+    void PickUpBomb(Fighter& fighter, const game::UPDATE_GET_DROP_C4& report);
+    void DiscoverBomb(Fighter& defender, const game::UPDATE_FIND_OUT_C4& report);
 
 private:
-    int StartsFor(const Fighter& fighter) const override;
+    int SpawnPointKindFor(const Fighter& fighter) const override;
     void PrepareRound() override;
-    int Carrier() const override { return carrier_; }
+    int BombCarrier() const override { return carrier_; }
     void OnDeathOrLeave(Fighter& fighter) override;
-    void ChangeSides() override;
-    void CheckForWinner() override;
-    int WinnerOfNone() const override { return attackers_; }
-    void TimeIsUp() override;
-    void BroadcastTimeLeft() override;
     void OnLateJoin(const Fighter& joiner) override;
-    std::vector<int> WinsAt() const override { return {kMatchesWon, kBombMatchesWon}; }
+    void SwapSidesAtHalfTime() override;
+    void CheckForWinner() override;
+    int WinnerIfAllDead() const override { return attackingTeam_; }
+    void OnTimeUp() override;
+    void BroadcastTimeLeft() override;
+    std::vector<int> VictoryCounters() const override { return {kMatchesWon, kBombMatchesWon}; }
 
-    bool IsSite(const glm::vec3& place) const;
+    bool IsAttacker(const Fighter& fighter) const { return fighter.team == attackingTeam_; }
+    int DefendingTeam() const { return 1 - attackingTeam_; }
+    bool IsBombSite(const glm::vec3& position) const;
+    void GiveBombTo(const Fighter& fighter);
     void Explode();
-    void Reward(Fighter& worker);
-    bool IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later);
+    void CountBombAction(Fighter& fighter);
+    // Whether the fighter has planted or defused for long enough. If his report has come too early, `retry`
+    // is called later.
+    bool HasFinishedWork(const Fighter& fighter, double duration, FighterAction retry);
 
     int carrier_ = kNobody;
-    bool isPlanted_ = false, isFound_ = false;
-    int site_ = 0;                        // where
-    std::optional<glm::vec3> bombPlace_;  // where it lies or ticks; none: it is carried, or there is none
-    std::map<int, double> workingSince_;  // who plants or defuses it: several may try at once
+    bool isPlanted_ = false;
+    bool isDiscovered_ = false;              // a defender has found the planted bomb
+    int site_ = 0;                           // where it was planted: 1 or 2
+    std::optional<glm::vec3> bombPosition_;  // on the ground or planted; null while somebody carries it
+    std::map<int, double> workStartedAt_;    // by index, for all who plant or defuse the bomb now
 };
 
 }  // namespace host

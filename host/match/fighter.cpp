@@ -9,175 +9,206 @@ namespace host {
 
 namespace {
 
-constexpr double kSlack = 0.85;  // of the time between shots: some characters shoot a little faster
-constexpr glm::vec3 kLevel{1, 0, 1};
-constexpr double kFuse = 3;      // seconds from a throw to its bang …
-constexpr double kLandsBy = 12;  // … and until nothing that was thrown or fired still flies
+constexpr double kGrenadeFuse = 3;     // seconds from the throw to the explosion
+constexpr double kMaxFlightTime = 12;  // seconds after which every projectile has exploded
 
 }  // namespace
 
-double ShotInterval(const Weapon& weapon) {
-    return kSlack * 60 / std::max({weapon.ShotsPerMinute, weapon.ZoomInFireAnimMultiplier, 1});
+// Some characters shoot a little faster than the table says.
+double MinShotInterval(const WeaponData& weapon) {
+    constexpr double kTolerance = 0.85;
+    return kTolerance * 60 / std::max({weapon.ShotsPerMinute, weapon.ZoomInFireAnimMultiplier, 1});
 }
 
-// Less than the quickest hands need.
-double ReloadTime(const Weapon& weapon) {
+// The fastest animations take a little longer.
+double ReloadTime(const WeaponData& weapon) {
     if (weapon.Class == WEAPON_CLASS_STRIKE) return 0;
-    const bool isOneByOne = weapon.GunAttributeType_Reload.find("interrupt") != std::string::npos;
-    return (isOneByOne ? 0.25 : 1) / (weapon.ReloadSpeed > 0 ? weapon.ReloadSpeed : 1);
+    // Single shells can be loaded one by one, and the player can stop after each.
+    const bool loadsSingleShells = weapon.GunAttributeType_Reload.find("interrupt") != std::string::npos;
+    return (loadsSingleShells ? 0.25 : 1) / (weapon.ReloadSpeed > 0 ? weapon.ReloadSpeed : 1);
 }
 
-// The seconds that his line may be behind now.
+// How many seconds messages from and to his client may be late now.
 double Fighter::NetworkDelay() const {
-    constexpr double kHeard = 1.5;  // also if something has just come over it
-    const Connection* line = player->connections[int(Hub::Game)];
-    return std::clamp(line ? line->networkDelay : 0, kHeard, kLost);
+    constexpr double kMinDelay = 1.5;  // also if a message has just arrived
+    const Connection* connection = player->connections[int(Hub::Game)];
+    return std::clamp(connection ? connection->networkDelay : 0, kMinDelay, kMaxNetworkDelay);
 }
 
-// ---- what he has in his hands ----
+// ---- weapons ----
 
-const EquipWeaponInfo* Fighter::WeaponIn(int wanted) const {
-    const auto weapon = std::ranges::find(weapons, wanted, &EquipWeaponInfo::ES);
+const EquipWeaponInfo* Fighter::WeaponInSlot(int slot) const {
+    const auto weapon = std::ranges::find(weapons, slot, &EquipWeaponInfo::ES);
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
-const EquipWeaponInfo* Fighter::Holds(int item) const {
+const EquipWeaponInfo* Fighter::FindWeapon(int item) const {
     const auto weapon = std::ranges::find(weapons, item, &EquipWeaponInfo::WID);
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
 int Fighter::ActiveWeaponId() const {
-    const EquipWeaponInfo* weapon = WeaponIn(activeSlot);
+    const EquipWeaponInfo* weapon = WeaponInSlot(activeSlot);
     return weapon ? weapon->WID : 0;
 }
 
-void Fighter::Take(const EquipWeaponInfo& weapon) {
+void Fighter::SetWeapon(const EquipWeaponInfo& weapon) {
     std::erase_if(weapons, [&](const EquipWeaponInfo& old) { return old.ES == weapon.ES; });
     weapons.insert(std::ranges::upper_bound(weapons, weapon.ES, {}, &EquipWeaponInfo::ES), weapon);
 }
 
 void Fighter::RefillAmmo() {
     ammo.clear();
-    for (const auto& weapon : weapons) {
-        ammo[weapon.WID] += weapon.CMA + weapon.MG;
-        magazineAmmo[weapon.WID] = weapon.MG;
+    for (const EquipWeaponInfo& weapon : weapons) {
+        const int item = weapon.WID, reserve = weapon.CMA, magazineSize = weapon.MG;
+        ammo[item] += reserve + magazineSize;
+        magazineAmmo[item] = magazineSize;
     }
-    for (auto& [item, gun] : weaponStates) gun.shots = 0;
+    for (auto& [item, state] : weaponStates) state.shotsSinceReload = 0;
 }
 
-bool Fighter::Use(int item, const Weapon& weapon) {
-    if (!isAlive || !Holds(item)) return false;
+// Takes a round out of the magazine. Knives need none.
+bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
+    if (!isAlive || !FindWeapon(item)) return false;
     if (weapon.Class == WEAPON_CLASS_STRIKE) return true;
-    int& left = ammo[item];
-    if (left <= 0) return false;
-    --left;
-    const bool takesNext = weapon.Class == WEAPON_CLASS_THROWN;  // at once
-    magazineAmmo[item] = takesNext ? std::min(magazineAmmo[item], left) : std::max(magazineAmmo[item] - 1, 0);
+    int& rounds = ammo[item];
+    if (rounds <= 0) return false;
+    --rounds;
+    int& inMagazine = magazineAmmo[item];
+    const bool reloadsAtOnce = weapon.Class == WEAPON_CLASS_THROWN;  // the next grenade is in his hand
+    inMagazine = reloadsAtOnce ? std::min(inMagazine, rounds) : std::max(inMagazine - 1, 0);
     return true;
 }
 
-// Those that arrive together come out one after the other, as fast as the weapon shoots and is loaded, and
-// not before the others have seen him where he shoots.
-std::optional<double> Fighter::ScheduleShot(int item, const Weapon& weapon, int magazine, double arrives,
-                                            double now) {
-    WeaponState& gun = weaponStates[item];
-    const double full = gun.nextShotAt + ReloadTime(weapon);  // also if a broken line has lost the news of it
-    if (now >= full) gun.shots = 0;
-    if (gun.shots >= magazine) gun = {.nextShotAt = full};
-    constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
-    if (std::exchange(lastGun, item) != item) gun.nextShotAt = std::max(gun.nextShotAt, lastShot + kChange);
-    const double wait = std::max({gun.nextShotAt - now, arrives - now, 0.0});
-    constexpr double kTooLate = 5;
-    if (wait > kTooLate) return std::nullopt;
-    lastShot = now + wait;
-    gun.nextShotAt = lastShot + ShotInterval(weapon);
-    ++gun.shots;
-    return wait;
+// Shots that arrive together are fired one after the other, as fast as the weapon can shoot and be reloaded.
+std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, int magazineSize,
+                                            double visibleAt, double now) {
+    constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
+    WeaponState& state = weaponStates[item];
+
+    // A reload counts also if the messages about it were lost with the connection.
+    const double reloadedAt = state.nextShotAt + ReloadTime(weapon);
+    if (now >= reloadedAt) state.shotsSinceReload = 0;
+    if (state.shotsSinceReload >= magazineSize) state = {.nextShotAt = reloadedAt};
+
+    if (lastFiredWeapon != item)
+        state.nextShotAt = std::max(state.nextShotAt, lastShotAt + kWeaponChangeTime);
+    lastFiredWeapon = item;
+
+    const double delay = std::max({state.nextShotAt - now, visibleAt - now, 0.0});
+    if (delay > kMaxDelay) return std::nullopt;
+    lastShotAt = now + delay;
+    state.nextShotAt = lastShotAt + MinShotInterval(weapon);
+    ++state.shotsSinceReload;
+    return delay;
 }
 
-void Fighter::StartReload(const Weapon& inHand, double now) {
-    WeaponState& gun = weaponStates[ActiveWeaponId()];
-    gun.loads = std::max(now, gun.nextShotAt - ShotInterval(inHand));
+// The last shot may still be scheduled. The reload begins after it.
+void Fighter::StartReload(const WeaponData& activeWeapon, double now) {
+    WeaponState& state = weaponStates[ActiveWeaponId()];
+    const double lastShot = state.nextShotAt - MinShotInterval(activeWeapon);
+    state.reloadStartedAt = std::max(now, lastShot);
 }
 
-void Fighter::FinishReload(const Weapon& inHand) {
-    magazineAmmo[ActiveWeaponId()] = std::min(WeaponIn(activeSlot)->MG, ammo[ActiveWeaponId()]);
-    WeaponState& gun = weaponStates[ActiveWeaponId()];
-    if (gun.loads > 0) gun = {.nextShotAt = std::max(gun.nextShotAt, gun.loads + ReloadTime(inHand))};
+void Fighter::FinishReload(const WeaponData& activeWeapon) {
+    const int item = ActiveWeaponId(), magazineSize = WeaponInSlot(activeSlot)->MG;
+    magazineAmmo[item] = std::min(magazineSize, ammo[item]);
+    WeaponState& state = weaponStates[item];
+    if (state.reloadStartedAt <= 0) return;
+    const double reloadedAt = state.reloadStartedAt + ReloadTime(activeWeapon);
+    state = {.nextShotAt = std::max(state.nextShotAt, reloadedAt)};
 }
 
-// ---- what he has thrown or launched ----
+// ---- projectiles ----
 
-// It may bounce off to any side, but hardly back behind him.
-void Fighter::Throw(int item, const Weapon& weapon, const glm::vec3& force, double now) {
-    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
-    constexpr float kLongest = 135, kRolls = 15;
-    constexpr float kHigh = 1000;  // it may fall from anywhere
-    const glm::vec3 half = force * kLevel * (kLongest / 2 / std::max(glm::length(force), kForce));
-    const float aside = glm::length(half) + kRolls;
-    Add({.item = item,
-         .path = {position + half},
-         .tolerance = {aside, kHigh, aside},
-         .explodesAt = now + kFuse},
+// The grenade can explode anywhere in front of the player, up to the longest throw, because it bounces off
+// walls. Only few bounce back behind him.
+void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& force, double now) {
+    constexpr float kThrowForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
+    constexpr float kMaxThrow = 135, kMaxRoll = 15;
+    constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
+    constexpr glm::vec3 kHorizontal{1, 0, 1};
+    const glm::vec3 halfThrow =
+        force * kHorizontal * (kMaxThrow / 2 / std::max(glm::length(force), kThrowForce));
+    const float radius = glm::length(halfThrow) + kMaxRoll;
+    AddProjectile({.item = item,
+                   .path = {position + halfThrow},
+                   .tolerance = {radius, kMaxHeight, radius},
+                   .explodesAt = now + kGrenadeFuse},
+                  weapon, now);
+}
+
+void Fighter::LaunchProjectile(int item, const WeaponData& weapon, std::vector<glm::vec3> path, double now) {
+    constexpr float kTolerance = 0.03f;  // less than a wall's thickness
+    AddProjectile(
+        {.item = item, .path = std::move(path), .tolerance = glm::vec3(kTolerance), .explodesAt = now},
         weapon, now);
 }
 
-void Fighter::Launch(int item, const Weapon& weapon, std::vector<glm::vec3> way, double now) {
-    constexpr float kRounding = 0.03f;  // less than walls are thick
-    Add({.item = item, .path = std::move(way), .tolerance = glm::vec3(kRounding), .explodesAt = now}, weapon,
-        now);
+// Keeps the projectile if it can damage anybody, and removes old ones.
+void Fighter::AddProjectile(Projectile projectile, const WeaponData& weapon, double now) {
+    std::erase_if(projectiles,
+                  [now](const Projectile& old) { return now > old.explodesAt + kMaxFlightTime; });
+    if (weapon.AmmoDamage > 0) projectiles.push_back(std::move(projectile));
 }
 
-void Fighter::Add(Projectile one, const Weapon& weapon, double now) {
-    std::erase_if(projectiles, [now](const Projectile& old) { return now > old.explodesAt + kLandsBy; });
-    if (weapon.AmmoDamage > 0) projectiles.push_back(std::move(one));
+// Measures the distance to each segment of the path, in units of the tolerance.
+bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extraTolerance) const {
+    if (IsFuseBurning(now) || now > explodesAt + kMaxFlightTime) return false;
+    const glm::vec3 unit = tolerance + extraTolerance;
+    glm::vec3 start = path.front();
+    for (const glm::vec3& end : path) {
+        const glm::vec3 toPosition = (position - start) / unit, segment = (end - start) / unit;
+        const float squaredLength = glm::dot(segment, segment);
+        const float projection = squaredLength > 0 ? glm::dot(toPosition, segment) / squaredLength : 0;
+        const glm::vec3 nearestPoint = segment * std::clamp(projection, 0.0f, 1.0f);
+        if (glm::distance(toPosition, nearestPoint) <= 1) return true;
+        start = end;
+    }
+    return false;
 }
 
-bool Projectile::CanExplodeAt(const glm::vec3& place, double now, float beside) const {
-    if (Burns(now) || now > explodesAt + kLandsBy) return false;
-    const glm::vec3 reach = tolerance + beside;
-    glm::vec3 from = path.front();
-    return std::ranges::any_of(path, [&](const glm::vec3& to) {
-        const glm::vec3 there = (place - from) / reach, piece = (to - from) / reach;
-        const float length = glm::dot(piece, piece), part = length > 0 ? glm::dot(there, piece) / length : 0;
-        from = to;
-        return glm::distance(there, piece * std::clamp(part, 0.0f, 1.0f)) <= 1;
-    });
-}
-
-// Whether something he has thrown can have gone off there. Each does so at one place, and hurts everybody
-// once.
-bool Fighter::Explodes(int item, const glm::vec3& there, int victim, double now) {
-    constexpr float kRounding = 0.1f;
-    const auto isIt = [&](const Projectile& one) {
-        return one.item == item && one.CanExplodeAt(there, now) && !one.hurt.contains(victim);
-    };
-    auto found = std::ranges::find_if(projectiles, [&](const Projectile& one) {
-        return one.exploded && glm::distance(*one.exploded, there) <= kRounding && isIt(one);
-    });
-    if (found == projectiles.end())
-        found = std::ranges::find_if(projectiles,
-                                     [&](const Projectile& one) { return !one.exploded && isIt(one); });
-    if (found == projectiles.end()) return false;
-    found->exploded = there;
-    found->hurt.insert(victim);
+// Each projectile explodes at one position and damages everybody once. One that is known to have exploded
+// there comes first, otherwise one whose explosion wasn't reported yet.
+bool Fighter::DamagesByExplosion(int item, const glm::vec3& explosion, int victim, double now) {
+    constexpr float kTolerance = 0.1f;
+    Projectile* match = nullptr;
+    for (Projectile& projectile : projectiles) {
+        if (projectile.item != item || projectile.damagedVictims.contains(victim) ||
+            !projectile.CanExplodeAt(explosion, now))
+            continue;
+        if (!projectile.explosion) {
+            if (!match) match = &projectile;
+        } else if (glm::distance(*projectile.explosion, explosion) <= kTolerance) {
+            match = &projectile;
+            break;
+        }
+    }
+    if (!match) return false;
+    match->explosion = explosion;
+    match->damagedVictims.insert(victim);
     return true;
 }
 
-// The same where only the victim's place is known.
-const Projectile* Fighter::ExplodedNear(const glm::vec3& victimsPlace, int victim, double now) {
-    constexpr float kBlast = 45;  // and as far as a monster may be from where it was last heard of
-    for (Projectile& one : projectiles)
-        if (one.CanExplodeAt(victimsPlace, now, kBlast) && one.hurt.insert(victim).second) return &one;
+const Projectile* Fighter::FindExplosionNear(const glm::vec3& victimPosition, int victim, double now) {
+    constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
+    for (Projectile& projectile : projectiles) {
+        if (!projectile.CanExplodeAt(victimPosition, now, kTolerance)) continue;
+        const bool isNewVictim = projectile.damagedVictims.insert(victim).second;
+        if (isNewVictim) return &projectile;
+    }
     return nullptr;
 }
 
-// A line that was held up brings a throw and its bang together. Nobody is hurt twice by one, so one news of
-// each is enough to keep.
-std::optional<double> Fighter::TimeToExplosion(int victim, double now) {
-    const auto next = std::ranges::find_if(
-        projectiles, [&](Projectile& one) { return one.Burns(now) && one.awaited.insert(victim).second; });
-    return next == projectiles.end() ? std::nullopt : std::optional(next->explodesAt - now);
+// After a network delay, the messages about a throw and its explosion arrive together. The damage then has to
+// wait until the fuse has burnt.
+std::optional<double> Fighter::AwaitExplosion(int victim, double now) {
+    for (Projectile& projectile : projectiles) {
+        if (!projectile.IsFuseBurning(now)) continue;
+        const bool isNewVictim = projectile.awaitedVictims.insert(victim).second;
+        if (isNewVictim) return projectile.explodesAt - now;
+    }
+    return std::nullopt;
 }
 
 }  // namespace host

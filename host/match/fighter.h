@@ -1,7 +1,8 @@
-// Who takes part in a match, and bounds for what his client says.
+// A player in a match: his position, weapons, ammunition, projectiles and counters.
 //
-// A client is believed as far as it can be true, by a weapon's row and by how fast one runs. Messages may
-// come late and many at once, and an honest player must notice nothing of all this.
+// Clients report what their players do. The server accepts what is possible by the weapon's table row and the
+// speed of a player. The checks are lenient, because messages can arrive late and many at once, and honest
+// players must never notice them.
 #pragma once
 
 #include <array>
@@ -16,117 +17,142 @@
 #include "client/net/protocol/room_info.h"
 #include "host/match/player_movement.h"
 #include "host/players.h"
+#include "host/room.h"
 
 namespace host {
 
 using QivServerCommon::BaseProtocol::EquipWeaponInfo;
 using QivServerCommon::LobbyProtocol::UserEquipData;
-using Weapon = QivData::WeaponInfo::Info;  // its row
+using WeaponData = QivData::WeaponInfo::Info;  // a row of the weapon table
 
-inline constexpr int kNobody = -1;
-inline constexpr int kDucks = 1;         // of poses
-inline constexpr float kDropReach = 15;  // from him to where a thing was dropped: it has rolled
+inline constexpr int kNobody = -1;          // instead of a team, or of a fighter's index
+inline constexpr int kCrouchingPose = 1;    // a value of Fighter::pose
+inline constexpr float kItemDistance = 15;  // the largest distance for picking up or dropping an item
 inline constexpr int kFullHealth = QivServerCommon::Protocol::Define::GameDefine::DEFAULT_CHARACTER_HEALTH;
 inline constexpr int kFullArmour = 100;
-inline constexpr int kBody = static_cast<int>(eHitBoxType::Body);  // also for what hits all over
+inline constexpr int kBodyHitBox = static_cast<int>(eHitBoxType::Body);  // also for explosions and falls
 
-double ShotInterval(const Weapon& weapon);  // seconds until it can be used again
-double ReloadTime(const Weapon& weapon);
+// The shortest times that the server accepts, in seconds.
+double MinShotInterval(const WeaponData& weapon);
+double ReloadTime(const WeaponData& weapon);
 
-// A grenade, or whatever else goes off later.
+// A thrown grenade, or what a launcher has fired. The client reports where it explodes and whom it hits. The
+// server checks that with the area where the projectile can explode: everything within `tolerance` of its
+// path.
 struct Projectile {
-    int item = 0;
-    std::vector<glm::vec3> path = {};        // it comes past there …
-    glm::vec3 tolerance{};                   // … and goes off no farther from it, each way
-    double explodesAt = 0;                   // it does so, or later
-    std::set<int> hurt = {}, awaited = {};   // by it; and whom it is to hurt once it goes off
-    std::optional<glm::vec3> exploded = {};  // there
-    bool isSeen = false;                     // its explosion
+    int item = 0;  // the weapon's item id
+    std::vector<glm::vec3> path = {};
+    glm::vec3 tolerance{};                    // a distance for each axis
+    double explodesAt = 0;                    // the earliest time
+    std::set<int> damagedVictims = {};        // players and monsters that this explosion has damaged
+    std::set<int> awaitedVictims = {};        // players and monsters whose damage waits for the explosion
+    std::optional<glm::vec3> explosion = {};  // the reported position; null before the first report
+    bool isExplosionShown = false;            // whether the other clients have been told
 
-    bool Burns(double now) const { return explodesAt - now > 0.001; }
-    bool CanExplodeAt(const glm::vec3& place, double now, float beside = 0) const;
+    bool IsFuseBurning(double now) const { return explodesAt - now > 0.001; }
+    bool CanExplodeAt(const glm::vec3& position, double now, float extraTolerance = 0) const;
 };
 
-// A weapon as he uses it.
+// How a player has used one of his weapons.
 struct WeaponState {
-    double nextShotAt = 0;  // not before then
-    int shots = 0;          // since its magazine was full
-    double loads = 0;       // since then
+    double nextShotAt = 0;       // the earliest time of the next shot
+    int shotsSinceReload = 0;    // shots with the current magazine
+    double reloadStartedAt = 0;  // 0 while the weapon isn't being reloaded
 };
 
-// One who takes part.
 struct Fighter : PlayerMovement {
-    Player* player = nullptr;
-    int index = 0, team = 0;
-    UserEquipData kit;
-    std::vector<EquipWeaponInfo> weapons;
-    int activeSlot = 0;         // in his hand
-    bool knowsOfReturn = true;  // his client: it takes up a weapon then
-    bool isLoaded = false, isAlive = false;
+    Player* player = nullptr;  // null while the player is disconnected
+    int index = 0;             // the player's number in the match
+    int team = 0;
+    UserEquipData loadout;  // character, weapons and clothes
+    bool isLoaded = false;  // whether the player's client has loaded the map
+    bool isAlive = false;
     int health = 0, armour = 0;
-    QivServerCommon::BaseProtocol::float4 look;  // as his client said last
-    int pose = 0;                                // the same
-    bool moves = false;                          // the same
-    int steps = 0;                               // how often his client has said where he is
-    double invulnerableUntil = 0;                // after he came back
-    std::map<int, int> ammo;                     // left, by weapon …
-    std::map<int, int> magazineAmmo;             // … and how many of them are in its magazine
-    std::map<int, WeaponState> weaponStates;     // by weapon
-    int lastGun = 0;                             // that he has fired …
-    double lastShot = 0;                         // … when
-    std::vector<Projectile> projectiles;
-    int kills = 0, deaths = 0, assists = 0;
-    int bombs = 0;  // planted or defused
-    double lastKill = -100;
-    int killsInARow = 0, killsInALife = 0;
-    int selfKillsInARow = 0;                      // deaths by his own doing, one soon after the other
-    std::array<int, kWeaponSlots> killsBySlot{};  // of the weapon
-    std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
-    std::int64_t lastAttacker = 0, attackerBefore = 0;  // accounts: somebody new may get a leaver's number
-    double revivalDeadline = 0;                         // whether he gets up again
-    double lastFrame = 0;                               // when his client last said how far his raid is …
-    double lag = 0;                                     // … and how long it then took to answer
-    bool hasPaidForBox = false;                         // there, with all his points
-    std::optional<double> since;                        // he is here …
-    double played = 0;                                  // … and was for so many seconds before
-    int breaks = 0;                                     // of his line
-    double leftAt = 0;                                  // when it had broken for good …
-    double awaitedUntil = 0;                            // … and how long the others wait for him
-    bool isElsewhere = false;                           // since then: nothing leads him back any more
-    int blow = 0;                                       // the last of his blade, as its row counts them
+    double invulnerableUntil = 0;
 
-    double Played(double now, double lasted) const {  // seconds, of those that the match has lasted
-        return played + (since ? std::min(now - *since, lasted) : 0);
+    // ---- reported by the player's client ----
+    QivServerCommon::BaseProtocol::float4 rotation;
+    int pose = 0;
+    bool isMoving = false;
+    int positionUpdates = 0;        // how many positions the client has reported
+    bool hasConfirmedSpawn = true;  // clients select a weapon when their player has spawned
+    int lastMeleeAttack = 0;        // the kind of attack, see WeaponData::MeleeDamage()
+    double lastRaidFrame = 0;       // the time of the last UPDATE_GAME_FRAME
+    double raidPing = 0;            // seconds between that message and the UPDATE_PONG after it
+
+    // ---- weapons ----
+    std::vector<EquipWeaponInfo> weapons;     // sorted by slot
+    int activeSlot = 0;                       // the slot of the weapon in the player's hands
+    std::map<int, int> ammo;                  // rounds by weapon, with those in the magazine
+    std::map<int, int> magazineAmmo;          // rounds in the magazine, by weapon
+    std::map<int, WeaponState> weaponStates;  // by weapon
+    int lastFiredWeapon = 0;
+    double lastShotAt = 0;
+    std::vector<Projectile> projectiles;
+
+    // ---- counters ----
+    int kills = 0, deaths = 0, assists = 0;
+    int bombActions = 0;  // bombs that the player has planted or defused
+    double lastKillAt = -100;
+    int multiKills = 0;                           // kills in quick succession
+    int killStreak = 0;                           // kills since the last spawn
+    int selfKillsInARow = 0;                      // killed team mates count, too
+    std::array<int, kWeaponSlots> killsBySlot{};  // kills by the slot of the weapon
+    // What this match adds to the account's counters, see host::Record and Account::weaponLog.
+    std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);
+    // The accounts of the last two attackers. Their indices could belong to new players by now.
+    std::int64_t lastAttacker = 0, previousAttacker = 0;
+
+    // ---- raids ----
+    double revivalDeadline = 0;        // how long a dead player can pay for a revival; 0: no revival
+    bool hasSpentPointsOnBox = false;  // in the first stage, a box costs all of a player's points
+
+    // ---- connection ----
+    std::optional<double> joinedAt;  // null while the player is disconnected
+    double earlierPlayTime = 0;      // seconds that the player was in the match before a disconnect
+    int disconnects = 0;             // how often the player has lost the connection
+    double disconnectedAt = 0;
+    double awaitedUntil = 0;  // how long the other players wait for a disconnected one
+    bool hasGivenUp = false;  // a disconnected player has joined another room, and doesn't return
+
+    double PlayTime(double now, double matchDuration) const {
+        return earlierPlayTime + (joinedAt ? std::min(now - *joinedAt, matchDuration) : 0);
     }
-    int Score() const { return QivData::DamageRules::Score(kills + bombs, assists); }
-    // Who is less stands higher on the list that everybody sees at the end.
-    auto Rank() const { return std::tuple(-kills, deaths, -assists); }
+    bool IsObserver() const { return team == kObserverTeam; }
+    int Score() const { return QivData::DamageRules::Score(kills + bombActions, assists); }
+    // Sorts the list of results: the smallest value is the best.
+    auto RankingKey() const { return std::tuple(-kills, deaths, -assists); }
 
     double NetworkDelay() const;
 
-    // ---- what he has in his hands ----
-    const EquipWeaponInfo* WeaponIn(int slot) const;
-    const EquipWeaponInfo* Holds(int item) const;
-    int ActiveWeaponId() const;                // an item, or 0
-    void Take(const EquipWeaponInfo& weapon);  // in place of what he had there
-    void RefillAmmo();                         // all that he has
-    bool Use(int item, const Weapon& weapon);  // its next round; answers whether there is one
-    void StartReload(const Weapon& inHand, double now);
-    void FinishReload(const Weapon& inHand);
-    // The seconds until a shot that has arrived comes out; none if that would be too late.
-    std::optional<double> ScheduleShot(int item, const Weapon& weapon, int magazine, double arrives,
+    // ---- functions for weapons; `item` is a weapon's item id ----
+    const EquipWeaponInfo* WeaponInSlot(int slot) const;    // null if it is empty
+    const EquipWeaponInfo* FindWeapon(int item) const;      // null if the player doesn't carry it
+    int ActiveWeaponId() const;                             // 0 if the slot in use is empty
+    void SetWeapon(const EquipWeaponInfo& weapon);          // replaces the old weapon in that slot
+    void RefillAmmo();                                      // fills all weapons
+    bool ConsumeRound(int item, const WeaponData& weapon);  // false if the weapon can't be used
+    void StartReload(const WeaponData& activeWeapon, double now);
+    void FinishReload(const WeaponData& activeWeapon);
+    // Returns the seconds until a reported shot is fired, or null if the shot must be ignored. `visibleAt` is
+    // the time when the other players see the shooter where he is, and the earliest time for the shot.
+    std::optional<double> ScheduleShot(int item, const WeaponData& weapon, int magazineSize, double visibleAt,
                                        double now);
 
-    // ---- what he has thrown or launched ----
-    void Throw(int item, const Weapon& weapon, const glm::vec3& force, double now);
-    void Launch(int item, const Weapon& weapon, std::vector<glm::vec3> way, double now);
-    bool Explodes(int item, const glm::vec3& place, int victim, double now);
-    const Projectile* ExplodedNear(const glm::vec3& place, int victim, double now);
-    std::optional<double> TimeToExplosion(int victim,
-                                          double now);  // the seconds until then; none if nothing burns
+    // ---- functions for projectiles; `victim` is a fighter's index or a monster's number ----
+    void ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& force, double now);
+    void LaunchProjectile(int item, const WeaponData& weapon, std::vector<glm::vec3> path, double now);
+    // Finds a projectile that can have exploded there and hasn't damaged this victim yet, and marks the
+    // victim as damaged. Returns false if there is none.
+    bool DamagesByExplosion(int item, const glm::vec3& explosion, int victim, double now);
+    // The same for reports that don't contain the position of the explosion. Returns null if there is none.
+    const Projectile* FindExplosionNear(const glm::vec3& victimPosition, int victim, double now);
+    // Lets the victim's damage wait for the next projectile that explodes. Returns the seconds until then, or
+    // null.
+    std::optional<double> AwaitExplosion(int victim, double now);
 
 private:
-    void Add(Projectile one, const Weapon& weapon, double now);
+    void AddProjectile(Projectile projectile, const WeaponData& weapon, double now);
 };
 
 }  // namespace host

@@ -3,70 +3,87 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/common.hpp>
-#include <utility>
 
 #include "client/data/tables/movement_constants.h"
 
 namespace host {
 
-// As if he ran all the way: one jumps faster, and falls faster still. What is higher than a jump, and steeper
-// than stairs, has to be climbed.
+// Assumes that the player runs all the way. A jump is a little faster, and a fall much faster, so that
+// heights count half. What is higher than a jump and steeper than stairs has to be climbed.
 double MinTravelTime(const glm::vec3& from, const glm::vec3& to) {
     using QivData::MovementConstants;
-    constexpr float kFast = MovementConstants::kMaxSpeed * 1.16f,
-                    kHigh = MovementConstants::kJumpHeight + 0.2f;  // and a little more
-    const glm::vec3 way = to - from;
-    const float up = std::max(way.y, 0.0f), flat = std::hypot(way.x, way.z);
-    return std::hypot(flat, up / 2) / kFast +
-           std::max(up - flat - kHigh, 0.0f) / MovementConstants::kClimbSpeed;
+    constexpr float kSpeed = MovementConstants::kMaxSpeed * 1.16f;
+    constexpr float kMaxJump = MovementConstants::kJumpHeight + 0.2f;  // with some tolerance
+    const glm::vec3 offset = to - from;
+    const float ascent = std::max(offset.y, 0.0f);
+    const float horizontal = std::hypot(offset.x, offset.z);
+    const float climb = std::max(ascent - horizontal - kMaxJump, 0.0f);
+    return std::hypot(horizontal, ascent / 2) / kSpeed + climb / MovementConstants::kClimbSpeed;
 }
 
-// His client puts him there as soon as it hears of it.
-void InterpolatedPosition::Teleport(const glm::vec3& there, double now) {
-    from_ = to_ = there;
-    leaves_ = shoots_ = now;
-    takes_ = 0;
+void InterpolatedPosition::Teleport(const glm::vec3& position, double now) {
+    start_ = target_ = position;
+    startTime_ = holdUntil_ = now;
+    duration_ = 0;
 }
 
-double InterpolatedPosition::Arrives() const {
-    constexpr double kAtOnce = 0.15;  // seconds of a way that nobody has to see
-    return leaves_ + takes_ - kAtOnce;
+double InterpolatedPosition::ArrivalTime() const {
+    constexpr double kTolerance = 0.15;  // the last bit of the path needn't be visible
+    return startTime_ + duration_ - kTolerance;
 }
 
-double InterpolatedPosition::Stays(double now) const { return std::max(shoots_ - now, 0.0); }
+double InterpolatedPosition::RemainingHoldTime(double now) const { return std::max(holdUntil_ - now, 0.0); }
 
-// It goes straight, or else the way that he went himself. Nobody knows how one gets around a wall, but the
-// way is long. Whoever shoots and turns at once is seen there first.
-void InterpolatedPosition::MoveTo(const glm::vec3& to, double now, const IsFree& isFree) {
-    constexpr double kAround = 2, kPeeks = 0.25;  // seconds
-    constexpr double kBumps = 0.04;               // the same; he hasn't turned, but touched something
-    if (now > leaves_) {
-        const double gone = now - std::exchange(leaves_, now);
-        from_ = gone < takes_ ? glm::mix(from_, to_, static_cast<float>(gone / takes_)) : to_;
-        takes_ = std::max(takes_ - gone, 0.0);
+// Makes the current position the start of the remaining path.
+void InterpolatedPosition::Advance(double now) {
+    if (now <= startTime_) return;
+    const double elapsed = now - startTime_;
+    startTime_ = now;
+    start_ =
+        elapsed < duration_ ? glm::mix(start_, target_, static_cast<float>(elapsed / duration_)) : target_;
+    duration_ = std::max(duration_ - elapsed, 0.0);
+}
+
+// Other clients show the player going straight to his newest position. If a wall is in between, they show the
+// path by which he went there himself. If there is a wall even on that, the server can't know his path, and
+// assumes that it takes long.
+void InterpolatedPosition::MoveTo(const glm::vec3& position, double now, const IsPathClear& isPathClear) {
+    constexpr double kMinVisibleTime = 0.25;  // at the place of a shot
+    constexpr double kMinDetour = 0.04;       // less isn't a change of direction: he has touched something
+    constexpr double kTimeAroundWall = 2;
+    Advance(now);
+
+    // A player who shoots and turns back at once has to be visible where he shot.
+    hasHiddenShot_ = hasHiddenShot_ && duration_ > 0;
+    const double detour =
+        MinTravelTime(start_, target_) + MinTravelTime(target_, position) - MinTravelTime(start_, position);
+    if (hasHiddenShot_ && detour > kMinDetour) {
+        startTime_ = holdUntil_ = std::max(startTime_ + duration_, now + kMinVisibleTime);
+        start_ = target_;
+        hasHiddenShot_ = false;
+        duration_ = 0;
     }
-    hasShot_ = hasShot_ && takes_ > 0;
-    const double detour = MinTravelTime(from_, to_) + MinTravelTime(to_, to) - MinTravelTime(from_, to);
-    if (hasShot_ && detour > kBumps) {
-        leaves_ = shoots_ = std::max(leaves_ + takes_, now + kPeeks);
-        from_ = to_;
-        hasShot_ = false;
-        takes_ = 0;
+
+    if (!isPathClear(start_, position)) {
+        startTime_ += duration_;
+        start_ = target_;
+        if (!isPathClear(target_, position)) {
+            startTime_ += kTimeAroundWall + MinTravelTime(target_, position);
+            start_ = position;
+        }
     }
-    if (!isFree(from_, to)) {
-        leaves_ += takes_;
-        from_ = to_;
-        if (!isFree(to_, to)) leaves_ += kAround + MinTravelTime(to_, to), from_ = to;
-    }
-    takes_ = MinTravelTime(from_, to);
-    to_ = to;
+    duration_ = MinTravelTime(start_, position);
+    target_ = position;
 }
 
-// Where it has just arrived, or will have by then.
-void InterpolatedPosition::ShootsUntil(double then, double now) {
-    const double arrives = leaves_ + takes_;
-    if (then > now && arrives > now) from_ = to_, leaves_ = shoots_ = std::max(arrives, then), takes_ = 0;
-    hasShot_ = true;
+void InterpolatedPosition::HoldForShot(double shotTime, double now) {
+    const double arrival = startTime_ + duration_;
+    if (shotTime > now && arrival > now) {
+        start_ = target_;
+        startTime_ = holdUntil_ = std::max(arrival, shotTime);
+        duration_ = 0;
+    }
+    hasHiddenShot_ = true;
 }
 
 }  // namespace host

@@ -1,7 +1,8 @@
-// How the others see somebody in a match get about: interpolation on the servers' side.
+// Where the other clients show a player. The server interpolates his position as they do.
 //
-// What a slow line has held back comes all at once. His figure then follows as fast as one runs, and strikes
-// only where the others have seen it arrive. All times are the host's, `now` is one of them.
+// After a network delay, a player's positions arrive all at once. On the other screens he then runs after
+// them at normal speed, and his shots must wait until he is visible where he fires. All times are in seconds,
+// on the server's clock.
 #pragma once
 
 #include <functional>
@@ -9,25 +10,32 @@
 
 namespace host {
 
-// The fewest seconds in which anybody gets there.
+// The shortest time in which a player can get from one position to the other.
 double MinTravelTime(const glm::vec3& from, const glm::vec3& to);
 
 class InterpolatedPosition {
 public:
-    using IsFree = std::function<bool(const glm::vec3& from, const glm::vec3& to)>;  // no wall between
+    // Whether no wall is between the two positions.
+    using IsPathClear = std::function<bool(const glm::vec3& from, const glm::vec3& to)>;
 
-    void Teleport(const glm::vec3& there, double now);
-    void MoveTo(const glm::vec3& to, double now, const IsFree& isFree);
-    double Arrives() const;                     // when the others can have seen it get to where he is
-    void ShootsUntil(double then, double now);  // it stays there for so long
-    double Stays(double now) const;             // so many seconds more, where it is seen to shoot
+    void Teleport(const glm::vec3& position, double now);
+    void MoveTo(const glm::vec3& position, double now, const IsPathClear& isPathClear);
+
+    // The time when the other players see the player at his newest position.
+    double ArrivalTime() const;
+    // Keeps the player visible where he shoots, at least until `shotTime`.
+    void HoldForShot(double shotTime, double now);
+    double RemainingHoldTime(double now) const;
 
 private:
-    glm::vec3 from_{}, to_{};  // the way that it is on
-    double leaves_ = 0;        // when it sets out on that way
-    double takes_ = 0;         // the seconds from one end of it to the other
-    double shoots_ = 0;        // until then it doesn't leave the place where it is seen to shoot
-    bool hasShot_ = false;     // at the end of its way, where nobody has seen it yet
+    void Advance(double now);
+
+    // The player moves from start_ to target_, beginning at startTime_.
+    glm::vec3 start_{}, target_{};
+    double startTime_ = 0;
+    double duration_ = 0;
+    double holdUntil_ = 0;        // how long the player stays visible where he has shot
+    bool hasHiddenShot_ = false;  // the player has shot at target_, where nobody has seen him yet
 };
 
 }  // namespace host

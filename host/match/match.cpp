@@ -1,7 +1,6 @@
 #include "host/match/match.h"
 
 #include <glm/geometric.hpp>
-#include <ranges>
 
 #include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/game_define.h"
@@ -22,12 +21,13 @@ namespace host {
 
 namespace {
 
-constexpr double kLoading = GameDefine::WaitOtherUserTime / 1000.0;
-constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
-constexpr double kBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
-constexpr double kSafe = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+// In seconds.
+constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
+constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
+constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
+constexpr double kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
 
-std::unique_ptr<Match> OfMode(int mode, Realm& realm, Room& room) {
+std::unique_ptr<Match> CreateForMode(int mode, Realm& realm, Room& room) {
     switch (mode) {
         case ModeIndex_DeathMatch:
             return std::make_unique<DeathMatch>(realm, room);
@@ -44,52 +44,60 @@ std::unique_ptr<Match> OfMode(int mode, Realm& realm, Room& room) {
 
 }  // namespace
 
-InGamePos Falling(const glm::vec3& place) {
-    InGamePos pos;
-    pos.vP = place;
-    pos.vVel = glm::vec3(0, -1, 0);
-    return pos;
+InGamePos FallingFrom(const glm::vec3& position) {
+    InGamePos falling;
+    falling.vP = position;
+    falling.vVel = glm::vec3(0, -1, 0);
+    return falling;
 }
 
-std::unique_ptr<Match> Match::In(Room& room, Realm& realm, std::function<void()> onOver) {
-    std::unique_ptr<Match> match = OfMode(room.info.eMI, realm, room);
-    match->Open(std::move(onOver));
+std::unique_ptr<Match> Match::Create(Room& room, Realm& realm, std::function<void()> onEnd) {
+    std::unique_ptr<Match> match = CreateForMode(room.Mode(), realm, room);
+    match->Initialise(std::move(onEnd));
     return match;
 }
 
-void Match::Open(std::function<void()> onOver) {
-    onOver_ = std::move(onOver);
-    for (const Seat& seat : room_.seats) Add(*seat.player, seat.team);
-    AwaitLoading(Now() + kLoading);
+void Match::Initialise(std::function<void()> onEnd) {
+    onEnd_ = std::move(onEnd);
+    for (const Seat& seat : room_.seats) AddFighter(*seat.player, seat.team);
+    RemoveSlowLoaders(Now() + kMaxLoadingTime);
 }
 
-void Match::After(double seconds, std::function<void()> action) {
-    realm_.timers.After(seconds, [alive = std::weak_ptr(alive_), action = std::move(action)] {
-        if (!alive.expired()) action();
+// ---- delayed actions ----
+
+// The action doesn't run if the match has been destroyed by then.
+void Match::Schedule(double seconds, std::function<void()> action) {
+    realm_.timers.After(seconds, [lifetime = std::weak_ptr(lifetime_), action = std::move(action)] {
+        if (!lifetime.expired()) action();
     });
 }
 
-void Match::InThisRound(double seconds, std::function<void()> action) {
-    After(seconds, [this, round = round_, action = std::move(action)] {
-        if (round == round_ && phase_ != Phase::RoundEnded && phase_ != Phase::Waiting &&
-            phase_ != Phase::Over)
-            action();
+// The action doesn't run if the round has ended, or was started anew, by then.
+void Match::ScheduleInRound(double seconds, std::function<void()> action) {
+    Schedule(seconds, [this, round = round_, action = std::move(action)] {
+        const bool isRoundOver =
+            phase_ == Phase::RoundEnded || phase_ == Phase::Waiting || phase_ == Phase::Over;
+        if (round == round_ && !isRoundOver) action();
     });
 }
 
-void Match::InThisRound(double seconds, const Fighter& who, std::function<void(Fighter& still)> action) {
-    InThisRound(seconds, [this, index = who.index, action = std::move(action)] {
-        if (Fighter* still = At(index)) action(*still);
+void Match::ScheduleInRound(double seconds, const Fighter& fighter, FighterAction action) {
+    ScheduleInRound(seconds, [this, index = fighter.index, action = std::move(action)] {
+        if (Fighter* const current = FindByIndex(index)) action(*current);
     });
 }
 
-void Match::InThisLife(double seconds, Fighter& who, std::function<void(Fighter& still)> action) {
-    if (seconds <= 0) return action(who);
-    After(seconds, [this, index = who.index, life = who.life, action = std::move(action)] {
-        Fighter* const still = At(index);
-        if (still && still->isAlive && still->life == life) action(*still);
-    });
+// The action doesn't run if the fighter has died or spawned anew by then.
+void Match::ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action) {
+    if (seconds <= 0) return action(fighter);
+    Schedule(seconds,
+             [this, index = fighter.index, spawn = fighter.teleportCount, action = std::move(action)] {
+                 Fighter* const current = FindByIndex(index);
+                 if (current && current->isAlive && current->teleportCount == spawn) action(*current);
+             });
 }
+
+// ---- fighters ----
 
 Fighter* Match::Find(const Player& player) const {
     for (const auto& fighter : fighters_)
@@ -97,76 +105,90 @@ Fighter* Match::Find(const Player& player) const {
     return nullptr;
 }
 
-Fighter* Match::At(int index) const {
+Fighter* Match::FindByIndex(int index) const {
     for (const auto& fighter : fighters_)
         if (fighter->index == index) return fighter.get();
     return nullptr;
 }
 
-int Match::Living(int team) const {
+int Match::CountAlive(int team) const {
     return static_cast<int>(std::ranges::count_if(
         fighters_, [team](const auto& fighter) { return fighter->team == team && fighter->isAlive; }));
 }
 
 // ---- rounds ----
 
-void Match::BeginRound() {
+// Spawns everybody. The round itself begins after a short preparation time.
+void Match::StartRound() {
     ++round_;
     phase_ = Phase::Ready;
-    if (round_ == 1) began_ = Now();
-    const auto& rules = room_.info.RO;
-    SYNC_GAME_REPLICATION_INFO_ALL state;
-    state.blScore = static_cast<std::int16_t>(score_[0]);
-    state.grScore = static_cast<std::int16_t>(score_[1]);
-    state.goalKill = rules.GK;
-    state.goalTime = rules.GT;
-    state.goalRoundWin = rules.GRW;
-    Broadcast(state);
-
-    dropped_.clear();
-    nextDrop_ = 1;
-    for (const auto& fighter : fighters_) fighter->isAlive = false;  // where they were counts no longer
-    for (const auto& fighter : fighters_)
-        if (fighter->team != kObserverTeam) Spawn(*fighter);
+    if (round_ == 1) startedAt_ = Now();
+    BroadcastScores();
+    droppedWeapons_.clear();
+    nextDropNumber_ = 1;
+    RespawnAll();
     PrepareRound();
 
     SYNC_ROUND_START_READY ready;
-    ready.waitingTime = static_cast<std::int16_t>(kReady);
-    ready.goalKill = rules.GK;
-    ready.goalTime = RoundTime();
-    ready.goalRoundWin = rules.GRW;
-    ready.HBCI = static_cast<std::int16_t>(Carrier());
+    ready.waitingTime = static_cast<std::int16_t>(kPreparationTime);
+    ready.goalKill = KillsToWin();
+    ready.goalTime = RoundDuration();
+    ready.goalRoundWin = RoundsToWin();
+    ready.HBCI = static_cast<std::int16_t>(BombCarrier());
     Broadcast(ready);
-    ends_ = Now() + kReady;
-    InThisRound(kReady, [this] {
-        if (EndIfAlone()) return;  // the others left while it loaded
-        phase_ = Phase::Playing;
-        Broadcast(SYNC_ROUND_START());
-        EndIn(RoundTime(), [this] { TimeIsUp(); });
-        CheckForWinner();  // of one there may be only who came late
-    });
+    phaseEndsAt_ = Now() + kPreparationTime;
+    ScheduleInRound(kPreparationTime, [this] { StartPlaying(); });
 }
 
-void Match::EndIn(double seconds, std::function<void()> end) {
-    ends_ = Now() + seconds;
-    InThisRound(seconds, std::move(end));
-    KeepTime();
+void Match::BroadcastScores() {
+    SYNC_GAME_REPLICATION_INFO_ALL scores;
+    scores.blScore = static_cast<std::int16_t>(score_[0]);
+    scores.grScore = static_cast<std::int16_t>(score_[1]);
+    scores.goalKill = KillsToWin();
+    scores.goalTime = MatchTime();
+    scores.goalRoundWin = RoundsToWin();
+    Broadcast(scores);
 }
 
-// Where a line stands still for some seconds, all comes late, and nobody notices. Clients count from what
-// they hear, so they hear it again and again.
-void Match::KeepTime() {
-    constexpr double kPause = 2;
+// Everybody is dead first, so that positions of the last round don't affect the choice of spawn points.
+void Match::RespawnAll() {
+    for (const auto& fighter : fighters_) fighter->isAlive = false;
+    for (const auto& fighter : fighters_)
+        if (!fighter->IsObserver()) Spawn(*fighter);
+}
+
+// Called after the preparation time. Players can attack from now on.
+void Match::StartPlaying() {
+    if (EndOrPauseWithoutOpponents()) return;  // opponents can have left during the preparation
+    phase_ = Phase::Playing;
+    Broadcast(SYNC_ROUND_START());
+    SetRoundTimer(RoundDuration(), [this] { OnTimeUp(); });
+    CheckForWinner();  // a team can consist of a late joiner who hasn't spawned
+}
+
+// Replaces the end of the round, for example when the bomb is planted, and shows the new time on all clients.
+void Match::SetRoundTimer(double seconds, std::function<void()> onEnd) {
+    phaseEndsAt_ = Now() + seconds;
+    ScheduleInRound(seconds, std::move(onEnd));
+    RepeatTimeLeft();
+}
+
+// Clients count down from the last time that they have received. A connection can delay that by seconds
+// without anybody noticing, so it is sent again and again.
+void Match::RepeatTimeLeft() {
+    constexpr double kInterval = 2;  // seconds
     BroadcastTimeLeft();
-    InThisRound(kPause, [this, told = ends_] {
-        if (ends_ == told) KeepTime();
+    ScheduleInRound(kInterval, [this, roundEnd = phaseEndsAt_] {
+        const bool isSameTimer = phaseEndsAt_ == roundEnd;
+        if (isSameTimer) RepeatTimeLeft();
     });
 }
 
-// Clients believe the earliest end that they hear of, so nobody hears of one too early.
+// Rounded up, because clients keep the earliest end of the round that they have been told.
 int Match::TimeLeft() const {
-    constexpr double kMoment = 0.001;
-    return phase_ == Phase::Playing ? static_cast<int>(std::ceil(ends_ - Now() - kMoment)) : RoundTime();
+    constexpr double kRounding = 0.001;
+    if (phase_ != Phase::Playing) return RoundDuration();
+    return static_cast<int>(std::ceil(phaseEndsAt_ - Now() - kRounding));
 }
 
 void Match::BroadcastTimeLeft() {
@@ -175,199 +197,239 @@ void Match::BroadcastTimeLeft() {
     Broadcast(time, nullptr, Connection::Delivery::Unreliable);
 }
 
-// The next start where no enemy is near, else the one that is farthest from all. Where a friend stands there
-// is no room.
-std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<SpawnPoint>& starts,
-                                  std::size_t& next) const {
-    constexpr float kFar = 45, kRoom = 3;
-    std::size_t best = next % starts.size();
-    float most = -1;
-    for (std::size_t tried = 0; tried < starts.size() && most < kFar; ++tried) {
-        const std::size_t at = (next + tried) % starts.size();
-        const glm::vec3 place(starts[at].X, starts[at].Y, starts[at].Z);
-        float nearest = kFar;
-        for (const auto& other : fighters_) {
-            if (!other->isAlive || other.get() == &fighter) continue;
-            const float away = glm::distance(other->position, place);
-            if (AreEnemies(*other, fighter) || away < kRoom) nearest = std::min(nearest, away);
-        }
-        if (nearest > most) best = at, most = nearest;
+// Returns the distance from a spawn point to the nearest enemy, at most `maxDistance`. A team mate counts
+// only if he stands so near that there is no space for another player.
+float Match::FreeDistance(const Fighter& fighter, const SpawnPoint& point, float maxDistance) const {
+    constexpr float kPlayerSpace = 3;
+    float nearest = maxDistance;
+    for (const auto& other : fighters_) {
+        if (!other->isAlive || other.get() == &fighter) continue;
+        const float distance = glm::distance(other->position, point.Position());
+        if (AreEnemies(*other, fighter) || distance < kPlayerSpace) nearest = std::min(nearest, distance);
     }
-    next = best + 1;
-    return best;
+    return nearest;
 }
 
-void Match::Spawn(Fighter& fighter) {
-    const int kind = StartsFor(fighter);
-    const auto& starts = realm_.tables.SpawnPoints(room_.info.MI, kind);
-    SYNC_RESPAWN back;
-    back.charIndex = static_cast<std::int16_t>(fighter.index);
-    back.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
-    if (!starts.empty()) {
-        const SpawnPoint& start = starts[FarFromEnemies(fighter, starts, nextStart_[kind])];
-        back.vPos = glm::vec3(start.X, start.Y, start.Z);
-        const float half = start.Turn * 3.14159265f / 360;
-        back.rot.y = std::sin(half);
-        back.rot.w = std::cos(half);
+// Takes the spawn points in turn, and skips those with an enemy nearby. If there are enemies near all of
+// them, it returns the one whose nearest enemy is farthest away.
+const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int kind) {
+    constexpr float kSafeDistance = 45;
+    const auto& points = realm_.tables.SpawnPoints(MapId(), kind);
+    const std::size_t first = nextSpawnPoint_[kind];
+    std::size_t best = first % points.size();
+    float bestDistance = -1;
+    for (std::size_t i = 0; i < points.size() && bestDistance < kSafeDistance; ++i) {
+        const std::size_t candidate = (first + i) % points.size();
+        const float distance = FreeDistance(fighter, points[candidate], kSafeDistance);
+        if (distance <= bestDistance) continue;
+        best = candidate;
+        bestDistance = distance;
     }
-    fighter.Teleport(back.vPos, Now());
-    fighter.look = back.rot;
+    nextSpawnPoint_[kind] = best + 1;
+    return points[best];
+}
+
+// Places the fighter at a spawn point, with full health and the weapons that he has brought.
+void Match::Spawn(Fighter& fighter) {
+    SYNC_RESPAWN respawn;
+    respawn.charIndex = static_cast<std::int16_t>(fighter.index);
+    respawn.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+    const int kind = SpawnPointKindFor(fighter);
+    if (!realm_.tables.SpawnPoints(MapId(), kind).empty()) {
+        const SpawnPoint& point = ChooseSpawnPoint(fighter, kind);
+        const float halfAngle = point.Turn * 3.14159265f / 360;
+        respawn.vPos = point.Position();
+        respawn.rot.y = std::sin(halfAngle);
+        respawn.rot.w = std::cos(halfAngle);
+    }
+    fighter.Teleport(respawn.vPos, Now());
+    fighter.rotation = respawn.rot;
     fighter.pose = 0;
-    Arm(fighter);  // what he had dropped or found is forgotten
-    fighter.knowsOfReturn = false;
+    fighter.hasConfirmedSpawn = false;
     fighter.isAlive = true;
     fighter.health = kFullHealth;
-    fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
-    fighter.lastAttacker = fighter.attackerBefore = 0;
-    fighter.invulnerableUntil = Now() + kSafe + (phase_ == Phase::Ready ? kReady : 0);
-    Broadcast(back);
+    fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
+    fighter.lastAttacker = fighter.previousAttacker = 0;
+    fighter.invulnerableUntil = Now() + kSpawnProtection + (phase_ == Phase::Ready ? kPreparationTime : 0);
+    GiveStartingWeapons(fighter);  // instead of what the player had picked up
+    Broadcast(respawn);
 }
 
-int Match::Ahead() const { return score_[0] == score_[1] ? kNobody : score_[0] > score_[1] ? 0 : 1; }
+int Match::LeadingTeam() const {
+    if (score_[0] == score_[1]) return kNobody;
+    return score_[0] > score_[1] ? 0 : 1;
+}
 
-void Match::EndRound(int winner, int how) {
+// Ends the round and, after a short time in which clients show its result, starts the next one or ends the
+// match.
+void Match::EndRound(int winningTeam, int endType) {
     phase_ = Phase::RoundEnded;
-    if (winner >= 0) ++score_[winner];
-    ChangeSides();
+    if (winningTeam >= 0) ++score_[winningTeam];
+    SwapSidesAtHalfTime();
     SYNC_ROUND_END end;
-    end.winTeam = winner;
-    end.EndType = static_cast<std::uint8_t>(how);
+    end.winTeam = winningTeam;
+    end.EndType = static_cast<std::uint8_t>(endType);
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
-    end.ATS = static_cast<std::uint8_t>(attackers_);
+    end.ATS = static_cast<std::uint8_t>(attackingTeam_);
     Broadcast(end);
-    // Undecided rounds count, too: a match in which nobody fights has to end.
-    const int goal = room_.info.RO.GRW, most = std::max(score_[0], score_[1]);
-    isDecided_ = ++roundsPlayed_ >= 2 * goal - 1 || most >= goal;
-    After(kBetweenRounds, [this] {
+
+    // Rounds without a winner count, too, because a match in which nobody fights has to end.
+    ++roundsPlayed_;
+    const int maxRounds = 2 * RoundsToWin() - 1;
+    isDecided_ = roundsPlayed_ >= maxRounds || std::max(score_[0], score_[1]) >= RoundsToWin();
+    Schedule(kTimeBetweenRounds, [this] {
         if (phase_ == Phase::Over) return;
-        if (isDecided_) return End(Ahead());
-        if (phase_ == Phase::RoundEnded) BeginRound();
+        if (isDecided_) return EndMatch(LeadingTeam());
+        if (phase_ == Phase::RoundEnded) StartRound();
     });
 }
 
-// ---- the end ----
+// ---- the end of the match ----
 
-double Match::Lasted() const { return round_ > 0 ? Now() - began_ : 0; }
+double Match::Duration() const { return round_ > 0 ? Now() - startedAt_ : 0; }
 
-MatchResults Match::Ending() {
-    const auto hasScored = [](const auto& one) { return one->Score() > 0; };  // or had, and has left
+MatchResults Match::CreateResults() {
+    const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
-            {.mode = room_.info.eMI,
-             .hasBegun = round_ > 0,
-             .lasted = Lasted(),
-             .isForsaken = isForsaken_,
-             .wasFought = wasFought_ || std::ranges::any_of(fighters_, hasScored),
-             .losersPart = LosersPart(),
-             .scoreForGain = ScoreForGain(),
-             .winsAt = WinsAt(),
-             .prizes = [this](const Fighter& fighter, bool hasWon) { return RewardOf(fighter, hasWon); },
-             .recorded = recorded_}};
+            {.mode = room_.Mode(),
+             .hasStarted = round_ > 0,
+             .duration = Duration(),
+             .hasNoOpponents = hasNoOpponents_,
+             .hasAnybodyScored = hasLeaverScored_ || std::ranges::any_of(fighters_, hasScored),
+             .loserRewardFraction = LoserRewardFraction(),
+             .scorePerExperience = ScorePerExperience(),
+             .victoryCounters = VictoryCounters(),
+             .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
+             .recordedAccounts = recordedAccounts_}};
 }
 
-void Match::End(int winner) {
-    constexpr const char* kCountsForNothing = "#110742";
+// Rewards all players and sends them the list of results. Observers get the list, too.
+void Match::EndMatch(int winner) {
     if (phase_ == Phase::Over) return;
     phase_ = Phase::Over;
-    After(0, onOver_);  // whatever goes wrong until then
-    const auto outcome = [&](const Fighter& one) {
-        return winner == kNobody ? Outcome::Even : HasWon(one, winner) ? Outcome::Won : Outcome::Lost;
+    Schedule(0, onEnd_);  // scheduled first, so that the match ends even if something below throws
+    const auto outcomeOf = [&](const Fighter& fighter) {
+        if (winner == kNobody) return Outcome::Draw;
+        return HasWon(fighter, winner) ? Outcome::Won : Outcome::Lost;
     };
-    const auto plays = [](const auto& one) { return one->team != kObserverTeam; };
-    MatchResults end = Ending();
-    for (const auto& fighter : fighters_ | std::views::filter(plays)) end.Pay(*fighter, outcome(*fighter));
+    std::vector<Fighter*> contestants;
+    for (const auto& fighter : fighters_)
+        if (!fighter->IsObserver()) contestants.push_back(fighter.get());
+
+    MatchResults results = CreateResults();
+    for (Fighter* fighter : contestants) results.Reward(*fighter, outcomeOf(*fighter));
     for (const auto& fighter : fighters_) {
-        SYNC_GAME_END news = end.ListFor(*fighter->player);
-        news.winTeam = WinnerFor(*fighter, winner);
-        news.teamAScore = score_[0];
-        news.teamBScore = score_[1];
-        fighter->player->Send(Hub::Game, news);
+        SYNC_GAME_END end = results.MessageFor(*fighter->player);
+        end.winTeam = WinnerShownTo(*fighter, winner);
+        end.teamAScore = score_[0];
+        end.teamBScore = score_[1];
+        fighter->player->Send(Hub::Game, end);
     }
-    if (round_ > 0 && !end.Counts())
-        for (const auto& fighter : fighters_ | std::views::filter(plays))
-            realm_.announcements.SendNotice(*fighter->player, kCountsForNothing);
-    for (const auto& fighter : fighters_ | std::views::filter(plays))
-        end.CountDeeds(*fighter->player, *fighter, outcome(*fighter));
-    for (const auto& [account, fighter] : disconnected_) end.PayAbsent(account, *fighter, outcome(*fighter));
+    if (round_ > 0 && !results.IsRecorded()) {
+        constexpr const char* kNotRecordedText = "#110742";
+        for (const Fighter* fighter : contestants)
+            realm_.announcements.SendNotice(*fighter->player, kNotRecordedText);
+    }
+    for (const Fighter* fighter : contestants)
+        results.CountForMissions(*fighter->player, *fighter, outcomeOf(*fighter));
+    for (const auto& [account, fighter] : disconnected_)
+        results.RewardDisconnected(account, *fighter, outcomeOf(*fighter));
 }
 
-// ---- what is passed on ----
+// ---- reports about movement, poses and calls ----
 
-// Below the ground or in a container nobody could hit him, and he everybody.
-bool Match::IsOnMap(const glm::vec3& place) const {
-    constexpr glm::vec3 kBelow{6, 1.5f, 6}, kAbove{6, 10, 6};  // he gets onto things without ground
-    const auto* ground = realm_.tables.AreaOf(room_.info.MI, 0);
-    return (!ground || ground->Holds(place, kBelow, kAbove)) &&
-           !realm_.tables.walls.IsInsideWall(room_.info.MI, place);
+// A player who is below the ground or inside a container couldn't be hit, but could hit everybody.
+bool Match::IsValidPosition(const glm::vec3& position) const {
+    constexpr glm::vec3 kLowTolerance{6, 1.5f, 6};
+    constexpr glm::vec3 kHighTolerance{6, 10, 6};  // players can climb onto objects
+    const MapArea* walkable = realm_.tables.FindArea(MapId(), MapArea::kWalkable);
+    return (!walkable || walkable->Contains(position, kLowTolerance, kHighTolerance)) &&
+           !realm_.tables.walls.IsInsideWall(MapId(), position);
 }
 
-void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
-    if (!IsOnMap(notice.vPos)) return;
-    const glm::vec3 before = from.position;
-    const auto isFree = [&](const glm::vec3& a, const glm::vec3& b) {
-        return realm_.tables.walls.IsPathClear(room_.info.MI, a, b);
+// Moves the fighter to the position that his client reports, if he can have got there, and tells the others.
+void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
+    if (!IsValidPosition(report.vPos)) return;
+    const glm::vec3 oldPosition = fighter.position;
+    const auto isPathClear = [&](const glm::vec3& from, const glm::vec3& to) {
+        return realm_.tables.walls.IsPathClear(MapId(), from, to);
     };
-    const int step = ++from.steps;
-    const auto wait = from.MoveTo(notice.vPos, from.NetworkDelay(), Now(), isFree);
-    if (!wait) {  // if he stands there, his client says nothing more
-        constexpr double kAgain = 1;  // seconds
-        return InThisLife(kAgain, from, [this, notice, step](Fighter& still) {
-            if (still.steps == step) Move(still, notice);
+    const int update = ++fighter.positionUpdates;
+    const auto delay = fighter.MoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
+    if (!delay) {
+        // A player who stands still sends no further position, so that the rejected one is tried again.
+        constexpr double kRetryDelay = 1;  // seconds
+        return ScheduleIfAlive(kRetryDelay, fighter, [this, report, update](Fighter& mover) {
+            const bool isNewestPosition = mover.positionUpdates == update;
+            if (isNewestPosition) Move(mover, report);
         });
     }
-    from.look = notice.rot;
-    const bool moves = glm::vec3(notice.vVel) != glm::vec3(0);
-    const bool hasMoved = std::exchange(from.moves, moves) || from.position != before;
-    const bool stops = hasMoved && !moves;  // that has to arrive: he may stay there
-    InThisLife(*wait, from, [this, notice, stops](Fighter& mover) {
+
+    const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
+    fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
+    fighter.rotation = report.rot;
+    // The position where a player stops has to arrive, because he may stay there.
+    const bool stops = wasMoving && !fighter.isMoving;
+    const auto delivery = stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
+    ScheduleIfAlive(*delay, fighter, [this, report, delivery](Fighter& mover) {
         const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
-            push.vPos = notice.vPos;
-            push.vVel = notice.vVel;
-            push.rot = notice.rot;
+            push.vPos = report.vPos;
+            push.vVel = report.vVel;
+            push.rot = report.rot;
         };
-        Relay<SYNC_VELOCITY_ROTATION>(
-            mover, fill, stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable);
+        BroadcastFrom<SYNC_VELOCITY_ROTATION>(mover, fill, delivery);
     });
 }
-void Match::ChangePose(Fighter& from, const UPDATE_PLAYER_POS_STATE& notice) {
-    from.pose = notice.state;
-    Relay<SYNC_PLAYER_POS_STATE>(from, [&](auto& push) { push.state = notice.state; });
+
+void Match::ChangePose(Fighter& fighter, const UPDATE_PLAYER_POS_STATE& report) {
+    fighter.pose = report.state;
+    BroadcastFrom<SYNC_PLAYER_POS_STATE>(fighter, [&](auto& push) { push.state = report.state; });
 }
-void Match::Animate(Fighter& from, const UPDATE_SYNC_GV_ANIM_TYPE& notice) {
-    constexpr int kFirstBlow = 2;  // among all that can be shown
-    if (notice.animType >= kFirstBlow &&
-        notice.animType <= kFirstBlow + QivData::WeaponInfo::kHeavyMeleeAttack)
-        from.blow = notice.animType - kFirstBlow;
-    Relay<SYNC_SYNC_GV_ANIM_TYPE>(from, [&](auto& push) { push.animType = notice.animType; });
+
+// Remembers the kind of melee attack, because reports about hit monsters don't contain it.
+void Match::PlayAnimation(Fighter& fighter, const UPDATE_SYNC_GV_ANIM_TYPE& report) {
+    constexpr int kFirstMeleeAnimation = 2;
+    constexpr int kLastMeleeAnimation = kFirstMeleeAnimation + QivData::WeaponInfo::kHeavyMeleeAttack;
+    if (report.animType >= kFirstMeleeAnimation && report.animType <= kLastMeleeAnimation)
+        fighter.lastMeleeAttack = report.animType - kFirstMeleeAnimation;
+    BroadcastFrom<SYNC_SYNC_GV_ANIM_TYPE>(fighter, [&](auto& push) { push.animType = report.animType; });
 }
-void Match::Zoom(Fighter& from, const UPDATE_USER_ZOOM_STEP& notice) {
-    Relay<SYNC_USER_ZOOM_STEP>(from, [&](auto& push) { push.zoomStep = notice.zoomStep; });
+
+void Match::ChangeZoom(Fighter& fighter, const UPDATE_USER_ZOOM_STEP& report) {
+    BroadcastFrom<SYNC_USER_ZOOM_STEP>(fighter, [&](auto& push) { push.zoomStep = report.zoomStep; });
 }
-void Match::Reload(Fighter& from, const UPDATE_RELOAD&) {
-    if (const auto* weapon = WeaponRow(from.ActiveWeaponId())) from.StartReload(*weapon, Now());
-    Relay<SYNC_RELOAD>(from, [](auto&) {});
+
+void Match::StartReload(Fighter& fighter, const UPDATE_RELOAD&) {
+    if (const WeaponData* weapon = FindWeaponData(fighter.ActiveWeaponId()))
+        fighter.StartReload(*weapon, Now());
+    BroadcastFrom<SYNC_RELOAD>(fighter, [](auto&) {});
 }
-void Match::EndReload(Fighter& from, const UPDATE_RELOAD_FINISH&) {
-    if (const auto* weapon = WeaponRow(from.ActiveWeaponId())) from.FinishReload(*weapon);
+
+void Match::FinishReload(Fighter& fighter, const UPDATE_RELOAD_FINISH&) {
+    if (const WeaponData* weapon = FindWeaponData(fighter.ActiveWeaponId())) fighter.FinishReload(*weapon);
     SYNC_RELOAD_FINISH push;
-    push.characterIndex = from.index;
-    Broadcast(push, from.player);
+    push.characterIndex = fighter.index;
+    Broadcast(push, fighter.player);
 }
 
-void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice) {
-    from.knowsOfReturn = true;
-    TakeInHand(from, notice.slot);
+void Match::ChangeWeapon(Fighter& fighter, const UPDATE_CHANGE_WEAPON_SLOT& report) {
+    fighter.hasConfirmedSpawn = true;
+    SelectWeaponSlot(fighter, report.slot);
 }
 
-void Match::Call(Fighter& from, const UPDATE_RADIO_MESSAGE& notice) {
-    constexpr RateLimit kCalls{.burst = 3, .interval = 2};  // honest clients send none sooner than that
-    if (!realm_.rateLimiter.TryConsume(kCalls, "calls of " + from.player->account.key)) return;
+// Sends a prepared voice message to the speaker's team mates.
+void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& report) {
+    constexpr RateLimit kLimit{.burst = 3, .interval = 2};  // clients that weren't manipulated stay below it
+    if (!realm_.rateLimiter.TryConsume(kLimit, "calls of " + speaker.player->account.key)) return;
     SYNC_RADIO_MESSAGE push;
-    push.charIndex = static_cast<std::int16_t>(from.index);
-    push.VT = notice.voiceType;
-    push.VC = notice.voiceCategory;
-    for (const auto& mate : fighters_)
-        if (!AreEnemies(*mate, from) && mate.get() != &from) mate->player->Send(Hub::Game, push);
+    push.charIndex = static_cast<std::int16_t>(speaker.index);
+    push.VT = report.voiceType;
+    push.VC = report.voiceCategory;
+    for (const auto& fighter : fighters_) {
+        const bool isTeammate = !AreEnemies(*fighter, speaker) && fighter.get() != &speaker;
+        if (isTeammate) fighter->player->Send(Hub::Game, push);
+    }
 }
 
 }  // namespace host

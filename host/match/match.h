@@ -1,9 +1,9 @@
-// A match: who takes part, who hits whom, and who wins. Clients say what they do and see; this keeps the
-// score. Each mode is a class of its own, with what it does differently.
+// A match: its players, rounds, attacks and scores. Clients report what their players do, and the match
+// checks it, tells the other clients, and decides who wins. Each game mode is a derived class.
 //
-//     match.cpp           its rounds, its end, and what is only passed on
-//     match_joining.cpp   who comes, leaves, loses his line and comes back
-//     match_weapons.cpp   shots, stabs and grenades, and what lies about
+//     match.cpp           rounds, the end of the match, movement and other reports that are only passed on
+//     match_joining.cpp   players who join, leave, lose their connection and return
+//     match_weapons.cpp   attacks, damage and dropped weapons
 #pragma once
 
 #include <optional>
@@ -19,7 +19,8 @@
 
 namespace host {
 
-game::InGamePos Falling(const glm::vec3& place);  // straight down
+// How an item flies that falls straight down.
+game::InGamePos FallingFrom(const glm::vec3& position);
 
 class MatchResults;
 
@@ -28,213 +29,260 @@ public:
     Match(Realm& realm, Room& room) : realm_(realm), room_(room) {}
     virtual ~Match() = default;
 
-    // The match that the room's rules ask for, with everybody who is in the room. `onOver` may destroy it.
-    static std::unique_ptr<Match> In(Room& room, Realm& realm, std::function<void()> onOver);
+    // Creates a match of the room's game mode, with all players of the room. `onEnd` may destroy it.
+    static std::unique_ptr<Match> Create(Room& room, Realm& realm, std::function<void()> onEnd);
 
-    virtual void Announce() {}  // what clients have to know before they load
-    Fighter* Find(const Player& player) const;
-    int WhyNotJoin(const Player& player) const;  // a result code, 0 if he can still come
-    virtual int Progress() const = 0;            // the round, or seconds
-    UserEquipData KitOf(const Player& player) const;
-    std::vector<UserEquipData> Kits() const;  // in the order of the room's seats
-    // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
-    bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
-    int HealthOf(int index) { return At(index) ? At(index)->health : 0; }
+    virtual void SendPreloadInfo() {}           // what clients need before they load the map
+    Fighter* Find(const Player& player) const;  // null if the player doesn't take part
+    virtual int Progress() const = 0;           // for the list of rooms: the round, or the seconds played
+    int JoinError(const Player& player) const;  // a result code; 0 if the player can still join
+    UserEquipData LoadoutOf(const Player& player) const;
+    std::vector<UserEquipData> Loadouts() const;  // in the order of the room's seats
+    // Uses a supply item that heals the user or revives a team mate. Returns whether it had an effect.
+    bool UseSupplyItem(Fighter& user, int targetIndex, const QivData::ConsumableInfo::Info& supply);
+    int HealthOf(int index) { return FindByIndex(index) ? FindByIndex(index)->health : 0; }
 
-    // ---- coming and going ----
-    void Leave(Player& player, bool mayReturn = false);
-    // For somebody who has lost his line here: none if he hasn't, or if there is no place left for him.
+    // ---- joining and leaving ----
+    void Leave(Player& player, bool canReturn = false);
+    // The team of a disconnected player. Null if the player wasn't disconnected from this match, or if there
+    // is no space left in it.
     std::optional<int> TeamToReturnTo(const Player& player) const;
-    void WaitFor(const Player& player);   // he is on his way back
-    virtual void Forget(Player& player);  // he doesn't want it back
-    int ReservedSeats(int team) const;    // places, for those who are awaited and aren't in the room yet
-    bool IsSomebodyAwaited() const;       // of those who have lost their lines
-    // What the client of somebody who comes late has to load: everybody, with what he wears.
-    virtual std::vector<game::PlayerLoadingInfo> Brief(Player& late);
-    // Somebody whose client has loaded comes into the running match.
+    void KeepWaitingFor(const Player& player);  // the player is about to return
+    virtual void GiveUpReturning(Player& player);
+    int ReservedSeats(int team) const;  // for disconnected players who have no seat in the room now
+    bool IsWaitingForDisconnected() const;
+    // Returns what a late joiner's client has to load: the character and items of each player.
+    virtual std::vector<game::PlayerLoadingInfo> LoadingInfoFor(Player& joiner);
+    // Adds a player to the running match once his client has loaded the map.
     virtual game::ANS_INTRUSION_LOADING_END Join(Player& player, int team);
 
-    // ---- what clients say ----
-    void Enter(Fighter& from, const game::UPDATE_ENTER_WORLD& notice);
-    void EndLoading(Fighter& from, const game::UPDATE_LOADING_END& notice);
-    void Move(Fighter& from, const game::UPDATE_VELOCITY_ROTATION& notice);
-    void ChangePose(Fighter& from, const game::UPDATE_PLAYER_POS_STATE& notice);
-    void Animate(Fighter& from, const game::UPDATE_SYNC_GV_ANIM_TYPE& notice);
-    void Zoom(Fighter& from, const game::UPDATE_USER_ZOOM_STEP& notice);
-    void Reload(Fighter& from, const game::UPDATE_RELOAD& notice);
-    void EndReload(Fighter& from, const game::UPDATE_RELOAD_FINISH& notice);
-    void ChangeWeapon(Fighter& from, const game::UPDATE_CHANGE_WEAPON_SLOT& notice);
-    virtual void Fire(Fighter& from, const game::UPDATE_FIRE& notice);
-    void Stab(Fighter& from, const game::UPDATE_KNIFE_ATTACK& notice);
-    void Throw(Fighter& from, const game::UPDATE_THROW_GRENADE& notice);
-    void HitByGrenade(Fighter& from, const game::UPDATE_HIT_GRENADE& notice);
-    void FireLauncher(Fighter& from, const game::UPDATE_FIRE_LAUNCHER& notice);
-    void BlowUp(Fighter& from, const game::UPDATE_EXPLOSION_LAUNCHER& notice);
-    void Fall(Fighter& from, const game::UPDATE_SUICIDE& notice);
-    void Call(Fighter& from, const game::UPDATE_RADIO_MESSAGE& notice);
-    void Drop(Fighter& from, const game::UPDATE_DROP_ITEM& notice);
-    virtual game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked);
-    void Break(Fighter& from, const game::UPDATE_BREAK_OBJECT& notice);
-    void MoveThing(Fighter& from, const game::UPDATE_USE_OBJECT& notice);
+    // ---- reports of clients ----
+    void EnterWorld(Fighter& fighter, const game::UPDATE_ENTER_WORLD& report);
+    void FinishLoading(Fighter& fighter, const game::UPDATE_LOADING_END& report);
+    void Move(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report);
+    void ChangePose(Fighter& fighter, const game::UPDATE_PLAYER_POS_STATE& report);
+    void PlayAnimation(Fighter& fighter, const game::UPDATE_SYNC_GV_ANIM_TYPE& report);
+    void ChangeZoom(Fighter& fighter, const game::UPDATE_USER_ZOOM_STEP& report);
+    void StartReload(Fighter& fighter, const game::UPDATE_RELOAD& report);
+    void FinishReload(Fighter& fighter, const game::UPDATE_RELOAD_FINISH& report);
+    void ChangeWeapon(Fighter& fighter, const game::UPDATE_CHANGE_WEAPON_SLOT& report);
+    virtual void Fire(Fighter& shooter, const game::UPDATE_FIRE& report);
+    void AttackWithKnife(Fighter& attacker, const game::UPDATE_KNIFE_ATTACK& report);
+    void ThrowGrenade(Fighter& thrower, const game::UPDATE_THROW_GRENADE& report);
+    void HitWithGrenade(Fighter& thrower, const game::UPDATE_HIT_GRENADE& report);
+    void FireLauncher(Fighter& shooter, const game::UPDATE_FIRE_LAUNCHER& report);
+    void ExplodeProjectile(Fighter& shooter, const game::UPDATE_EXPLOSION_LAUNCHER& report);
+    void FallToDeath(Fighter& victim, const game::UPDATE_SUICIDE& report);
+    void SendRadioMessage(Fighter& speaker, const game::UPDATE_RADIO_MESSAGE& report);
+    void DropWeapon(Fighter& fighter, const game::UPDATE_DROP_ITEM& report);
+    virtual game::ANS_GET_DROP_ITEM PickUpWeapon(Fighter& fighter, const game::REQ_GET_DROP_ITEM& request);
+    void BreakObject(Fighter& fighter, const game::UPDATE_BREAK_OBJECT& report);
+    void SwitchObject(Fighter& fighter, const game::UPDATE_USE_OBJECT& report);
 
 protected:
     using Phase = game::MatchPhase;
-    struct Dropped {
-        int item = 0, magazine = 0, spare = 0;
-        std::optional<glm::vec3> place;  // none: where the map has it
-        double until = 0;                // it lies there
+    struct DroppedWeapon {
+        int item = 0;
+        int magazine = 0, reserve = 0;      // rounds of ammunition
+        std::optional<glm::vec3> position;  // null: at a spawn point that only clients know
+        double disappearsAt = 0;
     };
 
-    // ---- where modes differ ----
-    virtual void Begin() { BeginRound(); }
-    virtual void Introduce(const Fighter& newcomer);  // tells him who he is, and who else plays
-    virtual bool AreEnemies(const Fighter& a, const Fighter& b) const { return a.team != b.team; }
-    virtual bool Allows(const Weapon& weapon) const;
-    virtual int StartsFor(const Fighter& fighter) const { return fighter.team; }  // a kind of start point
-    virtual void PrepareRound() {}                   // what a round has besides players
-    virtual int Carrier() const { return kNobody; }  // of the bomb
-    virtual void OnDeathOrLeave(Fighter&) {}         // he dies or leaves
-    virtual void HasLeft(int /*index*/) {}
-    virtual void BroadcastDisconnect(const Fighter& fighter) { BroadcastPlayerLeft(fighter); }  // of his line
-    virtual bool LosesRound() const { return false; }  // with his line: else one could get out of any
-    virtual int RoundTime() const { return room_.info.RO.GT; }
-    virtual bool CanRaise() const { return true; }  // with something from the pocket
-    virtual void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
-    virtual void Die(Fighter& victim);  // by his own doing
-    virtual void OnKill(Fighter& /*victim*/, Fighter& /*attacker*/) { CheckForWinner(); }
-    virtual void ChangeSides() {}     // after a round
-    virtual void CheckForWinner() {}  // whether one has lost
-    virtual void TimeIsUp() {}
-    virtual void BroadcastTimeLeft();                      // how much is left
-    virtual bool EndsSoon() const = 0;                     // too soon for anybody to join
-    virtual void Equip(Fighter& fighter);                  // who comes, or comes back
-    virtual void OnLateJoin(const Fighter& /*joiner*/) {}  // he has come late, and hears the rest next
-    virtual std::optional<int> WinnerIfAlone() const;      // none while there is somebody to fight
-    virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
-    virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
-    virtual int ScoreForGain() const { return kScoreForGain; }
-    virtual double LosersPart() const { return 0; }  // of what a victory brings
-    // Where an account's record counts a victory; none: he has met no players.
-    virtual std::vector<int> WinsAt() const { return {kMatchesWon, kTeamMatchesWon}; }
-    virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
+    // ---- the room's rules ----
+    int MapId() const { return room_.MapId(); }
+    int MatchTime() const { return room_.info.RO.GT; }  // seconds for the match, or for each round
+    int KillsToWin() const { return room_.info.RO.GK; }
+    int RoundsToWin() const { return room_.info.RO.GRW; }
+    // The only weapon class that is allowed besides knives. Null if there is no such limit.
+    std::optional<int> OnlyWeaponClass() const {
+        const auto& rules = room_.info.RO;
+        return rules.SPW ? std::optional<int>(rules.SPWT) : std::nullopt;
+    }
 
-    // ---- for all modes ----
-    double Now() const { return realm_.timers.Now(); }
+    // ---- differences between game modes ----
+    virtual void StartMatch() { StartRound(); }
+    virtual void SendPlayerList(const Fighter& newcomer);
+    virtual bool AreEnemies(const Fighter& a, const Fighter& b) const { return a.team != b.team; }
+    virtual bool IsWeaponAllowed(const WeaponData& weapon) const;
+    virtual int SpawnPointKindFor(const Fighter& fighter) const { return fighter.team; }
+    virtual int RoundDuration() const { return MatchTime(); }  // seconds
+    virtual void PrepareRound() {}                             // called after all players have spawned
+    virtual int BombCarrier() const { return kNobody; }
+    virtual void OnDeathOrLeave(Fighter&) {}
+    virtual void OnLeft(int /*index*/) {}
+    virtual void OnLateJoin(const Fighter& /*joiner*/) {}
+    virtual void BroadcastDisconnect(const Fighter& fighter) { BroadcastPlayerLeft(fighter); }
+    // Whether a round goes on, and can be lost, while a whole team is disconnected. Otherwise it is paused.
+    virtual bool CanLoseRoundByDisconnect() const { return false; }
+    virtual bool CanReviveWithItem() const { return true; }
+    virtual void Equip(Fighter& fighter);  // called when a player joins or returns
+    virtual void DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox);
+    virtual void DieWithoutAttacker(Fighter& victim);
+    virtual void OnKill(Fighter& /*victim*/, Fighter& /*attacker*/) { CheckForWinner(); }
+    virtual void CheckForWinner() {}
+    virtual void SwapSidesAtHalfTime() {}  // called after each round
+    virtual void OnTimeUp() {}
+    virtual void BroadcastTimeLeft();
+    virtual bool EndsSoon() const = 0;  // too soon for new players to join
+    // Returns the winner if one side has no players, or null while there are opponents.
+    virtual std::optional<int> WinnerWithoutOpponents() const;
+    virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
+    virtual int WinnerShownTo(const Fighter& /*viewer*/, int winner) const { return winner; }
+
+    // ---- rewards, by game mode ----
+    virtual int ScorePerExperience() const { return kScoreForGain; }  // score for one point of experience
+    virtual double LoserRewardFraction() const { return 0; }          // 1: as much as the winners
+    // The counters for victories in an account's record. The next counter after each is for defeats. A match
+    // that isn't against other players has none.
+    virtual std::vector<int> VictoryCounters() const { return {kMatchesWon, kTeamMatchesWon}; }
+    virtual std::vector<Gift> PrizesFor(const Fighter&, bool /*hasWon*/) const { return {}; }
+
+    // ---- messages to clients ----
     template <engine::HasFields Push>
-    void Broadcast(const Push& push, const Player* sender = nullptr,
-                   Connection::Delivery weight = Connection::Delivery::Reliable) {
+    void Broadcast(const Push& push, const Player* except = nullptr,
+                   Connection::Delivery delivery = Connection::Delivery::Reliable) {
         const std::string json = engine::ToJson(push);
         for (const auto& fighter : fighters_)
-            if (fighter->player != sender)
-                fighter->player->Send(Hub::Game, Push::Fields().name, json, weight);
+            if (fighter->player != except)
+                fighter->player->Send(Hub::Game, Push::Fields().name, json, delivery);
     }
+    // Sends a message about a fighter to all others. `fill` sets the message's fields, except for the
+    // fighter's index.
     template <class Push, class Fill>
-    void Relay(Fighter& from, const Fill& fill,
-               Connection::Delivery weight = Connection::Delivery::Reliable) {
+    void BroadcastFrom(Fighter& fighter, const Fill& fill,
+                       Connection::Delivery delivery = Connection::Delivery::Reliable) {
         Push push;
-        push.charIndex = static_cast<std::int16_t>(from.index);
+        push.charIndex = static_cast<std::int16_t>(fighter.index);
         fill(push);
-        Broadcast(push, from.player, weight);
+        Broadcast(push, fighter.player, delivery);
     }
-    void After(double seconds, std::function<void()> action);  // not if the match is over by then
-    void InThisRound(double seconds, std::function<void()> action);
-    void InThisRound(double seconds, const Fighter& who, std::function<void(Fighter& still)> action);
-    void InThisLife(double seconds, Fighter& who, std::function<void(Fighter& still)> action);  // 0: at once
-    Fighter* At(int index) const;
-    int Living(int team) const;
+
+    // ---- delayed actions; none runs after the match has been destroyed ----
+    using FighterAction = std::function<void(Fighter& fighter)>;
+    double Now() const { return realm_.timers.Now(); }
+    void Schedule(double seconds, std::function<void()> action);
+    void ScheduleInRound(double seconds, std::function<void()> action);  // unless the round has ended by then
+    void ScheduleInRound(double seconds, const Fighter& fighter, FighterAction action);
+    // Runs the action unless the fighter has died or spawned anew by then. If `seconds` is 0, it runs at
+    // once.
+    void ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action);
 
     // ---- rounds ----
-    void BeginRound();
-    void EndIn(double seconds, std::function<void()> end);  // what the round runs towards now
-    int TimeLeft() const;
+    void StartRound();
+    void SetRoundTimer(double seconds, std::function<void()> onEnd);
+    int TimeLeft() const;  // seconds
     void Spawn(Fighter& fighter);
-    int Ahead() const;  // the team with the higher score, or kNobody
-    void EndRound(int winner, int how);
-    void End(int winner);   // a team, or the number of a player who fights for himself
-    double Lasted() const;  // seconds
+    int LeadingTeam() const;  // kNobody in a draw
+    void EndRound(int winningTeam, int endType);
+    void EndMatch(int winner);  // a team; in a death match, a fighter's index
+    double Duration() const;    // seconds since the first round started
 
-    // ---- coming and going ----
-    Fighter& Add(Player& player, int team);
+    // ---- fighters ----
+    Fighter* FindByIndex(int index) const;
+    int CountAlive(int team) const;
+    Fighter& AddFighter(Player& player, int team);
     void BroadcastPlayerLeft(const Fighter& fighter);
-    bool IsAwaited(const Fighter& away) const;
-    game::GameSnapshotInfo Snapshot() const;  // of the match, and of one who plays in it
-    game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
+    bool IsAwaited(const Fighter& disconnected) const;
+    game::GameSnapshotInfo MatchSnapshot() const;
+    game::PlayerSnapshotInfo SnapshotOf(const Fighter& fighter, const Player& viewer) const;
 
-    // ---- fighting ----
-    const Weapon* WeaponRow(int item) const;
-    EquipWeaponInfo Loaded(int slot, int item) const;
-    Dropped Lying(int item, std::optional<glm::vec3> place) const;         // with all that it begins with
-    void Arm(Fighter& fighter);                                            // with what he has brought
-    std::vector<EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;  // the same
-    void TakeInHand(Fighter& from, int slot);
-    bool CanSee(const Fighter& from, const Fighter& victim) const;
-    const Weapon* Use(Fighter& from, int item);  // none if he can't
+    // ---- weapons; `item` is a weapon's item id ----
+    const WeaponData* FindWeaponData(int item) const;  // null if the item isn't a weapon
+    EquipWeaponInfo FullyLoaded(int slot, int item) const;
+    DroppedWeapon FullyLoadedDrop(int item, std::optional<glm::vec3> position) const;
+    std::vector<EquipWeaponInfo> StartingWeapons(const Fighter& fighter) const;
+    void GiveStartingWeapons(Fighter& fighter);
+    void SelectWeaponSlot(Fighter& fighter, int slot);
+
+    // ---- attacks ----
     struct ShotTiming {
-        double wait = 0;     // seconds until it comes out
-        bool isSeen = true;  // his enemies have seen him get where he is
+        double delay = 0;              // seconds until the shot is fired
+        bool isShooterVisible = true;  // enemies already see the shooter where he shoots
     };
-    std::optional<ShotTiming> TimeShot(Fighter& from, int item);  // none if it doesn't come out
-    void AtShotTime(ShotTiming turn, Fighter& from, std::function<void(Fighter& from)> shoot);
-    void AtNextExplosion(Fighter& from, int victim, std::function<void(Fighter& from)> hurt);
-    bool IsPossible(const game::UPDATE_FIRE& notice) const;
-    void ShowFire(Fighter& shooter, const game::UPDATE_FIRE& notice);
-    static void CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all);  // for his record
-    bool IsArmoured(const Fighter& fighter) const;
-    int ApplyDamage(Fighter& victim, int node, double damage,
-                    QivData::DamageRules::AttackKind kind = QivData::DamageRules::AttackKind::Bullet) const;
-    static game::SYNC_USER_REPLICATION_INFO CountOf(const Fighter& fighter,
-                                                    game::eUserReplicationInfoType what, int value);
-    void Count(const Fighter& fighter, game::eUserReplicationInfoType what, int value);
+    bool CanSee(const Fighter& attacker, const Fighter& victim) const;
+    // Uses up a round. Returns null if the fighter can't use this weapon now.
+    const WeaponData* UseWeapon(Fighter& fighter, int item);
+    std::optional<ShotTiming> ScheduleShot(Fighter& shooter, int item);  // null if it must be ignored
+    void RunAtShotTime(ShotTiming timing, Fighter& shooter, FighterAction action);
+    void RunAtNextExplosion(Fighter& thrower, int victim, FighterAction action);
+    bool IsValidShot(const game::UPDATE_FIRE& report) const;
+    void BroadcastShot(Fighter& shooter, const game::UPDATE_FIRE& report);
+    static void CountHits(Fighter& attacker, int weaponClass, std::size_t hits, std::size_t attacks);
+    bool WearsArmour(const Fighter& fighter) const;
+    // Takes the damage off the victim's armour and health, and returns what his health has lost.
+    int ReduceHealth(Fighter& victim, int hitBox, double damage,
+                     QivData::DamageRules::AttackKind kind = QivData::DamageRules::AttackKind::Bullet) const;
+    void BroadcastCounter(const Fighter& fighter, game::eUserReplicationInfoType counter, int value);
 
     Realm& realm_;
     Room& room_;
     engine::Random random_;
     std::vector<std::unique_ptr<Fighter>> fighters_;
+    // Fighters who have lost their connection and may return, by account.
+    std::map<std::int64_t, std::unique_ptr<Fighter>> disconnected_;
     Phase phase_ = Phase::Loading;
-    int round_ = 0;           // those that began anew counted again …
-    int roundsPlayed_ = 0;    // … and only those that have ended
-    bool isDecided_ = false;  // the last one has ended, and its end is shown
-    int score_[2] = {};
-    int attackers_ = 0;               // the team that plants, where there is a bomb
-    double began_ = 0;                // the first round
-    double ends_ = 0;                 // the wait for this round, then its time
-    int leftWhenPaused_ = 0;          // of a round's time
-    std::map<int, Dropped> dropped_;  // by number
-    int nextDrop_ = 1;
-    std::set<int> broken_, moved_;                                   // of the map's things: not as at first
-    std::map<std::int64_t, std::unique_ptr<Fighter>> disconnected_;  // by account: they have lost their lines
+    int round_ = 0;           // counts all rounds that have started, also those that were started anew
+    int roundsPlayed_ = 0;    // counts the rounds that have ended
+    bool isDecided_ = false;  // the last round has ended, but clients still show its result
+    int score_[2] = {};       // by team
+    int attackingTeam_ = 0;   // in bomb matches
+    double startedAt_ = 0;    // when the first round started
+    double phaseEndsAt_ = 0;  // when the round starts or ends
+    int pausedTimeLeft_ = 0;  // seconds that were left of the round when the match was paused
+    std::map<int, DroppedWeapon> droppedWeapons_;  // by number
+    int nextDropNumber_ = 1;
+    std::set<int> brokenObjects_, switchedObjects_;  // numbers of the map's objects
 
 private:
-    void Open(std::function<void()> onOver);
-    void KeepTime();
-    std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<SpawnPoint>& starts,
-                               std::size_t& next) const;
-    MatchResults Ending();  // as it would be now
-    bool IsOnMap(const glm::vec3& place) const;
+    void Initialise(std::function<void()> onEnd);
+    MatchResults CreateResults();
 
-    // ---- coming and going ----
-    void BeginWhenLoaded();
-    void AwaitLoading(double until);
-    void Await(Fighter& away);
-    bool EndIfAlone();
+    // ---- rounds ----
+    void BroadcastScores();
+    void RespawnAll();
+    void StartPlaying();
+    void RepeatTimeLeft();
+    float FreeDistance(const Fighter& fighter, const SpawnPoint& point, float maxDistance) const;
+    const SpawnPoint& ChooseSpawnPoint(const Fighter& fighter, int kind);
+    bool IsValidPosition(const glm::vec3& position) const;
+
+    // ---- joining and leaving ----
+    void StartWhenAllHaveLoaded();
+    void RemoveSlowLoaders(double deadline);
+    void MoveToDisconnected(std::unique_ptr<Fighter> fighter);
+    void AwaitReturn(Fighter& disconnected);
+    void ResumeAfterReturn();
+    bool EndOrPauseWithoutOpponents();
     void Pause();
 
-    // ---- fighting ----
-    bool IsAtHand(const Fighter& from, const glm::vec3& start) const;
-    void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
-    const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, eEquipSlot slot) const;
-    void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
-    void Remember(Fighter& attacker, int node);
-    Fighter* HelperAgainst(const Fighter& victim, const Fighter& attacker) const;
-    void LayDown(int number, Dropped thing);  // on the ground, for a while
+    // ---- weapons and attacks ----
+    struct BulletHit {
+        int victim = 0;  // index
+        int hitBox = 0;
+        double damage = 0;
+    };
+    std::vector<BulletHit> FindValidHits(const Fighter& shooter, const WeaponData& weapon,
+                                         const game::UPDATE_FIRE& report) const;
+    Fighter* FindEnemy(const Fighter& attacker, int index) const;
+    void LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const;
+    bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
+    void DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosion, int victimIndex);
+    const QivData::CostumeTable::Info* ArmourAt(const Fighter& fighter, eEquipSlot slot) const;
+    void Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox);
+    game::DropItem DropWeaponOfDead(const Fighter& victim);
+    void CountKill(Fighter& attacker, int weapon, int hitBox);
+    void CountSpecialKills(Fighter& attacker, int hitBox);
+    Fighter* FindAssistant(const Fighter& victim, const Fighter& attacker) const;
+    void AddDroppedWeapon(int number, DroppedWeapon weapon);
 
-    std::function<void()> onOver_;
-    std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
-    bool isFirstKill_ = true;
-    bool wasFought_ = false;   // by somebody who has left
-    bool isForsaken_ = false;  // nobody is left to fight
-    std::set<std::int64_t> recorded_;
-    std::size_t nextStart_[5] = {};
+    std::function<void()> onEnd_;
+    std::shared_ptr<bool> lifetime_ =
+        std::make_shared<bool>(true);          // delayed actions hold weak pointers to it
+    bool hasFirstKill_ = false;                // the first kill of the match has been counted
+    bool hasLeaverScored_ = false;             // a player who has left had a score
+    bool hasNoOpponents_ = false;              // all players of one side have left
+    std::set<std::int64_t> recordedAccounts_;  // accounts whose records contain this match
+    std::size_t nextSpawnPoint_[5] = {};       // by SpawnPointKind
 };
 
 }  // namespace host

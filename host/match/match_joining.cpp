@@ -1,4 +1,4 @@
-// Who takes part in a match: who comes in time or late, leaves, loses his line and comes back.
+// Players who join a match at its start or later, leave it, lose their connection and return.
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
@@ -12,90 +12,104 @@ using QivServerCommon::Protocol::Define::GameDefine;
 
 namespace host {
 
-Fighter& Match::Add(Player& player, int team) {
-    constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
-                              GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
-                              GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
-    decltype(disconnected_)::node_type
-        back;  // with all that he had done; who only watches now is paid for it later
-    if (team != kObserverTeam) back = disconnected_.extract(player.account.id);
-    Fighter& fighter = *fighters_.emplace_back(back ? std::move(back.mapped()) : std::make_unique<Fighter>());
-    int index = std::exchange(fighter.index, -1);
-    if (!back || fighter.team != team || At(index)) index = kFirst[team];
-    while (At(index)) ++index;
+// ---- loading ----
+
+// A player who returns after a disconnect gets his old counters back, and his old index if it is still free.
+// If he only observes now, his counters stay with the disconnected fighters, and he is rewarded for them
+// later.
+Fighter& Match::AddFighter(Player& player, int team) {
+    constexpr int kFirstIndexByTeam[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
+                                         GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
+                                         GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
+    std::unique_ptr<Fighter> newFighter;
+    if (team != kObserverTeam) {
+        if (auto disconnected = disconnected_.extract(player.account.id))
+            newFighter = std::move(disconnected.mapped());
+    }
+    int index = kFirstIndexByTeam[team];
+    if (newFighter && newFighter->team == team && !FindByIndex(newFighter->index)) index = newFighter->index;
+    while (FindByIndex(index)) ++index;
+
+    if (!newFighter) newFighter = std::make_unique<Fighter>();
+    Fighter& fighter = *fighters_.emplace_back(std::move(newFighter));
     fighter.index = index;
     fighter.player = &player;
     fighter.team = team;
-    fighter.since = Now();
-    fighter.isElsewhere = false;
-    fighter.StandNowhere();
+    fighter.joinedAt = Now();
+    fighter.hasGivenUp = false;
+    fighter.ClearHistory();
     Equip(fighter);
     return fighter;
 }
 
 void Match::Equip(Fighter& fighter) {
-    fighter.kit = KitOf(*fighter.player);
-    Arm(fighter);
+    fighter.loadout = LoadoutOf(*fighter.player);
+    GiveStartingWeapons(fighter);
 }
 
-void Match::Enter(Fighter& from, const UPDATE_ENTER_WORLD&) {
-    Player& viewer = *from.player;
+void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
+    Player& viewer = *fighter.player;
     SYNC_ENTER_WORLD world;
-    for (const auto& fighter : fighters_) world.RUI.push_back(fighter->player->KeyFor(viewer));
+    for (const auto& other : fighters_) world.RUI.push_back(other->player->KeyFor(viewer));
     viewer.Send(Hub::Game, world);
-    Introduce(from);
+    SendPlayerList(fighter);
 }
 
-void Match::Introduce(const Fighter& newcomer) {
+// Tells a player's client who he is, and who else takes part.
+void Match::SendPlayerList(const Fighter& newcomer) {
     Player& viewer = *newcomer.player;
-    SYNC_ENTER_MY_INFO me;
-    me.charIndex = static_cast<std::int16_t>(newcomer.index);
-    me.team = static_cast<std::uint8_t>(newcomer.team);
-    me.nickName = viewer.account.name;
-    viewer.Send(Hub::Game, me);
+    SYNC_ENTER_MY_INFO self;
+    self.charIndex = static_cast<std::int16_t>(newcomer.index);
+    self.team = static_cast<std::uint8_t>(newcomer.team);
+    self.nickName = viewer.account.name;
+    viewer.Send(Hub::Game, self);
     for (const auto& fighter : fighters_) {
-        SYNC_PLAYER_IN in;
-        in.UKey = fighter->player->KeyFor(viewer);
-        in.charIndex = static_cast<std::int16_t>(fighter->index);
-        in.charID = fighter->kit.CID;
-        in.team = static_cast<std::uint8_t>(fighter->team);
-        in.nickName = fighter->player->account.name;
-        in.respawnTime = GameDefine::TD_RespawnTime;
-        in.equipWeaponInfos = fighter->weapons;
-        viewer.Send(Hub::Game, in);
+        SYNC_PLAYER_IN info;
+        info.UKey = fighter->player->KeyFor(viewer);
+        info.charIndex = static_cast<std::int16_t>(fighter->index);
+        info.charID = fighter->loadout.CID;
+        info.team = static_cast<std::uint8_t>(fighter->team);
+        info.nickName = fighter->player->account.name;
+        info.respawnTime = GameDefine::TD_RespawnTime;
+        info.equipWeaponInfos = fighter->weapons;
+        viewer.Send(Hub::Game, info);
     }
 }
 
-void Match::EndLoading(Fighter& from, const UPDATE_LOADING_END&) {
+void Match::FinishLoading(Fighter& fighter, const UPDATE_LOADING_END&) {
     if (phase_ != Phase::Loading) return;
-    from.isLoaded = true;
-    BeginWhenLoaded();
-    if (phase_ == Phase::Loading) from.player->Send(Hub::Game, SYNC_WAIT_OTHER_PLAYER());
+    fighter.isLoaded = true;
+    StartWhenAllHaveLoaded();
+    if (phase_ == Phase::Loading) fighter.player->Send(Hub::Game, SYNC_WAIT_OTHER_PLAYER());
 }
 
-void Match::BeginWhenLoaded() {
-    if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) Begin();
+void Match::StartWhenAllHaveLoaded() {
+    if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) StartMatch();
 }
 
-// A game that has ended without a word isn't waited for. A line that has only broken is soon taken up again,
-// though clients try that every two seconds only.
-void Match::AwaitLoading(double until) {
-    constexpr double kLook = 1, kSoon = 8;
+// Called every second while players load. At the deadline, those who haven't finished are removed. If all of
+// them have lost their connection, they are removed earlier, but not before they could reconnect.
+void Match::RemoveSlowLoaders(double deadline) {
+    constexpr double kInterval = 1;
+    constexpr double kReconnectTime = 8;  // clients try it every two seconds
     if (phase_ != Phase::Loading) return;
-    std::vector<Player*> late;
+    std::vector<Player*> loadingPlayers;
     for (const auto& fighter : fighters_)
-        if (!fighter->isLoaded) late.push_back(fighter->player);
-    const auto hasGone = [&](const Player* player) { return player->IsAway(Now(), kSoon); };
-    const bool doOthersWait = late.size() < fighters_.size();
-    if (Now() >= until || (doOthersWait && std::ranges::all_of(late, hasGone)))
-        for (Player* player : late) {
+        if (!fighter->isLoaded) loadingPlayers.push_back(fighter->player);
+
+    const auto isDisconnected = [&](const Player* player) { return player->IsAway(Now(), kReconnectTime); };
+    const bool areOthersWaiting = loadingPlayers.size() < fighters_.size();
+    const bool areAllDisconnected = std::ranges::all_of(loadingPlayers, isDisconnected);
+    if (Now() >= deadline || (areOthersWaiting && areAllDisconnected)) {
+        for (Player* player : loadingPlayers) {
             player->Send(Hub::Game, SYNC_FORCED_EXIT_WORLD());
             Leave(*player, true);
         }
-    After(kLook, [this, until] { AwaitLoading(until); });
+    }
+    Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });
 }
 
-// ---- a line that breaks, and the way back ----
+// ---- leaving, and losing the connection ----
 
 void Match::BroadcastPlayerLeft(const Fighter& fighter) {
     SYNC_PLAYER_OUT out;
@@ -103,218 +117,269 @@ void Match::BroadcastPlayerLeft(const Fighter& fighter) {
     Broadcast(out, fighter.player);
 }
 
-void Match::Leave(Player& player, bool mayReturn) {
-    Fighter* fighter = Find(player);
-    if (!fighter) return mayReturn ? void() : Forget(player);  // he was still on his way back
-    const int index = fighter->index;
-    wasFought_ = wasFought_ || fighter->Score() > 0;
-    OnDeathOrLeave(*fighter);
-    constexpr int kMostBreaks = 3;  // nobody keeps the others waiting again and again
-    mayReturn = mayReturn && fighter->team != kObserverTeam && ++fighter->breaks <= kMostBreaks;
-    mayReturn ? BroadcastDisconnect(*fighter) : BroadcastPlayerLeft(*fighter);
-    const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
-    if (mayReturn || (isDecided_ && fighter->team != kObserverTeam)) {
-        fighter->isAlive = false;
-        fighter->played = fighter->Played(Now(), Lasted());
-        fighter->since.reset();
-        fighter->player = nullptr;
-        fighter->leftAt = Now();
-        fighter->awaitedUntil = 0;
-        Await(*(disconnected_[player.account.id] = std::move(*place)));
-    } else if (!isForsaken_ && phase_ != Phase::Over && fighter->team != kObserverTeam) {
-        Ending().GiveUp(player, *fighter);
+// Removes the player from the match. `canReturn`: he has lost his connection, so that the others wait for
+// him.
+void Match::Leave(Player& player, bool canReturn) {
+    Fighter* const fighter = Find(player);
+    if (!fighter) {
+        // The player had lost his connection before. If he leaves on purpose now, he gives up.
+        if (!canReturn) GiveUpReturning(player);
+        return;
     }
-    fighters_.erase(place);
-    HasLeft(index);
-    if (phase_ == Phase::Loading) return BeginWhenLoaded();
-    if (!EndIfAlone()) CheckForWinner();
+    const int index = fighter->index;
+    const bool isObserver = fighter->IsObserver();
+    hasLeaverScored_ = hasLeaverScored_ || fighter->Score() > 0;
+    OnDeathOrLeave(*fighter);
+
+    constexpr int kMaxDisconnects = 3;  // otherwise a player could keep the others waiting again and again
+    if (canReturn) ++fighter->disconnects;
+    canReturn = canReturn && !isObserver && fighter->disconnects <= kMaxDisconnects;
+    if (canReturn)
+        BroadcastDisconnect(*fighter);
+    else
+        BroadcastPlayerLeft(*fighter);
+
+    // Once the match is decided, a player who leaves is rewarded like one who is disconnected.
+    const bool isRewardedLater = isDecided_ && !isObserver;
+    const bool hasLost = !hasNoOpponents_ && phase_ != Phase::Over && !isObserver;
+    const auto entry = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
+    if (canReturn || isRewardedLater)
+        MoveToDisconnected(std::move(*entry));
+    else if (hasLost)
+        CreateResults().RecordDefeat(player, *fighter);
+    fighters_.erase(entry);
+    OnLeft(index);
+
+    if (phase_ == Phase::Loading) return StartWhenAllHaveLoaded();
+    if (!EndOrPauseWithoutOpponents()) CheckForWinner();
 }
 
-bool Match::IsAwaited(const Fighter& away) const { return Now() < away.awaitedUntil; }
+// Keeps the fighter, with all his counters, until his player returns or the match ends.
+void Match::MoveToDisconnected(std::unique_ptr<Fighter> fighter) {
+    const std::int64_t account = fighter->player->account.id;
+    fighter->isAlive = false;
+    fighter->earlierPlayTime = fighter->PlayTime(Now(), Duration());
+    fighter->joinedAt.reset();
+    fighter->player = nullptr;
+    fighter->disconnectedAt = Now();
+    fighter->awaitedUntil = 0;
+    disconnected_[account] = std::move(fighter);
+    AwaitReturn(*disconnected_[account]);
+}
 
-// His own place waits for him only as long as the others do. Later he gets one like anybody who comes late.
+bool Match::IsAwaited(const Fighter& disconnected) const { return Now() < disconnected.awaitedUntil; }
+
+// While the others wait for the player, his place in his team is reserved. Later he gets any free place, like
+// a player who joins late.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
-    const auto his = disconnected_.find(player.account.id);
-    if (isDecided_ || his == disconnected_.end() || his->second->isElsewhere) return std::nullopt;
-    const int own = his->second->team;
+    const auto entry = disconnected_.find(player.account.id);
+    if (isDecided_ || entry == disconnected_.end() || entry->second->hasGivenUp) return std::nullopt;
+    const Fighter& fighter = *entry->second;
     const Seat* const seat = room_.SeatOf(player);
-    if (!seat && IsAwaited(*his->second)) return own;
-    const auto team = seat ? seat->team : room_.FreeTeam(own);
+    if (!seat && IsAwaited(fighter)) return fighter.team;
+    const std::optional<int> team = seat ? seat->team : room_.TeamWithSpace(fighter.team);
     return team == kObserverTeam ? std::nullopt : team;
 }
 
+// Counts the disconnected players of a team whom the others wait for, without those who are in the room
+// again.
 int Match::ReservedSeats(int team) const {
-    int places = 0;
+    if (isDecided_) return 0;
+    int count = 0;
     for (const auto& [account, fighter] : disconnected_) {
-        const auto isHis = [account](const Seat& seat) { return seat.player->account.id == account; };
-        if (fighter->team == team && IsAwaited(*fighter) && std::ranges::none_of(room_.seats, isHis))
-            ++places;
+        const bool isInRoom = std::ranges::any_of(
+            room_.seats, [id = account](const Seat& seat) { return seat.player->account.id == id; });
+        if (fighter->team == team && IsAwaited(*fighter) && !isInRoom) ++count;
     }
-    return isDecided_ ? 0 : places;
+    return count;
 }
 
-// Whose own place has been taken meanwhile isn't awaited anew.
-void Match::WaitFor(const Player& player) {
-    const auto his = disconnected_.find(player.account.id);
-    if (his != disconnected_.end() && TeamToReturnTo(player) == his->second->team) Await(*his->second);
+// If somebody else has taken the player's place in his team meanwhile, the others don't wait any longer.
+void Match::KeepWaitingFor(const Player& player) {
+    const auto entry = disconnected_.find(player.account.id);
+    if (entry == disconnected_.end()) return;
+    Fighter& fighter = *entry->second;
+    if (TeamToReturnTo(player) == fighter.team) AwaitReturn(fighter);
 }
 
-void Match::Await(Fighter& away) {
-    constexpr double kPatience = 60, kMostPatience = 180;  // seconds: a game that crashed is back by then
-    constexpr double kSoon = 5;                            // clients ask as often
+// Starts or extends the time for which the others wait for a disconnected player.
+void Match::AwaitReturn(Fighter& disconnected) {
+    constexpr double kWaitingTime = 60, kMaxWaitingTime = 180;  // enough to start a crashed game again
+    constexpr double kMinExtension = 5;  // clients ask for an extension every few seconds
     const double now = Now();
-    const double until = std::min(now + kPatience, away.leftAt + kMostPatience);
-    if (until < away.awaitedUntil + kSoon) return;
-    away.awaitedUntil = until;
-    After(until - now, [this] { EndIfAlone(); });
+    const double until = std::min(now + kWaitingTime, disconnected.disconnectedAt + kMaxWaitingTime);
+    if (until < disconnected.awaitedUntil + kMinExtension) return;
+    disconnected.awaitedUntil = until;
+    Schedule(until - now, [this] { EndOrPauseWithoutOpponents(); });
 }
 
-void Match::Forget(Player& player) {
-    const auto his = disconnected_.find(player.account.id);
-    if (phase_ == Phase::Over || his == disconnected_.end()) return;
-    const bool hadTheChoice = TeamToReturnTo(player).has_value();
-    his->second->isElsewhere = true;
-    if (!hadTheChoice) return;  // he is paid with the others
-    const auto gone = disconnected_.extract(his);
-    if (round_ > 0) Ending().PayAbsent(gone.key(), *gone.mapped(), Outcome::Lost);
-    EndIfAlone();
+// A disconnected player has joined another room, or has declined to return. If he could have returned, he has
+// lost. Otherwise he is rewarded at the end like everybody else.
+void Match::GiveUpReturning(Player& player) {
+    const auto entry = disconnected_.find(player.account.id);
+    if (phase_ == Phase::Over || entry == disconnected_.end()) return;
+    const bool couldReturn = TeamToReturnTo(player).has_value();
+    entry->second->hasGivenUp = true;
+    if (!couldReturn) return;
+    const auto removed = disconnected_.extract(entry);
+    if (round_ > 0) CreateResults().RewardDisconnected(removed.key(), *removed.mapped(), Outcome::Lost);
+    EndOrPauseWithoutOpponents();
 }
 
-// One after the other, all may have lost their lines.
-bool Match::IsSomebodyAwaited() const {
-    const auto plays = [](const auto& one) { return one->team != kObserverTeam; };
-    const bool isEmpty = std::ranges::none_of(fighters_, plays);
-    return std::ranges::any_of(disconnected_, [&](const auto& his) {
-        const auto isEnemy = [&](const auto& one) { return plays(one) && AreEnemies(*one, *his.second); };
-        return IsAwaited(*his.second) && (isEmpty || std::ranges::any_of(fighters_, isEnemy));
+// Whether the match can go on with the return of a disconnected player: he has enemies, or everybody else is
+// disconnected, too.
+bool Match::IsWaitingForDisconnected() const {
+    const bool isEmpty =
+        std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->IsObserver(); });
+    return std::ranges::any_of(disconnected_, [&](const auto& entry) {
+        const Fighter& disconnected = *entry.second;
+        if (!IsAwaited(disconnected)) return false;
+        return isEmpty || std::ranges::any_of(fighters_, [&](const auto& fighter) {
+                   return !fighter->IsObserver() && AreEnemies(*fighter, disconnected);
+               });
     });
 }
 
-// Answers whether nothing goes on, for there is nobody to fight. Who has only lost his line is waited for.
-// What is decided stays so, whoever leaves before its end.
-bool Match::EndIfAlone() {
+// Ends the match if one side has no players. If a disconnected player may return, it is paused instead.
+// Returns whether it has ended or is paused. A decided match goes on to its end, whoever leaves.
+bool Match::EndOrPauseWithoutOpponents() {
     if (phase_ == Phase::Over) return true;
     if (isDecided_) return false;
-    const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerIfAlone();
-    isForsaken_ = winner.has_value();
+    const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerWithoutOpponents();
+    hasNoOpponents_ = winner.has_value();
     if (!winner) return false;
-    if (!IsSomebodyAwaited()) {
-        End(*winner);
+    if (!IsWaitingForDisconnected()) {
+        EndMatch(*winner);
         return true;
     }
-    if (phase_ == Phase::Playing && LosesRound()) return false;
+    if (phase_ == Phase::Playing && CanLoseRoundByDisconnect()) return false;
     Pause();
     return true;
 }
 
-// The round begins anew when he is back.
+// The round starts anew when an opponent has returned.
 void Match::Pause() {
-    if (phase_ == Phase::Playing) leftWhenPaused_ = std::max(TimeLeft(), 1);
-    if (std::exchange(phase_, Phase::Waiting) != Phase::Waiting) Broadcast(SYNC_WAIT_OTHER_PLAYER());
+    if (phase_ == Phase::Playing) pausedTimeLeft_ = std::max(TimeLeft(), 1);
+    if (phase_ == Phase::Waiting) return;
+    phase_ = Phase::Waiting;
+    Broadcast(SYNC_WAIT_OTHER_PLAYER());
 }
 
-std::optional<int> Match::WinnerIfAlone() const {
-    const auto plays = [this](int team) {
+// A team has won without opponents if the other one has no players.
+std::optional<int> Match::WinnerWithoutOpponents() const {
+    const auto hasPlayers = [this](int team) {
         return std::ranges::any_of(fighters_, [team](const auto& fighter) { return fighter->team == team; });
     };
-    if (plays(0) && plays(1)) return std::nullopt;
-    return plays(0) ? 0 : plays(1) ? 1 : kNobody;
+    const bool hasTeamA = hasPlayers(0), hasTeamB = hasPlayers(1);
+    if (hasTeamA && hasTeamB) return std::nullopt;
+    if (hasTeamA) return 0;
+    return hasTeamB ? 1 : kNobody;
 }
 
-// ---- coming late ----
+// ---- joining a running match ----
 
-int Match::WhyNotJoin(const Player& player) const {
+// Shortly before the end, only players who were let into the room before, or who return, can join.
+int Match::JoinError(const Player& player) const {
     if (phase_ == Phase::Loading) return eRtn_Room_Loading_Game;
     if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
+    if (!EndsSoon()) return 0;
     const Seat* const seat = room_.SeatOf(player);
-    const bool isInvited = !isDecided_ && seat && Now() < seat->invitedUntil;
-    return EndsSoon() && !isInvited && !TeamToReturnTo(player) ? eRtn_Room_End_Game_Soon : 0;
+    const bool hasPermission = !isDecided_ && seat && Now() < seat->canJoinMatchUntil;
+    return hasPermission || TeamToReturnTo(player) ? 0 : eRtn_Room_End_Game_Soon;
 }
 
-std::vector<PlayerLoadingInfo> Match::Brief(Player& late) {
-    std::vector<PlayerLoadingInfo> all;
+// Contains all players of the room who take part in the match, and the joiner himself.
+std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
+    std::vector<PlayerLoadingInfo> infos;
     for (const Seat& seat : room_.seats) {
-        const Fighter* plays = Find(*seat.player);
-        if (!plays && seat.player.get() != &late) continue;
-        const auto kit = plays ? plays->kit : KitOf(late);
-        all.push_back({seat.player->KeyFor(late), kit.CID, kit.BID});
+        const Fighter* fighter = Find(*seat.player);
+        if (!fighter && seat.player.get() != &joiner) continue;
+        const UserEquipData loadout = fighter ? fighter->loadout : LoadoutOf(joiner);
+        infos.push_back({seat.player->KeyFor(joiner), loadout.CID, loadout.BID});
     }
-    return all;
+    return infos;
 }
 
-GameSnapshotInfo Match::Snapshot() const {
+// The current state of the match, for the client of a player who joins late.
+GameSnapshotInfo Match::MatchSnapshot() const {
     const double now = Now();
-    GameSnapshotInfo seen;
-    seen.ATS = score_[0];
-    seen.BTS = score_[1];
-    seen.TS = attackers_ == 1;
-    seen.PH = phase_;
-    seen.LT = std::max(static_cast<int>(std::lround(ends_ - now)), 0);
-    for (const auto& [number, thing] : dropped_)
-        seen.DI.push_back({number, thing.item, std::max(static_cast<int>(thing.until - now), 0),
-                           Falling(thing.place.value_or(glm::vec3(0)))});
-    seen.BO.assign(broken_.begin(), broken_.end());
-    seen.UO.assign(moved_.begin(), moved_.end());
-    return seen;
+    GameSnapshotInfo snapshot;
+    snapshot.ATS = score_[0];
+    snapshot.BTS = score_[1];
+    snapshot.TS = attackingTeam_ == 1;
+    snapshot.PH = phase_;
+    snapshot.LT = std::max(static_cast<int>(std::lround(phaseEndsAt_ - now)), 0);
+    for (const auto& [number, weapon] : droppedWeapons_) {
+        const int secondsLeft = std::max(static_cast<int>(weapon.disappearsAt - now), 0);
+        const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
+        snapshot.DI.push_back({number, weapon.item, secondsLeft, FallingFrom(position)});
+    }
+    snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());
+    snapshot.UO.assign(switchedObjects_.begin(), switchedObjects_.end());
+    return snapshot;
 }
 
-PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter) const {
-    PlayerSnapshotInfo seen;
-    seen.UKey = fighter.player->KeyFor(viewer);
-    seen.NN = fighter.player->account.name;
-    seen.T = static_cast<std::uint8_t>(fighter.team);
-    seen.TE = fighter.player->Experience();
-    seen.CID = fighter.kit.CID;
-    seen.CI = static_cast<std::int16_t>(fighter.index);
-    seen.BID = fighter.kit.BID;
-    seen.PRI.S = fighter.Score();
-    seen.PRI.KC = static_cast<std::int16_t>(fighter.kills);
-    seen.PRI.DC = static_cast<std::int16_t>(fighter.deaths);
-    seen.PRI.AC = static_cast<std::int16_t>(fighter.assists);
-    seen.PRI.HP = static_cast<std::int16_t>(fighter.health);
-    seen.PRI.PG = fighter.HasStood();
-    seen.PRI.DS = !fighter.isAlive;
-    seen.PWI = fighter.weapons;
-    const auto* weapon = fighter.WeaponIn(fighter.activeSlot);
-    const bool holdsBomb = fighter.activeSlot == kWeaponSlots && fighter.index == Carrier();
-    seen.CWID = weapon ? weapon->WID : holdsBomb ? GameDefine::C4_ITEM_CODE : 0;
-    seen.CWS = fighter.activeSlot;
-    seen.RT = GameDefine::TD_RespawnTime;
-    seen.vPos = fighter.position;
-    seen.rot = fighter.look;
-    seen.state = static_cast<std::int16_t>(fighter.pose);
-    seen.AP = static_cast<std::uint8_t>(fighter.armour);
-    return seen;
+// The current state of a fighter, for the clients of players who join late.
+PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
+    PlayerSnapshotInfo snapshot;
+    snapshot.UKey = fighter.player->KeyFor(viewer);
+    snapshot.NN = fighter.player->account.name;
+    snapshot.T = static_cast<std::uint8_t>(fighter.team);
+    snapshot.TE = fighter.player->Experience();
+    snapshot.CID = fighter.loadout.CID;
+    snapshot.CI = static_cast<std::int16_t>(fighter.index);
+    snapshot.BID = fighter.loadout.BID;
+    snapshot.PRI.S = fighter.Score();
+    snapshot.PRI.KC = static_cast<std::int16_t>(fighter.kills);
+    snapshot.PRI.DC = static_cast<std::int16_t>(fighter.deaths);
+    snapshot.PRI.AC = static_cast<std::int16_t>(fighter.assists);
+    snapshot.PRI.HP = static_cast<std::int16_t>(fighter.health);
+    snapshot.PRI.PG = fighter.HasSpawned();
+    snapshot.PRI.DS = !fighter.isAlive;
+    snapshot.PWI = fighter.weapons;
+    const bool holdsBomb = fighter.activeSlot == kWeaponSlots && fighter.index == BombCarrier();
+    snapshot.CWID = fighter.ActiveWeaponId();
+    if (snapshot.CWID == 0 && holdsBomb) snapshot.CWID = GameDefine::C4_ITEM_CODE;
+    snapshot.CWS = fighter.activeSlot;
+    snapshot.RT = GameDefine::TD_RespawnTime;
+    snapshot.vPos = fighter.position;
+    snapshot.rot = fighter.rotation;
+    snapshot.state = static_cast<std::int16_t>(fighter.pose);
+    snapshot.AP = static_cast<std::uint8_t>(fighter.armour);
+    return snapshot;
 }
 
+// The player's client gets the state of the match, and the other clients get the new player. He spawns at
+// once before a round, otherwise when the game mode allows it.
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
-    if (const int why = WhyNotJoin(player)) throw Refusal{why};
+    if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
-    Fighter& joiner = Add(player, team);
+    Fighter& joiner = AddFighter(player, team);
     ANS_INTRUSION_LOADING_END answer;
-    answer.GSI = Snapshot();
+    answer.GSI = MatchSnapshot();
     for (const auto& fighter : fighters_) {
-        answer.PSIL.push_back(Snapshot(player, *fighter));
+        answer.PSIL.push_back(SnapshotOf(*fighter, player));
         if (fighter.get() == &joiner) continue;
-        SYNC_INTRUSION_START_PLAYER_INFO news;
-        news.PSI = Snapshot(*fighter->player, joiner);
-        fighter->player->Send(Hub::Game, news);
+        SYNC_INTRUSION_START_PLAYER_INFO announcement;
+        announcement.PSI = SnapshotOf(joiner, *fighter->player);
+        fighter->player->Send(Hub::Game, announcement);
     }
     if (phase_ == Phase::Ready && team != kObserverTeam) Spawn(joiner);
     OnLateJoin(joiner);
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
     player.Send(Hub::Game, time);
-    constexpr double kSeesTheOthers = 2;
-    if (phase_ == Phase::Waiting)
-        After(kSeesTheOthers, [this] {
-            if (phase_ != Phase::Waiting) return;
-            if (!EndIfAlone())
-                BeginRound();
-            else if (phase_ == Phase::Waiting)  // for another one, too
-                Broadcast(SYNC_WAIT_OTHER_PLAYER());
-        });
+    constexpr double kTimeToSeeOthers = 2;  // seconds
+    if (phase_ == Phase::Waiting) Schedule(kTimeToSeeOthers, [this] { ResumeAfterReturn(); });
     return answer;
+}
+
+// Starts the round anew if the match was paused and has opponents again.
+void Match::ResumeAfterReturn() {
+    if (phase_ != Phase::Waiting) return;
+    if (!EndOrPauseWithoutOpponents()) return StartRound();
+    const bool isStillPaused = phase_ == Phase::Waiting;
+    if (isStillPaused) Broadcast(SYNC_WAIT_OTHER_PLAYER());  // the player who has just joined has to know it
 }
 
 }  // namespace host

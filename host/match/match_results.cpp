@@ -7,19 +7,41 @@ using namespace QivServerCommon::GameProtocol;
 namespace host {
 
 namespace {
-constexpr double kWholeVictory = 120;  // seconds, where the others have left
+constexpr double kFullVictoryTime = 120;  // seconds after which a victory counts although the opponents left
 }
 
-bool MatchResults::Counts() const { return !terms_.isForsaken || terms_.lasted >= kWholeVictory; }
-
-double MatchResults::Played(const Fighter& fighter) const {
-    return fighter.Played(realm_.timers.Now(), terms_.lasted);
+bool MatchResults::IsRecorded() const {
+    return !match_.hasNoOpponents || match_.duration >= kFullVictoryTime;
 }
-int MatchResults::MinutesOf(const Fighter& fighter) const { return static_cast<int>(Played(fighter) / 60); }
 
-// ---- gains ----
+double MatchResults::PlayTime(const Fighter& fighter) const {
+    return fighter.PlayTime(realm_.timers.Now(), match_.duration);
+}
+int MatchResults::MinutesPlayed(const Fighter& fighter) const {
+    return static_cast<int>(PlayTime(fighter) / 60);
+}
 
-// Whoever meets somebody better earns something, too.
+// ---- rewards ----
+
+// Before any bonus. Losers earn something, too, for their time and their score.
+int MatchResults::ExperienceFor(const Fighter& fighter, Outcome outcome) const {
+    const int score = fighter.Score();
+    const bool isIdle = !match_.hasAnybodyScored && score == 0;
+    if (!match_.hasStarted || isIdle) return 0;
+
+    // A victory without opponents is worth less if they left early, and nothing to those without a score.
+    double victory = match_.loserRewardFraction;
+    if (outcome == Outcome::Won) {
+        victory = 1;
+        if (match_.hasNoOpponents)
+            victory = score == 0 ? 0 : std::min(match_.duration / kFullVictoryTime, 1.0);
+    }
+    const double playTime = PlayTime(fighter);
+    const double victoryWhilePlaying = victory * playTime / std::max(match_.duration, 1.0);
+    return GainOfMatch(playTime, victoryWhilePlaying, score / match_.scorePerExperience);
+}
+
+// The player's line in the list of results.
 UserGameResult MatchResults::ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const {
     UserGameResult result;
     result.nn = player.account.name;
@@ -30,146 +52,162 @@ UserGameResult MatchResults::ResultOf(const Player& player, const Fighter& fight
     result.A = fighter.assists;
     result.S = fighter.Score();
     result.IV = player.isVip;
-    if (!terms_.hasBegun || (!terms_.wasFought && fighter.Score() == 0)) return result;
-    const double played = Played(fighter);
-    const double victory = !terms_.isForsaken     ? 1
-                           : fighter.Score() == 0 ? 0
-                                                  : std::min(terms_.lasted / kWholeVictory, 1.0);
-    const double part = outcome == Outcome::Won ? victory : terms_.losersPart;
-    const int gain = GainOfMatch(played, part * played / std::max(terms_.lasted, 1.0),
-                                 fighter.Score() / terms_.scoreForGain);
-    result.GE = bonus_.With(Bonus::kExperience, gain);
-    result.GG = bonus_.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
+    const int experience = ExperienceFor(fighter, outcome);
+    result.GE = bonus_.With(Bonus::kExperience, experience);
+    result.GG = bonus_.With(Bonus::kGold, experience * Bonus::kGoldForExperience);
     return result;
 }
 
-// They are for the match, not for its end.
-std::vector<Gift> MatchResults::PrizesOf(const Fighter& fighter, Outcome outcome) const {
-    return terms_.prizes(fighter, outcome == Outcome::Won && Played(fighter) >= terms_.lasted / 2);
+// Prizes are for players who have taken part in at least half of the match.
+std::vector<Gift> MatchResults::PrizesFor(const Fighter& fighter, Outcome outcome) const {
+    const bool hasWon = outcome == Outcome::Won && PlayTime(fighter) >= match_.duration / 2;
+    return match_.prizesFor(fighter, hasWon);
 }
 
-void MatchResults::Pay(Fighter& fighter, Outcome outcome) {
-    constexpr const char* kNotWritten = "#110738";
+// Adds experience, gold and prizes to the player's account. If that can't be saved, he gets nothing and is
+// told.
+void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
+    constexpr const char* kSaveErrorText = "#110738";
     Player& player = *fighter.player;
-    const int level = realm_.tables.LevelOf(player.Experience());
-    Line& line = lines_.emplace_back(&player, ResultOf(player, fighter, outcome));
-    const bool isWritten = Write(player, [&] {
-        for (const Gift& gift : PrizesOf(fighter, outcome)) {
-            const auto granted = realm_.Grant(player, gift);
-            line.won.push_back(
-                Item{0, granted.gift.item, granted.gift.count, granted.gift.hours}.ToMessage(0));
-            if (granted.item) line.received.push_back(granted.item->ToMessage(realm_.UnixTime()));
+    const int previousLevel = realm_.tables.LevelOf(player.Experience());
+    Entry& entry = entries_.emplace_back(&player, ResultOf(player, fighter, outcome));
+    const bool isSaved = TryChangeAccount(player, [&] {
+        for (const Gift& prize : PrizesFor(fighter, outcome)) {
+            const auto granted = realm_.Grant(player, prize);
+            const Gift& gift = granted.gift;
+            entry.prizes.push_back(Item{0, gift.item, gift.count, gift.hours}.ToMessage(0));
+            if (granted.item) entry.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
         }
-        player.account.Counter(eFixedItem::Exp) += line.result.GE;
-        player.account.Counter(eFixedItem::Point1) += line.result.GG;
-        Record(player, fighter, outcome);
+        player.account.Counter(eFixedItem::Exp) += entry.result.GE;
+        player.account.Counter(eFixedItem::Point1) += entry.result.GG;
+        AddToRecord(player, fighter, outcome);
     });
-    if (!isWritten) {
-        line.won = line.received = {};
-        line.result.GE = line.result.GG = 0;
-        realm_.announcements.SendNotice(player, kNotWritten);
+    if (!isSaved) {
+        entry.prizes = entry.changedItems = {};
+        entry.result.GE = entry.result.GG = 0;
+        realm_.announcements.SendNotice(player, kSaveErrorText);
     }
-    Total(line.result, player, level);
+    SetTotals(entry.result, player, previousLevel);
 }
 
-// Who has lost his line, or closed his game, gets his share and a place in the records all the same. No
-// result shows it to him, so what he can spend or use comes by mail.
-void MatchResults::PayAbsent(std::int64_t account, Fighter& fighter, Outcome outcome) const {
-    PlayerPtr player = realm_.players.WithId(account);
-    if (!player)
-        if (auto known = realm_.accounts.FindById(account))
-            player = std::make_shared<Player>(std::move(*known));
-    if (!player || Played(fighter) == 0) return;  // who has never come in hasn't lost either
+// A player who has lost his connection, or closed his game, gets his reward and his place in the records,
+// too. He doesn't see the list of results, so that gold and prizes reach him by mail.
+void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
+    if (PlayTime(fighter) == 0) return;  // a player who was never in the match can't have lost it
+    PlayerPtr player = realm_.players.WithId(accountId);
+    if (!player) {
+        auto account = realm_.accounts.FindById(accountId);
+        if (!account) return;
+        player = std::make_shared<Player>(std::move(*account));
+    }
+
     UserGameResult result = ResultOf(*player, fighter, outcome);
-    const int level = realm_.tables.LevelOf(player->Experience());
-    Write(*player, [&] {
-        std::vector<Gift> share = PrizesOf(fighter, outcome);
-        if (result.GG > 0) share.push_back({kGoldItem, result.GG});
-        for (const Gift& gift : share)
+    const int previousLevel = realm_.tables.LevelOf(player->Experience());
+    TryChangeAccount(*player, [&] {
+        std::vector<Gift> gifts = PrizesFor(fighter, outcome);
+        if (result.GG > 0) gifts.push_back({kGoldItem, result.GG});
+        for (const Gift& gift : gifts)
             realm_.Mail(*player, {.title = "#110740", .text = "#110741", .gift = gift});
         player->account.Counter(eFixedItem::Exp) += result.GE;
-        Record(*player, fighter, outcome);
+        AddToRecord(*player, fighter, outcome);
     });
-    CountDeeds(*player, fighter, outcome);
-    SYNC_GAME_END end;  // his rank follows at once
+    CountForMissions(*player, fighter, outcome);
+
+    // If he is in the lobby, his new level is shown at once. The game hub can't be used for that, because the
+    // message would end the match that he may be playing now.
     result.ukey = player->account.key;
-    Total(result, *player, level);
+    SetTotals(result, *player, previousLevel);
+    SYNC_GAME_END end;
     end.ugrl = {result};
-    player->Send(Hub::Lobby, end);  // on the game's line it would end what he plays now
+    player->Send(Hub::Lobby, end);
 }
 
-void MatchResults::GiveUp(Player& player, Fighter& fighter) const {
-    if (terms_.hasBegun) Write(player, [&] { Record(player, fighter, Outcome::Lost); });
+void MatchResults::RecordDefeat(Player& player, Fighter& fighter) const {
+    if (match_.hasStarted) TryChangeAccount(player, [&] { AddToRecord(player, fighter, Outcome::Lost); });
 }
 
-bool MatchResults::Write(Player& player, const std::function<void()>& work) const {
-    return realm_.TryChange(player, "a match isn't in somebody's account", work);
+bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>& change) const {
+    return realm_.TryChange(player, "can't save the result of a match", change);
 }
 
-// ---- the list ----
+// ---- the list of results ----
 
-// What he has now; he had that level before.
-void MatchResults::Total(UserGameResult& result, const Player& player, int level) const {
+// Adds what the player's account has now, and whether he has reached a new level.
+void MatchResults::SetTotals(UserGameResult& result, const Player& player, int previousLevel) const {
     result.TE = player.Experience();
     result.TG = player.account.Counter(eFixedItem::Point1);
-    result.ISLVUP = realm_.tables.LevelOf(player.Experience()) > level;
+    result.ISLVUP = realm_.tables.LevelOf(player.Experience()) > previousLevel;
 }
 
-SYNC_GAME_END MatchResults::ListFor(const Player& viewer) const {
-    SYNC_GAME_END list;
-    list.ES = bonus_.events;
-    for (const Line& line : lines_) {
-        list.ugrl.push_back(line.result);
-        list.ugrl.back().ukey = line.player->KeyFor(viewer);
-        if (line.player == &viewer) list.nrl = line.won, list.cil = line.received;
+// Everybody gets the whole list, but only his own prizes.
+SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
+    SYNC_GAME_END end;
+    end.ES = bonus_.events;
+    for (const Entry& entry : entries_) {
+        UserGameResult& result = end.ugrl.emplace_back(entry.result);
+        result.ukey = entry.player->KeyFor(viewer);
+        if (entry.player != &viewer) continue;
+        end.nrl = entry.prizes;
+        end.cil = entry.changedItems;
     }
-    return list;
+    return end;
 }
 
 // ---- records and missions ----
 
-// All of a match against other players stands there, or nothing: else the numbers contradict each other.
-void MatchResults::Record(Player& player, const Fighter& fighter, Outcome outcome) const {
-    if (!Counts() || terms_.winsAt.empty()) return;
-    auto log = fighter.baseLog;
-    log[kKills] = fighter.kills;
-    log[kDeaths] = fighter.deaths;
-    log[kAssists] = fighter.assists;
-    log[kMinutes] = MinutesOf(fighter);
-    if (outcome != Outcome::Even)
-        for (const int place : terms_.winsAt) ++log[outcome == Outcome::Won ? place : place + 1];
-    // Who had given up and has come again has played one match, and its end counts.
-    if (!terms_.recorded.insert(player.account.id).second)
-        for (const int place : terms_.winsAt) --log[place + 1];
+// Either all counters of a match are added or none, so that they never contradict each other. Matches that
+// aren't against other players are not in the record.
+void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
+    if (!IsRecorded() || match_.victoryCounters.empty()) return;
+    std::vector<int> changes = fighter.baseLog;
+    changes[kKills] = fighter.kills;
+    changes[kDeaths] = fighter.deaths;
+    changes[kAssists] = fighter.assists;
+    changes[kMinutes] = MinutesPlayed(fighter);
+
+    // A player who had given up, and has joined the same match again, has a defeat in his record already.
+    // Only the outcome at the end counts, so that the defeat is taken back.
+    const bool hasDefeat = !match_.recordedAccounts.insert(player.account.id).second;
+    for (const int victories : match_.victoryCounters) {
+        const int defeats = victories + 1;
+        if (outcome == Outcome::Won) ++changes[victories];
+        if (outcome == Outcome::Lost) ++changes[defeats];
+        if (hasDefeat) --changes[defeats];
+    }
     Account& account = player.account;
-    std::ranges::transform(account.baseLog, log, account.baseLog.begin(), std::plus());
+    std::ranges::transform(account.baseLog, changes, account.baseLog.begin(), std::plus());
     std::ranges::transform(account.weaponLog, fighter.weaponLog, account.weaponLog.begin(), std::plus());
 }
 
-void MatchResults::CountDeeds(Player& player, const Fighter& fighter, Outcome outcome) const {
+// Reports everything that missions can ask for: kills of several kinds, the time played, and the outcome.
+void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
-    if (!terms_.hasBegun || !Counts()) return;
-    const bool hasWon = outcome == Outcome::Won, isRaid = terms_.mode == ModeIndex_AIRaid;
-    const auto& log = fighter.baseLog;
-    std::vector<MissionEvent> deeds{{eKillCount, eTotalKill, isRaid ? 0 : fighter.kills},
-                                    {eKillCount, eHeadShot, log[kHeadShots]},
-                                    {eKillCount, eFirstKill, log[kFirstKills]},
-                                    {eKillCount, eDoubleKill, log[kDoubleKills]},
-                                    {eKillCount, eTrippleKill, log[kTripleKills]},
-                                    {ePlayTime, eTotalPlayTime, MinutesOf(fighter)},
-                                    {eKillCount, eSubWeaponKill, fighter.killsBySlot[2]},
-                                    {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
-                                    {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
-    std::vector<int> kinds{terms_.mode};
-    if (!isRaid) kinds.push_back(static_cast<int>(eAllGame));  // against other players
-    for (const int kind : kinds) {
-        deeds.push_back({eMatchGame, kind});
-        if (outcome != Outcome::Even) deeds.push_back({hasWon ? eMatchWin : eLoseCount, kind});
-        if (hasWon && fighter.deaths == 0) deeds.push_back({eNoDeathWin, kind});
+    if (!match_.hasStarted || !IsRecorded()) return;
+    const bool hasWon = outcome == Outcome::Won;
+    const bool isRaid = match_.mode == ModeIndex_AIRaid;
+    const std::vector<int>& log = fighter.baseLog;
+    const auto killsWith = [&](eEquipSlot slot) { return fighter.killsBySlot[static_cast<int>(slot)]; };
+    std::vector<MissionEvent> events{{eKillCount, eTotalKill, isRaid ? 0 : fighter.kills},
+                                     {eKillCount, eHeadShot, log[kHeadShots]},
+                                     {eKillCount, eFirstKill, log[kFirstKills]},
+                                     {eKillCount, eDoubleKill, log[kDoubleKills]},
+                                     {eKillCount, eTrippleKill, log[kTripleKills]},
+                                     {ePlayTime, eTotalPlayTime, MinutesPlayed(fighter)},
+                                     {eKillCount, eSubWeaponKill, killsWith(eEquipSlot::WEAPONSLOT_PISTOL)},
+                                     {eKillCount, eKnifeKill, killsWith(eEquipSlot::WEAPONSLOT_MELEE)},
+                                     {eKillCount, eThrowKill, killsWith(eEquipSlot::WEAPONSLOT_THROWN)}};
+
+    // Missions can ask for one game mode, or for any mode against other players.
+    std::vector<int> modes{match_.mode};
+    if (!isRaid) modes.push_back(static_cast<int>(eAllGame));
+    for (const int mode : modes) {
+        events.push_back({eMatchGame, mode});
+        if (outcome != Outcome::Draw) events.push_back({hasWon ? eMatchWin : eLoseCount, mode});
+        if (hasWon && fighter.deaths == 0) events.push_back({eNoDeathWin, mode});
     }
-    if (isRaid && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
-    realm_.missions.Count(player, deeds);
+    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
+    realm_.missions.Count(player, events);
 }
 
 }  // namespace host

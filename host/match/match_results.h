@@ -1,5 +1,5 @@
-// What a match leaves behind for whoever took part: his line on the list that all see, what he gains, his
-// record, and his missions.
+// What players get at the end of a match: experience, gold and prizes, new values in their records, progress
+// of their missions, and the list of results that clients show.
 #pragma once
 
 #include "client/net/protocol/round_protocol.h"
@@ -10,55 +10,59 @@
 
 namespace host {
 
-enum class Outcome { Lost, Even, Won };
+enum class Outcome { Lost, Draw, Won };
 
 class MatchResults {
 public:
-    struct Terms {
+    // What the results depend on, besides the fighters.
+    struct MatchInfo {
         int mode = 0;
-        bool hasBegun = false;
-        double lasted = 0;        // seconds
-        bool isForsaken = false;  // the others have left
-        bool wasFought = false;   // who only stands there with his friends earns nothing
-        double losersPart = 0;    // of what a victory brings
-        int scoreForGain = kScoreForGain;
-        std::vector<int> winsAt;  // see Match::WinsAt()
-        std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizes;
-        std::set<std::int64_t>& recorded;  // accounts in whose records it stands
+        bool hasStarted = false;
+        double duration = 0;             // seconds
+        bool hasNoOpponents = false;     // all players of one side have left
+        bool hasAnybodyScored = false;   // friends who only wait together earn nothing
+        double loserRewardFraction = 0;  // 1: as much as for a victory
+        int scorePerExperience = kScoreForGain;
+        std::vector<int> victoryCounters;  // see Match::VictoryCounters()
+        std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
+        std::set<std::int64_t>& recordedAccounts;  // accounts whose records contain this match
     };
 
-    MatchResults(Realm& realm, Terms terms)
-        : realm_(realm), terms_(std::move(terms)), bonus_(realm.Local()) {}
+    MatchResults(Realm& realm, MatchInfo match)
+        : realm_(realm), match_(std::move(match)), bonus_(realm.Local()) {}
 
-    // Who is here stands on the list then. Who isn't gets his share by mail.
-    void Pay(Fighter& fighter, Outcome outcome);
-    void PayAbsent(std::int64_t account, Fighter& fighter, Outcome outcome) const;
-    void GiveUp(Player& player, Fighter& fighter) const;  // he has lost, and gets nothing
-    void CountDeeds(Player& player, const Fighter& fighter, Outcome outcome) const;
+    void Reward(Fighter& fighter, Outcome outcome);  // and adds the player to the list of results
+    void RewardDisconnected(std::int64_t account, Fighter& fighter, Outcome outcome) const;
+    void RecordDefeat(Player& player, Fighter& fighter) const;  // without any reward
+    void CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const;
 
-    game::SYNC_GAME_END ListFor(const Player& viewer) const;
-    bool Counts() const;  // not if the others have left at once: two friends could farm victories
+    game::SYNC_GAME_END MessageFor(const Player& viewer) const;  // with the list of results
+    // Whether records and missions count the match. If all opponents have left early, they don't, because two
+    // friends could collect victories that way.
+    bool IsRecorded() const;
 
 private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
-    struct Line {
+    struct Entry {
         const Player* player = nullptr;
         game::UserGameResult result;
-        Items won, received;  // some of it he may have had already
+        Items prizes;
+        Items changedItems;  // the player's items that the prizes have added or extended
     };
 
-    double Played(const Fighter& fighter) const;  // seconds
-    int MinutesOf(const Fighter& fighter) const;
+    double PlayTime(const Fighter& fighter) const;  // seconds
+    int MinutesPlayed(const Fighter& fighter) const;
+    int ExperienceFor(const Fighter& fighter, Outcome outcome) const;
     game::UserGameResult ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const;
-    std::vector<Gift> PrizesOf(const Fighter& fighter, Outcome outcome) const;
-    bool Write(Player& player, const std::function<void()>& work) const;
-    void Record(Player& player, const Fighter& fighter, Outcome outcome) const;
-    void Total(game::UserGameResult& result, const Player& player, int level) const;
+    std::vector<Gift> PrizesFor(const Fighter& fighter, Outcome outcome) const;
+    bool TryChangeAccount(Player& player, const std::function<void()>& change) const;
+    void AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const;
+    void SetTotals(game::UserGameResult& result, const Player& player, int previousLevel) const;
 
     Realm& realm_;
-    const Terms terms_;
+    const MatchInfo match_;
     const Bonus bonus_;
-    std::vector<Line> lines_;
+    std::vector<Entry> entries_;
 };
 
 }  // namespace host

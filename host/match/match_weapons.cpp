@@ -1,4 +1,4 @@
-// What everybody has in his hands, shots, stabs and grenades, and weapons that lie about.
+// Weapons of players, attacks, damage and kills, and weapons that lie on the ground.
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/action_protocol.h"
@@ -10,546 +10,636 @@
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using QivServerCommon::Protocol::Define::GameDefine;
-namespace MaliciousClients = QivData::DamageRules;
+namespace DamageRules = QivData::DamageRules;
 
 namespace host {
 
 namespace {
 
-constexpr int kDropLives = 20;    // seconds
-constexpr float kReachSlack = 5;  // positions are a moment old
-constexpr int kHead = static_cast<int>(eHitBoxType::Head);
+constexpr int kDroppedWeaponTime = 20;  // seconds that a weapon lies on the ground
+constexpr float kRangeTolerance = 5;    // added to each weapon's range, because reported positions are late
+constexpr int kMaxMapObjects = 100;
 
-// Places in the record of weapons. Of most classes it counts what hit, and behind it all.
-constexpr int kShotsByClass[] = {10, 8, 6, 0, 2, 4};
-constexpr int kStabs = 12, kThrows = 14;
+// Counters in Account::weaponLog. Each counter of hits is followed by one of all attacks.
+constexpr int kHitsByClass[] = {10, 8, 6, 0, 2, 4};  // by weapon class, up to WEAPON_CLASS_MACHINEGUN
+constexpr int kMeleeHits = 12, kThrownGrenades = 14;
 
 }  // namespace
 
-// ---- what everybody has ----
+// ---- loadouts ----
 
-// The items of his current bag. For one that has run out he gets what everybody has.
-UserEquipData Match::KitOf(const Player& player) const {
+// Returns the player's character and the items of the bag that he has chosen. An item whose time has run out
+// is replaced by a starter item of the same kind, which every player has.
+UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
-    const auto bag = realm_.accounts.InBags(account.id).at(account.bag);
-    const auto owned = realm_.accounts.Items(account.id);
-    const auto usable = [&](const Item& item, const auto& fits) {
+    const auto ownedItems = realm_.accounts.Items(account.id);
+    const std::vector<std::int64_t> bag = realm_.accounts.InBags(account.id).at(account.bag).UID;  // by slot
+    const auto itemOrReplacement = [&](const Item& item, const auto& isReplacement) {
         if (!item.HasEnded(realm_.UnixTime())) return item.id;
-        const auto usual = std::ranges::find_if(
-            owned, [&](const Item& one) { return Accounts::IsStarter(one) && fits(one.id); });
-        return usual == owned.end() ? 0 : usual->id;
+        for (const Item& owned : ownedItems)
+            if (Accounts::IsStarter(owned) && isReplacement(owned.id)) return owned.id;
+        return 0;
     };
-    UserEquipData kit;
-    for (const Item& item : owned) {
+
+    UserEquipData loadout;
+    int& character = loadout.CID;
+    std::vector<int>& itemsBySlot = loadout.BID;
+    for (const Item& item : ownedItems) {
         if (item.uid == account.character)
-            kit.CID = usable(item, [&](int id) { return realm_.tables.KindOf(id) == eItemCode::character; });
-        for (int slot = 0; slot < kBagSlots; ++slot)
-            if (bag.UID[slot] == item.uid)
-                kit.BID[slot] = usable(item, [&](int id) {
-                    return realm_.tables.Fits(id, slot) && std::ranges::count(kit.BID, id) == 0;
-                });
+            character = itemOrReplacement(
+                item, [&](int id) { return realm_.tables.KindOf(id) == eItemCode::character; });
+        for (int slot = 0; slot < kBagSlots; ++slot) {
+            if (bag[slot] != item.uid) continue;
+            itemsBySlot[slot] = itemOrReplacement(item, [&](int id) {
+                const bool isInOtherSlot = std::ranges::count(itemsBySlot, id) > 0;
+                return realm_.tables.Fits(id, slot) && !isInOtherSlot;
+            });
+        }
     }
+    if (const auto weaponClass = OnlyWeaponClass()) LendWeapon(*weaponClass, itemsBySlot);
+    return loadout;
+}
 
-    // Who has no weapon of the one class that counts here is lent one.
-    const auto& rules = room_.info.RO;
-    const auto counts = [&](int item) {
-        const auto* row = WeaponRow(item);
-        return row && row->Class == rules.SPWT;
+// Gives a player who has no weapon of that class the first one of the item table, in the weapon's own slot.
+void Match::LendWeapon(int weaponClass, std::vector<int>& itemsBySlot) const {
+    const auto isOfClass = [&](int item) {
+        const WeaponData* weapon = FindWeaponData(item);
+        return weapon && weapon->Class == weaponClass;
     };
-    if (!rules.SPW || std::ranges::any_of(kit.BID, counts)) return kit;
-    const auto& items = realm_.tables.items.Infos.Info;
-    const auto lent = std::ranges::find_if(items, counts, &QivData::ItemInfoTable::Info::ID);
-    if (lent != items.end())
-        kit.BID.at(std::clamp(WeaponRow(lent->ID)->TargetSlot, 0, kWeaponSlots - 1)) = lent->ID;
-    return kit;
+    if (std::ranges::any_of(itemsBySlot, isOfClass)) return;
+    for (const auto& item : realm_.tables.items.Infos.Info) {
+        if (!isOfClass(item.ID)) continue;
+        const int slot = std::clamp(FindWeaponData(item.ID)->TargetSlot, 0, kWeaponSlots - 1);
+        itemsBySlot.at(slot) = item.ID;
+        return;
+    }
 }
 
-std::vector<UserEquipData> Match::Kits() const {
-    std::vector<UserEquipData> kits;
-    for (const auto& fighter : fighters_) kits.push_back(fighter->kit);
-    return kits;
+std::vector<UserEquipData> Match::Loadouts() const {
+    std::vector<UserEquipData> loadouts;
+    for (const auto& fighter : fighters_) loadouts.push_back(fighter->loadout);
+    return loadouts;
 }
 
-const Weapon* Match::WeaponRow(int item) const { return realm_.tables.WeaponRow(item); }
+const WeaponData* Match::FindWeaponData(int item) const { return realm_.tables.WeaponRow(item); }
 
-EquipWeaponInfo Match::Loaded(int slot, int item) const {
-    const auto rounds = realm_.tables.StartingAmmo(item);
-    return {slot, item, rounds.reserve, rounds.magazine};
+EquipWeaponInfo Match::FullyLoaded(int slot, int item) const {
+    const auto ammo = realm_.tables.StartingAmmo(item);
+    return {slot, item, ammo.reserve, ammo.magazine};
 }
 
-Match::Dropped Match::Lying(int item, std::optional<glm::vec3> place) const {
-    const auto rounds = realm_.tables.StartingAmmo(item);
-    return {item, rounds.magazine, rounds.reserve, place};
+Match::DroppedWeapon Match::FullyLoadedDrop(int item, std::optional<glm::vec3> position) const {
+    const auto ammo = realm_.tables.StartingAmmo(item);
+    return {item, ammo.magazine, ammo.reserve, position};
 }
 
-// Some matches are for one class of weapons and knives.
-bool Match::Allows(const Weapon& weapon) const {
-    const auto& rules = room_.info.RO;
-    return weapon.Class == WEAPON_CLASS_STRIKE || !rules.SPW || weapon.Class == rules.SPWT;
+bool Match::IsWeaponAllowed(const WeaponData& weapon) const {
+    const auto onlyClass = OnlyWeaponClass();
+    return !onlyClass || weapon.Class == *onlyClass || weapon.Class == WEAPON_CLASS_STRIKE;
 }
 
-std::vector<EquipWeaponInfo> Match::WeaponsOf(const Fighter& fighter) const {
+std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) const {
     std::vector<EquipWeaponInfo> weapons;
     for (int slot = 0; slot < kWeaponSlots; ++slot) {
-        const int item = fighter.kit.BID[slot];
-        const auto* row = WeaponRow(item);
-        if (row && Allows(*row)) weapons.push_back(Loaded(slot, item));
+        const int item = fighter.loadout.BID[slot];
+        const WeaponData* weapon = FindWeaponData(item);
+        if (weapon && IsWeaponAllowed(*weapon)) weapons.push_back(FullyLoaded(slot, item));
     }
     return weapons;
 }
 
-void Match::Arm(Fighter& fighter) {
-    fighter.weapons = WeaponsOf(fighter);
+void Match::GiveStartingWeapons(Fighter& fighter) {
+    fighter.weapons = StartingWeapons(fighter);
     if (!fighter.weapons.empty()) fighter.activeSlot = fighter.weapons.front().ES;
     fighter.RefillAmmo();
 }
 
-void Match::TakeInHand(Fighter& from, int slot) {
-    const auto* weapon = from.WeaponIn(slot);
-    const bool isBomb = slot == kWeaponSlots && from.index == Carrier();
+// The slot after the last weapon is for the bomb.
+void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
+    const EquipWeaponInfo* weapon = fighter.WeaponInSlot(slot);
+    const bool isBomb = slot == kWeaponSlots && fighter.index == BombCarrier();
     if (!weapon && !isBomb) return;
-    from.activeSlot = slot;
+    fighter.activeSlot = slot;
     SYNC_WEAPON_INFO push;
-    push.charIndex = static_cast<std::int16_t>(from.index);
+    push.charIndex = static_cast<std::int16_t>(fighter.index);
     push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;
     push.WS = slot;
     Broadcast(push);
 }
 
-// ---- attacks ----
+// ---- checks and timing of attacks ----
 
-void Match::CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all) {
-    const bool isShot = kind >= 0 && kind < std::ssize(kShotsByClass);
-    if (!isShot && kind != WEAPON_CLASS_STRIKE) return;
-    const int place = isShot ? kShotsByClass[kind] : kStabs;
-    from.weaponLog[place] += static_cast<int>(hits);
-    from.weaponLog[place + 1] += static_cast<int>(all);
+// Counts attacks for the account's record. Explosions aren't counted there.
+void Match::CountHits(Fighter& attacker, int weaponClass, std::size_t hits, std::size_t attacks) {
+    const bool isGun = weaponClass >= 0 && weaponClass < std::ssize(kHitsByClass);
+    if (!isGun && weaponClass != WEAPON_CLASS_STRIKE) return;
+    const int hitCounter = isGun ? kHitsByClass[weaponClass] : kMeleeHits;
+    attacker.weaponLog[hitCounter] += static_cast<int>(hits);
+    attacker.weaponLog[hitCounter + 1] += static_cast<int>(attacks);
 }
 
-void Match::ShowFire(Fighter& shooter, const UPDATE_FIRE& notice) {
-    Relay<SYNC_FIRE>(shooter, [&](auto& push) {
-        push.weaponIndex = notice.weaponIndex;
-        push.shotCount = notice.shotCount;
-        for (const auto& bullet : notice.bulletList) push.shotDirList.push_back(bullet.shotDir);
+void Match::BroadcastShot(Fighter& shooter, const UPDATE_FIRE& report) {
+    BroadcastFrom<SYNC_FIRE>(shooter, [&](auto& push) {
+        push.weaponIndex = report.weaponIndex;
+        push.shotCount = report.shotCount;
+        for (const auto& bullet : report.bulletList) push.shotDirList.push_back(bullet.shotDir);
     });
 }
 
-// Whether no wall was between them. Whoever attacks says first where he is.
-bool Match::CanSee(const Fighter& from, const Fighter& victim) const {
-    return realm_.tables.walls.HasLineOfSight(room_.info.MI, from.position,
-                                              victim.RecentPositions(from.NetworkDelay(), Now()));
+// Whether no wall is between them. Only the victim can have been elsewhere on the attacker's screen, because
+// clients report their own position before they attack.
+bool Match::CanSee(const Fighter& attacker, const Fighter& victim) const {
+    const auto victimPositions = victim.RecentPositions(attacker.NetworkDelay(), Now());
+    return realm_.tables.walls.HasLineOfSight(MapId(), attacker.position, victimPositions);
 }
 
-const Weapon* Match::Use(Fighter& from, int item) {
-    const auto* row = phase_ == Phase::Playing ? WeaponRow(item) : nullptr;
-    return row && from.Use(item, *row) ? row : nullptr;
+// Returns the enemy with that index, or null.
+Fighter* Match::FindEnemy(const Fighter& attacker, int index) const {
+    Fighter* const victim = FindByIndex(index);
+    const bool isEnemy = victim && !victim->IsObserver() && AreEnemies(*victim, attacker);
+    return isEnemy ? victim : nullptr;
 }
 
-// When an attack that has just arrived comes out. Whom it hits is asked only after that: walls are dear to
-// ask, and of a flood of attacks few come out.
-std::optional<Match::ShotTiming> Match::TimeShot(Fighter& from, int item) {
-    const bool isWatched =
-        std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, from); });
-    const double arrives = isWatched ? from.interpolated.Arrives() : 0;
-    const auto wait =
-        from.ScheduleShot(item, *WeaponRow(item), realm_.tables.StartingAmmo(item).magazine, arrives, Now());
-    if (!wait) return std::nullopt;
-    if (isWatched) from.interpolated.ShootsUntil(Now() + *wait, Now());
-    return ShotTiming{.wait = *wait, .isSeen = arrives <= Now()};
+const WeaponData* Match::UseWeapon(Fighter& fighter, int item) {
+    if (phase_ != Phase::Playing) return nullptr;
+    const WeaponData* weapon = FindWeaponData(item);
+    return weapon && fighter.ConsumeRound(item, *weapon) ? weapon : nullptr;
 }
 
-// Whoever dies while it has to wait for its turn has fired it before. But nobody fires where his enemies
-// never saw him; monsters aren't asked.
-void Match::AtShotTime(ShotTiming turn, Fighter& from, std::function<void(Fighter& from)> shoot) {
-    if (turn.wait > 0 && turn.isSeen) return InThisRound(turn.wait, from, std::move(shoot));
-    InThisLife(turn.wait, from, [this, shoot = std::move(shoot)](Fighter& still) {
-        if (phase_ == Phase::Playing) shoot(still);
+// This comes before the search for victims, because that is expensive, and a client that sends too many shots
+// can only fire a few of them.
+std::optional<Match::ShotTiming> Match::ScheduleShot(Fighter& shooter, int item) {
+    const bool hasEnemies =  // never in a raid, because monsters don't need to see the shooter
+        std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, shooter); });
+    const double visibleAt = hasEnemies ? shooter.interpolatedPosition.ArrivalTime() : 0;
+    const int magazineSize = realm_.tables.StartingAmmo(item).magazine;
+    const auto delay = shooter.ScheduleShot(item, *FindWeaponData(item), magazineSize, visibleAt, Now());
+    if (!delay) return std::nullopt;
+    if (hasEnemies) shooter.interpolatedPosition.HoldForShot(Now() + *delay, Now());
+    return ShotTiming{.delay = *delay, .isShooterVisible = visibleAt <= Now()};
+}
+
+// A shooter who is killed before his delayed shot still fires it, because on his screen he did so earlier.
+// But if his enemies never saw him where he shot, the shot is lost.
+void Match::RunAtShotTime(ShotTiming timing, Fighter& shooter, FighterAction action) {
+    if (timing.delay > 0 && timing.isShooterVisible)
+        return ScheduleInRound(timing.delay, shooter, std::move(action));
+    ScheduleIfAlive(timing.delay, shooter, [this, action = std::move(action)](Fighter& fighter) {
+        if (phase_ == Phase::Playing) action(fighter);
     });
 }
 
-void Match::AtNextExplosion(Fighter& from, int victim, std::function<void(Fighter& from)> hurt) {
-    if (const auto wait = from.TimeToExplosion(victim, Now())) InThisRound(*wait, from, std::move(hurt));
+void Match::RunAtNextExplosion(Fighter& thrower, int victim, FighterAction action) {
+    const auto delay = thrower.AwaitExplosion(victim, Now());
+    if (delay) ScheduleInRound(*delay, thrower, std::move(action));
 }
 
-bool Match::IsPossible(const UPDATE_FIRE& notice) const {
-    const auto* gun = WeaponRow(notice.weaponIndex);
-    return gun && std::ssize(notice.bulletList) <= std::max(gun->ShotsPerAmmo, 1);
+bool Match::IsValidShot(const UPDATE_FIRE& report) const {
+    const WeaponData* weapon = FindWeaponData(report.weaponIndex);
+    return weapon && std::ssize(report.bulletList) <= std::max(weapon->ShotsPerAmmo, 1);
 }
 
-void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
-    const auto* gun = IsPossible(notice) ? Use(from, notice.weaponIndex) : nullptr;
-    const auto turn = gun ? TimeShot(from, notice.weaponIndex) : std::nullopt;
-    if (!turn) return;
+// ---- guns and knives ----
 
-    struct Hit {
-        int victim, node;
-        double damage;
-    };
-    std::vector<Hit> hits;
-    std::map<int, bool> isOpen;  // the way to each: of many pellets, most go to the same one
-    for (const auto& bullet : notice.bulletList) {
-        const Fighter* victim = At(bullet.hitCharIndex);
-        if (!victim || victim->team == kObserverTeam || !AreEnemies(*victim, from)) continue;
-        const double distance = victim->GapTo(from.position, Now());
-        if (distance > gun->Range + kReachSlack) continue;
-        const auto [way, isNew] = isOpen.try_emplace(victim->index);
-        if (isNew) way->second = CanSee(from, *victim);
-        if (way->second)
-            hits.push_back({victim->index, bullet.hitNodeType, gun->DamageAt(distance, bullet.hitNodeType)});
+// Handles a shot. The client reports whom each bullet has hit, and the server checks it.
+void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
+    const WeaponData* weapon = IsValidShot(report) ? UseWeapon(shooter, report.weaponIndex) : nullptr;
+    if (!weapon) return;
+    const auto timing = ScheduleShot(shooter, report.weaponIndex);
+    if (!timing) return;
+    const std::vector<BulletHit> hits = FindValidHits(shooter, *weapon, report);
+    RunAtShotTime(*timing, shooter, [this, hits, report, weaponClass = weapon->Class](Fighter& fighter) {
+        BroadcastShot(fighter, report);
+        CountHits(fighter, weaponClass, hits.size(), report.bulletList.size());
+        for (const BulletHit& hit : hits)
+            if (Fighter* const victim = FindByIndex(hit.victim))
+                DealDamage(*victim, fighter, hit.damage, report.weaponIndex, hit.hitBox);
+    });
+}
+
+// Returns the reported hits that are possible: of enemies in range who aren't behind a wall.
+std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const WeaponData& weapon,
+                                                   const UPDATE_FIRE& report) const {
+    std::vector<BulletHit> hits;
+    std::map<int, bool> visibility;  // by victim, because most pellets of a shotgun hit the same one
+    for (const auto& bullet : report.bulletList) {
+        const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex);
+        if (!victim) continue;
+        const double distance = victim->RecentDistanceTo(shooter.position, Now());
+        if (distance > weapon.Range + kRangeTolerance) continue;
+        if (!visibility.contains(victim->index)) visibility[victim->index] = CanSee(shooter, *victim);
+        if (!visibility[victim->index]) continue;
+        const int hitBox = bullet.hitNodeType;
+        hits.push_back({victim->index, hitBox, weapon.DamageAt(distance, hitBox)});
     }
-    AtShotTime(*turn, from, [this, hits, notice, kind = gun->Class](Fighter& shooter) {
-        ShowFire(shooter, notice);
-        CountAttack(shooter, kind, hits.size(), notice.bulletList.size());
-        for (const Hit& hit : hits)
-            if (Fighter* victim = At(hit.victim))
-                Hurt(*victim, shooter, hit.damage, notice.weaponIndex, hit.node);
-    });
+    return hits;
 }
 
-void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
-    const auto* row = Use(from, notice.weaponIndex);
-    const auto turn =
-        row && row->Class == WEAPON_CLASS_STRIKE ? TimeShot(from, notice.weaponIndex) : std::nullopt;
-    if (!turn) return;
-    const Fighter* victim = At(notice.hitCharIndex);
-    const bool hits =
-        victim && victim->team != kObserverTeam && AreEnemies(*victim, from) &&
-        victim->GapTo(from.position, Now()) <= row->MeleeRange(notice.attackType) + kReachSlack &&
-        CanSee(from, *victim);
-    const double damage = hits ? row->MeleeDamage(notice.attackType, notice.hitNodeType) : 0;
-    AtShotTime(*turn, from, [this, notice, hits, damage](Fighter& attacker) {
-        Relay<SYNC_KNIFE_ATTACK>(attacker, [&](auto& push) {
-            push.attackType = notice.attackType;
-            push.weaponIndex = notice.weaponIndex;
+// Handles a melee attack. The client reports whom it has hit, if anybody, and the server checks it.
+void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
+    const WeaponData* weapon = UseWeapon(attacker, report.weaponIndex);
+    if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
+    const auto timing = ScheduleShot(attacker, report.weaponIndex);
+    if (!timing) return;
+    const Fighter* victim = FindEnemy(attacker, report.hitCharIndex);
+    const double range = weapon->MeleeRange(report.attackType) + kRangeTolerance;
+    const bool isHit =
+        victim && victim->RecentDistanceTo(attacker.position, Now()) <= range && CanSee(attacker, *victim);
+    const double damage = isHit ? weapon->MeleeDamage(report.attackType, report.hitNodeType) : 0;
+    RunAtShotTime(*timing, attacker, [this, report, isHit, damage](Fighter& fighter) {
+        BroadcastFrom<SYNC_KNIFE_ATTACK>(fighter, [&](auto& push) {
+            push.attackType = report.attackType;
+            push.weaponIndex = report.weaponIndex;
         });
-        CountAttack(attacker, WEAPON_CLASS_STRIKE, hits, 1);
-        if (Fighter* victim = hits ? At(notice.hitCharIndex) : nullptr)
-            Hurt(*victim, attacker, damage, notice.weaponIndex, notice.hitNodeType);
+        CountHits(fighter, WEAPON_CLASS_STRIKE, isHit, 1);
+        Fighter* const hitFighter = isHit ? FindByIndex(report.hitCharIndex) : nullptr;
+        if (hitFighter) DealDamage(*hitFighter, fighter, damage, report.weaponIndex, report.hitNodeType);
     });
 }
 
-// Whether what he throws or fires can begin there.
-bool Match::IsAtHand(const Fighter& from, const glm::vec3& start) const {
-    constexpr float kFar = 8;  // from his feet, if he has fallen on since the last news of him
-    return glm::distance(start, from.position) <= kFar &&
-           realm_.tables.walls.HasLineOfSightFromPoint(room_.info.MI, start, {&from.position, 1});
+// ---- grenades and launchers ----
+
+// Whether a projectile can start at that position, which has to be near the player and not behind a wall.
+bool Match::CanFireFrom(const Fighter& shooter, const glm::vec3& position) const {
+    constexpr float kMaxDistance = 8;  // from his feet; he may have fallen since his last reported position
+    return glm::distance(position, shooter.position) <= kMaxDistance &&
+           realm_.tables.walls.HasLineOfSightFromPoint(MapId(), position, {&shooter.position, 1});
 }
 
-// To the thrower as well: only his own copy says whom it hits.
-void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
-    const auto* row = WeaponRow(notice.weaponIndex);
-    if (!row || row->Class != WEAPON_CLASS_THROWN || !Use(from, notice.weaponIndex) ||
-        !IsAtHand(from, notice.shotPos))
-        return;
-    from.Throw(notice.weaponIndex, *row, notice.shotVel, Now());
-    ++from.weaponLog[kThrows];
+// Throws a grenade on all clients. The thrower's own client only creates it when it gets this message, and
+// then reports whom it hits.
+void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
+    const WeaponData* weapon = FindWeaponData(report.weaponIndex);
+    if (!weapon || weapon->Class != WEAPON_CLASS_THROWN) return;
+    if (!UseWeapon(thrower, report.weaponIndex) || !CanFireFrom(thrower, report.shotPos)) return;
+    thrower.ThrowGrenade(report.weaponIndex, *weapon, report.shotVel, Now());
+    ++thrower.weaponLog[kThrownGrenades];
     SYNC_THROW_GRENADE push;
-    push.charIndex = static_cast<std::int16_t>(from.index);
-    push.weaponIndex = notice.weaponIndex;
-    push.shotPos = notice.shotPos;
-    push.shotVel = notice.shotVel;
+    push.charIndex = static_cast<std::int16_t>(thrower.index);
+    push.weaponIndex = report.weaponIndex;
+    push.shotPos = report.shotPos;
+    push.shotVel = report.shotVel;
     Broadcast(push);
 }
 
-void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
-    HurtByBlast(from, notice.weaponIndex, notice.boomPos, notice.hitCharIndex);
+void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
+    DamageByExplosion(thrower, report.weaponIndex, report.boomPos, report.hitCharIndex);
 }
 
-void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
-    const auto* row = WeaponRow(notice.WI);
-    if (!row || row->Class != WEAPON_CLASS_LAUNCHER || !Use(from, notice.WI)) return;
-    const auto turn = TimeShot(from, notice.WI);
-    if (!turn || !IsAtHand(from, notice.SP)) return;
-    AtShotTime(*turn, from, [this, notice, row](Fighter& shooter) {
-        const auto way =
-            realm_.tables.walls.ProjectilePath(room_.info.MI, row->TrajectoryTo(notice.SP, notice.DP));
-        shooter.Launch(notice.WI, *row, way, Now());
+// Creates a projectile, whose explosion the client reports later.
+void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
+    const int item = report.WI;
+    const glm::vec3 start = report.SP, target = report.DP;
+    const WeaponData* weapon = FindWeaponData(item);
+    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || !UseWeapon(shooter, item)) return;
+    const auto timing = ScheduleShot(shooter, item);
+    if (!timing || !CanFireFrom(shooter, start)) return;
+    RunAtShotTime(*timing, shooter, [this, item, start, target, weapon](Fighter& fighter) {
+        const auto trajectory = weapon->TrajectoryTo(start, target);
+        const auto path = realm_.tables.walls.ProjectilePath(MapId(), trajectory);
+        fighter.LaunchProjectile(item, *weapon, path, Now());
         SYNC_FIRE_LAUNCHER push;
-        push.CI = static_cast<std::int16_t>(shooter.index);
-        push.WI = notice.WI;
-        push.SP = notice.SP;
-        push.DP = notice.DP;
-        Broadcast(push, shooter.player);
+        push.CI = static_cast<std::int16_t>(fighter.index);
+        push.WI = item;
+        push.SP = start;
+        push.DP = target;
+        Broadcast(push, fighter.player);
     });
 }
 
-void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
-    // A slow line may have brought it together with the shot, whose turn hasn't come.
-    const auto gun = from.weaponStates.find(notice.WI);
-    const auto* row = WeaponRow(notice.WI);
-    if (!row || row->Class != WEAPON_CLASS_LAUNCHER || gun == from.weaponStates.end()) return;
-    const double wait = gun->second.nextShotAt - ShotInterval(*row) - Now();
-    if (wait > 0) return InThisRound(wait, from, [this, notice](Fighter& still) { BlowUp(still, notice); });
-    const auto rocket = std::ranges::find_if(from.projectiles, [&](const Projectile& one) {
-        return one.item == notice.WI && !one.isSeen && one.CanExplodeAt(notice.EP, Now());
+// Shows the explosion of a launcher's projectile on the other clients, and damages the players whom it has
+// hit.
+void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
+    const int item = report.WI;
+    const auto state = shooter.weaponStates.find(item);
+    const WeaponData* weapon = FindWeaponData(item);
+    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || state == shooter.weaponStates.end()) return;
+
+    // After a network delay, this report arrives together with the one about the shot, which may be scheduled
+    // for later.
+    const double lastShotAt = state->second.nextShotAt - MinShotInterval(*weapon);
+    const double delay = lastShotAt - Now();
+    if (delay > 0)
+        return ScheduleInRound(delay, shooter,
+                               [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
+
+    const auto projectile = std::ranges::find_if(shooter.projectiles, [&](const Projectile& candidate) {
+        return candidate.item == item && !candidate.isExplosionShown &&
+               candidate.CanExplodeAt(report.EP, Now());
     });
-    if (rocket == from.projectiles.end()) return;
-    rocket->isSeen = true;
+    if (projectile == shooter.projectiles.end()) return;
+    projectile->isExplosionShown = true;
     SYNC_EXPLOSION_LAUNCHER push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.EP = notice.EP;
+    push.CI = static_cast<std::int16_t>(shooter.index);
+    push.EP = report.EP;
     for (const auto& fighter : fighters_)
-        if (std::ranges::count(notice.CIL, fighter->index) > 0)
+        if (std::ranges::count(report.CIL, fighter->index) > 0)
             push.CIL.push_back(static_cast<std::int16_t>(fighter->index));
-    Broadcast(push, from.player);
-    for (const int index : push.CIL) HurtByBlast(from, notice.WI, notice.EP, index);
+    Broadcast(push, shooter.player);
+    for (const int victim : push.CIL) DamageByExplosion(shooter, item, report.EP, victim);
 }
 
-void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index) {
-    Fighter* victim = At(index);
-    if (phase_ != Phase::Playing || !victim || victim->team == kObserverTeam) return;
-    if (!from.Explodes(item, place, index, Now()))
-        return AtNextExplosion(from, index,
-                               [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
-    const auto& row = *WeaponRow(item);
-    if (row.Class == WEAPON_CLASS_LAUNCHER &&  // a grenade may lie half in the ground
-        !realm_.tables.walls.HasLineOfSightFromPoint(room_.info.MI, place,
-                                                     victim->RecentPositions(from.NetworkDelay(), Now())))
-        return;
-    const bool isOwn = victim == &from || !AreEnemies(*victim, from);
-    const double damage = row.ExplosionDamage(victim->GapTo(place, Now()));
-    Hurt(*victim, from,
-         isOwn ? damage * MaliciousClients::FriendlyFireFactor(MaliciousClients::AttackKind::Explosion)
-               : damage,
-         item, kBody);
+// Damages a player whom an explosion has hit on the attacker's client. If the projectile can't have exploded
+// yet, the damage waits until then.
+void Match::DamageByExplosion(Fighter& attacker, int item, const glm::vec3& explosion, int victimIndex) {
+    Fighter* const victim = FindByIndex(victimIndex);
+    if (phase_ != Phase::Playing || !victim || victim->IsObserver()) return;
+    if (!attacker.DamagesByExplosion(item, explosion, victimIndex, Now()))
+        return RunAtNextExplosion(attacker, victimIndex, [=, this](Fighter& thrower) {
+            DamageByExplosion(thrower, item, explosion, victimIndex);
+        });
+
+    // Grenades aren't checked for walls, because they can lie half in the ground.
+    const WeaponData& weapon = *FindWeaponData(item);
+    if (weapon.Class == WEAPON_CLASS_LAUNCHER) {
+        const auto victimPositions = victim->RecentPositions(attacker.NetworkDelay(), Now());
+        if (!realm_.tables.walls.HasLineOfSightFromPoint(MapId(), explosion, victimPositions)) return;
+    }
+    double damage = weapon.ExplosionDamage(victim->RecentDistanceTo(explosion, Now()));
+    const bool isFriendlyFire = victim == &attacker || !AreEnemies(*victim, attacker);
+    if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(DamageRules::AttackKind::Explosion);
+    DealDamage(*victim, attacker, damage, item, kBodyHitBox);
 }
 
-void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
-    if (phase_ == Phase::Playing && from.isAlive) Die(from);
+// ---- damage ----
+
+void Match::FallToDeath(Fighter& victim, const UPDATE_SUICIDE&) {
+    if (phase_ == Phase::Playing && victim.isAlive) DieWithoutAttacker(victim);
 }
 
-void Match::Die(Fighter& victim) { Kill(victim, victim, 0, kBody); }
+void Match::DieWithoutAttacker(Fighter& victim) { Kill(victim, victim, 0, kBodyHitBox); }
 
-// What he wears there and takes a part of each hit.
-const QivData::CostumeTable::Info* Match::ArmourOf(const Fighter& fighter, eEquipSlot slot) const {
-    for (const int worn : fighter.kit.BID) {
-        const auto* item = realm_.tables.items.GetItem(worn);
+// Returns the protective item that the fighter wears in that slot, or null.
+const QivData::CostumeTable::Info* Match::ArmourAt(const Fighter& fighter, eEquipSlot slot) const {
+    for (const int itemId : fighter.loadout.BID) {
+        const auto* item = realm_.tables.items.GetItem(itemId);
         const auto* costume = item ? realm_.tables.costumes.GetItem(item->LinkID) : nullptr;
-        if (costume && eEquipSlot{costume->EquipSlot} == slot &&
-            MaliciousClients::AbsorbedFraction(*costume) > 0)
+        if (costume && eEquipSlot{costume->EquipSlot} == slot && DamageRules::AbsorbedFraction(*costume) > 0)
             return costume;
     }
     return nullptr;
 }
 
-bool Match::IsArmoured(const Fighter& fighter) const {
-    return ArmourOf(fighter, eEquipSlot::HELMET) || ArmourOf(fighter, eEquipSlot::ARMOR) ||
-           ArmourOf(fighter, eEquipSlot::BOOT);
+bool Match::WearsArmour(const Fighter& fighter) const {
+    return ArmourAt(fighter, eEquipSlot::HELMET) || ArmourAt(fighter, eEquipSlot::ARMOR) ||
+           ArmourAt(fighter, eEquipSlot::BOOT);
 }
 
-// What he loses by it, after his armour has taken its part.
-int Match::ApplyDamage(Fighter& victim, int node, double damage, MaliciousClients::AttackKind kind) const {
-    const MaliciousClients::DamageResult wound = MaliciousClients::ApplyArmour(
-        ArmourOf(victim, MaliciousClients::ArmourSlotFor(node)), victim.armour, kind, damage);
-    victim.armour = wound.armour;
-    const int dealt = std::clamp(static_cast<int>(wound.damage), 0, victim.health);
-    victim.health -= dealt;
-    return dealt;
+// The victim's armour protects the part of the body where it is worn, and wears out.
+int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules::AttackKind kind) const {
+    const auto* armourItem = ArmourAt(victim, DamageRules::ArmourSlotFor(hitBox));
+    const auto result = DamageRules::ApplyArmour(armourItem, victim.armour, kind, damage);
+    victim.armour = result.armour;
+    const int lostHealth = std::clamp(static_cast<int>(result.damage), 0, victim.health);
+    victim.health -= lostHealth;
+    return lostHealth;
 }
 
-void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
+// Damages a fighter, tells all clients, and kills him if no health is left.
+void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weapon, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
-    if (const auto by = attacker.player->account.id; by != victim.lastAttacker)
-        victim.attackerBefore = std::exchange(victim.lastAttacker, by);
-    const auto* row = WeaponRow(weapon);
-    const int dealt = ApplyDamage(
-        victim, node, damage,
-        row ? MaliciousClients::AttackKindOf(row->Class) : MaliciousClients::AttackKind::Explosion);
+    const std::int64_t attackerAccount = attacker.player->account.id;
+    if (attackerAccount != victim.lastAttacker) {
+        victim.previousAttacker = victim.lastAttacker;
+        victim.lastAttacker = attackerAccount;
+    }
+    const WeaponData* weaponData = FindWeaponData(weapon);
+    const auto kind =
+        weaponData ? DamageRules::AttackKindOf(weaponData->Class) : DamageRules::AttackKind::Explosion;
+    const int lostHealth = ReduceHealth(victim, hitBox, damage, kind);
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
     push.attackerIndex = static_cast<std::int16_t>(attacker.index);
-    push.damage = static_cast<std::int16_t>(dealt);
-    push.hitNodeType = static_cast<std::int16_t>(node);
+    push.damage = static_cast<std::int16_t>(lostHealth);
+    push.hitNodeType = static_cast<std::int16_t>(hitBox);
     push.health = static_cast<std::int16_t>(victim.health);
     push.WID = weapon;
     push.AC = static_cast<std::uint8_t>(victim.armour);
     Broadcast(push);
-    if (victim.health <= 0) Kill(victim, attacker, weapon, node);
+    if (victim.health <= 0) Kill(victim, attacker, weapon, hitBox);
 }
 
-SYNC_USER_REPLICATION_INFO Match::CountOf(const Fighter& fighter, eUserReplicationInfoType what, int value) {
+// ---- kills ----
+
+void Match::BroadcastCounter(const Fighter& fighter, eUserReplicationInfoType counter, int value) {
     SYNC_USER_REPLICATION_INFO push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
-    push.type = static_cast<std::int16_t>(what);
+    push.type = static_cast<std::int16_t>(counter);
     push.value = value;
-    return push;
+    Broadcast(push);
 }
 
-void Match::Count(const Fighter& fighter, eUserReplicationInfoType what, int value) {
-    Broadcast(CountOf(fighter, what, value));
-}
-
-void Match::Remember(Fighter& attacker, int node) {
-    constexpr double kInARow = 7;  // seconds from one to the next
-    constexpr int kStreak = 5;     // in one life
-    const double now = Now();
-    const auto add = [&](int place, bool holds) { attacker.baseLog[place] += holds; };
-    attacker.killsInARow = now - attacker.lastKill < kInARow ? attacker.killsInARow + 1 : 1;
-    attacker.lastKill = now;
-    add(kHeadShots, node == kHead);
-    add(kDoubleKills, attacker.killsInARow == 2);
-    add(kTripleKills, attacker.killsInARow == 3);
-    add(kStreaks, ++attacker.killsInALife == kStreak);
-    add(kFirstKills, std::exchange(isFirstKill_, false));
-}
-
-// Another enemy who has hurt him before, if he is still here.
-Fighter* Match::HelperAgainst(const Fighter& victim, const Fighter& attacker) const {
-    for (const auto& fighter : fighters_)
-        if (fighter->player->account.id == victim.attackerBefore && fighter.get() != &victim &&
-            fighter.get() != &attacker && AreEnemies(*fighter, victim))
-            return fighter.get();
-    return nullptr;
-}
-
-// What happens once a round is decided counts for nobody.
-void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
-    const bool counts = phase_ == Phase::Playing;
+// Outside of a round, players can still be killed, but nothing is counted. `attacker` is the victim himself
+// if he has fallen or blown himself up.
+void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
+    const bool isCounted = phase_ == Phase::Playing;
     victim.isAlive = false;
-    victim.killsInALife = 0;
+    victim.killStreak = 0;
     victim.health = 0;
-    Fighter* const helper = counts ? HelperAgainst(victim, attacker) : nullptr;
+    Fighter* const assistant = isCounted ? FindAssistant(victim, attacker) : nullptr;
 
     SYNC_DIE push;
     push.charIndex = static_cast<std::int16_t>(victim.index);
     push.killerIndex = static_cast<std::int16_t>(attacker.index);
     push.killWeaponIndex = weapon;
-    push.hitNode = static_cast<std::int16_t>(node);
-    push.assistCharIndex = static_cast<std::int16_t>(helper ? helper->index : attacker.index);
-    push.dp.GUID = nextDrop_++;
-    push.dp.RM = kDropLives;
-    push.dp.pos = Falling(victim.position);
-    if (!victim.weapons.empty() && IsGunSlot(eEquipSlot{victim.weapons.front().ES})) {
-        const auto& first = victim.weapons.front();
-        push.dp.ID = first.WID;
-        LayDown(push.dp.GUID, {first.WID, first.MG, first.CMA, victim.position});
-    }
+    push.hitNode = static_cast<std::int16_t>(hitBox);
+    push.assistCharIndex = static_cast<std::int16_t>(assistant ? assistant->index : attacker.index);
+    push.dp = DropWeaponOfDead(victim);
     Broadcast(push);
     OnDeathOrLeave(victim);
-    if (!counts) return;
+    if (!isCounted) return;
 
     ++victim.deaths;
-    const bool isFeat = &victim != &attacker && AreEnemies(victim, attacker);  // a mate's death is none
-    if (isFeat) {
-        ++attacker.kills;
-        if (const auto* row = WeaponRow(weapon);
-            row && row->TargetSlot >= 0 && row->TargetSlot < kWeaponSlots)
-            ++attacker.killsBySlot[static_cast<std::size_t>(row->TargetSlot)];
-        Remember(attacker, node);
-        Count(attacker, eUserReplicationInfoType::Kill, attacker.kills);
+    const bool isEnemyKilled = &victim != &attacker && AreEnemies(victim, attacker);
+    if (isEnemyKilled) CountKill(attacker, weapon, hitBox);
+    if (assistant) {
+        ++assistant->assists;
+        BroadcastCounter(*assistant, Assist, assistant->assists);
+        BroadcastCounter(*assistant, Score, assistant->Score());
     }
-    if (helper) {
-        ++helper->assists;
-        Count(*helper, Assist, helper->assists);
-        Count(*helper, Score, helper->Score());
-    }
-    if (isFeat) Count(attacker, Score, attacker.Score());
-    Count(victim, Death, victim.deaths);
-
+    if (isEnemyKilled) BroadcastCounter(attacker, Score, attacker.Score());
+    BroadcastCounter(victim, Death, victim.deaths);
     OnKill(victim, attacker);
 }
 
-bool Match::Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use) {
-    const auto effect = ItemFuncType{use.FuncType};
-    Fighter* whom = At(index);
-    if (phase_ != Phase::Playing || !whom || whom->team != from.team || from.team == kObserverTeam)
-        return false;
-    if (effect == ItemFuncType::HealPlayer_Absolute && whom == &from && from.isAlive &&
-        from.health < kFullHealth) {
-        from.health = std::min(from.health + use.FuncValue, kFullHealth);
+// The first weapon falls to the ground, but not a knife or a grenade. Clients expect a number in any case.
+DropItem Match::DropWeaponOfDead(const Fighter& victim) {
+    DropItem drop;
+    drop.GUID = nextDropNumber_++;
+    drop.RM = kDroppedWeaponTime;
+    drop.pos = FallingFrom(victim.position);
+    if (victim.weapons.empty()) return drop;
+    const EquipWeaponInfo& first = victim.weapons.front();
+    const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
+    if (!IsGunSlot(eEquipSlot{slot})) return drop;
+    drop.ID = item;
+    AddDroppedWeapon(drop.GUID, {item, magazine, reserve, victim.position});
+    return drop;
+}
+
+void Match::CountKill(Fighter& attacker, int weapon, int hitBox) {
+    ++attacker.kills;
+    const WeaponData* weaponData = FindWeaponData(weapon);
+    if (weaponData && weaponData->TargetSlot >= 0 && weaponData->TargetSlot < kWeaponSlots)
+        ++attacker.killsBySlot[static_cast<std::size_t>(weaponData->TargetSlot)];
+    CountSpecialKills(attacker, hitBox);
+    BroadcastCounter(attacker, eUserReplicationInfoType::Kill, attacker.kills);
+}
+
+// Counts head shots, double kills and the like for the account's record and for missions.
+void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
+    constexpr double kMultiKillInterval = 7;  // seconds between two kills, at most
+    constexpr int kKillStreak = 5;            // kills without dying
+    const bool isMultiKill = Now() - attacker.lastKillAt < kMultiKillInterval;
+    attacker.multiKills = isMultiKill ? attacker.multiKills + 1 : 1;
+    attacker.lastKillAt = Now();
+    ++attacker.killStreak;
+
+    std::vector<int>& log = attacker.baseLog;
+    if (hitBox == static_cast<int>(eHitBoxType::Head)) ++log[kHeadShots];
+    if (attacker.multiKills == 2) ++log[kDoubleKills];
+    if (attacker.multiKills == 3) ++log[kTripleKills];
+    if (attacker.killStreak == kKillStreak) ++log[kStreaks];
+    if (!hasFirstKill_) ++log[kFirstKills];
+    hasFirstKill_ = true;
+}
+
+// Returns another enemy who has damaged the victim before, if he is still in the match.
+Fighter* Match::FindAssistant(const Fighter& victim, const Fighter& attacker) const {
+    for (const auto& fighter : fighters_) {
+        const bool isInvolved = fighter.get() == &victim || fighter.get() == &attacker;
+        if (fighter->player->account.id == victim.previousAttacker && !isInvolved &&
+            AreEnemies(*fighter, victim))
+            return fighter.get();
+    }
+    return nullptr;
+}
+
+// A player can heal himself while he is alive, and revive a dead team mate.
+bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::ConsumableInfo::Info& supply) {
+    const auto effect = ItemFuncType{supply.FuncType};
+    Fighter* const target = FindByIndex(targetIndex);
+    if (phase_ != Phase::Playing || !target || target->team != user.team || user.IsObserver()) return false;
+    if (effect == ItemFuncType::HealPlayer_Absolute && target == &user && user.isAlive &&
+        user.health < kFullHealth) {
+        user.health = std::min(user.health + supply.FuncValue, kFullHealth);
         return true;
     }
-    if (effect != ItemFuncType::RevivalPlayer || whom->isAlive || !CanRaise()) return false;
-    Spawn(*whom);
-    return true;
+    if (effect == ItemFuncType::RevivalPlayer && !target->isAlive && CanReviveWithItem()) {
+        Spawn(*target);
+        return true;
+    }
+    return false;
 }
 
-// ---- what lies about ----
+// ---- objects of the map ----
 
-// On some screens a thing breaks by a shot that passes it on others. It hides nobody: who says so is
-// believed.
-void Match::Break(Fighter& from, const UPDATE_BREAK_OBJECT& notice) {
-    constexpr int kMost = 100;
-    if (notice.ON < 0 || notice.ON >= kMost || !broken_.insert(notice.ON).second) return;
+// The report is accepted without a check, because on the shooter's client a shot can pass an object that it
+// hits on others, and a broken object hides nobody.
+void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
+    const int object = report.ON;
+    if (object < 0 || object >= kMaxMapObjects) return;
+    const bool isNewlyBroken = brokenObjects_.insert(object).second;
+    if (!isNewlyBroken) return;
     SYNC_BREAK_OBJECT push;
-    push.ON = notice.ON;
-    Broadcast(push, from.player);
+    push.ON = object;
+    Broadcast(push, fighter.player);
 }
 
-// Of two who press a button at once both want the same. He hears of it, too: what another one did before may
-// still be on its way to him.
-void Match::MoveThing(Fighter& from, const UPDATE_USE_OBJECT& notice) {
-    constexpr RateLimit kMoves{.burst = 3, .interval = 2};  // honest clients send none sooner than that
-    constexpr int kMost = 100;
-    if (notice.ON < 0 || notice.ON >= kMost ||
-        !realm_.rateLimiter.TryConsume(kMoves, "moves of things by " + from.player->account.key))
-        return;
-    const bool isNews = notice.S == 0 ? moved_.erase(notice.ON) > 0 : moved_.insert(notice.ON).second;
-    if (!isNews) return;
+// Switches an object, for example a crane that moves up and down. If two players press a button at the same
+// time, both want the same state, so that the second report is ignored. The player gets the message, too,
+// because an earlier one about the other player's switch may still be on its way to him.
+void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
+    constexpr RateLimit kLimit{.burst = 3, .interval = 2};  // clients that weren't manipulated stay below it
+    const int object = report.ON;
+    const bool isOn = report.S != 0;
+    if (object < 0 || object >= kMaxMapObjects) return;
+    if (!realm_.rateLimiter.TryConsume(kLimit, "moves of things by " + fighter.player->account.key)) return;
+    const bool hasChanged =
+        isOn ? switchedObjects_.insert(object).second : switchedObjects_.erase(object) > 0;
+    if (!hasChanged) return;
     SYNC_USE_OBJECT push;
-    push.ON = notice.ON;
-    push.S = notice.S == 0 ? 0 : 1;
+    push.ON = object;
+    push.S = isOn ? 1 : 0;
     Broadcast(push);
 }
 
-void Match::LayDown(int number, Dropped thing) {
-    constexpr double kFalls = 3;  // and rolls: clients count from then on
-    thing.until = Now() + kDropLives;
-    dropped_[number] = thing;
-    InThisRound(kDropLives + kFalls, [this, number] {
-        if (dropped_.erase(number) == 0) return;
-        SYNC_REMOVE_DROP_ITEM gone;  // where frames are slow, it would lie there for longer
-        gone.GUID = number;
-        Broadcast(gone);
+// ---- dropped weapons ----
+
+// Lets a weapon lie on the ground for some time, so that players can pick it up.
+void Match::AddDroppedWeapon(int number, DroppedWeapon weapon) {
+    constexpr double kFallTime = 3;  // seconds; clients start counting when the weapon has come to rest
+    weapon.disappearsAt = Now() + kDroppedWeaponTime;
+    droppedWeapons_[number] = weapon;
+    ScheduleInRound(kDroppedWeaponTime + kFallTime, [this, number] {
+        const bool wasPickedUp = droppedWeapons_.erase(number) == 0;
+        if (wasPickedUp) return;
+        SYNC_REMOVE_DROP_ITEM removed;  // clients with slow frames would show it for longer
+        removed.GUID = number;
+        Broadcast(removed);
     });
 }
 
-void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
-    const auto weapon = std::ranges::find(from.weapons, notice.SI, &EquipWeaponInfo::ES);
-    if (!from.isAlive || !from.knowsOfReturn || weapon == from.weapons.end()) return;
-    const auto* now = from.WeaponIn(notice.NEWSI);
+// Puts a weapon on the ground, with its ammunition, while the fighter changes to another one.
+void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
+    const int droppedSlot = report.SI, newSlot = report.NEWSI;
+    const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
+    if (!fighter.isAlive || !fighter.hasConfirmedSpawn || weapon == fighter.weapons.end()) return;
+    const int item = weapon->WID;
+    const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemDistance;
+
+    // The client reports how the rounds are divided, but no more than the fighter has left.
+    const int rounds = fighter.ammo[item];
+    const int magazine = std::clamp(report.CA, 0, std::min(weapon->MG, rounds));
+    const int reserve = std::clamp(report.MA, 0, std::min(weapon->CMA, rounds - magazine));
+
+    const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
     SYNC_DROP_ITEM push;
-    push.charIndex = static_cast<std::int16_t>(from.index);
-    push.WID = now ? now->WID : 0;
-    push.NEWSI = notice.NEWSI;
-    push.dropWSI = notice.SI;
-    const bool isNear = glm::distance(glm::vec3(notice.pos.vP), from.position) <= kDropReach;
-    push.dp = {nextDrop_++, weapon->WID, kDropLives, isNear ? notice.pos : Falling(from.position)};
-    const int left = from.ammo[weapon->WID], magazine = std::clamp(notice.CA, 0, std::min(weapon->MG, left));
-    const int spare = std::clamp(notice.MA, 0, std::min(weapon->CMA, left - magazine));
-    LayDown(push.dp.GUID, {weapon->WID, magazine, spare, from.position});
-    from.ammo[weapon->WID] -= magazine + spare;
-    from.weapons.erase(weapon);
-    from.activeSlot = notice.NEWSI;
+    push.charIndex = static_cast<std::int16_t>(fighter.index);
+    push.WID = newWeapon ? newWeapon->WID : 0;
+    push.NEWSI = newSlot;
+    push.dropWSI = droppedSlot;
+    push.dp = {nextDropNumber_++, item, kDroppedWeaponTime,
+               isPositionValid ? report.pos : FallingFrom(fighter.position)};
+    AddDroppedWeapon(push.dp.GUID, {item, magazine, reserve, fighter.position});
+    fighter.ammo[item] -= magazine + reserve;
+    fighter.weapons.erase(weapon);
+    fighter.activeSlot = newSlot;
     Broadcast(push);
 }
 
-ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
-    const auto found = dropped_.find(asked.GUID);
-    SYNC_REMOVE_DROP_ITEM gone;
-    gone.GUID = asked.GUID;
-    if (found == dropped_.end()) from.player->Send(Hub::Game, gone);
-    if (found == dropped_.end() || !from.isAlive || asked.WS < 0 || asked.WS >= kWeaponSlots ||
-        !realm_.tables.Fits(found->second.item, asked.WS) ||
-        (found->second.place && glm::distance(*found->second.place, from.position) >= kDropReach))
+// Puts a weapon from the ground into a slot of the fighter, and removes it from all clients.
+ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
+    const int number = request.GUID, slot = request.WS;
+    SYNC_REMOVE_DROP_ITEM removed;
+    removed.GUID = number;
+    const auto found = droppedWeapons_.find(number);
+    if (found == droppedWeapons_.end()) {
+        fighter.player->Send(Hub::Game, removed);
         throw Refusal{eRtn_User_Weapon_Not_Enable};
-    const Dropped item = found->second;
-    dropped_.erase(found);
-    if (!from.Holds(item.item)) from.ammo[item.item] = 0;
-    from.ammo[item.item] += item.magazine + item.spare;
-    from.magazineAmmo[item.item] = item.magazine;
-    const EquipWeaponInfo weapon = Loaded(asked.WS, item.item);
-    from.Take(weapon);
-    Broadcast(gone);
-    if (asked.ISCW) TakeInHand(from, asked.WS);
+    }
+    const DroppedWeapon dropped = found->second;
+    const bool fits = slot >= 0 && slot < kWeaponSlots && realm_.tables.Fits(dropped.item, slot);
+    const bool isInReach =
+        !dropped.position || glm::distance(*dropped.position, fighter.position) < kItemDistance;
+    if (!fighter.isAlive || !fits || !isInReach) throw Refusal{eRtn_User_Weapon_Not_Enable};
+
+    droppedWeapons_.erase(found);
+    if (!fighter.FindWeapon(dropped.item)) fighter.ammo[dropped.item] = 0;
+    fighter.ammo[dropped.item] += dropped.magazine + dropped.reserve;
+    fighter.magazineAmmo[dropped.item] = dropped.magazine;
+    const EquipWeaponInfo weapon = FullyLoaded(slot, dropped.item);
+    fighter.SetWeapon(weapon);
+    Broadcast(removed);
+    if (request.ISCW) SelectWeaponSlot(fighter, slot);
     ANS_GET_DROP_ITEM answer;
-    answer.GUID = asked.GUID;
-    answer.ID = item.item;
-    answer.CA = item.magazine;
-    answer.MA = item.spare;
-    answer.WS = asked.WS;
+    answer.GUID = number;
+    answer.ID = dropped.item;
+    answer.CA = dropped.magazine;
+    answer.MA = dropped.reserve;
+    answer.WS = slot;
     answer.MZ = weapon.MG;
-    answer.ISCW = asked.ISCW;
+    answer.ISCW = request.ISCW;
     return answer;
 }
 

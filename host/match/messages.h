@@ -1,5 +1,5 @@
-// What clients say in a match and hear of it, by name: each file includes the records that it reads or
-// writes.
+// Forward declarations of the messages that clients and matches exchange. Files that use a message's fields
+// include the header that defines it.
 #pragma once
 
 namespace QivServerCommon::GameProtocol {
@@ -9,6 +9,7 @@ struct ANS_INTRUSION_START;
 struct ANS_LOGIN;
 struct ANS_TRAINING_GAME_END;
 struct ANS_USE_SUPPLY_ITEM;
+struct DropItem;
 struct GameSnapshotInfo;
 struct InGamePos;
 struct PlayerLoadingInfo;

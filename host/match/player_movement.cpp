@@ -7,72 +7,96 @@ namespace host {
 
 namespace {
 
-constexpr double kFollows = 0.5;  // seconds until a figure is where the news of it has it
+constexpr double kInterpolationTime = 0.5;  // seconds until clients show a player where he was reported
 
 }  // namespace
 
-void PlayerMovement::Teleport(const glm::vec3& there, double now) {
-    ++life;
-    start_ = position = about_ = there;
-    started_ = heard_ = stays = now;
-    mayRun_ = 0;
-    strays_.reset();
-    trail_ = {{now, there}};
-    interpolated.Teleport(there, now);
+// Places the player without any check, for example when he spawns.
+void PlayerMovement::Teleport(const glm::vec3& newPosition, double now) {
+    ++teleportCount;
+    position = stationaryCentre_ = newPosition;
+    teleportTarget_ = newPosition;  // the client moves its player there a little later
+    teleportAllowedAt_ = lastUpdate_ = stationarySince = now;
+    travelTimeLeft_ = 0;
+    rejectedSince_.reset();
+    history_ = {{now, newPosition}};
+    interpolatedPosition.Teleport(newPosition, now);
 }
 
-void PlayerMovement::MayBeginAt(const glm::vec3& there, double now) {
-    start_ = there;
-    started_ = now;
+void PlayerMovement::AllowTeleportTo(const glm::vec3& target, double now) {
+    teleportTarget_ = target;
+    teleportAllowedAt_ = now;
 }
 
-// What a slow line holds back comes all at once, after nothing has come for as long. Who is refused only has
-// to wait: nobody stands still for ever because of a mistake.
-std::optional<double> PlayerMovement::MoveTo(const glm::vec3& to, double late, double now,
-                                             const InterpolatedPosition::IsFree& isFree) {
-    constexpr float kNear = 8;       // he has moved on since he was put there
-    constexpr double kArrives = 20;  // later than that nobody leaps back to it
-    constexpr float kFar = 15;
-    const double passed = now - std::exchange(heard_, now), strayed = now - strays_.value_or(now);
-    mayRun_ = std::min(mayRun_ + passed, late + strayed);
-    const double takes = MinTravelTime(position, to);
-    const bool isThere = takes <= mayRun_,
-               isAtStart = start_ && now - started_ <= kArrives && glm::distance(to, *start_) <= kNear;
-    if (!isThere && !isAtStart) {
-        strays_ = strays_.value_or(now);
+bool PlayerMovement::CanTeleportTo(const glm::vec3& target, double now) const {
+    constexpr double kTimeLimit = 20;
+    constexpr float kMaxDistance = 8;  // the player may have moved on already
+    return teleportTarget_ && now - teleportAllowedAt_ <= kTimeLimit &&
+           glm::distance(target, *teleportTarget_) <= kMaxDistance;
+}
+
+// The travel time that a player can save up is limited to his network delay, because what a slow connection
+// holds back arrives after a pause of that length. While positions are rejected, the limit grows, so that a
+// mistake never stops a player for good.
+std::optional<double> PlayerMovement::MoveTo(const glm::vec3& newPosition, double networkDelay, double now,
+                                             const InterpolatedPosition::IsPathClear& isPathClear) {
+    constexpr float kStationaryRadius = 15;
+    const double elapsed = now - lastUpdate_;
+    const double rejectedTime = now - rejectedSince_.value_or(now);
+    travelTimeLeft_ = std::min(travelTimeLeft_ + elapsed, networkDelay + rejectedTime);
+    lastUpdate_ = now;
+
+    const double travelTime = MinTravelTime(position, newPosition);
+    const bool canHaveRun = travelTime <= travelTimeLeft_;
+    const bool canHaveTeleported = CanTeleportTo(newPosition, now);
+    if (!canHaveRun && !canHaveTeleported) {
+        if (!rejectedSince_) rejectedSince_ = now;
         return std::nullopt;
     }
-    strays_.reset();
-    if (isAtStart) start_.reset();
-    mayRun_ = isThere ? mayRun_ - takes : 0;
-    position = to;
-    if (glm::distance(to, about_) > kFar) about_ = to, stays = now;
-    interpolated.MoveTo(to, now, isFree);
-    const double wait = interpolated.Stays(now);
-    trail_.emplace_back(now + wait, to);
-    while (trail_.size() > 2 && trail_[1].first < now - kLost - kFollows) trail_.pop_front();
-    return wait;
-}
-
-// As near as they can have seen each other: whoever shoots aims at where the line shows somebody.
-float PlayerMovement::GapTo(const glm::vec3& from, double now) const {
-    constexpr double kSeen = 1.5;  // seconds ago
-    float gap = glm::distance(from, position);
-    for (std::size_t i = 1; i < trail_.size(); ++i)  // he was at each place until the next one
-        if (trail_[i].first >= now - kSeen) gap = std::min(gap, glm::distance(from, trail_[i - 1].second));
-    return gap;
-}
-
-// Where a line that is so late may still show him, the newest first, and nothing twice.
-std::vector<glm::vec3> PlayerMovement::RecentPositions(double late, double now) const {
-    constexpr float kApart = 0.2f;
-    const double since = now - late - kFollows;
-    std::vector<glm::vec3> places{position};
-    for (auto at = trail_.rbegin(); at != trail_.rend(); ++at) {
-        if (glm::distance(at->second, places.back()) > kApart) places.push_back(at->second);
-        if (at->first < since) break;
+    rejectedSince_.reset();
+    if (canHaveTeleported) teleportTarget_.reset();
+    travelTimeLeft_ = canHaveRun ? travelTimeLeft_ - travelTime : 0;
+    position = newPosition;
+    if (glm::distance(position, stationaryCentre_) > kStationaryRadius) {
+        stationaryCentre_ = position;
+        stationarySince = now;
     }
-    return places;
+
+    interpolatedPosition.MoveTo(position, now, isPathClear);
+    const double secondsUntilVisible = interpolatedPosition.RemainingHoldTime(now);
+    history_.emplace_back(now + secondsUntilVisible, position);
+    const double oldest = now - kMaxNetworkDelay - kInterpolationTime;
+    while (history_.size() > 2 && history_[1].first < oldest) history_.pop_front();
+    return secondsUntilVisible;
+}
+
+// Returns the smallest distance to where the player was in the last moments, because the attacker aims at a
+// position that is a little old.
+float PlayerMovement::RecentDistanceTo(const glm::vec3& attacker, double now) const {
+    constexpr double kMaxAge = 1.5;  // seconds
+    float smallest = glm::distance(attacker, position);
+    for (std::size_t i = 1; i < history_.size(); ++i) {
+        // The player was at each position until the next one begins.
+        const double leftAt = history_[i].first;
+        if (leftAt >= now - kMaxAge)
+            smallest = std::min(smallest, glm::distance(attacker, history_[i - 1].second));
+    }
+    return smallest;
+}
+
+// Returns the positions where a client with that delay may show the player, the newest first. Positions that
+// are close to each other are returned once.
+std::vector<glm::vec3> PlayerMovement::RecentPositions(double networkDelay, double now) const {
+    constexpr float kMinDistance = 0.2f;
+    const double oldest = now - networkDelay - kInterpolationTime;
+    std::vector<glm::vec3> positions{position};
+    for (auto entry = history_.rbegin(); entry != history_.rend(); ++entry) {
+        const auto& [time, recentPosition] = *entry;
+        if (glm::distance(recentPosition, positions.back()) > kMinDistance)
+            positions.push_back(recentPosition);
+        if (time < oldest) break;
+    }
+    return positions;
 }
 
 }  // namespace host

@@ -1,7 +1,7 @@
-// Where somebody in a match is, and was.
+// Where a player in a match is, and where he was in the last seconds.
 //
-// His client says it, and is believed as far as one can have run since. What a slow line has held back comes
-// all at once. All times are the host's, `now` is one of them.
+// The player's client sends his position. The server accepts it if he can have run there since the last one.
+// After a network delay, many positions arrive at once. All times are in seconds, on the server's clock.
 #pragma once
 
 #include <deque>
@@ -14,36 +14,41 @@
 
 namespace host {
 
-inline constexpr double kLost = 8;  // seconds; what a line holds back for longer may be lost
+inline constexpr double kMaxNetworkDelay = 8;  // seconds; what is delayed for longer may be lost
 
 class PlayerMovement {
 public:
-    glm::vec3 position{};               // where he is
-    InterpolatedPosition interpolated;  // which the others see, and which may still be on its way there
-    int life = 0;                       // counts how often he was put somewhere
-    double stays = 0;                   // he hasn't gone far since then
+    glm::vec3 position{};
+    InterpolatedPosition interpolatedPosition;  // where the other clients show the player
+    int teleportCount = 0;                      // changes with each spawn, so that delayed actions notice it
+    double stationarySince = 0;                 // since when the player has stayed in the same small area
 
-    void Teleport(const glm::vec3& there, double now);
-    void MayBeginAt(const glm::vec3& there, double now);  // some clients put him there
-    void StandNowhere() { trail_.clear(); }
-    bool HasStood() const { return !trail_.empty(); }  // somewhere, since he came
+    void Teleport(const glm::vec3& newPosition, double now);
+    // Lets the player jump to that position once, because raid clients place their players themselves.
+    void AllowTeleportTo(const glm::vec3& target, double now);
+    void ClearHistory() { history_.clear(); }
+    bool HasSpawned() const { return !history_.empty(); }  // since the player joined the match
 
-    // Over a line that may be so late. The seconds until the others see it; none if he can't have got there.
-    std::optional<double> MoveTo(const glm::vec3& to, double late, double now,
-                                 const InterpolatedPosition::IsFree& isFree);
+    // Moves the player to a position that his client has sent. Returns the seconds until the other players
+    // may see him there, or null if he can't have got there.
+    std::optional<double> MoveTo(const glm::vec3& newPosition, double networkDelay, double now,
+                                 const InterpolatedPosition::IsPathClear& isPathClear);
 
-    // Lag compensation, which others call rewinding: whoever aims hits where his line still shows somebody.
-    float GapTo(const glm::vec3& from, double now) const;
-    std::vector<glm::vec3> RecentPositions(double late, double now) const;
+    // Lag compensation: attackers aim at where their clients still show the player.
+    float RecentDistanceTo(const glm::vec3& attacker, double now) const;  // the smallest distance
+    std::vector<glm::vec3> RecentPositions(double networkDelay, double now) const;
 
 private:
-    std::deque<std::pair<double, glm::vec3>> trail_;  // the places where he was, each with its beginning
-    std::optional<glm::vec3> start_;                  // his client hasn't placed him there yet, but may
-    double started_ = 0;                              // when `start_` was set
-    double heard_ = 0;                                // when his client last said where he is
-    double mayRun_ = 0;                               // so many seconds of running he has left since `heard_`
-    std::optional<double> strays_;                    // since then he says that he is where he can't be
-    glm::vec3 about_{};                               // near there he has been since `stays`
+    bool CanTeleportTo(const glm::vec3& target, double now) const;
+
+    std::deque<std::pair<double, glm::vec3>>
+        history_;                              // positions, each with the time when the player got there
+    std::optional<glm::vec3> teleportTarget_;  // see AllowTeleportTo()
+    double teleportAllowedAt_ = 0;
+    double lastUpdate_ = 0;      // when the client last sent a position
+    double travelTimeLeft_ = 0;  // how long the player can have run since the last accepted position
+    std::optional<double> rejectedSince_;  // null if the last reported position was accepted
+    glm::vec3 stationaryCentre_{};         // centre of the area that stationarySince is about
 };
 
 }  // namespace host

@@ -19,452 +19,581 @@ namespace host {
 
 namespace {
 
-constexpr int kFirstNumber = 1000;  // of monsters and boxes: below are players
-constexpr int kDropOfEvery = 3;     // so many monsters, one leaves something
-constexpr double kBoxAgain = 30;    // seconds until a box of the map is full again
-constexpr int kDecision = 60;       // seconds in which a fallen player may come back …
-constexpr double kHeldBack = 15;    // … once he hears of it, over a bad line so much later
-constexpr double kSafeAgain = 8;    // so long nothing hurts who has come back: monsters may stand near
-constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
-constexpr double kStageTakes = 15;           // seconds at least: who never misses gets through four in 64
-constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
+constexpr int kFirstNumber = 1000;  // monsters and boxes have larger numbers than players
+constexpr int kPlayersWin = 0, kMonstersWin = 1;
 
-// Monsters, by the room's difficulty.
-constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.5, 2}, {2.2, 3}};
+// In seconds.
+constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
+constexpr int kRevivalDecisionTime = 60;       // in which a dead player can pay for his revival …
+constexpr double kMaxRevivalDelay = 15;        // … counted from when his client gets the offer
+constexpr double kProtectionAfterRevival = 8;  // monsters can stand near
 
-// Few players meet few monsters: each level can be won by each number of players (see app/raid_matches.cpp).
-double CrowdFor(const std::vector<int>& ratio, std::size_t players) {
-    return ratio.empty() ? 1 : std::clamp(ratio[std::min(players, ratio.size()) - 1], 1, 100) / 100.0;
+struct Difficulty {
+    double monsterHealth, monsterDamage;  // factors
+};
+constexpr Difficulty kDifficulties[] = {{1, 1}, {1.5, 2}, {2.2, 3}};
+
+enum RevivalDecision : int { kDeclines = 0, kPaysCoin = 1 };
+
+// Returns how many of the map's monsters appear, so that each difficulty can be won by any number of players.
+// The table has a percentage for each number of players. app/raid_matches.cpp simulates raids to check it.
+double MonsterFraction(const std::vector<int>& percentages, std::size_t players) {
+    if (percentages.empty()) return 1;
+    const std::size_t index = std::min(players, percentages.size()) - 1;
+    return std::clamp(percentages[index], 1, 100) / 100.0;
 }
 
-enum Decision : int { kGivesUp, kPaysCoin };
-
-glm::vec3 PlaceOf(const MapTool::SpawnPointData& point) { return {point._pos.x, point._pos.y, point._pos.z}; }
+glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
+    return {point._pos.x, point._pos.y, point._pos.z};
+}
 
 }  // namespace
 
-// ---- stages ----
+// ---- creating the stages ----
 
-// What boxes and monsters hold.
-std::vector<const QivData::ConsumableInfo::Info*> RaidMatch::Goods() const {
-    std::vector<const QivData::ConsumableInfo::Info*> goods;
-    for (const auto& row : realm_.tables.consumables.Infos.Info)
-        if (const auto effect = ItemFuncType{row.FuncType};
-            effect == ItemFuncType::HealPlayer_Absolute || effect == ItemFuncType::AllAmmoRefill)
-            goods.push_back(&row);
-    return goods;
+// All stages are created before the raid starts, because clients load them at once.
+RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextNumber_(kFirstNumber) {
+    const auto& maps = realm_.tables.raids._dataList;
+    const auto map = std::ranges::find(maps, MapId(), &MapTool::DataV2::MapDataElement::_mapID);
+    if (map == maps.end()) return;
+
+    const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kDifficulties) - 1);
+    StageContents contents;
+    contents.supplies = BoxSupplies();
+    contents.monsterHealthFactor = kDifficulties[difficulty].monsterHealth;
+    contents.monsterDamageFactor = kDifficulties[difficulty].monsterDamage;
+    contents.monsterFraction = MonsterFraction(map->_ratio, room_.seats.size());
+    for (const int item : GunsThatNobodyHas()) {
+        const bool isLauncher = FindWeaponData(item)->Class == WEAPON_CLASS_LAUNCHER;
+        (isLauncher ? contents.launchers : contents.guns).push_back(item);
+    }
+    for (const auto& data : map->_stageDataList) AddStage(data, contents);
 }
 
-// Those that nobody has brought.
-std::vector<int> RaidMatch::NewGuns() const {
-    std::set<int> carried;
+// Boxes contain supplies that heal a player or refill his ammunition.
+std::vector<const RaidMatch::Supply*> RaidMatch::BoxSupplies() const {
+    std::vector<const Supply*> supplies;
+    for (const Supply& supply : realm_.tables.consumables.Infos.Info) {
+        const auto effect = ItemFuncType{supply.FuncType};
+        if (effect == ItemFuncType::HealPlayer_Absolute || effect == ItemFuncType::AllAmmoRefill)
+            supplies.push_back(&supply);
+    }
+    return supplies;
+}
+
+// The boxes of the first stage contain guns that none of the players has brought.
+std::vector<int> RaidMatch::GunsThatNobodyHas() const {
+    std::set<int> carriedItems;
     for (const Seat& seat : room_.seats) {
-        const auto kit = KitOf(*seat.player);
-        carried.insert(kit.BID.begin(), kit.BID.end());
+        const UserEquipData loadout = LoadoutOf(*seat.player);
+        carriedItems.insert(loadout.BID.begin(), loadout.BID.end());
     }
     std::vector<int> guns;
-    for (const auto& row : realm_.tables.items.Infos.Info)
-        if (const auto* gun = WeaponRow(row.ID);
-            gun && IsMainWeaponSlot(eEquipSlot{gun->TargetSlot}) && !carried.contains(row.ID))
-            guns.push_back(row.ID);
+    for (const auto& row : realm_.tables.items.Infos.Info) {
+        const WeaponData* weapon = FindWeaponData(row.ID);
+        const bool isMainWeapon = weapon && IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot});
+        if (isMainWeapon && !carriedItems.contains(row.ID)) guns.push_back(row.ID);
+    }
     return guns;
 }
 
-// Every client learns at once who and what will stand where.
-RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
-    const auto& maps = realm_.tables.raids._dataList;
-    const auto map = std::ranges::find(maps, room_.info.MI, &MapTool::DataV2::MapDataElement::_mapID);
-    if (map == maps.end()) return;
-    const auto goods = Goods();
-    std::vector<int> guns, launchers;
-    for (const int item : NewGuns())
-        (WeaponRow(item)->Class == WEAPON_CLASS_LAUNCHER ? launchers : guns).push_back(item);
-    const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kLevels) - 1);
-    const auto& [tougher, harder] = kLevels[difficulty];
-    const double crowd = CrowdFor(map->_ratio, room_.seats.size());
-
-    int number = kFirstNumber;
-    for (const auto& data : map->_stageDataList) {
-        Stage& stage = stages_.emplace_back();
-        stage.data = &data;
-        stage.info.ID = static_cast<std::int16_t>(data._id);
-        const auto addBox = [&](int place, const glm::vec3& where) {
-            const auto* row = goods[number % goods.size()];
-            stage.info.bil.push_back(
-                {.UID = number, .ID = kConsumables + row->ID, .SP = static_cast<std::int16_t>(place)});
-            boxes_[number] = {row, where, place >= 0};
-            return number++;
-        };
-        // The first stage's boxes cost all of a player's points: they hold guns, every other one a launcher.
-        const auto addGun = [&](int place, const glm::vec3& where) {
-            const auto& rack = number % 2 == 0 || launchers.empty() ? guns : launchers;
-            const int item = rack[random_.NextInt(0, static_cast<int>(rack.size()))];
-            stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(place)});
-            dropped_[number] = Lying(item, where);
-            return number++;
-        };
-        double due = 1;  // of the monsters: the first always comes
-        for (const auto& point : data._spawnPointDataList) {
-            if (point._type == eSpawnType::staticItem && data._stageNumber == 0 && !guns.empty())
-                stage.info.sbil.push_back(addGun(point._index, PlaceOf(point)));
-            else if (point._type == eSpawnType::staticItem && !goods.empty())
-                stage.info.sbil.push_back(addBox(point._index, PlaceOf(point)));
-            const auto* row = point._type != eSpawnType::staticMonster || point._monsters.empty()
-                                  ? nullptr
-                                  : realm_.tables.monsters.GetItem(point._monsters.front());
-            if (!row) continue;
-            const bool comes = due >= 1;
-            due += comes ? crowd - 1 : crowd;
-            if (!comes) continue;
-            const int monster = number++;
-            const int health = static_cast<int>(row->HP * tougher * (row->isBoss ? crowd : 1));
-            stage.info.mil.push_back({monster, static_cast<std::uint8_t>(row->ID),
-                                      static_cast<std::int16_t>(point._index), health});
-            stage.info.sml.push_back(monster);
-            const int damage = static_cast<int>(row->Damage * harder);
-            stage.monsters[monster] = {row, health, damage, PlaceOf(point), PlaceOf(point)};
-            if (stage.monsters.size() % kDropOfEvery == 0 && !goods.empty())
-                stage.monsters[monster].drop = addBox(-1, {});
-            for (const auto& goal : data._stageClearCondList)
-                if (goal._scc == eStageClearCondition::tagetMonsterKill && goal._vbscc == row->ID) {
-                    stage.info.TGMUID = monster;
-                    stage.info.TGMH = health;
-                }
-        }
+// Fills the stage's spawn points with boxes and monsters. The monsters that are left out are spread evenly,
+// and the first one always appears.
+void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageContents& contents) {
+    Stage& stage = stages_.emplace_back();
+    stage.data = &data;
+    stage.info.ID = static_cast<std::int16_t>(data._id);
+    double dueMonsters = 1;
+    for (const auto& point : data._spawnPointDataList) {
+        if (point._type == eSpawnType::staticItem) AddBoxAt(point, stage, contents);
+        if (point._type != eSpawnType::staticMonster || point._monsters.empty()) continue;
+        const MonsterData* monster = realm_.tables.monsters.GetItem(point._monsters.front());
+        if (!monster) continue;
+        const bool appears = dueMonsters >= 1;
+        dueMonsters += appears ? contents.monsterFraction - 1 : contents.monsterFraction;
+        if (appears) AddMonster(*monster, point, stage, contents);
     }
 }
 
-void RaidMatch::Announce() {
-    leader_ = fighters_.front()->index;
-    for (const auto& viewer : fighters_) viewer->player->Send(Hub::Game, ListFor(*viewer->player));
+// The boxes of the first stage contain guns, and cost all of a player's points. Later ones contain supplies.
+void RaidMatch::AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageContents& contents) {
+    const bool isFirstStage = stage.data->_stageNumber == 0;
+    if (isFirstStage && !contents.guns.empty())
+        stage.info.sbil.push_back(AddGunBox(point._index, SpawnPosition(point), stage, contents));
+    else if (!contents.supplies.empty())
+        stage.info.sbil.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, contents));
 }
 
-SYNC_STAGE_LIST_INFO RaidMatch::ListFor(const Player& viewer) {
+// Returns the box's number. A monster's box has the spawn point -1, and appears when the monster dies.
+int RaidMatch::AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage,
+                            const StageContents& contents) {
+    constexpr int kFirstConsumableItem = 1'000'000'000;  // item id = this + the row's id
+    const int number = nextNumber_++;
+    const Supply* supply = contents.supplies[number % contents.supplies.size()];
+    const int item = kFirstConsumableItem + supply->ID;
+    stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(spawnPoint)});
+    boxes_[number] = {.supply = supply, .position = position, .isFull = spawnPoint >= 0};
+    return number;
+}
+
+// Returns the box's number. Every other box contains a launcher.
+int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage,
+                         const StageContents& contents) {
+    const int number = nextNumber_++;
+    const bool hasLauncher = number % 2 != 0 && !contents.launchers.empty();
+    const std::vector<int>& choices = hasLauncher ? contents.launchers : contents.guns;
+    const int item = choices[random_.NextInt(0, static_cast<int>(choices.size()))];
+    stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(spawnPoint)});
+    droppedWeapons_[number] = FullyLoadedDrop(item, position);
+    return number;
+}
+
+// Sets up a monster for the room's difficulty. Every few monsters, one leaves a box with supplies behind.
+void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
+                           const StageContents& contents) {
+    constexpr std::size_t kMonstersPerBox = 3;  // every third monster leaves a box behind
+    const int number = nextNumber_++;
+    // The boss always appears. Where monsters are left out, it is weaker instead.
+    const double bossFactor = data.isBoss ? contents.monsterFraction : 1;
+    const int health = static_cast<int>(data.HP * contents.monsterHealthFactor * bossFactor);
+    const int damage = static_cast<int>(data.Damage * contents.monsterDamageFactor);
+    stage.info.mil.push_back(
+        {number, static_cast<std::uint8_t>(data.ID), static_cast<std::int16_t>(point._index), health});
+    stage.info.sml.push_back(number);
+    Monster& monster = stage.monsters[number];
+    monster = {&data, health, damage, SpawnPosition(point), SpawnPosition(point)};
+    if (stage.monsters.size() % kMonstersPerBox == 0 && !contents.supplies.empty())
+        monster.droppedBox = AddSupplyBox(-1, {}, stage, contents);
+
+    // Some stages end when a certain kind of monster is killed. Clients show the health of that monster.
+    for (const auto& condition : stage.data->_stageClearCondList) {
+        const int targetId = condition._vbscc;
+        if (condition._scc != eStageClearCondition::tagetMonsterKill || targetId != data.ID) continue;
+        stage.info.TGMUID = number;
+        stage.info.TGMH = health;
+    }
+}
+
+// ---- start and end of the raid ----
+
+void RaidMatch::SendPreloadInfo() {
+    leader_ = fighters_.front()->index;
+    for (const auto& fighter : fighters_) fighter->player->Send(Hub::Game, StageListFor(*fighter->player));
+}
+
+// The list of all stages, with their monsters and boxes, and of all players.
+SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);
     list.hostIndex = leader_;
-    ForAll([&](std::int64_t account, const Fighter& fighter) {
-        const auto known = realm_.accounts.FindById(account);
-        list.ul.push_back({Player::KeyFor(viewer, account), static_cast<std::int16_t>(fighter.index),
-                           WeaponsOf(fighter), known ? known->name : ""});
+    ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
+        const auto account = realm_.accounts.FindById(accountId);
+        const std::string name = account ? account->name : "";
+        list.ul.push_back({Player::KeyFor(viewer, accountId), static_cast<std::int16_t>(fighter.index),
+                           StartingWeapons(fighter), name});
     });
     return list;
 }
 
-void RaidMatch::Begin() {
-    if (stages_.empty()) return End(1);
+// Places the players in the first stage, which starts after a short preparation time.
+void RaidMatch::StartMatch() {
+    if (stages_.empty()) return EndMatch(kMonstersWin);
     phase_ = Phase::Ready;
     round_ = 1;
-    began_ = Now();
-    for (const auto& fighter : fighters_) Rise(*fighter);
+    startedAt_ = Now();
+    for (const auto& fighter : fighters_) SpawnAtStageStart(*fighter);
     SYNC_STAGE_START_READY ready;
-    ready.waitingTime = static_cast<std::int16_t>(kReady);
+    ready.waitingTime = static_cast<std::int16_t>(kPreparationTime);
     ready.StartStageID = stages_[0].info.ID;
     Broadcast(ready);
-    for (const auto& [account, his] : disconnected_) Broadcast(FallOf(*his));  // since it loaded
-    After(kReady, [this] {
+    // Players who have lost their connection while loading are shown as dead.
+    for (const auto& [account, fighter] : disconnected_) Broadcast(DeathMessage(*fighter));
+    Schedule(kPreparationTime, [this] {
         if (phase_ != Phase::Ready) return;
         phase_ = Phase::Playing;
         Broadcast(SYNC_STAGE_START());
-        BeginStage();
+        StartStage();
     });
 }
 
-int RaidMatch::Progress() const { return phase_ == Phase::Playing ? static_cast<int>(Now() - began_) : 0; }
+int RaidMatch::Progress() const {
+    return phase_ == Phase::Playing ? static_cast<int>(Now() - startedAt_) : 0;
+}
 
-// Lost is a raid when nobody stands, may get up again, or is on his way back to do so.
-std::optional<int> RaidMatch::WinnerIfAlone() const {
-    const double now = Now();
-    const auto goesOn = [&](const auto& one) { return one->isAlive || one->revivalDeadline > now; };
-    const auto comesBack = [&](const auto& his) {
-        const Fighter& away = *his.second;
-        return IsAwaited(away) &&
-               (fighters_.empty() || away.health > 0 || away.revivalDeadline > away.leftAt);
-    };
-    return std::ranges::any_of(fighters_, goesOn) || std::ranges::any_of(disconnected_, comesBack)
-               ? std::nullopt
-               : std::optional(1);
+// The monsters win when nobody is alive, can still pay for his revival, or is disconnected and may return to
+// do one of both.
+std::optional<int> RaidMatch::WinnerWithoutOpponents() const {
+    for (const auto& fighter : fighters_)
+        if (fighter->isAlive || fighter->revivalDeadline > Now()) return std::nullopt;
+    for (const auto& [account, fighter] : disconnected_) {
+        const bool couldBeRevived = fighter->revivalDeadline > fighter->disconnectedAt;
+        const bool canPlayOn = fighters_.empty() || fighter->health > 0 || couldBeRevived;
+        if (IsAwaited(*fighter) && canPlayOn) return std::nullopt;
+    }
+    return kMonstersWin;
 }
 
 void RaidMatch::CheckForWinner() {
     if (phase_ != Phase::Playing) return;
-    if (const auto winner = WinnerIfAlone()) return End(*winner);
-    if (StandsSomebody()) return;
-    for (const auto& fallen : fighters_)  // in a siege all have less time now
-        if (fallen->revivalDeadline > Now()) TellTimeToDecide(*fallen);
+    if (const auto winner = WinnerWithoutOpponents()) return EndMatch(*winner);
+    if (IsAnybodyAlive()) return;
+    // In a siege, the dead players now have less time to decide about their revival.
+    for (const auto& fighter : fighters_)
+        if (fighter->revivalDeadline > Now()) SendRevivalTime(*fighter);
 }
 
-void RaidMatch::BeginStage() {
-    kills_ = 0;
-    for (const auto& fighter : fighters_) fighter->MayBeginAt(StartOf(*fighter), Now());
-    stageBegan_ = emptySince_ = Now();
-    CheckClock();
+// The farther the players have got, the more they are rewarded.
+double RaidMatch::LoserRewardFraction() const {
+    if (stages_.empty()) return 0;
+    return static_cast<double>(stageIndex_) / static_cast<double>(stages_.size());
 }
 
-// Nobody sits out a siege in the lobby.
-double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageBegan_; }
+// Returns the fighter's place in the list of results, from 1. A disconnected player isn't in that list. He is
+// ranked among all players, because otherwise several could close their games and all be the first.
+int RaidMatch::RankOf(const Fighter& fighter) const {
+    std::vector<const Fighter*> list;
+    for (const auto& other : fighters_) list.push_back(other.get());
+    const bool isDisconnected = std::ranges::count(list, &fighter) == 0;
+    if (isDisconnected)
+        for (const auto& [account, other] : disconnected_) list.push_back(other.get());
 
-// Nobody outlives a siege lying down. A coin that he has paid in time may still be on its way.
-void RaidMatch::CheckClock() {
-    constexpr double kMoment = 0.01, kOnItsWay = 1.5, kLook = 0.5;
+    int rank = 1;
+    bool isListedBefore = true;  // among equal players, the first in the list has the better place
+    for (const Fighter* other : list) {
+        if (other == &fighter) isListedBefore = false;
+        const bool isEqual = other->RankingKey() == fighter.RankingKey();
+        if (other->RankingKey() < fighter.RankingKey() || (isEqual && isListedBefore)) ++rank;
+    }
+    return rank;
+}
+
+// The table of prizes has a row for each map, difficulty and place in the list of results.
+std::vector<Gift> RaidMatch::PrizesFor(const Fighter& fighter, bool hasWon) const {
+    constexpr double kMinStageTime = 15;  // seconds; without a single miss, four stages take 64
+    const bool wasTooFast = Duration() < kMinStageTime * static_cast<double>(stages_.size());
+    if (!hasWon || wasTooFast) return {};
+    const int rank = RankOf(fighter), difficulty = room_.info.RO.D;
+    std::vector<Gift> prizes;
+    for (const auto* row : realm_.tables.raidRewards.GetItem(MapId())) {
+        if (row->Mode_Level != difficulty || row->Mode_Rank != rank) continue;
+        if (const auto* reward = realm_.tables.rewards.GetItem(row->RewardID))
+            prizes.push_back({reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
+    }
+    return prizes;
+}
+
+// ---- stages ----
+
+void RaidMatch::StartStage() {
+    stageKills_ = 0;
+    for (const auto& fighter : fighters_) fighter->AllowTeleportTo(StartPosition(*fighter), Now());
+    stageStartedAt_ = emptySince_ = Now();
+    CheckTimeConditions();
+}
+
+// The time stands still while nobody is in the match, so that a siege can't be survived outside of it.
+double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageStartedAt_; }
+
+// Ends the stage when its time is up. In a siege (outTime), the players win then if one of them is alive. If
+// all are dead, they have lost, but a payment for a revival may still be on its way. In a stage with a time
+// limit (limitTime), they have always lost.
+void RaidMatch::CheckTimeConditions() {
+    constexpr double kRounding = 0.01, kRetryInterval = 0.5;
+    constexpr double kPaymentDelay = 1.5;  // on a slow connection
     if (fighters_.empty()) return;
-    for (const auto& goal : stages_[stage_].data->_stageClearCondList) {
-        const bool isSiege = goal._scc == eStageClearCondition::outTime;
-        if (!isSiege && goal._scc != eStageClearCondition::limitTime) continue;
-        const double left = goal._vbscc - StageTime();
-        if (left >= kMoment) {
-            EndIn(left, [this] { CheckClock(); });
+    for (const auto& condition : CurrentStage().data->_stageClearCondList) {
+        const bool isSiege = condition._scc == eStageClearCondition::outTime;
+        const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;
+        if (!isSiege && !hasTimeLimit) continue;
+        const int duration = condition._vbscc;  // seconds
+        const double timeLeft = duration - StageTime();
+        if (timeLeft >= kRounding) {
+            SetRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
             continue;
         }
-        if (isSiege && StandsSomebody()) return EndStage();
-        if (!isSiege || TimeToGetUp() < -kOnItsWay) return End(1);
-        return InThisRound(kLook, [this] { CheckClock(); });
+        if (isSiege && IsAnybodyAlive()) return EndStage();
+        if (hasTimeLimit || TimeLeftInSiege() < -kPaymentDelay) return EndMatch(kMonstersWin);
+        return ScheduleInRound(kRetryInterval, [this] { CheckTimeConditions(); });
     }
 }
 
-// Who falls as a siege ends reads it first.
-double RaidMatch::TimeToGetUp() const {
-    constexpr double kReads = 5;
-    for (const auto& goal : stages_[stage_].data->_stageClearCondList)
-        if (goal._scc == eStageClearCondition::outTime) return goal._vbscc + kReads - StageTime();
+// Longer than the siege itself, because a player who dies at its end needs time to read the offer.
+double RaidMatch::TimeLeftInSiege() const {
+    constexpr double kReadingTime = 5;
+    for (const auto& condition : CurrentStage().data->_stageClearCondList) {
+        const int duration = condition._vbscc;  // seconds
+        if (condition._scc == eStageClearCondition::outTime) return duration + kReadingTime - StageTime();
+    }
     return std::numeric_limits<double>::infinity();
 }
 
-// Or did when his line broke, and is awaited.
-bool RaidMatch::StandsSomebody() const {
-    return std::ranges::any_of(fighters_, [](const auto& one) { return one->isAlive; }) ||
-           std::ranges::any_of(disconnected_, [this](const auto& his) {
-               return IsAwaited(*his.second) && his.second->health > 0;
-           });
-}
-
+// Starts the next stage, or ends the match with a victory.
 void RaidMatch::EndStage() {
-    ++round_;  // its clocks stop
-    const bool isLast = stage_ + 1 == stages_.size();
-    if (!isLast) ++stage_;
+    ++round_;  // cancels the timers of the stage
+    const bool isLast = stageIndex_ + 1 == stages_.size();
+    if (!isLast) ++stageIndex_;
     SYNC_STAGE_END end;
-    end.NextStageID = isLast ? 0 : stages_[stage_].info.ID;
+    end.NextStageID = isLast ? 0 : CurrentStage().info.ID;
     Broadcast(end);
-    if (isLast) return End(0);
-    ForAll([this](std::int64_t, Fighter& fighter) { Recover(fighter); });
-    BeginStage();
+    if (isLast) return EndMatch(kPlayersWin);
+    ForEachRaider([this](std::int64_t, Fighter& fighter) { HealAfterStage(fighter); });
+    StartStage();
 }
 
-// Behind the gate he takes a breath, also if his line is broken: then he hears of it when he is back.
-void RaidMatch::Recover(Fighter& fighter) {
-    if (fighter.health == 0) return;
+// Checks the conditions that a kill can fulfil: all monsters, a number of them, or a certain one are dead.
+bool RaidMatch::IsStageCleared(int killedMonster) const {
+    const Stage& stage = CurrentStage();
+    const auto isDead = [](const auto& entry) { return entry.second.health <= 0; };
+    if (std::ranges::all_of(stage.monsters, isDead)) return true;
+    for (const auto& condition : stage.data->_stageClearCondList) {
+        const bool hasEnoughKills =
+            condition._scc == eStageClearCondition::monsterKillCount &&
+            stageKills_ >= stage.data->RequiredKills(condition, stage.monsters.size());
+        const bool isTargetDead =
+            condition._scc == eStageClearCondition::tagetMonsterKill && killedMonster == stage.info.TGMUID;
+        if (hasEnoughKills || isTargetDead) return true;
+    }
+    return false;
+}
+
+// ---- health and positions of players ----
+
+bool RaidMatch::IsAnybodyAlive() const {
+    for (const auto& fighter : fighters_)
+        if (fighter->isAlive) return true;
+    for (const auto& [account, fighter] : disconnected_)
+        if (IsAwaited(*fighter) && fighter->health > 0) return true;
+    return false;
+}
+
+void RaidMatch::RestoreHealth(Fighter& fighter) const {
     fighter.health = kFullHealth;
-    if (fighter.isAlive) Count(fighter, eUserReplicationInfoType::Health, fighter.health);
+    fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
 }
 
-// In this stage; clients place their players themselves.
-glm::vec3 RaidMatch::StartOf(const Fighter& fighter) const {
-    for (const auto& point : stages_[stage_].data->_spawnPointDataList)
-        if (point._type == eSpawnType::player && point._vbspt == fighter.index) return PlaceOf(point);
+// Heals disconnected players, too. They are told when they return.
+void RaidMatch::HealAfterStage(Fighter& fighter) {
+    const bool isDead = fighter.health == 0;
+    if (isDead) return;
+    fighter.health = kFullHealth;
+    if (fighter.isAlive) BroadcastCounter(fighter, eUserReplicationInfoType::Health, fighter.health);
+}
+
+// Where clients place their player at the beginning of the current stage.
+glm::vec3 RaidMatch::StartPosition(const Fighter& fighter) const {
+    for (const auto& point : CurrentStage().data->_spawnPointDataList)
+        if (point._type == eSpawnType::player && point._vbspt == fighter.index) return SpawnPosition(point);
     return fighter.position;
 }
 
-void RaidMatch::Rise(Fighter& fighter) {
+void RaidMatch::SpawnAtStageStart(Fighter& fighter) {
     fighter.isAlive = true;
-    Heal(fighter);
+    RestoreHealth(fighter);
     fighter.invulnerableUntil = Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     fighter.revivalDeadline = 0;
-    fighter.Teleport(StartOf(fighter), Now());
-    Arm(fighter);  // clients give him back what he came with
+    fighter.Teleport(StartPosition(fighter), Now());
+    GiveStartingWeapons(fighter);  // clients do the same
 }
 
-// Not among the monsters that have felled him, and may still stand there, and not where a friend stands.
-glm::vec3 RaidMatch::PlaceToReturn(const Fighter& fighter) const {
-    constexpr float kFarEnough = 60, kBeside = 3;  // monsters need some seconds for it
-    const Stage& stage = stages_[stage_];
-    const auto room = [&](const glm::vec3& place) {
-        float least = kFarEnough * 10;
-        for (const auto& [number, monster] : stage.monsters)
-            if (monster.health > 0) least = std::min(least, glm::distance(place, WhereIs(monster)));
-        for (const auto& mate : fighters_)
-            if (mate.get() != &fighter && mate->isAlive && glm::distance(place, mate->position) < kBeside)
-                least = 0;
-        return least;
-    };
-    glm::vec3 best = fighter.position;
-    for (const auto& point : stage.data->_spawnPointDataList)
-        if (room(best) < kFarEnough && point._type != eSpawnType::staticItem &&
-            room(PlaceOf(point)) > room(best))
-            best = PlaceOf(point);
-    return best;
-}
+// ---- the leader ----
 
-RaidMatch::Monster* RaidMatch::Alive(int monster) {
-    if (phase_ != Phase::Playing) return nullptr;
-    auto& here = stages_[stage_].monsters;
-    const auto found = here.find(monster);
-    return found == here.end() || found->second.health <= 0 ? nullptr : &found->second;
-}
-
-// It is sent on only when its victim walks away; till then it comes nearer.
-glm::vec3 RaidMatch::WhereIs(const Monster& monster) const {
-    const float way = glm::distance(monster.place, monster.goal);
-    const double speed = monster.row->MoveSpeed * (monster.whirls ? monster.row->kWhirlSpeedFactor : 1);
-    const float gone = static_cast<float>((Now() - monster.left) * speed);
-    return way <= gone ? monster.goal : monster.place + (monster.goal - monster.place) * (gone / way);
-}
-
-// ---- what the leader says of monsters ----
-
-void RaidMatch::Lead(const Fighter& fighter) {
+void RaidMatch::SetLeader(const Fighter& fighter) {
+    leader_ = fighter.index;
     SYNC_CHANGE_HOST change;
-    change.CI = leader_ = fighter.index;
+    change.CI = leader_;
     Broadcast(change);
 }
 
-// Monsters stand still while their leader's client does: on a phone, somebody calls him.
-void RaidMatch::GoOn(Fighter& from, const UPDATE_GAME_FRAME&) {
-    constexpr double kSilence = 10;
-    from.lastFrame = Now();
-    from.player->Send(Hub::Game, SYNC_PING(), Connection::Delivery::Unreliable);
-    const Fighter* leader = At(leader_);
-    if (phase_ == Phase::Playing && leader && from.lastFrame - leader->lastFrame > kSilence) Lead(from);
+void RaidMatch::OnLeft(int index) {
+    if (fighters_.empty())
+        emptySince_ = Now();
+    else if (index == leader_)
+        SetLeader(*fighters_.front());
 }
 
-// Over a slow line he sees everything late, and is heard of late.
-void RaidMatch::Answer(Fighter& from, const UPDATE_PONG&) { from.lag = Now() - from.lastFrame; }
+// Clients send this regularly. If the leader's client is silent for long, for example because his phone
+// rings, the monsters stand still, so that another player becomes the leader.
+void RaidMatch::HandleClientFrame(Fighter& fighter, const UPDATE_GAME_FRAME&) {
+    constexpr double kMaxSilence = 10;  // seconds
+    fighter.lastRaidFrame = Now();
+    fighter.player->Send(Hub::Game, SYNC_PING(), Connection::Delivery::Unreliable);
+    const Fighter* leader = FindByIndex(leader_);
+    const bool isLeaderSilent = leader && Now() - leader->lastRaidFrame > kMaxSilence;
+    if (phase_ == Phase::Playing && isLeaderSilent) SetLeader(fighter);
+}
 
-// To him as well: his monsters wait for it.
-void RaidMatch::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATION& notice) {
-    Monster* monster = Alive(notice.UID);
-    if (!monster || from.index != leader_) return;
-    monster->place = notice.vFromPos;
-    monster->goal = notice.vToPos;
-    monster->left = Now();
+void RaidMatch::HandlePong(Fighter& fighter, const UPDATE_PONG&) {
+    fighter.raidPing = Now() - fighter.lastRaidFrame;
+}
+
+// ---- monsters ----
+
+RaidMatch::Monster* RaidMatch::FindLivingMonster(int number) {
+    if (phase_ != Phase::Playing) return nullptr;
+    auto& monsters = stages_[stageIndex_].monsters;
+    const auto found = monsters.find(number);
+    const bool isAlive = found != monsters.end() && found->second.health > 0;
+    return isAlive ? &found->second : nullptr;
+}
+
+// Interpolates its position between two reports.
+glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
+    const float pathLength = glm::distance(monster.start, monster.destination);
+    const double speed = monster.data->MoveSpeed * (monster.isWhirling ? MonsterData::kWhirlSpeedFactor : 1);
+    const float walked = static_cast<float>((Now() - monster.walkStartedAt) * speed);
+    if (walked >= pathLength) return monster.destination;
+    return monster.start + (monster.destination - monster.start) * (walked / pathLength);
+}
+
+// The leader gets the message, too, because his client moves the monster only when it arrives.
+void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
+    Monster* const monster = FindLivingMonster(report.UID);
+    if (!monster || sender.index != leader_) return;
+    monster->start = report.vFromPos;
+    monster->destination = report.vToPos;
+    monster->walkStartedAt = Now();
     SYNC_MONSTER_VELOCITY_ROTATION push;
-    push.UID = notice.UID;
-    push.vFromPos = notice.vFromPos;
-    push.vToPos = notice.vToPos;
+    push.UID = report.UID;
+    push.vFromPos = report.vFromPos;
+    push.vToPos = report.vToPos;
     Broadcast(push);
 }
 
-void RaidMatch::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& notice) {
-    Monster* monster = Alive(notice.UID);
-    if (!monster || from.index != leader_) return;
-    if (notice.State != MonsterAction::kStrike)
-        monster->whirls = monster->row->isBoss && notice.State == MonsterAction::kWhirl;
+// Passes on what a monster does. A boss can whirl around, which hurts everybody near it.
+void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_STATE& report) {
+    Monster* const monster = FindLivingMonster(report.UID);
+    if (!monster || sender.index != leader_) return;
+    const bool isStrike = report.State == MonsterAction::kStrike;  // a boss goes on whirling after it
+    if (!isStrike) monster->isWhirling = monster->data->isBoss && report.State == MonsterAction::kWhirl;
     SYNC_MONSTER_CHANGE_STATE push;
-    push.UID = notice.UID;
-    push.State = notice.State;
-    Broadcast(push, from.player);
+    push.UID = report.UID;
+    push.State = report.State;
+    Broadcast(push, sender.player);
 }
 
-// Others see a blow land later than its leader, and where they were then is heard later still: who has
-// stepped back from it on his own screen isn't hurt.
-void RaidMatch::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER& notice) {
-    constexpr double kWaited = 0.1;  // its leader's client has waited a little, too
-    constexpr double kLongest = 0.5;
-    const Monster* monster = Alive(notice.UID);
-    Fighter* victim = At(notice.VI);
-    if (!monster || !victim || from.index != leader_) return;
-    InThisLife(victim == &from ? 0 : std::min(victim->lag - kWaited, kLongest), *victim,
-               [this, number = notice.UID, place = WhereIs(*monster)](Fighter& still) {
-                   Strike(number, place, still);
-               });
+// The leader's client reports whom a monster hits. Other clients show the attack later, so that the damage is
+// delayed by the victim's ping: a player who has stepped back on his own screen isn't hurt.
+void RaidMatch::AttackWithMonster(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
+    constexpr double kLeaderDelay = 0.1;  // by which the leader's client has already waited
+    constexpr double kMaxDelay = 0.5;
+    const int number = report.UID;
+    const Monster* monster = FindLivingMonster(number);
+    Fighter* const victim = FindByIndex(report.VI);
+    if (!monster || !victim || sender.index != leader_) return;
+    const bool isLeader = victim == &sender;
+    const double delay = isLeader ? 0 : std::min(victim->raidPing - kLeaderDelay, kMaxDelay);
+    ScheduleIfAlive(delay, *victim, [this, number, position = PositionOf(*monster)](Fighter& fighter) {
+        AttackPlayer(number, position, fighter);
+    });
 }
 
-// Not through a wall. It stretches for who stands higher.
-bool RaidMatch::CanGetAt(const glm::vec3& from, const glm::vec3& victim) const {
-    const glm::vec3 arm(from.x, std::max(from.y, victim.y), from.z);
-    return realm_.tables.walls.HasLineOfSight(room_.info.MI, arm, {&victim, 1});
+// Whether no wall is between them. Monsters can reach up to a victim who stands higher.
+bool RaidMatch::CanReach(const glm::vec3& monster, const glm::vec3& victim) const {
+    const glm::vec3 raisedArm(monster.x, std::max(monster.y, victim.y), monster.z);
+    return realm_.tables.walls.HasLineOfSight(MapId(), raisedArm, {&victim, 1});
 }
 
-void RaidMatch::Strike(int number, const glm::vec3& from, Fighter& victim) {
-    const double now = Now();
-    Monster* monster = Alive(number);
-    glm::vec3 way = victim.position - from;
-    way.y = 0;  // it stretches for who stands higher
-    if (!monster || !victim.isAlive || now < victim.invulnerableUntil ||
-        now < monster->strikesAgain[victim.index] || glm::length(way) > monster->row->MaxHitDistance() ||
-        !CanGetAt(from, victim.position))
+// Damages a player whom a monster has hit on the leader's client, if it could reach him.
+void RaidMatch::AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition, Fighter& victim) {
+    constexpr double kIntervalTolerance = 0.7;  // the network can bring two attacks closer together
+    Monster* const monster = FindLivingMonster(monsterNumber);
+    if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
+    double& nextAttackAt = monster->nextAttackAt[victim.index];
+    glm::vec3 offset = victim.position - monsterPosition;
+    offset.y = 0;
+    if (Now() < nextAttackAt || glm::length(offset) > monster->data->MaxHitDistance() ||
+        !CanReach(monsterPosition, victim.position))
         return;
-    const double pause = monster->whirls ? monster->row->kWhirlInterval : monster->row->Attack_rate;
-    monster->strikesAgain[victim.index] = now + pause * 0.7;
-    SYNC_MONSTER_ATTACK_PLAYER blow;
-    blow.UID = number;
-    blow.VI = static_cast<std::int16_t>(victim.index);
-    Broadcast(blow);
-    SYNC_DAMAGE hurt;
-    hurt.hitNodeType = kBody;
-    hurt.victimCharIndex = blow.VI;
-    hurt.attackerIndex = static_cast<std::int16_t>(number);
-    hurt.damage = static_cast<std::int16_t>(ApplyDamage(victim, hurt.hitNodeType, monster->damage));
-    hurt.health = static_cast<std::int16_t>(victim.health);
-    hurt.AC = static_cast<std::uint8_t>(victim.armour);
-    Broadcast(hurt);
-    Count(victim, eUserReplicationInfoType::Health, victim.health);
-    if (victim.health == 0) Die(victim);
+    const double interval = monster->isWhirling ? MonsterData::kWhirlInterval : monster->data->Attack_rate;
+    nextAttackAt = Now() + interval * kIntervalTolerance;
+
+    SYNC_MONSTER_ATTACK_PLAYER attack;
+    attack.UID = monsterNumber;
+    attack.VI = static_cast<std::int16_t>(victim.index);
+    Broadcast(attack);
+    const int lostHealth = ReduceHealth(victim, kBodyHitBox, monster->damage);
+    SYNC_DAMAGE damage;
+    damage.hitNodeType = kBodyHitBox;
+    damage.victimCharIndex = static_cast<std::int16_t>(victim.index);
+    damage.attackerIndex = static_cast<std::int16_t>(monsterNumber);
+    damage.damage = static_cast<std::int16_t>(lostHealth);
+    damage.health = static_cast<std::int16_t>(victim.health);
+    damage.AC = static_cast<std::uint8_t>(victim.armour);
+    Broadcast(damage);
+    BroadcastCounter(victim, eUserReplicationInfoType::Health, victim.health);
+    if (victim.health == 0) DieWithoutAttacker(victim);
 }
 
-// ---- falling, and coming back for a coin ----
+// ---- death and revival ----
 
-void RaidMatch::Die(Fighter& victim) {
+// Called when a player has fallen or was killed by a monster. Players can't kill each other in a raid.
+void RaidMatch::DieWithoutAttacker(Fighter& victim) {
     victim.isAlive = false;
     victim.health = 0;
     ++victim.deaths;
     OfferRevival(victim);
-    Broadcast(FallOf(victim));
-    Count(victim, Death, victim.deaths);
+    Broadcast(DeathMessage(victim));
+    BroadcastCounter(victim, Death, victim.deaths);
     CheckForWinner();
 }
 
-void RaidMatch::OfferRevival(Fighter& fallen) {
-    const bool hasCoin = fallen.player->account.Counter(eFixedItem::Revival_coin) > 0;
-    constexpr double kEnds = kDecision + kHeldBack;  // his client says so sooner
-    fallen.revivalDeadline = hasCoin ? Now() + kEnds : 0;
-    After(kEnds, [this] { CheckForWinner(); });
-    if (hasCoin) KeepTimeToDecide(fallen);
+// A dead player can pay a coin for his revival.
+void RaidMatch::OfferRevival(Fighter& fighter) {
+    constexpr double kOfferDuration = kRevivalDecisionTime + kMaxRevivalDelay;
+    const bool hasCoin = fighter.player->account.Counter(eFixedItem::Revival_coin) > 0;
+    fighter.revivalDeadline = hasCoin ? Now() + kOfferDuration : 0;
+    Schedule(kOfferDuration, [this] { CheckForWinner(); });
+    if (hasCoin) RepeatRevivalTime(fighter);
 }
 
-// His phone may be away when he falls: then he hears late that he may decide, and counts from there.
-void RaidMatch::KeepTimeToDecide(const Fighter& fallen) {
-    constexpr double kPause = 2;
-    After(kPause, [this, index = fallen.index, until = fallen.revivalDeadline] {
-        const Fighter* still = At(index);
-        if (still && still->revivalDeadline == until && TellTimeToDecide(*still) > 0)
-            KeepTimeToDecide(*still);
+// The time that is left is sent again and again, because his phone may be offline when he dies.
+void RaidMatch::RepeatRevivalTime(const Fighter& fighter) {
+    constexpr double kInterval = 2;
+    Schedule(kInterval, [this, index = fighter.index, deadline = fighter.revivalDeadline] {
+        const Fighter* current = FindByIndex(index);
+        const bool isSameOffer = current && current->revivalDeadline == deadline;
+        if (isSameOffer && SendRevivalTime(*current) > 0) RepeatRevivalTime(*current);
     });
 }
 
-// While nobody stands in a siege, its end is theirs.
-double RaidMatch::TellTimeToDecide(const Fighter& fallen) const {
-    const double own = fallen.revivalDeadline - kHeldBack - Now(),
-                 left = StandsSomebody() ? own : std::min(own, TimeToGetUp());
+// When everybody is dead in a siege, a revival is only possible until the siege ends.
+double RaidMatch::SendRevivalTime(const Fighter& fighter) const {
+    const double decisionTime = fighter.revivalDeadline - kMaxRevivalDelay - Now();
+    const double timeLeft = IsAnybodyAlive() ? decisionTime : std::min(decisionTime, TimeLeftInSiege());
+    const bool isLastMessage = decisionTime <= 0;
     SYNC_GAME_REPLICATION_INFO time;
     time.type = eRevivalRemainTime;
-    time.value1 = std::max(static_cast<int>(std::ceil(left)), 0);
-    fallen.player->Send(Hub::Game, time,
-                        own > 0 ? Connection::Delivery::Unreliable : Connection::Delivery::Reliable);
-    return own;
+    time.value1 = std::max(static_cast<int>(std::ceil(timeLeft)), 0);
+    fighter.player->Send(Hub::Game, time,
+                         isLastMessage ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable);
+    return decisionTime;
 }
 
-SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {
+// Clients then offer the player a revival, for which he has some time to decide.
+SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
-    push.hitNode = kBody;
-    push.dp.pos = Falling(fighter.position);
-    push.RDW = kDecision;
+    push.hitNode = kBodyHitBox;
+    push.dp.pos = FallingFrom(fighter.position);
+    push.RDW = kRevivalDecisionTime;
     return push;
 }
 
-ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked) {
-    Player& player = *from.player;
+// Handles a dead player's decision to pay a coin and play on, or to stay dead.
+ANS_PLAYER_REVIVAL RaidMatch::DecideRevival(Fighter& fighter, const REQ_PLAYER_REVIVAL& request) {
+    Player& player = *fighter.player;
     int& coins = player.account.Counter(eFixedItem::Revival_coin);
-    const bool mayReturn =
-        phase_ == Phase::Playing && !from.isAlive && from.revivalDeadline > Now() && coins > 0;
+    const bool canBeRevived =
+        phase_ == Phase::Playing && !fighter.isAlive && fighter.revivalDeadline > Now() && coins > 0;
+    const int decision = request.UT;
     ANS_PLAYER_REVIVAL answer;
-    answer.UT = asked.UT;
-    if (asked.UT == kPaysCoin && mayReturn) {
+    answer.UT = request.UT;
+    if (decision == kPaysCoin && canBeRevived) {
         realm_.Change(player, [&] { --coins; });
-        Rise(from);
-        GetUp(from);
-    } else if (asked.UT == kGivesUp) {
-        from.revivalDeadline = 0;
+        SpawnAtStageStart(fighter);  // with full health and all weapons
+        Revive(fighter);
+    } else if (decision == kDeclines) {
+        fighter.revivalDeadline = 0;
         CheckForWinner();
     } else {
         answer.RS = eRtn_ShopItem_Not_Enough_Goods;
@@ -473,321 +602,340 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
     return answer;
 }
 
-void RaidMatch::GetUp(Fighter& fighter, const Player* knows) {
+// Places the player where he is safe, and protects him for some seconds.
+void RaidMatch::Revive(Fighter& fighter, const Player* except) {
     fighter.isAlive = true;
-    fighter.invulnerableUntil = Now() + kSafeAgain;
-    fighter.Teleport(PlaceToReturn(fighter), Now());
-    SYNC_PLAYER_REVIVAL back;
-    back.UT = kPaysCoin;  // what clients have a word for
-    back.CI = static_cast<std::int16_t>(fighter.index);
-    Broadcast(back, knows);
-    SYNC_RESPAWN place;
-    place.charIndex = back.CI;
-    place.vPos = fighter.position;
-    place.superModeTime = kSafeAgain;
-    Broadcast(place, knows);
+    fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
+    fighter.Teleport(RevivalPosition(fighter), Now());
+    SYNC_PLAYER_REVIVAL revival;
+    revival.UT = kPaysCoin;  // clients know no other reason, for example his return after a disconnect
+    revival.CI = static_cast<std::int16_t>(fighter.index);
+    Broadcast(revival, except);
+    SYNC_RESPAWN respawn;
+    respawn.charIndex = static_cast<std::int16_t>(fighter.index);
+    respawn.vPos = fighter.position;
+    respawn.superModeTime = kProtectionAfterRevival;
+    Broadcast(respawn, except);
 }
 
-void RaidMatch::HasLeft(int index) {
-    if (fighters_.empty())
-        emptySince_ = Now();
-    else if (index == leader_)
-        Lead(*fighters_.front());
+// Returns the distance to the nearest living monster, or 0 if another player stands in the way.
+float RaidMatch::DistanceToDanger(const glm::vec3& position, const Fighter& fighter) const {
+    constexpr float kPlayerSpace = 3, kMaxDistance = 600;
+    for (const auto& other : fighters_)
+        if (other.get() != &fighter && other->isAlive &&
+            glm::distance(position, other->position) < kPlayerSpace)
+            return 0;
+    float nearest = kMaxDistance;
+    for (const auto& [number, monster] : CurrentStage().monsters)
+        if (monster.health > 0) nearest = std::min(nearest, glm::distance(position, PositionOf(monster)));
+    return nearest;
 }
 
-// ---- a broken line ----
-
-// Clients know from the start who takes part: till he is back, he lies there.
-void RaidMatch::BroadcastDisconnect(const Fighter& fighter) {
-    if (fighter.isAlive) Broadcast(FallOf(fighter), fighter.player);
-}
-
-void RaidMatch::Forget(Player& player) {
-    if (const auto his = disconnected_.find(player.account.id); his != disconnected_.end())
-        BroadcastPlayerLeft(*his->second);
-    Match::Forget(player);
-}
-
-// Who comes back has what he had, and no round more.
-void RaidMatch::Equip(Fighter& fighter) {
-    if (!fighter.weapons.empty()) return;
-    Match::Equip(fighter);
-    Heal(fighter);
-}
-
-void RaidMatch::Heal(Fighter& fighter) const {
-    fighter.health = kFullHealth;
-    fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
-}
-
-// His client has to learn anew who and what is there.
-std::vector<PlayerLoadingInfo> RaidMatch::Brief(Player& late) {
-    late.Send(Hub::Game, ListFor(late), Connection::Delivery::BeforeAnswer);
-    std::vector<PlayerLoadingInfo> all;
-    ForAll([&](std::int64_t account, const Fighter& fighter) {
-        all.push_back({Player::KeyFor(late, account), fighter.kit.CID, fighter.kit.BID});
-    });
-    return all;
-}
-
-ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
-    if (const int why = WhyNotJoin(player)) throw Refusal{why};
-    if (phase_ == Phase::Ready) throw RetryLater();  // it begins in a moment
-    const bool wasEmpty = fighters_.empty();
-    Fighter& back = Add(player, team);
-    if (wasEmpty) {
-        stageBegan_ += Now() - emptySince_;
-        CheckClock();
+// Where the player has died, if that is far enough from all monsters. Otherwise the first spawn point of the
+// stage that is, or the one that is farthest from them.
+glm::vec3 RaidMatch::RevivalPosition(const Fighter& fighter) const {
+    constexpr float kSafeDistance = 60;  // monsters need some seconds for it
+    glm::vec3 best = fighter.position;
+    float bestDistance = DistanceToDanger(best, fighter);
+    for (const auto& point : CurrentStage().data->_spawnPointDataList) {
+        if (bestDistance >= kSafeDistance) break;
+        if (point._type == eSpawnType::staticItem) continue;
+        const float distance = DistanceToDanger(SpawnPosition(point), fighter);
+        if (distance <= bestDistance) continue;
+        best = SpawnPosition(point);
+        bestDistance = distance;
     }
-    if (!At(leader_)) Lead(back);
-    ComeBack(back);
-    for (const int box : opened_)  // that is full again costs nothing
-        if (IsOfMap(box) && IsFull(box)) player.Send(Hub::Game, Full(box));
+    return best;
+}
+
+// ---- disconnected players ----
+
+// Clients keep the list of players that they got at the start, so that a disconnected player is shown as
+// dead.
+void RaidMatch::BroadcastDisconnect(const Fighter& fighter) {
+    if (fighter.isAlive) Broadcast(DeathMessage(fighter), fighter.player);
+}
+
+void RaidMatch::GiveUpReturning(Player& player) {
+    const auto entry = disconnected_.find(player.account.id);
+    if (entry != disconnected_.end()) BroadcastPlayerLeft(*entry->second);
+    Match::GiveUpReturning(player);
+}
+
+// A player who returns keeps the weapons and ammunition that he had.
+void RaidMatch::Equip(Fighter& fighter) {
+    const bool hasReturned = !fighter.weapons.empty();
+    if (hasReturned) return;
+    Match::Equip(fighter);
+    RestoreHealth(fighter);
+}
+
+// Returns the loadouts of all players, and sends the list of stages before them.
+std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
+    joiner.Send(Hub::Game, StageListFor(joiner), Connection::Delivery::BeforeAnswer);
+    std::vector<PlayerLoadingInfo> infos;
+    ForEachRaider([&](std::int64_t accountId, const Fighter& fighter) {
+        infos.push_back({Player::KeyFor(joiner, accountId), fighter.loadout.CID, fighter.loadout.BID});
+    });
+    return infos;
+}
+
+// Lets a player return to the raid after he has lost his connection.
+ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
+    if (const int error = JoinError(player)) throw Refusal{error};
+    if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
+    const bool wasPaused = fighters_.empty();
+    Fighter& fighter = AddFighter(player, team);
+    if (wasPaused) {
+        stageStartedAt_ += Now() - emptySince_;
+        CheckTimeConditions();
+    }
+    if (!FindByIndex(leader_)) SetLeader(fighter);
+    ContinueAfterReturn(fighter);
+    // The client shows a price on these boxes until it is told that they were opened before.
+    for (const int box : openedBoxes_)
+        if (IsBoxOfMap(box) && IsBoxFull(box)) player.Send(Hub::Game, RefillMessage(box));
+
     ANS_INTRUSION_LOADING_END answer;
-    answer.GSI = Snapshot();
-    answer.RSI = Current();
-    answer.RSI.SMT = back.isAlive ? kSafeAgain : 0;
-    answer.RSI.RDW = back.revivalDeadline > 0 ? kDecision : 0;
-    answer.RSI.PB = back.hasPaidForBox;
-    for (const EquipWeaponInfo& weapon : back.weapons) {
-        ANS_GET_DROP_ITEM& his = answer.RSI.WL.emplace_back();
-        his.ID = weapon.WID;
-        his.WS = weapon.ES;
-        his.CA = std::min(back.magazineAmmo[weapon.WID], back.ammo[weapon.WID]);
-        his.MA = back.ammo[weapon.WID] - his.CA;
-        his.MZ = weapon.MG;
+    answer.GSI = MatchSnapshot();
+    answer.RSI = RaidSnapshot();
+    answer.RSI.SMT = fighter.isAlive ? kProtectionAfterRevival : 0;
+    answer.RSI.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;
+    answer.RSI.PB = fighter.hasSpentPointsOnBox;
+    for (const EquipWeaponInfo& weapon : fighter.weapons) {
+        const int item = weapon.WID, rounds = fighter.ammo[item];
+        const int magazine = std::min(fighter.magazineAmmo[item], rounds);
+        ANS_GET_DROP_ITEM& info = answer.RSI.WL.emplace_back();
+        info.ID = item;
+        info.WS = weapon.ES;
+        info.CA = magazine;
+        info.MA = rounds - magazine;
+        info.MZ = weapon.MG;
     }
     return answer;
 }
 
-// Who lay there when his line broke still does.
-void RaidMatch::ComeBack(Fighter& fighter) {
-    constexpr double kSees = 2;  // that he lies there, before he hears that all is lost
-    if (fighter.health == 0) {
+// A player who was dead when he lost his connection still is, and can decide about his revival again.
+void RaidMatch::ContinueAfterReturn(Fighter& fighter) {
+    constexpr double kTimeToSeeRaid = 2;  // seconds before he is told that the raid is lost
+    const bool isDead = fighter.health == 0;
+    if (isDead) {
         OfferRevival(fighter);
-        return After(kSees, [this] { CheckForWinner(); });
+        return Schedule(kTimeToSeeRaid, [this] { CheckForWinner(); });
     }
-    GetUp(fighter, fighter.player);
-    Count(fighter, eUserReplicationInfoType::Health, fighter.health);
+    Revive(fighter, fighter.player);
+    BroadcastCounter(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
-RaidSnapshotInfo RaidMatch::Current() const {
-    const Stage& stage = stages_[stage_];
-    RaidSnapshotInfo now;
-    now.SID = stage.info.ID;
-    now.ST = static_cast<int>(StageTime());
-    now.HI = leader_;
-    now.SK = kills_;
-    now.TK = score_[0];
-    ForAll([&](std::int64_t, const Fighter& fighter) {
-        const auto* weapon = fighter.WeaponIn(fighter.activeSlot);
-        now.RL.push_back({static_cast<std::int16_t>(fighter.index),
-                          static_cast<std::int16_t>(fighter.isAlive ? fighter.health : 0),
-                          static_cast<std::int16_t>(fighter.kills), static_cast<std::int16_t>(fighter.deaths),
-                          fighter.Score(), weapon ? weapon->WID : 0, fighter.activeSlot, fighter.position,
-                          static_cast<std::uint8_t>(fighter.armour)});
+// The current state of the raid, for the client of a player who returns.
+RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
+    const Stage& stage = CurrentStage();
+    RaidSnapshotInfo snapshot;
+    snapshot.SID = stage.info.ID;
+    snapshot.ST = static_cast<int>(StageTime());
+    snapshot.HI = leader_;
+    snapshot.SK = stageKills_;
+    snapshot.TK = score_[0];
+    ForEachRaider([&](std::int64_t, const Fighter& fighter) {
+        RaiderSnapshotInfo& raider = snapshot.RL.emplace_back();
+        raider.CI = static_cast<std::int16_t>(fighter.index);
+        raider.HP = static_cast<std::int16_t>(fighter.isAlive ? fighter.health : 0);
+        raider.KC = static_cast<std::int16_t>(fighter.kills);
+        raider.DC = static_cast<std::int16_t>(fighter.deaths);
+        raider.S = fighter.Score();
+        raider.WID = fighter.ActiveWeaponId();
+        raider.WS = fighter.activeSlot;
+        raider.vPos = fighter.position;
+        raider.AP = static_cast<std::uint8_t>(fighter.armour);
     });
-    for (const auto& [number, monster] : stage.monsters)
-        if (monster.health > 0)
-            now.ML.push_back(
-                {number, monster.health,
-                 static_cast<std::int16_t>(monster.whirls ? MonsterAction::kWhirl : MonsterAction::kEndWhirl),
-                 WhereIs(monster), monster.goal});
-    std::ranges::copy_if(stage.info.sbil, std::back_inserter(now.BL),
-                         [this](int box) { return IsFull(box); });
-    return now;
+    for (const auto& [number, monster] : stage.monsters) {
+        if (monster.health <= 0) continue;
+        const int state = monster.isWhirling ? MonsterAction::kWhirl : MonsterAction::kEndWhirl;
+        snapshot.ML.push_back({number, monster.health, static_cast<std::int16_t>(state), PositionOf(monster),
+                               monster.destination});
+    }
+    for (const int box : stage.info.sbil)
+        if (IsBoxFull(box)) snapshot.BL.push_back(box);
+    return snapshot;
 }
 
-// ---- players against monsters ----
+// ---- attacks on monsters ----
 
-// Whom it hits comes with StrikeMonsters.
-void RaidMatch::Fire(Fighter& from, const UPDATE_FIRE& notice) {
-    if (IsPossible(notice) && from.isAlive) ShowFire(from, notice);
+// This report only shows the shot. The one for HitMonsters() follows it.
+void RaidMatch::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
+    if (IsValidShot(report) && shooter.isAlive) BroadcastShot(shooter, report);
 }
 
-// One number a pellet; misses name nobody.
-void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER& notice) {
+// The report contains a monster's number for each pellet that has hit one. For a grenade, the weapon is 0.
+void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
+    constexpr float kRangeTolerance = 20;  // the server estimates positions from the leader's reports
+    const int item = report.weaponIndex;
+    const std::vector<std::int16_t>& hitMonsters = report.ml;
     if (phase_ != Phase::Playing) return;
-    if (notice.weaponIndex == 0) return BlowUpMonsters(from, notice.ml);
-    const auto* row = WeaponRow(notice.weaponIndex);
-    if (!row || std::ssize(notice.ml) > std::max(row->ShotsPerAmmo, 1) || !Use(from, notice.weaponIndex))
-        return;
-    const auto turn = TimeShot(from, notice.weaponIndex);
-    if (!turn) return;
+    if (item == 0) return DamageByGrenade(attacker, hitMonsters);
+    const WeaponData* weapon = FindWeaponData(item);
+    if (!weapon || std::ssize(hitMonsters) > std::max(weapon->ShotsPerAmmo, 1)) return;
+    if (!UseWeapon(attacker, item)) return;
+    const auto timing = ScheduleShot(attacker, item);
+    if (!timing) return;
 
-    constexpr float kFarOff = 20;  // where a monster is follows from what its leader says
-    std::map<int, SYNC_MONSTER_DAMAGE> hits;
-    for (std::size_t i = 0; i < notice.ml.size(); ++i) {
-        const Monster* monster = Alive(notice.ml[i]);
-        const float distance = monster ? glm::distance(from.position, WhereIs(*monster)) : 0;
-        if (!monster || distance > row->Range + kFarOff) continue;
-        const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : kBody;
-        const double damage = row->Class == WEAPON_CLASS_STRIKE ? row->MeleeDamage(from.blow, node)
-                                                                : row->DamageAt(distance, node);
-        auto& hit = hits[notice.ml[i]];
+    std::map<int, SYNC_MONSTER_DAMAGE> hits;  // by monster: the damage of all pellets
+    for (std::size_t i = 0; i < hitMonsters.size(); ++i) {
+        const Monster* monster = FindLivingMonster(hitMonsters[i]);
+        if (!monster) continue;
+        const float distance = glm::distance(attacker.position, PositionOf(*monster));
+        if (distance > weapon->Range + kRangeTolerance) continue;
+        const int hitBox = i < report.bulletList.size() ? report.bulletList[i].hitNodeType : kBodyHitBox;
+        const double damage = weapon->Class == WEAPON_CLASS_STRIKE
+                                  ? weapon->MeleeDamage(attacker.lastMeleeAttack, hitBox)
+                                  : weapon->DamageAt(distance, hitBox);
+        SYNC_MONSTER_DAMAGE& hit = hits[hitMonsters[i]];
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
-        hit.hbt.push_back(static_cast<std::uint8_t>(node));
+        hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));
     }
-    AtShotTime(*turn, from, [=, this, item = notice.weaponIndex](Fighter& shooter) {
-        for (const auto& [number, hit] : hits)
-            if (HurtMonster(shooter, number, item, hit)) return;
+    RunAtShotTime(*timing, attacker, [this, hits, item](Fighter& fighter) {
+        for (const auto& [number, hit] : hits) {
+            const bool hasStageEnded = DamageMonster(fighter, number, item, hit);
+            if (hasStageEnded) return;
+        }
     });
 }
 
-void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters) {
+// Damages the monsters that an explosion has hit on the thrower's client. If no grenade can have exploded
+// there yet, the damage waits for the next explosion.
+void RaidMatch::DamageByGrenade(Fighter& thrower, const std::vector<std::int16_t>& monsters) {
     for (const std::int16_t number : monsters) {
-        const Monster* monster = Alive(number);
+        const Monster* monster = FindLivingMonster(number);
         if (!monster) continue;
-        const Projectile* grenade = from.ExplodedNear(WhereIs(*monster), number, Now());
+        const Projectile* grenade = thrower.FindExplosionNear(PositionOf(*monster), number, Now());
         if (!grenade) {
-            AtNextExplosion(from, number, [=, this](Fighter& still) { BlowUpMonsters(still, {number}); });
+            RunAtNextExplosion(thrower, number,
+                               [this, number](Fighter& fighter) { DamageByGrenade(fighter, {number}); });
             continue;
         }
         SYNC_MONSTER_DAMAGE hit;
-        hit.MD = static_cast<std::int16_t>(WeaponRow(grenade->item)->AmmoDamage);
-        hit.hbt = {kBody};
-        if (HurtMonster(from, number, grenade->item, hit)) return;
+        hit.MD = static_cast<std::int16_t>(FindWeaponData(grenade->item)->AmmoDamage);
+        hit.hbt = {kBodyHitBox};
+        const bool hasStageEnded = DamageMonster(thrower, number, grenade->item, hit);
+        if (hasStageEnded) return;
     }
 }
 
-// Answers whether that was the end of the stage.
-bool RaidMatch::HurtMonster(Fighter& from, int number, int item, SYNC_MONSTER_DAMAGE hit) {
-    Monster* monster = Alive(number);
+// Damages a monster, tells all clients, and ends the stage if this kill was the last one that it needed.
+bool RaidMatch::DamageMonster(Fighter& attacker, int number, int weapon, SYNC_MONSTER_DAMAGE hit) {
+    Monster* const monster = FindLivingMonster(number);
     if (!monster) return false;
-    monster->health = std::max(monster->health - hit.MD, 0);
+    const int damage = hit.MD;
+    monster->health = std::max(monster->health - damage, 0);
     hit.UID = static_cast<std::int16_t>(number);
-    hit.AI = static_cast<std::int16_t>(from.index);
+    hit.AI = static_cast<std::int16_t>(attacker.index);
     hit.MH = monster->health;
-    hit.WID = item;
+    hit.WID = weapon;
     Broadcast(hit);
     if (monster->health > 0) return false;
-    KillMonster(from, number, *monster);
-    if (!IsStageDone(number)) return false;
+    KillMonster(attacker, number, *monster);
+    if (!IsStageCleared(number)) return false;
     EndStage();
     return true;
 }
 
-void RaidMatch::KillMonster(Fighter& from, int number, Monster& monster) {
-    SYNC_MONSTER_DIE push;
-    push.UID = number;
-    push.DropItemUID = monster.drop;
-    push.MDC = ++kills_;
-    if (const auto box = boxes_.find(monster.drop); box != boxes_.end()) {
-        push.DP = box->second.place = WhereIs(monster);
+// Counts the kill, and places the box that the monster leaves behind.
+void RaidMatch::KillMonster(Fighter& attacker, int number, Monster& monster) {
+    ++stageKills_;
+    SYNC_MONSTER_DIE death;
+    death.UID = number;
+    death.DropItemUID = monster.droppedBox;
+    death.MDC = stageKills_;
+    const auto box = boxes_.find(monster.droppedBox);
+    if (box != boxes_.end()) {
+        box->second.position = PositionOf(monster);
         box->second.isFull = true;
+        death.DP = box->second.position;
     }
-    Broadcast(push);
-    ++from.kills;
-    Count(from, eUserReplicationInfoType::Kill, from.kills);
-    Count(from, Score, from.Score());
-    SYNC_GAME_REPLICATION_INFO all;
-    all.value1 = ++score_[0];
-    Broadcast(all);
+    Broadcast(death);
+
+    ++attacker.kills;
+    BroadcastCounter(attacker, eUserReplicationInfoType::Kill, attacker.kills);
+    BroadcastCounter(attacker, Score, attacker.Score());
+    ++score_[0];
+    SYNC_GAME_REPLICATION_INFO totalKills;
+    totalKills.value1 = score_[0];
+    Broadcast(totalKills);
 }
 
-bool RaidMatch::IsStageDone(int killed) const {
-    const Stage& stage = stages_[stage_];
-    const auto isDead = [](const auto& monster) { return monster.second.health <= 0; };
-    if (std::ranges::all_of(stage.monsters, isDead)) return true;  // there is nothing left to wait for
-    return std::ranges::any_of(stage.data->_stageClearCondList, [&](const auto& goal) {
-        return (goal._scc == eStageClearCondition::monsterKillCount &&
-                kills_ >= stage.data->RequiredKills(goal, stage.monsters.size())) ||
-               (goal._scc == eStageClearCondition::tagetMonsterKill && killed == stage.info.TGMUID);
-    });
-}
+// ---- boxes ----
 
-// ---- what lies in boxes ----
+// A player takes a supply out of a box. It heals him or refills his ammunition at once.
+void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
+    const int number = report.UID;
+    const auto found = boxes_.find(number);
+    const bool isAvailable = phase_ == Phase::Playing && found != boxes_.end() && found->second.isFull;
+    if (!isAvailable || !fighter.isAlive ||
+        glm::distance(found->second.position, fighter.position) > kItemDistance)
+        return RejectPickUp(fighter, number);
 
-void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
-    const auto found = boxes_.find(notice.UID);
-    if (phase_ != Phase::Playing || found == boxes_.end() || !found->second.isFull || !from.isAlive ||
-        glm::distance(found->second.place, from.position) > kDropReach)
-        return Refuse(from, notice.UID);
     Box& box = found->second;
     box.isFull = false;
-    const auto effect = ItemFuncType{box.row->FuncType};
+    const auto effect = ItemFuncType{box.supply->FuncType};
     const bool heals = effect == ItemFuncType::HealPlayer_Absolute;
-    if (heals) from.health = std::min(from.health + box.row->FuncValue, kFullHealth);
-    if (effect == ItemFuncType::AllAmmoRefill) from.RefillAmmo();
+    if (heals) fighter.health = std::min(fighter.health + box.supply->FuncValue, kFullHealth);
+    if (effect == ItemFuncType::AllAmmoRefill) fighter.RefillAmmo();
     SYNC_STAGE_GET_ITEM push;
-    push.UID = notice.UID;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.FT = box.row->FuncType;
-    push.TV = heals ? from.health : box.row->FuncValue;
+    push.UID = number;
+    push.CI = static_cast<std::int16_t>(fighter.index);
+    push.FT = box.supply->FuncType;
+    push.TV = heals ? fighter.health : box.supply->FuncValue;
     Broadcast(push);
-    Emptied(notice.UID, from, [&box] { box.isFull = true; });
+    RefillBoxLater(number, fighter, [&box] { box.isFull = true; });
 }
 
-// His client waits until it knows what has become of it. What he meant may lie in the stage before.
-void RaidMatch::Refuse(const Fighter& from, int box) const {
-    const auto& here = stages_[stage_].info.bil;
-    if (IsFull(box) && std::ranges::count(here, box, &BoxInfo::UID) > 0)
-        return from.player->Send(Hub::Game, Full(box));
-    SYNC_REMOVE_DROP_ITEM gone;
-    gone.GUID = box;
-    from.player->Send(Hub::Game, gone);
+// The fighter's client waits until it is told whether the box is still there. A box of an earlier stage
+// isn't.
+void RaidMatch::RejectPickUp(const Fighter& fighter, int box) const {
+    const bool isInStage = std::ranges::count(CurrentStage().info.bil, box, &BoxInfo::UID) > 0;
+    if (isInStage && IsBoxFull(box)) return fighter.player->Send(Hub::Game, RefillMessage(box));
+    SYNC_REMOVE_DROP_ITEM removed;
+    removed.GUID = box;
+    fighter.player->Send(Hub::Game, removed);
 }
 
-ANS_GET_DROP_ITEM RaidMatch::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
-    const auto found = dropped_.find(asked.GUID);
-    const Dropped item = found == dropped_.end() ? Dropped() : found->second;
-    const ANS_GET_DROP_ITEM answer = Match::PickUp(from, asked);
-    Emptied(asked.GUID, from, [this, number = asked.GUID, item] { dropped_[number] = item; });
+// Players can take the weapon out of a box of the map. It is there again later.
+ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
+    const int number = request.GUID;
+    const auto found = droppedWeapons_.find(number);
+    const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
+    const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if it isn't there
+    RefillBoxLater(number, fighter, [this, number, weapon] { droppedWeapons_[number] = weapon; });
     return answer;
 }
 
-// A box of the map is full again later; what a monster has left is gone.
-void RaidMatch::Emptied(int number, Fighter& finder, std::function<void()> fill) {
-    if (!IsOfMap(number)) return;
-    const bool costs = opened_.insert(number).second && stages_[stage_].data->_stageNumber == 0;
-    finder.hasPaidForBox = finder.hasPaidForBox || costs;
-    InThisRound(kBoxAgain, [this, number, fill = std::move(fill)] {
-        fill();
-        if (IsOfMap(number)) Broadcast(Full(number));
+// Boxes of the map are refilled after a while. In the first stage, opening one for the first time costs all
+// of the finder's points.
+void RaidMatch::RefillBoxLater(int box, Fighter& finder, std::function<void()> refill) {
+    constexpr double kRefillTime = 30;  // seconds
+    if (!IsBoxOfMap(box)) return;
+    const bool isFirstOpening = openedBoxes_.insert(box).second;
+    const bool isFirstStage = CurrentStage().data->_stageNumber == 0;
+    if (isFirstOpening && isFirstStage) finder.hasSpentPointsOnBox = true;
+    ScheduleInRound(kRefillTime, [this, box, refill = std::move(refill)] {
+        refill();
+        if (IsBoxOfMap(box)) Broadcast(RefillMessage(box));
     });
 }
 
-bool RaidMatch::IsOfMap(int box) const { return std::ranges::count(stages_[stage_].info.sbil, box) > 0; }
-bool RaidMatch::IsFull(int box) const {
-    const auto goods = boxes_.find(box);
-    return goods == boxes_.end() ? dropped_.contains(box) : goods->second.isFull;
+bool RaidMatch::IsBoxOfMap(int box) const { return std::ranges::count(CurrentStage().info.sbil, box) > 0; }
+
+bool RaidMatch::IsBoxFull(int box) const {
+    const auto supplyBox = boxes_.find(box);
+    return supplyBox == boxes_.end() ? droppedWeapons_.contains(box) : supplyBox->second.isFull;
 }
 
-SYNC_ITEM_RESPAWN RaidMatch::Full(int box) const {
-    SYNC_ITEM_RESPAWN again;
-    again.UID = box;
-    again.stageID = stages_[stage_].info.ID;
-    return again;
-}
-
-// ---- its end ----
-
-// Who gets farther gets more.
-double RaidMatch::LosersPart() const {
-    return stages_.empty() ? 0 : static_cast<double>(stage_) / static_cast<double>(stages_.size());
-}
-
-// By his place on the list that everybody sees at the end. Who is away isn't on it: he has his place among
-// all, or several could close their games and all be the first.
-std::vector<Gift> RaidMatch::RewardOf(const Fighter& fighter, bool hasWon) const {
-    if (!hasWon || Lasted() < kStageTakes * static_cast<double>(stages_.size())) return {};
-    std::vector<const Fighter*> list;
-    for (const auto& other : fighters_) list.push_back(other.get());
-    if (std::ranges::count(list, &fighter) == 0)
-        for (const auto& [account, other] : disconnected_) list.push_back(other.get());
-    int place = 1;
-    bool isBehind = false;
-    for (const Fighter* other : list) {
-        isBehind = isBehind || other == &fighter;
-        if (other->Rank() < fighter.Rank() || (!isBehind && other->Rank() == fighter.Rank())) ++place;
-    }
-    std::vector<Gift> gifts;
-    for (const auto* row : realm_.tables.raidRewards.GetItem(room_.info.MI)) {
-        if (row->Mode_Level != room_.info.RO.D || row->Mode_Rank != place) continue;
-        if (const auto* reward = realm_.tables.rewards.GetItem(row->RewardID))
-            gifts.push_back({reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
-    }
-    return gifts;
+// Tells clients that a box of the current stage is full.
+SYNC_ITEM_RESPAWN RaidMatch::RefillMessage(int box) const {
+    SYNC_ITEM_RESPAWN push;
+    push.UID = box;
+    push.stageID = CurrentStage().info.ID;
+    return push;
 }
 
 }  // namespace host

@@ -1,5 +1,7 @@
-// A raid: everybody together against the monsters of a map, stage by stage. One client, the leader's, thinks
-// for the monsters; what they do to players, and players to them, is decided here.
+// A raid: all players fight together against monsters, in one stage after the other.
+//
+// The client of one player, the leader, moves the monsters and decides whom they attack. The server decides
+// about all damage, the end of each stage, and revivals.
 #pragma once
 
 #include "client/net/protocol/joining_protocol.h"
@@ -11,110 +13,142 @@ namespace host {
 class RaidMatch : public Match {
 public:
     RaidMatch(Realm& realm, Room& room);
-    void Announce() override;
+    void SendPreloadInfo() override;
     int Progress() const override;
-    void Forget(Player& player) override;
-    std::vector<game::PlayerLoadingInfo> Brief(Player& late) override;
+    void GiveUpReturning(Player& player) override;
+    std::vector<game::PlayerLoadingInfo> LoadingInfoFor(Player& joiner) override;
     game::ANS_INTRUSION_LOADING_END Join(Player& player, int team) override;
 
-    void GoOn(Fighter& from, const game::UPDATE_GAME_FRAME& notice);
-    void Answer(Fighter& from, const game::UPDATE_PONG& notice);
-    void MoveMonster(Fighter& from, const game::UPDATE_MONSTER_VELOCITY_ROTATION& notice);
-    void ChangeMonster(Fighter& from, const game::UPDATE_MONSTER_CHANGE_STATE& notice);
-    void MonsterStrikes(Fighter& from, const game::UPDATE_MONSTER_ATTACK_PLAYER& notice);
-    void Fire(Fighter& from, const game::UPDATE_FIRE& notice) override;
-    void StrikeMonsters(Fighter& from, const game::UPDATE_PLAYER_ATTACK_MONSTER& notice);
-    void TakeGoods(Fighter& from, const game::UPDATE_STAGE_GET_ITEM& notice);
-    game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked) override;
-    game::ANS_PLAYER_REVIVAL Revive(Fighter& from, const game::REQ_PLAYER_REVIVAL& asked);
+    // ---- reports of clients ----
+    void HandleClientFrame(Fighter& fighter, const game::UPDATE_GAME_FRAME& report);
+    void HandlePong(Fighter& fighter, const game::UPDATE_PONG& report);
+    void MoveMonster(Fighter& sender, const game::UPDATE_MONSTER_VELOCITY_ROTATION& report);
+    void ChangeMonsterState(Fighter& sender, const game::UPDATE_MONSTER_CHANGE_STATE& report);
+    void AttackWithMonster(Fighter& sender, const game::UPDATE_MONSTER_ATTACK_PLAYER& report);
+    void Fire(Fighter& shooter, const game::UPDATE_FIRE& report) override;
+    void HitMonsters(Fighter& attacker, const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
+    void TakeSupply(Fighter& fighter, const game::UPDATE_STAGE_GET_ITEM& report);
+    game::ANS_GET_DROP_ITEM PickUpWeapon(Fighter& fighter, const game::REQ_GET_DROP_ITEM& request) override;
+    game::ANS_PLAYER_REVIVAL DecideRevival(Fighter& fighter, const game::REQ_PLAYER_REVIVAL& request);
 
 private:
+    using MonsterData = QivData::ZombieInfoTable::Info;
+    using Supply = QivData::ConsumableInfo::Info;
+
+    // Monsters and boxes have numbers, which messages use for them.
     struct Monster {
-        const QivData::ZombieInfoTable::Info* row = nullptr;
+        const MonsterData* data = nullptr;
         int health = 0, damage = 0;
-        glm::vec3 place{}, goal{};             // it walks from here to there …
-        double left = 0;                       // … since then
-        int drop = 0;                          // the box it leaves
-        std::map<int, double> strikesAgain{};  // by victim
-        bool whirls = false;                   // the boss: so it is faster, and hits all around it
+        glm::vec3 start{}, destination{};      // the monster walks from start to destination …
+        double walkStartedAt = 0;              // … since then
+        int droppedBox = 0;                    // the number of the box that it leaves behind; 0: none
+        std::map<int, double> nextAttackAt{};  // by the victim's index
+        bool isWhirling = false;  // only the boss does: it walks faster, and hits everybody around it
     };
     struct Box {
-        const QivData::ConsumableInfo::Info* row = nullptr;
-        glm::vec3 place{};
+        const Supply* supply = nullptr;
+        glm::vec3 position{};
         bool isFull = false;
     };
     struct Stage {
         const MapTool::DataV2::StageData* data = nullptr;
-        game::StageInfo info;  // as clients know it
+        game::StageInfo info;  // the description for clients
         std::map<int, Monster> monsters;
     };
+    // What the stages are filled with, by the room's difficulty and players.
+    struct StageContents {
+        std::vector<const Supply*> supplies;
+        std::vector<int> guns, launchers;  // item ids
+        double monsterHealthFactor = 1, monsterDamageFactor = 1;
+        double monsterFraction = 1;  // how many of the map's monsters appear
+    };
 
-    void Begin() override;
-    void Introduce(const Fighter&) override {}  // clients know everybody from the list of stages
-    void HasLeft(int index) override;
-    bool CanRaise() const override { return false; }
+    // ---- what this mode does differently ----
+    void StartMatch() override;
+    void SendPlayerList(const Fighter&) override {}  // clients get it with the list of stages
+    void OnLeft(int index) override;
+    bool CanReviveWithItem() const override { return false; }
     void BroadcastDisconnect(const Fighter& fighter) override;
     void Equip(Fighter& fighter) override;
-    void Heal(Fighter& fighter) const;
-    void Hurt(Fighter&, Fighter&, double, int, int) override {}  // players don't hurt each other
-    void Die(Fighter& victim) override;
+    void DealDamage(Fighter&, Fighter&, double, int, int) override {}  // players can't hurt each other
+    void DieWithoutAttacker(Fighter& victim) override;
     void CheckForWinner() override;
     bool EndsSoon() const override { return true; }
-    std::optional<int> WinnerIfAlone() const override;
-    std::vector<int> WinsAt() const override { return {}; }
-    int ScoreForGain() const override { return kRaidScoreForGain; }
-    double LosersPart() const override;
-    std::vector<Gift> RewardOf(const Fighter& fighter, bool hasWon) const override;
+    std::optional<int> WinnerWithoutOpponents() const override;
+    std::vector<int> VictoryCounters() const override { return {}; }
+    int ScorePerExperience() const override { return kRaidScoreForGain; }
+    double LoserRewardFraction() const override;
+    std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
+    int RankOf(const Fighter& fighter) const;
 
-    std::vector<const QivData::ConsumableInfo::Info*> Goods() const;
-    std::vector<int> NewGuns() const;  // items
-
-    // Everybody who takes part, by account: also who is away.
-    template <class Do>
-    void ForAll(const Do& act) const {
-        for (const auto& fighter : fighters_) act(fighter->player->account.id, *fighter);
-        for (const auto& [account, fighter] : disconnected_) act(account, *fighter);
-    }
-    game::SYNC_STAGE_LIST_INFO ListFor(const Player& viewer);
-    game::RaidSnapshotInfo Current() const;  // all that is true now
-    static game::SYNC_DIE FallOf(const Fighter& fighter);
-    void OfferRevival(Fighter& fallen);
-    void KeepTimeToDecide(const Fighter& fallen);
-    double TellTimeToDecide(const Fighter& fallen) const;  // answers it, also what no siege cuts short
-    void ComeBack(Fighter& fighter);
-    void GetUp(Fighter& fighter, const Player* knows = nullptr);
-    void Lead(const Fighter& fighter);
-    void BeginStage();
-    void CheckClock();
+    // ---- stages ----
+    std::vector<const Supply*> BoxSupplies() const;
+    std::vector<int> GunsThatNobodyHas() const;
+    void AddStage(const MapTool::DataV2::StageData& data, const StageContents& contents);
+    void AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageContents& contents);
+    int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageContents& contents);
+    int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageContents& contents);
+    void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
+                    const StageContents& contents);
+    const Stage& CurrentStage() const { return stages_[stageIndex_]; }
+    void StartStage();
     void EndStage();
-    double StageTime() const;
-    double TimeToGetUp() const;  // while nobody stands in a siege; for ever where there is none
-    bool StandsSomebody() const;
-    void Recover(Fighter& fighter);
-    void Rise(Fighter& fighter);
-    glm::vec3 StartOf(const Fighter& fighter) const;
-    glm::vec3 PlaceToReturn(const Fighter& fighter) const;
-    Monster* Alive(int monster);
-    glm::vec3 WhereIs(const Monster& monster) const;
-    bool CanGetAt(const glm::vec3& from, const glm::vec3& victim) const;
-    void Strike(int number, const glm::vec3& from, Fighter& victim);
-    void Emptied(int number, Fighter& finder, std::function<void()> fill);
-    bool IsOfMap(int box) const;
-    bool IsFull(int box) const;
-    game::SYNC_ITEM_RESPAWN Full(int box) const;
-    void Refuse(const Fighter& from, int box) const;
-    void BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters);
-    bool HurtMonster(Fighter& from, int number, int item, game::SYNC_MONSTER_DAMAGE hit);
-    void KillMonster(Fighter& from, int number, Monster& monster);
-    bool IsStageDone(int killed) const;
+    void CheckTimeConditions();
+    double StageTime() const;        // seconds since the stage began, without pauses
+    double TimeLeftInSiege() const;  // for revivals; infinite if the stage isn't a siege
+    bool IsStageCleared(int killedMonster) const;
+
+    // ---- players; `action(accountId, fighter)` is called for disconnected ones, too ----
+    template <class Action>
+    void ForEachRaider(const Action& action) const {
+        for (const auto& fighter : fighters_) action(fighter->player->account.id, *fighter);
+        for (const auto& [account, fighter] : disconnected_) action(account, *fighter);
+    }
+    game::SYNC_STAGE_LIST_INFO StageListFor(const Player& viewer);
+    game::RaidSnapshotInfo RaidSnapshot() const;
+    void SetLeader(const Fighter& fighter);
+    bool IsAnybodyAlive() const;  // disconnected players count, too
+    void RestoreHealth(Fighter& fighter) const;
+    void HealAfterStage(Fighter& fighter);
+    void SpawnAtStageStart(Fighter& fighter);
+    glm::vec3 StartPosition(const Fighter& fighter) const;
+    void ContinueAfterReturn(Fighter& fighter);
+
+    // ---- death and revival ----
+    static game::SYNC_DIE DeathMessage(const Fighter& fighter);
+    void OfferRevival(Fighter& fighter);
+    void RepeatRevivalTime(const Fighter& fighter);
+    double SendRevivalTime(const Fighter& fighter) const;  // returns the seconds that are left to decide
+    void Revive(Fighter& fighter, const Player* except = nullptr);  // `except` gets no message
+    float DistanceToDanger(const glm::vec3& position, const Fighter& fighter) const;
+    glm::vec3 RevivalPosition(const Fighter& fighter) const;
+
+    // ---- monsters ----
+    Monster* FindLivingMonster(int number);  // in the current stage; null if it is dead
+    glm::vec3 PositionOf(const Monster& monster) const;
+    bool CanReach(const glm::vec3& monster, const glm::vec3& victim) const;
+    void AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition, Fighter& victim);
+    void DamageByGrenade(Fighter& thrower, const std::vector<std::int16_t>& monsters);
+    // Returns whether the stage has ended with this hit.
+    bool DamageMonster(Fighter& attacker, int number, int weapon, game::SYNC_MONSTER_DAMAGE hit);
+    void KillMonster(Fighter& attacker, int number, Monster& monster);
+
+    // ---- boxes ----
+    bool IsBoxOfMap(int box) const;  // not one that a monster has left
+    bool IsBoxFull(int box) const;
+    void RefillBoxLater(int box, Fighter& finder, std::function<void()> refill);
+    game::SYNC_ITEM_RESPAWN RefillMessage(int box) const;
+    void RejectPickUp(const Fighter& fighter, int box) const;
 
     std::vector<Stage> stages_;
-    std::size_t stage_ = 0;
-    double stageBegan_ = 0, emptySince_ = 0;  // its clocks stand while nobody is there
-    std::map<int, Box> boxes_;
-    std::set<int> opened_;  // of the map's boxes, at least once
-    int kills_ = 0;         // in this stage
-    int leader_ = 0;        // whose client thinks for the monsters
+    std::size_t stageIndex_ = 0;
+    double stageStartedAt_ = 0;
+    double emptySince_ = 0;      // when the last player left; stages are paused while nobody is there
+    int stageKills_ = 0;         // in the current stage
+    std::map<int, Box> boxes_;   // boxes with supplies, by number; those with guns are in droppedWeapons_
+    std::set<int> openedBoxes_;  // boxes of the map that were opened at least once
+    int nextNumber_;             // for the next monster or box
+    int leader_ = 0;             // index of the player whose client moves the monsters
 };
 
 }  // namespace host

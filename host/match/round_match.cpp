@@ -6,33 +6,48 @@ using QivServerCommon::Protocol::Define::GameDefine;
 
 namespace host {
 
+// Whether the current round can be the last one.
 bool RoundMatch::EndsSoon() const {
-    const int goal = room_.info.RO.GRW;
-    const int left = std::min(goal - std::max(score_[0], score_[1]), 2 * goal - 1 - roundsPlayed_);
-    return left <= GameDefine::INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT;
+    const int maxRounds = 2 * RoundsToWin() - 1;
+    const int roundsUntilVictory = RoundsToWin() - std::max(score_[0], score_[1]);
+    const int roundsLeft = std::min(roundsUntilVictory, maxRounds - roundsPlayed_);
+    return roundsLeft <= GameDefine::INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT;
 }
 
+// Ends the round if at least one team has no living players.
 void RoundMatch::CheckForWinner() {
     if (phase_ != Phase::Playing) return;
-    const int a = Living(0), b = Living(1);
-    if (a == 0 || b == 0) EndRound(a > 0 ? 0 : b > 0 ? 1 : WinnerOfNone(), 0);
+    const bool isTeamAAlive = CountAlive(0) > 0, isTeamBAlive = CountAlive(1) > 0;
+    if (isTeamAAlive && isTeamBAlive) return;
+    int winner = WinnerIfAllDead();
+    if (isTeamAAlive) winner = 0;
+    if (isTeamBAlive) winner = 1;
+    EndRound(winner, 0);
 }
 
+// Places the map's weapons: the table says which one lies at each of its spawn points.
 void EliminationMatch::PrepareRound() {
-    constexpr int kPlaces = 40, kWeapons = 5;
-    const auto* map = realm_.tables.maps.GetItem(room_.info.MI);
-    const auto& places = realm_.tables.SpawnPoints(room_.info.MI, kWeapons);
-    for (std::size_t i = 0; map && i < kPlaces; ++i, ++nextDrop_) {
-        const int item = realm_.tables.spawns.GetInfo(map->WeaponSpawnNum, static_cast<int>(i) + 1);
-        if (item == 0 || !WeaponRow(item)) continue;
-        Dropped& weapon = dropped_[nextDrop_] = Lying(item, std::nullopt);
-        if (i < places.size()) weapon.place = glm::vec3(places[i].X, places[i].Y, places[i].Z);
+    constexpr int kMaxWeapons = 40;  // columns of the table
+    const auto* map = realm_.tables.maps.GetItem(MapId());
+    if (!map) return;
+    const auto& spawnPoints = realm_.tables.SpawnPoints(MapId(), kWeaponSpawn);
+    // Clients number these weapons by spawn point, so that an empty one uses up a number, too.
+    for (int i = 0; i < kMaxWeapons; ++i, ++nextDropNumber_) {
+        const int item = realm_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, i + 1);
+        if (item == 0 || !FindWeaponData(item)) continue;
+        std::optional<glm::vec3> position;
+        if (i < std::ssize(spawnPoints)) position = spawnPoints[i].Position();
+        droppedWeapons_[nextDropNumber_] = FullyLoadedDrop(item, position);
     }
 }
 
-void EliminationMatch::TimeIsUp() {
-    const int a = Living(0), b = Living(1);
-    EndRound(a == b ? kNobody : a > b ? 0 : 1, 0);
+// The team with more living players wins the round.
+void EliminationMatch::OnTimeUp() {
+    const int aliveInTeamA = CountAlive(0), aliveInTeamB = CountAlive(1);
+    int winner = kNobody;
+    if (aliveInTeamA > aliveInTeamB) winner = 0;
+    if (aliveInTeamB > aliveInTeamA) winner = 1;
+    EndRound(winner, 0);
 }
 
 }  // namespace host

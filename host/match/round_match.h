@@ -1,4 +1,5 @@
-// Matches of rounds: who falls stays down until the next one, and a team that has nobody left has lost it.
+// Matches of several rounds. Dead players stay dead until the next round, and a team without living players
+// has lost the round.
 #pragma once
 
 #include "host/match/match.h"
@@ -13,20 +14,23 @@ public:
 protected:
     bool EndsSoon() const override;
     void CheckForWinner() override;
-    bool LosesRound() const override { return true; }
-    virtual int WinnerOfNone() const { return kNobody; }  // when both have nobody left
+    // Otherwise a team could get out of each round that it is about to lose.
+    bool CanLoseRoundByDisconnect() const override { return true; }
+    virtual int WinnerIfAllDead() const { return kNobody; }
 };
 
-// Everybody begins with a knife; better weapons lie in the map.
+// Players start with a knife, and look for better weapons on the map.
 class EliminationMatch : public RoundMatch {
 public:
     using RoundMatch::RoundMatch;
 
 private:
-    bool Allows(const Weapon& weapon) const override { return weapon.Class == WEAPON_CLASS_STRIKE; }
+    bool IsWeaponAllowed(const WeaponData& weapon) const override {
+        return weapon.Class == WEAPON_CLASS_STRIKE;
+    }
     void PrepareRound() override;
-    void TimeIsUp() override;
-    std::vector<int> WinsAt() const override { return {kMatchesWon, kEliminationMatchesWon}; }
+    void OnTimeUp() override;
+    std::vector<int> VictoryCounters() const override { return {kMatchesWon, kEliminationMatchesWon}; }
 };
 
 }  // namespace host

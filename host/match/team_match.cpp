@@ -8,89 +8,95 @@ using QivServerCommon::Protocol::Define::GameDefine;
 
 namespace host {
 
-int TeamMatch::Progress() const { return phase_ == Phase::Playing ? room_.info.RO.GT - TimeLeft() : 0; }
+int TeamMatch::Progress() const { return phase_ == Phase::Playing ? MatchTime() - TimeLeft() : 0; }
 
+// Whether little time is left, or one side needs only few more kills.
 bool TeamMatch::EndsSoon() const {
+    const float killLimit =
+        static_cast<float>(KillsToWin()) * GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
     return TimeLeft() < GameDefine::INTRUSION_DEATH_MATCH_GOAL_TIME_LIMIT ||
-           static_cast<float>(MostKills()) >=
-               static_cast<float>(room_.info.RO.GK) * GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
+           static_cast<float>(MostKills()) >= killLimit;
 }
 
-// Who does nothing but fall waits twice as long each time.
-void TeamMatch::Return(const Fighter& fallen) {
-    constexpr int kMostDoubled = 4;
-    const int wait = GameDefine::TD_RespawnTime << std::clamp(fallen.selfKillsInARow - 1, 0, kMostDoubled);
-    InThisRound(wait / 1000.0, fallen, [this](Fighter& back) {
-        if (!back.isAlive) Spawn(back);
+// The respawn time doubles with each death in a row that was the player's own fault.
+void TeamMatch::RespawnLater(const Fighter& fighter) {
+    constexpr int kMaxDoublings = 4;
+    const int doublings = std::clamp(fighter.selfKillsInARow - 1, 0, kMaxDoublings);
+    const int milliseconds = GameDefine::TD_RespawnTime << doublings;
+    ScheduleInRound(milliseconds / 1000.0, fighter, [this](Fighter& current) {
+        if (!current.isAlive) Spawn(current);
     });
 }
 
 void TeamMatch::OnLateJoin(const Fighter& joiner) {
-    if (joiner.team != kObserverTeam) Return(joiner);
+    if (!joiner.IsObserver()) RespawnLater(joiner);
 }
 
+// Counts the kill for the team, and lets the victim respawn unless the match is over.
 void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
-    const int other = 1 - victim.team;
-    if (IsPoint(victim, attacker)) {
+    const int otherTeam = 1 - victim.team;
+    if (GivesPoint(victim, attacker)) {
+        ++score_[otherTeam];
         SYNC_GAME_REPLICATION_INFO score;
-        score.type = static_cast<std::int16_t>(other);
-        score.value1 = ++score_[other];
+        score.type = static_cast<std::int16_t>(otherTeam);
+        score.value1 = score_[otherTeam];
         Broadcast(score);
     }
-    if (const auto winner = WinnerBy(attacker)) return End(*winner);
-    Return(victim);
+    if (const auto winner = WinnerAfterKill(attacker)) return EndMatch(*winner);
+    RespawnLater(victim);
 }
 
-// Whoever kills himself or a mate gives the others a point, but no more than that happens to anybody: else he
-// could end the match for all. Nor does he get new grenades by it sooner than others do, whomever he kills
-// with them.
-bool TeamMatch::IsPoint(Fighter& victim, Fighter& attacker) {
-    constexpr RateLimit kMishaps{.burst = 2, .interval = 60};
-    const bool isMishap = &victim == &attacker || !AreEnemies(victim, attacker);
-    if (!isMishap) {
+// Whether the victim's opponents get a point. They do also if a player kills himself or a team mate, but only
+// a few times a minute, because otherwise he could end the match for everybody.
+bool TeamMatch::GivesPoint(Fighter& victim, Fighter& attacker) {
+    constexpr RateLimit kOwnFaultLimit{.burst = 2, .interval = 60};
+    const bool isOwnFault = &victim == &attacker || !AreEnemies(victim, attacker);
+    if (!isOwnFault) {
         victim.selfKillsInARow = 0;
         return true;
     }
-    constexpr double kLives = 20;  // seconds, as long as others do
-    if (Now() > attacker.invulnerableUntil + kLives) attacker.selfKillsInARow = 0;
+    // Counted for longer respawn times: a player who kills himself at once mustn't get new grenades sooner.
+    constexpr double kNormalLifetime = 20;  // seconds
+    if (Now() > attacker.invulnerableUntil + kNormalLifetime) attacker.selfKillsInARow = 0;
     ++attacker.selfKillsInARow;
-    return realm_.rateLimiter.TryConsume(kMishaps, "mishaps of " + attacker.player->RateLimitKey());
+    return realm_.rateLimiter.TryConsume(kOwnFaultLimit, "mishaps of " + attacker.player->RateLimitKey());
 }
 
-std::optional<int> TeamMatch::WinnerBy(const Fighter&) const {
+std::optional<int> TeamMatch::WinnerAfterKill(const Fighter&) const {
     for (const int team : {0, 1})
-        if (score_[team] >= room_.info.RO.GK) return team;
+        if (score_[team] >= KillsToWin()) return team;
     return std::nullopt;
 }
 
-void TeamMatch::TimeIsUp() { End(Ahead()); }
+void TeamMatch::OnTimeUp() { EndMatch(LeadingTeam()); }
 
-// ---- everybody for himself ----
+// ---- death match ----
 
-std::optional<int> DeathMatch::WinnerBy(const Fighter& attacker) const {
-    return attacker.kills >= room_.info.RO.GK ? std::optional(attacker.index) : std::nullopt;
+std::optional<int> DeathMatch::WinnerAfterKill(const Fighter& attacker) const {
+    return attacker.kills >= KillsToWin() ? std::optional(attacker.index) : std::nullopt;
 }
 
-// The one at the head of the list has won; nobody, if he shares it or has killed nobody.
-void DeathMatch::TimeIsUp() {
+// The best player of the list of results wins. Nobody does if two share the first place, or without kills.
+void DeathMatch::OnTimeUp() {
     const Fighter* best = nullptr;
     bool isShared = false;
     for (const auto& fighter : fighters_) {
-        if (fighter->kills == 0 || (best && fighter->Rank() > best->Rank())) continue;
-        isShared = best && fighter->Rank() == best->Rank();
+        if (fighter->kills == 0 || (best && fighter->RankingKey() > best->RankingKey())) continue;
+        isShared = best && fighter->RankingKey() == best->RankingKey();
         best = fighter.get();
     }
-    End(best && !isShared ? best->index : kNobody);
+    EndMatch(best && !isShared ? best->index : kNobody);
 }
 
-std::optional<int> DeathMatch::WinnerIfAlone() const {
-    int last = kNobody;
+// Returns the last player if he is alone.
+std::optional<int> DeathMatch::WinnerWithoutOpponents() const {
+    int lastPlayer = kNobody;
     for (const auto& fighter : fighters_) {
-        if (fighter->team == kObserverTeam) continue;
-        if (last != kNobody) return std::nullopt;
-        last = fighter->index;
+        if (fighter->IsObserver()) continue;
+        if (lastPlayer != kNobody) return std::nullopt;
+        lastPlayer = fighter->index;
     }
-    return last;
+    return lastPlayer;
 }
 
 int DeathMatch::MostKills() const {
@@ -99,10 +105,10 @@ int DeathMatch::MostKills() const {
     return most;
 }
 
-// Clients compare teams.
-int DeathMatch::WinnerFor(const Fighter& viewer, int winner) const {
+// Clients compare the winning team with their own, so that only the winner is told his own team.
+int DeathMatch::WinnerShownTo(const Fighter& viewer, int winner) const {
     if (winner == kNobody) return winner;
-    if (viewer.team == kObserverTeam) return 0;
+    if (viewer.IsObserver()) return 0;
     return HasWon(viewer, winner) ? viewer.team : 1 - viewer.team;
 }
 

@@ -1,4 +1,4 @@
-// Matches in which the fallen come back until one side has enough kills, or time is up.
+// Matches in which dead players respawn, until one side has enough kills or the time is up.
 #pragma once
 
 #include "host/match/match.h"
@@ -12,33 +12,36 @@ public:
 
 protected:
     void OnKill(Fighter& victim, Fighter& attacker) override;
-    virtual std::optional<int> WinnerBy(const Fighter& attacker) const;       // with this kill
-    virtual int MostKills() const { return std::max(score_[0], score_[1]); }  // of one side
-    void TimeIsUp() override;
+    virtual std::optional<int> WinnerAfterKill(const Fighter& attacker) const;  // null: the match goes on
+    virtual int MostKills() const { return std::max(score_[0], score_[1]); }    // kills of the leading side
+    void OnTimeUp() override;
     bool EndsSoon() const override;
     void OnLateJoin(const Fighter& joiner) override;
-    int RoundTime() const override { return leftWhenPaused_ > 0 ? leftWhenPaused_ : room_.info.RO.GT; }
+    // After a pause, the match goes on with the time that was left.
+    int RoundDuration() const override { return pausedTimeLeft_ > 0 ? pausedTimeLeft_ : MatchTime(); }
 
 private:
-    void Return(const Fighter& fallen);
-    bool IsPoint(Fighter& victim, Fighter& attacker);
+    void RespawnLater(const Fighter& fighter);
+    bool GivesPoint(Fighter& victim, Fighter& attacker);
 };
 
-// Everybody for himself, whatever team he is in.
+// Everybody plays alone. Teams have no meaning.
 class DeathMatch : public TeamMatch {
 public:
     using TeamMatch::TeamMatch;
 
 private:
     bool AreEnemies(const Fighter&, const Fighter&) const override { return true; }
-    int StartsFor(const Fighter&) const override { return 2; }
-    std::optional<int> WinnerBy(const Fighter& attacker) const override;
-    void TimeIsUp() override;
-    std::optional<int> WinnerIfAlone() const override;
+    int SpawnPointKindFor(const Fighter&) const override { return kDeathMatchSpawn; }
+    std::optional<int> WinnerAfterKill(const Fighter& attacker) const override;
+    void OnTimeUp() override;
+    std::optional<int> WinnerWithoutOpponents() const override;
     int MostKills() const override;
-    bool HasWon(const Fighter& fighter, int winner) const override { return At(winner) == &fighter; }
-    int WinnerFor(const Fighter& viewer, int winner) const override;
-    std::vector<int> WinsAt() const override { return {kMatchesWon}; }  // its kind has no row there
+    bool HasWon(const Fighter& fighter, int winner) const override { return FindByIndex(winner) == &fighter; }
+    int WinnerShownTo(const Fighter& viewer, int winner) const override;
+    std::vector<int> VictoryCounters() const override {
+        return {kMatchesWon};
+    }  // this mode has no counter of its own
 };
 
 }  // namespace host
