@@ -1,0 +1,54 @@
+// The command line of the game: options that begin with "--", most of them followed by a value.
+#pragma once
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+class CommandLine {
+public:
+    static constexpr const char* kHelp = R"(play --content DIR --data DIR [OPTIONS]
+  --profile NAME   play as another player on this machine
+  --server URL     play on the servers at this address, and start none here
+  --host           run only the servers, without a game
+  --tour DIR       let the game play by itself, without a window; prints each step and saves a screenshot of it in DIR
+  --steps PATH     the steps of that tour: a file, or a folder of files; app/tour if this is missing
+  --follow DIR     play the steps of another player in a tour, read from standard input
+  --phone SHAPE    the screen of that tour, and how many pixels are hidden at its left and at its bottom: 1600x720,96,40
+)";
+
+    // Throws the help text if an option is unknown or lacks its value.
+    CommandLine(int count, char** words) {
+        for (int i = 1; i < count; ++i) {
+            const std::string_view word = words[i];
+            if (word == "--host") {
+                values_["host"] = "yes";
+                continue;
+            }
+            const bool isKnown = std::ranges::count(kOptionsWithValue, word) > 0;
+            const bool hasValue = i + 1 < count;
+            if (!isKnown || !hasValue) throw std::runtime_error(kHelp);
+            values_[std::string(word.substr(2))] = words[++i];
+        }
+    }
+
+    bool Has(const std::string& option) const { return values_.contains(option); }
+
+    // Returns an empty text if the option is missing.
+    std::string operator[](const std::string& option) const { return Has(option) ? values_.at(option) : ""; }
+
+    // Throws the help text if the option is missing.
+    std::filesystem::path Path(const std::string& option) const {
+        if (!Has(option)) throw std::runtime_error(kHelp);
+        return std::filesystem::absolute(values_.at(option));
+    }
+
+private:
+    static constexpr std::string_view kOptionsWithValue[] = {"--content", "--data",  "--profile", "--server",
+                                                             "--tour",    "--steps", "--follow",  "--phone"};
+
+    std::map<std::string, std::string> values_;  // by the option's name without "--"
+};
