@@ -1,4 +1,4 @@
-// Turns content/ into what the content host serves: pack CONTENT OUT
+// Packs content/ for the content server: pack CONTENT OUT
 #include "tools/pack.h"
 
 #include <cstdio>
