@@ -10,6 +10,7 @@
 #include <map>
 
 #include "app/map_picture.h"
+#include "app/packed_content.h"
 #include "client/ai/bots/ai_bot_controller.h"
 #include "client/ai/bots/bot_level_table_mgr.h"
 #include "client/core/define.h"
@@ -32,7 +33,6 @@
 #include "engine/core/random.h"
 #include "engine/physics/collider.h"
 #include "engine/scene/world.h"
-#include "tools/pack.h"
 
 using namespace engine;
 namespace fs = std::filesystem;
@@ -70,6 +70,7 @@ public:
         AddBots();
     }
 
+    // Runs the match until a team has reached the goal or the time is up.
     Result Play() {
         constexpr double kFrameTime = 0.04, kLongestMatch = 300;  // seconds
         constexpr int kGoal = 40;
@@ -148,6 +149,7 @@ private:
                 if (bot->team != other->team) bot->AddEnemyPlayer(other);
     }
 
+    // Adds a bot with a rifle to one of the teams, in turn.
     void AddBot(int index) {
         constexpr int kRifles[] = {1110000005, 1110000011, 1110000005, 1110000009, 1110000011};  // item ids
         const std::string key = "bot" + std::to_string(index);
@@ -168,6 +170,7 @@ private:
         bots_.push_back(bot);
     }
 
+    // Adds a bot's death to the result, and whether a team mate has died nearby shortly before.
     void AddDeath(const AIBotGame3rdPlayer& bot, double now, Result& result) {
         constexpr double kRecentTime = 12;  // seconds
         constexpr float kNearby = 8;
@@ -229,12 +232,13 @@ struct Statistics {
         Append(stuckBots, result.stuckBots);
     }
 
+    // Prints a summary. Sorts the lifetimes for that.
     void Print(const std::string& map) {
         std::ranges::sort(lifetimes);
-        const auto lifetime =
-            [&](std::size_t tenths) {  // the lifetime that so many tenths of all lives don't reach
-                return lifetimes.empty() ? 0 : lifetimes[(lifetimes.size() - 1) * tenths / 10];
-            };
+        // Returns the lifetime that so many tenths of all lives don't exceed.
+        const auto lifetime = [&](std::size_t tenths) {
+            return lifetimes.empty() ? 0 : lifetimes[(lifetimes.size() - 1) * tenths / 10];
+        };
         const double deathCount = static_cast<double>(deaths.size());
         std::printf(
             "%s: red won %d, blue %d, draws %d; half of all lives last %.0f s or less, one in ten %.0f s; "
@@ -245,6 +249,7 @@ struct Statistics {
     }
 };
 
+// Plays matches on one map, prints the results, and draws where bots died or got stuck.
 void PlayMatches(const fs::path& packed, const std::string& map, int matches, const fs::path& pictures) {
     Statistics statistics;
     for (int i = 1; i <= matches; ++i) {
@@ -264,15 +269,11 @@ void PlayMatches(const fs::path& packed, const std::string& map, int matches, co
 
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 5) return std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n"), 2;
+int main(int argc, char** argv) {
+    if (argc < 5) return std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n"), 2;
     try {
-        const auto packed = fs::read_symlink("/proc/self/exe").parent_path() / "packed";
-        const auto report = tools::Pack(words[1], packed);
-        for (const auto* lines : {&report.missing, &report.errors})
-            for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
-        if (!report.errors.empty()) return 1;
-        for (int i = 4; i < count; ++i) PlayMatches(packed, words[i], std::atoi(words[3]), words[2]);
+        const fs::path packed = PackContentBesideProgram(argv[1]);
+        for (int i = 4; i < argc; ++i) PlayMatches(packed, argv[i], std::atoi(argv[3]), argv[2]);
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

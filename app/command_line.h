@@ -21,17 +21,17 @@ public:
 )";
 
     // Throws the help text if an option is unknown or lacks its value.
-    CommandLine(int count, char** words) {
-        for (int i = 1; i < count; ++i) {
-            const std::string_view word = words[i];
-            if (word == "--host") {
+    CommandLine(int argc, char** argv) {
+        for (int i = 1; i < argc; ++i) {
+            const std::string_view option = argv[i];
+            if (option == "--host") {
                 values_["host"] = "yes";
                 continue;
             }
-            const bool isKnown = std::ranges::count(kOptionsWithValue, word) > 0;
-            const bool hasValue = i + 1 < count;
+            const bool isKnown = std::ranges::count(kOptionsWithValue, option) > 0;
+            const bool hasValue = i + 1 < argc;
             if (!isKnown || !hasValue) throw std::runtime_error(kHelp);
-            values_[std::string(word.substr(2))] = words[++i];
+            values_[std::string(option.substr(2))] = argv[++i];
         }
     }
 

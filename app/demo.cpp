@@ -171,6 +171,8 @@ private:
         light->range = 6;
     }
 
+    // Adds the ground and what stands on it. One figure is a plain grey shape, and one crate is made of
+    // glass.
     void AddObjects() {
         AddGround();
         AddContainers();
@@ -215,6 +217,7 @@ private:
         AddShape("container", {9.5f, 1.25f, 9}, 90, "a9683f");
     }
 
+    // Smoke rises slowly and spreads; sparks fly fast and fall.
     void AddSmokeAndSparks() {
         const auto disc = CreateSoftDisc();
         const auto smokeObject = Create("smoke");
@@ -337,10 +340,10 @@ void Run(const std::filesystem::path& content, const std::filesystem::path& fold
 
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 2) return std::fprintf(stderr, "demo CONTENT [FOLDER]\n"), 1;
+int main(int argc, char** argv) {
+    if (argc < 2) return std::fprintf(stderr, "demo CONTENT [FOLDER]\n"), 1;
     try {
-        Run(words[1], count > 2 ? words[2] : "");
+        Run(argv[1], argc > 2 ? argv[2] : "");
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

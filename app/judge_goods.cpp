@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "app/balance_analyser.h"
-#include "tools/pack.h"
+#include "app/packed_content.h"
 
 namespace {
 
@@ -40,6 +40,7 @@ void PrintMissions(const BalanceAnalyser& analyser) {
                     hours, row->RewardValue, ItemName(analyser, row->RewardItem).c_str());
 }
 
+// Prints the price of each offer in the shop, and how many hours players have to play for it.
 void PrintOffers(const BalanceAnalyser& analyser) {
     std::printf("\n%-28s %-9s %7s %-6s %6s\n", "offer", "lasts", "price", "", "hours");
     for (const auto& offer : analyser.facts.shop.Infos.Info) {
@@ -65,6 +66,7 @@ std::string HoursForWeapon(const BalanceAnalyser& analyser, const goods::Weapon&
     return hours;
 }
 
+// Prints a table of all weapons. An empty line separates those for different slots of the bag.
 void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Wears armour) {
     std::printf("\n%-28s %6s", armour == BalanceAnalyser::Wears::Vest ? "against a vest" : "weapon", "hours");
     for (const double distance : goods::kDistances) std::printf(" at %3.0f", distance);
@@ -83,14 +85,10 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Wears armour
 
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 2) return std::fprintf(stderr, "judge_goods CONTENT\n"), 2;
+int main(int argc, char** argv) {
+    if (argc < 2) return std::fprintf(stderr, "judge_goods CONTENT\n"), 2;
     try {
-        const auto packed = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
-        const auto report = tools::Pack(words[1], packed);
-        for (const auto& error : report.errors) std::fprintf(stderr, "%s\n", error.c_str());
-        if (!report.errors.empty()) return 1;
-        const BalanceAnalyser analyser(packed);
+        const BalanceAnalyser analyser(PackContentBesideProgram(argv[1]));
         PrintIncome(analyser);
         PrintLevels(analyser);
         PrintMissions(analyser);

@@ -7,9 +7,9 @@
 
 #include "app/map_analyser.h"
 #include "app/map_picture.h"
+#include "app/packed_content.h"
 #include "app/z_fighting.h"
 #include "engine/core/process_state.h"
-#include "tools/pack.h"
 
 namespace {
 
@@ -47,17 +47,13 @@ void DrawVisibility(maps::MapPicture picture, const maps::MapReport& report,
 
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 4) return std::fprintf(stderr, "judge_map CONTENT PICTURES MAP...\n"), 2;
+int main(int argc, char** argv) {
+    if (argc < 4) return std::fprintf(stderr, "judge_map CONTENT PICTURES MAP...\n"), 2;
     try {
-        const std::filesystem::path pictures = words[2];
-        const auto packed = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
-        const auto packReport = tools::Pack(words[1], packed);
-        for (const auto* lines : {&packReport.missing, &packReport.errors})
-            for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
-        if (!packReport.errors.empty()) return 1;
-        for (int i = 3; i < count; ++i) {
-            const std::string map = words[i];
+        const std::filesystem::path pictures = argv[2];
+        const std::filesystem::path packed = PackContentBesideProgram(argv[1]);
+        for (int i = 3; i < argc; ++i) {
+            const std::string map = argv[i];
             const maps::MapReport report = maps::JudgeMap(packed, map);
             PrintReport(map, report);
             PrintZFighting(maps::FindZFighting(packed, map));

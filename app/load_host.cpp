@@ -181,6 +181,7 @@ void FillRooms(const Clients& clients) {
     }
 }
 
+// Starts a match in each room, and waits until all have begun.
 void StartMatches(LoadTest& test, const Clients& clients) {
     for (std::size_t i = 0; i < clients.size(); ++i) {
         Client& client = *clients[i];
@@ -205,9 +206,9 @@ void MoveClients(LoadTest& test, const Clients& clients, double seconds, pid_t p
     const double interval = kMoveInterval / static_cast<double>(clients.size());
     double nextPrint = start + kPrintInterval;
     for (long move = 0; Now() < start + seconds;) {
-        for (; start + static_cast<double>(move) * interval <= Now(); ++move)
+        for (; start + static_cast<double>(move) * interval <= Now(); ++move)  // all that are due by now
             clients[static_cast<std::size_t>(move) % clients.size()]->SendMove();
-        test.world.Frame(Now());
+        test.world.Frame(Now());  // receives the positions of the others
         if (Now() < nextPrint) continue;
         nextPrint += kPrintInterval;
         std::printf("  %3.0f s: %ld MB\n", Now() - start, MeasureProcess(process).kilobytes / 1024);
@@ -225,6 +226,7 @@ long CountExpectedMoves(const Clients& clients) {
     return expected;
 }
 
+// Lets the players sign in and play, and prints the results. `process` runs the servers.
 void Run(const std::string& address, pid_t process, int players, double seconds) {
     LoadTest test;
     test.hubUrl = address + "hub";
@@ -274,10 +276,10 @@ void WriteTables(const fs::path& folder) {
 
 }  // namespace
 
-int main(int count, char** words) {
-    const int players = count > 1 ? std::atoi(words[1]) : 200;
-    const double seconds = count > 2 ? std::atof(words[2]) : 60;
-    const bool isOneAlone = players % kRoomSize == 1;  // in the last room, where a match can't start then
+int main(int argc, char** argv) {
+    const int players = argc > 1 ? std::atoi(argv[1]) : 200;
+    const double seconds = argc > 2 ? std::atof(argv[2]) : 60;
+    const bool isOneAlone = players % kRoomSize == 1;  // the last room would have a single player
     if (players < 2 || isOneAlone || seconds <= 0) {
         std::fprintf(stderr,
                      "load_host [PLAYERS] [SECONDS]: rooms hold %d players, and nobody may be alone\n",

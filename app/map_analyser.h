@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "app/packed_bundle.h"
+#include "app/packed_content.h"
 #include "client/ai/monsters/melee_range.h"
 #include "client/core/layers.h"
 #include "client/world/map/qiv_world.h"
@@ -321,7 +321,7 @@ private:
 
 // `packed` is the folder that the packer has written. Throws if there is no such map.
 inline MapAnalyser OpenMap(const std::filesystem::path& packed, const std::string& map) {
-    return MapAnalyser(*OpenBundle(packed, map), map);
+    return MapAnalyser(*OpenPackedBundle(packed, map), map);
 }
 inline MapReport JudgeMap(const std::filesystem::path& packed, const std::string& map) {
     return OpenMap(packed, map).Analyse();

@@ -10,7 +10,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "app/packed_bundle.h"
+#include "app/packed_content.h"
 #include "client/hud/nhud_map.h"
 #include "engine/assets/scene.h"
 #include "engine/assets/texture.h"
@@ -41,7 +41,7 @@ private:
 
 inline MapPicture::MapPicture(const std::filesystem::path& packed, const std::string& map) {
     engine::World world([](const std::string&) {});
-    const auto textures = OpenBundle(packed, "textures"), bundle = OpenBundle(packed, map);
+    const auto textures = OpenPackedBundle(packed, "textures"), bundle = OpenPackedBundle(packed, map);
     const auto scene = bundle->Find<engine::Scene>(map);
     const auto plane = scene ? scene->root->FindInDescendants<MinimapPlane>() : nullptr;
     if (!plane || !plane->texture) throw std::runtime_error(map + " has no minimap picture");

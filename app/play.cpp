@@ -334,10 +334,10 @@ void LimitKeptMemory() {
 
 }  // namespace
 
-int main(int count, char** words) {
+int main(int argc, char** argv) {
     LimitKeptMemory();
     try {
-        return Run(CommandLine(count, words));
+        return Run(CommandLine(argc, argv));
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

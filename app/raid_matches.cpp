@@ -12,6 +12,7 @@
 #include <map>
 #include <set>
 
+#include "app/packed_content.h"
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
@@ -48,7 +49,6 @@
 #include "engine/scene/world.h"
 #include "host/hubs.h"
 #include "host/match/match.h"
-#include "tools/pack.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
@@ -218,6 +218,7 @@ private:
 
     // ---- preparation ----
 
+    // Loads the tables of the client, and connects it to the servers of this process.
     void LoadTables(const fs::path& packed) {
         SetLayerNames(world_.layers);
         for (const auto& file : BundlePatcher::AllFiles())
@@ -229,6 +230,7 @@ private:
         QivSignalR::Manager::Init();
     }
 
+    // Loads the map with its gates and walls into the world.
     void LoadMap(const fs::path& packed) {
         const std::string map = QivData::GameData::getMapInfoTable()->GetItem(kMap)->MapData;
         // Gates need the animations to open.
@@ -253,6 +255,7 @@ private:
                 name, 1, Bundle::Open(name, ReadFile(packed / "files" / name).value_or("")));
     }
 
+    // Starts the match mode that controls the monsters. Its player has no team and stays out of the fight.
     void ConnectMonsterClient() {
         using namespace QivSignalR;
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
@@ -293,6 +296,7 @@ private:
             }
     }
 
+    // Keeps the player's health and weapon as the servers have them.
     void HandlePlayerMessage(int index, const std::string& name, const std::string& text) {
         Player& player = *players_[index];
         if (name == "SYNC_DAMAGE") {
@@ -316,6 +320,7 @@ private:
         }
     }
 
+    // Follows the course of the raid: stages, boxes and the end.
     void HandleRaidMessage(const std::string& name, const std::string& text) {
         if (name == "SYNC_STAGE_LIST_INFO") {
             stages_ = FromJson<SYNC_STAGE_LIST_INFO>(text);
@@ -336,6 +341,7 @@ private:
         }
     }
 
+    // Keeps the monsters of this process as the servers have them.
     void HandleMonsterMessage(const std::string& name, const std::string& text) {
         if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
             const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(text);
@@ -362,6 +368,7 @@ private:
 
     // ---- stages ----
 
+    // Creates the monsters and the models of the players, which the monsters attack.
     void PrepareFirstStage(int stage) {
         std::vector<Ref<Game3rdPlayer>> models;
         for (int i = 0; i < std::ssize(players_); ++i) {
@@ -606,6 +613,7 @@ private:
         return best;
     }
 
+    // Fires at the visible monster as fast as the weapon can, and reloads when the magazine is empty.
     void Shoot(Player& player, const Monster& monster) {
         constexpr double kAimTime = 0.5;  // seconds until a new target is in the sights
         if (!monster || !player.weapon) return;
@@ -658,6 +666,7 @@ private:
     bool isRunning_ = false, isOver_ = false, isWon_ = false;
 };
 
+// Plays so many raids with the same number of players and the same difficulty, and prints how they ended.
 void PlayRaids(const fs::path& packed, int raids, int players, int difficulty) {
     int won = 0, deaths = 0;
     double seconds = 0;
@@ -678,19 +687,16 @@ void PlayRaids(const fs::path& packed, int raids, int players, int difficulty) {
 
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
+int main(int argc, char** argv) {
+    if (argc < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
     try {
-        const auto packed = fs::read_symlink("/proc/self/exe").parent_path() / "packed";
-        const auto report = tools::Pack(words[1], packed);
-        for (const auto& error : report.errors) std::fprintf(stderr, "%s\n", error.c_str());
-        if (!report.errors.empty()) return 1;
-        const int raids = std::atoi(words[2]);
-        const bool hasPlayers = count > 3, hasDifficulty = count > 4;
+        const fs::path packed = PackContentBesideProgram(argv[1]);
+        const int raids = std::atoi(argv[2]);
+        const bool hasPlayers = argc > 3, hasDifficulty = argc > 4;
         for (int difficulty = 0; difficulty < 3; ++difficulty) {
-            if (hasDifficulty && difficulty != std::atoi(words[4])) continue;
+            if (hasDifficulty && difficulty != std::atoi(argv[4])) continue;
             for (int players = 1; players <= kMostPlayers; ++players)
-                if (!hasPlayers || players == std::atoi(words[3]))
+                if (!hasPlayers || players == std::atoi(argv[3]))
                     PlayRaids(packed, raids, players, difficulty);
         }
     } catch (const std::exception& error) {

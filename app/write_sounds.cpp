@@ -8,10 +8,10 @@
 #include "tools/content_builder.h"
 #include "tools/synthesiser.h"
 
-int main(int count, char** words) {
-    if (count < 2) return std::fprintf(stderr, "write_sounds FOLDER [NAME]\n"), 2;
-    const std::filesystem::path folder = words[1];
-    const std::string prefix = count > 2 ? words[2] : "";
+int main(int argc, char** argv) {
+    if (argc < 2) return std::fprintf(stderr, "write_sounds FOLDER [NAME]\n"), 2;
+    const std::filesystem::path folder = argv[1];
+    const std::string prefix = argc > 2 ? argv[2] : "";
     std::filesystem::create_directories(folder);
     tools::ContentBuilder builder("content", folder);
     builder.ReadWeapons();

@@ -16,7 +16,7 @@
 #include <string>
 #include <vector>
 
-#include "app/packed_bundle.h"
+#include "app/packed_content.h"
 #include "client/core/layers.h"
 #include "engine/assets/scene.h"
 #include "engine/render/renderer.h"
@@ -219,7 +219,7 @@ private:
 inline std::vector<ZFighting> FindZFighting(const std::filesystem::path& packed, const std::string& map) {
     engine::World world([](const std::string&) {});
     SetLayerNames(world.layers);
-    const auto models = OpenBundle(packed, "models"), bundle = OpenBundle(packed, map);
+    const auto models = OpenPackedBundle(packed, "models"), bundle = OpenPackedBundle(packed, map);
     for (const auto& object : bundle->Find<engine::Scene>(map)->root->Children()) engine::Copy(object);
     return Surfaces().FindZFighting();
 }

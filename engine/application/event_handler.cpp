@@ -22,6 +22,7 @@ bool IsKeyboardEvent(const SDL_Event& event) {
 EventHandler::EventHandler(const Window& window, Ui& ui)
     : window_(window), pointer_(window, ui), keyboard_(window, ui) {}
 
+// Handles the events that have come since the last frame, and makes their effects visible in Controls.
 void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
     hasConfirmed_ = false;
@@ -40,6 +41,7 @@ void EventHandler::HandleEvents() {
     keyboard_.FollowFocus(CanFocusChange() || HasDeferredInput());
 }
 
+// Reads SDL's events. Stops at the first one that has to wait for the next frame, so that none overtakes it.
 void EventHandler::HandleQueue() {
     SDL_Event event;
     while (!HasDeferredInput() &&

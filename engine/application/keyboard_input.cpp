@@ -119,6 +119,7 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     if (!event.repeat && !ui_.blocked) input->Submit();
 }
 
+// Shows what an input method has composed so far, for example half a Korean syllable.
 void KeyboardInput::HandleComposition(const std::string& text) {
     const auto input = TextInput::Current();
     isInputMethodActive_ = !text.empty();
@@ -151,6 +152,8 @@ bool KeyboardInput::IsCommitQueued() const {
                        [&](const SDL_Event& event) { return composition_ == event.text.text; });
 }
 
+// Turns text events on while a text field has the focus, and off afterwards. On a phone, this also shows and
+// hides the keyboard on the screen.
 void KeyboardInput::FollowFocus(bool canFocusChange) {
     auto input = TextInput::Current();
     const bool hasUserClosedKeyboard = hadFocusedInput_ && !SDL_IsTextInputActive();
@@ -159,7 +162,8 @@ void KeyboardInput::FollowFocus(bool canFocusChange) {
         input = nullptr;
     }
     if (input) ShowInputMethodBeside(*input);
-    if (isInputMethodActive_ && !(input && input->IsComposing())) {
+    const bool isComposing = input && input->IsComposing();
+    if (isInputMethodActive_ && !isComposing) {
         isInputMethodActive_ = false;
         SDL_ClearComposition();
     }

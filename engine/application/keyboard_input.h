@@ -21,12 +21,9 @@ public:
 
     void HandleKey(const SDL_KeyboardEvent& event);
     void HandleText(const std::string& text);
+    void HandleComposition(const std::string& text);  // text that an input method may still change
 
-    // Shows what an input method has composed so far, for example half a Korean syllable.
-    void HandleComposition(const std::string& text);
-
-    // Turns text events, and the keyboard on a phone's screen, on while a text field has the focus, and off
-    // again later. `canFocusChange`: events of this frame may still give a text field the focus.
+    // Call this at the end of each frame. `canFocusChange`: its events may still give a text field the focus.
     void FollowFocus(bool canFocusChange);
 
 private:

@@ -67,6 +67,7 @@ void PointerInput::SendTouch(const Touch& touch) {
     ui_.HandleTouch(touch);
 }
 
+// Ends all touches without a click, because the window won't learn when the buttons and fingers are up.
 void PointerInput::CancelTouches() {
     if (isMouseDown_) {
         isMouseDown_ = false;
@@ -86,6 +87,8 @@ void PointerInput::HandleWindowFocus(bool hasFocus) {
 
 // ---- mouse ----
 
+// Ignores mouse events that a finger has caused. All others show that the player uses a mouse instead of a
+// touch screen, except for jumps of the cursor that the game itself has caused.
 void PointerInput::HandleMouse(const SDL_Event& event) {
     if (IsCausedByFinger(event)) return;
     Controls& controls = Controls::Instance();
@@ -142,6 +145,7 @@ void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     SendTouch({kMouseTouch, isDown ? Touch::Phase::Down : Touch::Phase::Up, mousePosition_});
 }
 
+// Hides the mouse cursor and keeps it in the window, or frees it. A touch by the left button ends with that.
 void PointerInput::LockCursor(bool isLocked) {
     if (isLocked == isCursorLocked_) return;
     isCursorLocked_ = isLocked;

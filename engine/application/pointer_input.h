@@ -27,10 +27,7 @@ public:
     void SendDeferredTouches();
     void SendMouseMovement();
 
-    // Ends all touches without a click.
     void CancelTouches();
-
-    // Locks or frees the mouse cursor. The touch of a held mouse button ends then.
     void LockCursor(bool isLocked);
 
     bool HasFocus() const { return hasFocus_; }

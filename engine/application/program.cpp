@@ -49,6 +49,7 @@ Program::Program(Options options)
 
 Program::~Program() = default;
 
+// Runs one frame. While the program is paused, only its input goes on.
 bool Program::Frame() {
     Application& application = Application::Instance();
     WaitForNextFrame();
@@ -59,7 +60,7 @@ bool Program::Frame() {
     if (AudioOutput::instance) AudioOutput::instance->SetPaused(isPaused);
     if (isPaused) {
         world.clock.realTime = now;
-        eventHandler_->HandleEvents();  // because one of them ends the pause
+        eventHandler_->HandleEvents();  // one of them ends the pause
     } else {
         ApplySettings();
         world.Frame(now);
@@ -107,8 +108,7 @@ void Program::DrawOnlyWidgets(const std::vector<Camera*>& cameras) {
     if (eventHandler_->framesToRedraw > 0) {
         --eventHandler_->framesToRedraw;
     } else if (drawnWidgets_ && *drawnWidgets_ == *widgets) {
-        constexpr int kIdleFrames =
-            20;  // by then, the player reads or thinks, and no download changes widgets
+        constexpr int kIdleFrames = 20;
         ++unchangedFrames_;
         if (unchangedFrames_ > kIdleFrames) window.WarmUpShaders();
         return;
