@@ -147,8 +147,7 @@ private:
             isPlaced = true;
             const Vector offset = isMate ? Vector(-2.4f, 0, 5) : Vector(0, 0, enemyDistance);
             const Vector position = stagePosition_ + stageRotation_ * offset;
-            const float yaw =
-                isMate ? 90 : 180;  // the mate shows the weapon's side, the enemy faces the player
+            const float yaw = isMate ? 90 : 180;  // the enemy faces the player, the mate shows a side view
             const bool isInPlace = isMate && glm::distance(bot->GetPos(), position) <= 1;
             if (!isInPlace) bot->OnRespawn(position, stageRotation_ * engine::FromEuler({0, yaw, 0}));
             if (isMate) bot->ChangeWeapon(item);

@@ -50,8 +50,8 @@ public:
     void Quit() { quitting_ = true; }
     bool Quitting() const { return quitting_; }
 
-    std::function<bool(const std::string& url)>
-        browser;  // opens web addresses instead of the system's browser
+    // Opens web addresses instead of the system's browser, unless it is null.
+    std::function<bool(const std::string& url)> browser;
 
 private:
     bool paused_ = false;

@@ -22,7 +22,7 @@ public:
     void HandleFinger(const SDL_TouchFingerEvent& event);
     void HandleWindowFocus(bool hasFocus);
 
-    // Each frame calls these in this order, the events between the second and the third.
+    // Call these in this order in each frame, and handle its events after the second one.
     void BeginFrame();
     void SendDeferredTouches();
     void SendMouseMovement();

@@ -37,7 +37,7 @@ public:
     World world;
     Ui ui;
 
-    // Runs one frame, then waits until the next is due. Returns false once the program has to end.
+    // Waits until the next frame is due, and runs it. Returns false once the program has to end.
     bool Frame();
     void Run() {
         while (Frame())
