@@ -14,10 +14,10 @@ public:
   --profile NAME   play as another player on this machine
   --server URL     play on the servers at this address, and start none here
   --host           run only the servers, without a game
-  --tour DIR       let the game play by itself, without a window; prints each step and saves a screenshot of it in DIR
-  --steps PATH     the steps of that tour: a file, or a folder of files; app/tour if this is missing
-  --follow DIR     play the steps of another player in a tour, read from standard input
-  --phone SHAPE    the screen of that tour, and how many pixels are hidden at its left and at its bottom: 1600x720,96,40
+  --tour DIR       let the game play by itself without a window, and save screenshots in DIR
+  --steps PATH     what to do in that tour: a file, or a folder of files (default: app/tour)
+  --follow DIR     play another player's steps in a tour, which come from standard input
+  --phone SHAPE    the screen of that tour: 1600x720, or 1600x720,96,40 to hide pixels at the left and below
 )";
 
     // Throws the help text if an option is unknown or lacks its value.

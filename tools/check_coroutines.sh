@@ -3,7 +3,7 @@
 #
 # A coroutine goes on after its caller has returned. Then its reference parameters and a lambda's captures may be gone.
 # clang-tidy finds both, in headers, too.
-checks=-*,cppcoreguidelines-avoid-capturing-lambda-coroutines,cppcoreguidelines-avoid-reference-coroutine-parameters
+checks="-*,cppcoreguidelines-avoid-capturing-lambda-coroutines,cppcoreguidelines-avoid-reference-coroutine-parameters"
 output=$(grep -rlE 'co_await|co_return' --include=*.cpp engine client host tools app |
     xargs -r -P "$(nproc)" -n 4 clang-tidy-19 --quiet -p "$1" --checks="$checks" --warnings-as-errors='*' \
         --header-filter="^$PWD/(engine|client|host|tools|app)/" 2>&1) && exit
