@@ -302,11 +302,12 @@ int Play(const CommandLine& options, const fs::path& packed, const fs::path& dat
     return 0;
 }
 
-// Each step needs the ones before it:
-// 1. The user changes before the first file is written, so that all files belong to the player.
-// 2. The data folder is checked before the content is packed into it.
-// 3. The desktop learns the game's name and icon before the first window opens, which shows the packing.
-// 4. Everything else plays the packed content.
+// Each step has to come before the next one:
+// 1. The process changes to the player's user, so that all new files belong to the player.
+// 2. The data folder is created and checked. The packed content goes there.
+// 3. The desktop gets the game's name and icon, which the first window shows.
+// 4. The content is packed. A window shows that this takes some time.
+// 5. The game or its servers start, and use the packed content.
 int Run(const CommandLine& options) {
     const fs::path data = options.Path("data"), packed = data / "packed";
     ContinueAsOwner(data);
@@ -321,7 +322,7 @@ int Run(const CommandLine& options) {
 
     if (options.Has("follow")) return FollowTour(options, packed);
     if (options.Has("tour")) return PlayTour(options, packed, options.Path("tour"));
-    DropReadPrivilege();
+    DropReadPrivilege();  // from here on, only the player's own files are read
     return options.Has("host") ? RunServers(packed, data) : Play(options, packed, data);
 }
 
