@@ -437,8 +437,7 @@ private:
     Vector lastTarget_{};
     double targetTime_ = 0;  // when that target was chosen, in game time
 
-    engine::Ref<GamePlayer>
-        presentingPlayer_;  // the player who stands on the stage; each match has a new one
+    engine::Ref<GamePlayer> presentingPlayer_;  // each match has a new one, and a new stage
     Vector stagePosition_{};
     glm::quat stageRotation_{1, 0, 0, 0};
 };

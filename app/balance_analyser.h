@@ -25,9 +25,8 @@ namespace goods {
 
 // An average player, who plays for an evening every day.
 inline constexpr double kEveningHours = 1.5;
-inline constexpr double kPause = 40;  // seconds between two matches
-inline constexpr double kAverageBonus =
-    1.3;  // events pay 50 % more in half of the weeks, and 10 % in the others
+inline constexpr double kPause = 40;          // seconds between two matches
+inline constexpr double kAverageBonus = 1.3;  // half of the weeks pay 50 % more, the others 10 %
 inline constexpr int kKillsPerMatch = 8;
 
 // How much of their time players spend on one kind of match. The durations were measured: training with
@@ -72,7 +71,7 @@ struct Weapon {
     double reach;   // the distance at which half of the shots still hit a body
     double head;    // damage of a shot to the head
 
-    // Whether the other weapon is better in nothing.
+    // Whether this weapon is at least as good as the other one in everything.
     bool IsAsGoodAs(const Weapon& other) const {
         return std::ranges::equal(kills, other.kills, std::less_equal()) && reload <= other.reload &&
                magazine >= other.magazine && reach >= other.reach && head >= other.head &&

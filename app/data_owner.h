@@ -1,6 +1,6 @@
 // What the game does if an administrator (root) starts it.
 //
-// The scripts start it as the player already where they can, see tools/begin.sh. If the game still runs as
+// The scripts start it as the player already where they can, see tools/prepare.sh. If the game still runs as
 // root, it continues as the owner of the data folder. Otherwise it would leave files there that the player
 // can't open.
 #pragma once

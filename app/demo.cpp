@@ -77,6 +77,7 @@ public:
 class Walker : public Component {
 public:
     float yaw = 0, pitch = 0;  // degrees
+    // The mouse turns the view while its cursor is locked, and W A S D walk.
     void OnFrame() override {
         Controls& controls = Controls::Instance();
         if (controls.Pressed(keys::Mouse0)) controls.isCursorLocked = true;
@@ -171,8 +172,7 @@ private:
         light->range = 6;
     }
 
-    // Adds the ground and what stands on it. One figure is a plain grey shape, and one crate is made of
-    // glass.
+    // Adds the ground and everything that stands on it. One of the crates is made of glass.
     void AddObjects() {
         AddGround();
         AddContainers();

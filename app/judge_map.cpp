@@ -13,6 +13,7 @@
 
 namespace {
 
+// Prints what the analyser has found out about a map.
 void PrintReport(const std::string& map, const maps::MapReport& report) {
     std::printf("%s\n", map.c_str());
     std::printf("  spawn points of both teams that see each other: %zu",

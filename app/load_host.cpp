@@ -276,6 +276,7 @@ void WriteTables(const fs::path& folder) {
 
 }  // namespace
 
+// The servers run in a process of their own, so that their time and memory can be measured.
 int main(int argc, char** argv) {
     const int players = argc > 1 ? std::atoi(argv[1]) : 200;
     const double seconds = argc > 2 ? std::atof(argv[2]) : 60;

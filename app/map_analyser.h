@@ -40,9 +40,9 @@ struct MapReport {
     };
     std::vector<Way> ways;
 
-    float openness = 0;  // how many of all pairs of positions see each other, from 0 to 1
-    float medianView = 0,
-          longView = 0;  // how far players see: the median, and what 9 of 10 views don't exceed
+    float openness = 0;                    // how many of all pairs of positions see each other, from 0 to 1
+    float medianView = 0;                  // half of all views end at a wall within this distance
+    float longView = 0;                    // nine of ten views end within this distance
     std::vector<std::string> unreachable;  // names of spawn points, bomb sites, weapons and bots' waypoints
 
     struct Position {

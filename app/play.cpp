@@ -272,6 +272,8 @@ void ServeOtherGames(const Servers& servers) {
     }
 }
 
+// Plays in a window until the player closes it. On a machine without a display, the game plays a tour
+// instead.
 int Play(const CommandLine& options, const fs::path& packed, const fs::path& data) {
     const fs::path profile = data / "players" / ProfileName(options);
     std::optional<Servers> servers;

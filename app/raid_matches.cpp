@@ -182,6 +182,7 @@ public:
     }
     ~Raid() { MonsterClientTransport::sender = nullptr; }
 
+    // Runs the raid until it is won or lost. Each step advances the world and the servers by the same time.
     Result Play() {
         constexpr double kFrameTime = 0.04, kLongestRaid = 3000, kPingInterval = 3;  // seconds
         Result result;

@@ -1,5 +1,5 @@
-// One player's game in a tour, in which the program plays by itself. It offers the tour's steps the actions
-// and conditions that they name besides touches and texts.
+// The game of one player in a tour, in which the program plays by itself. It offers the tour's steps the
+// actions and conditions that they name besides touches and texts.
 #pragma once
 
 #include <cstdio>

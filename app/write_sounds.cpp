@@ -8,11 +8,11 @@
 #include "tools/content_builder.h"
 #include "tools/synthesiser.h"
 
-int main(int argc, char** argv) {
-    if (argc < 2) return std::fprintf(stderr, "write_sounds FOLDER [NAME]\n"), 2;
-    const std::filesystem::path folder = argv[1];
-    const std::string prefix = argc > 2 ? argv[2] : "";
-    std::filesystem::create_directories(folder);
+namespace {
+
+// Writes the sounds whose name starts with the prefix, and prints their duration. Returns false if there are
+// none, or if a recipe has errors.
+bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix) {
     tools::ContentBuilder builder("content", folder);
     builder.ReadWeapons();
     bool hasMatch = false;
@@ -27,5 +27,13 @@ int main(int argc, char** argv) {
     }
     for (const auto& line : builder.report.errors) std::fprintf(stderr, "%s\n", line.c_str());
     if (!hasMatch) std::fprintf(stderr, "no sound in ./content starts with \"%s\"\n", prefix.c_str());
-    return hasMatch && builder.report.errors.empty() ? 0 : 1;
+    return hasMatch && builder.report.errors.empty();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (argc < 2) return std::fprintf(stderr, "write_sounds FOLDER [NAME]\n"), 2;
+    std::filesystem::create_directories(argv[1]);
+    return WriteSounds(argv[1], argc > 2 ? argv[2] : "") ? 0 : 1;
 }

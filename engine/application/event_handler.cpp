@@ -64,6 +64,7 @@ void EventHandler::HandleInOrder(const SDL_Event& event) {
     HandleEvent(event);
 }
 
+// Passes an event on to the code for its type. Other types don't matter here.
 void EventHandler::HandleEvent(const SDL_Event& event) {
     switch (event.type) {
         case SDL_QUIT:
