@@ -1,5 +1,7 @@
-// Plays a match by itself, with the keys and the mouse that a person has: what a tour calls its player's
-// deeds.
+// Plays a match by itself, with the same keys and mouse movements as a person. Tours and tests tell it what
+// to do.
+//
+//     AutoPlayer::Begin(AutoPlayer::Activity::Fight);
 #pragma once
 
 #include <SDL.h>
@@ -36,10 +38,21 @@
 
 class AutoPlayer : public engine::Component {
 public:
-    enum class Activity { Stand, Fight, FightWell, Meet, Plant, Defuse, Collect, Use, Watch };
+    enum class Activity {
+        Stand,
+        Fight,      // like an average player
+        FightWell,  // with a perfect aim
+        Meet,       // walk to the nearest enemy without shooting
+        Plant,      // the bomb
+        Defuse,     // the bomb; guards its site before it is planted
+        Collect,    // walk to boxes and weapons, and take them
+        Use,        // an object of the map
+        Watch       // turn to an object of the map
+    };
 
-    // `what`: to be used, with that key, by whoever stands at its "foot"; or to be looked at.
-    static void Begin(Activity deed, const std::string& what = "", int key = 'e') {
+    // `objectName` is the object to use or to watch, and `useKey` the key that uses it. Objects to use have a
+    // child called "foot" where the player has to stand.
+    static void Begin(Activity activity, const std::string& objectName = "", int useKey = 'e') {
         using namespace engine;
         auto self = World::current->Find<AutoPlayer>();
         if (!self) {
@@ -47,276 +60,384 @@ public:
             KeepAcrossScenes(object);
             self = object->Add<AutoPlayer>();
         }
-        self->deed_ = deed;
-        self->what_ = what;
-        self->key_ = key;
-        self->isThere_ = false;
+        self->activity_ = activity;
+        self->objectName_ = objectName;
+        self->useKey_ = useKey;
+        self->isAtObject_ = false;
     }
 
-    // From now on; or they are gone.
-    static void BotsStandStill(bool areThere = true) {
-        GameMode* const mode = GameModeAdapter::Instance().GameMode();
-        if (!mode) return;
-        for (const auto& [index, one] : mode->Get3rdPlayerDictionary())
-            if (auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(one.Get()); bot && bot->AIController) {
-                engine::Destroy(&bot->AIController->Owner());
-                if (const auto figure = areThere ? nullptr : bot->GetTrans()) figure->SetActive(false);
-            }
+    // Makes all bots stand still for the rest of the match.
+    static void StopBots() {
+        ForEachActiveBot([](AIBotGame3rdPlayer& bot) { engine::Destroy(&bot.AIController->Owner()); });
     }
 
-    // He has that weapon in his hand. A mate before him shows it from outside, and an enemy waits for it.
-    static void Hold(int item) {
-        using engine::FromEuler, engine::ToEuler;
+    // Stops all bots and makes them invisible.
+    static void RemoveBots() {
+        ForEachActiveBot([](AIBotGame3rdPlayer& bot) {
+            engine::Destroy(&bot.AIController->Owner());
+            if (const auto model = bot.GetTrans()) model->SetActive(false);
+        });
+    }
+
+    // Puts a weapon into the player's hands. A team mate in front of the player holds the same one, to show
+    // it from outside, and an enemy waits at a distance that suits it.
+    static void PresentWeapon(int item) {
         Begin(Activity::Stand);
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
-        const auto me = mode ? mode->GetGamePlayer() : nullptr;
+        const auto player = mode ? mode->GetGamePlayer() : nullptr;
         const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(item);
-        if (!me || !weapon) return;
-        IngameLoader::Instance().DownLoadWeaponDatas(item);
-        const auto take = [&](GameWeaponSlotMgr& slots) {
-            PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int maxAmmo, int curAmmo, int magazine) {
-                slots.Replace(weapon->equipSlot, item, maxAmmo, curAmmo, magazine);
-            });
-        };
-        take(*me->weaponSlotMgr());
-        me->SendChangeWeaponSlot(weapon->equipSlot);
-
-        const eWeaponClass kind = weapon->nWeaponClass;
-        const bool isBlast = kind == WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
-        const float away = kind == WEAPON_CLASS_STRIKE ? 4.5f : isBlast ? 22 : 8;
+        if (!player || !weapon) return;
+        GiveWeapon(*player, item, *weapon);
         const auto self = engine::World::current->Find<AutoPlayer>();
-        if (std::exchange(self->shows_, me) != me) {
-            self->ahead_ = FromEuler({0, ToEuler(me->cameraLookRotation).y, 0});
-            self->stage_ = me->GetPlayerObject()->Owner().Global().position;
-        }
-        const Vector feet = self->stage_;
-        me->GetPlayerObject()->Owner().SetPosition(feet);
-        const glm::quat look = self->ahead_;
-        SDL_FlushEvent(SDL_MOUSEMOTION);  // he has let go of whom he turned to
-        me->Face(look);
-        BotsStandStill();
-        bool isShown = false, isMet = false;
-        for (const auto& [index, one] : mode->Get3rdPlayerDictionary()) {
-            auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(one.Get());
-            if (!bot || me->IsPlayer(index) || bot->IsDead) continue;
-            const bool isMate = mode->IsSameTeam(*me, *bot);
-            if (std::exchange(isMate ? isShown : isMet, true)) continue;
-            const Vector place = isMate ? Vector(-2.4f, 0, 5) : Vector(0, 0, away);
-            const glm::quat turned = look * FromEuler({0, isMate ? 90.0f : 180.0f, 0});
-            const Vector there = feet + look * place;
-            if (!isMate || glm::distance(bot->GetPos(), there) > 1) bot->OnRespawn(there, turned);
-            if (isMate) bot->ChangeWeapon(item);
-        }
+        self->ReturnToStage(player);
+        StopBots();
+        self->PlaceBotsOnStage(*mode, *player, item, weapon->nWeaponClass);
     }
 
 private:
     using Vector = glm::vec3;
+    using Keys = std::set<int>;
 
-    bool Fights() const { return deed_ == Activity::Fight || deed_ == Activity::FightWell; }
+    static constexpr Vector kEyes{0, 3.5f, 0};  // above a player's feet
+
+    template <class Action>
+    static void ForEachActiveBot(Action action) {
+        GameMode* const mode = GameModeAdapter::Instance().GameMode();
+        if (!mode) return;
+        for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) {
+            auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
+            if (bot && bot->AIController) action(*bot);
+        }
+    }
+
+    // ---- presenting a weapon ----
+
+    static void GiveWeapon(GamePlayer& player, int item, const WEAPONINFO& weapon) {
+        IngameLoader::Instance().DownLoadWeaponDatas(item);
+        GameWeaponSlotMgr& slots = *player.weaponSlotMgr();
+        PlayerWeapon::SetAmmoByLocalData(weapon, [&](int maxAmmo, int curAmmo, int magazine) {
+            slots.Replace(weapon.equipSlot, item, maxAmmo, curAmmo, magazine);
+        });
+        player.SendChangeWeaponSlot(weapon.equipSlot);
+    }
+
+    // Moves the player back to where the first weapon of this match was presented.
+    void ReturnToStage(const engine::Ref<GamePlayer>& player) {
+        using engine::FromEuler, engine::ToEuler;
+        if (presentingPlayer_ != player) {
+            presentingPlayer_ = player;
+            stageRotation_ = FromEuler({0, ToEuler(player->cameraLookRotation).y, 0});
+            stagePosition_ = player->GetPlayerObject()->Owner().Global().position;
+        }
+        player->GetPlayerObject()->Owner().SetPosition(stagePosition_);
+        SDL_FlushEvent(SDL_MOUSEMOTION);  // which still turns the player to an earlier target
+        player->Face(stageRotation_);
+    }
+
+    void PlaceBotsOnStage(const GameMode& mode, const GamePlayer& player, int item, eWeaponClass kind) const {
+        const bool isExplosive = kind == WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
+        const float enemyDistance = kind == WEAPON_CLASS_STRIKE ? 4.5f : isExplosive ? 22 : 8;
+        bool hasMate = false, hasEnemy = false;
+        for (const auto& [index, other] : mode.Get3rdPlayerDictionary()) {
+            auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(other.Get());
+            if (!bot || player.IsPlayer(index) || bot->IsDead) continue;
+            const bool isMate = mode.IsSameTeam(player, *bot);
+            bool& isPlaced = isMate ? hasMate : hasEnemy;
+            if (isPlaced) continue;
+            isPlaced = true;
+            const Vector offset = isMate ? Vector(-2.4f, 0, 5) : Vector(0, 0, enemyDistance);
+            const Vector position = stagePosition_ + stageRotation_ * offset;
+            const float yaw = isMate ? 90 : 180;  // the enemy faces the player, the mate shows a side view
+            const bool isInPlace = isMate && glm::distance(bot->GetPos(), position) <= 1;
+            if (!isInPlace) bot->OnRespawn(position, stageRotation_ * engine::FromEuler({0, yaw, 0}));
+            if (isMate) bot->ChangeWeapon(item);
+        }
+    }
+
+    // ---- each frame ----
 
     void OnFrame() override {
-        std::set<int> wanted;
+        Keys keys;
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
-        const auto me = mode ? mode->GetGamePlayer() : nullptr;
-        const bool aims = engine::Controls::Instance().isCursorLocked;  // else the mouse is for a menu
-        if (aims && me && me->CanAct() && me->GetMy3rdPlayer()) {
-            if (Fights() || deed_ == Activity::Meet) Fight(*mode, *me, wanted);
-            if (deed_ == Activity::Collect) Collect(*me, wanted);
-            if (deed_ == Activity::Use) Use(*me, wanted);
-            if (deed_ == Activity::Watch) Watch(*me);
-            if (deed_ == Activity::Plant || deed_ == Activity::Defuse) WorkOnBomb(*me, wanted);
-        }
-        if (const auto offer = NHUDManager::Find<NHUDZombieReviveMenu>();
-            deed_ != Activity::Meet && offer && offer->AcceptsInput())
-            wanted.insert('h');
-        for (const int key : held_)
-            if (!wanted.contains(key)) Press(key, false);
-        for (const int key : wanted)
-            if (!held_.contains(key)) Press(key, true);
-        held_ = std::move(wanted);
+        const auto player = mode ? mode->GetGamePlayer() : nullptr;
+        const bool isInMenu = !engine::Controls::Instance().isCursorLocked;
+        if (!isInMenu && player && player->CanAct() && player->GetMy3rdPlayer()) Act(*mode, *player, keys);
+        if (activity_ != Activity::Meet && IsRevivalOffered()) keys.insert('h');
+        for (const int key : heldKeys_)
+            if (!keys.contains(key)) SendKey(key, false);
+        for (const int key : keys)
+            if (!heldKeys_.contains(key)) SendKey(key, true);
+        heldKeys_ = std::move(keys);
     }
 
-    void Fight(GameMode& mode, GamePlayer& me, std::set<int>& keys) {
-        const Vector feet = me.Owner().Global().position;
-        std::optional<Vector> chest;
-        const auto consider = [&](const Vector& one) {
-            if (!chest || glm::distance(feet, one) < glm::distance(feet, *chest)) chest = one;
+    // Adds the keys that the player holds in this frame.
+    void Act(GameMode& mode, GamePlayer& player, Keys& keys) {
+        switch (activity_) {
+            case Activity::Stand:
+                return;
+            case Activity::Fight:
+            case Activity::FightWell:
+            case Activity::Meet:
+                return Fight(mode, player, keys);
+            case Activity::Plant:
+            case Activity::Defuse:
+                return WorkOnBomb(player, keys);
+            case Activity::Collect:
+                Collect(player, keys);
+                return;
+            case Activity::Use:
+                return Use(player, keys);
+            case Activity::Watch:
+                return Watch(player);
+        }
+    }
+
+    static bool IsRevivalOffered() {
+        const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>();
+        return menu && menu->AcceptsInput();
+    }
+
+    // True during the first part of each period. Some actions need a key that is pressed again and again.
+    static bool IsPulseOn(double period, double duration) {
+        return std::fmod(engine::World::current->clock.realTime, period) < duration;
+    }
+
+    // ---- fighting ----
+
+    // The body of the nearest enemy or monster.
+    static std::optional<Vector> FindNearestEnemy(const GameMode& mode, const GamePlayer& player) {
+        const Vector feet = player.Owner().Global().position;
+        std::optional<Vector> nearest;
+        const auto consider = [&](const Vector& body) {
+            if (!nearest || glm::distance(feet, body) < glm::distance(feet, *nearest)) nearest = body;
         };
-        for (const auto& [index, other] : mode.Get3rdPlayerDictionary())
-            if (other && !other->IsDead && other->team != Game3rdPlayer::OBSERVER_TEAM &&
-                !mode.IsSameTeam(me, *other))
+        for (const auto& [index, other] : mode.Get3rdPlayerDictionary()) {
+            const bool isFighting = other && !other->IsDead && other->team != Game3rdPlayer::OBSERVER_TEAM;
+            if (isFighting && !mode.IsSameTeam(player, *other))
                 consider(other->GetPos() + Vector(0, 2.6f, 0));
-        if (PVE::PVEMode::Current())
-            for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList()) {
-                const auto model = monster && !monster->_isDead ? monster->_modelObj : nullptr;
-                const auto body = model ? model->GetHitBox(eHitBoxType::Body) : nullptr;
-                if (body) consider(body->Owner().Global().position);
-            }
-        if (!chest) return;
-        const float kFar = HasBullets(me) ? 45 : 5;
-        const Vector eye = feet + Vector(0, 3.5f, 0), way = *chest - eye;
-        const bool sees =
-            glm::length(way) < kFar &&
-            !engine::CastRay(eye, way, glm::length(way), engine::World::current->layers.Mask({"WorldModel"}));
-        const bool isRaider = PVE::PVEMode::Current() && deed_ != Activity::Meet;
-        if (isRaider && LookAfterHimself(me, sees, keys)) return;
-        if (!sees || deed_ == Activity::Meet) return Walk(me, {chest->x, feet.y, chest->z}, keys);
-        constexpr float kClose = 18;
-        if (isRaider && glm::length(way) < kClose && HasBullets(me)) {  // out of its reach, not into a corner
-            keys.insert('s');
-            keys.insert(std::fmod(engine::World::current->clock.realTime, 6) < 3 ? 'a' : 'd');
         }
-        constexpr float kSure = 0.04f;
-        const bool isOrdinary = isRaider && deed_ == Activity::Fight;
-        const auto* gun = me.GetMy3rdPlayer()->curWeaponInfo;
-        const bool pulls =
-            std::fmod(engine::World::current->clock.realTime, 0.8) < 0.5 ||  // pistols want it each time
-            (gun && gun->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire));
-        const Vector aim = isOrdinary ? Unsteady(*chest, way) : way;
-        if (Turn(me, aim) < kSure && pulls && (!isOrdinary || HasFoundIt()))
-            keys.insert(engine::keys::Mouse0);
+        if (!PVE::PVEMode::Current()) return nearest;
+        for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList()) {
+            const auto model = monster && !monster->_isDead ? monster->_modelObj : nullptr;
+            const auto body = model ? model->GetHitBox(eHitBoxType::Body) : nullptr;
+            if (body) consider(body->Owner().Global().position);
+        }
+        return nearest;
     }
 
-    // Between monsters he reloads, and fetches medicine or bullets. Answers whether he is busy with that.
-    bool LookAfterHimself(GamePlayer& me, bool seesOne, std::set<int>& keys) {
-        constexpr int kHurt = 60;
-        if (!HasBullets(me)) return Collect(me, keys);
-        if (seesOne) return false;
-        const auto& gun = me.GetCurWeapon();
-        if (gun && gun->CanReload() && gun->CurAmmo * 2 < gun->Magazine) keys.insert('r');
-        return me.GetMy3rdPlayer()->replicationData._hp < kHurt && Collect(me, keys);
+    // Walks to the nearest enemy, and shoots once it is in sight.
+    void Fight(GameMode& mode, GamePlayer& player, Keys& keys) {
+        const std::optional<Vector> enemy = FindNearestEnemy(mode, player);
+        if (!enemy) return;
+        const Vector feet = player.Owner().Global().position;
+        const Vector eyes = feet + kEyes, toEnemy = *enemy - eyes;
+        const float distance = glm::length(toEnemy), range = HasAmmo(player) ? 45 : 5;
+        const auto walls = engine::World::current->layers.Mask({"WorldModel"});
+        const bool canHit = distance < range && !engine::CastRay(eyes, toEnemy, distance, walls);
+
+        const bool isFightingMonsters = PVE::PVEMode::Current() && activity_ != Activity::Meet;
+        if (isFightingMonsters && Resupply(player, canHit, keys)) return;
+        if (!canHit || activity_ == Activity::Meet) return Walk(player, {enemy->x, feet.y, enemy->z}, keys);
+        constexpr float kTooClose = 18;
+        if (isFightingMonsters && distance < kTooClose && HasAmmo(player)) StepBack(keys);
+        Shoot(player, *enemy, toEnemy, isFightingMonsters && activity_ == Activity::Fight, keys);
     }
-    static bool HasBullets(const GamePlayer& me) {  // the knife comes last
-        const auto* weapon = me.GetMy3rdPlayer()->curWeaponInfo;
+
+    // Walks backwards in zigzags, so that the player doesn't end up in a corner.
+    static void StepBack(Keys& keys) {
+        keys.insert('s');
+        keys.insert(IsPulseOn(6, 3) ? 'a' : 'd');
+    }
+
+    // Aims, and fires once the target is in the sights. An average player needs some time to find the target.
+    void Shoot(GamePlayer& player, const Vector& enemy, const Vector& toEnemy, bool isAverage, Keys& keys) {
+        constexpr float kAimedAngle = 0.04f;  // radians
+        const WEAPONINFO* const weapon = player.GetMy3rdPlayer()->curWeaponInfo;
+        const bool hasDelayedShot =
+            weapon && weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire);
+        const bool pullsTrigger = IsPulseOn(0.8, 0.5) || hasDelayedShot;  // pistols fire once for each click
+        const float angle = Turn(player, isAverage ? AddAimError(enemy, toEnemy) : toEnemy);
+        const bool hasFoundTarget = !isAverage || HasFoundTarget();
+        if (angle < kAimedAngle && pullsTrigger && hasFoundTarget) keys.insert(engine::keys::Mouse0);
+    }
+
+    // Reloads, or fetches medicine and ammunition, while no monster is in sight. Returns whether the player
+    // is busy with that.
+    bool Resupply(GamePlayer& player, bool seesEnemy, Keys& keys) {
+        constexpr int kLowHealth = 60;
+        if (!HasAmmo(player)) return Collect(player, keys);
+        if (seesEnemy) return false;
+        const auto& weapon = player.GetCurWeapon();
+        if (weapon && weapon->CanReload() && weapon->CurAmmo * 2 < weapon->Magazine) keys.insert('r');
+        return player.GetMy3rdPlayer()->replicationData._hp < kLowHealth && Collect(player, keys);
+    }
+
+    // The game changes to the knife when all other weapons are empty.
+    static bool HasAmmo(const GamePlayer& player) {
+        const auto* weapon = player.GetMy3rdPlayer()->curWeaponInfo;
         return !weapon || weapon->nWeaponClass != WEAPON_CLASS_STRIKE;
     }
 
-    // An ordinary player takes a moment to find the next one, and has no steady hand.
-    Vector Unsteady(const Vector& target, const Vector& way) {
+    // Returns the direction in which an average player aims: it sways around the target. Also notices when
+    // the target has changed, see HasFoundTarget().
+    Vector AddAimError(const Vector& target, const Vector& toTarget) {
         const double now = engine::World::current->clock.gameTime;
-        constexpr float kAnother = 2, kHand = 0.06f;
-        if (glm::distance(target, target_) > kAnother) found_ = now;
-        target_ = target;
-        return way + kHand * glm::length(way) *
-                         Vector(std::sin(now * 1.7), 0.5 * std::sin(now * 2.3), std::sin(now * 1.1 + 2));
+        constexpr float kNewTargetDistance = 2, kSway = 0.06f;
+        if (glm::distance(target, lastTarget_) > kNewTargetDistance) targetTime_ = now;
+        lastTarget_ = target;
+        const Vector sway(std::sin(now * 1.7), 0.5 * std::sin(now * 2.3), std::sin(now * 1.1 + 2));
+        return toTarget + kSway * glm::length(toTarget) * sway;
     }
-    bool HasFoundIt() const { return engine::World::current->clock.gameTime - found_ > 0.6; }
+    bool HasFoundTarget() const {
+        constexpr double kReactionTime = 0.6;  // seconds
+        return engine::World::current->clock.gameTime - targetTime_ > kReactionTime;
+    }
 
-    // To the next box or weapon, and takes it. Answers whether there is one.
-    bool Collect(GamePlayer& me, std::set<int>& keys) {
-        const Vector feet = me.Owner().Global().position;
-        auto boxes = InteractItemElement::FilledBoxPositions();
-        if (const auto weapons = WeaponSpawns::instance())  // or to what lies in the map
-            for (const auto& place : weapons->Owner().Children()) boxes.push_back(place->Global().position);
-        const auto next =
-            std::ranges::min_element(boxes, {}, [&](const Vector& box) { return glm::distance(feet, box); });
-        if (next == boxes.end()) return false;
-        if (glm::distance(feet, *next) > 3.5f)
-            Walk(me, *next, keys);
-        else if (std::fmod(engine::World::current->clock.realTime, 1) < 0.5)
+    // ---- objects of the map ----
+
+    // Walks to the nearest box or weapon, and takes it. Returns false if there is none.
+    bool Collect(GamePlayer& player, Keys& keys) {
+        const Vector feet = player.Owner().Global().position;
+        std::vector<Vector> things = InteractItemElement::FilledBoxPositions();
+        if (const auto weapons = WeaponSpawns::instance())
+            for (const auto& weapon : weapons->Owner().Children())
+                things.push_back(weapon->Global().position);
+        const auto distance = [&](const Vector& thing) { return glm::distance(feet, thing); };
+        const auto nearest = std::ranges::min_element(things, {}, distance);
+        if (nearest == things.end()) return false;
+        constexpr float kReach = 3.5f;
+        if (distance(*nearest) > kReach)
+            Walk(player, *nearest, keys);
+        else if (IsPulseOn(1, 0.5))
             keys.insert('f');
         return true;
     }
 
-    engine::Ref<engine::SceneObject> Nearest(const Vector& feet) const {  // of that name
-        engine::Ref<engine::SceneObject> thing;
-        engine::World::current->Scene().Walk([&](engine::SceneObject& each) {
-            const auto away = [&](const auto& one) { return glm::distance(feet, one.Global().position); };
-            if (each.name == what_ && each.IsActive() && (!thing || away(each) < away(*thing))) thing = &each;
+    engine::Ref<engine::SceneObject> FindNearestObject(const Vector& feet) const {
+        engine::Ref<engine::SceneObject> nearest;
+        const auto distance = [&](const engine::SceneObject& object) {
+            return glm::distance(feet, object.Global().position);
+        };
+        engine::World::current->Scene().Walk([&](engine::SceneObject& object) {
+            const bool isWanted = object.name == objectName_ && object.IsActive();
+            if (isWanted && (!nearest || distance(object) < distance(*nearest))) nearest = &object;
             return false;
         });
-        return thing;
+        return nearest;
     }
 
-    void Watch(GamePlayer& me) {
-        const Vector feet = me.Owner().Global().position;
-        if (const auto thing = Nearest(feet)) Turn(me, thing->Global().position - feet - Vector(0, 3.5f, 0));
+    void Watch(GamePlayer& player) {
+        const Vector feet = player.Owner().Global().position;
+        if (const auto object = FindNearestObject(feet))
+            Turn(player, object->Global().position - feet - kEyes);
     }
 
-    void Use(GamePlayer& me, std::set<int>& keys) {
-        const Vector feet = me.Owner().Global().position;
-        const auto thing = Nearest(feet);
-        const auto foot = thing ? thing->Find("foot") : nullptr;
+    // Walks to the object's "foot", turns to the object, and presses the key. With 'w' the player walks into
+    // it, as ladders and doors need. A ladder ends at its child "top".
+    void Use(GamePlayer& player, Keys& keys) {
+        const Vector feet = player.Owner().Global().position;
+        const auto object = FindNearestObject(feet);
+        const auto foot = object ? object->Find("foot") : nullptr;
         if (!foot) return;
-        const Vector place = foot->Global().position;
-        isThere_ = isThere_ || glm::distance(feet, place) < 1.6f;
-        if (!isThere_) return Walk(me, place, keys);
-        Vector look = thing->Global().position - place;
-        if (key_ != 'w') look.y = std::max(look.y, 1.0f) - 3.5f;  // from his eyes
-        if (Turn(me, look) > 0.1f) return;
-        if (const auto top = thing->Find("top"); top && feet.y > top->Global().position.y - 1) return;
-        if (key_ == 'w' || std::fmod(engine::World::current->clock.realTime, 1) < 0.5) keys.insert(key_);
+        const Vector footPosition = foot->Global().position;
+        constexpr float kNear = 1.6f;
+        isAtObject_ = isAtObject_ || glm::distance(feet, footPosition) < kNear;
+        if (!isAtObject_) return Walk(player, footPosition, keys);
+
+        const bool walksIntoObject = useKey_ == 'w';
+        Vector direction = object->Global().position - footPosition;
+        if (!walksIntoObject) direction.y = std::max(direction.y, 1.0f) - kEyes.y;
+        if (Turn(player, direction) > 0.1f) return;
+        const auto top = object->Find("top");
+        if (top && feet.y > top->Global().position.y - 1) return;
+        if (walksIntoObject || IsPulseOn(1, 0.5)) keys.insert(useKey_);
     }
 
-    void WorkOnBomb(GamePlayer& me, std::set<int>& keys) {
-        const auto* mode = BombGameMode::Current();
-        const bool guards = mode && deed_ == Activity::Defuse && !mode->CurrentBombSite();
-        const auto goal = !mode                                ? nullptr
-                          : deed_ == Activity::Plant || guards ? engine::World::current->Find("BombSite1")
-                                                               : mode->GetDroppedC4Transform();
-        const auto player = mode ? mode->GetBombPlayer() : nullptr;
-        if (player && player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE)
-            return void(keys.insert('e'));
-        if (!goal || !player) return;
-        const Vector feet = me.Owner().Global().position, place = goal->Global().position;
-        const Vector way(place.x - feet.x, 0, place.z - feet.z);
-        constexpr float kGuarded = 16;  // from there he keeps out of the way
-        if (guards && glm::length(way) < kGuarded) return;
-        if (glm::length(way) > 3) return Walk(me, {place.x, feet.y, place.z}, keys);
-        const Vector look = deed_ == Activity::Plant ? Vector(0, 0, 1) : place - feet - Vector(0, 3.5f, 0);
-        if (Turn(me, look) < 0.1f && std::fmod(engine::World::current->clock.realTime, 1) < 0.8)
+    // ---- the bomb ----
+
+    // Plants or defuses the bomb. Before it is planted, a defender waits near the bomb site.
+    void WorkOnBomb(GamePlayer& player, Keys& keys) {
+        const BombGameMode* const mode = BombGameMode::Current();
+        const auto bombPlayer = mode ? mode->GetBombPlayer() : nullptr;
+        if (!bombPlayer) return;
+        if (bombPlayer->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) {
             keys.insert('e');
+            return;
+        }
+        const bool isPlanting = activity_ == Activity::Plant;
+        const bool isGuarding = !isPlanting && !mode->CurrentBombSite();
+        const auto goal = isPlanting || isGuarding ? engine::World::current->Find("BombSite1")
+                                                   : mode->GetDroppedC4Transform();
+        if (!goal) return;
+
+        const Vector feet = player.Owner().Global().position, position = goal->Global().position;
+        const float distance = glm::length(Vector(position.x - feet.x, 0, position.z - feet.z));
+        constexpr float kGuardDistance = 16, kReach = 3;  // guards leave room for whoever plants the bomb
+        if (isGuarding && distance < kGuardDistance) return;
+        if (distance > kReach) return Walk(player, {position.x, feet.y, position.z}, keys);
+        const Vector direction = isPlanting ? Vector(0, 0, 1) : position - feet - kEyes;
+        if (Turn(player, direction) < 0.1f && IsPulseOn(1, 0.8)) keys.insert('e');
     }
 
-    void Walk(GamePlayer& me, const Vector& goal, std::set<int>& keys) {
-        const Vector feet = me.Owner().Global().position;
+    // ---- keys and mouse ----
+
+    // Turns to the next corner of the path to `goal`, and walks there.
+    void Walk(GamePlayer& player, const Vector& goal, Keys& keys) {
+        const Vector feet = player.Owner().Global().position;
         for (const Vector& corner : engine::FindPath(feet, goal).corners) {
-            const Vector way(corner.x - feet.x, 0, corner.z - feet.z);
-            if (glm::length(way) < 1.2f) continue;
-            if (Turn(me, way) < 0.5f) keys.insert('w');
+            const Vector toCorner(corner.x - feet.x, 0, corner.z - feet.z);
+            constexpr float kReached = 1.2f;
+            if (glm::length(toCorner) < kReached) continue;
+            if (Turn(player, toCorner) < 0.5f) keys.insert('w');
             break;
         }
     }
 
-    // Towards that direction; answers how far it is still off, in radians.
-    static float Turn(const GamePlayer& me, const Vector& way) {
+    // Moves the mouse so that the player turns to that direction. Returns the angle that is left, in radians.
+    static float Turn(const GamePlayer& player, const Vector& direction) {
         using namespace engine;
-        const Vector now = ToEuler(me.cameraLookRotation), then = ToEuler(RotationFacing(way));
-        const glm::vec2 off(glm::radians(std::remainder(then.y - now.y, 360.0f)),
-                            glm::radians(std::remainder(then.x - now.x, 360.0f)));
-        // A bit less than it takes, so that he doesn't turn too far, and not faster than a hand.
-        const float steps = 0.7f / QivInputManager::RadiansPerMouseStep(
-                                       me.GetZoomStep() ? QivInputManager::ZoomMouseSensitivity()
-                                                        : QivInputManager::MouseSensitivity());
-        const float fastest = 0.35f * steps;
+        const Vector current = ToEuler(player.cameraLookRotation),
+                     wanted = ToEuler(RotationFacing(direction));
+        const glm::vec2 angle(glm::radians(std::remainder(wanted.y - current.y, 360.0f)),
+                              glm::radians(std::remainder(wanted.x - current.x, 360.0f)));
+        const float sensitivity = player.GetZoomStep() ? QivInputManager::ZoomMouseSensitivity()
+                                                       : QivInputManager::MouseSensitivity();
+        // A bit less than the whole angle, so that the player doesn't turn too far.
+        const float stepsPerRadian = 0.7f / QivInputManager::RadiansPerMouseStep(sensitivity);
+        const float fastest = 0.35f * stepsPerRadian;  // steps in one frame, as fast as a hand
         SDL_Event event{};
         event.type = SDL_MOUSEMOTION;
-        event.motion.xrel = static_cast<int>(std::round(glm::clamp(off.x * steps, -fastest, fastest)));
-        event.motion.yrel = static_cast<int>(std::round(glm::clamp(off.y * steps, -fastest, fastest)));
+        event.motion.xrel =
+            static_cast<int>(std::round(glm::clamp(angle.x * stepsPerRadian, -fastest, fastest)));
+        event.motion.yrel =
+            static_cast<int>(std::round(glm::clamp(angle.y * stepsPerRadian, -fastest, fastest)));
         if (event.motion.xrel || event.motion.yrel) SDL_PushEvent(&event);
-        return glm::length(off);
+        return glm::length(angle);
     }
 
-    static void Press(int key, bool down) {
+    static void SendKey(int key, bool isDown) {
         SDL_Event event{};
         if (key == engine::keys::Mouse0) {
-            event.type = down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP;
+            event.type = isDown ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP;
             event.button.button = SDL_BUTTON_LEFT;
         } else {
-            event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
+            event.type = isDown ? SDL_KEYDOWN : SDL_KEYUP;
             event.key.keysym.sym = key;
         }
         SDL_PushEvent(&event);
     }
 
-    Activity deed_ = Activity::Stand;
-    std::string what_;  // he uses, with this key
-    int key_ = 0;
-    bool isThere_ = false;
-    Vector target_{};
-    double found_ = 0;  // then
-    std::set<int> held_;
-    engine::Ref<GamePlayer> shows_;  // weapons in this match …
-    Vector stage_{};                 // … where he stood first
-    glm::quat ahead_{1, 0, 0, 0};    // … and looked: there is room
+    Activity activity_ = Activity::Stand;
+    Keys heldKeys_;
+
+    std::string objectName_;  // the object to use or to watch
+    int useKey_ = 0;
+    bool isAtObject_ = false;  // the player has reached the object's "foot"
+
+    Vector lastTarget_{};
+    double targetTime_ = 0;  // when that target was chosen, in game time
+
+    engine::Ref<GamePlayer> presentingPlayer_;  // each match has a new one, and a new stage
+    Vector stagePosition_{};
+    glm::quat stageRotation_{1, 0, 0, 0};
 };

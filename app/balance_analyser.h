@@ -1,5 +1,5 @@
-// What things cost in hours of play, and what each weapon does better than others. From the tables as the
-// packer left them, by the rules of the servers.
+// Calculates how long players have to play for what the shop sells, and compares the weapons. It uses the
+// tables as the packer has written them, and the rules of the servers.
 #pragma once
 
 #include <algorithm>
@@ -23,50 +23,56 @@
 
 namespace goods {
 
-// Somebody who comes for an evening every day. How long things last is measured: `play --tour` for training,
-// raid_matches for raids.
-inline constexpr double kEvening = 1.5;     // hours
-inline constexpr double kPause = 40;        // seconds from one match into the next
-inline constexpr double kUsualBonus = 1.3;  // half of the weeks 50 % more, in the others 10 %
-inline constexpr int kKills = 8;            // in a match
+// An average player, who plays for an evening every day.
+inline constexpr double kEveningHours = 1.5;
+inline constexpr double kPause = 40;          // seconds between two matches
+inline constexpr double kAverageBonus = 1.3;  // half of the weeks pay 50 % more, the others 10 %
+inline constexpr int kKillsPerMatch = 8;
 
-struct Pastime {
-    double share, seconds;  // of the evening; of one match
+// How much of their time players spend on one kind of match. The durations were measured: training with
+// `play --tour`, raids with raid_matches.
+struct MatchKind {
+    double timeFraction;  // 0.5: half of all playing time
+    double seconds;       // how long one match lasts
 
-    double Every() const { return (seconds + kPause) / share; }  // seconds of an evening until the next one
+    // Playing time from one match of this kind to the next.
+    double Interval() const { return (seconds + kPause) / timeFraction; }
 };
-inline constexpr Pastime kTraining{0.5, 150}, kMatch{0.25, 300}, kRaid{0.25, 180};
+inline constexpr MatchKind kTraining{0.5, 150}, kMatch{0.25, 300}, kRaid{0.25, 180};
 
-struct Purse {
+struct Income {
     double gold = 0, cash = 0, experience = 0;
 
-    Purse& operator+=(const Purse& more) {
-        gold += more.gold, cash += more.cash, experience += more.experience;
+    Income& operator+=(const Income& other) {
+        gold += other.gold;
+        cash += other.cash;
+        experience += other.experience;
         return *this;
     }
-    Purse operator*(double times) const { return {gold * times, cash * times, experience * times}; }
+    Income operator*(double factor) const { return {gold * factor, cash * factor, experience * factor}; }
 };
 
 struct Mission {
     const QivData::MissionInfoTable::Info* row;
-    double hours;  // of play until it is done; one that follows another begins with that one's end
+    double hours;  // playing time until it is done, including the missions that have to be done before it
 };
 
-// Seconds from the first shot that hits to the one that kills, at kDistances.
+// Seconds from the first hit to the kill, for each distance in kDistances.
 inline constexpr std::array kDistances{5.0, 30.0, 75.0};
-using Times = std::array<double, kDistances.size()>;
+using KillTimes = std::array<double, kDistances.size()>;
 
 struct Weapon {
     const QivData::ItemInfoTable::Info* item;
     const QivData::WeaponInfo::Info* row;
-    bool isEverybodys;
-    Times kills;
+    bool isEverybodys;  // all players have it from the beginning
+    KillTimes kills;
     double reload;  // seconds
-    int magazine;   // so many it kills until then, from nearby
-    double reach;   // how far half of the shots still hit a body
-    double head;    // what one does to a head
+    int magazine;   // kills at the shortest distance until it has to be reloaded
+    double reach;   // the distance at which half of the shots still hit a body
+    double head;    // damage of a shot to the head
 
-    bool IsAsGoodAs(const Weapon& other) const {  // in everything
+    // Whether this weapon is at least as good as the other one in everything.
+    bool IsAsGoodAs(const Weapon& other) const {
         return std::ranges::equal(kills, other.kills, std::less_equal()) && reload <= other.reload &&
                magazine >= other.magazine && reach >= other.reach && head >= other.head &&
                row->MoveSpeedPenalty <= other.row->MoveSpeedPenalty;
@@ -75,113 +81,111 @@ struct Weapon {
 
 class BalanceAnalyser {
 public:
+    // `packed` is the folder that the packer has written.
     explicit BalanceAnalyser(const std::filesystem::path& packed)
         : facts(engine::ReadFile(packed / "host.json").value_or("{}")),
-          moves_(engine::Bundle::Open("anim", engine::ReadFile(packed / "files/anim").value_or(""))) {
-        if (!moves_) throw std::runtime_error("nothing is packed in " + packed.string());
+          animations_(engine::Bundle::Open("anim", engine::ReadFile(packed / "files/anim").value_or(""))) {
+        if (!animations_) throw std::runtime_error("there is no packed content in " + packed.string());
     }
 
-    // ---- what comes in ----
+    // ---- income ----
 
-    // He wins every other match against people, and raids.
-    Purse Hour() const {
+    // What an hour of matches pays to somebody who wins every other match against players, and every raid.
+    Income HourlyIncome() const {
         constexpr int kRaidScore = 7000;
-        Purse hour = Gain(host::GainOfTraining(kTraining.seconds, kKills)) * (3600 / kTraining.Every());
-        hour += Gain(host::GainOfMatch(kMatch.seconds, 0.5, 10 * kKills)) * (3600 / kMatch.Every());
-        hour +=
-            (Gain(host::GainOfMatch(kRaid.seconds, 1, kRaidScore / host::kRaidScoreForGain)) += Prizes()) *
-            (3600 / kRaid.Every());
+        constexpr double kWinRate = 0.5;
+        const Income training = MatchPay(host::GainOfTraining(kTraining.seconds, kKillsPerMatch));
+        const Income match = MatchPay(host::GainOfMatch(kMatch.seconds, kWinRate, 10 * kKillsPerMatch));
+        Income raid = MatchPay(host::GainOfMatch(kRaid.seconds, 1, kRaidScore / host::kRaidScoreForGain));
+        raid += RaidRewards();
+        Income hour = training * (3600 / kTraining.Interval());
+        hour += match * (3600 / kMatch.Interval());
+        hour += raid * (3600 / kRaid.Interval());
         return hour;
     }
 
-    // An evening's matches, and what missions and the calendar bring on a usual day.
-    Purse Evening() const {
-        Purse all = Hour() * kEvening;
+    // What an average evening pays, with missions and with the gifts for playing every day.
+    Income Evening() const {
+        Income evening = HourlyIncome() * kEveningHours;
         for (const Mission& mission : Missions()) {
             const int days = mission.row->Class == kDaily ? 1 : mission.row->Class == kWeekly ? 7 : 0;
-            if (days == 0 || mission.hours > days * kEvening) continue;
-            const int turns = mission.row->group == 0 ? 1 : Groups(mission.row->Class);
-            all += Worth(mission.row->RewardItem, mission.row->RewardValue) * (1.0 / (days * turns));
+            if (days == 0 || mission.hours > days * kEveningHours) continue;
+            // Missions of several groups take turns.
+            const int groups = mission.row->group == 0 ? 1 : CountMissionGroups(mission.row->Class);
+            evening += Value(mission.row->RewardItem, mission.row->RewardValue) * (1.0 / (days * groups));
         }
         for (const auto& event : facts.events.Infos.Info) {
-            const auto days = facts.attendance.GetItemGroupID(event.RewardGroupID);
-            for (const auto* day : days)
-                all +=
-                    Worth(day->RewardItemID, day->RewardItemCount) * (1.0 / static_cast<double>(days.size()));
+            const auto gifts = facts.attendance.GetItemGroupID(event.RewardGroupID);
+            const double dayFraction = 1.0 / static_cast<double>(gifts.size());
+            for (const auto* gift : gifts)
+                evening += Value(gift->RewardItemID, gift->RewardItemCount) * dayFraction;
         }
-        return all;
+        return evening;
     }
 
-    // What one has after so many of them without having bought anything.
-    Purse After(int evenings) const {
-        const auto begun = host::Accounts::StarterCounts();
-        Purse all{double(begun[1]), double(begun[2]), 0};
-        all += Evening() * evenings;
+    // What a player owns after so many evenings who has bought nothing.
+    Income After(int evenings) const {
+        const double hours = evenings * kEveningHours;
+        const auto starterCounts = host::Accounts::StarterCounts();
+        Income savings{double(starterCounts[1]), double(starterCounts[2]), 0};
+        savings += Evening() * evenings;
         for (const auto& level : facts.levels.Infos.Info)
-            if (level.Level > 1 && HoursUntil(level) <= evenings * kEvening)
-                all.gold += host::GoldOfLevel(level.Level);
+            if (level.Level > 1 && HoursUntil(level) <= hours) savings.gold += host::GoldOfLevel(level.Level);
         for (const Mission& mission : Missions())
-            if (mission.row->Class == kOnce && mission.hours <= evenings * kEvening)
-                all += Worth(mission.row->RewardItem, mission.row->RewardValue);
-        return all;
+            if (mission.row->Class == kOnce && mission.hours <= hours)
+                savings += Value(mission.row->RewardItem, mission.row->RewardValue);
+        return savings;
     }
 
+    // How long a new player plays to reach the level.
     double HoursUntil(const QivData::ExpInfoTable::Info& level) const {
-        const auto* before = facts.levels.Level(level.Level - 1);
-        return before ? before->Max_Value / Hour().experience : 0;
+        const auto* previousLevel = facts.levels.Level(level.Level - 1);
+        return previousLevel ? previousLevel->Max_Value / HourlyIncome().experience : 0;
     }
 
     std::vector<Mission> Missions() const {
         std::vector<Mission> missions;
         for (const auto& row : facts.missions.Infos.Info) {
-            double hours = row.Value * SecondsFor(row) / 3600;
-            for (const Mission& before : missions)
-                if (before.row->Link == row.ID) hours += before.hours;
+            double hours = row.Value * SecondsPerCount(row) / 3600;
+            for (const Mission& previous : missions)
+                if (previous.row->Link == row.ID) hours += previous.hours;
             missions.push_back({&row, hours});
         }
         return missions;
     }
 
-    // ---- what it buys ----
+    // ---- prices ----
 
+    // How long an average player plays for an offer of the shop. Infinite for what costs real money.
     double HoursFor(const QivData::ShopItemInfo::Info& offer) const {
-        const Purse evening = Evening();
-        const double pay = offer.PriceType == kGold   ? evening.gold
-                           : offer.PriceType == kCash ? evening.cash
-                                                      : 0;
-        return pay > 0 ? offer.Price * kEvening / pay : std::numeric_limits<double>::infinity();
+        const Income evening = Evening();
+        const double income = offer.PriceType == kGold   ? evening.gold
+                              : offer.PriceType == kCash ? evening.cash
+                                                         : 0;
+        return income > 0 ? offer.Price * kEveningHours / income : std::numeric_limits<double>::infinity();
     }
 
-    std::string Name(int text) const { return facts.LocalisedText("#" + std::to_string(text), "ENG"); }
+    std::string Name(int textId) const { return facts.LocalisedText("#" + std::to_string(textId), "ENG"); }
 
     // ---- weapons ----
 
+    // What the shot player wears.
     enum class Wears { Nothing, Vest };
 
-    // Those that one can have, by the place that they take in a bag, and how they kill somebody who wears
-    // that.
-    std::vector<Weapon> Weapons(Wears wears = Wears::Nothing) const {
-        const auto* vest = wears == Wears::Vest ? Vest() : nullptr;
+    // All weapons that players can get, sorted by their slot in the bag.
+    std::vector<Weapon> Weapons(Wears armour = Wears::Nothing) const {
+        const auto* vest = armour == Wears::Vest ? FindVest() : nullptr;
         std::vector<Weapon> weapons;
         for (const auto& item : facts.items.Infos.Info) {
-            const auto* row = item.ID >= kItems ? facts.WeaponRow(item.ID) : nullptr;
-            const bool isEverybodys = host::Accounts::IsStarter({.id = item.ID});
-            const auto sells = [&](const auto& offer) { return offer.GetItemCode == item.ID; };
-            if (!row || (!isEverybodys && std::ranges::none_of(facts.shop.Infos.Info, sells))) continue;
-            Weapon& weapon = weapons.emplace_back(Weapon{&item, row, isEverybodys, {}, 0, 0, 0, 0});
-            for (std::size_t i = 0; i < kDistances.size(); ++i)
-                weapon.kills[i] = TimeToKill(item, *row, kDistances[i], vest);
-            weapon.reload = Reload(item, *row);
-            weapon.magazine =
-                facts.StartingAmmo(item.ID).magazine / std::max(ShotsToKill(*row, kDistances[0], vest), 1);
-            weapon.reach = row->Class == WEAPON_CLASS_STRIKE
-                               ? row->MeleeRange(QivData::WeaponInfo::kHeavyMeleeAttack)
-                               : kBody / std::max(Spread(*row), 1e-4);
-            weapon.head = row->Class == WEAPON_CLASS_STRIKE ? BestStab(*row) * row->HitBoxDamageFactor(kHead)
-                                                            : row->DamageAt(0, kHead) * row->ShotsPerAmmo;
+            const auto* row = item.ID >= kFirstWeaponItem ? facts.WeaponRow(item.ID) : nullptr;
+            const bool isStarter = host::Accounts::IsStarter({.id = item.ID});
+            const auto sellsItem = [&](const auto& offer) { return offer.GetItemCode == item.ID; };
+            if (!row || (!isStarter && std::ranges::none_of(facts.shop.Infos.Info, sellsItem))) continue;
+            weapons.push_back(Rate(item, *row, isStarter, vest));
         }
-        std::ranges::sort(weapons, {}, [](const Weapon& one) {
-            return std::tuple(one.row->TargetSlot, one.row->Class, !one.isEverybodys, one.item->ID);
+        std::ranges::sort(weapons, {}, [](const Weapon& weapon) {
+            return std::tuple(weapon.row->TargetSlot, weapon.row->Class, !weapon.isEverybodys,
+                              weapon.item->ID);
         });
         return weapons;
     }
@@ -189,43 +193,52 @@ public:
     const host::GameTables facts;
 
 private:
-    enum { kDaily, kWeekly, kOnce };  // classes of missions
-    static constexpr int kItems = 1'000'000'000, kGold = 1'200'000'002, kCash = 1'200'000'003;
+    using ItemRow = QivData::ItemInfoTable::Info;
+    using WeaponRow = QivData::WeaponInfo::Info;
+    using CostumeRow = QivData::CostumeTable::Info;
+
+    enum MissionClass { kDaily, kWeekly, kOnce };
+    static constexpr int kFirstWeaponItem = 1'000'000'000;  // the LinkID of items with lower ids is no weapon
+    static constexpr int kGold = 1'200'000'002, kCash = 1'200'000'003;
     static constexpr int kHead = static_cast<int>(eHitBoxType::Head),
                          kChest = static_cast<int>(eHitBoxType::Body);
-    static constexpr double kHealth = 100, kBody = 0.9;  // half as wide as somebody is
+    static constexpr int kHeavyAttack = QivData::WeaponInfo::kHeavyMeleeAttack;
+    static constexpr double kHealth = 100;
+    static constexpr double kBodyRadius = 0.9;  // half the width of a player
 
-    static Purse Worth(int item, int count) {
+    static Income Value(int item, int count) {
         return {item == kGold ? double(count) : 0, item == kCash ? double(count) : 0, 0};
     }
 
-    static Purse Gain(int gain) {
-        return Purse{double(gain * host::Bonus::kGoldForExperience), 0, double(gain)} * kUsualBonus;
+    static Income MatchPay(int experience) {
+        const double gold = experience * host::Bonus::kGoldForExperience;
+        return Income{gold, 0, double(experience)} * kAverageBonus;
     }
 
-    // Of the easiest raid, for whoever does it alone.
-    Purse Prizes() const {
-        Purse prizes;
-        for (const auto& row : facts.raidRewards.Infos.Info)
-            if (row.Mode_Level == 0 && row.Mode_Rank == 1)
-                if (const auto* reward = facts.rewards.GetItem(row.RewardID))
-                    prizes += Worth(reward->RewardItemID, reward->RewardItemCount);
-        return prizes;
+    // What the easiest raid pays to a single player.
+    Income RaidRewards() const {
+        Income rewards;
+        for (const auto& row : facts.raidRewards.Infos.Info) {
+            if (row.Mode_Level != 0 || row.Mode_Rank != 1) continue;
+            if (const auto* reward = facts.rewards.GetItem(row.RewardID))
+                rewards += Value(reward->RewardItemID, reward->RewardItemCount);
+        }
+        return rewards;
     }
 
-    int Groups(int kind) const {
+    int CountMissionGroups(int missionClass) const {
         int groups = 1;
         for (const auto& row : facts.missions.Infos.Info)
-            if (row.Class == kind) groups = std::max(groups, row.group);
+            if (row.Class == missionClass) groups = std::max(groups, row.group);
         return groups;
     }
 
-    // What a mission counts comes about once in so many seconds.
-    double SecondsFor(const QivData::MissionInfoTable::Info& mission) const {
+    // The average playing time until what a mission counts happens once.
+    double SecondsPerCount(const QivData::MissionInfoTable::Info& mission) const {
         using enum eMissionConditionType;
         using enum eMissionConditionDetailType;
-        const auto kind = static_cast<eMissionConditionDetailType>(mission.Data1);
-        const double match = (kind == eTraining ? kTraining : kMatch).Every();
+        const auto detail = static_cast<eMissionConditionDetailType>(mission.Data1);
+        const double match = (detail == eTraining ? kTraining : kMatch).Interval();
         switch (static_cast<eMissionConditionType>(mission.Condition)) {
             case eMatchGame:
             case eQuickPlay:
@@ -234,39 +247,56 @@ private:
             case eLoseCount:
                 return 2 * match;
             case eAIRaidProceed:
-                return kRaid.Every();
+                return kRaid.Interval();
             case eNoDeathWin:
                 return 30 * match;
             case eKillCount: {
-                const int seldom = kind == eTotalKill ? 1 : kind == eKnifeKill ? 12 : 5;
-                return seldom * match / kKills;
+                const int killsForOne = detail == eTotalKill ? 1 : detail == eKnifeKill ? 12 : 5;
+                return killsForOne * match / kKillsPerMatch;
             }
             case eUsingMoney:
-                return 3600 / Hour().gold;
-            case ePlayTime:
-                return 60 / (kMatch.seconds / kMatch.Every() + kRaid.seconds / kRaid.Every());
-            case eMission:
+                return 3600 / HourlyIncome().gold;
+            case ePlayTime:  // counts minutes in matches
+                return 60 / (kMatch.seconds / kMatch.Interval() + kRaid.seconds / kRaid.Interval());
+            case eMission:  // three missions in an evening
+                return kEveningHours * 3600 / 3;
             case eAttend:
-                return kEvening * 3600 / (mission.Condition == static_cast<int>(eMission) ? 3 : 1);
+                return kEveningHours * 3600;
             default:
-                return 0;  // done at once
+                return 0;  // can be done at once
         }
     }
 
-    static double BestStab(const QivData::WeaponInfo::Info& row) {
-        return std::max(row.MeleeDamage(0, kChest),
-                        row.MeleeDamage(QivData::WeaponInfo::kHeavyMeleeAttack, kChest));
+    Weapon Rate(const ItemRow& item, const WeaponRow& row, bool isStarter, const CostumeRow* vest) const {
+        const bool isMelee = row.Class == WEAPON_CLASS_STRIKE;
+        Weapon weapon{&item, &row, isStarter, {}, 0, 0, 0, 0};
+        for (std::size_t i = 0; i < kDistances.size(); ++i)
+            weapon.kills[i] = TimeToKill(item, row, kDistances[i], vest);
+        weapon.reload = ReloadTime(item, row);
+        weapon.magazine =
+            facts.StartingAmmo(item.ID).magazine / std::max(ShotsToKill(row, kDistances[0], vest), 1);
+        weapon.reach = isMelee ? row.MeleeRange(kHeavyAttack) : kBodyRadius / std::max(Spread(row), 1e-4);
+        weapon.head = isMelee ? BestMeleeDamage(row) * row.HitBoxDamageFactor(kHead)
+                              : row.DamageAt(0, kHead) * row.ShotsPerAmmo;
+        return weapon;
     }
 
-    // Whoever faces one holds his gun before his chest, and his arms take most of what is meant for it.
-    static double DamageToChest(const QivData::WeaponInfo::Info& row, double distance) {
-        constexpr double kArms = 0.59;  // of it, as one sees him
-        const auto on = [&](eHitBoxType part) { return row.DamageAt(distance, static_cast<int>(part)); };
-        return (1 - kArms) * on(eHitBoxType::Body) +
-               kArms / 2 * (on(eHitBoxType::UpperArm) + on(eHitBoxType::ForeArm));
+    static double BestMeleeDamage(const WeaponRow& row) {
+        return std::max(row.MeleeDamage(0, kChest), row.MeleeDamage(kHeavyAttack, kChest));
     }
 
-    const QivData::CostumeTable::Info* Vest() const {
+    // The average damage of a shot at the chest of a player who faces the shooter. The arms hold the gun in
+    // front of the chest, and take most of the hits.
+    static double DamageToChest(const WeaponRow& row, double distance) {
+        constexpr double kArmFraction = 0.59;  // how much of the chest the arms hide
+        const auto damageTo = [&](eHitBoxType hitBox) {
+            return row.DamageAt(distance, static_cast<int>(hitBox));
+        };
+        return (1 - kArmFraction) * damageTo(eHitBoxType::Body) +
+               kArmFraction / 2 * (damageTo(eHitBoxType::UpperArm) + damageTo(eHitBoxType::ForeArm));
+    }
+
+    const CostumeRow* FindVest() const {
         for (const auto& costume : facts.costumes.Infos.Info)
             if (eEquipSlot{costume.EquipSlot} == eEquipSlot::ARMOR &&
                 QivData::DamageRules::AbsorbedFraction(costume) > 0)
@@ -274,13 +304,17 @@ private:
         throw std::runtime_error("there is no vest");
     }
 
-    // 0: it can't.
-    static int ShotsToKill(const QivData::WeaponInfo::Info& row, double distance,
-                           const QivData::CostumeTable::Info* vest, double hits = 1) {
-        const double damage =
-            hits * (row.Class == WEAPON_CLASS_STRIKE   ? BestStab(row)
-                    : row.Class == WEAPON_CLASS_THROWN ? row.ExplosionDamage(distance)
-                                                       : DamageToChest(row, distance) * row.ShotsPerAmmo);
+    static double DamagePerShot(const WeaponRow& row, double distance) {
+        if (row.Class == WEAPON_CLASS_STRIKE) return BestMeleeDamage(row);
+        if (row.Class == WEAPON_CLASS_THROWN) return row.ExplosionDamage(distance);
+        return DamageToChest(row, distance) * row.ShotsPerAmmo;
+    }
+
+    // Counts the shots until a player with full health and armour is dead; 0 if the weapon does no damage at
+    // this distance. `hitFraction` is how much of each shot hits.
+    static int ShotsToKill(const WeaponRow& row, double distance, const CostumeRow* vest,
+                           double hitFraction = 1) {
+        const double damage = hitFraction * DamagePerShot(row, distance);
         if (damage <= 0) return 0;
         int shots = 0, armour = host::kFullArmour;
         for (double health = kHealth; health > 1e-6; ++shots) {
@@ -292,54 +326,61 @@ private:
         return shots;
     }
 
-    // More are needed where not all of them hit.
-    double TimeToKill(const QivData::ItemInfoTable::Info& item, const QivData::WeaponInfo::Info& row,
-                      double distance, const QivData::CostumeTable::Info* vest) const {
-        if (row.Class == WEAPON_CLASS_STRIKE &&
-            distance > row.MeleeRange(QivData::WeaponInfo::kHeavyMeleeAttack) + kBody)
-            return std::numeric_limits<double>::infinity();
-        const double hits = std::min(1.0, kBody / std::max(Spread(row) * distance, 1e-4));
-        const bool isShot = row.ShotsPerAmmo > 1;  // of which some pellets always hit
-        const int needed = ShotsToKill(row, distance, vest, isShot ? hits : 1);
-        if (needed == 0) return std::numeric_limits<double>::infinity();
-        const double shots = isShot ? needed : needed / hits;
-        const double pause =
-            60.0 / std::max(row.ShotsPerMinute, 1) / (1 + GiftOf(item, ItemFuncType::AddFirerate_Percent));
-        return (shots - 1) * pause;
+    double TimeToKill(const ItemRow& item, const WeaponRow& row, double distance,
+                      const CostumeRow* vest) const {
+        constexpr double kNever = std::numeric_limits<double>::infinity();
+        const bool isMelee = row.Class == WEAPON_CLASS_STRIKE;
+        if (isMelee && distance > row.MeleeRange(kHeavyAttack) + kBodyRadius) return kNever;
+        const double hitFraction = std::min(1.0, kBodyRadius / std::max(Spread(row) * distance, 1e-4));
+        // Some pellets of a shotgun always hit, while a single bullet hits or misses. So a shotgun does less
+        // damage far away, and other guns need more shots.
+        const bool hasPellets = row.ShotsPerAmmo > 1;
+        const int hitsNeeded = ShotsToKill(row, distance, vest, hasPellets ? hitFraction : 1);
+        if (hitsNeeded == 0) return kNever;
+        const double shots = hasPellets ? hitsNeeded : hitsNeeded / hitFraction;
+        const double fireRateBonus = BonusOf(item, ItemFuncType::AddFirerate_Percent);
+        const double shotInterval = 60.0 / std::max(row.ShotsPerMinute, 1) / (1 + fireRateBonus);
+        return (shots - 1) * shotInterval;
     }
 
-    // Over the shots that kill somebody, measured at 60 frames a second: a burst opens the sight.
-    static double Spread(const QivData::WeaponInfo::Info& row) {
-        const bool aims = row.Class == WEAPON_CLASS_SNIPER;
-        const double low = std::atof((aims ? row.PerturbMin2 : row.PerturbMin1).c_str()),
-                     high = std::atof((aims ? row.PerturbMax2 : row.PerturbMax1).c_str());
-        return std::lerp(low, high, row.GunAttributeType_LeftClick == "singlefire" ? 0.25 : 0.75);
+    // The average spread during a burst that kills, as measured at 60 frames a second. Each shot opens the
+    // cross-hair.
+    static double Spread(const WeaponRow& row) {
+        const bool usesScope = row.Class == WEAPON_CLASS_SNIPER;
+        const double smallest = std::atof((usesScope ? row.PerturbMin2 : row.PerturbMin1).c_str()),
+                     largest = std::atof((usesScope ? row.PerturbMax2 : row.PerturbMax1).c_str());
+        return std::lerp(smallest, largest, row.GunAttributeType_LeftClick == "singlefire" ? 0.25 : 0.75);
     }
 
-    double GiftOf(const QivData::ItemInfoTable::Info& item, ItemFuncType gift) const {
-        return facts.buffs.EffectValue(item.BuffList, gift) / 100.0;
+    // How much an item improves a weapon's value: 0.1 is 10 % more.
+    double BonusOf(const ItemRow& item, ItemFuncType effect) const {
+        return facts.buffs.EffectValue(item.BuffList, effect) / 100.0;
     }
 
-    double Reload(const QivData::ItemInfoTable::Info& item, const QivData::WeaponInfo::Info& row) const {
+    // The reload time is that of the weapon's animations. Weapons without animations of their own use the
+    // default ones.
+    double ReloadTime(const ItemRow& item, const WeaponRow& row) const {
         if (row.Class == WEAPON_CLASS_STRIKE || row.Class == WEAPON_CLASS_THROWN) return 0;
-        std::string name = row.PVManAnimController;  // "pv_clips_drum" shows "pv_moves_drum"
-        if (const std::size_t at = name.find("clips"); at != name.npos) name.replace(at, 5, "moves");
-        const auto own = moves_->Find<engine::ClipSet>(name);
-        const auto usual = moves_->Find<engine::AnimationController>("pv_basecontroller");
-        const auto lasts = [&](const char* clip) {
-            if (const auto found = own ? own->Find(clip) : nullptr) return found->seconds;
-            for (const auto& each : usual->Clips())
-                if (each && each->name == clip) return each->seconds;
+        std::string clipSet = row.PVManAnimController;  // "pv_clips_drum" uses the clips in "pv_moves_drum"
+        if (const std::size_t found = clipSet.find("clips"); found != clipSet.npos)
+            clipSet.replace(found, 5, "moves");
+        const auto ownClips = animations_->Find<engine::ClipSet>(clipSet);
+        const auto defaultController = animations_->Find<engine::AnimationController>("pv_basecontroller");
+        const auto duration = [&](const char* name) {
+            if (const auto own = ownClips ? ownClips->Find(name) : nullptr) return own->seconds;
+            for (const auto& clip : defaultController->Clips())
+                if (clip && clip->name == name) return clip->seconds;
             return 0.0;
         };
-        const bool isOneByOne = row.GunAttributeType_Reload.find("interrupt") != std::string::npos;
-        const double all =
-            isOneByOne ? lasts("IdleToReload") + row.AmmoPerMagazine * lasts("Reload") + lasts("ReloadToIdle")
-                       : lasts("Reload");
-        return all / (row.ReloadSpeed * (1 + GiftOf(item, ItemFuncType::AddReloadSpeed_Percent)));
+        const bool loadsSingleRounds = row.GunAttributeType_Reload.find("interrupt") != std::string::npos;
+        const double seconds = loadsSingleRounds
+                                   ? duration("IdleToReload") + row.AmmoPerMagazine * duration("Reload") +
+                                         duration("ReloadToIdle")
+                                   : duration("Reload");
+        return seconds / (row.ReloadSpeed * (1 + BonusOf(item, ItemFuncType::AddReloadSpeed_Percent)));
     }
 
-    std::shared_ptr<engine::Bundle> moves_;
+    std::shared_ptr<engine::Bundle> animations_;
 };
 
 }  // namespace goods

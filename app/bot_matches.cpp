@@ -1,13 +1,16 @@
-// Lets bots play against each other, as fast as it goes: bot_matches CONTENT PICTURES MATCHES MAP...
+// Lets bots play against each other, as fast as the machine can: bot_matches CONTENT PICTURES MATCHES MAP...
 //
-// With NEWCOMER=LEVEL one of the red ones plays like somebody who is new to this, among bots of that level.
-// Says who wins and how long they live; the pictures show from above where they die (red) and where they get
-// stuck (blue).
+// Prints which team wins and how long players live. PICTURES is a folder for a picture of each map from
+// above, which shows where bots die (red) and where they get stuck (blue).
+//
+// With NEWCOMER=LEVEL in the environment, one player of the red team plays like a beginner, among bots of
+// that level.
 #include <algorithm>
 #include <cstdio>
 #include <map>
 
 #include "app/map_picture.h"
+#include "app/packed_content.h"
 #include "client/ai/bots/ai_bot_controller.h"
 #include "client/ai/bots/bot_level_table_mgr.h"
 #include "client/core/define.h"
@@ -30,7 +33,6 @@
 #include "engine/core/random.h"
 #include "engine/physics/collider.h"
 #include "engine/scene/world.h"
-#include "tools/pack.h"
 
 using namespace engine;
 namespace fs = std::filesystem;
@@ -38,11 +40,11 @@ namespace fs = std::filesystem;
 namespace {
 
 struct Result {
-    int score[2] = {};
-    std::vector<glm::vec3> deaths;
-    int follows = 0;               // of them where a mate had just died
-    std::vector<double> lives;     // in seconds
-    std::vector<glm::vec3> stuck;  // where somebody wanted to walk and didn't, one a second
+    int redScore = 0, blueScore = 0;
+    std::vector<glm::vec3> deaths;     // where bots died
+    int repeatedDeaths = 0;            // deaths where a team mate had just died, too
+    std::vector<double> lifetimes;     // in seconds
+    std::vector<glm::vec3> stuckBots;  // where bots tried to walk and didn't move, once for each second
     double seconds = 0;
 };
 
@@ -50,75 +52,79 @@ class Match {
 public:
     Match(const fs::path& packed, const std::string& map, std::uint32_t seed) {
         Random::Instance().Seed(seed);
-        SetLayerNames(world_.layers);
-        for (const auto& file : BundlePatcher::AllFiles())
-            if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
-        WeaponButeManager::Initialize();
-        AddNewcomer();
-        BotLevelTableMgr::LoadDataFromJson();
-        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
-        QivSignalR::Manager::Init();
-        bundle_ = Bundle::Open(map, ReadFile(packed / "files" / map).value_or(""));
-        const auto scene = bundle_ ? bundle_->Find<Scene>(map) : nullptr;
-        if (!scene) throw std::runtime_error("no map is called " + map);
-        for (const auto& object : scene->root->Children()) Copy(object);
+        LoadTables(packed);
+        LoadMap(packed, map);
 
         const auto client = Create("GameMain")->Add<QivClient>();
         client->QivSceneManager().qivWorld = world_.Find<QivWorld>();
         ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
         GameRoom::CreateTrainingRoom();
-        if (!std::getenv("NEWCOMER")) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // he has no mates
+        // Team mates of the user's own player get at least the normal level. As an observer, that player has
+        // none. A newcomer's team mates have to get it, as in a real match.
+        if (!NewcomerLevel()) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;
         mode_ = GameModeAdapter::Instance().CreateMode(ModeIndex_BotMode_TD);
         mode_->RegisterPacketMessages();
         mode_->AddGamePlayerComponent(*Create("nobody"));
         server_ = client->Owner().Get<AIBotLocalServer>();
         server_->Initialize(*mode_);
-        for (int index = 1; index <= kPlayers; ++index) Add(index);  // 0 would be the person
-        for (const auto& one : bots_)
-            for (const auto& other : bots_)
-                if (one->team != other->team) one->AddEnemyPlayer(other);
+        AddBots();
     }
 
+    // Runs the match until a team has reached the goal or the time is up.
     Result Play() {
-        constexpr double kFrame = 0.04, kLongest = 300;
+        constexpr double kFrameTime = 0.04, kLongestMatch = 300;  // seconds
         constexpr int kGoal = 40;
         Result result;
-        std::map<int, double> since;  // when he last was dead
-        std::map<int, std::pair<glm::vec3, double>> stood;
-        std::vector<std::pair<glm::vec3, double>> fallen[2];  // of each team, and when
-        for (double now = kFrame; now < kLongest && std::max(Red(), Blue()) < kGoal; now += kFrame) {
+        for (double now = kFrameTime; now < kLongestMatch && std::max(RedScore(), BlueScore()) < kGoal;
+             now += kFrameTime) {
             world_.Frame(now);
             for (const auto& bot : bots_) {
-                bot->Update(kFrame);
-                if (bot->IsDead && since[bot->playerIndex] < now - 1.5 * kFrame) {
-                    constexpr double kJust = 12, kThere = 8;
-                    auto& mates = fallen[bot->team];
-                    result.follows += std::ranges::any_of(mates, [&](const auto& mate) {
-                        return now - mate.second < kJust && glm::distance(mate.first, bot->GetPos()) < kThere;
-                    });
-                    mates.emplace_back(bot->GetPos(), now);
-                    result.deaths.push_back(bot->GetPos());
-                    result.lives.push_back(now - std::max(since[bot->playerIndex], 0.0));
-                }
-                if (bot->IsDead) since[bot->playerIndex] = now;
-                auto& [place, when] = stood[bot->playerIndex];
-                const bool walks = bot->AIController && bot->AIController->IsMoving();
-                if (!walks || glm::distance(place, bot->GetPos()) > 1.5f) place = bot->GetPos(), when = now;
-                if (now - when > 3) result.stuck.push_back(place), when = now - 2;
+                bot->Update(kFrameTime);
+                BotRecord& record = records_[bot->playerIndex];
+                const bool hasJustDied = bot->IsDead && record.lastDead < now - 1.5 * kFrameTime;
+                if (hasJustDied) AddDeath(*bot, now, result);
+                if (bot->IsDead) record.lastDead = now;
+                CheckStuck(*bot, now, result);
             }
             result.seconds = now;
         }
-        result.score[0] = Red();
-        result.score[1] = Blue();
+        result.redScore = RedScore();
+        result.blueScore = BlueScore();
         return result;
     }
 
 private:
-    static constexpr int kPlayers = 10;
+    static constexpr int kBots = 10;
+    static constexpr int kNewcomer = 2;       // the player index of the bot that plays like a beginner
+    static constexpr int kNewcomerLevel = 9;  // a level that only exists here
 
-    // He takes longer to see somebody, and sees less beside him; then he hits more often than an easy bot.
-    static constexpr int kNewcomer = 9;
-    static void AddNewcomer() {
+    struct BotRecord {
+        double lastDead = 0;        // the last time at which the bot was dead
+        glm::vec3 restPosition{0};  // where the bot has last moved
+        double restTime = 0;        // since when it tries to leave that position
+    };
+    struct Death {
+        glm::vec3 position;
+        double time;
+    };
+
+    // Returns null if there is no newcomer.
+    static const char* NewcomerLevel() { return std::getenv("NEWCOMER"); }
+
+    void LoadTables(const fs::path& packed) {
+        SetLayerNames(world_.layers);
+        for (const auto& file : BundlePatcher::AllFiles())
+            if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
+        WeaponButeManager::Initialize();
+        AddNewcomerLevel();
+        BotLevelTableMgr::LoadDataFromJson();
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        QivSignalR::Manager::Init();
+    }
+
+    // A beginner needs longer than an easy bot to notice enemies, and doesn't see them at the side of the
+    // screen, but hits more often.
+    static void AddNewcomerLevel() {
         std::string rows =
             R"([{"Level":9,"WalkSpeed":3,"RunSpeed":8.5,"AttackRange":60,"ReactionRate":"0.7,1.3","AttackSpeed":"0.3,0.7","ShootCount":"2,5","Accuracy":55,"ViewAngle":40})";
         for (const auto& row : QivData::GameData::getBotLevelInfoTable()->Infos.Info)
@@ -126,81 +132,148 @@ private:
         QivData::GameData::SetBotLevelInfo(rows + "]");
     }
 
-    int Red() const { return mode_->RedTeamScore; }
-    int Blue() const { return mode_->BlueTeamScore; }
+    void LoadMap(const fs::path& packed, const std::string& map) {
+        bundle_ = Bundle::Open(map, ReadFile(packed / "files" / map).value_or(""));
+        const auto scene = bundle_ ? bundle_->Find<Scene>(map) : nullptr;
+        if (!scene) throw std::runtime_error("no map is called " + map);
+        for (const auto& object : scene->root->Children()) Copy(object);
+    }
 
-    void Add(int index) {
-        constexpr int kRifles[] = {1110000005, 1110000011, 1110000005, 1110000009, 1110000011};
+    int RedScore() const { return mode_->RedTeamScore; }
+    int BlueScore() const { return mode_->BlueTeamScore; }
+
+    void AddBots() {
+        for (int index = 1; index <= kBots; ++index) AddBot(index);  // 0 is the user's own player
+        for (const auto& bot : bots_)
+            for (const auto& other : bots_)
+                if (bot->team != other->team) bot->AddEnemyPlayer(other);
+    }
+
+    // Adds a bot with a rifle to one of the teams, in turn.
+    void AddBot(int index) {
+        constexpr int kRifles[] = {1110000005, 1110000011, 1110000005, 1110000009, 1110000011};  // item ids
         const std::string key = "bot" + std::to_string(index);
         const int team = index % 2;
         mode_->Create3rdPlayer(key, index);
         const auto bot = Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode_->Get3rdPlayer(index).Get()));
         bot->Init(key, index, team, 0, key, nullptr);
         bot->CreateGvViewer();
-        const char* const newcomer = std::getenv("NEWCOMER");
-        if (newcomer)
-            Define::QivClient()->botlevel =
-                static_cast<eAIBotLevel>(index == 2 ? kNewcomer : std::atoi(newcomer));
+        if (const char* const othersLevel = NewcomerLevel()) {
+            const int level = index == kNewcomer ? kNewcomerLevel : std::atoi(othersLevel);
+            Define::QivClient()->botlevel = static_cast<eAIBotLevel>(level);
+        }
         bot->CreateModel(false);
-        bot->AIController->Owner().Add<SphereCollider>();  // doors open for it
+        bot->AIController->Owner().Add<SphereCollider>();  // opens doors
         bot->ChangeWeapon(kRifles[(index - 1) / 2]);
         bot->replicationData._hp = 100;
         bot->OnRespawn(server_->GetSpawnPos(team), {1, 0, 0, 0});
         bots_.push_back(bot);
     }
 
-    World world_{[](const std::string&) {}};  // what they look like isn't there
+    // Adds a bot's death to the result, and whether a team mate has died nearby shortly before.
+    void AddDeath(const AIBotGame3rdPlayer& bot, double now, Result& result) {
+        constexpr double kRecentTime = 12;  // seconds
+        constexpr float kNearby = 8;
+        std::vector<Death>& teamDeaths = deaths_[bot.team];
+        const bool isRepeated = std::ranges::any_of(teamDeaths, [&](const Death& death) {
+            return now - death.time < kRecentTime && glm::distance(death.position, bot.GetPos()) < kNearby;
+        });
+        if (isRepeated) ++result.repeatedDeaths;
+        teamDeaths.push_back({bot.GetPos(), now});
+        result.deaths.push_back(bot.GetPos());
+        result.lifetimes.push_back(now - records_[bot.playerIndex].lastDead);
+    }
+
+    // Reports a bot that has tried to walk for three seconds without getting anywhere, and again every
+    // second.
+    void CheckStuck(const AIBotGame3rdPlayer& bot, double now, Result& result) {
+        constexpr float kMovement = 1.5f;
+        BotRecord& record = records_[bot.playerIndex];
+        const bool isWalking = bot.AIController && bot.AIController->IsMoving();
+        if (!isWalking || glm::distance(record.restPosition, bot.GetPos()) > kMovement) {
+            record.restPosition = bot.GetPos();
+            record.restTime = now;
+        }
+        if (now - record.restTime <= 3) return;
+        result.stuckBots.push_back(record.restPosition);
+        record.restTime = now - 2;
+    }
+
+    World world_{[](const std::string&) {}};  // ignores its log, because models and sounds are missing here
     std::shared_ptr<Bundle> bundle_;
     GameMode* mode_ = nullptr;
     Ref<AIBotLocalServer> server_;
     std::vector<Ref<AIBotGame3rdPlayer>> bots_;
+    std::map<int, BotRecord> records_;  // by player index
+    std::vector<Death> deaths_[2];      // for each team
 };
 
-void Play(const fs::path& packed, const std::string& map, int matches, const fs::path& pictures) {
-    int won[3] = {}, follows = 0;
+template <class T>
+void Append(std::vector<T>& all, const std::vector<T>& added) {
+    all.insert(all.end(), added.begin(), added.end());
+}
+
+// The sum of several matches on one map.
+struct Statistics {
+    int redWins = 0, blueWins = 0, draws = 0, repeatedDeaths = 0;
     double seconds = 0;
-    std::vector<double> lives;
-    std::vector<glm::vec3> deaths, stuck;
-    for (int i = 0; i < matches; ++i) {
-        const Result result = Match(packed, map, static_cast<std::uint32_t>(i + 1)).Play();
+    std::vector<double> lifetimes;
+    std::vector<glm::vec3> deaths, stuckBots;
+
+    void Add(const Result& result) {
+        if (result.redScore == result.blueScore)
+            ++draws;
+        else
+            ++(result.redScore > result.blueScore ? redWins : blueWins);
+        repeatedDeaths += result.repeatedDeaths;
+        seconds += result.seconds;
+        Append(lifetimes, result.lifetimes);
+        Append(deaths, result.deaths);
+        Append(stuckBots, result.stuckBots);
+    }
+
+    // Prints a summary. Sorts the lifetimes for that.
+    void Print(const std::string& map) {
+        std::ranges::sort(lifetimes);
+        // Returns the lifetime that so many tenths of all lives don't exceed.
+        const auto lifetime = [&](std::size_t tenths) {
+            return lifetimes.empty() ? 0 : lifetimes[(lifetimes.size() - 1) * tenths / 10];
+        };
+        const double deathCount = static_cast<double>(deaths.size());
+        std::printf(
+            "%s: red won %d, blue %d, draws %d; half of all lives last %.0f s or less, one in ten %.0f s; "
+            "%.1f deaths a minute, %.0f %% where a team mate had just died; bots were stuck for %zu s\n",
+            map.c_str(), redWins, blueWins, draws, lifetime(5), lifetime(1),
+            60 * deathCount / std::max(seconds, 1.0), 100.0 * repeatedDeaths / std::max(deathCount, 1.0),
+            stuckBots.size());
+    }
+};
+
+// Plays matches on one map, prints the results, and draws where bots died or got stuck.
+void PlayMatches(const fs::path& packed, const std::string& map, int matches, const fs::path& pictures) {
+    Statistics statistics;
+    for (int i = 1; i <= matches; ++i) {
+        const Result result = Match(packed, map, static_cast<std::uint32_t>(i)).Play();
         ProcessState::ResetAll();
-        follows += result.follows;
-        ++won[result.score[0] == result.score[1] ? 2 : result.score[0] > result.score[1] ? 0 : 1];
-        std::printf("%s %d: %d to %d in %.0f s\n", map.c_str(), i + 1, result.score[0], result.score[1],
+        std::printf("%s %d: %d to %d in %.0f s\n", map.c_str(), i, result.redScore, result.blueScore,
                     result.seconds);
         std::fflush(stdout);
-        lives.insert(lives.end(), result.lives.begin(), result.lives.end());
-        deaths.insert(deaths.end(), result.deaths.begin(), result.deaths.end());
-        stuck.insert(stuck.end(), result.stuck.begin(), result.stuck.end());
-        seconds += result.seconds;
+        statistics.Add(result);
     }
-    std::ranges::sort(lives);
-    const auto after = [&](std::size_t tenths) {
-        return lives.empty() ? 0 : lives[(lives.size() - 1) * tenths / 10];
-    };
-    std::printf(
-        "%s: red won %d, blue %d, nobody %d; a life lasts %.0f s, one in ten less than %.0f s; "
-        "%.1f deaths a minute, %.0f %% where a mate had just died; %zu s stood in the way of something\n",
-        map.c_str(), won[0], won[1], won[2], after(5), after(1),
-        60 * static_cast<double>(deaths.size()) / std::max(seconds, 1.0),
-        100.0 * follows / static_cast<double>(std::max<std::size_t>(deaths.size(), 1)), stuck.size());
+    statistics.Print(map);
     maps::MapPicture picture(packed, map);
-    for (const auto& place : deaths) picture.Mark(place, {230, 20, 20}, 1.2f, 0.4f);
-    for (const auto& place : stuck) picture.Mark(place, {30, 60, 230}, 0.8f, 0.4f);
+    for (const glm::vec3& position : statistics.deaths) picture.Mark(position, {230, 20, 20}, 1.2f, 0.4f);
+    for (const glm::vec3& position : statistics.stuckBots) picture.Mark(position, {30, 60, 230}, 0.8f, 0.4f);
     picture.Save(pictures / (map + "_deaths.png"));
 }
 
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 5) return std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n"), 2;
+int main(int argc, char** argv) {
+    if (argc < 5) return std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n"), 2;
     try {
-        const auto packed = fs::read_symlink("/proc/self/exe").parent_path() / "packed";
-        const auto report = tools::Pack(words[1], packed);
-        for (const auto* lines : {&report.missing, &report.errors})
-            for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
-        if (!report.errors.empty()) return 1;
-        for (int i = 4; i < count; ++i) Play(packed, words[i], std::atoi(words[3]), words[2]);
+        const fs::path packed = PackContentBesideProgram(argv[1]);
+        for (int i = 4; i < argc; ++i) PlayMatches(packed, argv[i], std::atoi(argv[3]), argv[2]);
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

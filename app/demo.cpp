@@ -1,8 +1,8 @@
-// Shows what the engine draws, without the game: a yard with light and shadow, a trail, smoke and sparks, an
-// arm held before a second camera, and widgets over it all.
+// Shows what the engine can draw, without the game: a yard with light and shadows, a trail, smoke, sparks, a
+// weapon in front of a second camera, and texts over it all.
 //
-//     demo CONTENT          in a window; W A S D and the mouse walk around, Escape lets go of the mouse
-//     demo CONTENT FOLDER   some pictures into the folder, without a window
+//     demo CONTENT          opens a window; walk with W A S D and the mouse, free the mouse with Escape
+//     demo CONTENT FOLDER   saves screenshots in the folder, without a window
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -25,7 +25,7 @@ using namespace engine;
 
 namespace {
 
-// Lengths in metres.
+// The objects of the yard, in the format of content/shapes. Lengths are in metres.
 constexpr char kShapes[] = R"({
 "container": [ { "box": [6, 2.5, 2.4], "bevel": 0.02 }, { "box": [0.2, 2.2, 2.5], "bevel": 0.1, "at": [-2.5, 0, 0], "step": [0.5, 0, 0], "times": 11 },
     { "box": [0.14, 2.56, 2.54], "bevel": 0.1, "at": [-2.95, 0, 0], "step": [5.9, 0, 0], "times": 2 },
@@ -61,91 +61,105 @@ constexpr char kShapes[] = R"({
     { "shape": "rifle", "at": [0.08, 1.17, 0.27], "turn": [0, -20, 0], "size": 1.12 } ]
 })";
 
-class Circling : public Component {
+// Moves its object in a circle, up and down.
+class CircularMotion : public Component {
 public:
-    glm::vec3 middle{0, 0, 0};
-    float radius = 1, speed = 1;
+    glm::vec3 centre{0, 0, 0};
+    float radius = 1, speed = 1;  // speed: radians per second
     void OnFrame() override {
-        const float turn = static_cast<float>(World::current->clock.gameTime) * speed;
-        Owner().SetPosition(
-            middle + glm::vec3(std::cos(turn), std::abs(std::sin(turn * 2)) * 0.8f, std::sin(turn)) * radius);
+        const float angle = static_cast<float>(World::current->clock.gameTime) * speed;
+        const glm::vec3 offset(std::cos(angle), std::abs(std::sin(angle * 2)) * 0.8f, std::sin(angle));
+        Owner().SetPosition(centre + offset * radius);
     }
 };
 
+// Moves its object with the keyboard and the mouse.
 class Walker : public Component {
 public:
-    float yaw = 0, pitch = 0;
+    float yaw = 0, pitch = 0;  // degrees
+    // The mouse turns the view while its cursor is locked, and W A S D walk.
     void OnFrame() override {
         Controls& controls = Controls::Instance();
         if (controls.Pressed(keys::Mouse0)) controls.isCursorLocked = true;
         if (controls.Pressed(keys::Escape)) controls.isCursorLocked = false;
         if (!controls.isCursorLocked) return;
-        yaw += controls.Axis("Mouse X") * 0.15f;
-        pitch = std::clamp(pitch - controls.Axis("Mouse Y") * 0.15f, -85.0f, 85.0f);
+        constexpr float kSensitivity = 0.15f;
+        yaw += controls.Axis("Mouse X") * kSensitivity;
+        pitch = std::clamp(pitch - controls.Axis("Mouse Y") * kSensitivity, -85.0f, 85.0f);
         Owner().SetRotation(FromEuler({pitch, yaw, 0}));
-        const auto side = [&](int more, int less) {
-            return static_cast<float>(controls.Held(more)) - static_cast<float>(controls.Held(less));
+
+        const auto axis = [&](int positiveKey, int negativeKey) {
+            return static_cast<float>(controls.Held(positiveKey)) -
+                   static_cast<float>(controls.Held(negativeKey));
         };
-        const glm::vec3 way = FromEuler({0, yaw, 0}) * glm::vec3(side('d', 'a'), 0, side('w', 's'));
-        Owner().SetPosition(Owner().Global().position +
-                            way * static_cast<float>(World::current->clock.delta * 5));
+        constexpr double kSpeed = 5;
+        const glm::vec3 direction = FromEuler({0, yaw, 0}) * glm::vec3(axis('d', 'a'), 0, axis('w', 's'));
+        const float distance = static_cast<float>(World::current->clock.delta * kSpeed);
+        Owner().SetPosition(Owner().Global().position + direction * distance);
     }
 };
 
+// Builds the scene in the current world.
 class Yard {
 public:
     explicit Yard(const std::filesystem::path& content) : sources_(tools::OpenSources(content)) {
         shapes_.Add("demo", tools::ParseSource("demo", kShapes));
-        World::current->layers[3] = "PV";
+        World::current->layers[kWeaponLayer] = "PV";
         World::current->layers[5] = "UI";
-        AddLight();
-        AddThings();
-        AddEffects();
+        AddLights();
+        AddObjects();
+        AddSmokeAndSparks();
+        AddCirclingBall();
         AddCameras();
         AddTexts();
     }
 
-    Ref<Camera> eye;
-    Ref<SceneObject> texts;
+    Ref<Camera> camera;
 
 private:
-    Ref<SceneObject> Add(const std::string& shape, const glm::vec3& place, float turn = 0,
-                         const char* colour = "999999", float size = 1) {
+    static constexpr int kWeaponLayer = 3;
+
+    // Adds a shape of kShapes. `yaw` is in degrees; `colour` is for the parts that have none of their own.
+    Ref<SceneObject> AddShape(const std::string& shape, const glm::vec3& position, float yaw = 0,
+                              const char* colour = "999999", float size = 1) {
         const auto object = Create(shape);
-        object->SetLocal({place, FromEuler({0, turn, 0}), glm::vec3(size)});
+        object->SetLocal({position, FromEuler({0, yaw, 0}), glm::vec3(size)});
         auto& mesh = meshes_[shape + colour];
-        if (!mesh)
-            mesh = std::make_shared<Mesh>(tools::MakeMesh(shapes_.Expand(
-                "demo", tools::ParseSource(
-                            "demo", "{\"shape\": \"" + shape + "\", \"colour\": \"#" + colour + "\"}"))));
+        if (!mesh) mesh = BuildMesh("{\"shape\": \"" + shape + "\", \"colour\": \"#" + colour + "\"}");
         object->Add<MeshRenderer>()->mesh = mesh;
         return object;
     }
 
-    static std::shared_ptr<Material> Paint(const char* shader, const std::shared_ptr<Texture>& texture) {
+    std::shared_ptr<Mesh> BuildMesh(const std::string& shapeJson) {
+        return std::make_shared<Mesh>(
+            tools::MakeMesh(shapes_.Expand("demo", tools::ParseSource("demo", shapeJson))));
+    }
+
+    static std::shared_ptr<Material> CreateMaterial(const char* shader,
+                                                    const std::shared_ptr<Texture>& texture) {
         auto material = std::make_shared<Material>();
         material->shader = shader;
         material->texture = texture;
         return material;
     }
 
-    // A soft round spot.
-    static std::shared_ptr<Texture> Puff() {
+    // A white disc with soft edges.
+    static std::shared_ptr<Texture> CreateSoftDisc() {
         constexpr int kSize = 64;
         auto texture = std::make_shared<Texture>(glm::ivec2(kSize));
         std::vector<std::uint8_t> pixels;
         for (int y = 0; y < kSize; ++y)
             for (int x = 0; x < kSize; ++x) {
-                const float away = glm::length((glm::vec2(x, y) + 0.5f) / (kSize / 2.0f) - 1.0f);
-                const float full = Clamp01(1 - away);
-                pixels.insert(pixels.end(),
-                              {255, 255, 255, static_cast<std::uint8_t>(255 * full * full * (3 - 2 * full))});
+                const float distance = glm::length((glm::vec2(x, y) + 0.5f) / (kSize / 2.0f) - 1.0f);
+                const float inwards = Clamp01(1 - distance);
+                const float alpha = inwards * inwards * (3 - 2 * inwards);  // smoothstep
+                pixels.insert(pixels.end(), {255, 255, 255, static_cast<std::uint8_t>(255 * alpha)});
             }
         texture->Write({0, 0}, glm::ivec2(kSize), pixels);
         return texture;
     }
 
-    void AddLight() {
+    void AddLights() {
         const auto sun = Create("sun");
         sun->SetLocalRotation(FromEuler({42, 38, 0}));
         sun->Add<Light>()->shadows = Light::Shadows::Soft;
@@ -158,135 +172,178 @@ private:
         light->range = 6;
     }
 
-    void AddThings() {
-        const auto ground = Create("ground");
+    // Adds the ground and everything that stands on it. One of the crates is made of glass.
+    void AddObjects() {
+        AddGround();
+        AddContainers();
+        AddShape("crane", {2, 0, 24}, 0, "e0a24c");
+        const struct {
+            float x, z, size, yaw, y;
+        } crates[] = {{-2, 8, 1.4f, 10, 0},
+                      {-0.4f, 8.4f, 1.1f, -20, 0},
+                      {-1.6f, 8.1f, 1, 34, 1.4f},
+                      {4.6f, 5, 1.5f, 25, 0},
+                      {6, 6.2f, 1.1f, -8, 0}};
+        for (const auto& [x, z, size, yaw, y] : crates)
+            AddShape("crate", {x, y + size / 2, z}, yaw, "999999", size);
+        AddShape("figure", {1.6f, 0, 5.2f}, 200);
+        AddShape("figure", {-4.2f, 0, 7.4f}, 150)->Get<MeshRenderer>()->materials = {
+            CreateMaterial("lit", nullptr)};
+        const auto glassCrate = AddShape("crate", {3, 0.5f, 8}, 5);
+        const auto glass = CreateMaterial("lit", nullptr);
+        glass->colour = {0.6f, 0.9f, 1, 0.35f};
+        glassCrate->Get<MeshRenderer>()->materials = {glass};
+    }
+
+    void AddGround() {
+        constexpr float kRadius = 300;
         auto mesh = std::make_shared<Mesh>();
         for (const glm::vec2& corner : {glm::vec2(-1, -1), {-1, 1}, {1, 1}, {1, -1}})
-            mesh->vertices.push_back({{corner.x * 300, 0, corner.y * 300}, {0, 1, 0}, {0, 0}, 0xff8fbbd3});
+            mesh->vertices.push_back(
+                {{corner.x * kRadius, 0, corner.y * kRadius}, {0, 1, 0}, {0, 0}, 0xff8fbbd3});
         mesh->triangles = {0, 1, 2, 0, 2, 3};
-        ground->Add<MeshRenderer>()->mesh = mesh;
+        Create("ground")->Add<MeshRenderer>()->mesh = mesh;
+    }
 
+    void AddContainers() {
         const char* const colours[] = {"3f7a80", "c98a55", "3d6a5c", "d3b27c", "a9683f"};
         for (int i = 0; i < 8; ++i) {
             const float x = static_cast<float>(i) * 6.8f - 24;
-            Add("container", {x, 1.25f, 17}, 0, colours[i % 5]);
-            if (i % 3) Add("container", {x + 0.4f, 3.8f, 17}, 0, colours[(i + 2) % 5]);
+            AddShape("container", {x, 1.25f, 17}, 0, colours[i % 5]);
+            const bool hasSecondOnTop = i % 3 != 0;
+            if (hasSecondOnTop) AddShape("container", {x + 0.4f, 3.8f, 17}, 0, colours[(i + 2) % 5]);
         }
-        Add("container", {-9, 1.25f, 9}, 78, "3f7a80");
-        Add("container", {9.5f, 1.25f, 9}, 90, "a9683f");
-        Add("crane", {2, 0, 24}, 0, "e0a24c");
-        for (const auto& [x, z, size, turn, y] : {std::array<float, 5>{-2, 8, 1.4f, 10, 0},
-                                                  {-0.4f, 8.4f, 1.1f, -20, 0},
-                                                  {-1.6f, 8.1f, 1, 34, 1.4f},
-                                                  {4.6f, 5, 1.5f, 25, 0},
-                                                  {6, 6.2f, 1.1f, -8, 0}})
-            Add("crate", {x, y + size / 2, z}, turn, "999999", size);
-        Add("figure", {1.6f, 0, 5.2f}, 200);
-        Add("figure", {-4.2f, 0, 7.4f}, 150)->Get<MeshRenderer>()->materials = {Paint("lit", nullptr)};
-        const auto glass = Add("crate", {3, 0.5f, 8}, 5);
-        glass->Get<MeshRenderer>()->materials = {Paint("lit", nullptr)};
-        glass->Get<MeshRenderer>()->materials[0]->colour = {0.6f, 0.9f, 1, 0.35f};
+        AddShape("container", {-9, 1.25f, 9}, 78, "3f7a80");
+        AddShape("container", {9.5f, 1.25f, 9}, 90, "a9683f");
     }
 
-    void AddEffects() {
-        const auto puff = Puff();
-        const auto smoke = Create("smoke");
-        smoke->SetLocal({{-7.5f, 0.2f, 12.5f}, FromEuler({-90, 0, 0}), {1, 1, 1}});
-        const auto clouds = smoke->Add<Particles>();
-        clouds->materials = {Paint("lit", puff)};
-        clouds->rate = 14, clouds->life = {3, 4.5f}, clouds->speed = {0.8f, 1.4f}, clouds->spread = 14;
-        clouds->width = {0.7f, 1.1f}, clouds->growth = 3.4f, clouds->angle = {0, 360},
-        clouds->spin = {-20, 20};
-        clouds->startColour = {0.80f, 0.78f, 0.74f, 0.55f}, clouds->endColour = {0.9f, 0.86f, 0.8f, 0};
+    // Smoke rises slowly and spreads; sparks fly fast and fall.
+    void AddSmokeAndSparks() {
+        const auto disc = CreateSoftDisc();
+        const auto smokeObject = Create("smoke");
+        smokeObject->SetLocal({{-7.5f, 0.2f, 12.5f}, FromEuler({-90, 0, 0}), {1, 1, 1}});
+        const auto smoke = smokeObject->Add<Particles>();
+        smoke->materials = {CreateMaterial("lit", disc)};
+        smoke->rate = 14;
+        smoke->life = {3, 4.5f};
+        smoke->speed = {0.8f, 1.4f};
+        smoke->spread = 14;
+        smoke->width = {0.7f, 1.1f};
+        smoke->growth = 3.4f;
+        smoke->angle = {0, 360};
+        smoke->spin = {-20, 20};
+        smoke->startColour = {0.80f, 0.78f, 0.74f, 0.55f};
+        smoke->endColour = {0.9f, 0.86f, 0.8f, 0};
 
-        const auto sparks = Create("sparks");
-        sparks->SetLocal({{6, 1.5f, 6.2f}, FromEuler({-70, -120, 0}), {1, 1, 1}});
-        const auto glow = sparks->Add<Particles>();
-        glow->materials = {Paint("add", puff)};
-        glow->rate = 90, glow->life = {0.4f, 0.9f}, glow->speed = {2, 5}, glow->spread = 28,
-        glow->gravityScale = 1;
-        glow->width = {0.04f, 0.07f}, glow->faces = Particles::Faces::Flight;
-        glow->startColour = {1, 0.75f, 0.3f, 1}, glow->endColour = {1, 0.25f, 0.05f, 0};
+        const auto sparksObject = Create("sparks");
+        sparksObject->SetLocal({{6, 1.5f, 6.2f}, FromEuler({-70, -120, 0}), {1, 1, 1}});
+        const auto sparks = sparksObject->Add<Particles>();
+        sparks->materials = {CreateMaterial("add", disc)};
+        sparks->rate = 90;
+        sparks->life = {0.4f, 0.9f};
+        sparks->speed = {2, 5};
+        sparks->spread = 28;
+        sparks->gravityScale = 1;
+        sparks->width = {0.04f, 0.07f};
+        sparks->faces = Particles::Faces::Flight;
+        sparks->startColour = {1, 0.75f, 0.3f, 1};
+        sparks->endColour = {1, 0.25f, 0.05f, 0};
+    }
 
+    // A glowing ball that draws a trail behind it.
+    void AddCirclingBall() {
         const auto ball = Create("ball");
-        const auto circling = ball->Add<Circling>();
-        circling->middle = {0.5f, 1.0f, 7}, circling->radius = 2.4f, circling->speed = 3;
+        const auto motion = ball->Add<CircularMotion>();
+        motion->centre = {0.5f, 1.0f, 7};
+        motion->radius = 2.4f;
+        motion->speed = 3;
         const auto trail = ball->Add<Trail>();
-        trail->materials = {Paint("add", nullptr)};
-        trail->startWidth = 0.12f, trail->time = 0.7f;
-        trail->startColour = {1, 0.6f, 0.2f, 1}, trail->endColour = {1, 0.3f, 0.1f, 0};
-        const auto body = ball->Add<MeshRenderer>();
-        body->mesh = std::make_shared<Mesh>(tools::MakeMesh(shapes_.Expand(
-            "demo", tools::ParseSource("demo", R"({"ball": [0.1, 0.1, 0.1], "colour": "#f58603"})"))));
-        body->materials = {Paint("unlit", nullptr)};
+        trail->materials = {CreateMaterial("add", nullptr)};
+        trail->startWidth = 0.12f;
+        trail->time = 0.7f;
+        trail->startColour = {1, 0.6f, 0.2f, 1};
+        trail->endColour = {1, 0.3f, 0.1f, 0};
+        const auto renderer = ball->Add<MeshRenderer>();
+        renderer->mesh = BuildMesh(R"({"ball": [0.1, 0.1, 0.1], "colour": "#f58603"})");
+        renderer->materials = {CreateMaterial("unlit", nullptr)};
     }
 
+    // The second camera draws only the weapon, over everything else, so that it never sticks in a wall.
     void AddCameras() {
         const auto head = Create("head");
         head->SetLocalPosition({0, 1.65f, 0});
-        eye = head->Add<Camera>();
-        eye->layers = {"Default"};
+        camera = head->Add<Camera>();
+        camera->layers = {"Default"};
         head->Add<Walker>();
 
-        const auto second = Create("arm's eye", head);
-        second->SetLocal({});
-        const auto near = second->Add<Camera>();
-        near->layers = {"PV"}, near->clear = Camera::Clear::Depth, near->order = 1;
-        near->nearest = 0.01f, near->farthest = 3, near->fieldOfView = 50;
-        const auto arm = Add("rifle", {0, 0, 0});
-        arm->SetParent(head, false);
-        arm->SetLocal({{0.2f, -0.2f, 0.42f}, FromEuler({-2, -4, 0}), glm::vec3(1)});
-        arm->layer = 3;
+        const auto weaponCameraObject = Create("weapon camera", head);
+        weaponCameraObject->SetLocal({});
+        const auto weaponCamera = weaponCameraObject->Add<Camera>();
+        weaponCamera->layers = {"PV"};
+        weaponCamera->clear = Camera::Clear::Depth;
+        weaponCamera->order = 1;
+        weaponCamera->nearest = 0.01f;
+        weaponCamera->farthest = 3;
+        weaponCamera->fieldOfView = 50;
+        const auto weapon = AddShape("rifle", {0, 0, 0});
+        weapon->SetParent(head, false);
+        weapon->SetLocal({{0.2f, -0.2f, 0.42f}, FromEuler({-2, -4, 0}), glm::vec3(1)});
+        weapon->layer = kWeaponLayer;
     }
 
     void AddTexts() {
-        texts = Template::Read("texts", [](const std::string&) {
-                    return std::optional<std::string>(R"({ "layer": "UI", "children": [
+        const char* const layout = R"({ "layer": "UI", "children": [
             { "name": "latin", "layer": "UI", "position": [-600, 320], "Label": { "text": "The yard at the end of a shift: [f58603]orange[-], [b]bold[/b] and [s]struck[/s]. A line that is too long for its place goes on below.", "fontSize": 22, "fit": "Wrap", "size": [430, 0], "pivot": [0, 1], "outlineColour": "#0a1a1ec0", "outline": 2 } },
             { "name": "korean", "layer": "UI", "position": [0, 330], "Label": { "text": "컨테이너 야적장", "fontSize": 34, "pivot": [0.5, 1] } },
-            { "name": "chinese", "layer": "UI", "position": [0, 285], "Label": { "text": "集装箱堆场", "fontSize": 28, "pivot": [0.5, 1] } } ] })");
-                })->Copy();
+            { "name": "chinese", "layer": "UI", "position": [0, 285], "Label": { "text": "集装箱堆场", "fontSize": 28, "pivot": [0.5, 1] } } ] })";
+        const auto read = [&](const std::string&) { return std::optional<std::string>(layout); };
+        Template::Read("texts", read)->Copy();
     }
 
     std::shared_ptr<Bundle> sources_;
     tools::ShapeGroups shapes_;
-    std::map<std::string, std::shared_ptr<Mesh>> meshes_;
+    std::map<std::string, std::shared_ptr<Mesh>> meshes_;  // by shape and colour
 };
 
-void Save(const std::filesystem::path& file, const Texture& picture) {
-    std::ofstream(file, std::ios::binary) << picture.ToPng();
+void Save(const std::filesystem::path& file, const Texture& screenshot) {
+    std::ofstream(file, std::ios::binary) << screenshot.ToPng();
     std::printf("%s\n", file.c_str());
 }
 
-int Run(const std::filesystem::path& content, const std::filesystem::path& folder) {
+// Saves two screenshots, and a picture that only the first camera takes.
+void SaveScreenshots(Program& program, Yard& yard, const std::filesystem::path& folder) {
+    std::filesystem::create_directories(folder);
+    const auto runFor = [&](double seconds) {
+        const double end = program.world.clock.gameTime + seconds;
+        while (program.world.clock.gameTime < end) program.Frame();
+    };
+    runFor(3);
+    Save(folder / "yard.png", *program.Screenshot());
+    yard.camera->Owner().SetPosition({-11, 5.5f, -2});
+    yard.camera->LookAt({2, 0.5f, 9});
+    runFor(0.5);
+    Save(folder / "above.png", *program.Screenshot());
+    yard.camera->Owner().SetPosition({0.2f, 1.5f, 2.6f});
+    yard.camera->LookAt({1.7f, 1.15f, 5.2f});
+    Save(folder / "captured.png", *yard.camera->Capture());
+}
+
+void Run(const std::filesystem::path& content, const std::filesystem::path& folder) {
     Program program(
         {.title = "What the engine draws", .kind = folder.empty() ? Window::Shown : Window::Headless});
     Yard yard(content);
-    if (folder.empty()) return program.Run(), 0;
-
-    std::filesystem::create_directories(folder);
-    const auto wait = [&](double seconds) {
-        for (const double end = program.world.clock.gameTime + seconds; program.world.clock.gameTime < end;)
-            program.Frame();
-    };
-    wait(3);
-    Save(folder / "yard.png", *program.Screenshot());
-    yard.eye->Owner().SetPosition({-11, 5.5f, -2});
-    yard.eye->LookAt({2, 0.5f, 9});
-    wait(0.5);
-    Save(folder / "above.png", *program.Screenshot());
-    yard.eye->Owner().SetPosition({0.2f, 1.5f, 2.6f});
-    yard.eye->LookAt({1.7f, 1.15f, 5.2f});
-    Save(folder / "captured.png", *yard.eye->Capture());
-    return 0;
+    if (folder.empty())
+        program.Run();
+    else
+        SaveScreenshots(program, yard, folder);
 }
 
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 2) return std::fprintf(stderr, "demo CONTENT [FOLDER]\n"), 1;
+int main(int argc, char** argv) {
+    if (argc < 2) return std::fprintf(stderr, "demo CONTENT [FOLDER]\n"), 1;
     try {
-        return Run(words[1], count > 2 ? words[2] : "");
+        Run(argv[1], argc > 2 ? argv[2] : "");
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

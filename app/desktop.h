@@ -1,4 +1,4 @@
-// By what name and icon the desktop lists the game's windows.
+// Tells the desktop the name and icon of the game's windows.
 #pragma once
 
 #include <cstdlib>
@@ -11,10 +11,11 @@
 #include "engine/render/window.h"
 #include "tools/atlas.h"
 
-// GNOME may show a stand-in for a program without an entry. This one is in no menu, and is ignored once the
-// game's folder is gone. The plain name is taken, by a viewer of pictures.
-inline void ListInGnome(const std::filesystem::path& entries, const std::filesystem::path& icon,
-                        const std::filesystem::path& game) {
+// Writes a desktop entry for the game. Without one, GNOME may show a placeholder instead of the window's
+// icon. The entry appears in no menu, and GNOME ignores it once the game's folder is gone (TryExec). Its file
+// isn't called qiv.desktop, because an image viewer already has that name.
+inline void WriteDesktopEntry(const std::filesystem::path& entries, const std::filesystem::path& icon,
+                              const std::filesystem::path& gameFolder) {
     constexpr const char* kEntry = R"([Desktop Entry]
 Type=Application
 Name=Qiv
@@ -26,19 +27,20 @@ TryExec={1}/play
 Path={1}
 Exec=bash play
 )";
-    const auto keep = [](const std::filesystem::path& file, const std::string& bytes) {
-        if (engine::ReadFile(file) != bytes) engine::WriteFile(file, bytes);
+    const auto writeIfChanged = [](const std::filesystem::path& file, const std::string& content) {
+        if (engine::ReadFile(file) != content) engine::WriteFile(file, content);
     };
-    keep(icon, engine::Window::icon->ToPng());
-    keep(entries / "qiv-game.desktop", engine::Format(kEntry, icon.string(), game.string()));
+    writeIfChanged(icon, engine::Window::icon->ToPng());
+    writeIfChanged(entries / "qiv-game.desktop", engine::Format(kEntry, icon.string(), gameFolder.string()));
 }
 
-// Before any window opens.
+// Call this before the first window opens.
 inline void TellDesktop(const std::filesystem::path& content, const std::filesystem::path& data) {
-    setenv("SDL_VIDEO_X11_WMCLASS", "Qiv", 1);  // heeded on Wayland, too
-    const auto icon = content / "icon.json";
-    engine::Window::icon = tools::DrawPicture(tools::ParseSource(icon, tools::ReadFile(icon)));
+    setenv("SDL_VIDEO_X11_WMCLASS", "Qiv", 1);  // SDL uses it on Wayland, too
+    const auto iconSource = content / "icon.json";
+    engine::Window::icon = tools::DrawPicture(tools::ParseSource(iconSource, tools::ReadFile(iconSource)));
     const char* const desktop = getenv("XDG_CURRENT_DESKTOP");
-    if (desktop && std::string_view(desktop).find("GNOME") != std::string_view::npos)
-        ListInGnome(data.parent_path() / "applications", data / "icon.png", content.parent_path());
+    const bool isGnome = desktop && std::string_view(desktop).find("GNOME") != std::string_view::npos;
+    if (isGnome)
+        WriteDesktopEntry(data.parent_path() / "applications", data / "icon.png", content.parent_path());
 }

@@ -1,4 +1,4 @@
-// The game with its window, from the first scene on. There is one at a time.
+// The game with its window, from the first scene on. There can be one at a time.
 #pragma once
 
 #include <filesystem>
@@ -17,38 +17,42 @@
 #include "engine/assets/settings.h"
 #include "engine/core/process_state.h"
 
-// Before its world is made: where its files, its player's and its servers are.
+// Tells the game where its content, its player's files and its servers are. Call this before the world is
+// created.
 inline void FindGame(const std::filesystem::path& packed, const std::filesystem::path& profile,
-                     const std::string& servers) {
+                     const std::string& serverUrl) {
     std::filesystem::create_directories(profile);
-    const FolderLock turn(profile);
+    const FolderLock lock(profile);
     engine::Settings::Instance().Load(profile / "settings.json");
-    engine::Application::Instance().programFolder = packed;
-    engine::Application::Instance().dataFolder = profile;
-    engine::Application::Instance()
-        .DeviceId();  // a second window may open right now, and is the same player's
-    ServiceManager::ConfigHost() = servers.ends_with('/') ? servers : servers + '/';  // few type the last one
+    engine::Application& application = engine::Application::Instance();
+    application.programFolder = packed;
+    application.dataFolder = profile;
+    // Creates the id while the folder is locked. A second window that opens now has to get the same one,
+    // because a guest's account belongs to it.
+    application.DeviceId();
+    ServiceManager::ConfigHost() = serverUrl.ends_with('/') ? serverUrl : serverUrl + '/';
 }
 
-// Its first scene begins with the world's next frame.
+// Loads the first scene, which begins with the world's next frame.
 inline void BeginGame(engine::World& world) {
     PlatformDependency::Elements::Set(std::make_shared<PushMessageSettings>());
     SetLayerNames(world.layers);
     if (!engine::LoadScene("firstScene")) throw std::runtime_error("the first scene is missing");
 }
 
+// The screen of a phone, in pixels.
 struct PhoneShape {
-    glm::ivec2 size{1280, 720};  // in pixels
-    glm::vec2 hidden{0, 0};      // of them: by a notch at the left, and by the phone's own bar at the foot
+    glm::ivec2 size{1280, 720};
+    glm::vec2 hidden{0, 0};  // x: by a notch at the left; y: by the phone's own bar at the bottom
 };
 
 class GameSession {
 public:
     GameSession(const std::filesystem::path& packed, const std::filesystem::path& profile,
-                const std::string& servers, engine::Window::Kind kind,
-                std::function<void(const std::string& line)> log = nullptr,  // none: to the error output
+                const std::string& serverUrl, engine::Window::Kind kind,
+                std::function<void(const std::string& line)> log = nullptr,  // null: log to standard error
                 const PhoneShape& shape = {}) {
-        FindGame(packed, profile, servers);
+        FindGame(packed, profile, serverUrl);
         engine::Application::Instance().safeInsetLow = shape.hidden;
         program_.emplace(engine::Program::Options{
             .title = "Qiv", .size = shape.size, .kind = kind, .log = std::move(log)});

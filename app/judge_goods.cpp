@@ -1,68 +1,82 @@
-// Says what things cost in hours of play, and what each weapon does best: judge_goods CONTENT
+// Prints how many hours players have to play for what the shop sells, and compares the weapons: judge_goods
+// CONTENT
 #include <cstdio>
 
 #include "app/balance_analyser.h"
-#include "tools/pack.h"
+#include "app/packed_content.h"
 
 namespace {
 
-void PrintIncome(const goods::BalanceAnalyser& judge) {
-    const auto hour = judge.Hour(), evening = judge.Evening();
+using goods::BalanceAnalyser;
+
+void PrintIncome(const BalanceAnalyser& analyser) {
+    const auto hour = analyser.HourlyIncome(), evening = analyser.Evening();
     std::printf("an hour of matches: %.0f gold, %.0f experience\n", hour.gold, hour.experience);
-    std::printf("an evening (%.1f h), missions and gifts included: %.0f gold, %.1f cash\n", goods::kEvening,
+    std::printf("an evening (%.1f h) with missions and gifts: %.0f gold, %.1f cash\n", goods::kEveningHours,
                 evening.gold, evening.cash);
     for (const int evenings : {0, 1, 7, 30}) {
-        const auto all = judge.After(evenings);
-        std::printf("after %2d evenings: %6.0f gold, %4.0f cash\n", evenings, all.gold, all.cash);
+        const auto savings = analyser.After(evenings);
+        std::printf("after %2d evenings: %6.0f gold, %4.0f cash\n", evenings, savings.gold, savings.cash);
     }
 }
 
-void PrintLevels(const goods::BalanceAnalyser& judge) {
+void PrintLevels(const BalanceAnalyser& analyser) {
     std::printf("\n%-8s %6s %6s\n", "level", "hours", "gold");
-    for (const auto& level : judge.facts.levels.Infos.Info)
+    for (const auto& level : analyser.facts.levels.Infos.Info)
         if (level.Level > 1)
-            std::printf("%-8d %6.1f %6d\n", level.Level, judge.HoursUntil(level),
+            std::printf("%-8d %6.1f %6d\n", level.Level, analyser.HoursUntil(level),
                         host::GoldOfLevel(level.Level));
 }
 
-void PrintMissions(const goods::BalanceAnalyser& judge) {
-    constexpr const char* kKinds[] = {"daily", "weekly", "once"};
-    std::printf("\n%-28s %-7s %6s  %s\n", "mission", "", "hours", "brings");
-    for (const auto& [row, hours] : judge.Missions())
-        std::printf("%-28s %-7s %6.1f  %d %s\n", judge.Name(row->TitleID).c_str(), kKinds[row->Class], hours,
-                    row->RewardValue,
-                    judge.Name(judge.facts.items.GetItem(row->RewardItem)->NameStringID).c_str());
+std::string ItemName(const BalanceAnalyser& analyser, int item) {
+    return analyser.Name(analyser.facts.items.GetItem(item)->NameStringID);
 }
 
-void PrintOffers(const goods::BalanceAnalyser& judge) {
+void PrintMissions(const BalanceAnalyser& analyser) {
+    constexpr const char* kClasses[] = {"daily", "weekly", "once"};
+    std::printf("\n%-28s %-7s %6s  %s\n", "mission", "", "hours", "reward");
+    for (const auto& [row, hours] : analyser.Missions())
+        std::printf("%-28s %-7s %6.1f  %d %s\n", analyser.Name(row->TitleID).c_str(), kClasses[row->Class],
+                    hours, row->RewardValue, ItemName(analyser, row->RewardItem).c_str());
+}
+
+// Prints the price of each offer in the shop, and how many hours players have to play for it.
+void PrintOffers(const BalanceAnalyser& analyser) {
     std::printf("\n%-28s %-9s %7s %-6s %6s\n", "offer", "lasts", "price", "", "hours");
-    for (const auto& offer : judge.facts.shop.Infos.Info) {
+    for (const auto& offer : analyser.facts.shop.Infos.Info) {
         if (!offer.Use) continue;
-        const std::string lasts = offer.CountType == 1 ? "x" + std::to_string(offer.GetItemCount)
-                                  : offer.Hour > 0     ? std::to_string(offer.Hour / 24) + " days"
-                                                       : "for good";
-        std::printf("%-28s %-9s %7d %-6s %6.1f\n", judge.Name(offer.ItemNameID).c_str(), lasts.c_str(),
-                    offer.Price, judge.Name(judge.facts.items.GetItem(offer.PriceType)->NameStringID).c_str(),
-                    judge.HoursFor(offer));
+        const std::string duration = offer.CountType == 1 ? "x" + std::to_string(offer.GetItemCount)
+                                     : offer.Hour > 0     ? std::to_string(offer.Hour / 24) + " days"
+                                                          : "for good";
+        std::printf("%-28s %-9s %7d %-6s %6.1f\n", analyser.Name(offer.ItemNameID).c_str(), duration.c_str(),
+                    offer.Price, ItemName(analyser, offer.PriceType).c_str(), analyser.HoursFor(offer));
     }
 }
 
-void PrintWeapons(const goods::BalanceAnalyser& judge, goods::BalanceAnalyser::Wears wears) {
-    std::printf("\n%-28s %6s", wears == goods::BalanceAnalyser::Wears::Vest ? "against a vest" : "weapon",
-                "hours");
+// How long players have to play to own a weapon for good.
+std::string HoursForWeapon(const BalanceAnalyser& analyser, const goods::Weapon& weapon) {
+    if (weapon.isEverybodys) return "yours";
+    std::string hours = "-";
+    for (const auto& offer : analyser.facts.shop.Infos.Info) {
+        if (offer.GetItemCode != weapon.item->ID || offer.Hour >= 0) continue;
+        char text[16];
+        std::snprintf(text, sizeof text, "%.1f", analyser.HoursFor(offer));
+        hours = text;
+    }
+    return hours;
+}
+
+// Prints a table of all weapons. An empty line separates those for different slots of the bag.
+void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Wears armour) {
+    std::printf("\n%-28s %6s", armour == BalanceAnalyser::Wears::Vest ? "against a vest" : "weapon", "hours");
     for (const double distance : goods::kDistances) std::printf(" at %3.0f", distance);
     std::printf(" reload kills reach  head  pace\n");
     int slot = -1;
-    for (const auto& weapon : judge.Weapons(wears)) {
-        if (std::exchange(slot, weapon.row->TargetSlot) != weapon.row->TargetSlot) std::printf("\n");
-        std::string hours = weapon.isEverybodys ? "yours" : "-";
-        for (const auto& offer : judge.facts.shop.Infos.Info)
-            if (!weapon.isEverybodys && offer.GetItemCode == weapon.item->ID && offer.Hour < 0) {
-                char text[16];
-                std::snprintf(text, sizeof text, "%.1f", judge.HoursFor(offer));
-                hours = text;
-            }
-        std::printf("%-28s %6s", judge.Name(weapon.item->NameStringID).c_str(), hours.c_str());
+    for (const auto& weapon : analyser.Weapons(armour)) {
+        if (weapon.row->TargetSlot != slot) std::printf("\n");
+        slot = weapon.row->TargetSlot;
+        std::printf("%-28s %6s", analyser.Name(weapon.item->NameStringID).c_str(),
+                    HoursForWeapon(analyser, weapon).c_str());
         for (const double seconds : weapon.kills) std::printf(" %6.2f", seconds);
         std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reload, weapon.magazine, weapon.reach,
                     weapon.head, 100 * (1 - weapon.row->MoveSpeedPenalty));
@@ -71,17 +85,16 @@ void PrintWeapons(const goods::BalanceAnalyser& judge, goods::BalanceAnalyser::W
 
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 2) return std::fprintf(stderr, "judge_goods CONTENT\n"), 2;
+int main(int argc, char** argv) {
+    if (argc < 2) return std::fprintf(stderr, "judge_goods CONTENT\n"), 2;
     try {
-        const auto packed = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
-        const auto report = tools::Pack(words[1], packed);
-        for (const auto& mistake : report.errors) std::fprintf(stderr, "%s\n", mistake.c_str());
-        if (!report.errors.empty()) return 1;
-        const goods::BalanceAnalyser judge(packed);
-        for (const auto print : {PrintIncome, PrintLevels, PrintMissions, PrintOffers}) print(judge);
-        for (const auto wears : {goods::BalanceAnalyser::Wears::Nothing, goods::BalanceAnalyser::Wears::Vest})
-            PrintWeapons(judge, wears);
+        const BalanceAnalyser analyser(PackContentBesideProgram(argv[1]));
+        PrintIncome(analyser);
+        PrintLevels(analyser);
+        PrintMissions(analyser);
+        PrintOffers(analyser);
+        PrintWeapons(analyser, BalanceAnalyser::Wears::Nothing);
+        PrintWeapons(analyser, BalanceAnalyser::Wears::Vest);
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

@@ -1,58 +1,64 @@
-// Says how maps are to fight on: judge_map CONTENT PICTURES MAP...
+// Prints how fair maps are, and draws what players see on them: judge_map CONTENT PICTURES MAP...
 //
-// The pictures show each map from above: the redder a place is, the more others see it.
+// PICTURES is a folder for a picture of each map from above. The redder a position is, the more other
+// positions see it.
 #include <algorithm>
 #include <cstdio>
 
 #include "app/map_analyser.h"
 #include "app/map_picture.h"
+#include "app/packed_content.h"
 #include "app/z_fighting.h"
 #include "engine/core/process_state.h"
-#include "tools/pack.h"
 
 namespace {
 
-void Print(const std::string& map, const maps::MapReport& all) {
+// Prints what the analyser has found out about a map.
+void PrintReport(const std::string& map, const maps::MapReport& report) {
     std::printf("%s\n", map.c_str());
-    std::printf("  starts that see an enemy's: %zu", all.startsThatSeeEachOther.size());
-    for (const auto& pair : all.startsThatSeeEachOther)
+    std::printf("  spawn points of both teams that see each other: %zu",
+                report.startsThatSeeEachOther.size());
+    for (const auto& pair : report.startsThatSeeEachOther)
         std::printf(" %s-%s (%.0f)", pair.one.c_str(), pair.other.c_str(), pair.distance);
-    std::printf("\n  places that see each other: %.0f %%\n", 100 * all.openness);
-    std::printf("  one usually sees %.0f far, seldom more than %.0f\n", all.usualView, all.longView);
-    for (const auto& way : all.ways)
-        std::printf("  %s to %s: %.1f to %.1f s\n", way.defends ? "defenders" : "attackers", way.site.c_str(),
-                    way.least, way.most);
-    for (const auto& name : all.unreachable) std::printf("  nobody can walk to %s\n", name.c_str());
+    std::printf("\n  positions that see each other: %.0f %%\n", 100 * report.openness);
+    std::printf("  half of all views end within %.0f units, 9 of 10 within %.0f\n", report.medianView,
+                report.longView);
+    for (const auto& route : report.ways)
+        std::printf("  %s to %s: %.1f to %.1f s\n", route.defends ? "defenders" : "attackers",
+                    route.site.c_str(), route.least, route.most);
+    for (const auto& name : report.unreachable) std::printf("  nobody can walk to %s\n", name.c_str());
 }
 
-void Draw(maps::MapPicture picture, const maps::MapReport& all, const std::filesystem::path& file) {
-    constexpr float kMuch = 0.5f;
-    for (const auto& [place, seen] : all.places) {
-        const auto red = static_cast<std::uint8_t>(255 * std::min(1.0f, seen / kMuch));
-        picture.Mark(place, {red, static_cast<std::uint8_t>(255 - red), 40}, 1.4f, 0.6f);
+void PrintZFighting(const std::vector<maps::ZFighting>& overlaps) {
+    for (const auto& overlap : overlaps)
+        std::printf("  flickers at %.1f %.1f %.1f: \"%s\" and \"%s\" lie in one plane, %.2f square units\n",
+                    overlap.position.x, overlap.position.y, overlap.position.z, overlap.object.c_str(),
+                    overlap.otherObject.c_str(), overlap.area);
+}
+
+void DrawVisibility(maps::MapPicture picture, const maps::MapReport& report,
+                    const std::filesystem::path& file) {
+    constexpr float kHighVisibility = 0.5f;  // drawn in full red
+    for (const auto& [point, visibility] : report.positions) {
+        const auto red = static_cast<std::uint8_t>(255 * std::min(1.0f, visibility / kHighVisibility));
+        picture.Mark(point, {red, static_cast<std::uint8_t>(255 - red), 40}, 1.4f, 0.6f);
     }
     picture.Save(file);
 }
 
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 4) return std::fprintf(stderr, "judge_map CONTENT PICTURES MAP...\n"), 2;
+int main(int argc, char** argv) {
+    if (argc < 4) return std::fprintf(stderr, "judge_map CONTENT PICTURES MAP...\n"), 2;
     try {
-        const auto packed = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
-        const auto report = tools::Pack(words[1], packed);
-        for (const auto* lines : {&report.missing, &report.errors})
-            for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
-        if (!report.errors.empty()) return 1;
-        for (int i = 3; i < count; ++i) {
-            const auto judgement = maps::JudgeMap(packed, words[i]);
-            Print(words[i], judgement);
-            for (const auto& flicker : maps::FindZFighting(packed, words[i]))
-                std::printf("  in one plane at %.1f %.1f %.1f: \"%s\" and \"%s\", %.2f large\n",
-                            flicker.place.x, flicker.place.y, flicker.place.z, flicker.one.c_str(),
-                            flicker.other.c_str(), flicker.size);
-            Draw({packed, words[i]}, judgement,
-                 std::filesystem::path(words[2]) / (std::string(words[i]) + ".png"));
+        const std::filesystem::path pictures = argv[2];
+        const std::filesystem::path packed = PackContentBesideProgram(argv[1]);
+        for (int i = 3; i < argc; ++i) {
+            const std::string map = argv[i];
+            const maps::MapReport report = maps::JudgeMap(packed, map);
+            PrintReport(map, report);
+            PrintZFighting(maps::FindZFighting(packed, map));
+            DrawVisibility({packed, map}, report, pictures / (map + ".png"));
             engine::ProcessState::ResetAll();
         }
     } catch (const std::exception& error) {

@@ -1,9 +1,8 @@
-// Puts the host under load: players in full rooms, each sending where he is 20 times a second. Counts what
-// gets lost or out of order, and shows what the host's process needs for it.
+// Measures how many players the servers can carry: load_host [PLAYERS] [SECONDS]
 //
-//     load_host [PLAYERS] [SECONDS]
-//
-// Ten share a room, and nobody may be alone in his.
+// The players are in full rooms of ten, and each sends its position 20 times a second. Prints how many
+// messages get lost or arrive out of order, how long they take, and how much time and memory the servers'
+// process needs.
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -30,219 +29,274 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int kRoomHolds = 10;
-constexpr double kGap = 0.05;
-constexpr float kStep = 0.25f;  // he walks no faster than others: the host would doubt it
+constexpr int kRoomSize = 10;
+constexpr double kMoveInterval = 0.05;  // seconds between two positions of a player
+constexpr float kStepLength = 0.25f;    // no faster than players walk, because the servers refuse faster ones
 
+// Seconds since the program has started.
 double Now() {
     using namespace std::chrono;
     static const auto start = steady_clock::now();
     return duration<double>(steady_clock::now() - start).count();
 }
 
-struct Load : Object {
+// What all clients share: the world that receives their messages, and the statistics.
+struct LoadTest : Object {
     World world{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
-    std::string hubs;
-    long heard = 0, lost = 0, swapped = 0;
-    std::vector<float> delays;
+    std::string hubUrl;
+    long received = 0, lost = 0, outOfOrder = 0;
+    std::vector<float> delays;  // in seconds, one for each received message
 
     template <class Condition>
-    void Until(Condition condition) {
-        for (const double end = Now() + 60; !condition(); world.Frame(Now()))
-            if (Now() > end) throw std::runtime_error("the host doesn't answer");
+    void WaitUntil(Condition condition) {
+        constexpr double kTimeout = 60;  // seconds
+        for (const double end = Now() + kTimeout; !condition(); world.Frame(Now()))
+            if (Now() > end) throw std::runtime_error("the servers don't respond");
     }
 };
 
+// A player, who walks in a straight line, so that each position tells the number of its message.
 struct Client : Object {
-    Client(Load& load, int number)
-        : load(load), number(number), authLine(load.hubs, {&auth}), lobbyLine(load.hubs, {&lobby}) {
-        authLine.Open();
-        lobbyLine.Open();
+    Client(LoadTest& test, int number)
+        : test(test), authConnection(test.hubUrl, {&auth}), lobbyConnection(test.hubUrl, {&lobby}) {
+        const std::string nickname = "Load" + std::to_string(number);
+        authConnection.Open();
+        lobbyConnection.Open();
         AuthProtocol::REQ_CREATE_GUEST guest;
         guest.UDID = "load-" + std::to_string(number);
-        Ask<AuthProtocol::ANS_CREATE_GUEST>(auth, guest);
-        AuthProtocol::REQ_GUEST_LOGIN in;
-        in.UDID = guest.UDID;
-        const auto signedIn = Ask<AuthProtocol::ANS_GUEST_LOGIN>(auth, in);
-        key = signedIn.UKey;
-        const std::string hash =
-            Ask<AuthProtocol::ANS_XJ_AUTH_ENTER>(auth, AuthProtocol::REQ_XJ_AUTH_ENTER()).HashKey;
-        AuthProtocol::REQ_XJ_SET_NICKNAME name;
-        name.NN = "Load" + std::to_string(number);
-        Ask<AuthProtocol::ANS_XJ_SET_NICKNAME>(auth, name);
-        authLine.Close();
+        Request<AuthProtocol::ANS_CREATE_GUEST>(auth, guest);
+        AuthProtocol::REQ_GUEST_LOGIN login;
+        login.UDID = guest.UDID;
+        const auto loginAnswer = Request<AuthProtocol::ANS_GUEST_LOGIN>(auth, login);
+        userKey = loginAnswer.UKey;
+        const std::string hashKey =
+            Request<AuthProtocol::ANS_XJ_AUTH_ENTER>(auth, AuthProtocol::REQ_XJ_AUTH_ENTER()).HashKey;
+        AuthProtocol::REQ_XJ_SET_NICKNAME setNickname;
+        setNickname.NN = nickname;
+        Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(auth, setNickname);
+        authConnection.Close();
+
         LobbyProtocol::REQ_XJ_LOBBY_ENTER enter;
-        enter.XjToken = signedIn.Token;
-        enter.HashKey = hash;
-        Ask<LobbyProtocol::ANS_XJ_LOBBY_ENTER>(lobby, enter);
-        gameLine = std::make_unique<HubConnection>(load.hubs, std::vector{&game});
-        gameLine->query = {{"ukey", key}, {"nick", name.NN}};
-        game.On("FUNC_SYNC_VELOCITY_ROTATION", {this, &Client::Hear});
-        game.On("FUNC_SYNC_GAME_START", {this, [this](HubProxy&, const HubMessage&) { plays = true; }});
-        gameLine->Open();
+        enter.XjToken = loginAnswer.Token;
+        enter.HashKey = hashKey;
+        Request<LobbyProtocol::ANS_XJ_LOBBY_ENTER>(lobby, enter);
+        gameConnection = std::make_unique<HubConnection>(test.hubUrl, std::vector{&game});
+        gameConnection->query = {{"ukey", userKey}, {"nick", nickname}};
+        game.On("FUNC_SYNC_VELOCITY_ROTATION", {this, &Client::OnPlayerMoved});
+        game.On("FUNC_SYNC_GAME_START", {this, [this](HubProxy&, const HubMessage&) { isPlaying = true; }});
+        gameConnection->Open();
     }
 
-    template <class Answer, class Request>
-    Answer Ask(HubProxy& hub, Request request) {
-        request.UKey = key;
+    // Sends a message and waits for the answer.
+    template <class Answer, class Message>
+    Answer Request(HubProxy& hub, Message message) {
+        message.UKey = userKey;
         std::optional<Answer> answer;
-        const auto take = [&](HubProxy&, const HubMessage&, const std::string& text) {
+        const auto onAnswer = [&](HubProxy&, const HubMessage&, const std::string& text) {
             answer = FromJson<Answer>(text);
         };
-        const auto fail = [](HubProxy&, const HubMessage&, const std::string& why) {
-            throw std::runtime_error(why);
+        const auto onError = [](HubProxy&, const HubMessage&, const std::string& error) {
+            throw std::runtime_error(error);
         };
-        load.Until([&] {
-            return hub.Call("FUNC_" + std::string(Answer::Fields().name), {ToJson(request)}, {this, take},
-                            {this, fail});
+        const std::string method = "FUNC_" + std::string(Answer::Fields().name);
+        test.WaitUntil([&] {
+            return hub.Call(method, {ToJson(message)}, {this, onAnswer}, {this, onError});
         });
-        load.Until([&] { return answer.has_value(); });
+        test.WaitUntil([&] { return answer.has_value(); });
         return *answer;
     }
-    template <class Notice>
-    void Tell(Notice notice) {
-        notice.UKey = key;
-        game.Call("FUNC_" + std::string(Notice::Fields().name), {ToJson(notice)});
+
+    // Sends a message that has no answer.
+    template <class Message>
+    void Notify(Message message) {
+        message.UKey = userKey;
+        game.Call("FUNC_" + std::string(Message::Fields().name), {ToJson(message)});
     }
 
-    void Move() {
-        GameProtocol::UPDATE_VELOCITY_ROTATION notice;
-        notice.vPos.x = static_cast<float>(++sent) * kStep;
-        notice.vPos.y = static_cast<float>(Now());
-        notice.vVel.x = kStep / static_cast<float>(kGap);
-        notice.rot.w = 1;
-        Tell(notice);
+    // The x coordinate numbers the message, and y holds the time when it was sent.
+    void SendMove() {
+        GameProtocol::UPDATE_VELOCITY_ROTATION move;
+        move.vPos.x = static_cast<float>(++sentMoves) * kStepLength;
+        move.vPos.y = static_cast<float>(Now());
+        move.vVel.x = kStepLength / static_cast<float>(kMoveInterval);
+        move.rot.w = 1;
+        Notify(move);
     }
-    void Hear(HubProxy&, const HubMessage& push) {
-        const auto move = FromJson<GameProtocol::SYNC_VELOCITY_ROTATION>(push.arguments.at(0));
-        int& last = lastOf.at(move.charIndex);
-        const int now = static_cast<int>(move.vPos.x / kStep);
-        ++load.heard;
-        if (now <= last)
-            ++load.swapped;
+
+    void OnPlayerMoved(HubProxy&, const HubMessage& message) {
+        const auto move = FromJson<GameProtocol::SYNC_VELOCITY_ROTATION>(message.arguments.at(0));
+        int& lastNumber = lastMoveNumbers.at(move.charIndex);
+        const int number = static_cast<int>(move.vPos.x / kStepLength);
+        ++test.received;
+        if (number <= lastNumber)
+            ++test.outOfOrder;
         else
-            load.lost += now - last - 1;
-        last = std::max(last, now);
-        load.delays.push_back(static_cast<float>(Now()) - move.vPos.y);
+            test.lost += number - lastNumber - 1;
+        lastNumber = std::max(lastNumber, number);
+        test.delays.push_back(static_cast<float>(Now()) - move.vPos.y);
     }
 
-    Load& load;
-    const int number;
+    LoadTest& test;
     HubProxy auth{"AuthHub"}, lobby{"LobbyHub"}, game{"GameHub"};
-    HubConnection authLine, lobbyLine;
-    std::unique_ptr<HubConnection> gameLine;
-    std::string key;
-    int sent = 0;
-    bool plays = false;
-    std::array<int, 32> lastOf{};
+    HubConnection authConnection, lobbyConnection;
+    std::unique_ptr<HubConnection> gameConnection;
+    std::string userKey;
+    int sentMoves = 0;
+    bool isPlaying = false;
+    std::array<int, 32> lastMoveNumbers{};  // by the sender's index in the room
 };
+using Clients = std::vector<std::unique_ptr<Client>>;
 
-struct Process {
-    double seconds = 0;  // of computing
+struct ProcessUsage {
+    double cpuSeconds = 0;
     long kilobytes = 0;
 };
-Process Look(pid_t process) {
-    Process seen;
+
+ProcessUsage MeasureProcess(pid_t process) {
+    constexpr int kUserTime = 14, kSystemTime = 15, kResidentPages = 24;  // fields of /proc/PID/stat
+    ProcessUsage usage;
     std::ifstream stat("/proc/" + std::to_string(process) + "/stat");
-    std::string word;
-    for (int i = 1; i <= 24 && stat >> word; ++i) {
-        if (i == 14 || i == 15) seen.seconds += std::stod(word) / static_cast<double>(sysconf(_SC_CLK_TCK));
-        if (i == 24) seen.kilobytes = std::stol(word) * (sysconf(_SC_PAGESIZE) / 1024);
+    std::string value;
+    for (int field = 1; field <= kResidentPages && stat >> value; ++field) {
+        if (field == kUserTime || field == kSystemTime)
+            usage.cpuSeconds += std::stod(value) / static_cast<double>(sysconf(_SC_CLK_TCK));
+        if (field == kResidentPages) usage.kilobytes = std::stol(value) * (sysconf(_SC_PAGESIZE) / 1024);
     }
-    return seen;
+    return usage;
 }
 
-void Run(const std::string& address, pid_t process, int players, double seconds) {
-    Load load;
-    load.hubs = address + "hub";
-    std::vector<std::unique_ptr<Client>> clients;
-    for (int i = 0; i < players; ++i) clients.push_back(std::make_unique<Client>(load, i));
-    std::printf("%d players are in the lobby after %.1f s\n", players, Now());
-
+// The first client of each room creates it, and the next ones join.
+void FillRooms(const Clients& clients) {
     int room = 0;
-    for (int i = 0; i < players; ++i) {
-        if (i % kRoomHolds == 0) {
-            room = clients[i]
-                       ->Ask<LobbyProtocol::ANS_MAKE_ROOM>(clients[i]->game, LobbyProtocol::REQ_MAKE_ROOM())
+    for (std::size_t i = 0; i < clients.size(); ++i) {
+        Client& client = *clients[i];
+        if (i % kRoomSize == 0) {
+            room = client.Request<LobbyProtocol::ANS_MAKE_ROOM>(client.game, LobbyProtocol::REQ_MAKE_ROOM())
                        .RI.RN;
             continue;
         }
         LobbyProtocol::REQ_JOIN_ROOM join;
         join.RN = room;
-        clients[i]->Ask<LobbyProtocol::ANS_JOIN_ROOM>(clients[i]->game, join);
+        client.Request<LobbyProtocol::ANS_JOIN_ROOM>(client.game, join);
     }
-    for (int i = 0; i < players; ++i) {
-        LobbyProtocol::UPDATE_GAME_START_COUNT count;
+}
+
+// Starts a match in each room, and waits until all have begun.
+void StartMatches(LoadTest& test, const Clients& clients) {
+    for (std::size_t i = 0; i < clients.size(); ++i) {
+        Client& client = *clients[i];
+        LobbyProtocol::UPDATE_GAME_START_COUNT countdown;
         LobbyProtocol::UPDATE_GAME_START start;
-        count.RN = start.RN = i / kRoomHolds + 1;
-        if (i % kRoomHolds == 0) {
-            clients[i]->Tell(count);
-            clients[i]->Ask<LobbyProtocol::ANS_ROOM_LIST>(clients[i]->game, LobbyProtocol::REQ_ROOM_LIST());
+        countdown.RN = start.RN = static_cast<int>(i) / kRoomSize + 1;
+        if (i % kRoomSize == 0) {
+            client.Notify(countdown);
+            // The answer shows that the servers have begun the countdown.
+            client.Request<LobbyProtocol::ANS_ROOM_LIST>(client.game, LobbyProtocol::REQ_ROOM_LIST());
         }
-        clients[i]->Tell(start);
+        client.Notify(start);
     }
-    load.Until([&] { return std::ranges::all_of(clients, &Client::plays); });
-    for (const auto& client : clients) client->Tell(GameProtocol::UPDATE_LOADING_END());
+    test.WaitUntil([&] { return std::ranges::all_of(clients, &Client::isPlaying); });
+    for (const auto& client : clients) client->Notify(GameProtocol::UPDATE_LOADING_END());
+}
+
+// All clients send their positions, evenly distributed over the time. Prints the memory every ten seconds.
+void MoveClients(LoadTest& test, const Clients& clients, double seconds, pid_t process) {
+    constexpr double kPrintInterval = 10;  // seconds
+    const double start = Now();
+    const double interval = kMoveInterval / static_cast<double>(clients.size());
+    double nextPrint = start + kPrintInterval;
+    for (long move = 0; Now() < start + seconds;) {
+        for (; start + static_cast<double>(move) * interval <= Now(); ++move)  // all that are due by now
+            clients[static_cast<std::size_t>(move) % clients.size()]->SendMove();
+        test.world.Frame(Now());  // receives the positions of the others
+        if (Now() < nextPrint) continue;
+        nextPrint += kPrintInterval;
+        std::printf("  %3.0f s: %ld MB\n", Now() - start, MeasureProcess(process).kilobytes / 1024);
+    }
+}
+
+// Everybody in a room receives each position of all others.
+long CountExpectedMoves(const Clients& clients) {
+    long expected = 0;
+    for (std::size_t i = 0; i < clients.size(); ++i) {
+        const std::size_t firstInRoom = i / kRoomSize * kRoomSize;
+        const std::size_t playersInRoom = std::min<std::size_t>(clients.size() - firstInRoom, kRoomSize);
+        expected += static_cast<long>(clients[i]->sentMoves) * static_cast<long>(playersInRoom - 1);
+    }
+    return expected;
+}
+
+// Lets the players sign in and play, and prints the results. `process` runs the servers.
+void Run(const std::string& address, pid_t process, int players, double seconds) {
+    LoadTest test;
+    test.hubUrl = address + "hub";
+    Clients clients;
+    for (int i = 0; i < players; ++i) clients.push_back(std::make_unique<Client>(test, i));
+    std::printf("%d players are in the lobby after %.1f s\n", players, Now());
+    FillRooms(clients);
+    StartMatches(test, clients);
 
     const double start = Now();
-    const Process before = Look(process);
-    double nextLine = start + 10;
-    for (long move = 0; Now() < start + seconds;) {
-        // One after the other, evenly over the time between two moves.
-        for (; start + move * kGap / players <= Now(); ++move) clients[move % players]->Move();
-        load.world.Frame(Now());
-        if (Now() < nextLine) continue;
-        nextLine += 10;
-        std::printf("  %3.0f s: %ld MB\n", Now() - start, Look(process).kilobytes / 1024);
-    }
-    const Process after = Look(process);
-    const double took = Now() - start;
-    const double end = Now() + 1;
-    load.Until([&] { return Now() > end; });
+    const ProcessUsage before = MeasureProcess(process);
+    MoveClients(test, clients, seconds, process);
+    const ProcessUsage after = MeasureProcess(process);
+    const double duration = Now() - start;
+    const double lastArrival = Now() + 1;
+    test.WaitUntil([&] { return Now() > lastArrival; });
 
-    long expected = 0;
-    for (int i = 0; i < players; ++i) {
-        const int first = i / kRoomHolds * kRoomHolds, size = std::min(players - first, kRoomHolds);
-        expected += static_cast<long>(clients[i]->sent) * (size - 1);
-    }
-    std::ranges::sort(load.delays);
-    const auto delay = [&](double part) {
-        return 1000 * load.delays.at(static_cast<std::size_t>(part * (load.delays.size() - 1)));
+    std::ranges::sort(test.delays);
+    const auto delay = [&](double fraction) {  // in milliseconds; that fraction of all messages was faster
+        const double index = fraction * static_cast<double>(test.delays.size() - 1);
+        return 1000 * test.delays.at(static_cast<std::size_t>(index));
     };
-    std::printf("%ld messages heard of %ld, %ld out of order\n", load.heard, expected, load.swapped);
-    std::printf("on the way: half of them %.1f ms, 99 of 100 at most %.1f ms\n", delay(0.5), delay(0.99));
-    std::printf("the host took %.0f %% of one core, and %ld MB before, %ld MB after\n",
-                100 * (after.seconds - before.seconds) / took, before.kilobytes / 1024,
+    std::printf("received %ld of %ld messages, %ld out of order\n", test.received,
+                CountExpectedMoves(clients), test.outOfOrder);
+    std::printf("delay: half of them %.1f ms or less, 99 of 100 %.1f ms or less\n", delay(0.5), delay(0.99));
+    std::printf("the servers used %.0f %% of one processor core, and %ld MB before, %ld MB after\n",
+                100 * (after.cpuSeconds - before.cpuSeconds) / duration, before.kilobytes / 1024,
                 after.kilobytes / 1024);
+}
+
+// Runs the servers until the process is killed. Writes their address into the pipe.
+[[noreturn]] void RunServers(const fs::path& folder, int pipe) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    const host::Host host({.packed = folder, .data = folder / "data"});
+    char address[64] = {};
+    host.Address().copy(address, sizeof address - 1);
+    if (write(pipe, address, sizeof address) < 0) _exit(1);
+    for (;;) pause();
+}
+
+// The only table that the servers need here: a game mode whose matches don't end during the measurement.
+void WriteTables(const fs::path& folder) {
+    fs::create_directories(folder / "files");
+    std::ofstream(folder / "host.json")
+        << R"({"ModeInfoTable":[{"ModeType":0,"DefaultOptionTime":"3600","DefaultOptionGoal":"9"}]})";
 }
 
 }  // namespace
 
-int main(int count, char** words) {
-    const int players = count > 1 ? std::atoi(words[1]) : 200;
-    const double seconds = count > 2 ? std::atof(words[2]) : 60;
-    if (players < 2 || players % kRoomHolds == 1 || seconds <= 0)
-        return std::fprintf(stderr, "load_host [PLAYERS] [SECONDS]: nobody may be alone in a room of %d\n",
-                            kRoomHolds), 2;
-    const fs::path folder = fs::temp_directory_path() / ("load_host" + std::to_string(getpid()));
-    fs::create_directories(folder / "files");
-    std::ofstream(folder / "host.json")
-        << R"({"ModeInfoTable":[{"ModeType":0,"DefaultOptionTime":"3600","DefaultOptionGoal":"9"}]})";
-    int ends[2];
-    if (pipe(ends) != 0) return 1;
-    const pid_t process = fork();
-    if (process == 0) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
-        const host::Host host({.packed = folder, .data = folder / "data"});
-        char address[64] = {};
-        host.Address().copy(address, sizeof address - 1);
-        if (write(ends[1], address, sizeof address) < 0) _exit(1);
-        for (;;) pause();
+// The servers run in a process of their own, so that their time and memory can be measured.
+int main(int argc, char** argv) {
+    const int players = argc > 1 ? std::atoi(argv[1]) : 200;
+    const double seconds = argc > 2 ? std::atof(argv[2]) : 60;
+    const bool isOneAlone = players % kRoomSize == 1;  // the last room would have a single player
+    if (players < 2 || isOneAlone || seconds <= 0) {
+        std::fprintf(stderr,
+                     "load_host [PLAYERS] [SECONDS]: rooms hold %d players, and nobody may be alone\n",
+                     kRoomSize);
+        return 2;
     }
+    const fs::path folder = fs::temp_directory_path() / ("load_host" + std::to_string(getpid()));
+    WriteTables(folder);
+    int pipe[2];  // the ends to read from and to write to
+    if (::pipe(pipe) != 0) return 1;
+    const pid_t process = fork();
+    if (process == 0) RunServers(folder, pipe[1]);
     int result = 0;
     try {
         char address[64] = {};
-        if (read(ends[0], address, sizeof address) < 0) throw std::runtime_error("no host");
+        if (read(pipe[0], address, sizeof address) < 0) throw std::runtime_error("the servers didn't start");
         Run(address, process, players, seconds);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

@@ -1,5 +1,5 @@
-// How a map is to fight on: who sees whom at the start, how long the ways are, how far one sees. From the map
-// as the packer left it, in a second.
+// Measures how fair a map is: which spawn points see each other, how long the routes to the bomb sites are,
+// and how far players see. It analyses a map as the packer has written it, which takes about a second.
 #pragma once
 
 #include <algorithm>
@@ -11,13 +11,12 @@
 #include <string>
 #include <vector>
 
+#include "app/packed_content.h"
 #include "client/ai/monsters/melee_range.h"
 #include "client/core/layers.h"
 #include "client/world/map/qiv_world.h"
 #include "client/world/map/weapon_spawns.h"
-#include "engine/assets/bundle.h"
 #include "engine/assets/scene.h"
-#include "engine/core/files.h"
 #include "engine/navigation/nav_mesh.h"
 #include "engine/navigation/navigation.h"
 #include "engine/physics/casts.h"
@@ -26,13 +25,14 @@
 namespace maps {
 
 struct MapReport {
+    // Two spawn points, one of each team.
     struct Pair {
         std::string one, other;
         float distance;
     };
-    std::vector<Pair> startsThatSeeEachOther;  // of the two teams
+    std::vector<Pair> startsThatSeeEachOther;
 
-    // The two times of one side to a site, in seconds: of whoever starts nearest, and farthest.
+    // How long a team runs to a bomb site, in seconds: from its nearest spawn point, and from its farthest.
     struct Way {
         std::string site;
         bool defends;
@@ -40,228 +40,291 @@ struct MapReport {
     };
     std::vector<Way> ways;
 
-    float openness = 0;                    // the part of all pairs of places that see each other
-    float usualView = 0, longView = 0;     // of ten looks around, five go no farther, and nine
-    std::vector<std::string> unreachable;  // starts, sites, weapons and way points that nobody can walk to
+    float openness = 0;                    // how many of all pairs of positions see each other, from 0 to 1
+    float medianView = 0;                  // half of all views end at a wall within this distance
+    float longView = 0;                    // nine of ten views end within this distance
+    std::vector<std::string> unreachable;  // names of spawn points, bomb sites, weapons and bots' waypoints
 
-    std::vector<std::pair<glm::vec3, float>> places;  // all over the map, with the part of others seen there
+    struct Position {
+        glm::vec3 point;
+        float visibility;  // the fraction of all other positions that are seen from here
+    };
+    std::vector<Position> positions;  // spread over the whole map
 };
 
-inline constexpr float kRuns = 7;  // a second, with a rifle
+inline constexpr float kRunSpeed = 7;  // units per second, with a rifle
 inline const glm::vec3 kEyes{0, 3.5f, 0};
 
 class MapAnalyser {
 public:
     MapAnalyser(const engine::Bundle& bundle, const std::string& map)
-        : ground_(bundle.Find<engine::NavMesh>(map + "_ground")) {
+        : navMesh_(bundle.Find<engine::NavMesh>(map + "_ground")) {
         SetLayerNames(world_.layers);
         const auto scene = bundle.Find<engine::Scene>(map);
         if (!scene) throw std::runtime_error("no map is called " + map);
-        if (!ground_) throw std::runtime_error(map + " has no NavGround");
+        if (!navMesh_) throw std::runtime_error(map + " has no NavGround");
         for (const auto& object : scene->root->Children()) engine::Copy(object);
-        walls_ = world_.layers.Mask({"WorldModel"});
-        points_ = world_.Find<QivWorld>();
-        if (!points_) throw std::runtime_error(map + " has no QivWorld");
+        wallLayers_ = world_.layers.Mask({"WorldModel"});
+        floorLayers_ = world_.layers.Mask({"Character_Collider"});
+        map_ = world_.Find<QivWorld>();
+        if (!map_) throw std::runtime_error(map + " has no QivWorld");
         std::vector<engine::NavMesh::Link> ladders;
         for (const auto& link : world_.FindAll<engine::NavLink>())
             if (link->end)
                 ladders.push_back(
                     {link->Owner().Global().position, link->end->Global().position, link->area});
-        ground_->SetLinks(ladders);
+        navMesh_->SetLinks(ladders);
     }
 
-    MapReport Take() {
-        LookFromStarts();
-        MeasureWays();
-        LookAround();
-        return std::move(all_);
+    MapReport Analyse() {
+        FindVisibleSpawnPairs();
+        MeasureRoutes();
+        MeasureVisibility();
+        return std::move(report_);
     }
 
-    // Where one can get from there, by jumps as well, and no such monster gets at him.
-    std::vector<glm::vec3> OutOfReach(const glm::vec3& home, const PVE::MonsterRow& monster) {
-        constexpr float kApart = 1.5f, kFar = 95, kHigh = 14, kJump = 3.3f;
-        constexpr int kLeap = 2, kRow = static_cast<int>(2 * kFar / kApart);
-        const auto floors = world_.layers.Mask({"Character_Collider"});
-        const glm::vec3 chest{0, 1.5f, 0};
-        const auto hasRoom = [floors](const glm::vec3& foot) {  // for his shoulders, and his head
-            constexpr float kShoulders = 0.8f, kHead = 3.5f;
-            for (const float high : {1.0f, 2.0f, 3.0f})
-                for (int side = 0; side < 8; ++side) {
-                    const float angle = 0.7854f * static_cast<float>(side);
-                    if (engine::CastRay(foot + glm::vec3(0, high, 0), {std::sin(angle), 0, std::cos(angle)},
-                                        kShoulders, floors))
-                        return false;
-                }
-            return !engine::CastRay(foot + glm::vec3(0, 0.5f, 0), {0, 1, 0}, kHead, floors);
-        };
-        std::vector<std::vector<glm::vec3>> columns(kRow * kRow);
-        for (int i = 0; i < kRow * kRow; ++i) {
-            const glm::vec3 foot(-kFar + kApart * static_cast<float>(i % kRow), 0,
-                                 -kFar + kApart * static_cast<float>(i / kRow));
-            for (float top = kHigh; top > -1;) {
-                const engine::Hit floor =
-                    engine::CastRay(foot + glm::vec3(0, top, 0), {0, -1, 0}, top + 1, floors);
-                if (!floor) break;
-                const bool isInside =  // of what he would stand on: its top has no underside
-                    top < kHigh && !engine::CastRay(floor.point + glm::vec3(0, 0.1f, 0), {0, 1, 0},
-                                                    top - floor.point.y, floors);
-                top = floor.point.y - 0.1f;
-                if (!isInside && hasRoom(floor.point)) columns[i].push_back(floor.point);
-            }
-        }
-        std::vector<glm::vec3> out, next{home};
-        for (std::vector<std::vector<glm::vec3>> left = std::move(columns); !next.empty();) {
-            const glm::vec3 place = next.back();
-            next.pop_back();
-            if (!GetsAt(place, home, monster)) out.push_back(place);
-            const int x = static_cast<int>(std::round((place.x + kFar) / kApart)),
-                      z = static_cast<int>(std::round((place.z + kFar) / kApart));
-            for (int dz = -kLeap; dz <= kLeap; ++dz)
-                for (int dx = -kLeap; dx <= kLeap; ++dx) {
-                    if (x + dx < 0 || x + dx >= kRow || z + dz < 0 || z + dz >= kRow) continue;
-                    std::erase_if(left[(z + dz) * kRow + x + dx], [&](const glm::vec3& there) {
-                        const float high = std::max(there.y, place.y) + chest.y;
-                        const glm::vec3 from(place.x, high, place.z), to(there.x, high, there.z);
-                        const bool gets = there.y - place.y <= kJump &&
-                                          !engine::CastRay(from, to - from, glm::length(to - from), floors);
-                        if (gets) next.push_back(there);
-                        return gets;
-                    });
-                }
-        }
-        return out;
+    // Returns the positions that a player can reach from `start`, by jumping as well, but where monsters of
+    // this kind can't attack the player.
+    std::vector<glm::vec3> OutOfReach(const glm::vec3& start, const PVE::MonsterRow& monster) {
+        std::vector<glm::vec3> safePositions;
+        for (const glm::vec3& position : FindReachablePositions(start))
+            if (!CanMonsterAttack(position, start, monster)) safePositions.push_back(position);
+        return safePositions;
     }
 
 private:
-    static bool GetsAt(const glm::vec3& player, glm::vec3 from, const PVE::MonsterRow& monster) {
-        constexpr int kWays = 5;  // to an edge, up, to another one, ...
-        for (int i = 0; i < kWays; ++i) {
-            if (PVE::CanAttack(monster, player, from)) return true;
-            const auto way = PVE::FindAttackPosition(monster, player, from);
-            if (!way) return false;
-            from = *way;
+    static constexpr float kHighestFloor = 14;
+
+    // ---- where players can stand ----
+
+    // Whether there is room for a player's shoulders and head.
+    bool HasRoomToStand(const glm::vec3& feet) const {
+        constexpr float kShoulderRadius = 0.8f, kHeadHeight = 3.5f;
+        constexpr int kDirections = 8;
+        for (const float height : {1.0f, 2.0f, 3.0f})
+            for (int i = 0; i < kDirections; ++i) {
+                const float angle = 0.7854f * static_cast<float>(i);
+                const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
+                if (engine::CastRay(feet + glm::vec3(0, height, 0), direction, kShoulderRadius, floorLayers_))
+                    return false;
+            }
+        return !engine::CastRay(feet + glm::vec3(0, 0.5f, 0), {0, 1, 0}, kHeadHeight, floorLayers_);
+    }
+
+    // Finds all positions above each other where a player can stand.
+    std::vector<glm::vec3> FindStandingPositions(float x, float z) const {
+        std::vector<glm::vec3> positions;
+        for (float top = kHighestFloor; top > -1;) {
+            const engine::Hit floor = engine::CastRay({x, top, z}, {0, -1, 0}, top + 1, floorLayers_);
+            if (!floor) break;
+            // Below the highest floor, a ray may begin inside of a solid object and hit its bottom. There, a
+            // ray upwards hits nothing, because surfaces have no back side.
+            const bool isInsideObject =
+                top < kHighestFloor && !engine::CastRay(floor.point + glm::vec3(0, 0.1f, 0), {0, 1, 0},
+                                                        top - floor.point.y, floorLayers_);
+            top = floor.point.y - 0.1f;
+            if (!isInsideObject && HasRoomToStand(floor.point)) positions.push_back(floor.point);
+        }
+        return positions;
+    }
+
+    // Whether a player can jump from one position to another one nearby.
+    bool CanJump(const glm::vec3& from, const glm::vec3& to) const {
+        constexpr float kJumpHeight = 3.3f, kChestHeight = 1.5f;
+        if (to.y - from.y > kJumpHeight) return false;
+        const float height = std::max(to.y, from.y) + kChestHeight;
+        const glm::vec3 begin(from.x, height, from.z), end(to.x, height, to.z);
+        return !engine::CastRay(begin, end - begin, glm::length(end - begin), floorLayers_);
+    }
+
+    // Fills the map from `start` on, over a grid of standing positions.
+    std::vector<glm::vec3> FindReachablePositions(const glm::vec3& start) const {
+        constexpr float kSpacing = 1.5f, kMapRadius = 95;
+        constexpr int kJumpCells = 2, kSize = static_cast<int>(2 * kMapRadius / kSpacing);
+        const auto toCell = [](float coordinate) {
+            return static_cast<int>(std::round((coordinate + kMapRadius) / kSpacing));
+        };
+        std::vector<std::vector<glm::vec3>> unvisited(kSize * kSize);  // the positions in each cell
+        for (int z = 0; z < kSize; ++z)
+            for (int x = 0; x < kSize; ++x)
+                unvisited[z * kSize + x] =
+                    FindStandingPositions(-kMapRadius + kSpacing * static_cast<float>(x),
+                                          -kMapRadius + kSpacing * static_cast<float>(z));
+
+        std::vector<glm::vec3> reached, pending{start};
+        while (!pending.empty()) {
+            const glm::vec3 position = pending.back();
+            pending.pop_back();
+            reached.push_back(position);
+            const int centreX = toCell(position.x), centreZ = toCell(position.z);
+            for (int z = centreZ - kJumpCells; z <= centreZ + kJumpCells; ++z)
+                for (int x = centreX - kJumpCells; x <= centreX + kJumpCells; ++x) {
+                    if (x < 0 || x >= kSize || z < 0 || z >= kSize) continue;
+                    std::erase_if(unvisited[z * kSize + x], [&](const glm::vec3& next) {
+                        const bool isReached = CanJump(position, next);
+                        if (isReached) pending.push_back(next);
+                        return isReached;
+                    });
+                }
+        }
+        return reached;
+    }
+
+    // Follows a monster on its way to the player. It may have to change its position several times: to the
+    // edge of a roof, then up.
+    static bool CanMonsterAttack(const glm::vec3& player, glm::vec3 monsterPosition,
+                                 const PVE::MonsterRow& monster) {
+        constexpr int kMaxMoves = 5;
+        for (int i = 0; i < kMaxMoves; ++i) {
+            if (PVE::CanAttack(monster, player, monsterPosition)) return true;
+            const auto nextPosition = PVE::FindAttackPosition(monster, player, monsterPosition);
+            if (!nextPosition) return false;
+            monsterPosition = *nextPosition;
         }
         return false;
     }
 
-    bool See(const glm::vec3& one, const glm::vec3& other) const {
-        const glm::vec3 way = other - one;
-        return !engine::CastRay(one + kEyes, way, glm::length(way), walls_);
+    // ---- spawn points and routes ----
+
+    // Whether players at these positions see each other.
+    bool AreInSight(const glm::vec3& feet, const glm::vec3& otherFeet) const {
+        const glm::vec3 offset = otherFeet - feet;
+        return !engine::CastRay(feet + kEyes, offset, glm::length(offset), wallLayers_);
     }
 
-    void LookFromStarts() {
-        using Points = std::vector<QivWorld::Point>;
-        for (const auto& [ours, theirs] :
-             {std::pair<const Points&, const Points&>(points_->StartPointTeamA, points_->StartPointTeamB),
-              {points_->AttackStartPos, points_->DefenceStartPos}})
-            for (const auto& a : ours)
-                for (const auto& b : theirs) {
-                    const glm::vec3 one = a->Global().position, other = b->Global().position;
-                    if (See(one, other))
-                        all_.startsThatSeeEachOther.push_back({a->name, b->name, glm::distance(one, other)});
-                }
+    void FindVisibleSpawnPairs() {
+        FindVisiblePairs(map_->StartPointTeamA, map_->StartPointTeamB);
+        FindVisiblePairs(map_->AttackStartPos, map_->DefenceStartPos);
     }
-
-    std::optional<glm::vec3> Foot(const engine::SceneObject& point) {
-        const glm::vec3 place = point.Global().position;
-        const engine::Hit floor = engine::CastRay(place + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 12,
-                                                  world_.layers.Mask({"Character_Collider"}));
-        return ground_->Nearest(floor ? floor.point : place, 1);
-    }
-
-    void MeasureWays() {
-        if (points_->StartPointTeamA.empty()) return;
-        home_ = Foot(*points_->StartPointTeamA.front());
-        const auto check = [&](const engine::SceneObject& point) {
-            const auto foot = Foot(point);
-            if (!foot || !home_ || ground_->FindPath(*home_, *foot).status != engine::NavPath::Complete)
-                all_.unreachable.push_back(point.name);
-            return foot;
-        };
-        for (const auto* list : {&points_->StartPointTeamA, &points_->StartPointTeamB, &points_->DMStartPos,
-                                 &points_->AttackStartPos, &points_->DefenceStartPos})
-            for (const auto& start : *list) check(*start);
-        for (const auto& point : world_.FindAll<StrategicPoint>()) check(point->Owner());
-        if (const auto weapons = world_.Find<WeaponSpawns>())
-            for (const auto& weapon : weapons->Owner().Children()) check(*weapon);
-        for (const char* name : {"BombSite1", "BombSite2"}) {
-            const auto site = world_.Find(name);
-            const auto foot = site ? check(*site) : std::nullopt;
-            for (const bool defends : {false, true}) {
-                if (!foot) break;
-                MapReport::Way way{name, defends, 1e9f, 0};
-                const auto& own = defends ? points_->DefenceStartPos : points_->AttackStartPos;
-                const auto& side = defends ? points_->StartPointTeamB : points_->StartPointTeamA;
-                for (const auto& start : own.empty() ? side : own) {
-                    const float time = ground_->FindPath(start->Global().position, *foot).Length() / kRuns;
-                    way.least = std::min(way.least, time);
-                    way.most = std::max(way.most, time);
-                }
-                all_.ways.push_back(way);
+    void FindVisiblePairs(const std::vector<QivWorld::Point>& team,
+                          const std::vector<QivWorld::Point>& otherTeam) {
+        for (const auto& spawn : team)
+            for (const auto& otherSpawn : otherTeam) {
+                const glm::vec3 position = spawn->Global().position,
+                                otherPosition = otherSpawn->Global().position;
+                if (AreInSight(position, otherPosition))
+                    report_.startsThatSeeEachOther.push_back(
+                        {spawn->name, otherSpawn->name, glm::distance(position, otherPosition)});
             }
+    }
+
+    // The nearest position to the object on the navigation mesh.
+    std::optional<glm::vec3> FindGround(const engine::SceneObject& object) const {
+        const glm::vec3 position = object.Global().position;
+        const engine::Hit floor =
+            engine::CastRay(position + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 12, floorLayers_);
+        return navMesh_->Nearest(floor ? floor.point : position, 1);
+    }
+
+    // Whether players can walk there from the first spawn point.
+    bool IsReachable(const glm::vec3& ground) const {
+        return home_ && navMesh_->FindPath(*home_, ground).status == engine::NavPath::Complete;
+    }
+
+    // Returns the object's ground. Adds the object to the report if nobody can walk there.
+    std::optional<glm::vec3> CheckReachable(const engine::SceneObject& object) {
+        const auto ground = FindGround(object);
+        if (!ground || !IsReachable(*ground)) report_.unreachable.push_back(object.name);
+        return ground;
+    }
+
+    void MeasureRoutes() {
+        if (map_->StartPointTeamA.empty()) return;
+        home_ = FindGround(*map_->StartPointTeamA.front());
+        for (const auto* spawns : {&map_->StartPointTeamA, &map_->StartPointTeamB, &map_->DMStartPos,
+                                   &map_->AttackStartPos, &map_->DefenceStartPos})
+            for (const auto& spawn : *spawns) CheckReachable(*spawn);
+        for (const auto& waypoint : world_.FindAll<StrategicPoint>()) CheckReachable(waypoint->Owner());
+        if (const auto weapons = world_.Find<WeaponSpawns>())
+            for (const auto& weapon : weapons->Owner().Children()) CheckReachable(*weapon);
+        for (const char* siteName : {"BombSite1", "BombSite2"}) {
+            const auto site = world_.Find(siteName);
+            const auto ground = site ? CheckReachable(*site) : std::nullopt;
+            if (!ground) continue;
+            for (const bool isDefender : {false, true})
+                report_.ways.push_back(MeasureRoute(siteName, *ground, isDefender));
         }
     }
 
-    // A net of places to stand on, on every floor that can be walked to.
-    void Spread() {
-        constexpr float kApart = 4.5f, kFar = 90, kHigh = 14;
+    // Maps without spawn points of their own for the bomb mode use those of the two teams.
+    MapReport::Way MeasureRoute(const std::string& siteName, const glm::vec3& site, bool isDefender) const {
+        const auto& bombSpawns = isDefender ? map_->DefenceStartPos : map_->AttackStartPos;
+        const auto& teamSpawns = isDefender ? map_->StartPointTeamB : map_->StartPointTeamA;
+        MapReport::Way route{siteName, isDefender, 1e9f, 0};
+        for (const auto& spawn : bombSpawns.empty() ? teamSpawns : bombSpawns) {
+            const float time = navMesh_->FindPath(spawn->Global().position, site).Length() / kRunSpeed;
+            route.least = std::min(route.least, time);
+            route.most = std::max(route.most, time);
+        }
+        return route;
+    }
+
+    // ---- visibility ----
+
+    // Spreads positions over every floor that players can walk to.
+    void SpreadPositions() {
+        constexpr float kSpacing = 4.5f, kMapRadius = 90;
         if (!home_) return;
-        for (float x = -kFar; x <= kFar; x += kApart)
-            for (float z = -kFar; z <= kFar; z += kApart)
-                for (float top = kHigh; top > -1;) {
-                    const engine::Hit floor = engine::CastRay({x, top, z}, {0, -1, 0}, top + 1,
-                                                              world_.layers.Mask({"Character_Collider"}));
+        for (float x = -kMapRadius; x <= kMapRadius; x += kSpacing)
+            for (float z = -kMapRadius; z <= kMapRadius; z += kSpacing)
+                for (float top = kHighestFloor; top > -1;) {
+                    const engine::Hit floor = engine::CastRay({x, top, z}, {0, -1, 0}, top + 1, floorLayers_);
                     if (!floor) break;
                     top = floor.point.y - 0.1f;
-                    const auto place = ground_->Nearest(floor.point, 0.6f);
-                    if (place && ground_->FindPath(*home_, *place).status == engine::NavPath::Complete)
-                        all_.places.emplace_back(*place, 0.0f);
+                    const auto ground = navMesh_->Nearest(floor.point, 0.6f);
+                    if (ground && IsReachable(*ground)) report_.positions.push_back({*ground, 0});
                 }
     }
 
-    void LookAround() {
-        Spread();
-        auto& places = all_.places;
-        if (places.size() < 2) return;
-        const float others = static_cast<float>(places.size() - 1);
-        for (std::size_t i = 0; i < places.size(); ++i)
-            for (std::size_t j = 0; j < i; ++j)
-                if (See(places[i].first, places[j].first))
-                    places[i].second += 1 / others, places[j].second += 1 / others;
-        for (const auto& [place, seen] : places) all_.openness += seen / static_cast<float>(places.size());
-
-        std::vector<float> views;
-        constexpr int kLooks = 16;
-        constexpr float kSky = 120;
-        for (const auto& [place, seen] : places)
-            for (int look = 0; look < kLooks; ++look) {
-                const float angle = static_cast<float>(look) * 6.2832f / kLooks;
-                const engine::Hit wall =
-                    engine::CastRay(place + kEyes, {std::sin(angle), 0, std::cos(angle)}, kSky, walls_);
-                views.push_back(wall ? wall.distance : kSky);
+    void MeasureVisibility() {
+        SpreadPositions();
+        auto& positions = report_.positions;
+        if (positions.size() < 2) return;
+        const float otherCount = static_cast<float>(positions.size() - 1);
+        for (std::size_t i = 0; i < positions.size(); ++i)
+            for (std::size_t j = 0; j < i; ++j) {
+                if (!AreInSight(positions[i].point, positions[j].point)) continue;
+                positions[i].visibility += 1 / otherCount;
+                positions[j].visibility += 1 / otherCount;
             }
-        std::ranges::sort(views);
-        all_.usualView = views[views.size() / 2];
-        all_.longView = views[views.size() * 9 / 10];
+        for (const auto& position : positions)
+            report_.openness += position.visibility / static_cast<float>(positions.size());
+        MeasureViews();
     }
 
-    engine::World world_{[](const std::string&) {}};  // how it looks and sounds isn't there
-    std::shared_ptr<engine::NavMesh> ground_;
-    engine::Ref<QivWorld> points_;
-    engine::LayerMask walls_ = 0;
-    std::optional<glm::vec3> home_;
-    MapReport all_;
+    // Looks around at each position, and measures how far the nearest wall is.
+    void MeasureViews() {
+        constexpr int kDirections = 16;
+        constexpr float kFarthest = 120;  // where there is no wall
+        std::vector<float> distances;
+        for (const auto& position : report_.positions)
+            for (int i = 0; i < kDirections; ++i) {
+                const float angle = static_cast<float>(i) * 6.2832f / kDirections;
+                const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
+                const engine::Hit wall =
+                    engine::CastRay(position.point + kEyes, direction, kFarthest, wallLayers_);
+                distances.push_back(wall ? wall.distance : kFarthest);
+            }
+        std::ranges::sort(distances);
+        report_.medianView = distances[distances.size() / 2];
+        report_.longView = distances[distances.size() * 9 / 10];
+    }
+
+    // Ignores its log, because models and sounds are missing here.
+    engine::World world_{[](const std::string&) {}};
+    std::shared_ptr<engine::NavMesh> navMesh_;
+    engine::Ref<QivWorld> map_;
+    engine::LayerMask wallLayers_ = 0, floorLayers_ = 0;
+    std::optional<glm::vec3> home_;  // the first spawn point on the navigation mesh
+    MapReport report_;
 };
 
-// `packed`: the packer's folder. Throws if there is no such map.
+// `packed` is the folder that the packer has written. Throws if there is no such map.
 inline MapAnalyser OpenMap(const std::filesystem::path& packed, const std::string& map) {
-    const auto bytes = engine::ReadFile(packed / "files" / map);
-    const auto bundle = bytes ? engine::Bundle::Open(map, *bytes) : nullptr;
-    if (!bundle) throw std::runtime_error("no map is called " + map);
-    return MapAnalyser(*bundle, map);
+    return MapAnalyser(*OpenPackedBundle(packed, map), map);
 }
 inline MapReport JudgeMap(const std::filesystem::path& packed, const std::string& map) {
-    return OpenMap(packed, map).Take();
+    return OpenMap(packed, map).Analyse();
 }
 
 }  // namespace maps

@@ -1,12 +1,12 @@
-// Turns content/ into what the content host serves: pack CONTENT OUT
+// Packs content/ for the content server: pack CONTENT OUT
 #include "tools/pack.h"
 
 #include <cstdio>
 
-int main(int count, char** words) {
-    if (count != 3) return std::fprintf(stderr, "pack CONTENT OUT\n"), 2;
+int main(int argc, char** argv) {
+    if (argc != 3) return std::fprintf(stderr, "pack CONTENT OUT\n"), 2;
     try {
-        const tools::PackReport report = tools::Pack(words[1], words[2]);
+        const tools::PackReport report = tools::Pack(argv[1], argv[2]);
         for (const auto& line : report.missing) std::fprintf(stderr, "%s\n", line.c_str());
         for (const auto& line : report.errors) std::fprintf(stderr, "%s\n", line.c_str());
         return report.errors.empty() ? 0 : 1;

@@ -1,4 +1,5 @@
-// Stands in for a phone's push messages: this machine gets none, but keeps what its player wants.
+// Stands in for the push messages of a phone. A desktop machine gets none, but keeps the player's settings
+// for them.
 #pragma once
 
 #include "client/login/platform/platform_dependency.h"
@@ -8,16 +9,17 @@ class PushMessageSettings : public PlatformDependency::IPushMessage {
 public:
     void SetupUserData() override {}
     void SendPushReward() override {}
-    void SetAgreeToProvide(bool agreed) override { Keep(kDay, agreed); }
-    void SetNightAgreeToProvide(bool agreed) override { Keep(kNight, agreed); }
-    bool GetAgreeToProvide() const override { return engine::Settings::Instance().GetInt(kDay) != 0; }
-    bool GetNightAgreeToProvide() const override { return engine::Settings::Instance().GetInt(kNight) != 0; }
+    void SetAgreeToProvide(bool isAllowed) override { Save(kDaySetting, isAllowed); }
+    void SetNightAgreeToProvide(bool isAllowed) override { Save(kNightSetting, isAllowed); }
+    bool GetAgreeToProvide() const override { return Load(kDaySetting); }
+    bool GetNightAgreeToProvide() const override { return Load(kNightSetting); }
 
 private:
-    static constexpr const char *kDay = "NewsByDay", *kNight = "NewsByNight";
+    static constexpr const char *kDaySetting = "NewsByDay", *kNightSetting = "NewsByNight";
 
-    static void Keep(const char* key, bool agreed) {
-        engine::Settings::Instance().Set(key, agreed ? 1 : 0);
+    static bool Load(const char* setting) { return engine::Settings::Instance().GetInt(setting) != 0; }
+    static void Save(const char* setting, bool isAllowed) {
+        engine::Settings::Instance().Set(setting, isAllowed ? 1 : 0);
         engine::Settings::Instance().Save();
     }
 };

@@ -1,15 +1,18 @@
-// Lets players who know their trade fight a raid's monsters, as fast as it goes:
+// Lets good players fight the monsters of a raid, as fast as the machine can:
 //
 //     raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]
 //
-// The servers' rules run in this process, on a clock of their own. One client thinks for the monsters; the
-// players run, aim and reload as people do, and get up for the coins that everybody begins with. Says for
-// each number of players and each difficulty how many raids they win.
+// Prints how many of the RAIDS players win, for each number of players and each difficulty.
+//
+// The servers' rules run in this process, on a clock of their own. One client, which plays nobody, controls
+// the monsters. The players run, aim and reload like people, and pay their revivals with the coins that
+// everybody starts with.
 #include <algorithm>
 #include <cstdio>
 #include <map>
 #include <set>
 
+#include "app/packed_content.h"
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
@@ -46,7 +49,6 @@
 #include "engine/scene/world.h"
 #include "host/hubs.h"
 #include "host/match/match.h"
-#include "tools/pack.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
@@ -55,18 +57,19 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int kMap = 75, kMostPlayers = 4, kFullHealth = 100;
-constexpr int kThinks = 9;  // the index of a client that plays nobody, and thinks for the monsters
+constexpr int kMonsterClient = 9;  // the player index of the client that controls the monsters
 
-// ---- the servers ----
+// ---- the servers and their players ----
 
-struct Line : host::Connection {
-    explicit Line(const std::string& hub) { hubs = {hub}; }
+// A connection to one hub of the servers, which keeps the messages that they send.
+struct HubLink : host::Connection {
+    explicit HubLink(const std::string& hub) { hubs = {hub}; }
     void Push(std::string_view, std::string_view method, std::string_view text, Delivery) override {
-        pushes.emplace_back(method, text);
+        messages.emplace_back(method, text);
     }
     void Close(const std::string&) override {}
 
-    std::vector<std::pair<std::string, std::string>> pushes;
+    std::vector<std::pair<std::string, std::string>> messages;  // method and JSON text
 };
 
 struct Servers {
@@ -88,7 +91,8 @@ struct Servers {
     std::unique_ptr<host::Hubs> hubs;
 };
 
-std::string Field(const std::string& json, const std::string& key) {
+// Returns the text behind a key, or nothing if it is missing.
+std::string JsonText(const std::string& json, const std::string& key) {
     const std::size_t found = json.find("\"" + key + "\":\"");
     if (found == json.npos) return "";
     const std::size_t begin = found + key.size() + 4;
@@ -96,51 +100,55 @@ std::string Field(const std::string& json, const std::string& key) {
 }
 
 struct Player {
+    // Signs in as a new player.
     Player(Servers& servers, const std::string& name) : servers(servers) {
         const std::string device = "\"UDID\":\"" + name + "\"";
-        Ask(auth, "ANS_CREATE_GUEST", device);
-        const std::string in = Ask(auth, "ANS_GUEST_LOGIN", device);
-        key = Field(in, "UKey");
-        const std::string hash = Field(Ask(auth, "ANS_XJ_AUTH_ENTER", "\"x\":0"), "HashKey");
-        Ask(auth, "ANS_XJ_SET_NICKNAME", "\"NN\":\"" + name + "\"");
-        Ask(lobby, "ANS_XJ_LOBBY_ENTER",
-            "\"XjToken\":\"" + Field(in, "Token") + "\",\"HashKey\":\"" + hash + "\"");
-        game.query = {{"ukey", key}, {"nick", name}};
+        Call(auth, "ANS_CREATE_GUEST", device);
+        const std::string login = Call(auth, "ANS_GUEST_LOGIN", device);
+        userKey = JsonText(login, "UKey");
+        const std::string hashKey = JsonText(Call(auth, "ANS_XJ_AUTH_ENTER", "\"x\":0"), "HashKey");
+        Call(auth, "ANS_XJ_SET_NICKNAME", "\"NN\":\"" + name + "\"");
+        Call(lobby, "ANS_XJ_LOBBY_ENTER",
+             "\"XjToken\":\"" + JsonText(login, "Token") + "\",\"HashKey\":\"" + hashKey + "\"");
+        game.query = {{"ukey", userKey}, {"nick", name}};
         servers.hubs->OnConnected(game);
     }
     ~Player() {
-        for (Line* line : {&game, &lobby, &auth}) servers.hubs->OnDisconnected(*line);
+        for (HubLink* hub : {&game, &lobby, &auth}) servers.hubs->OnDisconnected(*hub);
     }
-    std::string Ask(Line& line, const std::string& method, const std::string& fields) {
-        const std::string text = "{\"UKey\":\"" + key + "\"," + fields + "}";
-        return servers.hubs->Call(line, line.hubs[0], "FUNC_" + method, text).value_or("");
+
+    // Sends a message and returns the answer. `fields` is JSON without the braces.
+    std::string Call(HubLink& hub, const std::string& method, const std::string& fields) {
+        const std::string text = "{\"UKey\":\"" + userKey + "\"," + fields + "}";
+        return servers.hubs->Call(hub, hub.hubs[0], "FUNC_" + method, text).value_or("");
     }
-    std::string Game(const std::string& method, const std::string& fields = "\"x\":0") {
-        return Ask(game, method, fields);
+    std::string CallGame(const std::string& method, const std::string& fields = "\"x\":0") {
+        return Call(game, method, fields);
     }
 
     Servers& servers;
-    std::string key;
-    Line auth{"authhub"}, lobby{"lobbyhub"}, game{"gamehub"};
+    std::string userKey;
+    HubLink auth{"authhub"}, lobby{"lobbyhub"}, game{"gamehub"};
 
-    // ---- how he plays ----
-    glm::vec3 place{};
-    int health = 0, target = 0;
-    double sees = 0;   // since then the target
-    double fires = 0;  // not before then
-    int item = 0, magazine = 0, left = 0;
-    double stepped = 0;
-    int deaths = 0;
+    glm::vec3 position{};
+    int health = 0, deaths = 0;
+    int weapon = 0;  // an item id
+    int magazine = 0, spareAmmo = 0;
+    int target = 0;         // the id of the monster that the player aims at
+    double targetTime = 0;  // when the player has chosen that monster
+    double nextShot = 0;    // the player can't fire before
+    double lastMove = 0;    // when the player has last sent the position
 };
 
-// The client's own connection: what it says comes from the first player.
-struct Link : HubTransport {
-    static inline Player* speaker = nullptr;
+// The connection of the client that controls the monsters. To the servers, its messages come from the first
+// player.
+struct MonsterClientTransport : HubTransport {
+    static inline Player* sender = nullptr;
 
     void Send(std::uint64_t callId, const std::string& hub, const HubMessage& message) override {
-        if (!speaker || message.arguments.empty()) return;
+        if (!sender || message.arguments.empty()) return;
         const auto answer =
-            speaker->servers.hubs->Call(speaker->game, ToLower(hub), message.method, message.arguments[0]);
+            sender->servers.hubs->Call(sender->game, ToLower(hub), message.method, message.arguments[0]);
         if (answer) events.push_back({.type = EventType::Result, .callId = callId, .text = *answer});
     }
     std::vector<Event> TakeEvents() override { return std::exchange(events, {}); }
@@ -152,37 +160,43 @@ struct Link : HubTransport {
 
 struct Result {
     bool isWon = false;
-    int stage = 0, deaths = 0;
+    int stage = 0;  // the last one that was reached
+    int deaths = 0;
     double seconds = 0;
 };
 
 class Raid {
 public:
     Raid(const fs::path& packed, std::uint32_t seed, int players, int difficulty)
-        : servers_(packed), facts_(ReadFile(packed / "host.json").value_or("")), random_(seed) {
+        : servers_(packed), tables_(ReadFile(packed / "host.json").value_or("")), random_(seed) {
         Random::Instance().Seed(seed);
-        OpenClient(packed);
+        LoadTables(packed);
+        LoadMap(packed);
+        LoadMonsterModels(packed);
+        ConnectMonsterClient();
         for (int i = 0; i < players; ++i)
             players_.push_back(std::make_unique<Player>(servers_, "Raider" + std::to_string(i)));
-        Link::speaker = players_.front().get();
-        MyInfo::Instance().UKey = players_.front()->key;
-        BeginRaid(difficulty);
+        MonsterClientTransport::sender = players_.front().get();
+        MyInfo::Instance().UKey = players_.front()->userKey;
+        StartRaid(difficulty);
     }
-    ~Raid() { Link::speaker = nullptr; }
+    ~Raid() { MonsterClientTransport::sender = nullptr; }
 
+    // Runs the raid until it is won or lost. Each step advances the world and the servers by the same time.
     Result Play() {
-        constexpr double kFrame = 0.04, kLongest = 3000;
+        constexpr double kFrameTime = 0.04, kLongestRaid = 3000, kPingInterval = 3;  // seconds
         Result result;
-        for (double now = kFrame; now < kLongest && !isOver_; now += kFrame) {
+        for (double now = kFrameTime; now < kLongestRaid && !isOver_; now += kFrameTime) {
             now_ = now;
             world_.Frame(now);
             servers_.timers.Advance(now);
-            Listen();
-            PVE::Manager::Instance().Update(kFrame);
-            if (pausedUntil_ > 0 && now >= pausedUntil_) EndCutScene();
-            if (isRunning_ && pausedUntil_ == 0)
-                for (int i = 0; i < std::ssize(players_); ++i) Act(i, kFrame);
-            if (std::fmod(now, 3) < kFrame) players_.front()->Game("UPDATE_GAME_FRAME", "\"frame\":0");
+            HandleMessages();
+            Monsters().Update(kFrameTime);
+            if (cutSceneEnd_ > 0 && now >= cutSceneEnd_) EndCutScene();
+            if (isRunning_ && cutSceneEnd_ == 0)
+                for (int i = 0; i < std::ssize(players_); ++i) Act(i, kFrameTime);
+            if (std::fmod(now, kPingInterval) < kFrameTime)
+                players_.front()->CallGame("UPDATE_GAME_FRAME", "\"frame\":0");
             result.seconds = now;
         }
         result.isWon = isWon_;
@@ -192,402 +206,500 @@ public:
     }
 
 private:
+    using Monster = PVE::Manager::Npc;
+
+    // Something on the ground that players can take.
+    struct Pickup {
+        glm::vec3 position;
+        double expiry;    // when it disappears
+        bool isMedicine;  // otherwise it is ammunition
+    };
+
     static PVE::Manager& Monsters() { return PVE::Manager::Instance(); }
 
-    void OpenClient(const fs::path& packed) {
+    // ---- preparation ----
+
+    // Loads the tables of the client, and connects it to the servers of this process.
+    void LoadTables(const fs::path& packed) {
         SetLayerNames(world_.layers);
         for (const auto& file : BundlePatcher::AllFiles())
             if (const auto text = ReadFile(packed / "files" / file.FileName)) file.DecryptAndApply(*text);
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         HubTransport::factory = [](const auto&, const auto&, const auto&) {
-            return std::make_unique<Link>();
+            return std::make_unique<MonsterClientTransport>();
         };
         QivSignalR::Manager::Init();
-        const auto* maps = QivData::GameData::getMapInfoTable();
-        const std::string map = maps->GetItem(kMap)->MapData;
-        clips_ = Bundle::Open("anim", ReadFile(packed / "files/anim").value_or(""));  // gates open by them
+    }
+
+    // Loads the map with its gates and walls into the world.
+    void LoadMap(const fs::path& packed) {
+        const std::string map = QivData::GameData::getMapInfoTable()->GetItem(kMap)->MapData;
+        // Gates need the animations to open.
+        animations_ = Bundle::Open("anim", ReadFile(packed / "files/anim").value_or(""));
         bundle_ = Bundle::Open(map, ReadFile(packed / "files" / map).value_or(""));
         const auto scene = bundle_ ? bundle_->Find<Scene>(map) : nullptr;
         if (!scene) throw std::runtime_error("no map is called " + map);
         for (const auto& object : scene->root->Children()) Copy(object);
         Create("GameMain")->Add<QivClient>();
-        OpenModels(packed);
+    }
 
+    // Monsters need their models, because the animations of these say when a blow lands.
+    static void LoadMonsterModels(const fs::path& packed) {
+        Define::QivGVModelFactory().Init();
+        const auto* resources = QivData::GameData::getResourcesTable();
+        std::set<std::string> bundleNames;
+        for (const auto& row : QivData::GameData::getZombieInfoTable()->Infos.Info)
+            if (const auto* resource = resources->GetData(row.BundleName))
+                bundleNames.insert(resource->QivABData);
+        for (const std::string& name : bundleNames)
+            AssetBundles::AssetBundleManager::AddLoadedAssetBundle(
+                name, 1, Bundle::Open(name, ReadFile(packed / "files" / name).value_or("")));
+    }
+
+    // Starts the match mode that controls the monsters. Its player has no team and stays out of the fight.
+    void ConnectMonsterClient() {
         using namespace QivSignalR;
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
         QivSignalR::GameHub::Connecting({}, {});
         GameRoom::currentRoomInfo().MI = kMap;
         mode_ = GameModeAdapter::Instance().CreateMode(ModeIndex_AIRaid);
         mode_->AddGamePlayerComponent(*Create("nobody"));
-        mode_->GetGamePlayer()->EnterMyInfo(kThinks, 0, "nobody");
+        mode_->GetGamePlayer()->EnterMyInfo(kMonsterClient, 0, "nobody");
     }
 
-    // The monsters', whose clips say when they strike.
-    void OpenModels(const fs::path& packed) {
-        Define::QivGVModelFactory().Init();
-        const auto* assets = QivData::GameData::getResourcesTable();
-        std::set<std::string> names;
-        for (const auto& row : QivData::GameData::getZombieInfoTable()->Infos.Info)
-            if (const auto* asset = assets->GetData(row.BundleName)) names.insert(asset->QivABData);
-        for (const std::string& name : names)
-            AssetBundles::AssetBundleManager::AddLoadedAssetBundle(
-                name, 1, Bundle::Open(name, ReadFile(packed / "files" / name).value_or("")));
-    }
-
-    void BeginRaid(int difficulty) {
+    // The first player creates a room and sets the difficulty, and the others join.
+    void StartRaid(int difficulty) {
         Player& first = *players_.front();
-        first.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        first.CallGame("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
         for (const auto& player : players_)
-            if (player.get() != &first) player->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        first.Game("ANS_CHANGE_WAITING_ROOM_INFO",
-                   R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1,"D":)" +
-                       std::to_string(difficulty) + "}");
-        first.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (const auto& player : players_) player->Game("UPDATE_GAME_START", "\"RN\":1");
-        for (const auto& player : players_) player->Game("UPDATE_LOADING_END", "\"UT\":0");
+            if (player.get() != &first) player->CallGame("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        first.CallGame("ANS_CHANGE_WAITING_ROOM_INFO",
+                       R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1,"D":)" +
+                           std::to_string(difficulty) + "}");
+        first.CallGame("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        for (const auto& player : players_) player->CallGame("UPDATE_GAME_START", "\"RN\":1");
+        for (const auto& player : players_) player->CallGame("UPDATE_LOADING_END", "\"UT\":0");
     }
 
-    // ---- what the servers say ----
+    // ---- messages of the servers ----
 
-    void Listen() {
+    // Each player handles the messages about that player. Those about the raid are the same for all, so the
+    // first player's are enough.
+    void HandleMessages() {
+        const std::string prefix = "FUNC_";
         for (int i = 0; i < std::ssize(players_); ++i)
-            for (const auto& [method, text] : std::exchange(players_[i]->game.pushes, {})) {
-                HearOfHimself(i, method.substr(5), text);
-                if (i == 0) HearOfRaid(method.substr(5), text);
+            for (const auto& [method, text] : std::exchange(players_[i]->game.messages, {})) {
+                const std::string name = method.substr(prefix.size());
+                HandlePlayerMessage(i, name, text);
+                if (i != 0) continue;
+                HandleRaidMessage(name, text);
+                HandleMonsterMessage(name, text);
             }
     }
 
-    void HearOfHimself(int index, const std::string& push, const std::string& text) {
-        Player& me = *players_[index];
-        const auto figure = mode_->Get3rdPlayer(index);
-        if (push == "SYNC_DAMAGE") {
-            if (const auto hurt = FromJson<SYNC_DAMAGE>(text); hurt.victimCharIndex == index)
-                me.health = hurt.health;
-        } else if (push == "SYNC_USER_REPLICATION_INFO") {
-            const auto count = FromJson<SYNC_USER_REPLICATION_INFO>(text);
-            if (count.charIndex == index && count.type == Health) me.health = count.value;
-        } else if (push == "SYNC_DIE") {
-            if (FromJson<SYNC_DIE>(text).charIndex != index) return;
-            me.health = 0;
-            ++me.deaths;
-            if (figure) figure->IsDead = true;
-            revives_[index] = now_ + 3;
-        } else if (push == "SYNC_RESPAWN") {
-            const auto back = FromJson<SYNC_RESPAWN>(text);
-            if (back.charIndex == index) Appear(index, back.vPos, back.superModeTime);
-        } else if (push == "SYNC_STAGE_GET_ITEM") {
+    // Keeps the player's health and weapon as the servers have them.
+    void HandlePlayerMessage(int index, const std::string& name, const std::string& text) {
+        Player& player = *players_[index];
+        if (name == "SYNC_DAMAGE") {
+            const auto damage = FromJson<SYNC_DAMAGE>(text);
+            if (damage.victimCharIndex == index) player.health = damage.health;
+        } else if (name == "SYNC_USER_REPLICATION_INFO") {
+            const auto info = FromJson<SYNC_USER_REPLICATION_INFO>(text);
+            if (info.charIndex == index && info.type == Health) player.health = info.value;
+        } else if (name == "SYNC_DIE") {
+            if (FromJson<SYNC_DIE>(text).charIndex == index) Die(index);
+        } else if (name == "SYNC_RESPAWN") {
+            const auto respawn = FromJson<SYNC_RESPAWN>(text);
+            if (respawn.charIndex == index) Spawn(index, respawn.vPos, respawn.superModeTime);
+        } else if (name == "SYNC_STAGE_GET_ITEM") {
+            constexpr int kHealthEffect = 1, kAmmoEffect = 13;
             const auto taken = FromJson<SYNC_STAGE_GET_ITEM>(text);
-            things_.erase(taken.UID);
+            pickups_.erase(taken.UID);
             if (taken.CI != index) return;
-            if (taken.FT == 1) me.health = taken.TV;
-            if (taken.FT == 13) Arm(index);
+            if (taken.FT == kHealthEffect) player.health = taken.TV;
+            if (taken.FT == kAmmoEffect) GiveWeapon(index);
         }
     }
 
-    void HearOfRaid(const std::string& push, const std::string& text) {
-        if (push == "SYNC_STAGE_LIST_INFO") {
-            list_ = FromJson<SYNC_STAGE_LIST_INFO>(text);
-        } else if (push == "SYNC_STAGE_START_READY") {
-            std::vector<Ref<Game3rdPlayer>> figures;
-            for (int i = 0; i < std::ssize(players_); ++i) {
-                const auto figure =
-                    figures.emplace_back(mode_->Create3rdPlayer("key" + std::to_string(i), i));
-                figure->ukey = "key" + std::to_string(i);
-                figure->playerIndex = i;
-            }
-            PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kThinks;
-            Monsters().Init();
-            Monsters().Setup(FromJson<SYNC_STAGE_START_READY>(text).StartStageID, list_.SI, figures);
-            EnterStage(true);
-        } else if (push == "SYNC_STAGE_START") {
+    // Follows the course of the raid: stages, boxes and the end.
+    void HandleRaidMessage(const std::string& name, const std::string& text) {
+        if (name == "SYNC_STAGE_LIST_INFO") {
+            stages_ = FromJson<SYNC_STAGE_LIST_INFO>(text);
+        } else if (name == "SYNC_STAGE_START_READY") {
+            PrepareFirstStage(FromJson<SYNC_STAGE_START_READY>(text).StartStageID);
+        } else if (name == "SYNC_STAGE_START") {
             isRunning_ = true;
             Monsters()._gameFrame = 0;
             Monsters().SetPause(false);
-        } else if (push == "SYNC_STAGE_END") {
-            constexpr double kCutScene = 4;
-            const int next = FromJson<SYNC_STAGE_END>(text).NextStageID;
-            if (next == 0) return;
-            Monsters().SetPause(true);
-            Monsters().StageChange(next);
-            QivWorld::instance()->PlayMapAnimation(
-                DataUtil::StringToList(Monsters().playingStageData()->_stageStartAnimation));
-            EnterStage(false);
-            pausedUntil_ = now_ + kCutScene;
-        } else if (push == "SYNC_MONSTER_VELOCITY_ROTATION") {
-            const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(text);
-            Monsters().AddSyncInfo(std::make_shared<PVE::SyncMove>(move.UID, Monsters()._gameFrame + 0.3f,
-                                                                   move.vFromPos, move.vToPos));
-        } else if (push == "SYNC_MONSTER_DAMAGE") {
-            const auto hit = FromJson<SYNC_MONSTER_DAMAGE>(text);
-            const auto monster = Monsters().GetLiveNpc(hit.UID);
-            auto* zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-            if (!zombie) return;
-            zombie->Hit(hit.AI, hit.MD, {});
-            zombie->_hp = hit.MH;
-        } else if (push == "SYNC_MONSTER_DIE") {
-            const auto die = FromJson<SYNC_MONSTER_DIE>(text);
-            const auto monster = Monsters().GetLiveNpc(die.UID);
-            auto* zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-            if (!zombie) return;
-            if (die.DropItemUID)
-                things_[die.DropItemUID] = {zombie->GetPos(), now_ + 15, Heals(die.DropItemUID)};
-            zombie->UpdateDead();
-        } else if (push == "SYNC_ITEM_RESPAWN") {
+        } else if (name == "SYNC_STAGE_END") {
+            const int nextStage = FromJson<SYNC_STAGE_END>(text).NextStageID;
+            if (nextStage != 0) ChangeStage(nextStage);
+        } else if (name == "SYNC_ITEM_RESPAWN") {
             AddBox(FromJson<SYNC_ITEM_RESPAWN>(text).UID);
-        } else if (push == "SYNC_GAME_END") {
+        } else if (name == "SYNC_GAME_END") {
             isOver_ = true;
             isWon_ = FromJson<SYNC_GAME_END>(text).winTeam == 0;
         }
     }
 
-    // ---- places and things ----
-
-    struct Thing {
-        glm::vec3 place;
-        double until;
-        bool heals;
-    };
-
-    bool Heals(int uid) const {
-        constexpr int kMedicine = 1210000001;
-        for (const auto& stage : list_.SI)
-            for (const auto& box : stage.bil)
-                if (box.UID == uid) return box.ID == kMedicine;
-        return false;
+    // Keeps the monsters of this process as the servers have them.
+    void HandleMonsterMessage(const std::string& name, const std::string& text) {
+        if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
+            const auto move = FromJson<SYNC_MONSTER_VELOCITY_ROTATION>(text);
+            Monsters().AddSyncInfo(std::make_shared<PVE::SyncMove>(move.UID, Monsters()._gameFrame + 0.3f,
+                                                                   move.vFromPos, move.vToPos));
+        } else if (name == "SYNC_MONSTER_DAMAGE") {
+            const auto hit = FromJson<SYNC_MONSTER_DAMAGE>(text);
+            const Monster monster = Monsters().GetLiveNpc(hit.UID);
+            auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
+            if (!zombie) return;
+            zombie->Hit(hit.AI, hit.MD, {});
+            zombie->_hp = hit.MH;
+        } else if (name == "SYNC_MONSTER_DIE") {
+            const auto death = FromJson<SYNC_MONSTER_DIE>(text);
+            const Monster monster = Monsters().GetLiveNpc(death.UID);
+            auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
+            if (!zombie) return;
+            constexpr double kDropLifetime = 15;  // seconds
+            if (const int drop = death.DropItemUID)
+                pickups_[drop] = {zombie->GetPos(), now_ + kDropLifetime, IsMedicine(drop)};
+            zombie->UpdateDead();
+        }
     }
 
-    void AddBox(int uid) {
-        constexpr int kGoods = 1210000000;
-        const auto* info = Monsters().playingStageInfo();
-        for (const auto& box : info->bil)
-            for (const auto& point : Monsters().playingStageData()->_spawnPointDataList)
-                if (box.UID == uid && point._index == box.SP && box.ID > kGoods)
-                    things_[uid] = {{point._pos.x, point._pos.y, point._pos.z}, 1e9, Heals(uid)};
-    }
+    // ---- stages ----
 
-    void EnterStage(bool isFirst) {
-        constexpr int kBoss = 1;
-        ++stage_;
-        things_.clear();
-        for (const int uid : Monsters().playingStageInfo()->sbil) AddBox(uid);
+    // Creates the monsters and the models of the players, which the monsters attack.
+    void PrepareFirstStage(int stage) {
+        std::vector<Ref<Game3rdPlayer>> models;
         for (int i = 0; i < std::ssize(players_); ++i) {
-            glm::vec3 place;
-            const bool leaps = isFirst || Monsters().playingStageData()->_stageType == kBoss;
-            if (leaps && Monsters().GetSpawnPoint(MapTool::eSpawnType::player, i, place) &&
-                (isFirst || players_[i]->health > 0))
-                Appear(i, place, 3);
+            const std::string key = "key" + std::to_string(i);
+            const auto model = models.emplace_back(mode_->Create3rdPlayer(key, i));
+            model->ukey = key;
+            model->playerIndex = i;
+        }
+        PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMonsterClient;
+        Monsters().Init();
+        Monsters().Setup(stage, stages_.SI, models);
+        EnterStage(true);
+    }
+
+    void ChangeStage(int nextStage) {
+        constexpr double kCutSceneTime = 4;  // seconds
+        Monsters().SetPause(true);
+        Monsters().StageChange(nextStage);
+        QivWorld::instance()->PlayMapAnimation(
+            DataUtil::StringToList(Monsters().playingStageData()->_stageStartAnimation));
+        EnterStage(false);
+        cutSceneEnd_ = now_ + kCutSceneTime;
+    }
+
+    static bool IsBossStage() {
+        constexpr int kBossStage = 1;
+        return Monsters().playingStageData()->_stageType == kBossStage;
+    }
+
+    // Players begin the first stage and a boss's stage at its spawn points. Into others they walk.
+    void EnterStage(bool isFirst) {
+        constexpr double kProtection = 3;  // seconds
+        ++stage_;
+        pickups_.clear();
+        for (const int box : Monsters().playingStageInfo()->sbil) AddBox(box);
+        if (!isFirst && !IsBossStage()) return;
+        for (int i = 0; i < std::ssize(players_); ++i) {
+            glm::vec3 position;
+            const bool hasSpawnPoint = Monsters().GetSpawnPoint(MapTool::eSpawnType::player, i, position);
+            const bool isAlive = isFirst || players_[i]->health > 0;
+            if (hasSpawnPoint && isAlive) Spawn(i, position, kProtection);
         }
     }
 
     void EndCutScene() {
-        constexpr int kBoss = 1;
-        pausedUntil_ = 0;
-        if (Monsters().playingStageData()->_stageType == kBoss)
-            QivWorld::instance()->PlayMapAnimation({"close2"});
+        cutSceneEnd_ = 0;
+        if (IsBossStage()) QivWorld::instance()->PlayMapAnimation({"close2"});
         Monsters().SetPause(false);
     }
 
-    void Appear(int index, const glm::vec3& place, double safe) {
-        Player& me = *players_[index];
-        if (me.health == 0) Arm(index);
-        me.health = std::max(me.health, kFullHealth);
-        me.place = place;
-        mode_->Get3rdPlayer(index)->OnRespawn(place, {1, 0, 0, 0});
-        if (auto* const seen = Monsters().GetPlayer(index)) seen->_unseenUntil = world_.clock.gameTime + safe;
-        Monsters().ClearSpawnArea(place);
+    // ---- boxes and drops ----
+
+    bool IsMedicine(int pickup) const {
+        constexpr int kMedicineItem = 1210000001;
+        for (const auto& stage : stages_.SI)
+            for (const auto& box : stage.bil)
+                if (box.UID == pickup) return box.ID == kMedicineItem;
+        return false;
     }
 
-    // With the first gun of his bag.
-    void Arm(int index) {
-        Player& me = *players_[index];
-        for (const auto& user : list_.ul)
-            if (user.CI == index && !user.equipWeaponInfos.empty()) {
-                const auto& gun = user.equipWeaponInfos.front();
-                me.item = gun.WID;
-                me.magazine = gun.MG;
-                me.left = gun.CMA;
-            }
-    }
-    const QivData::WeaponInfo::Info& Row(int item) const {
-        return *facts_.weapons.GetItem(facts_.items.GetItem(item)->LinkID);
+    // Boxes stay until somebody takes them.
+    void AddBox(int uid) {
+        constexpr int kFirstPickupItem = 1210000000;
+        constexpr double kNever = 1e9;
+        for (const auto& box : Monsters().playingStageInfo()->bil) {
+            if (box.UID != uid || box.ID <= kFirstPickupItem) continue;
+            for (const auto& point : Monsters().playingStageData()->_spawnPointDataList)
+                if (point._index == box.SP)
+                    pickups_[uid] = {{point._pos.x, point._pos.y, point._pos.z}, kNever, IsMedicine(uid)};
+        }
     }
 
-    // ---- what a good player does ----
+    // ---- life and death ----
+
+    // Monsters don't see the player during the protection time, and those beside the spawn point are moved
+    // away.
+    void Spawn(int index, const glm::vec3& position, double protectionSeconds) {
+        Player& player = *players_[index];
+        if (player.health == 0) GiveWeapon(index);
+        player.health = std::max(player.health, kFullHealth);
+        player.position = position;
+        mode_->Get3rdPlayer(index)->OnRespawn(position, {1, 0, 0, 0});
+        if (auto* const monstersView = Monsters().GetPlayer(index))
+            monstersView->_unseenUntil = world_.clock.gameTime + protectionSeconds;
+        Monsters().ClearSpawnArea(position);
+    }
+
+    void Die(int index) {
+        constexpr double kRevivalDelay = 3;  // seconds until the player pays for a revival
+        players_[index]->health = 0;
+        ++players_[index]->deaths;
+        if (const auto model = mode_->Get3rdPlayer(index)) model->IsDead = true;
+        revivalTimes_[index] = now_ + kRevivalDelay;
+    }
+
+    void Revive(int index) {
+        const auto revival = revivalTimes_.find(index);
+        if (revival == revivalTimes_.end() || now_ < revival->second) return;
+        revivalTimes_.erase(revival);
+        players_[index]->CallGame("ANS_PLAYER_REVIVAL", "\"UT\":1");
+    }
+
+    // Gives the player the first weapon of the bag with all its ammunition.
+    void GiveWeapon(int index) {
+        Player& player = *players_[index];
+        for (const auto& user : stages_.ul) {
+            if (user.CI != index || user.equipWeaponInfos.empty()) continue;
+            const auto& weapon = user.equipWeaponInfos.front();
+            player.weapon = weapon.WID;
+            player.magazine = weapon.MG;
+            player.spareAmmo = weapon.CMA;
+        }
+    }
+
+    // ---- how a good player behaves ----
 
     void Act(int index, double delta) {
-        Player& me = *players_[index];
-        if (me.health <= 0) {
-            const auto gets = revives_.find(index);
-            if (gets == revives_.end() || now_ < gets->second) return;
-            revives_.erase(gets);
-            me.Game("ANS_PLAYER_REVIVAL", "\"UT\":1");
-            return;
-        }
-        const auto nearest = Nearest(me.place);
-        const auto seen = Seen(me.place);
-        Step(index, nearest, seen, delta);
-        Shoot(me, seen);
+        Player& player = *players_[index];
+        if (player.health <= 0) return Revive(index);
+        const Monster nearest = FindNearestMonster(player.position),
+                      visible = FindVisibleMonster(player.position);
+        Move(index, nearest, visible, delta);
+        Shoot(player, visible);
     }
 
-    PVE::Manager::Npc Nearest(const glm::vec3& from) const {
-        PVE::Manager::Npc best;
-        for (const auto& monster : Monsters().GetLiveNpcList())
-            if (!monster->_isDead &&
-                (!best || glm::distance(monster->GetPos(), from) < glm::distance(best->GetPos(), from)))
-                best = monster;
-        return best;
+    static Monster FindNearestMonster(const glm::vec3& position) {
+        Monster nearest;
+        const auto distance = [&](const Monster& monster) {
+            return glm::distance(monster->GetPos(), position);
+        };
+        for (const Monster& monster : Monsters().GetLiveNpcList())
+            if (!monster->_isDead && (!nearest || distance(monster) < distance(nearest))) nearest = monster;
+        return nearest;
     }
 
-    PVE::Manager::Npc Seen(const glm::vec3& from) const {
+    // Returns the nearest monster that the player sees. Ignores monsters that are too far away to hit.
+    Monster FindVisibleMonster(const glm::vec3& position) const {
         constexpr glm::vec3 kEyes{0, 3.5f, 0}, kChest{0, 2.5f, 0};
-        PVE::Manager::Npc best;
-        float least = 55;  // farther away it isn't worth a bullet
-        for (const auto& monster : Monsters().GetLiveNpcList()) {
-            const float away = glm::distance(monster->GetPos(), from);
-            const glm::vec3 way = monster->GetPos() + kChest - from - kEyes;
-            if (monster->_isDead || away >= least ||
-                CastRay(from + kEyes, way, glm::length(way), world_.layers.Mask({"WorldModel"})))
-                continue;
-            best = monster;
-            least = away;
+        constexpr float kRange = 55;
+        const LayerMask walls = world_.layers.Mask({"WorldModel"});
+        Monster nearest;
+        float nearestDistance = kRange;
+        for (const Monster& monster : Monsters().GetLiveNpcList()) {
+            const float distance = glm::distance(monster->GetPos(), position);
+            if (monster->_isDead || distance >= nearestDistance) continue;
+            const glm::vec3 eyes = position + kEyes, toMonster = monster->GetPos() + kChest - eyes;
+            if (CastRay(eyes, toMonster, glm::length(toMonster), walls)) continue;
+            nearest = monster;
+            nearestDistance = distance;
         }
-        return best;
+        return nearest;
     }
 
-    // Away from who comes too near; to what he needs; else to where he can shoot.
-    void Step(int index, const PVE::Manager::Npc& nearest, const PVE::Manager::Npc& seen, double delta) {
-        constexpr float kRuns = 7, kBackwards = 5.3f, kTooNear = 16, kFarEnough = 40, kReach = 3;
-        Player& me = *players_[index];
-        std::optional<glm::vec3> goal;
-        float speed = kRuns;
-        const bool isHurt = me.health < 60, isShort = me.magazine + me.left < 40;
-        float least = isHurt || isShort ? 90 : 0;
-        for (const auto& [uid, thing] : std::map(things_)) {
-            const float away = glm::distance(thing.place, me.place);
-            if (now_ > thing.until) things_.erase(uid);
-            if (away < kReach && (thing.heals ? me.health < kFullHealth - 20 : me.left < 60))
-                me.Game("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(uid));
-            if (away >= least || (thing.heals ? !isHurt : !isShort)) continue;
-            least = away;
-            goal = thing.place;
-        }
-        const float danger = seen ? glm::distance(seen->GetPos(), me.place) : 1e9f;
-        if (danger < kTooNear && !(goal && least < danger)) {
-            goal = Retreat(me.place, seen->GetPos());
-            speed = danger < kTooNear / 2 ? kRuns : kBackwards;
-        } else if (!goal && nearest && (!seen || danger > kFarEnough)) {
+    // Goes away from a monster that is too near, else to a pickup that the player needs, else to where
+    // monsters are in range.
+    void Move(int index, const Monster& nearest, const Monster& visible, double delta) {
+        constexpr float kRunSpeed = 7, kBackwardSpeed = 5.3f, kTooNear = 16, kInRange = 40;
+        Player& player = *players_[index];
+        std::optional<glm::vec3> goal = FindNeededPickup(player);
+        TakePickups(player);
+
+        float speed = kRunSpeed;
+        const float danger = visible ? glm::distance(visible->GetPos(), player.position) : 1e9f;
+        const bool isPickupNearer = goal && glm::distance(*goal, player.position) < danger;
+        if (danger < kTooNear && !isPickupNearer) {
+            goal = FindRetreat(player.position, visible->GetPos());
+            speed = danger < kTooNear / 2 ? kRunSpeed : kBackwardSpeed;
+        } else if (!goal && nearest && danger > kInRange) {
             goal = nearest->GetPos();
         }
-        if (!goal) return;
-        float left = speed * static_cast<float>(delta);
-        for (const glm::vec3& corner : FindPath(me.place, *goal).corners) {
-            const float way = glm::distance(corner, me.place);
-            if (way < 0.01f) continue;
-            me.place += (corner - me.place) * std::min(left / way, 1.0f);
-            left -= way;
-            if (left <= 0) break;
-        }
-        mode_->Get3rdPlayer(index)->OnRespawn(me.place, {1, 0, 0, 0});
-        if (now_ < me.stepped + 0.1) return;
-        me.stepped = now_;
-        me.Game("UPDATE_VELOCITY_ROTATION",
-                "\"vPos\":" + ToJson(QivServerCommon::BaseProtocol::float3(me.place)));
+        if (goal) Walk(index, *goal, speed * static_cast<float>(delta));
     }
 
-    // Where most room is from all monsters around.
-    std::optional<glm::vec3> Retreat(const glm::vec3& from, const glm::vec3& danger) const {
-        constexpr int kWays = 12;
-        constexpr float kStep = 10;
+    // Returns the position of the nearest medicine or ammunition, if the player is short of that.
+    std::optional<glm::vec3> FindNeededPickup(const Player& player) const {
+        constexpr int kLowHealth = 60, kLowAmmo = 40;
+        constexpr float kLongestWay = 90;
+        const bool needsMedicine = player.health < kLowHealth;
+        const bool needsAmmo = player.magazine + player.spareAmmo < kLowAmmo;
+        std::optional<glm::vec3> nearest;
+        float nearestDistance = kLongestWay;
+        for (const auto& [uid, pickup] : pickups_) {
+            const float distance = glm::distance(pickup.position, player.position);
+            const bool isNeeded = pickup.isMedicine ? needsMedicine : needsAmmo;
+            if (!isNeeded || distance >= nearestDistance) continue;
+            nearest = pickup.position;
+            nearestDistance = distance;
+        }
+        return nearest;
+    }
+
+    // Takes what lies at the player's feet and isn't wasted on the player. Removes what has expired.
+    void TakePickups(Player& player) {
+        constexpr float kReach = 3;
+        constexpr int kNearlyFullHealth = kFullHealth - 20, kEnoughSpareAmmo = 60;
+        for (const auto& [uid, pickup] : pickups_) {
+            const bool isUseful =
+                pickup.isMedicine ? player.health < kNearlyFullHealth : player.spareAmmo < kEnoughSpareAmmo;
+            if (isUseful && glm::distance(pickup.position, player.position) < kReach)
+                player.CallGame("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(uid));
+        }
+        std::erase_if(pickups_, [&](const auto& entry) { return now_ > entry.second.expiry; });
+    }
+
+    // Follows the path for that distance, and sends the new position ten times a second.
+    void Walk(int index, const glm::vec3& goal, float distance) {
+        constexpr double kSendInterval = 0.1;  // seconds
+        Player& player = *players_[index];
+        for (const glm::vec3& corner : FindPath(player.position, goal).corners) {
+            const float cornerDistance = glm::distance(corner, player.position);
+            if (cornerDistance < 0.01f) continue;
+            player.position += (corner - player.position) * std::min(distance / cornerDistance, 1.0f);
+            distance -= cornerDistance;
+            if (distance <= 0) break;
+        }
+        mode_->Get3rdPlayer(index)->OnRespawn(player.position, {1, 0, 0, 0});
+        if (now_ < player.lastMove + kSendInterval) return;
+        player.lastMove = now_;
+        player.CallGame("UPDATE_VELOCITY_ROTATION",
+                        "\"vPos\":" + ToJson(QivServerCommon::BaseProtocol::float3(player.position)));
+    }
+
+    // Returns the position nearby that is farthest from all monsters. Null if it is best to stay.
+    static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& danger) {
+        constexpr int kDirections = 12;
+        constexpr float kDistance = 10, kLongestPath = 1.4f * kDistance;
         std::optional<glm::vec3> best;
-        float most = glm::distance(from, danger);
-        for (int i = 0; i < kWays; ++i) {
-            const float angle = 6.2832f * static_cast<float>(i) / kWays;
-            const auto there =
-                NearestGround(from + kStep * glm::vec3(std::sin(angle), 0, std::cos(angle)), 2);
-            if (!there) continue;
-            const NavPath way = FindPath(from, *there);
-            if (way.status != NavPath::Complete || way.Length() > 1.4f * kStep) continue;
-            const auto nearest = Nearest(*there);
-            const float room = nearest ? glm::distance(nearest->GetPos(), *there) : 0;
-            if (room > most) best = there, most = room;
+        float bestRoom = glm::distance(position, danger);
+        for (int i = 0; i < kDirections; ++i) {
+            const float angle = 6.2832f * static_cast<float>(i) / kDirections;
+            const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
+            const auto candidate = NearestGround(position + kDistance * direction, 2);
+            if (!candidate) continue;
+            const NavPath path = FindPath(position, *candidate);
+            if (path.status != NavPath::Complete || path.Length() > kLongestPath) continue;
+            const Monster monster = FindNearestMonster(*candidate);
+            const float room = monster ? glm::distance(monster->GetPos(), *candidate) : 0;
+            if (room <= bestRoom) continue;
+            best = candidate;
+            bestRoom = room;
         }
         return best;
     }
 
-    void Shoot(Player& me, const PVE::Manager::Npc& seen) {
-        constexpr double kFinds = 0.5;  // seconds until he has the next one in his sights
-        if (!seen || !me.item) return;
-        if (std::exchange(me.target, seen->_uid) != seen->_uid) me.sees = now_;
-        const auto& gun = Row(me.item);
-        const float away = glm::distance(seen->GetPos(), me.place);
-        if (now_ < me.fires || now_ - me.sees < kFinds) return;
-        if (me.magazine <= 0) {
-            const int more = std::min(me.left, gun.AmmoPerMagazine);
-            me.magazine = more;
-            me.left -= more;
-            me.fires = now_ + 1.6 * host::ReloadTime(gun);
-            return;
+    // Fires at the visible monster as fast as the weapon can, and reloads when the magazine is empty.
+    void Shoot(Player& player, const Monster& monster) {
+        constexpr double kAimTime = 0.5;  // seconds until a new target is in the sights
+        if (!monster || !player.weapon) return;
+        if (player.target != monster->_uid) {
+            player.target = monster->_uid;
+            player.targetTime = now_;
         }
-        me.fires = now_ + 60.0 / std::max(gun.ShotsPerMinute, 60);
-        --me.magazine;
-        const float hits = std::clamp(1.05f - away / 110, 0.3f, 0.95f) * kSkill;
-        const bool isHit = random_.NextFraction() < hits, isHead = random_.NextFraction() < 0.25f;
-        me.Game("UPDATE_PLAYER_ATTACK_MONSTER",
-                "\"weaponIndex\":" + std::to_string(me.item) +
-                    ",\"shotCount\":1,\"bulletList\":[{\"hitCharIndex\":99,\"hitNodeType\":" +
-                    (isHead ? "0" : "1") + "}],\"ml\":[" + std::to_string(isHit ? seen->_uid : 0) + "]");
+        if (now_ < player.nextShot || now_ - player.targetTime < kAimTime) return;
+        const auto& weapon = *tables_.weapons.GetItem(tables_.items.GetItem(player.weapon)->LinkID);
+        if (player.magazine <= 0) return Reload(player, weapon);
+        player.nextShot = now_ + 60.0 / std::max(weapon.ShotsPerMinute, 60);
+        --player.magazine;
+        SendShot(player, monster);
     }
 
-    static constexpr float kSkill = 0.6f;
+    void Reload(Player& player, const QivData::WeaponInfo::Info& weapon) const {
+        constexpr double kSlowness = 1.6;  // people need longer than the reload itself takes
+        player.magazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);
+        player.spareAmmo -= player.magazine;
+        player.nextShot = now_ + kSlowness * host::ReloadTime(weapon);
+    }
+
+    // Tells the servers about a shot, which hits more often from nearby.
+    void SendShot(Player& player, const Monster& monster) {
+        constexpr float kSkill = 0.6f, kHeadShots = 0.25f;  // fractions of all shots
+        const float distance = glm::distance(monster->GetPos(), player.position);
+        const float accuracy = std::clamp(1.05f - distance / 110, 0.3f, 0.95f) * kSkill;
+        const bool isHit = random_.NextFraction() < accuracy;
+        const bool isHeadShot = random_.NextFraction() < kHeadShots;
+        player.CallGame("UPDATE_PLAYER_ATTACK_MONSTER",
+                        "\"weaponIndex\":" + std::to_string(player.weapon) +
+                            ",\"shotCount\":1,\"bulletList\":[{\"hitCharIndex\":99,\"hitNodeType\":" +
+                            (isHeadShot ? "0" : "1") + "}],\"ml\":[" +
+                            std::to_string(isHit ? monster->_uid : 0) + "]");
+    }
 
     Servers servers_;
-    const host::GameTables facts_;
+    const host::GameTables tables_;
     Random random_;
     World world_{[](const std::string&) {}};
-    std::shared_ptr<Bundle> clips_, bundle_;
+    std::shared_ptr<Bundle> animations_, bundle_;
     GameMode* mode_ = nullptr;
     std::vector<std::unique_ptr<Player>> players_;
-    SYNC_STAGE_LIST_INFO list_;
-    std::map<int, Thing> things_;    // to be taken, by number
-    std::map<int, double> revives_;  // then, by player
-    double now_ = 0, pausedUntil_ = 0;
+    SYNC_STAGE_LIST_INFO stages_;
+    std::map<int, Pickup> pickups_;       // by their id
+    std::map<int, double> revivalTimes_;  // by player index
+    double now_ = 0;                      // seconds since the raid has begun
+    double cutSceneEnd_ = 0;              // when the present cut scene ends; 0 if there is none
     int stage_ = 0;
     bool isRunning_ = false, isOver_ = false, isWon_ = false;
 };
 
+// Plays so many raids with the same number of players and the same difficulty, and prints how they ended.
+void PlayRaids(const fs::path& packed, int raids, int players, int difficulty) {
+    int won = 0, deaths = 0;
+    double seconds = 0;
+    std::string lostStages;
+    for (int i = 1; i <= raids; ++i) {
+        const Result result = Raid(packed, static_cast<std::uint32_t>(i), players, difficulty).Play();
+        ProcessState::ResetAll();
+        won += result.isWon;
+        deaths += result.deaths;
+        seconds += result.seconds;
+        if (!result.isWon) lostStages += " " + std::to_string(result.stage);
+    }
+    std::printf("difficulty %d, %d players: won %d of %d, %.1f deaths each, %.0f s; lost in stage%s\n",
+                difficulty, players, won, raids, static_cast<double>(deaths) / raids / players,
+                seconds / raids, lostStages.empty() ? " none" : lostStages.c_str());
+    std::fflush(stdout);
+}
+
 }  // namespace
 
-int main(int count, char** words) {
-    if (count < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
+int main(int argc, char** argv) {
+    if (argc < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
     try {
-        const auto packed = fs::read_symlink("/proc/self/exe").parent_path() / "packed";
-        const auto report = tools::Pack(words[1], packed);
-        for (const auto& mistake : report.errors) std::fprintf(stderr, "%s\n", mistake.c_str());
-        if (!report.errors.empty()) return 1;
-        const int raids = std::atoi(words[2]);
-        for (int difficulty = 0; difficulty < 3; ++difficulty)
-            for (int players = 1; players <= kMostPlayers; ++players) {
-                if ((count > 3 && players != std::atoi(words[3])) ||
-                    (count > 4 && difficulty != std::atoi(words[4])))
-                    continue;
-                int won = 0, deaths = 0;
-                double seconds = 0;
-                std::string lost;
-                for (int i = 0; i < raids; ++i) {
-                    const Result result =
-                        Raid(packed, static_cast<std::uint32_t>(i + 1), players, difficulty).Play();
-                    ProcessState::ResetAll();
-                    won += result.isWon;
-                    deaths += result.deaths;
-                    seconds += result.seconds;
-                    if (!result.isWon) lost += " " + std::to_string(result.stage);
-                }
-                std::printf(
-                    "difficulty %d, %d players: won %d of %d, %.1f deaths each, %.0f s; lost in stage%s\n",
-                    difficulty, players, won, raids, static_cast<double>(deaths) / raids / players,
-                    seconds / raids, lost.empty() ? " none" : lost.c_str());
-                std::fflush(stdout);
-            }
+        const fs::path packed = PackContentBesideProgram(argv[1]);
+        const int raids = std::atoi(argv[2]);
+        const bool hasPlayers = argc > 3, hasDifficulty = argc > 4;
+        for (int difficulty = 0; difficulty < 3; ++difficulty) {
+            if (hasDifficulty && difficulty != std::atoi(argv[4])) continue;
+            for (int players = 1; players <= kMostPlayers; ++players)
+                if (!hasPlayers || players == std::atoi(argv[3]))
+                    PlayRaids(packed, raids, players, difficulty);
+        }
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

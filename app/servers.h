@@ -1,4 +1,5 @@
-// The servers of a data folder: who starts first runs them, the others on this machine find them.
+// The game's servers on this machine. The first program that starts on a data folder runs them, and all
+// others connect to it. When it ends, one of the others takes over.
 #pragma once
 
 #include <fcntl.h>
@@ -19,112 +20,139 @@
 #include "engine/core/log.h"
 #include "host/host.h"
 
+// Starts the servers at a port, or at any free one if it is 0. Throws if another program uses the port.
 inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packed,
                                             const std::filesystem::path& data, unsigned short port,
                                             host::Log log = {}) {
-    return std::make_unique<host::Host>(host::HostSettings{
-        .packed = packed, .data = data / "host", .port = port, .log = std::move(log)});
+    return std::make_unique<host::Host>(
+        host::HostSettings{.packed = packed, .data = data / "host", .port = port, .log = std::move(log)});
 }
 
 class Servers {
 public:
-    enum Kind { OfAPlayer, Lasting };  // those of a player end with the last game on them
+    enum Lifetime {
+        WhilePlayed,  // until the last game has ended; then another program takes over
+        Permanent     // until somebody stops them; others wait for them to return
+    };
 
-    Servers(std::filesystem::path packed, std::filesystem::path data, Kind kind)
-        : packed_(std::move(packed)), data_(std::move(data)), place_(data_ / "servers"), kind_(kind) {
-        const auto openFile = [](const std::filesystem::path& path) {
-            return open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-        };
-        games_ = openFile(data_ / "games");
-        flock(games_, LOCK_SH);
-        const FolderLock turn(data_);  // else he would find where those were last time that start right now
-        file_ = openFile(place_);
-        if (file_ < 0 || IsFree())
+    // Starts the servers, or finds the address of those that another program runs.
+    Servers(std::filesystem::path packed, std::filesystem::path data, Lifetime lifetime)
+        : packed_(std::move(packed)),
+          data_(std::move(data)),
+          addressPath_(data_ / "servers"),
+          lifetime_(lifetime) {
+        gamesFile_ = OpenLockFile(data_ / "games");
+        flock(gamesFile_, LOCK_SH);
+        // Without this lock, a second program that starts now could read the address of the last run.
+        const FolderLock lock(data_);
+        addressFile_ = OpenLockFile(addressPath_);
+        if (addressFile_ < 0 || LockAddressFile()) {
             Start();
-        else if ((address = Read().address).empty())
-            throw std::runtime_error("Another player's servers run, but " + place_.string() +
-                                     " doesn't say where.");
+            return;
+        }
+        address = ReadAddressFile().address;
+        if (address.empty())
+            throw std::runtime_error("Another program runs the servers, but their address isn't in " +
+                                     addressPath_.string() + ".");
     }
     ~Servers() {
-        own.reset();  // first: whoever finds the file free may start his at once
-        close(file_);
-        close(games_);
+        ownHost.reset();  // before the lock is released, because the next program may start servers at once
+        close(addressFile_);
+        close(gamesFile_);
     }
     Servers(const Servers&) = delete;
     Servers& operator=(const Servers&) = delete;
 
-    std::unique_ptr<host::Host> own;  // none if another player runs them
+    std::unique_ptr<host::Host> ownHost;  // null if another program runs the servers
     std::string address;
 
-    // Whether another game plays on them. If none does, whoever starts now waits until these have gone.
-    bool HaveGuests() const {
-        return own->Players() > 0 || (flock(games_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK);
+    // Whether other games use the servers of this program. If none does, the exclusive lock stays, so that a
+    // game which starts now waits until these servers have ended.
+    bool HasOtherGames() const {
+        if (ownHost->Players() > 0) return true;
+        return flock(gamesFile_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     }
 
-    // Now and then: whoever ran them may have left.
-    void TakeOver() {
-        constexpr std::chrono::milliseconds kPause{500};
+    // Starts the servers here if the program that ran them has ended. Call this regularly.
+    void TakeOverIfAbandoned() {
+        constexpr std::chrono::milliseconds kInterval{500};
         const auto now = std::chrono::steady_clock::now();
-        if (own || file_ < 0 || now < next_) return;
-        next_ = now + kPause;
-        const FolderLock turn(data_, FolderLock::Leaves);
-        if (!turn.IsMine() || !IsFree()) return;
-        if (Read().lasts) return void(flock(file_, LOCK_UN));  // they come back by themselves
+        if (ownHost || addressFile_ < 0 || now < nextCheck_) return;
+        nextCheck_ = now + kInterval;
+        const FolderLock lock(data_, FolderLock::TryOnce);
+        if (!lock.IsLocked() || !LockAddressFile()) return;
+        if (ReadAddressFile().isPermanent) {
+            UnlockAddressFile();
+            return;
+        }
         try {
             Start();
         } catch (const std::exception& error) {
-            engine::Log(std::string("the servers can't be taken over: ") + error.what());
-            flock(file_, LOCK_UN);
+            engine::Log(std::string("can't take over the servers: ") + error.what());
+            UnlockAddressFile();
         }
     }
 
 private:
-    static constexpr unsigned short kPort = 8400;
-    static constexpr const char* kLasts = " lasting";
+    static constexpr unsigned short kDefaultPort = 8400;
+    static constexpr std::string_view kPermanentMark = " lasting";  // in the file, after the address
 
-    struct Entry {
+    struct AddressEntry {
         std::string address;
-        bool lasts = false;
+        bool isPermanent = false;
     };
-    Entry Read() const {
-        std::string text = engine::ReadFile(place_).value_or("");
-        const bool lasts = text.ends_with(kLasts);
-        if (lasts) text.resize(text.size() - std::string_view(kLasts).size());
-        return {std::move(text), lasts};
+
+    static int OpenLockFile(const std::filesystem::path& path) {
+        return open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    }
+    // The program that runs the servers keeps this lock. Returns false if that is another one.
+    bool LockAddressFile() const { return flock(addressFile_, LOCK_EX | LOCK_NB) == 0; }
+    void UnlockAddressFile() const { flock(addressFile_, LOCK_UN); }
+
+    AddressEntry ReadAddressFile() const {
+        std::string text = engine::ReadFile(addressPath_).value_or("");
+        const bool isPermanent = text.ends_with(kPermanentMark);
+        if (isPermanent) text.resize(text.size() - kPermanentMark.size());
+        return {std::move(text), isPermanent};
     }
 
-    bool IsFree() const { return flock(file_, LOCK_EX | LOCK_NB) == 0; }
+    // The port of the last run, or 0. Games that still run reconnect to it.
+    int LastPort() const {
+        const std::string address = ReadAddressFile().address;
+        const std::size_t colon = address.rfind(':');
+        return colon == std::string::npos ? 0 : std::atoi(address.c_str() + colon + 1);
+    }
 
-    // Where they were before, if that can be: games that still run look for them there.
-    std::unique_ptr<host::Host> OpenWhereTheyWere() const {
-        const std::string before = Read().address;
-        const auto colon = before.rfind(':');
-        const int known = colon == std::string::npos ? 0 : std::atoi(before.c_str() + colon + 1);
-        for (const int port : {known, int(kPort)}) try {
-                if (port > 0 && port < 0x10000)
-                    return OpenHost(packed_, data_, static_cast<unsigned short>(port));
-            } catch (const std::exception&) {
-                continue;  // it may be the port
+    std::unique_ptr<host::Host> OpenHostAtKnownPort() const {
+        for (const int port : {LastPort(), int(kDefaultPort)}) {
+            if (port <= 0 || port >= 0x10000) continue;
+            try {
+                return OpenHost(packed_, data_, static_cast<unsigned short>(port));
+            } catch (const std::exception&) {  // probably another program uses the port
             }
+        }
         auto host = OpenHost(packed_, data_, 0);
         std::fprintf(stderr, "Another program uses port %d, so the game's servers are at %s instead.\n",
-                     kPort, host->Address().c_str());
+                     kDefaultPort, host->Address().c_str());
         return host;
     }
 
     void Start() {
-        own = OpenWhereTheyWere();
-        address = own->Address();
-        const std::string entry = address + (kind_ == Lasting ? kLasts : "");
+        ownHost = OpenHostAtKnownPort();
+        address = ownHost->Address();
+        std::string entry = address;
+        if (lifetime_ == Permanent) entry += kPermanentMark;
         const auto size = static_cast<ssize_t>(entry.size());
-        const bool isTold =
-            pwrite(file_, entry.data(), entry.size(), 0) == size && ftruncate(file_, size) == 0;
-        if (!isTold) engine::Log("other players on this machine won't find the servers: " + place_.string());
+        const bool isWritten =
+            pwrite(addressFile_, entry.data(), entry.size(), 0) == size && ftruncate(addressFile_, size) == 0;
+        if (!isWritten)
+            engine::Log("other players on this machine won't find the servers: can't write " +
+                        addressPath_.string());
     }
 
-    const std::filesystem::path packed_, data_, place_;
-    const Kind kind_;
-    int file_;   // whoever runs them holds it
-    int games_;  // all that use them share it
-    std::chrono::steady_clock::time_point next_;
+    const std::filesystem::path packed_, data_, addressPath_;
+    const Lifetime lifetime_;
+    int addressFile_;  // locked by the program that runs the servers
+    int gamesFile_;    // shared lock of all programs that use the servers
+    std::chrono::steady_clock::time_point nextCheck_;
 };

@@ -1,6 +1,9 @@
-// A graphics driver makes a program when something is first drawn with it, which takes up to a quarter of a
-// second, and keeps it for later starts. Here a process of its own has it make all of them while the game
-// starts, so that a first match begins without a pause.
+// Has the graphics driver compile all shaders at the first start, so that the first match runs smoothly.
+// Otherwise the driver compiles each shader when it is first used, which stops the game for up to a quarter
+// of a second. The driver keeps the result on the disk for later starts.
+//
+// This happens in a process of its own, at the same time as the game packs its content and the player signs
+// in.
 #pragma once
 
 #include <SDL.h>
@@ -17,44 +20,45 @@
 class ShaderWarmup {
 public:
     ShaderWarmup() {
-        maker_ = fork();
-        if (maker_ != 0) return;
+        process_ = fork();
+        if (process_ != 0) return;
         prctl(PR_SET_PDEATHSIG, SIGKILL);
         try {
-            MakeAll();
-        } catch (const std::exception&) {  // then the game has them made as it needs them
+            CompileAll();
+        } catch (const std::exception&) {  // the game compiles the shaders later, when it needs them
         }
         _exit(0);
     }
     ~ShaderWarmup() {
-        if (maker_ <= 0) return;
-        kill(maker_, SIGKILL);
-        waitpid(maker_, nullptr, 0);
+        if (process_ <= 0) return;
+        kill(process_, SIGKILL);
+        waitpid(process_, nullptr, 0);
     }
     ShaderWarmup(const ShaderWarmup&) = delete;
     ShaderWarmup& operator=(const ShaderWarmup&) = delete;
 
+    // Waits until all shaders are compiled, but not longer than this.
     void Await(int seconds) {
-        constexpr int kStep = 50;  // ms
-        for (int waited = 0; maker_ > 0 && waited < seconds * 1000; waited += kStep) {
-            if (waitpid(maker_, nullptr, WNOHANG) != 0)
-                maker_ = -1;
+        constexpr int kInterval = 50;  // ms
+        for (int waited = 0; process_ > 0 && waited < seconds * 1000; waited += kInterval) {
+            const bool hasEnded = waitpid(process_, nullptr, WNOHANG) != 0;
+            if (hasEnded)
+                process_ = -1;
             else
-                SDL_Delay(kStep);
+                SDL_Delay(kInterval);
         }
     }
 
 private:
-    static void MakeAll() {
+    // Medium quality comes first, because new players have it.
+    static void CompileAll() {
         engine::Program program({.kind = engine::Window::Invisible, .log = [](const std::string&) {}});
-        const auto make = [&](eGraphicQuality quality) {
+        GameOption::InitDefaultOption();
+        for (const auto quality : {eGraphicQuality::Medium, eGraphicQuality::Low, eGraphicQuality::High}) {
             GameOption::SetGraphicQuality(quality);
             while (program.window.WarmUpShaders()) program.Frame();
-        };
-        GameOption::InitDefaultOption();
-        for (const auto quality : {eGraphicQuality::Medium, eGraphicQuality::Low, eGraphicQuality::High})
-            make(quality);
+        }
     }
 
-    pid_t maker_ = -1;
+    pid_t process_ = -1;  // -1 once it has ended
 };

@@ -1,4 +1,4 @@
-// What a tour can ask of a match besides what its widgets show.
+// What the steps of a tour can check in a match besides its widgets.
 #pragma once
 
 #include <functional>
@@ -16,129 +16,145 @@
 
 class TourConditions {
 public:
-    using Picture = std::shared_ptr<engine::Texture>;
+    using Screenshot = std::shared_ptr<engine::Texture>;
 
-    explicit TourConditions(std::function<Picture()> draw) : draw_(std::move(draw)) {}  // the next frame
+    // `takeScreenshot` runs the next frame and returns its screenshot.
+    explicit TourConditions(std::function<Screenshot()> takeScreenshot)
+        : takeScreenshot_(std::move(takeScreenshot)) {}
 
-    // An enemy is in the picture: where he stands it changes as soon as he isn't drawn.
-    bool SeesAnEnemy() const {
-        using engine::Renderer;
-        const auto eye = Eye();
+    bool IsEnemyVisible() const {
+        const auto camera = WorldCamera();
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
-        const auto me = mode ? mode->GetGamePlayer() : nullptr;
-        if (!eye || !me) return false;
+        const auto player = mode ? mode->GetGamePlayer() : nullptr;
+        if (!camera || !player) return false;
         for (const auto& [index, other] : mode->Get3rdPlayerDictionary()) {
-            const bool isEnemy = other && !other->IsDead && !mode->IsSameTeam(*me, *other);
-            const auto figure = isEnemy ? other->GetTrans() : nullptr;
-            if (!figure) continue;
-            const auto surfaces =
-                figure->FindAllInDescendants<engine::SkinnedRenderer>(engine::ObjectFilter::Active);
-            if (surfaces.empty() || !surfaces[0]->IsVisible()) continue;
-            const auto place = eye->ToScreen(surfaces[0]->Bounds().Centre());
-            const Picture with = draw_();
-            std::vector<Renderer::Shadows> before;
-            for (const auto& surface : surfaces)
-                before.push_back(std::exchange(surface->shadows, Renderer::Shadows::Only));
-            const Picture without = draw_();
-            for (std::size_t i = 0; i < surfaces.size(); ++i)
-                if (surfaces[i]) surfaces[i]->shadows = before[i];
-            if (Difference(*with, *without, place) > kPlain) return true;
+            const bool isEnemy = other && !other->IsDead && !mode->IsSameTeam(*player, *other);
+            const auto model = isEnemy ? other->GetTrans() : nullptr;
+            if (model && IsVisible(*model, *camera)) return true;
         }
         return false;
     }
 
-    // The world fills much of the picture, and is neither dark nor covered: most of it changes if nothing far
-    // away is drawn.
-    bool SeesTheWorld() const {
-        const auto eye = Eye();
-        if (!eye) return false;
-        const Picture with = draw_();
-        const float farthest = std::exchange(eye->farthest, eye->nearest * 2);
-        const Picture without = draw_();
-        if (eye) eye->farthest = farthest;
-        const auto &seen = with->Pixels(), &empty = without->Pixels();
-        std::size_t world = 0;
-        for (std::size_t at = 0; at < std::min(seen.size(), empty.size()); at += 4)
-            world += std::max({seen[at], seen[at + 1], seen[at + 2]}) > kPlain &&
-                     Difference(&seen[at], &empty[at]) > kPlain;
-        return world * 3 > seen.size() / 4;
+    // Whether the world fills a third of the screen, and is neither dark nor covered there. Compares a normal
+    // screenshot with one that leaves out everything but the nearest objects.
+    bool IsWorldVisible() const {
+        const auto camera = WorldCamera();
+        if (!camera) return false;
+        const Screenshot normal = takeScreenshot_();
+        const float farthest = std::exchange(camera->farthest, camera->nearest * 2);
+        const Screenshot empty = takeScreenshot_();
+        if (camera) camera->farthest = farthest;
+
+        const auto &normalPixels = normal->Pixels(), &emptyPixels = empty->Pixels();
+        std::size_t worldPixels = 0;
+        for (std::size_t i = 0; i < std::min(normalPixels.size(), emptyPixels.size()); i += 4) {
+            const std::uint8_t* const pixel = &normalPixels[i];
+            const bool isDark = std::max({pixel[0], pixel[1], pixel[2]}) <= kVisibleDifference;
+            if (!isDark && Difference(pixel, &emptyPixels[i]) > kVisibleDifference) ++worldPixels;
+        }
+        return worldPixels * 3 > normalPixels.size() / 4;
     }
 
-    // It is another one who stands there and looks so.
-    bool SeesThroughAnother() const {
-        const auto eye = Eye();
+    // Whether the dead player watches through the eyes of another one: the camera is where another player
+    // stands, and points where that player looks.
+    bool IsSpectating() const {
+        const auto camera = WorldCamera();
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
-        if (!eye || !mode) return false;
-        const auto me = mode->GetGamePlayer();
-        const engine::Pose& seen = eye->Owner().Global();
+        if (!camera || !mode) return false;
+        const auto player = mode->GetGamePlayer();
+        const engine::Pose& view = camera->Owner().Global();
         for (const auto& [index, other] : mode->Get3rdPlayerDictionary()) {
-            if (!other || other->IsDead || (me && me->IsPlayer(index))) continue;
-            constexpr glm::vec3 kAhead(0, 0, 1), kFlat(1, 0, 1);
-            constexpr float kClose = 1.5f, kSame = 0.97f;
-            const bool isHis = glm::length((seen.position - other->GetPos()) * kFlat) < kClose;
-            if (isHis && glm::dot(seen.rotation * kAhead, other->Gv_LookRot() * kAhead) > kSame)
-                return SeesTheWorld();
+            if (!other || other->IsDead || (player && player->IsPlayer(index))) continue;
+            constexpr glm::vec3 kForward(0, 0, 1), kHorizontal(1, 0, 1);
+            constexpr float kSamePosition = 1.5f;    // units
+            constexpr float kSameDirection = 0.97f;  // the cosine of the angle between both views
+            const float distance = glm::length((view.position - other->GetPos()) * kHorizontal);
+            const float cosine = glm::dot(view.rotation * kForward, other->Gv_LookRot() * kForward);
+            if (distance < kSamePosition && cosine > kSameDirection) return IsWorldVisible();
         }
         return false;
     }
 
-    // He stands at the upper end of something that can be climbed.
-    static bool IsUp() {
+    // Whether the player stands at the upper end of a ladder.
+    static bool IsAtLadderTop() {
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
-        const auto me = mode ? mode->GetGamePlayer() : nullptr;
-        if (!me) return false;
-        const glm::vec3 feet = me->Owner().Global().position;
-        bool isUp = false;
-        engine::World::current->Scene().Walk([&](engine::SceneObject& each) {
-            const auto top = each.name == "ladder" && each.IsActive() ? each.Find("top") : nullptr;
-            const glm::vec3 end = top ? top->Global().position : glm::vec3(1e9f);
+        const auto player = mode ? mode->GetGamePlayer() : nullptr;
+        if (!player) return false;
+        const glm::vec3 feet = player->Owner().Global().position;
+        bool isAtTop = false;
+        engine::World::current->Scene().Walk([&](engine::SceneObject& object) {
+            const bool isLadder = object.name == "ladder" && object.IsActive();
+            const auto top = isLadder ? object.Find("top") : nullptr;
+            if (!top) return false;
             constexpr float kNear = 4;
-            isUp |= feet.y > end.y - 1 &&
-                    glm::distance(glm::vec2(feet.x, feet.z), glm::vec2(end.x, end.z)) < kNear;
-            return isUp;
+            const glm::vec3 end = top->Global().position;
+            const float distance = glm::distance(glm::vec2(feet.x, feet.z), glm::vec2(end.x, end.z));
+            isAtTop = feet.y > end.y - 1 && distance < kNear;
+            return isAtTop;  // ends the search
         });
-        return isUp;
+        return isAtTop;
     }
 
-    // The crane's load hangs lower than when this was asked first.
+    // Whether the crane's load hangs lower than at the first call.
     bool IsLoadLowered() {
         const auto load = engine::World::current->Find("load");
         if (!load) return false;
-        const float now = load->Global().position.y;
-        if (!load_) load_ = now;
-        return now < *load_ - 1;
+        const float height = load->Global().position.y;
+        if (!firstLoadHeight_) firstLoadHeight_ = height;
+        return height < *firstLoadHeight_ - 1;
     }
 
 private:
-    static constexpr int kPlain = 24;  // of 255
+    static constexpr int kVisibleDifference = 24;  // between two colours, of 255
 
-    static engine::Ref<engine::Camera> Eye() {
+    static engine::Ref<engine::Camera> WorldCamera() {
         for (engine::Camera* camera : engine::Camera::AllInDrawOrder())
             if (!camera->flat) return camera;
         return nullptr;
     }
 
-    static int Difference(const std::uint8_t* one, const std::uint8_t* other) {
-        int most = 0;
-        for (int colour = 0; colour < 3; ++colour)
-            most = std::max(most, std::abs(one[colour] - other[colour]));
-        return most;
+    // Compares a screenshot with the model to one without it. If the colour at its centre stays the same,
+    // something hides the model.
+    bool IsVisible(engine::SceneObject& model, const engine::Camera& camera) const {
+        using engine::Renderer;
+        const auto renderers =
+            model.FindAllInDescendants<engine::SkinnedRenderer>(engine::ObjectFilter::Active);
+        if (renderers.empty() || !renderers[0]->IsVisible()) return false;
+        const glm::vec3 centre = camera.ToScreen(renderers[0]->Bounds().Centre());
+        const Screenshot with = takeScreenshot_();
+        std::vector<Renderer::Shadows> shadows;
+        for (const auto& renderer : renderers)
+            shadows.push_back(std::exchange(renderer->shadows, Renderer::Shadows::Only));
+        const Screenshot without = takeScreenshot_();
+        for (std::size_t i = 0; i < renderers.size(); ++i)
+            if (renderers[i]) renderers[i]->shadows = shadows[i];
+        return AverageDifference(*with, *without, centre) > kVisibleDifference;
     }
 
-    // The mean of a few pixels around that place.
-    static int Difference(const engine::Texture& a, const engine::Texture& b, const glm::vec3& place) {
-        const glm::ivec2 size = a.Size(), middle(place.x, static_cast<float>(size.y) - place.y);
+    // The largest difference of red, green and blue.
+    static int Difference(const std::uint8_t* pixel, const std::uint8_t* other) {
+        int largest = 0;
+        for (int channel = 0; channel < 3; ++channel)
+            largest = std::max(largest, std::abs(pixel[channel] - other[channel]));
+        return largest;
+    }
+
+    // Compares the 7 x 7 pixels around a position on the screen.
+    static int AverageDifference(const engine::Texture& a, const engine::Texture& b,
+                                 const glm::vec3& position) {
+        constexpr int kRadius = 3;
+        const glm::ivec2 size = a.Size(), centre(position.x, static_cast<float>(size.y) - position.y);
         int sum = 0, count = 0;
-        for (int y = -3; y <= 3; ++y)
-            for (int x = -3; x <= 3; ++x) {
-                const glm::ivec2 at = middle + glm::ivec2(x, y);
-                if (at.x < 0 || at.y < 0 || at.x >= size.x || at.y >= size.y) continue;
-                const std::size_t pixel = static_cast<std::size_t>(at.y * size.x + at.x) * 4;
-                sum += Difference(&a.Pixels()[pixel], &b.Pixels()[pixel]), ++count;
+        for (int y = centre.y - kRadius; y <= centre.y + kRadius; ++y)
+            for (int x = centre.x - kRadius; x <= centre.x + kRadius; ++x) {
+                if (x < 0 || y < 0 || x >= size.x || y >= size.y) continue;
+                const std::size_t offset = static_cast<std::size_t>(y * size.x + x) * 4;
+                sum += Difference(&a.Pixels()[offset], &b.Pixels()[offset]);
+                ++count;
             }
-        return count ? sum / count : 0;
+        return count > 0 ? sum / count : 0;
     }
 
-    const std::function<Picture()> draw_;
-    std::optional<float> load_;
+    const std::function<Screenshot()> takeScreenshot_;
+    std::optional<float> firstLoadHeight_;
 };

@@ -1,29 +1,39 @@
-// Writes the content's sounds as WAV files into a folder, as players hear them: write_sounds FOLDER [NAME]
-// With a NAME only those that begin so.
+// Writes the sounds of content/ as WAV files into a folder: write_sounds FOLDER [NAME]
+//
+// With a NAME, it only writes sounds whose name starts with it. The sounds are compressed and unpacked again
+// before, so that the files sound as in the game.
 #include <cstdio>
 #include <fstream>
 
 #include "tools/content_builder.h"
 #include "tools/synthesiser.h"
 
-int main(int count, char** arguments) {
-    if (count < 2) return std::fprintf(stderr, "write_sounds FOLDER [NAME]\n"), 2;
-    const std::filesystem::path folder = arguments[1];
-    const std::string named = count > 2 ? arguments[2] : "";
-    std::filesystem::create_directories(folder);
-    tools::ContentBuilder shop("content", folder);
-    shop.ReadWeapons();
-    bool isAny = false;
-    for (const auto& recipe : tools::ReadSounds(shop)) {
-        if (!recipe.name.text.starts_with(named)) continue;
-        isAny = true;
-        shop.CollectErrors(recipe.file, [&] {
+namespace {
+
+// Writes the sounds whose name starts with the prefix, and prints their duration. Returns false if there are
+// none, or if a recipe has errors.
+bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix) {
+    tools::ContentBuilder builder("content", folder);
+    builder.ReadWeapons();
+    bool hasMatch = false;
+    for (const auto& recipe : tools::ReadSounds(builder)) {
+        if (!recipe.name.text.starts_with(prefix)) continue;
+        hasMatch = true;
+        builder.CollectErrors(recipe.file, [&] {
             const auto sound = engine::Sound::Read(tools::MakeSounds(recipe.text).at(0)->Write());
             std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
             std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
         });
     }
-    for (const auto& line : shop.report.errors) std::fprintf(stderr, "%s\n", line.c_str());
-    if (!isAny) std::fprintf(stderr, "no sound in ./content begins with \"%s\"\n", named.c_str());
-    return isAny && shop.report.errors.empty() ? 0 : 1;
+    for (const auto& line : builder.report.errors) std::fprintf(stderr, "%s\n", line.c_str());
+    if (!hasMatch) std::fprintf(stderr, "no sound in ./content starts with \"%s\"\n", prefix.c_str());
+    return hasMatch && builder.report.errors.empty();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (argc < 2) return std::fprintf(stderr, "write_sounds FOLDER [NAME]\n"), 2;
+    std::filesystem::create_directories(argv[1]);
+    return WriteSounds(argv[1], argc > 2 ? argv[2] : "") ? 0 : 1;
 }

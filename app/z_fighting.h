@@ -1,5 +1,6 @@
-// Finds where surfaces of different colours lie in one plane: there they flicker as one walks. From the map
-// as the packer left it, in a second.
+// Finds surfaces of different colours that lie in one plane. The graphics card can't tell which of them is in
+// front, so they flicker when the player moves. It checks a map as the packer has written it, which takes
+// about a second.
 #pragma once
 
 #include <algorithm>
@@ -12,180 +13,213 @@
 #include <glm/vec3.hpp>
 #include <limits>
 #include <map>
-#include <stdexcept>
 #include <string>
-#include <tuple>
 #include <vector>
 
+#include "app/packed_content.h"
 #include "client/core/layers.h"
-#include "engine/assets/bundle.h"
 #include "engine/assets/scene.h"
-#include "engine/core/files.h"
 #include "engine/render/renderer.h"
 #include "engine/scene/world.h"
 
 namespace maps {
 
+// All places where the surfaces of two objects overlap.
 struct ZFighting {
-    glm::vec3 place{0};  // the middle of its largest piece
-    float size = 0;      // of all pieces, in square units
-    std::string one, other;
+    glm::vec3 position{0};  // the centre of the largest overlap
+    float area = 0;         // the sum of all overlaps, in square units
+    std::string object, otherObject;
 };
 
 class Surfaces {
 public:
-    // Those that stand in the world.
+    // Collects the triangles of all active objects in the world.
     Surfaces() {
         for (const auto& renderer : engine::World::current->FindAll<engine::MeshRenderer>())
             if (renderer->mesh && renderer->Owner().IsActive()) Add(*renderer->mesh, renderer->Owner());
     }
 
+    // Returns the largest areas first.
     std::vector<ZFighting> FindZFighting() const {
-        constexpr float kLeast = 0.01f;
-        std::map<std::array<const engine::SceneObject*, 2>, std::pair<ZFighting, float>> found;
-        std::map<Plane, std::vector<const Triangle*>> planes;
-        for (const Triangle& one : all_) {
-            for (const int beside : {-1, 0, 1})
-                for (const Triangle* other : planes[PlaneOf(one, beside)]) {
-                    if (!AreClose(one, *other) || !LookDifferent(one.colour, other->colour)) continue;
-                    const auto piece = Shared(one, *other);
-                    const float size = SizeOf(piece);
-                    if (size < kLeast || !IsSeen(MiddleOf(piece), one.normal)) continue;
-                    auto& [flicker, largest] = found[{one.owner, other->owner}];
-                    if (size > largest) largest = size, flicker.place = MiddleOf(piece);
-                    flicker.size += size;
-                }
-            planes[PlaneOf(one, 0)].push_back(&one);
+        std::map<ObjectPair, Overlap> overlaps;
+        std::map<PlaneKey, std::vector<const Triangle*>> trianglesByPlane;
+        for (const Triangle& triangle : triangles_) {
+            for (const int layerOffset : {-1, 0, 1})
+                for (const Triangle* other : trianglesByPlane[KeyOf(triangle, layerOffset)])
+                    AddOverlap(triangle, *other, overlaps);
+            trianglesByPlane[KeyOf(triangle, 0)].push_back(&triangle);
         }
-        std::vector<ZFighting> flickers;
-        for (const auto& [owners, flicker] : found)
-            flickers.push_back({flicker.first.place, flicker.first.size, owners[0]->name, owners[1]->name});
-        std::ranges::sort(flickers, std::greater(), &ZFighting::size);
-        return flickers;
+        std::vector<ZFighting> result;
+        for (const auto& [objects, overlap] : overlaps)
+            result.push_back({overlap.position, overlap.area, objects[0]->name, objects[1]->name});
+        std::ranges::sort(result, std::greater(), &ZFighting::area);
+        return result;
     }
 
 private:
-    using Corners = std::vector<glm::vec3>;
-    using Plane = std::array<int, 4>;
+    using Polygon = std::vector<glm::vec3>;
+    using ObjectPair = std::array<const engine::SceneObject*, 2>;
+
+    // A rounded plane, so that triangles of the same plane have the same key: x, y and z of the normal, and
+    // the plane's distance from the origin.
+    using PlaneKey = std::array<int, 4>;
+
+    struct Overlap {
+        glm::vec3 position{0};  // the centre of the largest piece
+        float area = 0, largestPiece = 0;
+    };
 
     struct Triangle {
         std::array<glm::vec3, 3> corners;
         glm::vec3 normal;
         std::uint32_t colour;
-        const engine::SceneObject* owner;
+        const engine::SceneObject* object;
 
-        float Above(const glm::vec3& place) const { return glm::dot(normal, place - corners[0]); }
-        // Inwards from the edge that begins at this corner: less than 0 is outside.
-        float Inside(std::size_t edge, const glm::vec3& place) const {
+        float HeightAbovePlane(const glm::vec3& point) const { return glm::dot(normal, point - corners[0]); }
+
+        // The distance of a point from an edge, measured in the triangle's plane. Points outside are
+        // negative.
+        float DistanceFromEdge(std::size_t edge, const glm::vec3& point) const {
             const glm::vec3 along = corners[(edge + 1) % 3] - corners[edge];
-            return glm::dot(glm::cross(normal, along), place - corners[edge]) / glm::length(along);
+            return glm::dot(glm::cross(normal, along), point - corners[edge]) / glm::length(along);
+        }
+        bool IsInside(const glm::vec3& point) const {
+            return DistanceFromEdge(0, point) >= 0 && DistanceFromEdge(1, point) >= 0 &&
+                   DistanceFromEdge(2, point) >= 0;
         }
     };
 
-    void Add(const engine::Mesh& mesh, const engine::SceneObject& owner) {
-        const engine::Pose& pose = owner.Global();
+    void Add(const engine::Mesh& mesh, const engine::SceneObject& object) {
+        const engine::Pose& pose = object.Global();
         for (std::size_t i = 0; i + 2 < mesh.triangles.size(); i += 3) {
-            const auto corner = [&](std::size_t k) { return mesh.vertices[mesh.triangles[i + k]]; };
-            const auto place = [&](std::size_t k) { return pose.FromLocal(corner(k).position); };
-            Triangle one{{place(0), place(1), place(2)}, glm::vec3(0), corner(0).colour, &owner};
-            const glm::vec3 across =
-                glm::cross(one.corners[1] - one.corners[0], one.corners[2] - one.corners[0]);
-            if (glm::length(across) < 1e-6f) continue;
-            one.normal = glm::normalize(across);
-            if (glm::dot(one.normal, pose.rotation * corner(0).normal) < 0) {
-                one.normal = -one.normal;
-                std::swap(one.corners[1], one.corners[2]);
+            const auto vertex = [&](std::size_t corner) -> const engine::Mesh::Vertex& {
+                return mesh.vertices[mesh.triangles[i + corner]];
+            };
+            const auto position = [&](std::size_t corner) { return pose.FromLocal(vertex(corner).position); };
+            Triangle triangle{
+                {position(0), position(1), position(2)}, glm::vec3(0), vertex(0).colour, &object};
+            const glm::vec3 cross = glm::cross(triangle.corners[1] - triangle.corners[0],
+                                               triangle.corners[2] - triangle.corners[0]);
+            if (glm::length(cross) < 1e-6f) continue;
+            triangle.normal = glm::normalize(cross);
+            const bool isFlipped = glm::dot(triangle.normal, pose.rotation * vertex(0).normal) < 0;
+            if (isFlipped) {
+                triangle.normal = -triangle.normal;
+                std::swap(triangle.corners[1], triangle.corners[2]);
             }
-            all_.push_back(std::move(one));
+            triangles_.push_back(std::move(triangle));
         }
     }
 
-    static Plane PlaneOf(const Triangle& one, int beside) {
-        constexpr float kTurns = 50, kLayers = 50;  // of them in one unit
-        const glm::ivec3 normal(glm::round(one.normal * kTurns));
-        const float far = glm::dot(one.normal, one.corners[0]);
-        return {normal.x, normal.y, normal.z, static_cast<int>(std::floor(far * kLayers)) + beside};
+    // `layerOffset` gives the key of the parallel plane above or below. Two triangles of the same plane may
+    // be rounded to neighbouring ones.
+    static PlaneKey KeyOf(const Triangle& triangle, int layerOffset) {
+        constexpr float kNormalSteps = 50, kLayersPerUnit = 50;
+        const glm::ivec3 normal(glm::round(triangle.normal * kNormalSteps));
+        const float distance = glm::dot(triangle.normal, triangle.corners[0]);
+        const int layer = static_cast<int>(std::floor(distance * kLayersPerUnit));
+        return {normal.x, normal.y, normal.z, layer + layerOffset};
     }
 
-    // So close that from across a yard one can't tell which is in front.
-    static bool AreClose(const Triangle& one, const Triangle& other) {
-        constexpr float kClose = 0.003f;
-        return std::ranges::all_of(other.corners,
-                                   [&](const auto& corner) { return std::abs(one.Above(corner)) < kClose; });
-    }
-
-    static bool LookDifferent(std::uint32_t one, std::uint32_t other) {
-        constexpr int kVisible = 24;
-        for (const int shift : {0, 8, 16})
-            if (std::abs(static_cast<int>(one >> shift & 255) - static_cast<int>(other >> shift & 255)) >=
-                kVisible)
-                return true;
-        return false;
-    }
-
-    // What both cover.
-    static Corners Shared(const Triangle& one, const Triangle& other) {
-        Corners piece(one.corners.begin(), one.corners.end());
-        for (std::size_t edge = 0; edge < 3; ++edge) {
-            const Corners before = std::exchange(piece, {});
-            for (std::size_t i = 0; i < before.size(); ++i) {
-                const glm::vec3 &from = before[i], &to = before[(i + 1) % before.size()];
-                const float begins = other.Inside(edge, from), ends = other.Inside(edge, to);
-                if (begins >= 0) piece.push_back(from);
-                if ((begins < 0) != (ends < 0))
-                    piece.push_back(from + (to - from) * begins / (begins - ends));
-            }
+    void AddOverlap(const Triangle& triangle, const Triangle& other,
+                    std::map<ObjectPair, Overlap>& overlaps) const {
+        constexpr float kSmallestArea = 0.01f;
+        if (!AreInOnePlane(triangle, other) || !LookDifferent(triangle.colour, other.colour)) return;
+        const Polygon piece = Intersect(triangle, other);
+        const float area = Area(piece);
+        if (area < kSmallestArea || !IsVisible(Centre(piece), triangle.normal)) return;
+        Overlap& overlap = overlaps[{triangle.object, other.object}];
+        if (area > overlap.largestPiece) {
+            overlap.largestPiece = area;
+            overlap.position = Centre(piece);
         }
-        return piece;
+        overlap.area += area;
     }
 
-    static float SizeOf(const Corners& piece) {
-        glm::vec3 twice(0);
-        for (std::size_t i = 2; i < piece.size(); ++i)
-            twice += glm::cross(piece[i - 1] - piece[0], piece[i] - piece[0]);
-        return glm::length(twice) / 2;
-    }
-
-    static glm::vec3 MiddleOf(const Corners& piece) {
-        glm::vec3 sum(0);
-        for (const glm::vec3& corner : piece) sum += corner;
-        return sum / static_cast<float>(piece.size());
-    }
-
-    // Neither inside of something nor behind what nearly touches it, nor from below the ground.
-    bool IsSeen(const glm::vec3& place, const glm::vec3& normal) const {
-        constexpr float kTouches = 0.3f, kLowestEye = 2;
-        if (normal.y < -0.9f && place.y < kLowestEye) return false;
-        const glm::vec3 from = place + normal * 0.0031f, aslant(0.31f, 0.17f, 0.23f);
-        return std::ranges::all_of(std::array{normal, glm::normalize(normal + aslant)}, [&](const auto& way) {
-            float nearest = std::numeric_limits<float>::infinity();
-            bool fromInside = false;
-            for (const Triangle& one : all_) {
-                const float towards = glm::dot(one.normal, way);
-                const float distance = -one.Above(from) / towards;
-                if (!(distance > 0 && distance < nearest)) continue;
-                const glm::vec3 hit = from + way * distance;
-                if (one.Inside(0, hit) < 0 || one.Inside(1, hit) < 0 || one.Inside(2, hit) < 0) continue;
-                nearest = distance;
-                fromInside = towards > 0;
-            }
-            return !fromInside && nearest > kTouches;
+    // Whether the triangles are so close that the depth buffer can't separate them from across a yard.
+    static bool AreInOnePlane(const Triangle& triangle, const Triangle& other) {
+        constexpr float kSmallestGap = 0.003f;
+        return std::ranges::all_of(other.corners, [&](const glm::vec3& corner) {
+            return std::abs(triangle.HeightAbovePlane(corner)) < kSmallestGap;
         });
     }
 
-    std::vector<Triangle> all_;
+    static bool LookDifferent(std::uint32_t colour, std::uint32_t otherColour) {
+        constexpr int kVisibleDifference = 24;  // in steps of 255
+        for (const int shift : {0, 8, 16}) {
+            const int channel = static_cast<int>(colour >> shift & 255),
+                      otherChannel = static_cast<int>(otherColour >> shift & 255);
+            if (std::abs(channel - otherChannel) >= kVisibleDifference) return true;
+        }
+        return false;
+    }
+
+    // Returns the area that both triangles cover, by cutting the first one off at each edge of the other.
+    static Polygon Intersect(const Triangle& triangle, const Triangle& other) {
+        Polygon polygon(triangle.corners.begin(), triangle.corners.end());
+        for (std::size_t edge = 0; edge < 3; ++edge) {
+            const Polygon uncut = std::exchange(polygon, {});
+            for (std::size_t i = 0; i < uncut.size(); ++i) {
+                const glm::vec3 &begin = uncut[i], &end = uncut[(i + 1) % uncut.size()];
+                const float beginDistance = other.DistanceFromEdge(edge, begin),
+                            endDistance = other.DistanceFromEdge(edge, end);
+                if (beginDistance >= 0) polygon.push_back(begin);
+                const bool crossesEdge = (beginDistance < 0) != (endDistance < 0);
+                if (crossesEdge)
+                    polygon.push_back(begin + (end - begin) * beginDistance / (beginDistance - endDistance));
+            }
+        }
+        return polygon;
+    }
+
+    static float Area(const Polygon& polygon) {
+        glm::vec3 sum(0);
+        for (std::size_t i = 2; i < polygon.size(); ++i)
+            sum += glm::cross(polygon[i - 1] - polygon[0], polygon[i] - polygon[0]);
+        return glm::length(sum) / 2;
+    }
+
+    static glm::vec3 Centre(const Polygon& polygon) {
+        glm::vec3 sum(0);
+        for (const glm::vec3& corner : polygon) sum += corner;
+        return sum / static_cast<float>(polygon.size());
+    }
+
+    // Whether players can see the surface at this point. It may be inside of an object, behind one that
+    // nearly touches it, or only visible from below the ground.
+    bool IsVisible(const glm::vec3& point, const glm::vec3& normal) const {
+        constexpr float kLowestEyes = 2, kSurfaceOffset = 0.0031f;
+        const bool pointsDown = normal.y < -0.9f;
+        if (pointsDown && point.y < kLowestEyes) return false;
+        const glm::vec3 start = point + normal * kSurfaceOffset, slant(0.31f, 0.17f, 0.23f);
+        return IsOpenTowards(start, normal) && IsOpenTowards(start, glm::normalize(normal + slant));
+    }
+
+    // Whether a ray gets some distance away from its start before it hits a surface, and doesn't hit that
+    // from inside.
+    bool IsOpenTowards(const glm::vec3& start, const glm::vec3& direction) const {
+        constexpr float kSmallestRoom = 0.3f;
+        float nearest = std::numeric_limits<float>::infinity();
+        bool isInsideObject = false;
+        for (const Triangle& triangle : triangles_) {
+            const float cosine = glm::dot(triangle.normal, direction);
+            const float distance = -triangle.HeightAbovePlane(start) / cosine;
+            const bool isNearer = distance > 0 && distance < nearest;
+            if (!isNearer || !triangle.IsInside(start + direction * distance)) continue;
+            nearest = distance;
+            isInsideObject = cosine > 0;
+        }
+        return !isInsideObject && nearest > kSmallestRoom;
+    }
+
+    std::vector<Triangle> triangles_;
 };
 
+// `packed` is the folder that the packer has written. Throws if it has no such map.
 inline std::vector<ZFighting> FindZFighting(const std::filesystem::path& packed, const std::string& map) {
     engine::World world([](const std::string&) {});
     SetLayerNames(world.layers);
-    const auto open = [&](const std::string& name) {
-        const auto bytes = engine::ReadFile(packed / "files" / name);
-        auto bundle = bytes ? engine::Bundle::Open(name, *bytes) : nullptr;
-        if (!bundle) throw std::runtime_error("nothing is called " + name);
-        return bundle;
-    };
-    const auto models = open("models"), bundle = open(map);
+    const auto models = OpenPackedBundle(packed, "models"), bundle = OpenPackedBundle(packed, map);
     for (const auto& object : bundle->Find<engine::Scene>(map)->root->Children()) engine::Copy(object);
     return Surfaces().FindZFighting();
 }

@@ -1,21 +1,26 @@
-"""Reads what the measurements print and sets each beside its baseline: "ray" beside "ray/baseline".
+"""Prints the results of the measurements as a table. ./measure calls it with Google Benchmark's JSON on standard input.
 
-A baseline is others' code for the same work. What has none is compared with an earlier run on the same machine.
+A measurement called "ray/baseline" is the time that other code needs for the same work as "ray". Both are printed in one
+line. Measurements without a baseline can only be compared with an earlier run on the same machine.
 """
 import json
 import sys
 
+MICROSECONDS = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}
+
 text = sys.stdin.read()
 if not text:
-    sys.exit("no measurement has that in its name")
-times = {}
+    sys.exit("No measurement has that in its name.")
+times = {}  # microseconds, by the measurement's name
 for row in json.loads(text)["benchmarks"]:
-    if row.get("aggregate_name") == "median":
-        factor = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}[row["time_unit"]]
-        # What waits for others is measured in real time; of the rest only our own work counts.
-        name = row["run_name"].removesuffix("/process_time")  # of all processors
-        elapsed = name.removesuffix("/real_time").removesuffix("/manual_time")
-        times[elapsed] = row["cpu_time" if name == elapsed else "real_time"] * factor
+    if row.get("aggregate_name") != "median":
+        continue
+    # Google Benchmark adds to the name which clock the measurement uses. Those that wait for something use real time.
+    # Others use processor time, so that other programs don't matter.
+    full_name = row["run_name"].removesuffix("/process_time")
+    name = full_name.removesuffix("/real_time").removesuffix("/manual_time")
+    uses_real_time = name != full_name
+    times[name] = row["real_time" if uses_real_time else "cpu_time"] * MICROSECONDS[row["time_unit"]]
 
 print(f"{'name':44} {'ours us':>12} {'baseline us':>12} {'ratio':>7}")
 for name, ours in times.items():

@@ -1,28 +1,32 @@
 #!/bin/bash
-# Looks for bytes that break a reader, some seconds for each:  tools/fuzz.sh FOLDER SECONDS
-# FOLDER holds a build with sanitizers. What it finds goes to tests/hostile/cases, where the tests find it.
-[ "$2" != 0 ] || exit 0  # the fuzzer would never end
+# Searches for input that crashes a parser, by trying random bytes:  tools/fuzz.sh BUILD_FOLDER SECONDS
+#
+# BUILD_FOLDER has to be a build with sanitizers, and each parser is tried for so many SECONDS. Input that crashes one is
+# saved in tests/hostile/cases, where the tests try it from then on.
+[ "$2" != 0 ] || exit 0 # the fuzzer takes 0 for "without end"
 program=$1/fuzz
-ninja -C "$1" fuzz >build/fuzz.log 2>&1 || { grep -A8 -E 'error|FAILED' build/fuzz.log | head -40; exit 1; }
-# Its clock goes on while a busy machine stops it: hence the long timeout.
-look() {
-    local samples cases="tests/hostile/cases/$1"
+tools/build.sh "$1" fuzz || exit 1
+
+fuzz_parser() { # PARSER SECONDS
+    local cases="tests/hostile/cases/$1" samples status=0
     samples=$(mktemp -d)
     mkdir -p "$cases"
-    if ! { FUZZ=$1 FUZZ_SAMPLES=$samples "$program" -max_total_time="$2" -timeout=60 -rss_limit_mb=2000 \
-        -max_len=4096 -detect_leaks=0 -artifact_prefix="$cases/" "$samples" "$cases" >"$samples.log" 2>&1 ||
-        [ $? = 72 ]; }; then  # somebody has ended it
-        echo "input that breaks \"$1\", now in $cases:"
+    # The timeout for one input is long, because the clock also runs while a busy machine stops the fuzzer.
+    FUZZ=$1 FUZZ_SAMPLES=$samples "$program" -max_total_time="$2" -timeout=60 -rss_limit_mb=2000 \
+        -max_len=4096 -detect_leaks=0 -artifact_prefix="$cases/" "$samples" "$cases" >"$samples.log" 2>&1 || status=$?
+    if [ $status != 0 ] && [ $status != 72 ]; then # 72: the user has stopped the fuzzer
+        echo "This input crashes the parser \"$1\", see $cases:"
         grep -m 12 -E 'ERROR|SUMMARY|runtime error|^ +#[0-9]+ .*(engine|tests)/' "$samples.log"
         touch build/fuzz.failed
     fi
-    rmdir "$cases" 2>/dev/null
+    rmdir "$cases" 2>/dev/null # if it is still empty
     rm -rf "$samples" "$samples.log"
 }
 export program
-export -f look
+export -f fuzz_parser
+
 rm -f build/fuzz.failed
-readers=$(FUZZ= "$program") && [ -n "$readers" ] || { echo "$program doesn't name its readers"; exit 1; }
-xargs -d '\n' -P "$(nproc)" -I{} bash -c 'look "{}" '"$2" <<<"$readers" || exit 1
+parsers=$(FUZZ= "$program") && [ -n "$parsers" ] || { echo "$program doesn't list its parsers"; exit 1; }
+xargs -d '\n' -P "$(nproc)" -I{} bash -c 'fuzz_parser "{}" '"$2" <<<"$parsers" || exit 1
 rmdir tests/hostile/cases 2>/dev/null
 [ ! -e build/fuzz.failed ]

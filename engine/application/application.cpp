@@ -16,6 +16,21 @@ namespace {
 
 bool HasWindows() { return SDL_WasInit(SDL_INIT_VIDEO) != 0; }
 
+// The position of a letter or bracket on a US keyboard.
+SDL_Scancode KeyPosition(int key) {
+    if (key >= 'a' && key <= 'z') return static_cast<SDL_Scancode>(SDL_SCANCODE_A + key - 'a');
+    if (key == '[') return SDL_SCANCODE_LEFTBRACKET;
+    if (key == ']') return SDL_SCANCODE_RIGHTBRACKET;
+    return SDL_SCANCODE_UNKNOWN;
+}
+
+bool IsWebAddress(const std::string& url) {
+    const std::string start = ToLower(url.substr(0, 8));
+    const bool hasWebScheme = start.starts_with("http://") || start.starts_with("https://");
+    const bool hasUnsafeCharacter = url.find_first_of(std::string_view("\0\r\n\"", 4)) != url.npos;
+    return hasWebScheme && !hasUnsafeCharacter;
+}
+
 }  // namespace
 
 Application& Application::Instance() { return ProcessState::Persistent<Application>(); }
@@ -36,14 +51,11 @@ std::string Application::Language() const {
 }
 
 std::string Application::KeyLabel(int key) const {
-    const std::string letter{static_cast<char>(std::toupper(key))};
-    const int place = key >= 'a' && key <= 'z' ? SDL_SCANCODE_A + key - 'a'
-                      : key == '['             ? SDL_SCANCODE_LEFTBRACKET
-                      : key == ']'             ? SDL_SCANCODE_RIGHTBRACKET
-                                               : SDL_SCANCODE_UNKNOWN;
-    if (place == SDL_SCANCODE_UNKNOWN || !HasWindows()) return letter;
-    const std::string own = SDL_GetKeyName(SDL_GetKeyFromScancode(static_cast<SDL_Scancode>(place)));
-    return own.empty() ? letter : ToUpper(own);
+    const std::string usLabel{static_cast<char>(std::toupper(key))};
+    const SDL_Scancode position = KeyPosition(key);
+    if (position == SDL_SCANCODE_UNKNOWN || !HasWindows()) return usLabel;
+    const std::string label = SDL_GetKeyName(SDL_GetKeyFromScancode(position));
+    return label.empty() ? usLabel : ToUpper(label);
 }
 
 std::string Application::Clipboard() const {
@@ -58,10 +70,7 @@ void Application::SetClipboard(const std::string& text) {
 }
 
 bool Application::OpenUrl(const std::string& url) {
-    const std::string start = ToLower(url.substr(0, 8));
-    const bool safe = (start.starts_with("http://") || start.starts_with("https://")) &&
-                      url.find_first_of(std::string_view("\0\r\n\"", 4)) == url.npos;
-    if (!safe) {
+    if (!IsWebAddress(url)) {
         World::current->Log(nullptr, "not opened, as it is no web address: " + url);
         return false;
     }
@@ -69,8 +78,9 @@ bool Application::OpenUrl(const std::string& url) {
 }
 
 void Application::SetPaused(bool paused) {
-    if (std::exchange(paused_, paused) != paused)
-        World::current->Notify(&Component::OnApplicationPause, paused);
+    if (paused == paused_) return;
+    paused_ = paused;
+    World::current->Notify(&Component::OnApplicationPause, paused);
 }
 
 }  // namespace engine

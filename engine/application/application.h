@@ -1,4 +1,4 @@
-// The program as a whole, and the machine it runs on.
+// The application as a whole: its folders and settings, and what it needs from the operating system.
 #pragma once
 
 #include <filesystem>
@@ -13,45 +13,50 @@ public:
     static Application& Instance();
 
     std::string version = "1.0.0";
-    std::filesystem::path programFolder;  // what came with the program; read only
-    std::filesystem::path dataFolder;     // what it may keep between runs
+    std::filesystem::path programFolder;  // files that come with the program; read only
+    std::filesystem::path dataFolder;     // files that the program keeps between runs
 
-    int frameRate = 60;            // what drawing aims at
-    bool fullScreen = false;       // followed by the window
-    bool keepsScreenOn = false;    // the screen stays lit
-    bool runsInBackground = true;  // goes on while another window has the keyboard
+    int frameRate = 60;            // frames per second to aim at
+    bool fullScreen = false;       // the window covers the whole screen
+    bool keepsScreenOn = false;    // the screen doesn't turn off while nobody touches it
+    bool runsInBackground = true;  // the program goes on while another window has the keyboard
 
-    // What notches and round corners hide at the left and the lower side, and at the right and the upper one,
-    // in pixels. Whoever starts the program on a phone tells it.
+    // How much of the screen is hidden by notches and round corners, in pixels: x at the left and y at the
+    // bottom, and x at the right and y at the top. On a phone, whoever creates the program sets them.
     glm::vec2 safeInsetLow{0, 0}, safeInsetHigh{0, 0};
 
-    // Made up at the first call and kept in the settings: one for each profile on this machine.
+    // A random id, created at the first call and kept in the settings. So each profile on this machine has
+    // its own.
     std::string DeviceId();
-    std::string Language() const;  // of the system: "ko", "en", "pt"
+    std::string Language() const;  // the system's language: "ko", "en", "pt"
 
-    std::string KeyLabel(int key) const;  // what the user's keyboard has where others have this one
+    // The label on the user's keyboard of a key that is given by its position on a US keyboard, see
+    // engine/input/keys.h.
+    std::string KeyLabel(int key) const;
 
     std::string Clipboard() const;
     void SetClipboard(const std::string& text);
 
-    // Opens http and https addresses in the browser, and nothing else. Answers whether it did.
+    // Opens a web address in the browser. Returns false for addresses other than http and https, and if there
+    // is no browser.
     bool OpenUrl(const std::string& url);
 
-    // Tells all components, once for each change. Only a phone or a test does it: a window that loses the
-    // keyboard is not paused.
+    // Notifies all components when the state changes. Only phones and tests pause the application; a desktop
+    // window without the keyboard isn't paused by this.
     void SetPaused(bool paused);
     bool Paused() const { return paused_; }
 
-    // The program ends after this frame, when all components have been told.
+    // Ends the program after this frame, once all components have been notified.
     void Quit() { quitting_ = true; }
     bool Quitting() const { return quitting_; }
 
-    std::function<bool(const std::string& url)> browser;  // in place of the system's
+    // Opens web addresses instead of the system's browser, unless it is null.
+    std::function<bool(const std::string& url)> browser;
 
 private:
     bool paused_ = false;
     bool quitting_ = false;
-    std::string clipboard_;  // without a window there is no other
+    std::string clipboard_;  // stands in for the system's clipboard while there is no window
 };
 
 }  // namespace engine

@@ -1,10 +1,10 @@
-// The running program: a window, the world in it, what is heard of it, its widgets, and the player's hands.
+// The running program: its window, world, widgets and sound, and the loop that keeps them going.
 //
 //     Program program({.title = "Depot"});
 //     program.world.SetNextScene(firstScene);
 //     program.Run();
 //
-// Everything the player does comes as an SDL event. A script can play by pushing such events between frames.
+// All input comes as SDL events. So a test can play, too: it pushes such events between two frames.
 #pragma once
 
 #include <chrono>
@@ -17,45 +17,48 @@
 
 namespace engine {
 
+class Camera;
+class EventHandler;
+
 class Program {
 public:
     struct Options {
         std::string title = "";
         glm::ivec2 size{1280, 720};
         Window::Kind kind = Window::Shown;
-        std::function<void(const std::string& line)> log = nullptr;  // none: to the error output
+        std::function<void(const std::string& line)> log = nullptr;  // null: log to standard error
     };
 
     explicit Program(Options options);
     ~Program();
 
     Window window;
-    AudioOutput sound;  // of a hidden window: whoever wants to hear it records it
+    AudioOutput sound;  // without a visible window, sound isn't played, only kept for recordings
     World world;
     Ui ui;
 
-    // One frame, then it waits until the next is due. Answers false once the program is to end.
+    // Waits until the next frame is due, and runs it. Returns false once the program has to end.
     bool Frame();
     void Run() {
         while (Frame())
             ;
     }
 
-    // The last frame, as on the screen.
+    // The last frame, as it is on the screen.
     std::shared_ptr<Texture> Screenshot() { return window.Screenshot(); }
 
 private:
-    class EventHandler;  // turns events into touches and keys
-    struct Flat;
-    void Follow();
+    struct DrawnWidgets;
+    void ApplySettings();
     void Draw();
-    void Wait();
+    void DrawOnlyWidgets(const std::vector<Camera*>& cameras);
+    void DrawWorld(const std::vector<Camera*>& cameras);
+    void WaitForNextFrame();
 
-    std::unique_ptr<EventHandler> hands_;
-    std::unique_ptr<Flat> shown_;  // on the screen now; none if there is more than widgets
-    int lost_ = 0;                 // so many pictures of it may still be, see kLost
-    int rested_ = 0;               // frames since it last changed
-    std::chrono::steady_clock::time_point start_, due_;
+    std::unique_ptr<EventHandler> eventHandler_;
+    std::unique_ptr<DrawnWidgets> drawnWidgets_;  // what the screen shows; null if it shows a world, too
+    int unchangedFrames_ = 0;                     // frames since drawnWidgets_ has changed
+    std::chrono::steady_clock::time_point startTime_, nextFrameTime_;
 };
 
 }  // namespace engine

@@ -1,0 +1,107 @@
+// The game of one player in a tour, in which the program plays by itself. It offers the tour's steps the
+// actions and conditions that they name besides touches and texts.
+#pragma once
+
+#include <cstdio>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "app/auto_player.h"
+#include "app/game_session.h"
+#include "app/tour_conditions.h"
+#include "engine/input/keys.h"
+#include "tools/json_node.h"
+#include "tools/tour.h"
+
+class TourSession {
+public:
+    TourSession(tools::Tour& tour, const std::filesystem::path& content, std::filesystem::path packed,
+                std::filesystem::path profile, std::string serverUrl, const PhoneShape& shape = {})
+        : tour_(tour),
+          shape_(shape),
+          packed_(std::move(packed)),
+          profile_(std::move(profile)),
+          serverUrl_(std::move(serverUrl)) {
+        Restart();
+        tour.program = [this]() -> engine::Program& { return game_->Now(); };
+        tour.print = [](const std::string& line) {
+            std::printf("%s\n", line.c_str());
+            std::fflush(stdout);
+        };
+        tour.actions["restart"] = [this] { Restart(); };
+        AddActivities();
+        AddWeapons(content);
+        AddConditions();
+    }
+
+private:
+    void Restart() {
+        game_.reset();
+        game_.emplace(
+            packed_, profile_, serverUrl_, engine::Window::Headless,
+            [this](const std::string& line) { tour_.Log(line); }, shape_);
+    }
+
+    // What the player does in a match until the next such action.
+    void AddActivities() {
+        using Activity = AutoPlayer::Activity;
+        const struct {
+            const char* action;
+            Activity activity;
+        } activities[] = {{"fight", Activity::Fight},
+                          {"fight well", Activity::FightWell},
+                          {"meet them", Activity::Meet},
+                          {"plant the bomb", Activity::Plant},
+                          {"defuse the bomb", Activity::Defuse},
+                          {"open boxes", Activity::Collect},
+                          {"stand still", Activity::Stand}};
+        for (const auto& [action, activity] : activities)
+            tour_.actions[action] = [activity] { AutoPlayer::Begin(activity); };
+
+        const struct {
+            const char *action, *object;
+            int key;
+        } uses[] = {{"climb a ladder", "ladder", 'w'},
+                    {"move the crane", "crane switch", 'e'},
+                    {"blow up a barrel", "fuel barrel", engine::keys::Mouse0},
+                    {"go through the turnstile", "turnstile", 'w'},
+                    {"go through a door", "swing doors", 'w'},
+                    {"take a can", "vending machine", 'e'}};
+        for (const auto& [action, object, key] : uses)
+            tour_.actions[action] = [object, key] { AutoPlayer::Begin(Activity::Use, object, key); };
+        tour_.actions["look at the crane"] = [] { AutoPlayer::Begin(Activity::Watch, "load"); };
+        tour_.actions["send the bots away"] = [] { AutoPlayer::RemoveBots(); };
+    }
+
+    // Adds an action for each file in content/weapons: "hold rifle".
+    void AddWeapons(const std::filesystem::path& content) {
+        for (const auto& file : std::filesystem::directory_iterator(content / "weapons")) {
+            const double id = tools::ParseSource(file.path(), tools::ReadFile(file.path())).Number("id");
+            const int item = static_cast<int>(id);
+            tour_.actions["hold " + file.path().stem().string()] = [item] {
+                AutoPlayer::PresentWeapon(item);
+            };
+        }
+    }
+
+    void AddConditions() {
+        auto& conditions = tour_.conditions;
+        conditions["an enemy in the picture"] = [this] { return conditions_.IsEnemyVisible(); };
+        conditions["the world in the picture"] = [this] { return conditions_.IsWorldVisible(); };
+        conditions["the world through another's eyes"] = [this] { return conditions_.IsSpectating(); };
+        conditions["the ladder below him"] = [] { return TourConditions::IsAtLadderTop(); };
+        conditions["the load come down"] = [this] { return conditions_.IsLoadLowered(); };
+    }
+
+    tools::Tour& tour_;
+    const PhoneShape shape_;
+    const std::filesystem::path packed_, profile_;
+    const std::string serverUrl_;
+    std::optional<GameSession> game_;
+    TourConditions conditions_{[this] {
+        tour_.Frame();
+        return game_->Now().Screenshot();
+    }};
+};

@@ -1,0 +1,131 @@
+#include "engine/application/event_handler.h"
+
+#include <utility>
+
+#include "engine/application/application.h"
+#include "engine/application/keyboard_grab.h"
+#include "engine/input/controls.h"
+#include "engine/render/window.h"
+
+namespace engine {
+
+namespace {
+
+constexpr int kRedrawsAfterWindowEvent = 2;
+
+bool IsKeyboardEvent(const SDL_Event& event) {
+    return event.type >= SDL_KEYDOWN && event.type < SDL_MOUSEMOTION;
+}
+
+}  // namespace
+
+EventHandler::EventHandler(const Window& window, Ui& ui)
+    : window_(window), pointer_(window, ui), keyboard_(window, ui) {}
+
+// Handles the events that have come since the last frame, and makes their effects visible in Controls.
+void EventHandler::HandleEvents() {
+    pointer_.BeginFrame();
+    hasConfirmed_ = false;
+    CheckKeyboardGrab();
+    pointer_.SendDeferredTouches();
+    const std::optional<SDL_Event> deferredKey = std::exchange(deferredKey_, {});
+    if (deferredKey) HandleInOrder(*deferredKey);
+    HandleQueue();
+    pointer_.SendMouseMovement();
+
+    Controls& controls = Controls::Instance();
+    controls.BeginFrame();
+    // While the mouse is locked, X reports new fingers twice, and none that touched the screen before.
+    pointer_.LockCursor(controls.isCursorLocked && !controls.usesTouch);
+    SDL_ShowCursor(controls.isCursorLocked ? SDL_DISABLE : SDL_ENABLE);
+    keyboard_.FollowFocus(CanFocusChange() || HasDeferredInput());
+}
+
+// Reads SDL's events. Stops at the first one that has to wait for the next frame, so that none overtakes it.
+void EventHandler::HandleQueue() {
+    SDL_Event event;
+    while (!HasDeferredInput() &&
+           SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0) {
+        if (IsKeyboardEvent(event))
+            HandleInOrder(event);
+        else
+            HandleEvent(event);
+    }
+}
+
+// What the player types after a tap or a key like Return is meant for the text field that opens by it, or for
+// the game if a field closes. So it waits for the next frame.
+void EventHandler::HandleInOrder(const SDL_Event& event) {
+    if (CanFocusChange()) {
+        deferredKey_ = event;
+        return;
+    }
+    hasConfirmed_ = IsConfirmOrCancelKey(event);
+    HandleEvent(event);
+}
+
+// Passes an event on to the code for its type. Other types don't matter here.
+void EventHandler::HandleEvent(const SDL_Event& event) {
+    switch (event.type) {
+        case SDL_QUIT:
+            return Application::Instance().Quit();
+        case SDL_APP_WILLENTERBACKGROUND:
+            ReleaseEverything();
+            return Application::Instance().SetPaused(true);
+        case SDL_APP_DIDENTERFOREGROUND:
+            return Application::Instance().SetPaused(false);
+        case SDL_WINDOWEVENT:
+            return HandleWindowEvent(event.window);
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
+            return keyboard_.HandleKey(event.key);
+        case SDL_TEXTINPUT:
+            return keyboard_.HandleText(event.text.text);
+        case SDL_TEXTEDITING:
+            return keyboard_.HandleComposition(event.edit.text);
+        case SDL_TEXTEDITING_EXT:  // a long composition
+            keyboard_.HandleComposition(event.editExt.text);
+            return SDL_free(event.editExt.text);
+        case SDL_MOUSEMOTION:
+        case SDL_MOUSEBUTTONDOWN:
+        case SDL_MOUSEBUTTONUP:
+        case SDL_MOUSEWHEEL:
+            return pointer_.HandleMouse(event);
+        case SDL_FINGERDOWN:
+        case SDL_FINGERMOTION:
+        case SDL_FINGERUP:
+            return pointer_.HandleFinger(event.tfinger);
+        default:
+            return;
+    }
+}
+
+void EventHandler::HandleWindowEvent(const SDL_WindowEvent& event) {
+    framesToRedraw = kRedrawsAfterWindowEvent;
+    if (event.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
+        pointer_.HandleWindowFocus(true);
+    } else if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) {
+        pointer_.HandleWindowFocus(false);
+        ReleaseEverything();
+    }
+}
+
+void EventHandler::ReleaseEverything() {
+    pointer_.CancelTouches();
+    Controls::Instance().ReleaseAll();
+}
+
+// Releases all keys if the desktop has grabbed the keyboard, because the window doesn't learn that they are
+// up. Two checks have to agree, as a key event may still be on its way at the first.
+void EventHandler::CheckKeyboardGrab() {
+    constexpr Uint64 kInterval = 100;  // ms
+    if (SDL_GetTicks64() < grabCheckTime_ + kInterval) return;
+    grabCheckTime_ = SDL_GetTicks64();
+    const bool wasGrabbed = isKeyboardGrabbed_;
+    isKeyboardGrabbed_ = IsKeyboardGrabbedByDesktop(window_.Handle());
+    if (!wasGrabbed || !isKeyboardGrabbed_) return;
+    SDL_ResetKeyboard();  // otherwise SDL takes the next press for the repetition of a held key
+    ReleaseEverything();
+}
+
+}  // namespace engine

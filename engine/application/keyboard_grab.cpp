@@ -1,0 +1,35 @@
+#include "engine/application/keyboard_grab.h"
+
+#include <SDL.h>
+#include <SDL_syswm.h>
+#include <X11/XKBlib.h>
+
+#include <algorithm>
+
+namespace engine {
+
+// GNOME grabs the keyboard for its overview, and XWayland doesn't tell the window. But from then on, X
+// reports all keys as released, while the Super key, which only the desktop has seen, still counts as a held
+// modifier.
+bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
+    const auto isNonZero = [](char byte) { return byte != 0; };
+    int keyCount = 0;
+    const Uint8* const sdlKeys = SDL_GetKeyboardState(&keyCount);
+    const bool holdsKey = std::any_of(sdlKeys, sdlKeys + keyCount, isNonZero);
+    const bool holdsMouseButton = SDL_GetMouseState(nullptr, nullptr) != 0;
+    if (!holdsKey && !holdsMouseButton) return false;
+
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false;
+    char x11Keys[32];  // one bit for each key
+    XQueryKeymap(info.info.x11.display, x11Keys);
+    if (std::ranges::any_of(x11Keys, isNonZero)) return false;
+    if (holdsKey) return true;
+
+    XkbStateRec state{};
+    XkbGetState(info.info.x11.display, XkbUseCoreKbd, &state);
+    return (state.base_mods & Mod4Mask) != 0;  // Mod4 is the Super key
+}
+
+}  // namespace engine

@@ -1,0 +1,12 @@
+// Finds out when the desktop has taken the keyboard without telling the window.
+#pragma once
+
+struct SDL_Window;
+
+namespace engine {
+
+// Whether SDL still counts keys or mouse buttons as held although the desktop has grabbed the keyboard. Then
+// nobody tells the window that they are released.
+bool IsKeyboardGrabbedByDesktop(SDL_Window* window);
+
+}  // namespace engine

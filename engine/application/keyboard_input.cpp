@@ -1,0 +1,198 @@
+#include "engine/application/keyboard_input.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/input/controls.h"
+#include "engine/render/screen.h"
+#include "engine/render/window.h"
+#include "engine/ui/text_input.h"
+#include "engine/ui/ui.h"
+
+namespace engine {
+
+namespace {
+
+// A range of SDL's key codes, and the first of the engine's codes for them.
+struct KeyRange {
+    SDL_Keycode first, last;
+    int key;
+};
+constexpr KeyRange kKeyRanges[] = {{SDLK_KP_1, SDLK_KP_9, keys::Keypad0 + 1},
+                                   {SDLK_KP_0, SDLK_KP_0, keys::Keypad0},
+                                   {SDLK_KP_PERIOD, SDLK_KP_PERIOD, keys::KeypadPeriod},
+                                   {SDLK_KP_ENTER, SDLK_KP_ENTER, keys::Return},
+                                   {SDLK_KP_DIVIDE, SDLK_KP_PLUS, keys::KeypadDivide},
+                                   {SDLK_F1, SDLK_F12, keys::F1},
+                                   {SDLK_AC_BACK, SDLK_AC_BACK, keys::Escape},  // the back button of a phone
+                                   {SDLK_UP, SDLK_UP, keys::Up},
+                                   {SDLK_DOWN, SDLK_DOWN, keys::Down},
+                                   {SDLK_RIGHT, SDLK_RIGHT, keys::Right},
+                                   {SDLK_LEFT, SDLK_LEFT, keys::Left},
+                                   {SDLK_INSERT, SDLK_INSERT, keys::Insert},
+                                   {SDLK_HOME, SDLK_HOME, keys::Home},
+                                   {SDLK_END, SDLK_END, keys::End},
+                                   {SDLK_PAGEUP, SDLK_PAGEUP, keys::PageUp},
+                                   {SDLK_PAGEDOWN, SDLK_PAGEDOWN, keys::PageDown},
+                                   {SDLK_CAPSLOCK, SDLK_CAPSLOCK, keys::CapsLock},
+                                   {SDLK_RSHIFT, SDLK_RSHIFT, keys::RightShift},
+                                   {SDLK_LSHIFT, SDLK_LSHIFT, keys::LeftShift},
+                                   {SDLK_RCTRL, SDLK_RCTRL, keys::RightControl},
+                                   {SDLK_LCTRL, SDLK_LCTRL, keys::LeftControl},
+                                   {SDLK_RALT, SDLK_RALT, keys::RightAlt},
+                                   {SDLK_LALT, SDLK_LALT, keys::LeftAlt}};
+
+// Translates SDL's key code into the one of engine/input/keys.h. Returns 0 for keys that the engine doesn't
+// know.
+int ToKey(SDL_Keycode code) {
+    if (code >= 0 && code < 256) return code;  // letters, digits and signs have the same codes in both
+    for (const KeyRange& range : kKeyRanges)
+        if (code >= range.first && code <= range.last) return range.key + (code - range.first);
+    return 0;
+}
+
+// Returns the key that a US keyboard has at the position of the pressed one. So W, A, S and D lie together on
+// every keyboard, whatever is printed on them.
+int ToKeyByPosition(const SDL_Keysym& pressed) {
+    const int position = pressed.scancode;
+    if (position >= SDL_SCANCODE_A && position <= SDL_SCANCODE_Z) return 'a' + position - SDL_SCANCODE_A;
+    if (position >= SDL_SCANCODE_1 && position <= SDL_SCANCODE_9) return '1' + position - SDL_SCANCODE_1;
+    if (position == SDL_SCANCODE_0) return '0';
+    if (position == SDL_SCANCODE_LEFTBRACKET) return '[';
+    if (position == SDL_SCANCODE_RIGHTBRACKET) return ']';
+    return ToKey(pressed.sym);
+}
+
+// Whether the game gets the key, too, while the player writes in a text field. Other keys only type there.
+bool IsGameKeyWhileTyping(int key) {
+    const bool isFunctionKey = key >= keys::F1 && key <= keys::F11;
+    return key == keys::Escape || key == keys::Up || key == keys::Down || isFunctionKey;
+}
+
+}  // namespace
+
+bool IsConfirmOrCancelKey(const SDL_Event& event) {
+    const bool isKey = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
+    if (!isKey || event.key.repeat) return false;
+    const SDL_Keycode key = event.key.keysym.sym;
+    return key == SDLK_RETURN || key == SDLK_KP_ENTER || key == SDLK_ESCAPE || key == SDLK_AC_BACK;
+}
+
+KeyboardInput::KeyboardInput(const Window& window, const Ui& ui) : window_(window), ui_(ui) {
+    SDL_AddEventWatch(&WatchEvent, this);
+}
+
+KeyboardInput::~KeyboardInput() { SDL_DelEventWatch(&WatchEvent, this); }
+
+// SDL calls this as soon as an event arrives. Text events are turned on with the key or click that may open a
+// text field, not only once the field is open. Otherwise letters that the player types during a long frame
+// would be lost.
+int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
+    const bool isMouseButton = event->type == SDL_MOUSEBUTTONDOWN || event->type == SDL_MOUSEBUTTONUP;
+    const bool isClick = isMouseButton && !SDL_GetRelativeMouseMode();
+    if (!IsConfirmOrCancelKey(*event) && !isClick) return 0;
+    static_cast<KeyboardInput*>(self)->mayOpenInput_ = true;
+    SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
+    return 0;
+}
+
+// The game gets keys by their position, and text fields by what they type.
+void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
+    const int gameKey = ToKeyByPosition(event.keysym), typedKey = ToKey(event.keysym.sym);
+    const int key = typedKey ? typedKey : gameKey;
+    if (!key) return;
+    const bool isDown = event.type == SDL_KEYDOWN;
+    const auto input = isDown ? TextInput::Current() : nullptr;
+    if (isDown) {
+        const bool isComposing = input && input->IsComposing(), isCommitQueued = IsCommitQueued();
+        if (isComposing && isCommitQueued) input->Type(composition_);
+        if (!isComposing && !isCommitQueued) composition_.clear();
+    }
+
+    const TextInput::Held held{.shift = bool(event.keysym.mod & KMOD_SHIFT),
+                               .control = bool(event.keysym.mod & KMOD_CTRL)};
+    if (input && key == keys::Tab) return input->FocusNext(held.shift);
+    const bool isForGame = !input || IsGameKeyWhileTyping(key);
+    if (isForGame && !event.repeat) Controls::Instance().QueueKey(gameKey, isDown);
+    if (!input) return;
+    if (key != keys::Return) return input->Press(key, held);
+    if (!event.repeat && !ui_.blocked) input->Submit();
+}
+
+// Shows what an input method has composed so far, for example half a Korean syllable.
+void KeyboardInput::HandleComposition(const std::string& text) {
+    const auto input = TextInput::Current();
+    isInputMethodActive_ = !text.empty();
+    if (isInputMethodActive_ || (input && input->IsComposing())) composition_ = text;
+    if (input) input->SetComposition(text);
+}
+
+// An input method may commit a composition after the text field has already taken it over, because the player
+// pressed a key or left the field. Then the text isn't typed a second time.
+void KeyboardInput::HandleText(const std::string& text) {
+    const auto input = TextInput::Current();
+    const bool isComposing = input && input->IsComposing();
+    const bool isAlreadyTyped = !isComposing && composition_ == text;
+    isInputMethodActive_ = false;
+    if (isComposing || !IsCommitQueued()) composition_.clear();
+    if (input && !isAlreadyTyped) input->Type(text);
+}
+
+// Whether the input method has finished the composition, although its events are still in the queue. Some
+// input methods send the key that ends a syllable before the syllable itself.
+bool KeyboardInput::IsCommitQueued() const {
+    SDL_Event composition;
+    const bool hasNextComposition =
+        SDL_PeepEvents(&composition, 1, SDL_PEEKEVENT, SDL_TEXTEDITING, SDL_TEXTEDITING) > 0;
+    // If the composition goes on instead, the key only belonged to it, as Shift does.
+    if (!hasNextComposition || *composition.edit.text) return false;
+    std::array<SDL_Event, 32> texts;
+    const int count = SDL_PeepEvents(texts.data(), texts.size(), SDL_PEEKEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT);
+    return std::any_of(texts.begin(), texts.begin() + std::max(count, 0),
+                       [&](const SDL_Event& event) { return composition_ == event.text.text; });
+}
+
+// Turns text events on while a text field has the focus, and off afterwards. On a phone, this also shows and
+// hides the keyboard on the screen.
+void KeyboardInput::FollowFocus(bool canFocusChange) {
+    auto input = TextInput::Current();
+    const bool hasUserClosedKeyboard = hadFocusedInput_ && !SDL_IsTextInputActive();
+    if (input && hasUserClosedKeyboard) {
+        input->Focus(false);  // the next touch of the text field brings the keyboard back
+        input = nullptr;
+    }
+    if (input) ShowInputMethodBeside(*input);
+    const bool isComposing = input && input->IsComposing();
+    if (isInputMethodActive_ && !isComposing) {
+        isInputMethodActive_ = false;
+        SDL_ClearComposition();
+    }
+
+    const bool mayOpenInput = mayOpenInput_.exchange(false);
+    if (input) {
+        if (!hadFocusedInput_) SDL_StartTextInput();
+    } else if (!mayOpenInput && !canFocusChange && SDL_IsTextInputActive()) {
+        SDL_StopTextInput();  // only now, because it also drops text events that are still in the queue
+    }
+    hadFocusedInput_ = bool(input);
+}
+
+// Tells the input method where the text field is, so that it shows its list of characters beside it.
+void KeyboardInput::ShowInputMethodBeside(const TextInput& input) const {
+    const auto widget = input.Owner().Get<Widget>();
+    if (!widget) return;
+    const Rect area = widget->Area();
+    const Pose& pose = input.Owner().Global();
+    glm::ivec2 windowSize;  // in the desktop's coordinates, which aren't always pixels
+    SDL_GetWindowSize(window_.Handle(), &windowSize.x, &windowSize.y);
+    const auto toWindow = [&](const glm::vec2& point) {
+        const Screen& screen = Screen::Instance();
+        const glm::vec2 fraction = screen.ToPixels(glm::vec2(pose.FromLocal({point, 0}))) / screen.size;
+        return glm::ivec2(glm::vec2(fraction.x, 1 - fraction.y) * glm::vec2(windowSize));
+    };
+    const glm::ivec2 lowerLeft = toWindow(area.low), upperRight = toWindow(area.high);
+    const SDL_Rect rect{lowerLeft.x, upperRight.y, upperRight.x - lowerLeft.x, lowerLeft.y - upperRight.y};
+    SDL_SetTextInputRect(&rect);
+}
+
+}  // namespace engine

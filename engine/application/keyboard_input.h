@@ -1,0 +1,45 @@
+// Passes key presses on to the game's controls, and typed text to the text field that has the focus.
+#pragma once
+
+#include <SDL.h>
+
+#include <atomic>
+#include <string>
+
+namespace engine {
+
+class TextInput;
+class Ui;
+class Window;
+
+class KeyboardInput {
+public:
+    KeyboardInput(const Window& window, const Ui& ui);
+    ~KeyboardInput();
+    KeyboardInput(const KeyboardInput&) = delete;
+    KeyboardInput& operator=(const KeyboardInput&) = delete;
+
+    void HandleKey(const SDL_KeyboardEvent& event);
+    void HandleText(const std::string& text);
+    void HandleComposition(const std::string& text);  // text that an input method may still change
+
+    // Call this at the end of each frame. `canFocusChange`: its events may still give a text field the focus.
+    void FollowFocus(bool canFocusChange);
+
+private:
+    static int SDLCALL WatchEvent(void* self, SDL_Event* event);
+    bool IsCommitQueued() const;
+    void ShowInputMethodBeside(const TextInput& input) const;
+
+    const Window& window_;
+    const Ui& ui_;
+    std::string composition_;           // the last text that the input method has composed, until it is typed
+    bool isInputMethodActive_ = false;  // the input method is composing
+    bool hadFocusedInput_ = false;      // a text field had the focus at the end of the last frame
+    std::atomic<bool> mayOpenInput_ = false;  // a key or click that may open a text field came since then
+};
+
+// Whether the key confirms or closes something, so that a text field may open or close because of it.
+bool IsConfirmOrCancelKey(const SDL_Event& event);
+
+}  // namespace engine

@@ -1,0 +1,223 @@
+#include "engine/application/pointer_input.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/input/controls.h"
+#include "engine/render/window.h"
+#include "engine/ui/ui.h"
+
+namespace engine {
+
+namespace {
+
+constexpr int kMouseTouch = 0;  // the id of the touch that the left mouse button makes; fingers begin at 1
+
+Uint32 MouseId(const SDL_Event& event) {
+    switch (event.type) {
+        case SDL_MOUSEMOTION:
+            return event.motion.which;
+        case SDL_MOUSEWHEEL:
+            return event.wheel.which;
+        default:
+            return event.button.which;
+    }
+}
+
+int MouseButtonKey(Uint8 button) {
+    if (button == SDL_BUTTON_LEFT) return keys::Mouse0;
+    if (button == SDL_BUTTON_RIGHT) return keys::Mouse1;
+    return keys::Mouse2;
+}
+
+}  // namespace
+
+void PointerInput::BeginFrame() {
+    changedTouches_.clear();
+    hasTapped_ = false;
+}
+
+void PointerInput::SendDeferredTouches() {
+    const std::vector<Touch> touches = std::exchange(deferredTouches_, {});
+    for (const Touch& touch : touches) SendTouch(touch);
+}
+
+// The mouse moves many times in a frame, but only its last position counts.
+void PointerInput::SendMouseMovement() {
+    if (!hasMouseMoved_) return;
+    const auto phase = isMouseDown_ ? Touch::Phase::Moved : Touch::Phase::Hovering;
+    const float wheel = std::exchange(wheel_, 0);
+    SendTouch({kMouseTouch, phase, mousePosition_, wheel});
+    hasMouseMoved_ = false;
+}
+
+// A touch begins or ends at most once in a frame. A tap that is shorter than a frame ends in the next one, so
+// that code which looks once a frame doesn't miss it. The next tap waits until the first has had its effect.
+void PointerInput::SendTouch(const Touch& touch) {
+    const bool beginsOrEnds = touch.phase == Touch::Phase::Down || touch.Ends();
+    const bool hasChanged = std::ranges::count(changedTouches_, touch.id) > 0;
+    const bool isDeferred = std::ranges::count(deferredTouches_, touch.id, &Touch::id) > 0;
+    if ((beginsOrEnds && hasChanged) || isDeferred) {
+        deferredTouches_.push_back(touch);
+        return;
+    }
+    if (beginsOrEnds) changedTouches_.push_back(touch.id);
+    if (touch.phase == Touch::Phase::Up) hasTapped_ = true;
+    Controls::Instance().QueueTouch(touch);
+    ui_.HandleTouch(touch);
+}
+
+// Ends all touches without a click, because the window won't learn when the buttons and fingers are up.
+void PointerInput::CancelTouches() {
+    if (isMouseDown_) {
+        isMouseDown_ = false;
+        SendTouch({kMouseTouch, Touch::Phase::Cancelled, mousePosition_});
+    }
+    for (std::size_t i = 0; i < fingers_.size(); ++i) {
+        const Finger finger = std::exchange(fingers_[i], {});
+        if (finger.id != kNoFinger)
+            SendTouch({static_cast<int>(i) + 1, Touch::Phase::Cancelled, finger.position});
+    }
+}
+
+void PointerInput::HandleWindowFocus(bool hasFocus) {
+    hasFocus_ = hasFocus;
+    if (hasFocus) focusTime_ = SDL_GetTicks64();
+}
+
+// ---- mouse ----
+
+// Ignores mouse events that a finger has caused. All others show that the player uses a mouse instead of a
+// touch screen, except for jumps of the cursor that the game itself has caused.
+void PointerInput::HandleMouse(const SDL_Event& event) {
+    if (IsCausedByFinger(event)) return;
+    Controls& controls = Controls::Instance();
+    const bool isMotion = event.type == SDL_MOUSEMOTION;
+    const bool isInOtherWindow = controls.isCursorLocked && !hasFocus_;
+    if (isMotion && isInOtherWindow) return;
+    const bool isCursorJump = isMotion && SDL_GetTicks64() <= cursorJumpsUntil_;
+    if (!isCursorJump && !IsRightAfterFinger(event)) controls.usesTouch = false;
+
+    if (isMotion)
+        HandleMotion(event.motion);
+    else if (event.type == SDL_MOUSEWHEEL)
+        HandleWheel(event.wheel);
+    else
+        HandleButton(event.button);
+}
+
+void PointerInput::HandleMotion(const SDL_MouseMotionEvent& event) {
+    Controls& controls = Controls::Instance();
+    // The first movement after the cursor was locked is a jump from wherever it was before.
+    if (controls.isCursorLocked && !isCursorLocked_) return;
+    controls.QueueMouse({event.xrel, -event.yrel}, 0);
+    if (controls.isCursorLocked) return;
+    mousePosition_ = ToPixels(static_cast<float>(event.x), static_cast<float>(event.y));
+    hasMouseMoved_ = true;
+}
+
+void PointerInput::HandleWheel(const SDL_MouseWheelEvent& event) {
+    const float steps = event.preciseY != 0 ? event.preciseY : static_cast<float>(event.y);
+    Controls::Instance().QueueMouse({0, 0}, steps);
+    if (Controls::Instance().isCursorLocked) return;
+    wheel_ += steps;
+    hasMouseMoved_ = true;
+}
+
+// The left button is a touch, unless the cursor is locked: then it has no position, and the button is a key.
+void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
+    Controls& controls = Controls::Instance();
+    const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
+    // This click brings the player back to the match, and fires no shot there.
+    if (isDown && controls.isCursorLocked && MayClickActivateWindow()) return;
+
+    const bool isLockedClick = controls.isCursorLocked && !isMouseDown_;
+    if (event.button != SDL_BUTTON_LEFT || isLockedClick) {
+        controls.QueueKey(MouseButtonKey(event.button), isDown);
+        return;
+    }
+    // The button may have been pressed as a key, while the cursor was locked.
+    if (!isDown) controls.QueueKey(keys::Mouse0, false);
+    if (isDown == isMouseDown_) return;
+    mousePosition_ = ToPixels(static_cast<float>(event.x), static_cast<float>(event.y));
+    isMouseDown_ = isDown;
+    hasMouseMoved_ = false;
+    SendTouch({kMouseTouch, isDown ? Touch::Phase::Down : Touch::Phase::Up, mousePosition_});
+}
+
+// Hides the mouse cursor and keeps it in the window, or frees it. A touch by the left button ends with that.
+void PointerInput::LockCursor(bool isLocked) {
+    if (isLocked == isCursorLocked_) return;
+    isCursorLocked_ = isLocked;
+    constexpr Uint64 kJumpTime = 200;  // ms, in which a freed cursor returns to its position
+    cursorJumpsUntil_ = SDL_GetTicks64() + kJumpTime;
+    SDL_SetRelativeMouseMode(isLocked ? SDL_TRUE : SDL_FALSE);
+    if (!isMouseDown_) return;
+    isMouseDown_ = false;
+    SendTouch({kMouseTouch, Touch::Phase::Up, mousePosition_});
+}
+
+// The window may get the click some frames after it got the focus by that same click.
+bool PointerInput::MayClickActivateWindow() const {
+    constexpr Uint64 kLongestDelay = 200;  // ms
+    return !hasFocus_ || (focusTime_ && SDL_GetTicks64() < *focusTime_ + kLongestDelay);
+}
+
+// Converts a position in the window, where y points down, to the pixels of a touch, where it points up.
+glm::vec2 PointerInput::ToPixels(float x, float y) const {
+    glm::ivec2 windowSize;  // in the desktop's coordinates, which aren't always pixels
+    SDL_GetWindowSize(window_.Handle(), &windowSize.x, &windowSize.y);
+    const glm::vec2 pixels = window_.Size(), fraction = glm::vec2(x, y) / glm::vec2(glm::max(windowSize, 1));
+    return {fraction.x * pixels.x, (1 - fraction.y) * pixels.y};
+}
+
+// ---- fingers ----
+
+// Each finger takes the first free slot. Some systems don't report every finger that leaves the screen: when
+// all slots are taken, a new finger replaces the one without events for the longest time.
+void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
+    if (event.touchId == SDL_MOUSE_TOUCHID) return;
+    const bool isDown = event.type == SDL_FINGERDOWN;
+    lastFingerEvent_ = event;
+    auto finger = std::ranges::find(fingers_, event.fingerId, &Finger::id);
+    const bool isKnown = finger != fingers_.end();
+    if (!isKnown && !isDown) return;
+    if (!isKnown) finger = std::ranges::min_element(fingers_, {}, &Finger::lastEvent);
+
+    const int id = static_cast<int>(finger - fingers_.begin()) + 1;
+    Controls::Instance().usesTouch = true;
+    if (isDown && finger->id != kNoFinger) SendTouch({id, Touch::Phase::Cancelled, finger->position});
+    const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
+    const bool isUp = event.type == SDL_FINGERUP;
+    *finger = isUp ? Finger{} : Finger{event.fingerId, position, ++fingerEvents_};
+    const auto phase = isDown ? Touch::Phase::Down : isUp ? Touch::Phase::Up : Touch::Phase::Moved;
+    SendTouch({id, phase, position, 0, FingerRadius()});
+}
+
+// Half the width of a finger in pixels.
+float PointerInput::FingerRadius() const {
+    constexpr float kFingerWidth = 7, kInch = 25.4f, kPhoneHeight = 68;  // mm
+    float pixelsPerInch = 0;
+    const int display = SDL_GetWindowDisplayIndex(window_.Handle());
+    const bool isSizeKnown =
+        display >= 0 && SDL_GetDisplayDPI(display, &pixelsPerInch, nullptr, nullptr) == 0;
+    // A screen of unknown size may be a phone's.
+    const float pixelsPerMillimetre =
+        isSizeKnown ? pixelsPerInch / kInch : static_cast<float>(window_.Size().y) / kPhoneHeight;
+    return kFingerWidth / 2 * pixelsPerMillimetre;
+}
+
+// SDL reports a finger as a mouse, too. X does the same with the first finger that comes while the cursor is
+// locked, and there only the time tells that both are one.
+bool PointerInput::IsCausedByFinger(const SDL_Event& event) const {
+    if (MouseId(event) == SDL_TOUCH_MOUSEID) return true;
+    const bool isButtonDown = event.type == SDL_MOUSEBUTTONDOWN;
+    return isButtonDown && IsRightAfterFinger(event) && lastFingerEvent_->type == SDL_FINGERDOWN;
+}
+
+bool PointerInput::IsRightAfterFinger(const SDL_Event& event) const {
+    constexpr Uint32 kLongestDelay = 50;  // ms
+    return lastFingerEvent_ && event.common.timestamp - lastFingerEvent_->timestamp < kLongestDelay;
+}
+
+}  // namespace engine

@@ -1,0 +1,78 @@
+// Turns mouse and finger events into touches for the widgets and the game's controls.
+#pragma once
+
+#include <SDL.h>
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "engine/input/touch.h"
+
+namespace engine {
+
+class Ui;
+class Window;
+
+class PointerInput {
+public:
+    PointerInput(const Window& window, Ui& ui) : window_(window), ui_(ui) {}
+
+    void HandleMouse(const SDL_Event& event);
+    void HandleFinger(const SDL_TouchFingerEvent& event);
+    void HandleWindowFocus(bool hasFocus);
+
+    // Call these in this order in each frame, and handle its events after the second one.
+    void BeginFrame();
+    void SendDeferredTouches();
+    void SendMouseMovement();
+
+    void CancelTouches();
+    void LockCursor(bool isLocked);
+
+    bool HasFocus() const { return hasFocus_; }
+    bool HasDeferredTouches() const { return !deferredTouches_.empty(); }
+    bool HasTapped() const { return hasTapped_; }  // a touch has ended in this frame
+
+private:
+    static constexpr SDL_FingerID kNoFinger = -1;
+
+    struct Finger {
+        SDL_FingerID id = kNoFinger;
+        glm::vec2 position{0, 0};  // in pixels
+        long lastEvent = 0;        // the number of its last event, counted over all fingers
+    };
+
+    void HandleMotion(const SDL_MouseMotionEvent& event);
+    void HandleWheel(const SDL_MouseWheelEvent& event);
+    void HandleButton(const SDL_MouseButtonEvent& event);
+    void SendTouch(const Touch& touch);
+    bool IsCausedByFinger(const SDL_Event& event) const;
+    bool IsRightAfterFinger(const SDL_Event& event) const;
+    bool MayClickActivateWindow() const;
+    glm::vec2 ToPixels(float x, float y) const;
+    float FingerRadius() const;
+
+    const Window& window_;
+    Ui& ui_;
+
+    glm::vec2 mousePosition_{0, 0};  // in pixels
+    float wheel_ = 0;                // turned since the last frame
+    bool hasMouseMoved_ = false;     // since the last frame
+    bool isMouseDown_ = false;       // the left button is down, and counts as a touch
+    bool isCursorLocked_ = false;
+    Uint64 cursorJumpsUntil_ = 0;  // mouse movements before this time may come from locking the cursor
+
+    bool hasFocus_ = true;  // the window has the keyboard
+    std::optional<Uint64> focusTime_;
+
+    std::array<Finger, 10> fingers_;
+    long fingerEvents_ = 0;
+    std::optional<SDL_TouchFingerEvent> lastFingerEvent_;
+
+    std::vector<int> changedTouches_;     // ids of touches that have begun or ended in this frame
+    std::vector<Touch> deferredTouches_;  // wait for the next frame
+    bool hasTapped_ = false;
+};
+
+}  // namespace engine
