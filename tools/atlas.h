@@ -21,7 +21,7 @@
 
 namespace tools {
 
-// One file of an atlas's folder.
+// A file with descriptions of images.
 struct AtlasSource {
     std::string file;  // for error messages
     JsonNode images;   // descriptions by name

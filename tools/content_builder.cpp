@@ -228,7 +228,7 @@ std::string ContentBuilder::AddLineNumber(const std::string& message) const {
 }
 
 void ContentBuilder::CheckBundles() {
-    if (!report.errors.empty()) return;  // they would cause further errors, which say nothing new
+    if (!report.errors.empty()) return;  // errors in sources cause others here, which say nothing new
     std::set<std::string> messages;
     World world([&](const std::string& line) { messages.insert(line); });
     const auto loadAssets = [](const std::shared_ptr<Bundle>& bundle) {

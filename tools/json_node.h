@@ -18,8 +18,8 @@ public:
     Kind kind = Kind::Null;
     int line = 0;
     std::string text;             // the value of a text, number or bool
-    std::vector<JsonNode> items;  // of a list
-    std::vector<Member> members;  // of an object, in the file's order
+    std::vector<JsonNode> items;  // the values in a list
+    std::vector<Member> members;  // the keys and values of an object, in the file's order
 
     static JsonNode MakeText(std::string text, int line = 0);
     static JsonNode MakeBool(bool value, int line = 0);
@@ -35,7 +35,7 @@ public:
     // Throws a SourceError for a key that isn't in the list, because it is probably misspelt.
     void RejectUnknownKeys(std::initializer_list<std::string_view> known, const std::string& file) const;
 
-    // These return `fallback` if the key is missing or its value is of another kind.
+    // Return `fallback` if the key is missing or its value is of another kind.
     std::string Text(std::string_view key, std::string_view fallback = "") const;
     double Number(std::string_view key, double fallback = 0) const;
 

@@ -280,7 +280,7 @@ private:
         scene["children"] = JsonNode::MakeList({model});
         Layout& layout = layouts_["photo"];
         layout.json = scene.Json();
-        layout.texts.clear();  // those of the last photo
+        layout.texts.clear();  // the last photo's
         CollectTexts(scene, layout.texts);
 
         std::set<std::string> names;
@@ -290,7 +290,8 @@ private:
         const std::string sceneBytes = WriteTemplate("photo"), bundleBytes = Bundle::Write(assets);
         const std::string recipe = kCamera + photo.source.Json() + sceneBytes + Bundle::HashIn(bundleBytes);
         return builder_.BuildCached(recipe, [&] {
-            const auto bundle = Bundle::Open("photo", bundleBytes);  // so that the scene finds its assets
+            const auto bundle =
+                Bundle::Open("photo", bundleBytes);  // makes the assets available to the scene
             if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
             return renderer_->Render(settings, sceneBytes)->ToPng();
         });

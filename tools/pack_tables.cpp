@@ -103,7 +103,7 @@ bool LocateErrors(ContentBuilder& builder, const std::string& file, JsonNode& no
                   const std::function<std::string()>& findError) {
     const std::string error = findError();
     if (error.empty()) return false;
-    bool isInside = false;  // one of the parts is wrong, and has been reported
+    bool isInside = false;  // the error is in a part, and has been reported there
     const std::vector<JsonNode> items = std::exchange(node.items, {});
     for (const JsonNode& item : items) {
         node.items.assign(1, item);
@@ -120,7 +120,8 @@ bool LocateErrors(ContentBuilder& builder, const std::string& file, JsonNode& no
 
     const std::string message = SourceError(file, node.line, error).what();
     auto& errors = builder.report.errors;
-    const bool isKnown = std::ranges::find(errors, message) != errors.end();  // of a row with several ids
+    const bool isKnown =
+        std::ranges::find(errors, message) != errors.end();  // rows that were split have the same errors
     if (!isKnown) errors.push_back(message);
     return true;
 }
@@ -551,8 +552,7 @@ private:
     // The keys of the component QivWorld that list start points. A row's "Team" is the index of its list.
     static constexpr const char* kStartLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos",
                                                   "AttackStartPos", "DefenceStartPos"};
-    static constexpr int kWeaponTeam =
-        static_cast<int>(std::size(kStartLists));  // of places where weapons lie
+    static constexpr int kWeaponTeam = static_cast<int>(std::size(kStartLists));  // points where weapons lie
 
     static void AddRow(std::string& table, const std::string& row) {
         if (!table.empty()) table += ",\n";

@@ -17,7 +17,7 @@ struct ShapeGroups::Context {
     Purpose purpose;
     const JsonNode* colours = nullptr;  // the meanings of colour names
     Pose pose{};
-    Colour colour{0.6f, 0.6f, 0.6f, 1};  // of shapes without a colour of their own
+    Colour colour{0.6f, 0.6f, 0.6f, 1};  // for shapes without a colour
     int depth = 0;                       // number of groups around the shapes
 };
 
@@ -311,7 +311,7 @@ void AddPaint(MeshBuilder& builder, const Shape& shape) {
 // Returns the width of a box's bevelled edges. On a long wall, very narrow edges would break into dashes on
 // the screen, so it has none.
 float BevelWidth(const Shape& shape) {
-    constexpr float kMinFraction = 1 / 250.0f;  // of the longest side
+    constexpr float kMinFraction = 1 / 250.0f;  // fraction of the longest side
     const auto [shortest, longest] = std::minmax({shape.size.x, shape.size.y, shape.size.z});
     const float width = shortest * shape.bevel;
     return width < longest * kMinFraction ? 0 : width;

@@ -38,7 +38,7 @@ struct Shape {
     glm::vec3 size{1, 1, 1};  // what it means depends on the kind: see above
     float bevel = 0.12f;      // width of a box's bevelled edges, as a fraction of its shortest side
     float taper = 1;          // scales the lower end of a box
-    int sides = 10;           // of a tube or ball
+    int sides = 10;           // number of sides around a tube or ball
     engine::Colour colour;
     engine::Pose pose;
 

@@ -163,7 +163,7 @@ struct StereoBuffer {
         right.resize(length);
     }
     float Peak() const {
-        float peak = 1e-9f;  // so that callers can divide by it
+        float peak = 1e-9f;  // not 0, because callers divide by it
         for (const auto* channel : {&left, &right})
             for (const float sample : *channel) peak = std::max(peak, std::abs(sample));
         return peak;
@@ -374,7 +374,7 @@ private:
     float modulation_ = 0, modulatorPhase_ = 0;
     Filter highLimit_, lowLimit_;
     std::array<Filter, 3> formants_;
-    std::vector<float> string_;    // one oscillation of a string
+    std::vector<float> string_;    // samples of a string's oscillation
     std::size_t stringIndex_ = 0;  // the position in `string_`,
     float stringFraction_ = 0;     // and the fraction of the way to the next sample
 };
@@ -414,7 +414,7 @@ struct Note {
 };
 
 void AddVoice(Voice voice, float start, float leftVolume, float rightVolume, StereoBuffer& mix) {
-    constexpr std::size_t kGrowth = kSampleRate / 4;  // so that the buffer isn't resized for each sample
+    constexpr std::size_t kGrowth = kSampleRate / 4;  // the buffer grows in large steps, not with each sample
     auto position = static_cast<std::size_t>(std::clamp(start, 0.0f, kMaxSeconds) * kSampleRate);
     float sample = 0;
     while (position < kMaxSeconds * kSampleRate && voice.NextSample(sample)) {

@@ -37,7 +37,7 @@ struct TourFile {
 FIELDS(TourFile, void, steps)
 
 constexpr double kTapSeconds = 0.08;        // how long a finger or key stays down
-constexpr double kSlowFrameSeconds = 0.03;  // of work on the main thread, so that other programs don't matter
+constexpr double kSlowFrameSeconds = 0.03;  // work on the main thread, without waiting
 
 // ---- window events ----
 

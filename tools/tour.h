@@ -79,7 +79,7 @@ public:
 
     explicit Tour(std::filesystem::path folder) : folder_(std::move(folder)) {}  // for screenshots
 
-    // These return whether all steps have succeeded. The first one that fails ends the tour, and the log says
+    // Return whether all steps have succeeded. The first one that fails ends the tour, and the log says
     // what was on the screen.
     bool Play(const std::filesystem::path& file);
     bool Play(const TourStep& step);
