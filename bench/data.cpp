@@ -37,6 +37,7 @@ struct TableText {
     std::string json;
 };
 
+// Packs the content, and returns all tables as clients have them after decryption.
 std::vector<TableText> ReadAllTables() {
     const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
     tools::Pack("content", packed);
@@ -78,6 +79,7 @@ BENCHMARK(ParseJsonOnly)->Name("parse all tables/baseline")->Unit(benchmark::kMi
 constexpr int kRows = 10'000, kLookups = 1000;
 constexpr int kIdStep = 7;  // spreads the lookups over the whole table
 
+// Looks up rows of the item table by their id.
 void LookUpItems(benchmark::State& state) {
     std::string rows;
     for (int id = 0; id < kRows; ++id) rows += (id ? ",{\"ID\":" : "{\"ID\":") + std::to_string(id) + "}";
@@ -119,6 +121,7 @@ std::vector<std::string> Dependencies(int bundle) {
 // Downloads bundles that depend on each other, from a mock server.
 class BundleDownload {
 public:
+    // Prepares a mock server with so many small bundles, and the tables by which the client finds them.
     explicit BundleDownload(int bundleCount) {
         engine::Application::Instance().dataFolder = folder_;
         auto manifest = std::make_shared<engine::Manifest>();

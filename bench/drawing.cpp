@@ -47,6 +47,7 @@ struct TestScene {
     Ref<Camera> camera;
 };
 
+// Adds a character whose parts each have a bone, and returns the bones.
 std::vector<Ref<SceneObject>> AddCharacter(const glm::vec3& position, const std::shared_ptr<Mesh>& part) {
     const auto character = Create("character");
     character->SetLocalPosition(position);
@@ -61,6 +62,7 @@ std::vector<Ref<SceneObject>> AddCharacter(const glm::vec3& position, const std:
     return bones;
 }
 
+// Draws boxes and characters as the game does. All bones turn in each frame.
 void DrawSceneObjects(benchmark::State& state) {
     TestScene scene;
     for (int i = 0; i < kBoxes; ++i) {
@@ -90,6 +92,7 @@ std::array<glm::vec4, 3> TransformRows(const glm::vec3& position, const glm::qua
     return rows;
 }
 
+// Draws the same meshes without scene objects, by filling the renderer's list directly.
 void DrawArrays(benchmark::State& state) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     TestScene scene;

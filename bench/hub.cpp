@@ -36,6 +36,7 @@ struct Caller : Object {
     void OnResult(HubProxy&, const HubMessage&, const std::string&) { hasAnswer = true; }
 };
 
+// Calls a method of a local server, and runs frames until the answer has come.
 void CallHub(benchmark::State& state) {
     constexpr double kFrameSeconds = 1e-6;
     World world([](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
@@ -82,6 +83,7 @@ asio::awaitable<void> SendAndReceive(Socket& socket, std::atomic<bool>& hasAnswe
     hasAnswer = true;
 }
 
+// Sends a text over a plain WebSocket, and waits until it comes back.
 void CallWebSocket(benchmark::State& state) {
     asio::io_context clientContext, serverContext;
     asio::ip::tcp::acceptor acceptor(serverContext, {asio::ip::make_address("127.0.0.1"), 0});

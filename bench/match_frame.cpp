@@ -161,6 +161,7 @@ private:
     double time_ = 0;
 };
 
+// Draws a map as players see it, at a quality level from 0 to 2.
 void DrawMatch(benchmark::State& state, const char* map, int qualityLevel) {
     GameOption::SetQualityLevel(qualityLevel);
     GameOption::PostProcessingEnable(qualityLevel > 0);  // the default for each level
@@ -248,15 +249,17 @@ void UploadBuffer(GLenum target, const std::vector<T>& values, GLenum usage) {
 // Draws recorded frames with as little work as possible.
 class UnlitRenderer {
 public:
+    // Uploads the static geometry, which is the same in all frames.
     explicit UnlitRenderer(const StaticBatch& staticBatch) {
         using Vertex = StaticBatch::Vertex;
+        constexpr GLuint kPosition = 0, kColour = 2;  // locations in kStaticVertexShader
         glBindVertexArray(static_.array);
         glBindBuffer(GL_ARRAY_BUFFER, static_.vertexBuffer);
         UploadBuffer(GL_ARRAY_BUFFER, staticBatch.Vertices(), GL_STATIC_DRAW);
-        glEnableVertexAttribArray(0);
-        glEnableVertexAttribArray(2);
-        glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
-        glVertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Vertex),
+        glEnableVertexAttribArray(kPosition);
+        glEnableVertexAttribArray(kColour);
+        glVertexAttribPointer(kPosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
+        glVertexAttribPointer(kColour, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Vertex),
                               reinterpret_cast<const void*>(offsetof(Vertex, shadowColour)));
         glBindVertexArray(merged_.array);
         glBindBuffer(GL_ARRAY_BUFFER, merged_.vertexBuffer);

@@ -142,6 +142,7 @@ void CastCapsules(benchmark::State& state) {
 }
 BENCHMARK(CastCapsules)->Name("capsule cast");
 
+// Moves the same capsules through Bullet's own world.
 void CastCapsulesInBullet(benchmark::State& state) {
     BulletMap map;
     const auto rays = MakeRays();

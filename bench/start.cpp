@@ -74,6 +74,7 @@ BENCHMARK(ColdStart<&Servers::local>)
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
 
+// Downloads all files at once, and runs frames until the last one has come.
 template <Server server>
 void DownloadOnly(benchmark::State& state) {
     Servers& servers = Servers::Instance();

@@ -85,6 +85,7 @@ Colour ReadColour(const std::string& text) {
     return *colour;
 }
 
+// Draws an image from SVG paths, each with its own colours.
 std::shared_ptr<Texture> DrawPaths(const JsonNode& source) {
     const JsonNode *size = source.Find("size"), *paths = source.Find("paths");
     if (!size || size->Numbers().size() != 2 || !paths)
@@ -108,6 +109,7 @@ void Draw(const JsonNode& source, AtlasImage& image) {
         image.texture = DrawPaths(source);
 }
 
+// Draws the images of all files. An image can be a copy of another one in the same file.
 std::vector<AtlasImage> DrawAll(const std::vector<AtlasSource>& sources) {
     std::vector<AtlasImage> images;
     for (const AtlasSource& source : sources)

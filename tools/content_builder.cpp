@@ -63,6 +63,7 @@ JsonNode ContentBuilder::SourceFile::Read() const {
     return generated ? *generated : ParseSource(name, ReadFile(path));
 }
 
+// Returns the sources in a folder. Those that were generated from weapons come first.
 std::vector<ContentBuilder::SourceFile> ContentBuilder::Files(const std::string& folder,
                                                               const std::string& extension) const {
     std::vector<SourceFile> files;
@@ -122,8 +123,8 @@ std::string ContentBuilder::BuildCached(const std::string& recipe, const std::fu
         if (cached->starts_with(HashOf(result))) return result;
     }
     std::string result = make();
-    WriteFile(file, HashOf(result) + result,
-              false);  // needn't survive a power cut, because it can be made again
+    constexpr bool kFlush = false;  // not needed: after a power cut, the result can be made again
+    WriteFile(file, HashOf(result) + result, kFlush);
     return result;
 }
 
@@ -142,6 +143,7 @@ bool ContentBuilder::HasAsset(const std::string& name) const {
     return bundleOfAsset_.contains(ToLower(name));
 }
 
+// Returns the assets with these names, and all assets that they refer to. Names without an asset are skipped.
 std::vector<ContentBuilder::PackedAsset> ContentBuilder::WithDependencies(std::set<std::string> names) const {
     std::vector<PackedAsset> result;
     std::set<std::string> visited;
@@ -190,6 +192,9 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
     return {required.begin(), required.end()};
 }
 
+// Writes each bundle, a manifest that lists which bundles need which others, and a table by which clients
+// find the bundle of an asset. The built-in bundle is part of the program, so that clients don't have to find
+// it.
 void ContentBuilder::WriteBundles() {
     AddBuiltInDependencies();
     Manifest manifest;
@@ -227,6 +232,8 @@ std::string ContentBuilder::AddLineNumber(const std::string& message) const {
     return message;
 }
 
+// Loads all assets as the game does, because it logs errors that the packer doesn't look for, like a button
+// whose action doesn't exist.
 void ContentBuilder::CheckBundles() {
     if (!report.errors.empty()) return;  // errors in sources cause others here, which say nothing new
     std::set<std::string> messages;
@@ -250,6 +257,7 @@ void ContentBuilder::CheckBundles() {
 
 // ---- files ----
 
+// Writes the packed files, unless there are errors: the game can still use the old ones then.
 void ContentBuilder::WriteFiles() {
     const std::size_t maxSize = HttpRequest().maxSize;
     for (const auto& [name, bytes] : served_)

@@ -44,6 +44,7 @@ private:
         ++position_;
     }
 
+    // Parses any value. `depth` is the number of lists and objects around it.
     JsonNode ParseValue(int depth) {
         constexpr int kMaxDepth = 200;
         if (depth > kMaxDepth) Fail("too many lists and objects inside each other");
@@ -125,6 +126,7 @@ private:
         return !numberParser_.parse(text).get(number);
     }
 
+    // Parses a text in quotation marks.
     std::string ParseText() {
         SkipWhitespace();
         if (Current() != '"') Fail("expected a text in quotation marks");
@@ -183,6 +185,7 @@ void WriteSeparated(const Values& values, std::string& out, Function&& write) {
     }
 }
 
+// Appends a value and everything in it as JSON.
 void Write(const JsonNode& node, std::string& out) {
     switch (node.kind) {
         case JsonNode::Kind::Null:

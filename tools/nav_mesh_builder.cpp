@@ -25,10 +25,11 @@ struct Triangles {
 // Adds the part of a box between two heights, which are fractions of the box's height. Each side has two
 // triangles, clockwise as seen from outside.
 void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
+    // The corners of each side. Bits 0 to 2 of a corner's index tell its side on the axes x, y and z.
     static constexpr int kSides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
                                          {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
-    for (int corner = 0; corner < 8; ++corner) {  // bits 0 to 2 are the corner's side on the axes x, y and z
+    for (int corner = 0; corner < 8; ++corner) {
         const float height = corner & 2 ? top : bottom;
         const glm::vec3 signs(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);
         const glm::vec3 position = box.centre + box.size / 2.0f * signs;

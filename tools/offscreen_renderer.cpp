@@ -132,6 +132,7 @@ void AddSun(const glm::quat& cameraRotation) {
 
 }  // namespace
 
+// Reads the settings that a source has, and keeps the defaults of the others.
 PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& source) {
     PhotoSettings settings;
     const auto readNumbers = [&](const char* key, std::size_t count) {
@@ -165,6 +166,7 @@ PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& sourc
     return settings;
 }
 
+// Loads a scene, lets it run as long as the settings say, and takes a photo of it.
 std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings, const std::string& scene) {
     std::string errors;
     World world([&](const std::string& line) {

@@ -67,6 +67,7 @@ OtherPlayer::OtherPlayer(std::vector<std::string> command) {
 
 OtherPlayer::~OtherPlayer() { End(); }
 
+// Asks the process to end, and kills it if it still runs after half a minute.
 bool OtherPlayer::End() {
     if (socket_ < 0) return true;
     close(socket_);  // the process ends when its standard input is closed
@@ -82,6 +83,7 @@ bool OtherPlayer::End() {
     return false;
 }
 
+// Sends a step to the process, and waits for the answer. Passes on everything else that the process prints.
 bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onWait,
                        const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";

@@ -59,6 +59,7 @@ private:
 
 }  // namespace
 
+// Packs everything, unless nothing has changed since the last time.
 PackReport Pack(const fs::path& content, const fs::path& out) {
     const FileLock lock(out / "lock");
     const fs::path stateFile = out / "state";

@@ -62,6 +62,7 @@ public:
             builder.CollectErrors(file.name, [&] { ReadLayout(file, tokens); });
     }
 
+    // Packs a layout as a scene or as a template. Layouts that others only include aren't packed.
     void Pack(const ContentBuilder::SourceFile& file) {
         const std::string name = LayoutName(file), folder = BundleOf(file, "ui_core");
         const bool isOnlyIncluded = folder.starts_with("parts") || folder == "look";
@@ -315,6 +316,7 @@ void PackLayouts(ContentBuilder& builder) {
 
 // ---- textures and atlases ----
 
+// Packs PNG files, and images that are described by vector paths.
 void PackTextures(ContentBuilder& builder) {
     for (const auto& file : builder.Files("pictures", ".png"))
         builder.CollectErrors(file.name, [&] {
@@ -368,6 +370,7 @@ void PackAtlases(ContentBuilder& builder) {
 
 // ---- materials, animations and fonts ----
 
+// Packs materials, after checking that the game can read them.
 void PackMaterials(ContentBuilder& builder) {
     for (const auto& file : builder.Files("materials", ".json"))
         builder.CollectErrors(file.name, [&] {
@@ -441,6 +444,7 @@ void PackAnimations(ContentBuilder& builder) {
         });
 }
 
+// Packs the fonts that are installed on this machine, after checking that they can be read.
 void PackFonts(ContentBuilder& builder) {
     const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
     const auto file = builder.content / "fonts.json";

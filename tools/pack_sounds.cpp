@@ -82,6 +82,7 @@ std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<
 
 }  // namespace
 
+// Returns a recipe for each name of each sound. Sounds can use the instruments of all files.
 std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
     const auto files = builder.Files("sounds", ".json");
     std::vector<JsonNode> sources(files.size());

@@ -126,7 +126,8 @@ bool LocateErrors(ContentBuilder& builder, const std::string& file, JsonNode& no
     return true;
 }
 
-// Checks texts that stand for something else. Clients skip those that they can't parse, without an error.
+// Checks columns whose texts are dates or lists of numbers. Clients skip those that they can't parse, without
+// an error.
 void CheckText(const std::string& column, const std::string& text) {
     static const std::set<std::string> kDates{"StartDate", "EndDate", "SellStartDay", "SellEndDay",
                                               "BuyChekStartday"};
@@ -147,7 +148,7 @@ void CheckText(const std::string& column, const std::string& text) {
 // rows, and don't start without it.
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
     if (table.key) row.value.Remove("like");
-    ReferenceResolver strict;
+    ReferenceResolver strict;  // clients ignore unknown columns, but here they are probably misspelt
     strict.unknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
     const ReferenceResolver::Use use(strict);
     LocateErrors(builder, row.file, row.value, [&]() -> std::string {
@@ -196,6 +197,7 @@ std::vector<Row> SplitByKey(const Table& table, const Row& row) {
     return rows;
 }
 
+// Appends the rows that a file has for a table to those from earlier files.
 void ReadTable(ContentBuilder& builder, const std::string& file, const Table& table, JsonNode source,
                std::vector<Row>& rows) {
     if (source.kind != JsonNode::Kind::List) source = JsonNode::MakeList({source}, source.line);
@@ -211,6 +213,7 @@ void ReadTable(ContentBuilder& builder, const std::string& file, const Table& ta
     }
 }
 
+// Reads all files. Each of them can have rows for several tables.
 RowsByTable ReadTables(ContentBuilder& builder) {
     RowsByTable rows;
     for (const auto& file : builder.Files("tables", ".json"))
@@ -316,6 +319,7 @@ class TextPacker {
 public:
     explicit TextPacker(ContentBuilder& builder) : builder_(builder) {}
 
+    // Reads all files, and reports texts whose id another text has.
     void ReadFiles() {
         for (const auto& file : builder_.Files("texts", ".json"))
             builder_.CollectErrors(file.name, [&] {
@@ -356,6 +360,7 @@ private:
         std::string id;
     };
 
+    // Adds a text to the table of each language.
     void Add(const std::string& file, const std::string& id, const JsonNode& text) {
         if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
             throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
@@ -395,32 +400,34 @@ private:
 
 // ---- references to texts, items and assets ----
 
+// Columns that refer to items, bundles and other assets.
+const std::set<std::string> kItemColumns{"GetItemCode", "PriceType", "RewardItem", "RewardItemID",
+                                         "ItemPieceID"};
+const std::set<std::string> kBundleColumns{"BundleName", "ThumbnailBundleName", "HudBundleName",
+                                           "KillLogBundleName", "SoundBundleName"};
+const std::set<std::string> kAssetColumns{"LobbyIcon",
+                                          "ThumbNail",
+                                          "LoadingImageName",
+                                          "MapData",
+                                          "HudIcon",
+                                          "KillLogIcon",
+                                          "PVModel",
+                                          "GVModel",
+                                          "PVWeaponModel",
+                                          "GVWeaponModel",
+                                          "GVDualWeaponModel",
+                                          "PVManAnimController",
+                                          "PVWomanAnimController",
+                                          "GVManAnimController",
+                                          "GVWomanAnimController",
+                                          "EventImage",
+                                          "Icon_Texture",
+                                          "prefabPath",
+                                          "Model"};
+
 // Reports what a row refers to, but what doesn't exist.
 void CheckReferences(ContentBuilder& builder, const std::string& table, const Row& row,
                      const TextPacker& texts, const std::set<std::string>& items) {
-    static const std::set<std::string> kItemColumns{"GetItemCode", "PriceType", "RewardItem", "RewardItemID",
-                                                    "ItemPieceID"};
-    static const std::set<std::string> kBundleColumns{"BundleName", "ThumbnailBundleName", "HudBundleName",
-                                                      "KillLogBundleName", "SoundBundleName"};
-    static const std::set<std::string> kAssetColumns{"LobbyIcon",
-                                                     "ThumbNail",
-                                                     "LoadingImageName",
-                                                     "MapData",
-                                                     "HudIcon",
-                                                     "KillLogIcon",
-                                                     "PVModel",
-                                                     "GVModel",
-                                                     "PVWeaponModel",
-                                                     "GVWeaponModel",
-                                                     "GVDualWeaponModel",
-                                                     "PVManAnimController",
-                                                     "PVWomanAnimController",
-                                                     "GVManAnimController",
-                                                     "GVWomanAnimController",
-                                                     "EventImage",
-                                                     "Icon_Texture",
-                                                     "prefabPath",
-                                                     "Model"};
     for (const JsonNode::Member& member : row.value.members) {
         const std::string &column = member.key, &name = member.value.text;
         if (name.empty()) continue;
@@ -596,6 +603,7 @@ private:
         for (const JsonNode& point : spawns->Find("children")->items) AddPoint(map, kWeaponTeam, point);
     }
 
+    // Adds the walls of a map. They are cached, because finding them takes a while.
     void AddWalls(int map, const std::string& scene) {
         for (const ContentBuilder::PackedAsset& asset : builder_.WithDependencies({scene})) {
             if (asset.asset.kind != "scene") continue;
@@ -644,6 +652,7 @@ private:
     std::string startPoints_, areas_, walls_;  // rows, separated by commas
 };
 
+// Checks the layout of each map in MapInfoTable, and returns what the servers need to know about them.
 std::string CollectMapFacts(ContentBuilder& builder, const std::vector<Row>& maps,
                             const std::vector<Row>& modes) {
     MapFacts facts(builder);
@@ -709,6 +718,8 @@ std::string EncryptTable(const std::string& json) {
     return ToBase64(EncryptAes(utf16, "tablelocal-files", "local-start-text"));
 }
 
+// Writes each table twice: encrypted for clients, and as plain JSON for the servers, together with texts and
+// facts about maps.
 void PackTables(ContentBuilder& builder) {
     TextPacker texts(builder);
     texts.ReadFiles();

@@ -317,43 +317,59 @@ float BevelWidth(const Shape& shape) {
     return width < longest * kMinFraction ? 0 : width;
 }
 
-// Adds a box with bevelled edges. Each of its corners has three vertices, one on each side that meets there.
-void AddBox(MeshBuilder& builder, const Shape& shape) {
-    const glm::vec3 half = shape.size / 2.0f;
-    const float bevel = BevelWidth(shape);
-    // `corner` is -1 or 1 on each axis. The side is the one that `sideAxis` is perpendicular to.
-    const auto vertex = [&](const glm::ivec3& corner, int sideAxis) {
+// A box with bevelled edges. A corner is given by -1 or 1 on each axis. It has three vertices, one on each of
+// the sides that meet there.
+struct BevelledBox {
+    glm::vec3 half;
+    float bevel, taper;
+
+    // `sideAxis` is the axis that is perpendicular to the side.
+    glm::vec3 Vertex(const glm::ivec3& corner, int sideAxis) const {
         glm::vec3 position;
         for (int i = 0; i < 3; ++i)
             position[i] = static_cast<float>(corner[i]) * (half[i] - (i == sideAxis ? 0 : bevel));
         if (position.y < 0) {
-            position.x *= shape.taper;
-            position.z *= shape.taper;
+            position.x *= taper;
+            position.z *= taper;
         }
         return position;
-    };
-    for (int axis = 0; axis < 3; ++axis) {
-        const int axis2 = (axis + 1) % 3, axis3 = (axis + 2) % 3;
-        const auto corner = [&](int sign, int sign2, int sign3) {
-            glm::ivec3 signs;
-            signs[axis] = sign, signs[axis2] = sign2, signs[axis3] = sign3;
-            return signs;
-        };
-        for (const int sign : {-1, 1}) {
-            builder.AddFace({vertex(corner(sign, -1, -1), axis), vertex(corner(sign, 1, -1), axis),
-                             vertex(corner(sign, 1, 1), axis), vertex(corner(sign, -1, 1), axis)});
-            if (bevel <= 0) continue;
-            for (const int sign2 : {-1, 1})  // the edges between this side and those of the next axis
-                builder.AddFace({vertex(corner(sign, sign2, -1), axis), vertex(corner(sign, sign2, 1), axis),
-                                 vertex(corner(sign, sign2, 1), axis2),
-                                 vertex(corner(sign, sign2, -1), axis2)});
-        }
     }
-    if (bevel <= 0) return;
+};
+
+// Returns the corner that has these signs on an axis and on the two axes after it.
+glm::ivec3 CornerOf(int axis, int sign, int secondSign, int thirdSign) {
+    glm::ivec3 corner;
+    corner[axis] = sign;
+    corner[(axis + 1) % 3] = secondSign;
+    corner[(axis + 2) % 3] = thirdSign;
+    return corner;
+}
+
+// Adds the six sides of a box, the bevels along its twelve edges, and the triangles at its eight corners.
+void AddBox(MeshBuilder& builder, const Shape& shape) {
+    const BevelledBox box{shape.size / 2.0f, BevelWidth(shape), shape.taper};
+    const bool isBevelled = box.bevel > 0;
+    for (int axis = 0; axis < 3; ++axis)
+        for (const int sign : {-1, 1}) {
+            builder.AddFace({box.Vertex(CornerOf(axis, sign, -1, -1), axis),
+                             box.Vertex(CornerOf(axis, sign, 1, -1), axis),
+                             box.Vertex(CornerOf(axis, sign, 1, 1), axis),
+                             box.Vertex(CornerOf(axis, sign, -1, 1), axis)});
+            if (!isBevelled) continue;
+            const int nextAxis = (axis + 1) % 3;
+            for (const int secondSign : {-1, 1}) {  // the edges between this side and those of the next axis
+                const glm::ivec3 begin = CornerOf(axis, sign, secondSign, -1);
+                const glm::ivec3 end = CornerOf(axis, sign, secondSign, 1);
+                builder.AddFace({box.Vertex(begin, axis), box.Vertex(end, axis), box.Vertex(end, nextAxis),
+                                 box.Vertex(begin, nextAxis)});
+            }
+        }
+    if (!isBevelled) return;
     for (const int x : {-1, 1})
         for (const int y : {-1, 1})
             for (const int z : {-1, 1})
-                builder.AddFace({vertex({x, y, z}, 0), vertex({x, y, z}, 1), vertex({x, y, z}, 2)});
+                builder.AddFace(
+                    {box.Vertex({x, y, z}, 0), box.Vertex({x, y, z}, 1), box.Vertex({x, y, z}, 2)});
 }
 
 Polygon HorizontalEllipse(int vertexCount, float radiusX, float radiusZ, float y) {
@@ -448,6 +464,7 @@ void AddShape(MeshBuilder& builder, const Shape& shape) {
         AddBox(builder, shape);
 }
 
+// Adds a simpler version of a shape, which is drawn from afar.
 void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
     const Shape shape = ReduceDetail(fullShape);
     builder.Begin(shape, true);

@@ -19,6 +19,7 @@ struct ChildProcess {
     int output = -1;  // a pipe to read what it prints
 };
 
+// Starts a program, and connects its standard output to a pipe.
 ChildProcess StartProcess(std::vector<std::string> command) {
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());

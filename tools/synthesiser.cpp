@@ -237,7 +237,9 @@ public:
         if (layer.wave == Layer::Wave::String) PluckString();
     }
 
-    // Returns false when the sound has faded away.
+    // Computes the next sample, and returns false when the sound has faded away. Pitch and filters only
+    // change every few samples, to save time. The volume is interpolated in between, because steps would be
+    // heard.
     bool NextSample(float& sample) {
         if (sampleCount_ % kControlInterval == 0) {
             const float time = static_cast<float>(sampleCount_) * kSampleDuration;
@@ -272,6 +274,7 @@ private:
         return volume;
     }
 
+    // Updates what changes slowly: frequency modulation, pitch and filters.
     void UpdateControls(float time) {
         if (layer_.fm > 0) modulation_ = layer_.fm * std::exp(-5 * time / layer_.fmFade);
         currentHertz_ = hertz_;
@@ -309,6 +312,7 @@ private:
         return vowel;
     }
 
+    // Returns the next sample of the bare wave, without filters and volume.
     float NextWaveSample() {
         const float phaseStep = std::min(currentHertz_ * kSampleDuration, 0.45f);
         phase_ = FractionalPart(phase_ + phaseStep);
@@ -600,6 +604,7 @@ void AddActionLayers(const Shot& shot, std::vector<Layer>& layers) {
                       .low = shot.action * 0.6f});
 }
 
+// Turns the few numbers that describe a gunshot into layers.
 std::vector<Layer> ShotLayers(const Shot& shot) {
     const float weight = std::clamp(shot.weight, 0.05f, 1.5f);
     const float bark = std::clamp(shot.bark, 100.0f, 6000.0f);
@@ -777,6 +782,8 @@ RandomNumbers SeedFromName(const std::string& name) {
     return random;
 }
 
+// Makes a sound: first its layers, its gunshot and its music, then echoes and reverb, then the right length
+// and volume.
 std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription& description,
                                  const std::vector<Instrument>& instruments) {
     RandomNumbers random = SeedFromName(name);
@@ -805,6 +812,7 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
 
 }  // namespace
 
+// Makes all sounds of a description. Unknown keys are errors, because they are probably misspelt.
 std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
     ReferenceResolver strict;
     strict.unknownKey = [](std::string_view key) {

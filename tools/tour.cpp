@@ -47,6 +47,7 @@ glm::vec2 ToWindowFraction(const Program& program, const glm::vec2& pixels) {
     return {fraction.x, 1 - fraction.y};
 }
 
+// Sends a movement, press or release of the left mouse button at a position.
 void PushMouseEvent(Program& program, unsigned type, const glm::vec2& pixels) {
     glm::ivec2 windowSize;  // in the operating system's units, which aren't always pixels
     SDL_GetWindowSize(program.window.Handle(), &windowSize.x, &windowSize.y);
@@ -132,6 +133,8 @@ std::string Quote(const std::string& text) { return '"' + text + '"'; }
 
 // ---- frames and sounds ----
 
+// Runs a frame of the program, measures how long the main thread works, and records the sound that is played
+// meanwhile.
 void Tour::Frame() {
     constexpr double kMaxRecording = 1;  // seconds; a restart of the game resets the clock
     Program& current = program();
@@ -201,6 +204,8 @@ bool Tour::Wait(double seconds, const std::string& description, const std::funct
     return true;
 }
 
+// Waits for everything that a step expects, one after the other. `oldText` is what the object `changes`
+// showed before the step.
 bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
     const auto wait = [&](const std::string& description, const std::function<bool()>& isFinished) {
         return Wait(step.within, description, isFinished);
@@ -241,6 +246,7 @@ bool Tour::TryToClose(const TourStep& step) {
 
 // ---- actions ----
 
+// Performs a step's actions in the order of its fields. Returns false if one of them fails.
 bool Tour::Act(const TourStep& step) {
     LiftThumbs();
     if (!step.sees.empty() && !conditions.contains(step.sees))
@@ -292,6 +298,7 @@ bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds)
     return true;
 }
 
+// Puts one finger after another on the screen, and then drags all of them at once.
 bool Tour::PutThumbsDown(const TourStep& step) {
     for (const TourThumb& thumb : step.thumbs) {
         std::optional<glm::vec2> point;
@@ -352,6 +359,7 @@ void Tour::PressKey(const TourStep& step) {
         PushKeyEvent(step.key, false);
 }
 
+// Types a text, character by character. Removes the old text first if the step says so.
 void Tour::Type(const TourStep& step) {
     constexpr int kMaxOldText = 64;  // characters
     if (!step.clear && step.type.empty()) return;
@@ -415,6 +423,8 @@ bool Tour::PlayAsOtherPlayer(const TourStep& step) {
     return elsewhere(step.player, ToJson(theirStep));
 }
 
+// Plays a step, and reports its result. A step also fails if there are errors in the log, or if the phone
+// hides a part of a widget.
 bool Tour::Play(const TourStep& step) {
     if (step.number) stepCount_ = step.number - 1;
     if (!step.player.empty()) return PlayAsOtherPlayer(step);
@@ -461,6 +471,7 @@ void Tour::Report(const TourStep& step, const std::string& problems, double seco
         print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.step, seconds, slowFrame, screenshot));
 }
 
+// Plays all files of a folder, until one of them fails.
 bool Tour::PlayAll(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> files(std::filesystem::directory_iterator(folder), {});
     std::ranges::sort(files);
@@ -477,6 +488,7 @@ bool Tour::PlayAll(const std::filesystem::path& folder) {
     return hasNoErrors("") && std::ranges::all_of(otherPlayers_, hasNoErrors);
 }
 
+// Plays the steps of a file, until one of them fails.
 bool Tour::Play(const std::filesystem::path& file) {
     const auto json = ReadFile(file);
     if (!json) throw std::runtime_error("can't read the tour " + file.string());

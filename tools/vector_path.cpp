@@ -38,6 +38,7 @@ class PathReader {
 public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
+    // Reads the whole path. A command isn't repeated if further arguments for it follow.
     std::vector<SubPath> Read() {
         char command = 0;
         SkipSeparators();
@@ -243,6 +244,7 @@ struct ToFreeType {
     }
 };
 
+// Passes a line to FreeType's stroker, which computes the outline around it.
 void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& convert) {
     FT_Vector start = convert(subPath.start);
     const auto hasLength = [&](const Curve& curve) {
@@ -262,6 +264,7 @@ void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& con
     FT_Stroker_EndSubPath(stroker);
 }
 
+// Returns the outline of lines with this width along the path.
 Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, float lineWidth) {
     FT_Stroker stroker = FreeType::Instance().stroker;
     const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * 32);
@@ -280,6 +283,7 @@ Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& co
     return stroke;
 }
 
+// Returns the outline of the area that the path encloses.
 Outline FillOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, bool evenOdd) {
     Outline area;
     const auto add = [&](const glm::vec2& point, char tag) {
@@ -309,6 +313,7 @@ VectorCanvas::VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit)
       pixelsPerUnit_(pixelsPerUnit),
       pixels_(static_cast<std::size_t>(size_.x * size_.y), glm::vec4(0)) {}
 
+// Converts the path to an outline, lets FreeType compute which pixels it covers, and colours these.
 void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineWidth, bool evenOdd) {
     const auto subPaths = PathReader(path).Read();
     const ToFreeType convert{pixelsPerUnit_, size_.y};

@@ -138,6 +138,8 @@ std::vector<Touchable> AllTouchable() {
     return result;
 }
 
+// Lists buttons and texts that a phone's notch or rounded corners hide. What is covered by a popup doesn't
+// count.
 std::string DescribeHiddenWidgets() {
     const Screen& screen = Screen::Instance();
     const bool hasHiddenParts = screen.SafeAreaInPixels() != Rect{{0, 0}, screen.size};

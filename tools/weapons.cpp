@@ -86,6 +86,7 @@ private:
         AddSource("tables/" + weapon_.name, std::move(tables));
     }
 
+    // Returns the row of ItemInfoTable by which players own the weapon.
     JsonNode ItemRow() const {
         const JsonNode& id = *Find("id");
         JsonNode row = FindOrEmpty("item");
@@ -110,6 +111,7 @@ private:
         return row;
     }
 
+    // Returns the row of WeaponProperties. Missing columns come from the parent, or else from the defaults.
     JsonNode WeaponRow() const {
         JsonNode row = FindOrEmpty("row");
         row.line = line_;
@@ -135,6 +137,7 @@ private:
             if (!row.Find(column)) row[column] = JsonNode::MakeText(sound, line_);
     }
 
+    // Returns a row of ShopTable for each offer. All offers of a weapon form a group.
     JsonNode ShopRows(const JsonNode& offers) const {
         std::vector<JsonNode> rows = offers.items;
         for (JsonNode& row : rows) {
@@ -282,6 +285,7 @@ private:
 
     // ---- sounds ----
 
+    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine.
     void AddSounds() {
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
         if (const JsonNode* gun = Find("sound")) {
@@ -346,6 +350,7 @@ private:
     std::vector<GeneratedSource> sources_;
 };
 
+// Reports what every weapon should have: names, descriptions and their translations, and a model.
 void ReportMissingKeys(const Weapon& weapon, const WeaponReport& report) {
     if (!report.onMissing) return;
     const bool hasParent = weapon.source.Find("like") != nullptr;
@@ -428,6 +433,7 @@ void CheckKeys(const Weapon& weapon) {
 
 }  // namespace
 
+// Reads all weapons, parents first. A weapon whose parent doesn't exist is an error.
 std::vector<GeneratedSource> ReadWeapons(const fs::path& content, const WeaponReport& report) {
     JsonNode defaults;
     std::vector<Weapon> unsorted = ReadFiles(content, defaults, report);
