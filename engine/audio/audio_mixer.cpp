@@ -16,15 +16,14 @@ float ClampToOne(float number) { return std::clamp(number, 0.0f, 1.0f); }
 // Makes a sound softer and duller, the farther away it is. Walls do the same.
 void ApplyDistance(const AudioSource& source, float distance, float blend,
                    AudioOutput::VoiceSettings& settings) {
-    constexpr float kRolloff = 0.2f;  // how quickly the volume falls near the source
-    constexpr float kMaxDistanceTreble =
-        0.12f;  // how much of the high frequencies is left at the maximum distance
+    constexpr float kRolloff = 0.2f;     // how quickly the volume falls near the source
+    constexpr float kFarTreble = 0.12f;  // how much of the high frequencies is left at the maximum distance
     constexpr float kWallVolume = 0.65f, kWallTreble = 0.2f;  // what a wall lets through
     const float range = std::max(source.maxDistance - source.minDistance, 0.001f);
     const float rangeFraction = ClampToOne((distance - source.minDistance) / range);
     const float relativeDistance = std::max(distance / std::max(source.minDistance, 0.1f), 1.0f);
     const float distanceVolume = (1 - rangeFraction) / (1 + kRolloff * (relativeDistance - 1));
-    const float distanceTreble = std::lerp(1.0f, kMaxDistanceTreble, std::sqrt(rangeFraction));
+    const float distanceTreble = std::lerp(1.0f, kFarTreble, std::sqrt(rangeFraction));
     const float occlusion = ClampToOne(source.occlusion);
     const float wallVolume = std::lerp(1.0f, kWallVolume, occlusion);
     const float wallTreble = std::lerp(1.0f, kWallTreble, occlusion);

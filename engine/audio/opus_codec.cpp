@@ -39,6 +39,7 @@ std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int 
     return encoded;
 }
 
+// Returns an empty list if `encoded` is no Opus file with this number of channels.
 std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channels, std::size_t maxSamples) {
     std::vector<std::int16_t> samples;
     const std::unique_ptr<OggOpusFile, void (*)(OggOpusFile*)> file(

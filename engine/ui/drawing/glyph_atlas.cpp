@@ -73,26 +73,29 @@ void GlyphAtlas::StartNewTexture() {
     rowHeight_ = 4;
 }
 
-// Opens the font file if that hasn't been done before.
 Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t letter) {
-    auto& face = faces_[{font.get(), bold}];
-    if (!face) {
-        const std::string& file = bold && !font->bold.empty() ? font->bold : font->regular;
-        face.reset(new Face{font});
-        face->thicken = bold && font->bold.empty();
-        if (FT_New_Memory_Face(library_->library, reinterpret_cast<const FT_Byte*>(file.data()),
-                               static_cast<FT_Long>(file.size()), 0, &face->face)) {
-            faces_.erase({font.get(), bold});
-            throw std::runtime_error("can't read the font file");
-        }
-        face->shaper = hb_ft_font_create_referenced(face->face);
-        hb_ft_font_set_load_flags(face->shaper, kLoadFlags);
-    }
-    if (FT_Get_Char_Index(face->face, letter)) return *face;
-    const auto fallback = font->Fallback();
-    if (!fallback) return *face;
+    Face& face = OpenFace(font, bold);
+    const auto fallback = FT_Get_Char_Index(face.face, letter) ? nullptr : font->Fallback();
+    if (!fallback) return face;
     Face& fallbackFace = FaceFor(fallback, bold, letter);
-    return FT_Get_Char_Index(fallbackFace.face, letter) ? fallbackFace : *face;
+    return FT_Get_Char_Index(fallbackFace.face, letter) ? fallbackFace : face;
+}
+
+// Returns the face of a font, and opens the font file if that hasn't been done before.
+Face& GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) {
+    auto& face = faces_[{font.get(), bold}];
+    if (face) return *face;
+    const std::string& file = bold && !font->bold.empty() ? font->bold : font->regular;
+    face.reset(new Face{font});
+    face->thicken = bold && font->bold.empty();
+    if (FT_New_Memory_Face(library_->library, reinterpret_cast<const FT_Byte*>(file.data()),
+                           static_cast<FT_Long>(file.size()), 0, &face->face)) {
+        faces_.erase({font.get(), bold});
+        throw std::runtime_error("can't read the font file");
+    }
+    face->shaper = hb_ft_font_create_referenced(face->face);
+    hb_ft_font_set_load_flags(face->shaper, kLoadFlags);
+    return *face;
 }
 
 // HarfBuzz chooses the glyphs, because they can depend on the letters around them.

@@ -56,6 +56,7 @@ public:
     static constexpr Rect kWhitePixel{{1, 1}, {2, 2}};  // for plain rectangles, such as underlines
 
 private:
+    Face& OpenFace(const std::shared_ptr<const Font>& font, bool bold);
     void StartNewTexture();
     Glyph Render(Face& face, int fontPixels, int outline, std::uint32_t glyphIndex);
     glm::ivec2 ReserveSpace(const glm::ivec2& size);
