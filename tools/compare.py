@@ -1,14 +1,7 @@
-<<<<<<< HEAD
 """Prints the results of the measurements as a table. ./measure calls it with Google Benchmark's JSON on standard input.
 
 A measurement called "ray/baseline" is the time that other code needs for the same work as "ray". Both are printed in one
 line. Measurements without a baseline can only be compared with an earlier run on the same machine.
-=======
-"""Prints the measurements of Google Benchmark as a table. "ray cast" stands beside its baseline "ray cast/baseline".
-
-A baseline does the same work with another library, or only the unavoidable part of it. Measurements without one are
-compared with an earlier run on the same machine.
->>>>>>> w7
 """
 import json
 import sys
@@ -17,7 +10,6 @@ MICROSECONDS = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}
 
 text = sys.stdin.read()
 if not text:
-<<<<<<< HEAD
     sys.exit("No measurement has that in its name.")
 times = {}  # microseconds, by the measurement's name
 for row in json.loads(text)["benchmarks"]:
@@ -29,19 +21,6 @@ for row in json.loads(text)["benchmarks"]:
     name = full_name.removesuffix("/real_time").removesuffix("/manual_time")
     uses_real_time = name != full_name
     times[name] = row["real_time" if uses_real_time else "cpu_time"] * MICROSECONDS[row["time_unit"]]
-=======
-    sys.exit("no measurement has that in its name")
-times = {}  # microseconds by name
-for row in json.loads(text)["benchmarks"]:
-    if row.get("aggregate_name") != "median":
-        continue
-    # "/process_time" counts the work of all threads, otherwise that of the main thread counts. The other two endings
-    # mark measurements that wait for something, so they are compared by elapsed time.
-    name = row["run_name"].removesuffix("/process_time")
-    short_name = name.removesuffix("/real_time").removesuffix("/manual_time")
-    time = row["cpu_time"] if name == short_name else row["real_time"]
-    times[short_name] = time * MICROSECONDS[row["time_unit"]]
->>>>>>> w7
 
 print(f"{'name':44} {'ours us':>12} {'baseline us':>12} {'ratio':>7}")
 for name, ours in times.items():
