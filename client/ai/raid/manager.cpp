@@ -76,8 +76,8 @@ void Manager::Init() {
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Init();
 }
 
-// Creates the players and the monsters and boxes of all stages, and starts a stage. Does nothing if that has
-// been done since the last Release().
+// Creates the players, and the monsters and boxes of all stages, then starts a stage. Does nothing if that
+// has been done since the last Release().
 int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
                    const std::vector<Ref<Game3rdPlayer>>& players) {
     if (_isSetup) return kDone;

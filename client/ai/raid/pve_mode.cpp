@@ -232,7 +232,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     const std::vector<int>& fullBoxes = raid.BL;
 
     _ansSYNC_STAGE_LIST_INFO().hostIndex = hostIndex;
-    for (const auto& [index, player] : std::map(_3rdPlayers)) {
+    for (const auto& [index, player] : std::map(_3rdPlayers)) {  // some may have left during loading
         const bool hasLeft = std::ranges::find(players, index, &RaiderSnapshotInfo::CI) == players.end();
         if (hasLeft) OnRecevieSetPlayerOut(index);
     }
@@ -316,6 +316,7 @@ void PVEMode::RegisterPacketMessages() {
     SubscribeToItemPushes();
 }
 
+// Registers handlers for the start, the time and the end of stages.
 void PVEMode::SubscribeToStagePushes() {
     using Mode = PVEMode;
     Listen(
@@ -337,6 +338,7 @@ void PVEMode::SubscribeToStagePushes() {
         +[](Mode&, const SYNC_ROUND_TIME& push) { RaidEvents::Instance().stageTimeUpdated(push.roundTime); });
 }
 
+// Registers handlers for the host's decisions about monsters, and for damage.
 void PVEMode::SubscribeToMonsterPushes() {
     using Mode = PVEMode;
     Listen(
@@ -361,6 +363,7 @@ void PVEMode::SubscribeToMonsterPushes() {
         +[](Mode& mode, const SYNC_MONSTER_ATTACK_PLAYER& push) { mode.OnMonsterAttackPlayer(push); });
 }
 
+// Registers handlers for boxes that are full again, for items that players take, and for revivals.
 void PVEMode::SubscribeToItemPushes() {
     using Mode = PVEMode;
     Listen(

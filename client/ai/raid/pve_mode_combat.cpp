@@ -325,7 +325,8 @@ float SquaredBlastDistance(const NPC& monster, const glm::vec3& explosion) {
 
 }  // namespace
 
-// Finds the monsters that an explosion hurts, and tells the server if the explosion is the local player's.
+// Returns the monsters that an explosion of the local player hurts, and tells the server. Explosions of other
+// players hurt none here, because their own clients report them.
 std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {
     constexpr glm::vec3 kUp{0, 1, 0};
     constexpr int kExplosion = 0;  // the server takes hits without a weapon for those of an explosion

@@ -124,8 +124,7 @@ void PVEMode::UpdateRanks() {
 
 // ---- the boss ----
 
-// Shows the boss's health bar if the players have to kill a certain monster in this stage, otherwise hides
-// it.
+// Shows the boss's health bar in stages whose goal is to kill a certain monster, and hides it in all others.
 void PVEMode::CheckBossStage(const StageData& stage) {
     const auto* stageInfo = Manager::Instance().playingStageInfo();
     if (!HasListener(Events().bossHealthShown, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !stageInfo)

@@ -124,11 +124,16 @@ void ABRGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 
 // ---- pushes ----
 
-// Registers handlers for what the server sends about zombies and supplies.
 void ABRGameMode::RegisterPacketMessages() {
     GameMode::RegisterPacketMessages();
-    using Mode = ABRGameMode;
+    SubscribeToZombiePushes();
+    SubscribeToPlayerPushes();
+    Game_Interwork::onLifeChange() = {this, &ABRGameMode::OnLifeChange};
+}
 
+// Registers handlers for the waves, the targets, the damage and the deaths of zombies.
+void ABRGameMode::SubscribeToZombiePushes() {
+    using Mode = ABRGameMode;
     Listen(
         "SYNC_CHANGE_MONSTER_PICK", +[](Mode&, const SYNC_CHANGE_MONSTER_PICK& push) {
             AIManager::Instance()->ChangeMonsterPic(push.mpi);
@@ -148,7 +153,11 @@ void ABRGameMode::RegisterPacketMessages() {
             const int attackerIndex = push.AI, damage = push.MD, healthLeft = push.MH, weaponID = push.WID;
             AIManager::Instance()->OnZombieGotDamage(push.UID, attackerIndex, damage, healthLeft, weaponID);
         });
+}
 
+// Registers handlers for the shots and the damage of players, and for the supplies that they use.
+void ABRGameMode::SubscribeToPlayerPushes() {
+    using Mode = ABRGameMode;
     Listen(
         "SYNC_RAID_SUPPLY", +[](Mode& mode, const SYNC_RAID_SUPPLY& push) {
             mode.OnRaidSupply(push.CI, push.T, push.V, push.V1);
@@ -169,7 +178,6 @@ void ABRGameMode::RegisterPacketMessages() {
         "SYNC_USE_SUPPLY_ITEM", +[](Mode& mode, const SYNC_USE_SUPPLY_ITEM& push) {
             mode.OnUseSupplyItem(push.CI, push.T, push.V, push.C);
         });
-    Game_Interwork::onLifeChange() = {this, &ABRGameMode::OnLifeChange};
 }
 
 void ABRGameMode::OnMsgSCPlayerIn(Hub& hub, const Push& push) {
@@ -290,7 +298,8 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponIndex, i
                                             {bullet});
 }
 
-// Finds the zombies that an explosion hurts, and tells the server if the explosion is the local player's.
+// Returns the zombies that an explosion of the local player hurts, and tells the server. Explosions of other
+// players hurt none here, because their own clients report them.
 std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& wi,
                                                    const glm::vec3& Expos) {
     constexpr glm::vec3 kChestHeight{0, 2.5f, 0};

@@ -47,6 +47,8 @@ public:
     void OnMsgSCPlayerIn(Hub& hub, const Push& push) override;
 
 private:
+    void SubscribeToZombiePushes();
+    void SubscribeToPlayerPushes();
     void OnLifeChange(int charIdx, int value, std::int64_t itemUID);
     void OnRaidSupply(int charIndex, int type, int supplyIndex, int weaponID);
     void OnUseSupplyItem(int charIndex, int type, int newHealth, int coinsLeft);

@@ -1,8 +1,8 @@
 // The base class of zombies: an enemy that walks on the map.
 //
-// It has two coroutines. One looks for a target twenty times a second and chooses the state. The other runs
-// the current state, for example "Move" or "Attack": each is a coroutine that starts again whenever it ends,
-// until another state is set.
+// Two coroutines control the enemy. One looks for a target twenty times a second and chooses the state. The
+// other runs the current state, for example "Move" or "Attack": each is a coroutine that starts again
+// whenever it ends, until another state is set.
 #pragma once
 
 #include <glm/vec3.hpp>

@@ -220,7 +220,7 @@ bool ReadRageLimit(const QivData::ZombieInfoTable::Info& row, float& limit) {
     return result.ec == std::errc() && result.ptr == end;
 }
 
-// Copies the values of a kind from the zombie table. Returns false if one of them is invalid.
+// Copies the values of a kind of zombie from the zombie table. Returns false if one of them is invalid.
 bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
     using enum AIZombieBase::ZSoundType;
     info.MoveSpeed = static_cast<float>(row.MoveSpeed);
