@@ -23,59 +23,70 @@ void CutSceneSequencer::Init() {
     if (_cutSceneCamera) _cutSceneCamera->Owner().SetActive(false);
 }
 
+// Plays the cut scene of a stage, and calls `endCallback` at its end. If the stage has none, the callback is
+// called immediately.
 void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
-    const auto set = std::ranges::find_if(_sequenceSetList, [&](const auto& each) {
-        return std::ranges::count(each._stageIndexList, stageIndex) > 0;
-    });
-    if (set == _sequenceSetList.end() || !_cutSceneCamera) return endCallback();
+    const auto belongsToStage = [stageIndex](const CutSceneSequenceSet& cutScene) {
+        return std::ranges::count(cutScene._stageIndexList, stageIndex) > 0;
+    };
+    const auto cutScene = std::ranges::find_if(_sequenceSetList, belongsToStage);
+    if (cutScene == _sequenceSetList.end() || !_cutSceneCamera) return endCallback();
     auto& cameras = GameCameraManager::Instance();
     if (!_playSequenceCoroutine.IsRunning()) _cameraBefore = cameras.currentState;
     cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
     _endCallback = std::move(endCallback);
     _cutSceneCamera->Owner().SetActive(true);
     _playSequenceCoroutine.Stop();
-    _playSequenceCoroutine = RunCoroutine(Run(*set));
+    _playSequenceCoroutine = RunCoroutine(PlayAllSteps(*cutScene));
 }
 
-Coroutine CutSceneSequencer::Run(CutSceneSequenceSet set) {
-    for (const CutSceneSequenceData& step : set._sequenceDataList) {
+Coroutine CutSceneSequencer::PlayAllSteps(CutSceneSequenceSet cutScene) {
+    for (const CutSceneSequenceData& step : cutScene._sequenceDataList) {
         co_await PlayStep(step);
         co_await NextFrame();
     }
     Stop();
 }
 
+// Plays one step: the camera moves or rotates, or stands still while the boss roars.
 Coroutine CutSceneSequencer::PlayStep(CutSceneSequenceData step) {
-    SceneObject& camera = _cutSceneCamera->Owner();
     if (step._from) {
+        SceneObject& camera = _cutSceneCamera->Owner();
         camera.SetPosition(step._from->Global().position);
         camera.SetRotation(step._from->Global().rotation);
     }
-    const auto boss =
-        step._cutSceneType == CutSceneType::Animate ? PVE::Manager::Instance().GetBossNpc() : nullptr;
+    const bool showsBoss = step._cutSceneType == CutSceneType::Animate;
+    const auto boss = showsBoss ? PVE::Manager::Instance().GetBossNpc() : nullptr;
     if (boss && boss->_modelObj) boss->_modelObj->PlayAnimation("Shout", 1);
-    if (step._cutSceneType == CutSceneType::Animate || !step._from || !step._to) {
+    const bool isCameraMoving = !showsBoss && step._from && step._to;
+    if (isCameraMoving)
+        co_await MoveCamera(step);
+    else
         co_await Seconds(step._playTime);
-        co_return;
-    }
+}
+
+// Moves or rotates the camera from the step's start to its end.
+Coroutine CutSceneSequencer::MoveCamera(CutSceneSequenceData step) {
+    SceneObject& camera = _cutSceneCamera->Owner();
     const Pose from = step._from->Global(), to = step._to->Global();
-    for (float t = 0; t <= step._playTime;) {
-        t += static_cast<float>(World::current->clock.delta);
-        const float share = step._playTime > 0 ? std::min(t / step._playTime, 1.0f) : 1;
+    for (float time = 0; time <= step._playTime;) {
+        time += static_cast<float>(World::current->clock.delta);
+        const float progress = step._playTime > 0 ? std::min(time / step._playTime, 1.0f) : 1;
         if (step._cutSceneType == CutSceneType::Move)
-            camera.SetPosition(glm::mix(from.position, to.position, share));
+            camera.SetPosition(glm::mix(from.position, to.position, progress));
         else
-            camera.SetRotation(glm::slerp(from.rotation, to.rotation, share));
+            camera.SetRotation(glm::slerp(from.rotation, to.rotation, progress));
         co_await NextFrame();
     }
 }
 
-// Whoever waits for the end hears of it before he sees through his own eyes again. The fallen get back the
-// camera they had, unless somebody has helped them up meanwhile.
+// Ends the cut scene and returns to the camera that was active before, for example that of a dead player. The
+// callback is called first: if it or somebody else has chosen another camera meanwhile, that one stays.
 void CutSceneSequencer::Stop() {
     if (!_playSequenceCoroutine.IsRunning()) return;
     _cutSceneCamera->Owner().SetActive(false);
-    std::exchange(_endCallback, {})();
+    const Handler<> endCallback = std::exchange(_endCallback, {});
+    endCallback();
     _playSequenceCoroutine.Stop();
     auto& cameras = GameCameraManager::Instance();
     if (cameras.currentState == GameCameraManager::CameraState::WorldCamera)

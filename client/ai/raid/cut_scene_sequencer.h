@@ -1,4 +1,4 @@
-// Shows the next stage before it begins: a camera flies through the map, and the boss roars.
+// Shows a cut scene before a stage begins: a camera flies through the map, and the boss roars.
 #pragma once
 
 #include <string>
@@ -11,13 +11,13 @@ enum class CutSceneType : int { Move, Rotate, Animate };
 
 struct CutSceneSequenceData {
     CutSceneType _cutSceneType{};
-    float _playTime = 0;
-    engine::Ref<engine::SceneObject> _from, _to;  // without a place to go the camera stays
+    float _playTime = 0;                          // seconds
+    engine::Ref<engine::SceneObject> _from, _to;  // the camera stands still if one of them is missing
     HAS_FIELDS(CutSceneSequenceData)
 };
 
 struct CutSceneSequenceSet {
-    std::vector<int> _stageIndexList;
+    std::vector<int> _stageIndexList;  // the stages that begin with this cut scene
     std::vector<CutSceneSequenceData> _sequenceDataList;
     HAS_FIELDS(CutSceneSequenceSet)
 };
@@ -28,15 +28,16 @@ public:
     std::vector<CutSceneSequenceSet> _sequenceSetList;
     HAS_FIELDS(CutSceneSequencer)
 
-    static engine::Ref<CutSceneSequencer> Instance();  // the map's; none if it has none
+    static engine::Ref<CutSceneSequencer> Instance();  // null if the map has no cut scenes
 
     void Init();
-    void Play(int stageIndex, engine::Handler<> endCallback);  // over at once, if there is nothing to show
+    void Play(int stageIndex, engine::Handler<> endCallback);
     void Stop();
 
 private:
-    engine::Coroutine Run(CutSceneSequenceSet set);
+    engine::Coroutine PlayAllSteps(CutSceneSequenceSet cutScene);
     engine::Coroutine PlayStep(CutSceneSequenceData step);
+    engine::Coroutine MoveCamera(CutSceneSequenceData step);
 
     engine::Handler<> _endCallback;
     engine::CoroutineHandle _playSequenceCoroutine;

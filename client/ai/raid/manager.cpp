@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "client/ai/monsters/melee_range.h"
@@ -23,35 +24,41 @@
 using namespace engine;
 using MapTool::SpawnPointData;
 using QivData::GameData;
+using QivServerCommon::GameProtocol::MonsterInfo;
+using QivServerCommon::GameProtocol::MonsterSnapshotInfo;
 
 namespace PVE {
 
 namespace {
 
-const MapTool::DataV2::StageData* DataOf(int stageID) {
-    return MapTool::DataV2::MapDataManager::FindStage(GameRoom::currentRoomInfo().MI, stageID);
+const MapTool::DataV2::StageData* FindStageData(int stageID) {
+    const int mapID = GameRoom::currentRoomInfo().MI;
+    return MapTool::DataV2::MapDataManager::FindStage(mapID, stageID);
 }
 
-glm::vec3 PlaceOf(const SpawnPointData& point) { return {point._pos.x, point._pos.y, point._pos.z}; }
+glm::vec3 PositionOf(const SpawnPointData& point) { return {point._pos.x, point._pos.y, point._pos.z}; }
 
-template <class List, class Value, class Key>
-auto* Find(List& list, const Value& value, Key key) {
-    const auto found = std::ranges::find(list, value, key);
+// Returns the first element whose `field` has the value, or null.
+template <class List, class Value, class Field>
+auto* FindBy(List& list, const Value& value, Field field) {
+    const auto found = std::ranges::find(list, value, field);
     return found == list.end() ? nullptr : &*found;
 }
 
-glm::quat Towards(const glm::vec3& way) {
-    const glm::vec3 flat(way.x, 0, way.z);
-    return glm::length(flat) > 0.01f ? RotationFacing(flat) : glm::quat(1, 0, 0, 0);
+// Returns the rotation that looks horizontally in a direction, or none if the direction is vertical.
+glm::quat HorizontalRotation(const glm::vec3& direction) {
+    const glm::vec3 horizontal(direction.x, 0, direction.z);
+    return glm::length(horizontal) > 0.01f ? RotationFacing(horizontal) : glm::quat(1, 0, 0, 0);
 }
 
-// Monsters wait for who comes.
-glm::quat TowardsStart(const MapTool::DataV2::StageData& stage, const glm::vec3& place) {
-    const auto* start = Find(stage._spawnPointDataList, MapTool::eSpawnType::player, &SpawnPointData::_type);
-    return start ? Towards(PlaceOf(*start) - place) : glm::quat(1, 0, 0, 0);
+// Monsters look to where the players start, because the players come from there.
+glm::quat RotationToPlayerStart(const MapTool::DataV2::StageData& stage, const glm::vec3& position) {
+    const auto* start =
+        FindBy(stage._spawnPointDataList, MapTool::eSpawnType::player, &SpawnPointData::_type);
+    return start ? HorizontalRotation(PositionOf(*start) - position) : glm::quat(1, 0, 0, 0);
 }
 
-std::string ModelOfBoxes() {
+std::string ClosedBoxModel() {
     const auto* row = GameData::ConsumableOf(Manager::kClosedBoxItemId);
     return row ? row->Model : "";
 }
@@ -61,7 +68,7 @@ std::string ModelOfBoxes() {
 Manager::Manager() = default;
 Manager::~Manager() = default;
 
-// ---- a match ----
+// ---- the raid ----
 
 void Manager::Init() {
     Release();
@@ -69,9 +76,12 @@ void Manager::Init() {
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Init();
 }
 
+// Creates the players, and the monsters and boxes of all stages, then starts a stage. Does nothing if that
+// has been done since the last Release().
 int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
                    const std::vector<Ref<Game3rdPlayer>>& players) {
-    if (std::exchange(_isSetup, true)) return kDone;
+    if (_isSetup) return kDone;
+    _isSetup = true;
     _stageInfoList = stages;
     for (const StageInfo& stage : _stageInfoList) {
         MakeStaticNpcs(stage);
@@ -82,16 +92,19 @@ int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
     return StageChange(startStageID);
 }
 
+// Removes everything that belongs to the current raid.
 void Manager::Release() {
     _isSetup = false;
     SetPause(true);
     ClearStage();
     _npcList.clear();
     _playerList.clear();
-    for (const auto& obstacle : std::exchange(_navMeshObstaclePool, {}))
+    for (const auto& obstacle : _navMeshObstaclePool)
         if (obstacle) Destroy(&obstacle->Owner());
+    _navMeshObstaclePool.clear();
     _navMeshAgentPool.clear();
-    if (const auto root = std::exchange(_navRoot, nullptr)) Destroy(root);
+    if (_navRoot) Destroy(_navRoot);
+    _navRoot = nullptr;
     _playingStageInfo = nullptr;
     _playingStageData = nullptr;
     _stageInfoList.clear();
@@ -100,257 +113,283 @@ void Manager::Release() {
     onCreateInteractItem = {};
 }
 
-// ---- what stands in a stage ----
+// ---- creating monsters, boxes and players ----
 
+// Creates the monsters of a stage. They stay inactive until the stage begins.
 void Manager::MakeStaticNpcs(const StageInfo& stage) {
-    const auto* data = DataOf(stage.ID);
-    const auto* kinds = GameData::getZombieInfoTable();
-    if (!data || !kinds) return;
-    for (const int uid : stage.sml) {
-        const auto* info = Find(stage.mil, uid, &QivServerCommon::GameProtocol::MonsterInfo::UID);
-        const auto* point =
-            info ? Find(data->_spawnPointDataList, info->RP, &SpawnPointData::_index) : nullptr;
-        const auto* row = info ? kinds->GetItem(info->ID) : nullptr;
-        if (!row || !point || point->_type != eSpawnType::staticMonster) continue;
-        Owned<NPC> monster = NPC::Make(row->ScriptName);
-        if (!monster) {
-            QivLog::LogError("no such monster : " + row->ScriptName);
-            continue;
-        }
-        monster->_uid = uid;
-        monster->_pos = PlaceOf(*point);
-        monster->_rot = ToEuler(TowardsStart(*data, monster->_pos));
-        monster->_stageIndex = stage.ID;
-        monster->_id = info->ID;
-        monster->_fullHp = info->HP;
-        monster->_spawnIndex = point->_index;
-        monster->Init();
-        _npcList.push_back(std::move(monster));
-    }
+    const StageData* data = FindStageData(stage.ID);
+    if (!data) return;
+    const std::vector<int>& monsterUids = stage.sml;
+    for (const int uid : monsterUids)
+        if (const MonsterInfo* info = FindBy(stage.mil, uid, &MonsterInfo::UID)) MakeNpc(*data, *info);
 }
 
+// Creates one monster of a stage at its spawn point.
+void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
+    const int spawnPointIndex = info.RP;
+    const auto* monsterTable = GameData::getZombieInfoTable();
+    const auto* row = monsterTable ? monsterTable->GetItem(info.ID) : nullptr;
+    const auto* spawnPoint = FindBy(stage._spawnPointDataList, spawnPointIndex, &SpawnPointData::_index);
+    if (!row || !spawnPoint || spawnPoint->_type != eSpawnType::staticMonster) return;
+
+    Owned<NPC> monster = NPC::Make(row->ScriptName);
+    if (!monster) return QivLog::LogError("unknown monster class: " + row->ScriptName);
+    monster->_uid = info.UID;
+    monster->_pos = PositionOf(*spawnPoint);
+    monster->_rot = ToEuler(RotationToPlayerStart(stage, monster->_pos));
+    monster->_stageIndex = stage._id;
+    monster->_id = info.ID;
+    monster->_fullHp = info.HP;
+    monster->_spawnIndex = spawnPoint->_index;
+    monster->Init();
+    _npcList.push_back(std::move(monster));
+}
+
+// Places the closed boxes of a stage, and keeps monsters from walking through them.
 void Manager::MakeStaticItems(const StageInfo& stage) {
-    const auto* data = DataOf(stage.ID);
+    const StageData* data = FindStageData(stage.ID);
     if (!data) return;
-    const std::string model = ModelOfBoxes();
+    const std::string model = ClosedBoxModel();
     for (const SpawnPointData& point : data->_spawnPointDataList) {
         if (point._type != eSpawnType::staticItem) continue;
         const auto obstacle = Create("_navObstacle" + std::to_string(point._index));
-        obstacle->SetPosition(PlaceOf(point));
+        obstacle->SetPosition(PositionOf(point));
         _navMeshObstaclePool.push_back(obstacle->Add<NavObstacle>());
         if (onCreateInteractItem)
-            onCreateInteractItem(stage.ID, point._index, PlaceOf(point), {1, 0, 0, 0}, model);
+            onCreateInteractItem(stage.ID, point._index, PositionOf(point), {1, 0, 0, 0}, model);
     }
 }
 
-// Everybody talks of players by their index, so whoever left before the match keeps an empty place.
-void Manager::AddPlayer(const StageInfo& first, const Ref<Game3rdPlayer>& player) {
-    const auto* data = DataOf(first.ID);
+// Adds a player at his start position in the first stage. The list is indexed by character index, so it gets
+// empty entries for players who left before the raid began.
+void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& player) {
+    const StageData* data = FindStageData(firstStage.ID);
     if (!data) return QivLog::LogError("not found DataV2.StageData");
     const int index = player->playerIndex;
-    const auto& points = data->_spawnPointDataList;
-    const auto start = std::ranges::find_if(points, [&](const SpawnPointData& point) {
+    const auto isStartOfPlayer = [index](const SpawnPointData& point) {
         return point._type == eSpawnType::player && point._vbspt == index;
-    });
+    };
+    const auto& points = data->_spawnPointDataList;
+    const auto start = std::ranges::find_if(points, isStartOfPlayer);
     if (start == points.end()) return QivLog::LogError("not found player spawn data");
-    if (index < static_cast<int>(_playerList.size()) || index >= Define::PLAYER_MAX) return;
+
+    const bool isKnown = index < static_cast<int>(_playerList.size());
+    if (isKnown || index >= Define::PLAYER_MAX) return;
     while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
-    Player& record = *_playerList.back();
-    record._pos = PlaceOf(*start);
-    record._g3p = player;
+    Player& added = *_playerList.back();
+    added._pos = PositionOf(*start);
+    added._g3p = player;
 }
 
 // ---- stages ----
 
+// Deactivates all monsters.
 void Manager::ClearStage() {
     for (const auto* list : {&_activeNpcList, &_waitNpcList})
         for (const Npc& monster : std::vector(*list)) DeactiveNPC(monster->_uid);
 }
 
+// Replaces the current stage: its remaining monsters disappear, and those of the new stage become active.
 int Manager::StageChange(int stageID) {
     const StageInfo* const info = GetStageInfoByID(stageID);
-    const StageData* const data = info ? DataOf(stageID) : nullptr;
-    if (!data) return info ? kNoSuchMapData : kNoSuchStage;
-    ClearStage();  // the server has no more to say of the monsters that are left
+    if (!info) return kNoSuchStage;
+    const StageData* const data = FindStageData(stageID);
+    if (!data) return kNoSuchMapData;
+    ClearStage();
     _playingStageInfo = info;
     _playingStageData = data;
     _stageStartTime = _gameFrame;
-    for (const int uid : _playingStageInfo->sml) ActiveNPC(uid);
-    constexpr int kCostAtFirst = 1000;
-    ActiveStaticItems(*_playingStageInfo, *_playingStageData,
-                      _playingStageData->_stageNumber == 0 ? kCostAtFirst : 0);
+    const std::vector<int>& monsterUids = info->sml;
+    for (const int uid : monsterUids) ActiveNPC(uid);
+    constexpr int kFirstStageBoxCost = 1000;  // in points
+    const bool isFirstStage = data->_stageNumber == 0;
+    ActiveStaticItems(*info, *data, isFirstStage ? kFirstStageBoxCost : 0);
     return kDone;
 }
 
-// Only what lives stands there, and where it is.
-void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now) {
-    for (const int uid : _playingStageInfo->sml) {
-        const auto* as = Find(now.ML, uid, &QivServerCommon::GameProtocol::MonsterSnapshotInfo::UID);
+// Brings the monsters of the current stage up to date for a player who joins a running raid. Monsters that
+// are missing in the snapshot are dead.
+void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid) {
+    const std::vector<int>& monsterUids = _playingStageInfo->sml;
+    for (const int uid : monsterUids) {
+        const auto* snapshot = FindBy(raid.ML, uid, &MonsterSnapshotInfo::UID);
         const Npc monster = GetLiveNpc(uid);
-        if (!as || !monster) {
+        if (!snapshot || !monster) {
             DeactiveNPC(uid);
             continue;
         }
-        monster->_hp = as->HP;
-        monster->_navMeshAgent->Warp(as->vPos);
-        if (as->S != 0) AddSyncInfo(std::make_shared<SyncState>(uid, as->S));
-        AddSyncInfo(std::make_shared<SyncMove>(uid, 0.0f, as->vPos, as->vToPos));
+        monster->_hp = snapshot->HP;
+        monster->_navMeshAgent->Warp(snapshot->vPos);
+        const std::int16_t state = snapshot->S;
+        if (state != 0) AddSyncInfo(std::make_shared<SyncState>(uid, state));
+        AddSyncInfo(std::make_shared<SyncMove>(uid, 0.0f, snapshot->vPos, snapshot->vToPos));
     }
-    _stageStartTime = _gameFrame - static_cast<float>(now.ST);
+    const auto secondsSinceStart = static_cast<float>(raid.ST);
+    _stageStartTime = _gameFrame - secondsSinceStart;
 }
 
-void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) {
-    for (const int uid : stage.sbil) {
-        const auto* box = Find(stage.bil, uid, &BoxInfo::UID);
-        const auto* point = box ? Find(data._spawnPointDataList, box->SP, &SpawnPointData::_index) : nullptr;
-        if (point && onInteractItemActive)
-            onInteractItemActive(stage.ID, point->_index, uid, box->ID, getCost);
-    }
-}
-
-void Manager::ActiveInteractItem(int stageID, int uid, int getCost) {
-    const StageInfo* stage = GetStageInfoByID(stageID);
-    const StageData* data = stage ? DataOf(stageID) : nullptr;
-    if (!data) return;
-    StageInfo only;
-    only.ID = stage->ID;
-    only.bil = stage->bil;
-    only.sbil = {uid};
-    ActiveStaticItems(only, *data, getCost);
-}
-
-void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
-    for (const StageInfo& stage : _stageInfoList)
-        if (const auto* box = Find(stage.bil, uid, &BoxInfo::UID)) {
-            if (onCreateFieldItem) onCreateFieldItem(box->UID, box->ID, position);
-            return;
-        }
-}
-
+// Returns the number of the current stage, counted from 1, and the number of stages.
 std::pair<int, int> Manager::StageProgress() const {
-    const int count = static_cast<int>(_stageInfoList.size());
-    return {_playingStageInfo ? static_cast<int>(_playingStageInfo - _stageInfoList.data()) + 1 : 0, count};
+    const int stageCount = static_cast<int>(_stageInfoList.size());
+    if (!_playingStageInfo) return {0, stageCount};
+    const auto stageIndex = _playingStageInfo - _stageInfoList.data();
+    return {static_cast<int>(stageIndex) + 1, stageCount};
 }
 
-// Nobody sits out a stage that only time ends: from ever farther away they come, one after another.
+// In stages that players win by surviving for some time, monsters find them from farther away with each
+// second. Otherwise players could hide until the time is up.
 float Manager::ExtraSightRange() const {
-    constexpr float kSpreads = 1.5f;  // metres a second
-    const bool isSiege = _playingStageData &&
-                         Find(_playingStageData->_stageClearCondList, MapTool::eStageClearCondition::outTime,
-                              &MapTool::StageClearConditionInfo::_scc);
-    return isSiege ? kSpreads * StageTime() : 0;
+    constexpr float kGrowthPerSecond = 1.5f;  // metres
+    if (!_playingStageData) return 0;
+    const auto* survivalGoal =
+        FindBy(_playingStageData->_stageClearCondList, MapTool::eStageClearCondition::outTime,
+               &MapTool::StageClearConditionInfo::_scc);
+    return survivalGoal ? kGrowthPerSecond * StageTime() : 0;
 }
 
 const Manager::StageInfo* Manager::GetStageInfoByID(int id) const {
-    return Find(_stageInfoList, id, &StageInfo::ID);
+    return FindBy(_stageInfoList, id, &StageInfo::ID);
 }
 
+// ---- boxes and dropped items ----
+
+// Lets players open the boxes of a stage, for a price in points.
+void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) const {
+    const std::vector<int>& boxUids = stage.sbil;
+    for (const int uid : boxUids) ActivateItem(stage, data, uid, getCost);
+}
+
+// Puts the item that the server has chosen into the box at its spawn point.
+void Manager::ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const {
+    const BoxInfo* box = FindBy(stage.bil, uid, &BoxInfo::UID);
+    if (!box) return;
+    const int spawnPointIndex = box->SP;
+    const auto* spawnPoint = FindBy(data._spawnPointDataList, spawnPointIndex, &SpawnPointData::_index);
+    if (spawnPoint && onInteractItemActive)
+        onInteractItemActive(stage.ID, spawnPoint->_index, uid, box->ID, getCost);
+}
+
+// Fills an opened box again.
+void Manager::ActiveInteractItem(int stageID, int uid, int getCost) {
+    const StageInfo* stage = GetStageInfoByID(stageID);
+    const StageData* data = stage ? FindStageData(stageID) : nullptr;
+    if (data) ActivateItem(*stage, *data, uid, getCost);
+}
+
+// Places the item that a dead monster has dropped. No item has uid 0, which stands for "nothing dropped".
+void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
+    for (const StageInfo& stage : _stageInfoList) {
+        const BoxInfo* item = FindBy(stage.bil, uid, &BoxInfo::UID);
+        if (!item) continue;
+        if (onCreateFieldItem) onCreateFieldItem(item->UID, item->ID, position);
+        return;
+    }
+}
+
+// ---- spawn points ----
+
+// Writes the position of a spawn point of the current stage. `index` is a player's index, for example.
+// Returns false if the stage has no such point.
 bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const {
-    static constexpr const char* kTypes[] = {"none", "player", "staticMonster", "spawnMonster", "staticItem"};
+    static constexpr const char* kTypeNames[] = {"none", "player", "staticMonster", "spawnMonster",
+                                                 "staticItem"};
     position = {0, 0, 0};
     if (_playingStageData)
         for (const SpawnPointData& point : _playingStageData->_spawnPointDataList)
             if (point._type == type && point._vbspt == index) {
-                position = PlaceOf(point);
+                position = PositionOf(point);
                 return true;
             }
-    QivLog::LogError(std::string("Not Found SpawnPointData ") + kTypes[static_cast<int>(type)] +
+    QivLog::LogError(std::string("Not Found SpawnPointData ") + kTypeNames[static_cast<int>(type)] +
                      " - value - " + std::to_string(index));
     return false;
 }
 
-// Monsters stand where they have felled him. None ends up behind a wall.
-void Manager::ClearSpawnArea(const glm::vec3& place) {
-    constexpr float kRoom = 15;
+namespace {
+
+constexpr float kSpawnAreaRadius = 15;  // free of monsters when a player respawns
+
+// Returns a position at the edge of a player's spawn area for a monster that has to leave it, as near as
+// possible to the preferred direction. The path there may not be much longer than the radius, because the
+// monster would otherwise end up behind a wall.
+std::optional<glm::vec3> FindEdgeOfSpawnArea(const glm::vec3& centre, const glm::quat& preferredDirection) {
+    constexpr float kSearchRadius = 2;
+    constexpr float kMaxPathLength = 1.5f * kSpawnAreaRadius;
+    for (const float angle : {0, 45, -45, 90, -90, 135, -135, 180}) {
+        const glm::quat direction = preferredDirection * FromEuler({0, angle, 0});
+        const glm::vec3 edge = centre + direction * glm::vec3(0, 0, kSpawnAreaRadius);
+        const auto ground = NearestGround(edge, kSearchRadius);
+        if (!ground) continue;
+        const NavPath path = FindPath(centre, *ground);
+        if (path.status == NavPath::Complete && path.Length() <= kMaxPathLength) return ground;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+// Moves monsters away from where a player respawns, because they still stand where they have killed him.
+void Manager::ClearSpawnArea(const glm::vec3& position) {
     for (const auto& monster : _npcList) {
         const Agent& agent = monster->_navMeshAgent;
-        if (!agent || monster->_isDead || glm::distance(agent->NextPosition(), place) >= kRoom) continue;
-        const glm::quat away = Towards(agent->NextPosition() - place);
-        for (const float turn : {0, 45, -45, 90, -90, 135, -135, 180}) {
-            const glm::vec3 aside = away * FromEuler({0, turn, 0}) * glm::vec3(0, 0, kRoom);
-            const auto there = NearestGround(place + aside, 2);
-            const NavPath way = there ? FindPath(place, *there) : NavPath();
-            if (way.status != NavPath::Complete || way.Length() > 1.5f * kRoom) continue;
-            agent->Warp(*there);
-            break;
-        }
+        if (!agent || monster->_isDead) continue;
+        const glm::vec3 monsterPosition = agent->NextPosition();
+        if (glm::distance(monsterPosition, position) >= kSpawnAreaRadius) continue;
+        const glm::quat away = HorizontalRotation(monsterPosition - position);
+        if (const auto destination = FindEdgeOfSpawnArea(position, away)) agent->Warp(*destination);
     }
 }
 
-// As far along the way to them as one can see from there.
-glm::quat Manager::GetLookRot(const glm::vec3& place) const {
-    constexpr glm::vec3 kEyes{0, 3.5f, 0};
-    glm::vec3 nearest = place;
+// Returns the position of the nearest living monster, or `position` itself if there is none.
+glm::vec3 Manager::NearestMonsterPosition(const glm::vec3& position) const {
+    glm::vec3 nearest = position;
     for (const auto& monster : _npcList) {
         if (!monster->_navMeshAgent || monster->_isDead) continue;
-        const glm::vec3 there = monster->GetPos();
-        if (nearest == place || glm::distance(place, there) < glm::distance(place, nearest)) nearest = there;
+        const glm::vec3 candidate = monster->GetPos();
+        const bool isFirst = nearest == position;
+        if (isFirst || glm::distance(position, candidate) < glm::distance(position, nearest))
+            nearest = candidate;
     }
-    const auto& corners = FindPath(place, nearest).corners;
-    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
-    const auto isSeen = [&](const glm::vec3& corner) {
-        return !CastRay(place + kEyes, corner - place, glm::distance(place, corner), walls);
-    };
-    const auto last = std::find_if(corners.rbegin(), corners.rend(), isSeen);
-    return Towards((last == corners.rend() ? nearest : *last) - place);
+    return nearest;
 }
 
-// ---- time ----
+// Returns the rotation in which a player spawns. He looks along the path to the nearest monster, at the last
+// corner that he can see, because a straight line to the monster may end at a wall.
+glm::quat Manager::GetLookRot(const glm::vec3& position) const {
+    constexpr glm::vec3 kEyeHeight{0, 3.5f, 0};
+    const glm::vec3 monster = NearestMonsterPosition(position);
+    const std::vector<glm::vec3> corners = FindPath(position, monster).corners;
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
+    const auto isVisible = [&](const glm::vec3& corner) {
+        const glm::vec3 direction = corner - position;
+        return !CastRay(position + kEyeHeight, direction, glm::distance(position, corner), walls);
+    };
+    const auto lastVisible = std::find_if(corners.rbegin(), corners.rend(), isVisible);
+    const glm::vec3 target = lastVisible == corners.rend() ? monster : *lastVisible;
+    return HorizontalRotation(target - position);
+}
 
+// ---- the stage's clock ----
+
+// Carries out the decisions that are due, and moves all active monsters.
 void Manager::Update(float dt) {
     if (!_isSetup || _isPause) return;
     _gameFrame += dt;
     ApplySyncFrameEvent();
-    for (const Npc& monster : std::exchange(_waitNpcList, {})) _activeNpcList.push_back(monster);
+    _activeNpcList.insert(_activeNpcList.end(), _waitNpcList.begin(), _waitNpcList.end());
+    _waitNpcList.clear();
     for (const Npc& monster : std::vector(_activeNpcList)) monster->Update(_playerList, dt);
     SeparateMonsters(dt);
 }
 
-// All go for the same player: each wants a place of its own, and none stands in him.
-void Manager::SeparateMonsters(float dt) {
-    constexpr float kHaste = 3, kTall = 4, kShoulders = 0.8f;
-    const auto away = [](const NavAgent& agent, const glm::vec3& other, float room) {
-        glm::vec3 way = agent.NextPosition() - other;
-        const float up = std::exchange(way.y, 0.0f), distance = glm::length(way);
-        if (distance >= room || std::abs(up) >= kTall) return glm::vec3(0);
-        return (distance > 0.01f ? way / distance : glm::vec3(1, 0, 0)) * (room - distance);
-    };
-    for (const Npc& monster : _activeNpcList) {
-        const Agent& agent = monster->_navMeshAgent;
-        if (!agent || !agent->IsEnabled()) continue;
-        const float room = monster->BodyRadius(), wide = monster->DistanceToKeep();
-        const glm::vec3 here = agent->NextPosition();
-        glm::vec3 way(0);
-        bool isPushed = false;  // he gets through, however many stand behind it
-        for (const auto& player : _playerList) {
-            if (!player->_g3p || player->_g3p->IsDead) continue;
-            const glm::vec3 place = player->GetPos(), touched = away(*agent, place, room + kShoulders),
-                            off = away(*agent, place, wide);
-            const bool keepsOff =  // it comes nearer where only that helps
-                !monster->_isAttacking && off != glm::vec3(0) &&
-                CanAttack(*monster->_monsterData, place, MoveAlongGround(here, here + off));
-            way += keepsOff ? off : touched;
-            isPushed = isPushed || touched != glm::vec3(0);
-        }
-        for (const Npc& other : _activeNpcList) {
-            if (isPushed || other == monster || !other->_navMeshAgent || !other->_navMeshAgent->IsEnabled())
-                continue;
-            const glm::vec3 off =
-                away(*agent, other->_navMeshAgent->NextPosition(), room + other->BodyRadius()) / 2.0f;
-            way += off + glm::vec3(off.z, 0, -off.x);  // aside, too, or they queue before him
-        }
-        const float length = glm::length(way);
-        if (length < 0.001f) continue;
-        monster->MoveBy(way * std::min(1.0f, kHaste * dt / length));
-    }
-}
-
+// Pausing stops all monsters, and drops the decisions that were queued for them.
 void Manager::SetPause(bool value) {
     _isPause = value;
     if (value) _syncList.clear();
     for (const Npc& monster : _activeNpcList) {
         const Agent agent = monster->_navMeshAgent;
-        if (!agent || !agent->IsEnabled()) continue;  // it is dead
+        const bool isDead = !agent || !agent->IsEnabled();
+        if (isDead) continue;
         if (value) monster->InitState();
         agent->stopped = value;
     }
@@ -358,20 +397,21 @@ void Manager::SetPause(bool value) {
 
 void Manager::AddSyncInfo(Sync record) {
     if (!_isSetup) return;
-    const auto later = std::ranges::upper_bound(_syncList, record->_frame, {}, &SyncInfo::_frame);
-    _syncList.insert(later, std::move(record));
+    const auto next = std::ranges::upper_bound(_syncList, record->_frame, {}, &SyncInfo::_frame);
+    _syncList.insert(next, std::move(record));
 }
 
-// What one record leads to may be due at once as well.
+// Carries out all decisions that are due. Each can add others that are due immediately, so the list is read
+// anew after each one.
 void Manager::ApplySyncFrameEvent() {
     while (!_syncList.empty() && _syncList.front()->_frame <= _gameFrame) {
         const Sync record = _syncList.front();
         _syncList.erase(_syncList.begin());
-        if (const Npc monster = GetLiveNpc(record->_uid)) Apply(record, *monster);
+        if (const Npc monster = GetLiveNpc(record->_uid)) ExecuteSyncInfo(record, *monster);
     }
 }
 
-void Manager::Apply(const Sync& record, NPC& monster) {
+void Manager::ExecuteSyncInfo(const Sync& record, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (record->_type) {
         case state:
@@ -384,26 +424,114 @@ void Manager::Apply(const Sync& record, NPC& monster) {
             return DeactiveNPC(record->_uid);
         case stage_end:
             return ClearStage();
-        case create:  // it is there already
+        case create:  // monsters are created with their stage
         case stage_start:
             return;
     }
 }
 
-// ---- who takes part ----
+// ---- distance between monsters and players ----
 
-void Manager::ActiveNPC(int uid) {
-    const auto found = std::ranges::find(_npcList, uid, [](const auto& monster) { return monster->_uid; });
-    if (found == _npcList.end() || (*found)->_navMeshAgent) return;
-    _waitNpcList.push_back(found->get());
-    (*found)->LinkModelToAgent(GetNavMesh());
-    (*found)->InitState();
+namespace {
+
+bool HasEnabledAgent(const NPC& monster) {
+    return monster._navMeshAgent && monster._navMeshAgent->IsEnabled();
 }
 
+// Returns how far something has to move horizontally to be `minDistance` away from `other`. The result is
+// zero if it already is, or if the two are on different floors.
+glm::vec3 OffsetToDistance(const glm::vec3& position, const glm::vec3& other, float minDistance) {
+    constexpr float kFloorHeight = 4;
+    const glm::vec3 difference = position - other;
+    const glm::vec3 horizontal(difference.x, 0, difference.z);
+    const float distance = glm::length(horizontal);
+    if (distance >= minDistance || std::abs(difference.y) >= kFloorHeight) return glm::vec3(0);
+    const glm::vec3 direction = distance > 0.01f ? horizontal / distance : glm::vec3(1, 0, 0);
+    return direction * (minDistance - distance);
+}
+
+// Returns how far a monster has to move so that it doesn't touch a player; zero if it doesn't.
+glm::vec3 OffsetFromTouch(const NPC& monster, const glm::vec3& player) {
+    constexpr float kPlayerRadius = 0.8f;
+    return OffsetToDistance(monster._navMeshAgent->NextPosition(), player,
+                            monster.BodyRadius() + kPlayerRadius);
+}
+
+// Returns how far a monster has to step back from a player to keep its usual distance, from which he sees all
+// of it. A monster that attacks, or that couldn't hit him from there, may stand closer as long as it doesn't
+// touch him.
+glm::vec3 OffsetFromPlayer(const NPC& monster, const glm::vec3& player) {
+    const glm::vec3 position = monster._navMeshAgent->NextPosition();
+    const glm::vec3 stepBack = OffsetToDistance(position, player, monster.DistanceToKeep());
+    const bool isTooClose = stepBack != glm::vec3(0);
+    if (isTooClose && !monster._isAttacking) {
+        const glm::vec3 destination = MoveAlongGround(position, position + stepBack);
+        if (CanAttack(*monster._monsterData, player, destination)) return stepBack;
+    }
+    return OffsetFromTouch(monster, player);
+}
+
+// Returns how far a monster has to move away from another one, which moves as far in the other direction.
+// Both also move sideways, because they would otherwise form a queue in front of a player instead of
+// surrounding him.
+glm::vec3 OffsetFromMonster(const NPC& monster, const NPC& other) {
+    const float minDistance = monster.BodyRadius() + other.BodyRadius();
+    const glm::vec3 apart = OffsetToDistance(monster._navMeshAgent->NextPosition(),
+                                             other._navMeshAgent->NextPosition(), minDistance) /
+                            2.0f;
+    const glm::vec3 sideways(apart.z, 0, -apart.x);
+    return apart + sideways;
+}
+
+}  // namespace
+
+// Returns how far a monster has to move to stand neither inside players nor inside other monsters. While it
+// touches a player, other monsters don't count, so that he can push his way through a crowd.
+glm::vec3 Manager::SeparationOffset(const Npc& monster) const {
+    glm::vec3 offset(0);
+    bool touchesPlayer = false;
+    for (const auto& player : _playerList) {
+        if (!player->_g3p || player->_g3p->IsDead) continue;
+        const glm::vec3 playerPosition = player->GetPos();
+        offset += OffsetFromPlayer(*monster, playerPosition);
+        if (OffsetFromTouch(*monster, playerPosition) != glm::vec3(0)) touchesPlayer = true;
+    }
+    if (touchesPlayer) return offset;
+    for (const Npc& other : _activeNpcList)
+        if (other != monster && HasEnabledAgent(*other)) offset += OffsetFromMonster(*monster, *other);
+    return offset;
+}
+
+// Pushes monsters apart that crowd around the same player.
+void Manager::SeparateMonsters(float dt) {
+    constexpr float kPushSpeed = 3;  // metres per second
+    for (const Npc& monster : _activeNpcList) {
+        if (!HasEnabledAgent(*monster)) continue;
+        const glm::vec3 offset = SeparationOffset(monster);
+        const float distance = glm::length(offset);
+        if (distance < 0.001f) continue;
+        monster->MoveBy(offset * std::min(1.0f, kPushSpeed * dt / distance));
+    }
+}
+
+// ---- active monsters ----
+
+// Lets a monster take part from the next update on. Does nothing if it is active already.
+void Manager::ActiveNPC(int uid) {
+    const auto found = std::ranges::find(_npcList, uid, [](const auto& monster) { return monster->_uid; });
+    if (found == _npcList.end()) return;
+    NPC& monster = **found;
+    if (monster._navMeshAgent) return;  // only active monsters have an agent
+    _waitNpcList.push_back(&monster);
+    monster.LinkModelToAgent(GetNavMesh());
+    monster.InitState();
+}
+
+// Takes a monster out of the stage, with all that was queued for it.
 void Manager::DeactiveNPC(int uid) {
-    const auto is = [uid](const Npc& monster) { return monster->_uid == uid; };
     for (auto* list : {&_activeNpcList, &_waitNpcList}) {
-        const auto found = std::ranges::find_if(*list, is);
+        const auto found =
+            std::ranges::find_if(*list, [uid](const Npc& monster) { return monster->_uid == uid; });
         if (found == list->end()) continue;
         const Npc monster = *found;
         list->erase(found);
@@ -423,21 +551,25 @@ Manager::Npc Manager::GetLiveNpc(int uid) const {
 }
 
 Manager::Npc Manager::GetBossNpc() const {
-    const auto found = std::ranges::find_if(
-        _npcList, [](const auto& monster) { return monster->_monsterData && monster->_monsterData->isBoss; });
+    const auto isBoss = [](const auto& monster) {
+        return monster->_monsterData && monster->_monsterData->isBoss;
+    };
+    const auto found = std::ranges::find_if(_npcList, isBoss);
     return found == _npcList.end() ? nullptr : found->get();
 }
 
 Player* Manager::GetPlayer(int index) const {
-    return index >= 0 && index < static_cast<int>(_playerList.size()) ? _playerList[index].get() : nullptr;
+    const bool isValid = index >= 0 && index < static_cast<int>(_playerList.size());
+    return isValid ? _playerList[index].get() : nullptr;
 }
 
-// ---- the agents they walk with ----
+// ---- navigation agents ----
 
+// Adds agents to the pool. Monsters borrow them while they are active.
 void Manager::CreateNavMeshPool() {
-    constexpr int kCount = 20;
+    constexpr int kAgentCount = 20;
     if (!_navRoot) _navRoot = Create("navRoot");
-    for (int i = 0; i < kCount; ++i) {
+    for (int i = 0; i < kAgentCount; ++i) {
         const auto object = Create("navAgent_" + std::to_string(i), _navRoot);
         object->SetActive(false);
         const auto agent = object->Add<NavAgent>();
@@ -448,6 +580,7 @@ void Manager::CreateNavMeshPool() {
     }
 }
 
+// Takes an agent out of the pool.
 Manager::Agent Manager::GetNavMesh() {
     if (_navMeshAgentPool.empty()) CreateNavMeshPool();
     const Agent agent = _navMeshAgentPool.front();
@@ -455,6 +588,7 @@ Manager::Agent Manager::GetNavMesh() {
     return agent;
 }
 
+// Returns an agent to the pool.
 void Manager::ReleaseNavMesh(const Agent& agent) {
     if (!agent) return;
     agent->SetEnabled(false);

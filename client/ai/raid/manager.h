@@ -1,8 +1,8 @@
-// The world of a raid: its stages, its monsters, the clock of the stage, and what is to happen when.
+// The stages, the monsters and the clock of a raid.
 //
-// Monsters are made once for all stages; a stage switches its own on. One client, the leader's, thinks for
-// them; what it decides comes back from the server to everybody, a little ahead of its time, and waits here
-// for it.
+// All monsters of a raid are created at its beginning, and each stage activates its own. The host's client
+// decides what the monsters do. The server sends its decisions to all clients a little ahead of time, and the
+// manager keeps them until they are due, so that monsters do the same on all clients.
 #pragma once
 
 #include <functional>
@@ -18,6 +18,7 @@
 
 namespace QivServerCommon::GameProtocol {
 struct BoxInfo;
+struct MonsterInfo;
 struct RaidSnapshotInfo;
 struct StageInfo;
 }  // namespace QivServerCommon::GameProtocol
@@ -40,18 +41,18 @@ public:
     using Npc = engine::Ref<NPC>;
 
     enum Result : int { kDone, kNoSuchStage, kNoSuchMapData };
-    static constexpr int kClosedBoxItemId = 1210000003;  // the item that all look like until they are open
+    static constexpr int kClosedBoxItemId = 1210000003;  // the item whose model all closed boxes show
 
     Manager();
     ~Manager() override;
 
-    // ---- a match, and its stages ----
+    // ---- the raid and its stages ----
 
     void Init();
     int Setup(int startStageID, const std::vector<StageInfo>& stages,
-              const std::vector<engine::Ref<Game3rdPlayer>>& players);
-    int StageChange(int stageID);
-    void ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);  // who comes late
+              const std::vector<engine::Ref<Game3rdPlayer>>& players);  // returns a Result
+    int StageChange(int stageID);                                       // returns a Result
+    void ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void Update(float dt);
     void SetPause(bool value);
     void Release();
@@ -59,31 +60,29 @@ public:
     const StageInfo* GetStageInfoByID(int id) const;
     const StageData* playingStageData() const { return _playingStageData; }
     const StageInfo* playingStageInfo() const { return _playingStageInfo; }
-    std::pair<int, int> StageProgress() const;  // the stage that is played, from 1, and how many there are
-    float StageTime() const { return _gameFrame - _stageStartTime; }  // of this stage, in seconds
-    float ExtraSightRange() const;  // so much farther than usual monsters find players, in metres
+    std::pair<int, int> StageProgress() const;  // number of the current stage, from 1, and of all stages
+    float StageTime() const { return _gameFrame - _stageStartTime; }  // seconds since the stage began
+    float ExtraSightRange() const;                                    // in metres, added to that of monsters
 
     float _gameFrame = 0;  // the stage's clock, in seconds
 
-    // ---- what is to happen ----
+    void AddSyncInfo(Sync record);  // queues a decision about a monster until its time has come
 
-    void AddSyncInfo(Sync record);
-
-    // ---- who is there ----
+    // ---- monsters and players ----
 
     void ActiveNPC(int uid);
     void DeactiveNPC(int uid);
-    Npc GetLiveNpc(int uid) const;  // who takes part, or does from the next update on: no sleepers
+    Npc GetLiveNpc(int uid) const;  // null unless the monster is active
     const std::vector<Npc>& GetLiveNpcList() const { return _activeNpcList; }
     Npc GetBossNpc() const;
     Player* GetPlayer(int index) const;
     const PlayerList& Players() const { return _playerList; }
 
-    // ---- places and things ----
+    // ---- spawn points and items ----
 
     bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;
-    void ClearSpawnArea(const glm::vec3& place);         // for somebody who comes back there
-    glm::quat GetLookRot(const glm::vec3& place) const;  // from there to the monsters
+    void ClearSpawnArea(const glm::vec3& position);
+    glm::quat GetLookRot(const glm::vec3& position) const;
     void ActiveInteractItem(int stageID, int uid, int getCost);
     void MonsterDropItem(int uid, const glm::vec3& position);
 
@@ -97,30 +96,34 @@ private:
     using Agent = engine::Ref<engine::NavAgent>;
 
     void MakeStaticNpcs(const StageInfo& stage);
+    void MakeNpc(const StageData& stage, const QivServerCommon::GameProtocol::MonsterInfo& info);
     void MakeStaticItems(const StageInfo& stage);
     void ClearStage();
-    void AddPlayer(const StageInfo& first, const engine::Ref<Game3rdPlayer>& player);
-    void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost);
+    void AddPlayer(const StageInfo& firstStage, const engine::Ref<Game3rdPlayer>& player);
+    void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) const;
+    void ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const;
     void ApplySyncFrameEvent();
-    void Apply(const Sync& record, NPC& monster);
+    void ExecuteSyncInfo(const Sync& record, NPC& monster);
     void SeparateMonsters(float dt);
+    glm::vec3 SeparationOffset(const Npc& monster) const;
+    glm::vec3 NearestMonsterPosition(const glm::vec3& position) const;
     void CreateNavMeshPool();
     Agent GetNavMesh();
     void ReleaseNavMesh(const Agent& agent);
 
-    std::vector<Sync> _syncList;  // by time
+    std::vector<Sync> _syncList;  // queued decisions about monsters, sorted by time
     PlayerList _playerList;
     bool _isSetup = false, _isPause = true;
     std::vector<engine::Ref<engine::NavObstacle>> _navMeshObstaclePool;
-    std::vector<engine::Owned<NPC>> _npcList;  // of every stage
+    std::vector<engine::Owned<NPC>> _npcList;  // the monsters of all stages
     std::vector<Npc> _activeNpcList;
-    std::vector<Npc> _waitNpcList;  // take part from the next update on
+    std::vector<Npc> _waitNpcList;  // monsters that become active in the next update
     engine::Ref<engine::SceneObject> _navRoot;
-    std::vector<Agent> _navMeshAgentPool;  // free ones
+    std::vector<Agent> _navMeshAgentPool;  // agents that no monster uses
     std::vector<StageInfo> _stageInfoList;
     const StageInfo* _playingStageInfo = nullptr;
     const StageData* _playingStageData = nullptr;
-    float _stageStartTime = 0;  // by its clock
+    float _stageStartTime = 0;  // on the stage's clock
 };
 
 }  // namespace PVE

@@ -1,9 +1,7 @@
-// The raid's beginning, its stages and their end, and what the host's client tells of monsters.
+// The course of a raid: loading, stages, revival, and the decisions about monsters that the host sends.
 #include "client/ai/raid/pve_mode.h"
 
 #include <algorithm>
-#include <cmath>
-#include <tuple>
 
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/cut_scene_sequencer.h"
@@ -16,6 +14,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/data/texture_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
@@ -35,7 +34,6 @@
 #include "client/world/map/interact_item_element.h"
 #include "client/world/map/qiv_world.h"
 #include "client/world/models/qiv_gv_model_factory.h"
-#include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/audio/audio_source.h"
@@ -52,18 +50,20 @@ namespace PVE {
 
 namespace {
 
-constexpr int kTeam = 0;        // everybody's
-constexpr float kAhead = 0.3f;  // seconds until what the host has told happens, with every client at once
-constexpr float kProtected = 3;
-constexpr int kBossStage = 1;
-constexpr const char* kBehindThem = "close2";  // the gate, before a boss
+constexpr int kTeam = 0;               // all players of a raid are in the same team
+constexpr int kBossStage = 1;          // a value of StageData::_stageType
+constexpr float kSpawnProtection = 3;  // seconds during which nothing hurts a player
+
+// Seconds from the arrival of the host's decision until the monster starts to move.
+constexpr float kMoveDelay = 0.3f;
+
+// The animation of the map that closes the gate behind the players when a boss fight begins.
+constexpr const char* kCloseGateAnimation = "close2";
 
 template <class Message>
-void Tell(const Message& message) {
+void SendToServer(const Message& message) {
     QivSignalR::Manager::Notify(eHubType::game, message);
 }
-
-Manager& Stages() { return Manager::Instance(); }
 
 }  // namespace
 
@@ -75,14 +75,19 @@ PVEMode* PVEMode::Current() {
 SYNC_STAGE_LIST_INFO& PVEMode::_ansSYNC_STAGE_LIST_INFO() { return ProcessState::Of<SYNC_STAGE_LIST_INFO>(); }
 
 REGISTER_PUSH_HANDLER("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST, game)
+REGISTER_PUSH_HANDLER("SYNC_PLAYER_OUT", &PVEMode::FUNC_SYNC_PLAYER_OUT, game)
+
+// Another player's client decides about monsters from now on.
 void PVEMode::FUNC_SYNC_CHANGE_HOST(Hub&, const Push& push) {
-    _ansSYNC_STAGE_LIST_INFO().hostIndex = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
+    const int newHost = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
+    _ansSYNC_STAGE_LIST_INFO().hostIndex = newHost;
 }
 
-REGISTER_PUSH_HANDLER("SYNC_PLAYER_OUT", &PVEMode::FUNC_SYNC_PLAYER_OUT, game)
+// Removes a player who has left from the list of participants.
 void PVEMode::FUNC_SYNC_PLAYER_OUT(Hub&, const Push& push) {
-    const int index = QivSignalR::ReadPush<SYNC_PLAYER_OUT>(push).charIndex;
-    std::erase_if(_ansSYNC_STAGE_LIST_INFO().ul, [index](const auto& user) { return user.CI == index; });
+    const int playerIndex = QivSignalR::ReadPush<SYNC_PLAYER_OUT>(push).charIndex;
+    std::vector<AIGameUserData>& players = _ansSYNC_STAGE_LIST_INFO().ul;
+    std::erase_if(players, [playerIndex](const AIGameUserData& player) { return player.CI == playerIndex; });
 }
 
 bool PVEMode::IsHost() const { return IsLocalPlayer(_ansSYNC_STAGE_LIST_INFO().hostIndex); }
@@ -90,55 +95,66 @@ bool PVEMode::IsHost() const { return IsLocalPlayer(_ansSYNC_STAGE_LIST_INFO().h
 void PVEMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<PVEGamePlayer>(); }
 Owned<Game3rdPlayer> PVEMode::Create3rdPlayer() { return Owned<Game3rdPlayer>(new PVE3rdPlayer(*this)); }
 
-// ---- what it needs beside what players bring along ----
+// ---- downloads ----
 
+namespace {
+
+void AddOnce(std::vector<int>& ids, int id) {
+    if (std::ranges::find(ids, id) == ids.end()) ids.push_back(id);
+}
+
+void DownloadItem(int itemID) {
+    IngameLoader::Instance().DownLoadWeaponDatas(itemID);
+    if (const auto* row = GameData::ConsumableOf(itemID))
+        Define::QivGVModelFactory().DownloadModelAsset(row->Model, itemID, {});
+}
+
+void DownloadMonster(const QivData::ZombieInfoTable::Info& row) {
+    Define::TextureMgr().Download(row.ThumbNail, {});
+    Define::QivGVModelFactory().DownloadZombie(row.BundleName);
+    for (const std::string& name : DataUtil::StringToList(row.Sounds))
+        if (const auto* sound = GameData::getSoundTableInfo()->GetItem(name))
+            Define::SoundMgr().Download(sound->SoundName, false);
+}
+
+}  // namespace
+
+// Downloads the monsters, items and sounds of all stages.
 void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     GameMode::DownloadResource(map);
-    const auto* monsters = GameData::getZombieInfoTable();
-    const auto* sounds = GameData::getSoundTableInfo();
-    if (!monsters || !sounds) return;
+    const auto* monsterTable = GameData::getZombieInfoTable();
+    if (!monsterTable || !GameData::getSoundTableInfo()) return;
 
     std::vector<int> itemIDs, monsterIDs;
-    const auto addOnce = [](std::vector<int>& list, int id) {
-        if (std::ranges::find(list, id) == list.end()) list.push_back(id);
-    };
     for (const StageInfo& stage : _ansSYNC_STAGE_LIST_INFO().SI) {
-        for (const auto& monster : stage.mil) addOnce(monsterIDs, monster.ID);
-        for (const auto& box : stage.bil) addOnce(itemIDs, box.ID);
+        for (const MonsterInfo& monster : stage.mil) AddOnce(monsterIDs, monster.ID);
+        for (const BoxInfo& box : stage.bil) AddOnce(itemIDs, box.ID);
     }
-    addOnce(itemIDs, Manager::kClosedBoxItemId);
+    AddOnce(itemIDs, Manager::kClosedBoxItemId);
 
-    for (const int id : itemIDs) {
-        IngameLoader::Instance().DownLoadWeaponDatas(id);
-        if (const auto* row = GameData::ConsumableOf(id))
-            Define::QivGVModelFactory().DownloadModelAsset(row->Model, id, {});
-    }
-    for (const int id : monsterIDs) {
-        const auto* row = monsters->GetItem(id);
-        if (!row) continue;
-        Define::TextureMgr().Download(row->ThumbNail, {});
-        Define::QivGVModelFactory().DownloadZombie(row->BundleName);
-        for (const std::string& name : DataUtil::StringToList(row->Sounds))
-            if (const auto* sound = sounds->GetItem(name))
-                Define::SoundMgr().Download(sound->SoundName, false);
-    }
+    for (const int id : itemIDs) DownloadItem(id);
+    for (const int id : monsterIDs)
+        if (const auto* row = monsterTable->GetItem(id)) DownloadMonster(*row);
     for (const char* sound :
          {"bossraid_bgm", "bossskill_ready", "bossskill", "boss_open", "drop_item_hp", "drop_item_magazine",
           "player_hit", "stage1_door_open", "stage2_door_open", "supplies_open"})
         Define::SoundMgr().Download(sound, false);
 }
 
-// ---- into the world and out ----
+// ---- start and end of the match ----
 
+// Creates all players that the server has announced.
 void PVEMode::Initialize() {
     GameMode::Initialize();
     if (!_gamePlayer) return;
     for (const AIGameUserData& user : _ansSYNC_STAGE_LIST_INFO().ul) {
         const Player player = Create3rdPlayer(user.UKey, user.CI);
         static_cast<PVE3rdPlayer&>(*player)._pvePoint = cStartPvePoint;
-        const auto* seat = GameRoom::sData().Find(user.UKey);  // who is away has none
-        player->Init(user.UKey, user.CI, kTeam, playerDatas()[user.UKey]._characterID,
-                     seat ? seat->NN : user.NN, &user.equipWeaponInfos);
+        // A player who has lost his connection is missing in the room, but the message has his name, too.
+        const auto* roomUser = GameRoom::sData().Find(user.UKey);
+        const std::string& nickname = roomUser ? roomUser->NN : user.NN;
+        const int characterID = playerDatas()[user.UKey]._characterID;
+        player->Init(user.UKey, user.CI, kTeam, characterID, nickname, &user.equipWeaponInfos);
     }
 }
 
@@ -148,178 +164,227 @@ void PVEMode::EnterWorld() {
     SendLoadingEnd();
 }
 
-// He had lost his line.
-void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
-    constexpr int kIsOver = 300432;
-    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
-    if (answer.RS != 0) return Define::QivClient()->LeaveMatch(kIsOver);
-    GameRoom::ans_intrusion_start() = nullptr;
-    PlayMusic();
-    ApplyMapSnapshot(answer.GSI);
-    ApplyRaidSnapshot(answer.RSI);
-}
-
-// The raid goes on for him as it is now.
-void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& now) {
-    _ansSYNC_STAGE_LIST_INFO().hostIndex = now.HI;
-    for (const auto& [index, player] : std::map(_3rdPlayers))  // they have left while he loaded
-        if (std::ranges::find(now.RL, index, &RaiderSnapshotInfo::CI) == now.RL.end())
-            OnRecevieSetPlayerOut(index);
-    OnRecevieSetRoundStartReady(0);
-    if (MapSetup(now.SID) != Manager::kDone) return;
-    Stages().ApplySnapshot(now);
-    for (const int box : Stages().playingStageInfo()->sbil)
-        if (std::ranges::count(now.BL, box) == 0) InteractItemElement::Deactivate(box);
-    StageStart();
-    ShowArms();
-    for (const RaiderSnapshotInfo& raider : now.RL) ApplyRaidSnapshot(raider, now);
-    UpdateScoreBoardGoalKil(now.SK);
-    UpdateScoreBoardTeamKillCount(-1, now.TK);
-    if (const auto boss = Stages().GetBossNpc(); boss && boss->_navMeshAgent)
-        ShowBossHPUi(boss->_hp, Stages().playingStageInfo()->TGMH);
-    UpdateRanks();
-}
-
-void PVEMode::ApplyRaidSnapshot(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo& now) {
-    const bool isMine = IsLocalPlayer(raider.CI);
-    if (isMine && raider.HP > 0) {
-        OnRecevieSetRespawn(raider.CI, raider.vPos, now.SMT);
-        RestoreWeapons(now.WL, static_cast<eEquipSlot>(raider.WS));
-    } else {  // monsters make room only for who comes back on his feet
-        GameMode::OnRecevieSetRespawn(raider.CI, raider.vPos, 0);
-        OnRecevieSetWeaponInfo(raider.CI, raider.WID, raider.WS, true);
-    }
-    if (raider.HP == 0) OnRecevieSetDie(raider.CI, raider.CI, 0, 1);
-    if (isMine && now.RDW > 0) ShowReviveMenuUi(now.RDW);
-    for (const auto& [what, value] :
-         {std::pair<int, int>(Health, raider.HP), {Kill, raider.KC}, {Death, raider.DC}, {Score, raider.S}})
-        OnRecevieSetReplicationInfo(raider.CI, what, value);
-    if (const Player player = Get3rdPlayer(raider.CI)) player->replicationData._ap = raider.AP;
-    if (!isMine) return;
-    UpdateScoreBoardTeamKillCount(raider.KC, -1);
-    if (now.PB) SpendPoints(cStartPvePoint);
-}
-
-// Only what he had when his line broke, also what he had found, with as many rounds.
-void PVEMode::RestoreWeapons(const std::vector<ANS_GET_DROP_ITEM>& weapons, eEquipSlot held) {
-    constexpr int kThrown = static_cast<int>(eEquipSlot::WEAPONSLOT_THROWN);
-    const auto slots = _gamePlayer->weaponSlotMgr();
-    for (int slot = 0; slot <= kThrown; ++slot) slots->Remove(static_cast<eEquipSlot>(slot));
-    for (const ANS_GET_DROP_ITEM& weapon : weapons)
-        if (weapon.WS != kThrown || weapon.CA > 0)
-            OnRecevieSetGetDropItem(0, 0, weapon.ID, weapon.WS, weapon.MA, weapon.CA, weapon.MZ, false);
-    _gamePlayer->SendChangeWeaponSlot(slots->GetPlayerWeapon(held) ? held : slots->GetFirstEquipSlot());
-}
-
-void PVEMode::PlayMusic() { _music = Define::SoundMgr().PlayBgm("bossraid_bgm"); }
-
+// Creates the models of all players. The local player stays dead and invisible until the first stage begins.
 void PVEMode::CreateModels() {
     for (const auto& [index, player] : _3rdPlayers) {
-        const bool isMine = player->ukey == MyInfo::Instance().UKey;
-        if (isMine) OnRecevieSetEnterMyInfo(index, kTeam, player->strUserName);
+        const bool isLocalPlayer = player->ukey == MyInfo::Instance().UKey;
+        if (isLocalPlayer) OnRecevieSetEnterMyInfo(index, kTeam, player->strUserName);
         player->CreateGvViewer();
         player->CreateModel(false);
-        if (const int weapon = playerDatas()[player->ukey].GetEquipFirstWeapon())
-            player->ChangeWeapon(weapon);
-        if (!isMine || !_gamePlayer) continue;
+        const int weapon = playerDatas()[player->ukey].GetEquipFirstWeapon();
+        if (weapon != 0) player->ChangeWeapon(weapon);
+        if (!isLocalPlayer || !_gamePlayer) continue;
         _gamePlayer->SetMy3rdPlayer(player);
-        _gamePlayer->SetDeadState(true);  // until the first stage
+        _gamePlayer->SetDeadState(true);
         player->SetModelTag("Player");
         OnVisibleGVModel(player, false);
     }
 }
 
+void PVEMode::PlayMusic() { _music = Define::SoundMgr().PlayBgm("bossraid_bgm"); }
+
 void PVEMode::ExitWorld() {
     GameMode::ExitWorld();
-    if (const auto music = std::exchange(_music, nullptr)) music->_audioSource->Stop();
-    Stages().Release();
+    if (_music) _music->_audioSource->Stop();
+    _music = nullptr;
+    Manager::Instance().Release();
 }
 
 void PVEMode::Update() {
     GameMode::Update();
     const auto dt = static_cast<float>(World::current->clock.delta);
-    Stages().Update(dt);
+    Manager::Instance().Update(dt);
     for (const auto& [index, player] : _3rdPlayers)
         if (!IsLocalPlayer(index) && !player->IsDead) InteractItemElement::OpenBoxesNear(player->GetPos());
     SendGameFrame(dt);
 }
 
-// Every client says how far its stage is.
+// Reports the stage's clock to the server every few seconds.
 void PVEMode::SendGameFrame(float dt) {
-    constexpr float kPause = 3;
+    constexpr float kInterval = 3;  // seconds
     _updateSendingTime += dt;
     if (_lastSendingTime >= _updateSendingTime) return;
-    _lastSendingTime = _updateSendingTime + kPause;
-    UPDATE_GAME_FRAME frame;
-    frame.frame = static_cast<int>(Stages()._gameFrame);
-    Tell(frame);
+    _lastSendingTime = _updateSendingTime + kInterval;
+    UPDATE_GAME_FRAME report;
+    report.frame = static_cast<int>(Manager::Instance()._gameFrame);
+    SendToServer(report);
+}
+
+// ---- returning to a running raid after a lost connection ----
+
+// Restores the raid from the snapshot that the server sends when the client has loaded the map.
+void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
+    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
+    if (answer.RS != 0) return Define::QivClient()->LeaveMatch(text_id::kMatchIsOver);
+    GameRoom::ans_intrusion_start() = nullptr;
+    PlayMusic();
+    const GameSnapshotInfo& match = answer.GSI;
+    const RaidSnapshotInfo& raid = answer.RSI;
+    ApplyMapSnapshot(match);
+    ApplyRaidSnapshot(raid);
+}
+
+// Brings the stage, its monsters and boxes, all players and the HUD to the state of the snapshot.
+void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
+    const int hostIndex = raid.HI, stageID = raid.SID;
+    const int killsInStage = raid.SK, teamKills = raid.TK;
+    const std::vector<RaiderSnapshotInfo>& players = raid.RL;
+    const std::vector<int>& fullBoxes = raid.BL;
+
+    _ansSYNC_STAGE_LIST_INFO().hostIndex = hostIndex;
+    for (const auto& [index, player] : std::map(_3rdPlayers)) {  // some may have left during loading
+        const bool hasLeft = std::ranges::find(players, index, &RaiderSnapshotInfo::CI) == players.end();
+        if (hasLeft) OnRecevieSetPlayerOut(index);
+    }
+    OnRecevieSetRoundStartReady(0);
+    if (MapSetup(stageID) != Manager::kDone) return;
+
+    Manager& manager = Manager::Instance();
+    manager.ApplySnapshot(raid);
+    const std::vector<int>& boxesOfStage = manager.playingStageInfo()->sbil;
+    for (const int box : boxesOfStage)
+        if (std::ranges::count(fullBoxes, box) == 0) InteractItemElement::Deactivate(box);
+    StageStart();
+    ShowArms();
+    for (const RaiderSnapshotInfo& player : players) ApplyPlayerSnapshot(player, raid);
+
+    UpdateScoreBoardGoalKil(killsInStage);
+    UpdateScoreBoardTeamKillCount(kUnchanged, teamKills);
+    const auto boss = manager.GetBossNpc();
+    const bool isBossFighting = boss && boss->_navMeshAgent;
+    if (isBossFighting) ShowBossHPUi(boss->_hp, manager.playingStageInfo()->TGMH);
+    UpdateRanks();
+}
+
+// Restores one player's position, weapon, health and score. `raid` has further values of the local player.
+void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
+    const int index = snapshot.CI, health = snapshot.HP;
+    const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
+    const int protectionTime = raid.SMT, decisionTime = raid.RDW;  // seconds
+    const bool hasSpentPoints = raid.PB;
+    const bool isLocalPlayer = IsLocalPlayer(index);
+
+    if (isLocalPlayer && health > 0) {
+        OnRecevieSetRespawn(index, snapshot.vPos, static_cast<float>(protectionTime));
+        RestoreWeapons(raid.WL, static_cast<eEquipSlot>(weaponSlot));
+    } else {
+        // Calls the base class, because the mode's own function would also move monsters out of his way.
+        GameMode::OnRecevieSetRespawn(index, snapshot.vPos, 0);
+        OnRecevieSetWeaponInfo(index, weaponID, weaponSlot, true);
+    }
+    constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
+    if (health == 0) OnRecevieSetDie(index, index, kNoWeapon, kBody);
+    if (isLocalPlayer && decisionTime > 0) ShowReviveMenuUi(static_cast<float>(decisionTime));
+
+    OnRecevieSetReplicationInfo(index, Health, health);
+    OnRecevieSetReplicationInfo(index, Kill, snapshot.KC);
+    OnRecevieSetReplicationInfo(index, Death, snapshot.DC);
+    OnRecevieSetReplicationInfo(index, Score, snapshot.S);
+    if (const Player player = Get3rdPlayer(index)) player->replicationData._ap = snapshot.AP;
+    if (!isLocalPlayer) return;
+    UpdateScoreBoardTeamKillCount(snapshot.KC, kUnchanged);
+    if (hasSpentPoints) SpendPoints(cStartPvePoint);
+}
+
+// Gives the local player exactly the weapons and rounds that he had when he lost the connection, because he
+// may have found weapons and used up grenades since the raid began.
+void PVEMode::RestoreWeapons(const std::vector<ANS_GET_DROP_ITEM>& weapons, eEquipSlot activeSlot) {
+    constexpr int kGrenadeSlot = static_cast<int>(eEquipSlot::WEAPONSLOT_THROWN);
+    const auto slots = _gamePlayer->weaponSlotMgr();
+    for (int slot = 0; slot <= kGrenadeSlot; ++slot) slots->Remove(static_cast<eEquipSlot>(slot));
+    for (const ANS_GET_DROP_ITEM& weapon : weapons) {
+        const int slot = weapon.WS, magazineSize = weapon.MZ;
+        const int reserveAmmo = weapon.MA, loadedAmmo = weapon.CA;
+        const bool isUsedUp = slot == kGrenadeSlot && loadedAmmo <= 0;
+        if (!isUsedUp)
+            OnRecevieSetGetDropItem(0, 0, weapon.ID, slot, reserveAmmo, loadedAmmo, magazineSize, false);
+    }
+    _gamePlayer->SendChangeWeaponSlot(slots->GetPlayerWeapon(activeSlot) ? activeSlot
+                                                                         : slots->GetFirstEquipSlot());
 }
 
 // ---- pushes ----
 
+// Registers handlers for everything that the server sends during a raid.
 void PVEMode::RegisterPacketMessages() {
     QivSignalR::Manager::OffAll(eHubType::game);
     SubscribeToCommonPushes();
-    using Mode = PVEMode;
+    SubscribeToStagePushes();
+    QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_CHANGE_HOST", &FUNC_SYNC_CHANGE_HOST);
+    QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_PLAYER_OUT", &FUNC_SYNC_PLAYER_OUT);
+    SubscribeToMonsterPushes();
+    SubscribeToItemPushes();
+}
 
+// Registers handlers for the start, the time and the end of stages.
+void PVEMode::SubscribeToStagePushes() {
+    using Mode = PVEMode;
     Listen(
         "SYNC_ENTER_WORLD", +[](Mode& mode, const SYNC_ENTER_WORLD&) {
             mode.UpdateRanks();
             mode.PlayMusic();
         });
     Listen(
-        "SYNC_STAGE_START_READY", +[](Mode& mode, const SYNC_STAGE_START_READY& m) {
-            mode.StageReady(m.waitingTime, m.StartStageID);
+        "SYNC_STAGE_START_READY", +[](Mode& mode, const SYNC_STAGE_START_READY& push) {
+            mode.StageReady(push.waitingTime, push.StartStageID);
             mode.ResetScoreBoard();
         });
     Listen(
         "SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
     Listen(
-        "SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& m) { mode.StageEnd(m.NextStageID); });
+        "SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& push) { mode.StageEnd(push.NextStageID); });
     Listen(
         "SYNC_ROUND_TIME",
-        +[](Mode&, const SYNC_ROUND_TIME& m) { RaidEvents::Instance().stageTimeUpdated(m.roundTime); });
-    QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_CHANGE_HOST", &FUNC_SYNC_CHANGE_HOST);
-    QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_PLAYER_OUT", &FUNC_SYNC_PLAYER_OUT);
+        +[](Mode&, const SYNC_ROUND_TIME& push) { RaidEvents::Instance().stageTimeUpdated(push.roundTime); });
+}
 
+// Registers handlers for the host's decisions about monsters, and for damage.
+void PVEMode::SubscribeToMonsterPushes() {
+    using Mode = PVEMode;
     Listen(
-        "SYNC_MONSTER_VELOCITY_ROTATION", +[](Mode&, const SYNC_MONSTER_VELOCITY_ROTATION& m) {
-            Stages().AddSyncInfo(
-                std::make_shared<SyncMove>(m.UID, Stages()._gameFrame + kAhead, m.vFromPos, m.vToPos));
+        "SYNC_MONSTER_VELOCITY_ROTATION", +[](Mode&, const SYNC_MONSTER_VELOCITY_ROTATION& push) {
+            Manager& manager = Manager::Instance();
+            const float startTime = manager._gameFrame + kMoveDelay;
+            manager.AddSyncInfo(std::make_shared<SyncMove>(push.UID, startTime, push.vFromPos, push.vToPos));
         });
     Listen(
-        "SYNC_MONSTER_CHANGE_STATE", +[](Mode&, const SYNC_MONSTER_CHANGE_STATE& m) {
-            Stages().AddSyncInfo(std::make_shared<SyncState>(m.UID, m.State));
+        "SYNC_MONSTER_CHANGE_STATE", +[](Mode&, const SYNC_MONSTER_CHANGE_STATE& push) {
+            Manager::Instance().AddSyncInfo(std::make_shared<SyncState>(push.UID, push.State));
         });
     Listen(
-        "SYNC_MONSTER_DAMAGE",
-        +[](Mode& mode, const SYNC_MONSTER_DAMAGE& m) { mode.DamageUpdate(m.UID, m.AI, m.MD, m.hbt, m.MH); });
-    Listen(
-        "SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& m) { mode.OnMonsterDie(m); });
-    Listen(
-        "SYNC_MONSTER_ATTACK_PLAYER", +[](Mode& mode, const SYNC_MONSTER_ATTACK_PLAYER& m) {
-            constexpr int kLooksLike = 10;  // damage
-            mode.ShowHitUi(m.VI, m.UID, kLooksLike);
-            const auto monster = Manager::Instance().GetLiveNpc(m.UID);
-            if (mode.IsLocalPlayer(m.VI))
-                PlayHit("player_hit", monster ? monster->GetPos() : GameCameraManager::ViewPosition());
+        "SYNC_MONSTER_DAMAGE", +[](Mode& mode, const SYNC_MONSTER_DAMAGE& push) {
+            const int attackerIndex = push.AI, damage = push.MD, remainingHealth = push.MH;
+            mode.DamageUpdate(push.UID, attackerIndex, damage, push.hbt, remainingHealth);
         });
+    Listen(
+        "SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& push) { mode.OnMonsterDie(push); });
+    Listen(
+        "SYNC_MONSTER_ATTACK_PLAYER",
+        +[](Mode& mode, const SYNC_MONSTER_ATTACK_PLAYER& push) { mode.OnMonsterAttackPlayer(push); });
+}
 
+// Registers handlers for boxes that are full again, for items that players take, and for revivals.
+void PVEMode::SubscribeToItemPushes() {
+    using Mode = PVEMode;
     Listen(
-        "SYNC_ITEM_RESPAWN", +[](Mode& mode, const SYNC_ITEM_RESPAWN& m) {
-            mode.FinishPickup(m.UID, false);
-            Stages().ActiveInteractItem(m.stageID, m.UID, 0);
+        "SYNC_ITEM_RESPAWN", +[](Mode& mode, const SYNC_ITEM_RESPAWN& push) {
+            constexpr int kFree = 0;  // a box costs points only when it is opened for the first time
+            mode.FinishPickup(push.UID, false);
+            Manager::Instance().ActiveInteractItem(push.stageID, push.UID, kFree);
         });
     Listen(
-        "SYNC_STAGE_GET_ITEM", +[](Mode& mode, const SYNC_STAGE_GET_ITEM& m) { mode.OnStageGetItem(m); });
+        "SYNC_STAGE_GET_ITEM",
+        +[](Mode& mode, const SYNC_STAGE_GET_ITEM& push) { mode.OnStageGetItem(push); });
     Listen(
-        "SYNC_PLAYER_REVIVAL", +[](Mode& mode, const SYNC_PLAYER_REVIVAL& m) {
-            if (static_cast<RaidResapwnType>(m.UT) == RaidResapwnType::eCashCoin) mode.OnPlayerRevival(m.CI);
+        "SYNC_PLAYER_REVIVAL", +[](Mode& mode, const SYNC_PLAYER_REVIVAL& push) {
+            const auto decision = static_cast<RaidResapwnType>(push.UT);
+            if (decision == RaidResapwnType::eCashCoin) mode.OnPlayerRevival(push.CI);
         });
 }
 
 // ---- stages ----
 
+// Prepares the map and spawns the players. The first stage begins after `waitTime` seconds.
 int PVEMode::StageReady(float waitTime, int startStageID) {
     OnRecevieSetRoundStartReady(waitTime);
     const int result = MapSetup(startStageID);
@@ -327,86 +392,105 @@ int PVEMode::StageReady(float waitTime, int startStageID) {
     return result;
 }
 
+namespace {
+
+// Places an item that a monster has dropped.
+void CreateDroppedItem(int uid, int itemID, const glm::vec3& position) {
+    constexpr int kLifetime = 15;  // seconds
+    DropItem item;
+    item.GUID = uid;
+    item.ID = itemID;
+    item.RM = kLifetime;
+    item.pos.vP = position;
+    item.pos.vVel = glm::vec3(0, -1, 0);
+    item.pos.rot = glm::quat(1, 0, 0, 0);
+    DropItemElement::Create(item);
+}
+
+// Puts an item into a box of the map. The item stays there until a player takes it.
+void FillBox(int stageID, int spawnIndex, int uid, int itemID, int cost) {
+    constexpr int kUnlimitedTime = 100000000;  // seconds
+    DropItem item;
+    item.GUID = uid;
+    item.ID = itemID;
+    item.RM = kUnlimitedTime;
+    InteractItemElement::Activate(stageID, spawnIndex, item, cost);
+}
+
+}  // namespace
+
+// Creates the monsters, boxes and players of the raid, and activates a stage. Returns a Manager::Result.
 int PVEMode::MapSetup(int startStageID) {
-    Manager& stages = Stages();
-    stages.Init();
-    stages.onCreateFieldItem = [](int uid, int id, const glm::vec3& position) {
-        constexpr int kSeconds = 15;
-        DropItem drop;
-        drop.GUID = uid;
-        drop.ID = id;
-        drop.RM = kSeconds;
-        drop.pos.vP = position;
-        drop.pos.vVel = glm::vec3(0, -1, 0);
-        drop.pos.rot = glm::quat(1, 0, 0, 0);
-        DropItemElement::Create(drop);
-    };
-    stages.onCreateInteractItem = &InteractItemElement::Create;
-    stages.onInteractItemActive = [](int stageID, int spawnIndex, int uid, int id, int getCost) {
-        constexpr int kForGood = 100000000;
-        DropItem inside;
-        inside.GUID = uid;
-        inside.ID = id;
-        inside.RM = kForGood;
-        InteractItemElement::Activate(stageID, spawnIndex, inside, getCost);
-    };
+    Manager& manager = Manager::Instance();
+    manager.Init();
+    manager.onCreateFieldItem = &CreateDroppedItem;
+    manager.onCreateInteractItem = &InteractItemElement::Create;
+    manager.onInteractItemActive = &FillBox;
     std::vector<Player> players;
     for (const auto& [index, player] : _3rdPlayers) players.push_back(player);
     OpenGates(startStageID);
-    return stages.Setup(startStageID, _ansSYNC_STAGE_LIST_INFO().SI, players);
+    return manager.Setup(startStageID, _ansSYNC_STAGE_LIST_INFO().SI, players);
 }
 
-// What has opened on the way there stands open, and what has closed behind them is closed.
+// Puts the gates of the map into the position that they have in a stage: those of all stages up to it are
+// open, and the gate behind a boss fight is closed.
 void PVEMode::OpenGates(int startStageID) {
     const auto world = QivWorld::instance();
     if (!world) return;
+    const int mapID = GameRoom::currentRoomInfo().MI;
     for (const StageInfo& stage : _ansSYNC_STAGE_LIST_INFO().SI) {
-        const auto* data =
-            MapTool::DataV2::MapDataManager::FindStage(GameRoom::currentRoomInfo().MI, stage.ID);
+        const StageData* data = MapTool::DataV2::MapDataManager::FindStage(mapID, stage.ID);
         if (!data) continue;
         world->FinishMapAnimation(DataUtil::StringToList(data->_stageStartAnimation));
-        if (data->_stageType == kBossStage) world->FinishMapAnimation({kBehindThem});
+        if (data->_stageType == kBossStage) world->FinishMapAnimation({kCloseGateAnimation});
         if (stage.ID == startStageID) return;
     }
 }
 
+// Spawns all players at the start positions of the current stage.
 void PVEMode::SpawnPlayers() {
     ShowArms();
     for (const auto& [index, player] : std::map(_3rdPlayers)) {
-        glm::vec3 place;
-        if (Stages().GetSpawnPoint(eSpawnType::player, index, place))
-            OnRecevieSetRespawn(index, place, kProtected);
+        glm::vec3 position;
+        if (Manager::Instance().GetSpawnPoint(eSpawnType::player, index, position))
+            OnRecevieSetRespawn(index, position, kSpawnProtection);
     }
 }
 
+// Creates the first-person models of all weapons that the local player carries.
 void PVEMode::ShowArms() {
-    const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    for (int slot = 0; mine && slot < static_cast<int>(eEquipSlot::MAX); ++slot)
-        if (const auto weapon = mine->weaponSlotMgr->GetPlayerWeapon(static_cast<eEquipSlot>(slot)))
-            _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);  // it is made once
+    const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    if (!localPlayer) return;
+    for (int slot = 0; slot < static_cast<int>(eEquipSlot::MAX); ++slot)
+        if (const auto weapon = localPlayer->weaponSlotMgr->GetPlayerWeapon(static_cast<eEquipSlot>(slot)))
+            _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);
 }
 
+// Starts the stage that MapSetup() has prepared: its clock runs, and the monsters move.
 void PVEMode::StageStart() {
     OnRecevieSetRoundStart();
-    Stages()._gameFrame = 0;
-    Stages().SetPause(false);
+    Manager& manager = Manager::Instance();
+    manager._gameFrame = 0;
+    manager.SetPause(false);
     MatchEvents::Instance().roundCountdownEnded();
-    const StageData* stage = Stages().playingStageData();
+    const StageData* stage = manager.playingStageData();
     if (!stage)
         return QivLog::LogError("[ OnSYNC_STAGE_START ] Start Stage Called but playingStageData is null");
     StageChangeUI(stage->_id);
     ShowStageStartUi(*stage);
 }
 
+// Ends a stage and continues with the next one, after its cut scene. The id 0 means that there is none.
 int PVEMode::StageEnd(int NextStageID) {
     if (NextStageID == 0) return -1;
-    Manager& stages = Stages();
-    if (const StageData* finished = stages.playingStageData())
+    Manager& manager = Manager::Instance();
+    if (const StageData* finished = manager.playingStageData())
         InteractItemElement::DeactivateStageItem(finished->_id);
-    stages.SetPause(true);
-    if (const int result = stages.StageChange(NextStageID); result != Manager::kDone) {
+    manager.SetPause(true);
+    const int result = manager.StageChange(NextStageID);
+    if (result != Manager::kDone) {
         QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(NextStageID));
-        stages.SetPause(false);
+        manager.SetPause(false);
         return result;
     }
     SetGameHudRootAlpha(false, 0);
@@ -414,78 +498,91 @@ int PVEMode::StageEnd(int NextStageID) {
     phase = Phase::Ready;
 
     if (const auto world = QivWorld::instance())
-        world->PlayMapAnimation(DataUtil::StringToList(stages.playingStageData()->_stageStartAnimation));
-    const auto cutScenes = CutSceneSequencer::Instance();
-    if (cutScenes)
+        world->PlayMapAnimation(DataUtil::StringToList(manager.playingStageData()->_stageStartAnimation));
+    if (const auto cutScenes = CutSceneSequencer::Instance())
         cutScenes->Play(NextStageID, {this, &PVEMode::OnCutSceneEnd});
     else
         OnCutSceneEnd();
     return Manager::kDone;
 }
 
-// A boss is met where he is: everybody stands before him, and the way back closes.
+// Begins the next stage, unless the players have lost the match during the cut scene.
 void PVEMode::OnCutSceneEnd() {
-    Stages().SetPause(false);
+    Manager::Instance().SetPause(false);
     SetGameHudRootAlpha(true, 0);
-    if (phase == Phase::Over) return;  // they have lost meanwhile
-    if (_isEliminated && !Get3rdPlayer(GameCameraManager::Instance().currentPlayer)) ObserveAfterDeath({});
-    const StageData* stage = Stages().playingStageData();
-    glm::vec3 place;
-    if (_gamePlayer && stage && stage->_stageType == kBossStage &&
-        Stages().GetSpawnPoint(eSpawnType::player, _gamePlayer->GetPlayerIndex(), place)) {
-        _gamePlayer->Owner().SetPosition(place);
-        _gamePlayer->Face(Stages().GetLookRot(place));
-        if (const auto world = QivWorld::instance()) world->PlayMapAnimation({kBehindThem});
-    }
+    if (phase == Phase::Over) return;
+    const bool hasObservedPlayerLeft = !Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
+    if (_isEliminated && hasObservedPlayerLeft) ObserveAfterDeath({});
+    const StageData* stage = Manager::Instance().playingStageData();
+    if (stage && stage->_stageType == kBossStage) StartBossFight();
     phase = Phase::Playing;
     if (stage) ShowStageStartUi(*stage);
 }
 
+// Places the local player in front of the boss, and closes the gate behind him.
+void PVEMode::StartBossFight() {
+    if (!_gamePlayer) return;
+    Manager& manager = Manager::Instance();
+    glm::vec3 position;
+    if (!manager.GetSpawnPoint(eSpawnType::player, _gamePlayer->GetPlayerIndex(), position)) return;
+    _gamePlayer->Owner().SetPosition(position);
+    _gamePlayer->Face(manager.GetLookRot(position));
+    if (const auto world = QivWorld::instance()) world->PlayMapAnimation({kCloseGateAnimation});
+}
+
+// Ends the raid: all monsters die, and the result is shown.
 void PVEMode::OnReceiveGameEnd(int winTeam) {
-    if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Stop();  // it hides the result
+    // A running cut scene would hide the result.
+    if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Stop();
     Define::SoundMgr().StopBGM();
-    _music = nullptr;  // its source plays the end's
+    _music = nullptr;  // the sound object is reused for the music of the result
     RaidEvents::Instance().reviveWithdrawn();
-    auto& last = LastMatch::Instance();
-    std::tie(last.lastStage, last.stageCount) = Stages().StageProgress();
+    Manager& manager = Manager::Instance();
+    const auto [stageNumber, stageCount] = manager.StageProgress();
+    LastMatch::Instance().lastStage = stageNumber;
+    LastMatch::Instance().stageCount = stageCount;
     GameMode::OnReceiveGameEnd(winTeam);
-    for (const auto& monster : std::vector(Stages().GetLiveNpcList()))
+    for (const auto& monster : std::vector(manager.GetLiveNpcList()))
         if (monster)
             monster->SyncFrameState(eSyncFrameEvent::dead, std::make_shared<SyncDead>(monster->_uid));
 }
 
-// ---- the host thinks for the monsters ----
+// ---- decisions about monsters, sent by the host ----
 
+// Tells the server that a monster walks to a position. The server passes that on to all clients.
 void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& to) {
     if (!IsHost()) return;
     UPDATE_MONSTER_VELOCITY_ROTATION move;
     move.UID = uid;
     move.vFromPos = from;
     move.vToPos = to;
-    Tell(move);
+    SendToServer(move);
 }
 
-// Others hear it from the server, which tells him nothing.
+// Tells the server that a monster begins or ends an attack. The server passes that on to all clients except
+// the host's, so the host's client queues it for itself.
 void PVEMode::SendMonsterState(int uid, std::int16_t state) {
     if (!IsHost()) return;
     UPDATE_MONSTER_CHANGE_STATE change;
     change.UID = uid;
     change.State = state;
-    Tell(change);
-    Stages().AddSyncInfo(std::make_shared<SyncState>(uid, state));
+    SendToServer(change);
+    Manager::Instance().AddSyncInfo(std::make_shared<SyncState>(uid, state));
 }
 
+// Tells the server that a monster's blow has hit a player.
 void PVEMode::SendMonsterAttack(int uid, const std::string& ukey) {
     const Player victim = IsHost() ? Get3rdPlayer(ukey) : nullptr;
     if (!victim) return;
-    UPDATE_MONSTER_ATTACK_PLAYER blow;
-    blow.UID = uid;
-    blow.VI = static_cast<std::int16_t>(victim->playerIndex);
-    Tell(blow);
+    UPDATE_MONSTER_ATTACK_PLAYER attack;
+    attack.UID = uid;
+    attack.VI = static_cast<std::int16_t>(victim->playerIndex);
+    SendToServer(attack);
 }
 
-// ---- a coin for another life ----
+// ---- revival ----
 
+// Tells the server whether the dead local player pays a coin for his revival or gives up.
 void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResult) {
     _onReciveRevivalPlayer = std::move(onResult);
     REQ_PLAYER_REVIVAL request;
@@ -495,19 +592,22 @@ void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResu
 }
 
 void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {
-    std::exchange(_onReciveRevivalPlayer, {})(static_cast<eReturnType>(answer.RS), answer.UT,
-                                              answer.RaidCoin);
-    const bool givesUp = static_cast<RaidResapwnType>(answer.UT) == RaidResapwnType::eGameOver;
-    if (answer.RS == 0 && givesUp && !_isEliminated) GiveUpRevival();
+    const int resultCode = answer.RS, decision = answer.UT, coinsLeft = answer.RaidCoin;
+    const OnRevival onResult = std::exchange(_onReciveRevivalPlayer, {});
+    onResult(static_cast<eReturnType>(resultCode), decision, coinsLeft);
+    const bool hasGivenUp = static_cast<RaidResapwnType>(decision) == RaidResapwnType::eGameOver;
+    if (resultCode == 0 && hasGivenUp && !_isEliminated) GiveUpRevival();
 }
 
+// Announces that another player has paid for his revival.
 void PVEMode::OnPlayerRevival(int charIndex) {
     if (IsLocalPlayer(charIndex)) return;
-    const Player back = Get3rdPlayer(charIndex);
-    if (!back) return QivLog::LogError(" [ ShowReviveMessageUi ] Caller player is null");
-    auto& revived = RaidEvents::Instance().playerRevived;
-    if (revived.Empty()) return QivLog::LogError(" [ ShowReviveMessageUi ] NHUDZombieReviveMenu is null");
-    revived(back->strUserName);
+    const Player revivedPlayer = Get3rdPlayer(charIndex);
+    if (!revivedPlayer) return QivLog::LogError(" [ ShowReviveMessageUi ] Caller player is null");
+    auto& playerRevived = RaidEvents::Instance().playerRevived;
+    if (playerRevived.Empty())
+        return QivLog::LogError(" [ ShowReviveMessageUi ] NHUDZombieReviveMenu is null");
+    playerRevived(revivedPlayer->strUserName);
 }
 
 }  // namespace PVE

@@ -1,6 +1,8 @@
-// A raid: the players of a room together against the monsters of a map, stage by stage.
+// The match mode of a raid: the players of a room fight together against the monsters of a map, stage by
+// stage.
 //
-// The server decides all that counts. One client, the host, thinks for the monsters and tells the server.
+// The server decides about damage, deaths, items and the end of stages. The client of one player, the host,
+// decides where monsters go and whom they attack, and reports that to the server.
 #pragma once
 
 #include <cstdint>
@@ -20,6 +22,7 @@ struct ANS_GET_DROP_ITEM;
 struct ANS_PLAYER_REVIVAL;
 struct RaidSnapshotInfo;
 struct RaiderSnapshotInfo;
+struct SYNC_MONSTER_ATTACK_PLAYER;
 struct SYNC_MONSTER_DIE;
 struct SYNC_STAGE_GET_ITEM;
 struct SYNC_STAGE_LIST_INFO;
@@ -27,16 +30,18 @@ struct SYNC_STAGE_LIST_INFO;
 
 namespace PVE {
 
+// What a dead player has decided: to give up, or to pay a coin for his revival.
 enum class RaidResapwnType : std::uint8_t { eGameOver, eCashCoin };
 
 class PVEMode : public GameMode {
 public:
     static constexpr int cStartPvePoint = 1000;
-    using OnRevival = engine::Handler<eReturnType, int, int>;  // and: what was asked, the coins left
+    using OnRevival = engine::Handler<eReturnType, int, int>;  // result, RaidResapwnType, coins left
 
-    static PVEMode* Current();  // none outside a raid
+    static PVEMode* Current();  // null outside a raid
 
-    // Who takes part and who leads, from the start of the match on. Both change already while it loads.
+    // The stages, the players and the host. Players can leave and the host can change while the match still
+    // loads, so these handlers are registered before it starts.
     static QivServerCommon::GameProtocol::SYNC_STAGE_LIST_INFO& _ansSYNC_STAGE_LIST_INFO();
     static void FUNC_SYNC_CHANGE_HOST(Hub& hub, const Push& push);
     static void FUNC_SYNC_PLAYER_OUT(Hub& hub, const Push& push);
@@ -52,9 +57,9 @@ public:
     void DownloadResource(const QivData::MapInfoTable::Info& map) override;
     void RegisterPacketMessages() override;
 
-    // ---- the host's decisions about monsters; from others they go nowhere ----
+    // ---- decisions about monsters: only the host's client sends them ----
 
-    bool IsHost() const;
+    bool IsHost() const;  // whether the local player is the host
     void SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& to);
     void SendMonsterState(int uid, std::int16_t state);
     void SendMonsterAttack(int uid, const std::string& ukey);
@@ -62,9 +67,9 @@ public:
     // ---- players ----
 
     void RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResult);
-    void GiveUpRevival();                                 // for good: from now on he watches the others
-    std::vector<Player> GetUserRank() const;              // the best first
-    bool SendGetGameConsumable(int uid, int points = 0);  // false while he is taking something else
+    void GiveUpRevival();
+    std::vector<Player> GetUserRank() const;              // sorted by score, the best first
+    bool SendGetGameConsumable(int uid, int points = 0);  // false while another pickup is pending
     bool HasMonsters() const override { return true; }
     std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi,
                                           const glm::vec3& Expos) override;
@@ -83,41 +88,51 @@ public:
     void OnReceiveGameEnd(int winTeam) override;
     void OnReceiveIntrusionLoadingEnd(const std::string& answer) override;
 
-    int StageReady(float waitTime, int startStageID);  // answers as the manager does
+    int StageReady(float waitTime, int startStageID);  // returns a Manager::Result
     void StageStart();
-    int StageEnd(int NextStageID);  // and what comes next; after 0 the match ends
+    int StageEnd(int NextStageID);  // returns a Manager::Result, or -1 after the last stage
     void DamageUpdate(int uid, int charIndex, int damage, const std::vector<std::uint8_t>& hitList,
-                      int monsterHp);  // -1: it is not known
+                      int monsterHp);  // monsterHp is -1 if the server doesn't send it
 
-    // What a stage is about: texts and a mark. False if it can't be said.
     static bool GetStageInfoMessage(const MapTool::DataV2::StageData& stage, int& titleID, int& messageID,
                                     std::string& iconName);
 
 private:
     using StageData = MapTool::DataV2::StageData;
+    static constexpr int kUnchanged = -1;  // for UpdateScoreBoardTeamKillCount()
+
+    void SubscribeToStagePushes();
+    void SubscribeToMonsterPushes();
+    void SubscribeToItemPushes();
 
     void CreateModels();
     int MapSetup(int startStageID);
     void OpenGates(int startStageID);
     void SpawnPlayers();
-    void ShowArms();  // the local player's
+    void ShowArms();
     void PlayMusic();
-    void ApplyRaidSnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
-    void ApplyRaidSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& raider,
-                           const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
-    void RestoreWeapons(const std::vector<QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM>& weapons,
-                        eEquipSlot held);
     void OnCutSceneEnd();
+    void StartBossFight();
     void SendGameFrame(float dt);
+
+    // ---- joining a running raid ----
+
+    void ApplyRaidSnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
+    void ApplyPlayerSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
+                             const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
+    void RestoreWeapons(const std::vector<QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM>& weapons,
+                        eEquipSlot activeSlot);
+
+    // ---- death and revival ----
+
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);
     void OnPlayerRevival(int charIndex);
-
-    // ---- who has fallen for good watches the others ----
-
     void ObserveAfterDeath(const Player& killer) override;
+    void OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime);
 
-    // ---- monsters, and what lies about ----
+    // ---- monsters and items ----
 
+    void OnMonsterAttackPlayer(const QivServerCommon::GameProtocol::SYNC_MONSTER_ATTACK_PLAYER& push);
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
     void OnStageGetItem(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
     void RemoveItem(int uid);
@@ -127,12 +142,12 @@ private:
 
     // ---- the HUD ----
 
-    void StageChangeUI(int stageID);  // 0: none
+    void StageChangeUI(int stageID);  // 0 clears what the HUD shows of a stage
     void ShowStageStartUi(const StageData& stage);
     void ResetScoreBoard();
     void InitScoreBoardUi(const StageData& stage);
     void UpdateScoreBoardGoalKil(int killCount);
-    void UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount);  // below 0: as it was
+    void UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount);  // or kUnchanged
     void UpdateRanks();
     void CheckBossStage(const StageData& stage);
     void ShowBossHPUi(int curHP, int maxHP);
@@ -140,9 +155,10 @@ private:
     void ShowHitUi(int characterIndex, int attackerIndex, int damage);
     void ShowReviveMenuUi(float dieWaitTime);
 
-    float _updateSendingTime = 0, _lastSendingTime = 0;  // of the stage's clock, to the server
-    OnRevival _onReciveRevivalPlayer;                    // of the last one who asked
-    bool _isEliminated = false;                          // he only watches
+    float _updateSendingTime = 0;  // seconds that the match has run
+    float _lastSendingTime = 0;    // when to report the stage's clock next, compared to _updateSendingTime
+    OnRevival _onReciveRevivalPlayer;
+    bool _isEliminated = false;  // the local player is dead and only observes the others
     engine::Ref<SoundObject> _music;
 };
 

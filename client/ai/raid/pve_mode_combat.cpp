@@ -1,4 +1,4 @@
-// What players and monsters do to each other, and what players find.
+// Damage, deaths and revivals in a raid, and the items that players find.
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
@@ -22,6 +22,7 @@
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
+#include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/navigation/navigation.h"
 #include "engine/physics/casts.h"
@@ -37,78 +38,101 @@ namespace {
 
 using Cameras = GameCameraManager;
 
-NormalZombieSyncObject* Zombie(const Manager::Npc& npc) {
-    return dynamic_cast<NormalZombieSyncObject*>(npc.Get());
+NormalZombieSyncObject* AsZombie(const Manager::Npc& monster) {
+    return dynamic_cast<NormalZombieSyncObject*>(monster.Get());
 }
 
-// To come back for a coin: not once he has decided, or if he has no coin.
-bool MayComeBack() {
+// Whether the dead local player can still decide to pay for his revival.
+bool IsRevivalOffered() {
     const auto menu = RaidEvents::Instance().reviveMenu;
     return menu && menu->IsRevivePopupActive();
 }
 
-void TellOfHits(int weaponIndex, std::vector<std::int16_t> monsters) {
-    UPDATE_PLAYER_ATTACK_MONSTER hits;
-    hits.weaponIndex = weaponIndex;
-    hits.shotCount = 1;
-    hits.ml = std::move(monsters);
-    QivSignalR::Manager::Notify(eHubType::game, hits);
+// Tells the server which monsters the local player has hit without a gun.
+void SendMonsterHits(int weaponIndex, std::vector<std::int16_t> monsterUids) {
+    UPDATE_PLAYER_ATTACK_MONSTER attack;
+    attack.weaponIndex = weaponIndex;
+    attack.shotCount = 1;
+    attack.ml = std::move(monsterUids);
+    QivSignalR::Manager::Notify(eHubType::game, attack);
 }
 
-// The same for everybody, though it falls somewhere else on each screen. Servers know no walls.
-glm::vec3 PlaceOfDrop(const SYNC_MONSTER_DIE& push, const NPC& monster) {
-    constexpr float kAside = 8;
-    const glm::vec3 place = push.DP;
-    if (place == glm::vec3()) return monster.GetPos();
-    return NearestGround(place, kAside).value_or(place);
+// Returns where the item of a dead monster lies. The server sends a position, because the monster's own
+// differs a little from client to client. It may be inside a wall, which servers know nothing of, so the item
+// is moved to the nearest ground.
+glm::vec3 DropPosition(const SYNC_MONSTER_DIE& push, const NPC& monster) {
+    constexpr float kSearchRadius = 8;
+    const glm::vec3 position = push.DP;
+    const bool isUnknown = position == glm::vec3();
+    if (isUnknown) return monster.GetPos();
+    return NearestGround(position, kSearchRadius).value_or(position);
 }
 
 }  // namespace
 
-// ---- monsters suffer ----
+// ---- damage and death of monsters ----
 
+// Shows that a monster has been hit, and updates its health.
 void PVEMode::DamageUpdate(int uid, int charIndex, int damage, const std::vector<std::uint8_t>& hitList,
                            int monsterHp) {
     const auto monster = Manager::Instance().GetLiveNpc(uid);
     if (!monster) return;
-    if (auto* zombie = Zombie(monster)) zombie->Hit(charIndex, damage, hitList);
-    monster->_hp = monsterHp != -1 ? monsterHp : monster->_hp - damage;
+    if (auto* zombie = AsZombie(monster)) zombie->Hit(charIndex, damage, hitList);
+    const bool hasServerHealth = monsterHp != -1;
+    monster->_hp = hasServerHealth ? monsterHp : monster->_hp - damage;
+    const bool isBoss = monster->_monsterData && monster->_monsterData->isBoss;
     const auto* stage = Manager::Instance().playingStageInfo();
-    if (monster->_monsterData && monster->_monsterData->isBoss && stage)
-        ShowBossHPUi(monster->_hp, stage->TGMH);
+    if (isBoss && stage) {
+        const int maxHealth = stage->TGMH;
+        ShowBossHPUi(monster->_hp, maxHealth);
+    }
 }
 
 void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
-    Manager& stages = Manager::Instance();
-    const auto monster = stages.GetLiveNpc(push.UID);
+    const int monsterUid = push.UID, killsInStage = push.MDC;
+    Manager& manager = Manager::Instance();
+    const auto monster = manager.GetLiveNpc(monsterUid);
     if (!monster) return;
-    const glm::vec3 place = PlaceOfDrop(push, *monster);
-    if (auto* zombie = Zombie(monster)) zombie->UpdateDead();
-    stages.MonsterDropItem(push.DropItemUID, place);
-    UpdateScoreBoardGoalKil(push.MDC);
+    const glm::vec3 dropPosition = DropPosition(push, *monster);
+    if (auto* zombie = AsZombie(monster)) zombie->UpdateDead();
+    manager.MonsterDropItem(push.DropItemUID, dropPosition);
+    UpdateScoreBoardGoalKil(killsInStage);
 }
 
-// ---- players suffer ----
+// ---- damage and death of players ----
+
+// Shows the hit to the player whom a monster has struck, and plays its sound from the monster's direction.
+void PVEMode::OnMonsterAttackPlayer(const SYNC_MONSTER_ATTACK_PLAYER& push) {
+    constexpr int kShownDamage = 10;  // the message doesn't contain the damage
+    const int monsterUid = push.UID, victimIndex = push.VI;
+    ShowHitUi(victimIndex, monsterUid, kShownDamage);
+    if (!IsLocalPlayer(victimIndex)) return;
+    const auto monster = Manager::Instance().GetLiveNpc(monsterUid);
+    PlayHit("player_hit", monster ? monster->GetPos() : GameCameraManager::ViewPosition());
+}
 
 void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
-    const auto die = QivSignalR::ReadPush<SYNC_DIE>(push);
-    OnRecevieSetDie(die.charIndex, die.killerIndex, die.killWeaponIndex, die.hitNode);
-    if (IsLocalPlayer(die.charIndex)) ShowReviveMenuUi(die.RDW);
+    const auto death = QivSignalR::ReadPush<SYNC_DIE>(push);
+    const int decisionTime = death.RDW;  // seconds to decide about a revival
+    OnRecevieSetDie(death.charIndex, death.killerIndex, death.killWeaponIndex, death.hitNode);
+    if (IsLocalPlayer(death.charIndex)) ShowReviveMenuUi(static_cast<float>(decisionTime));
 }
 
-// He falls where he stands: what has killed him is no player.
+// Lets a player die. The killer is a monster, so his index is ignored: it names no player.
 void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponIndex, int hitNode) {
     const Player victim = Get3rdPlayer(charIndex);
     if (!victim) return;
-    if (IsLocalPlayer(charIndex) || Cameras::Instance().currentPlayer == charIndex) StartDieCamera({});
-    if (IsLocalPlayer(charIndex)) {
+    const bool isLocalPlayer = IsLocalPlayer(charIndex);
+    const bool isObserved = Cameras::Instance().currentPlayer == charIndex;
+    if (isLocalPlayer || isObserved) StartDieCamera({});
+    if (isLocalPlayer) {
         OnVisibleGVModel(victim, true);
         _gamePlayer->OnDie();
         MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
         victim->replicationData._hp = 0;
     } else {
-        constexpr int kHasFallen = 110674;
-        AddSystemChatMessage(kHasFallen, victim->strUserName);
+        constexpr int kPlayerHasFallen = 110674;
+        AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
     }
     victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);
     if (_gameHud) UpdateRanks();
@@ -116,96 +140,113 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
 
 void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     GameMode::OnRecevieSetPlayerOut(charIndex);
-    if (_gameHud) UpdateRanks();  // it may still load
+    if (_gameHud) UpdateRanks();  // the HUD is created after loading
 }
 
-// ---- who has fallen for good watches the others ----
+// ---- revival ----
 
+// Lets the dead local player observe the others, unless he can still decide about his revival.
 void PVEMode::ObserveAfterDeath(const Player&) {
-    if (MayComeBack()) return;
+    if (IsRevivalOffered()) return;
     _isEliminated = true;
     if (ObserveNextPlayer()) MatchEvents::Instance().observingStarted();
 }
 
+// Ends the offer of a revival. From now on, the local player observes the others.
 void PVEMode::GiveUpRevival() {
-    if (MayComeBack()) RaidEvents::Instance().reviveWithdrawn();
+    if (IsRevivalOffered()) RaidEvents::Instance().reviveWithdrawn();
     ObserveAfterDeath({});
 }
 
+// Spawns a player. Monsters leave the area, and ignore him for a while.
 void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
-    Manager::Instance().ClearSpawnArea(vPos);
+    Manager& manager = Manager::Instance();
+    manager.ClearSpawnArea(vPos);
     if (_gameHud) UpdateRanks();
-    if (auto* const player = Manager::Instance().GetPlayer(charIndex))
+    if (auto* const player = manager.GetPlayer(charIndex))
         player->_unseenUntil = World::current->clock.gameTime + superModeTime;
-    if (IsLocalPlayer(charIndex)) {
-        _isEliminated = false;
-        _gamePlayer->Face(Manager::Instance().GetLookRot(vPos));
-        GetPvPlayerViewer().SetSuperMode(superModeTime);
-        if (MayComeBack()) RaidEvents::Instance().reviveWithdrawn();
-        return;
-    }
+    if (IsLocalPlayer(charIndex)) return OnLocalPlayerRespawned(vPos, superModeTime);
+
+    // An eliminated player may have had nobody to observe until now.
     if (!_isEliminated) return;
-    if (Cameras::Instance().currentState != Cameras::CameraState::ObservePV) {
+    const bool isObserving = Cameras::Instance().currentState == Cameras::CameraState::ObservePV;
+    if (!isObserving) {
         _coDieCamera.Stop();
         ObserveNextPlayer(charIndex);
     }
     MatchEvents::Instance().observingStarted();
 }
 
-// ---- who does how well ----
+void PVEMode::OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime) {
+    _isEliminated = false;
+    _gamePlayer->Face(Manager::Instance().GetLookRot(position));
+    GetPvPlayerViewer().SetSuperMode(protectionTime);
+    if (IsRevivalOffered()) RaidEvents::Instance().reviveWithdrawn();
+}
+
+// ---- scores ----
 
 std::vector<GameMode::Player> PVEMode::GetUserRank() const {
     std::vector<Player> rank;
     for (const auto& [index, player] : _3rdPlayers) rank.push_back(player);
-    std::ranges::sort(rank, std::greater(),
-                      [](const Player& player) { return player->replicationData._score; });
+    const auto scoreOf = [](const Player& player) { return player->replicationData._score; };
+    std::ranges::sort(rank, std::greater(), scoreOf);
     return rank;
 }
 
+// Updates the HUD when one of a player's values has changed.
 void PVEMode::OnMsgSCReplicationInfo(Hub& hub, const Push& push) {
     GameMode::OnMsgSCReplicationInfo(hub, push);
-    const auto info = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO>(push);
-    if (info.type == Score || info.type == Death) UpdateRanks();
-    if (info.type == Kill && IsLocalPlayer(info.charIndex)) UpdateScoreBoardTeamKillCount(info.value, -1);
+    const auto change = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO>(push);
+    if (change.type == Score || change.type == Death) UpdateRanks();
+    if (change.type == Kill && IsLocalPlayer(change.charIndex))
+        UpdateScoreBoardTeamKillCount(change.value, kUnchanged);
 }
 
+// Updates the HUD when one of the match's values has changed.
 void PVEMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
-    constexpr int kTeamKills = 0;
+    constexpr int kTeamKills = eChangeATeamScore;  // all players are in team A
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
-    if (type == kTeamKills) UpdateScoreBoardTeamKillCount(-1, value1);
+    if (type == kTeamKills) UpdateScoreBoardTeamKillCount(kUnchanged, value1);
     if (type == eRevivalRemainTime) RaidEvents::Instance().reviveTimeUpdated(value1);
 }
 
-// ---- finds ----
+// ---- items ----
 
+// Asks the server for an item that the local player wants to take. `points` is its price.
 bool PVEMode::SendGetGameConsumable(int uid, int points) {
     if (_pendingPickup) return false;
     _pendingPickup = {.uid = uid, .points = points, .isWeapon = false};
-    UPDATE_STAGE_GET_ITEM take;
-    take.UID = uid;
-    QivSignalR::Manager::Notify(eHubType::game, take);
+    UPDATE_STAGE_GET_ITEM pickup;
+    pickup.UID = uid;
+    QivSignalR::Manager::Notify(eHubType::game, pickup);
     return true;
 }
 
+// Applies the effect of an item that a player has taken. Its sound comes from the finder's position, or from
+// everywhere if the camera shows the match through his eyes.
 void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
+    const int finderIndex = push.CI, newHealth = push.TV;
     const auto effect = static_cast<ItemFuncType>(push.FT);
-    const bool isWatched = Cameras::Instance().currentPlayer == push.CI;
-    const Player finder = Get3rdPlayer(push.CI);
-    const auto play = [&](const char* sound) {
-        isWatched || !finder ? Define::SoundMgr().PlaySound(sound, nullptr, false)
-                             : Define::SoundMgr().PlaySound(sound, finder->GetPos());
+    const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
+    const Player finder = Get3rdPlayer(finderIndex);
+    const auto playSound = [&](const char* sound) {
+        if (isObserved || !finder)
+            Define::SoundMgr().PlaySound(sound, nullptr, false);
+        else
+            Define::SoundMgr().PlaySound(sound, finder->GetPos());
     };
-    if (isWatched) RaidEvents::Instance().consumableFound(effect);
+    if (isObserved) RaidEvents::Instance().consumableFound(effect);
     if (effect == ItemFuncType::AllAmmoRefill) {
-        AmmoPackEffect(push.CI);
-        play("drop_item_magazine");
+        AmmoPackEffect(finderIndex);
+        playSound("drop_item_magazine");
     }
     if (effect == ItemFuncType::HealPlayer_Absolute) {
-        HealEffect(push.CI, push.TV);
-        play("drop_item_hp");
+        HealEffect(finderIndex, newHealth);
+        playSound("drop_item_hp");
     }
-    if (IsLocalPlayer(push.CI)) FinishPickup(push.UID, true);
+    if (IsLocalPlayer(finderIndex)) FinishPickup(push.UID, true);
     RemoveItem(push.UID);
 }
 
@@ -213,73 +254,99 @@ void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
     RemoveItem(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
 }
 
-// Somebody has it, or nobody gets it any more.
+// Removes an item that has been taken or has expired. If the local player has asked for it, his request ends,
+// and he pays nothing.
 void PVEMode::RemoveItem(int uid) {
-    if (!InteractItemElement::Deactivate(uid)) DropItemElement::Remove(uid);
+    const bool wasInBox = InteractItemElement::Deactivate(uid);
+    if (!wasInBox) DropItemElement::Remove(uid);
     if (_pendingPickup && !_pendingPickup->isWeapon) FinishPickup(uid, false);
 }
 
 void PVEMode::SpendPoints(int points) {
-    const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    if (auto* const record = dynamic_cast<PVE3rdPlayer*>(mine.Get())) record->_pvePoint -= points;
+    const auto localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    if (auto* const raidPlayer = dynamic_cast<PVE3rdPlayer*>(localPlayer.Get()))
+        raidPlayer->_pvePoint -= points;
 }
 
+// Sets the health of a player who has taken a medicine pack, and shows the effect.
 void PVEMode::HealEffect(int playerIndex, int changeValue) {
     const Player player = Get3rdPlayer(playerIndex);
     if (!player) return;
     player->replicationData._hp = changeValue;
     if (IsLocalPlayer(playerIndex))
         _pvPlayerViewer->PlayHealEffect();
-    else if (const auto figure = player->GetTrans())
-        Define::EffectManager().Spawn(eEventName::GVHeal_Target, figure, 3);
+    else if (const auto model = player->GetTrans())
+        Define::EffectManager().Spawn(eEventName::GVHeal_Target, model, 3);
 }
 
-// As full as at the beginning, and never less than before.
+// Refills all guns of a player who has taken an ammunition pack. The reserve becomes as large as at the
+// beginning of the match, unless it is larger already.
 void PVEMode::AmmoPackEffect(int playerIndex) {
     using enum eEquipSlot;
     const Player player = Get3rdPlayer(playerIndex);
     if (!player) return;
-    for (const auto slot : {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL})
-        if (const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(slot); weapon && weapon->weaponInfo)
-            PlayerWeapon::SetAmmoByLocalData(
-                *weapon->weaponInfo, [&](int maxAmmo, int curAmmo, int magazine) {
-                    const int atFirst = player->weaponSlotMgr->InitialReserveAmmo(slot);
-                    weapon->SetAmmo(std::max({maxAmmo, atFirst, weapon->CurMaxAmmo}), curAmmo, magazine);
-                });
+    for (const auto slot : {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL}) {
+        const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(slot);
+        if (!weapon || !weapon->weaponInfo) continue;
+        const auto refill = [&](int reserveAmmo, int loadedAmmo, int magazineSize) {
+            const int initialReserve = player->weaponSlotMgr->InitialReserveAmmo(slot);
+            const int currentReserve = weapon->CurMaxAmmo;
+            weapon->SetAmmo(std::max({reserveAmmo, initialReserve, currentReserve}), loadedAmmo,
+                            magazineSize);
+        };
+        PlayerWeapon::SetAmmoByLocalData(*weapon->weaponInfo, refill);
+    }
     if (IsLocalPlayer(playerIndex)) _pvPlayerViewer->PlayHealEffect();
 }
 
 // ---- knives and explosions ----
 
 void PVEMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponIndex, int hitCharIndex, int, const glm::vec3&) {
-    TellOfHits(weaponIndex, {static_cast<std::int16_t>(hitCharIndex)});
+    const auto monsterUid = static_cast<std::int16_t>(hitCharIndex);
+    SendMonsterHits(weaponIndex, {monsterUid});
 }
 
-// The server takes hits without a weapon for an explosion's.
+namespace {
+
+// Returns the squared distance from an explosion to the nearest point that counts: the monster's feet, its
+// body or its head. Tall monsters are hit far above their feet.
+float SquaredBlastDistance(const NPC& monster, const glm::vec3& explosion) {
+    const glm::vec3 toFeet = monster.GetPos() - explosion;
+    float nearest = glm::dot(toFeet, toFeet);
+    if (!monster._modelObj) return nearest;
+    for (const auto type : {eHitBoxType::Body, eHitBoxType::Head}) {
+        const auto hitBox = monster._modelObj->GetHitBox(type);
+        if (!hitBox) continue;
+        const glm::vec3 toHitBox = hitBox->Owner().Global().position - explosion;
+        nearest = std::min(nearest, glm::dot(toHitBox, toHitBox));
+    }
+    return nearest;
+}
+
+}  // namespace
+
+// Returns the monsters that an explosion of the local player hurts, and tells the server. Explosions of other
+// players hurt none here, because their own clients report them.
 std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {
     constexpr glm::vec3 kUp{0, 1, 0};
-    std::vector<std::int16_t> hurt;
-    if (!IsLocalPlayer(attacker)) return hurt;
-    const auto& layers = World::current->layers;
-    const LayerMask inTheWay =
-        layers.Mask({"WorldModel"}) | static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
+    constexpr int kExplosion = 0;  // the server takes hits without a weapon for those of an explosion
+    std::vector<std::int16_t> hurtMonsters;
+    if (!IsLocalPlayer(attacker)) return hurtMonsters;
+    const LayerMask obstacles = World::current->layers.Mask({"WorldModel"}) |
+                                static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
     for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
         if (!monster || monster->_isDead) continue;
-        const glm::vec3 way = monster->GetPos() - Expos, aim = way + 1.5f * kUp;
-        float square = glm::dot(way, way);
-        for (const auto type :
-             {eHitBoxType::Body, eHitBoxType::Head}) {  // tall ones are hit far from their feet
-            const auto box = monster->_modelObj ? monster->_modelObj->GetHitBox(type) : nullptr;
-            const glm::vec3 gap = box ? box->Owner().Global().position - Expos : way;
-            square = std::min(square, glm::dot(gap, gap));
-        }
-        if (square > wi.fRange + 5) continue;  // the square is meant: monsters suffer only near a blast
-        const Hit hit = CastRay(Expos + kUp, aim, glm::length(aim), inTheWay);
-        if (!BlocksBlast(hit) && DealsBlastDamage(wi, std::sqrt(square)))
-            hurt.push_back(static_cast<std::int16_t>(monster->_uid));
+        // The squared distance is compared with the plain range on purpose: only near explosions hurt
+        // monsters.
+        const float squaredDistance = SquaredBlastDistance(*monster, Expos);
+        if (squaredDistance > wi.fRange + 5) continue;
+        const glm::vec3 toChest = monster->GetPos() - Expos + 1.5f * kUp;
+        const Hit hit = CastRay(Expos + kUp, toChest, glm::length(toChest), obstacles);
+        if (!BlocksBlast(hit) && DealsBlastDamage(wi, std::sqrt(squaredDistance)))
+            hurtMonsters.push_back(static_cast<std::int16_t>(monster->_uid));
     }
-    if (!hurt.empty()) TellOfHits(0, hurt);
-    return hurt;
+    if (!hurtMonsters.empty()) SendMonsterHits(kExplosion, hurtMonsters);
+    return hurtMonsters;
 }
 
 }  // namespace PVE

@@ -1,4 +1,5 @@
-// What the raid shows. A HUD without one of its elements says so in the log.
+// What the HUD shows of a raid. The mode only sends events. If no HUD widget listens to one, the HUD's layout
+// lacks that widget, and an error is logged.
 #include <algorithm>
 #include <type_traits>
 
@@ -17,23 +18,27 @@ namespace PVE {
 
 namespace {
 
-template <class... Said>
-bool IsShown(const engine::Signal<Said...>& event, const char* missing) {
-    if (event.Empty()) QivLog::LogError(missing);
+// Logs an error and returns false if no widget listens to the event.
+template <class... Args>
+bool HasListener(const engine::Signal<Args...>& event, const char* errorMessage) {
+    if (event.Empty()) QivLog::LogError(errorMessage);
     return !event.Empty();
 }
 
-template <class... Said>
-void Say(engine::Signal<Said...>& event, const char* missing, const std::type_identity_t<Said>&... said) {
-    if (IsShown(event, missing)) event(said...);
+// Sends an event to the HUD, or logs an error if no widget listens to it.
+template <class... Args>
+void SendEvent(engine::Signal<Args...>& event, const char* errorMessage,
+               const std::type_identity_t<Args>&... args) {
+    if (HasListener(event, errorMessage)) event(args...);
 }
 
-RaidEvents& View() { return RaidEvents::Instance(); }
+RaidEvents& Events() { return RaidEvents::Instance(); }
 
 }  // namespace
 
 // ---- the stage ----
 
+// Shows the goals of a new stage, and the boss's health if it has one.
 void PVEMode::StageChangeUI(int stageID) {
     const StageData* stage = stageID != 0 ? Manager::Instance().playingStageData() : nullptr;
     if (!stage) {
@@ -44,106 +49,121 @@ void PVEMode::StageChangeUI(int stageID) {
     CheckBossStage(*stage);
 }
 
-// Once everybody sees his HUD.
+// Announces the goal of a stage in the middle of the screen.
 void PVEMode::ShowStageStartUi(const StageData& stage) {
     int titleID = 0, messageID = 0;
     std::string iconName;
     if (!GetStageInfoMessage(stage, titleID, messageID, iconName)) return;
-    Say(View().stageStarted, "[ ShowStageStartUi ] NHUDZombieStageInfo is null", titleID, messageID,
-        iconName);
+    SendEvent(Events().stageStarted, "[ ShowStageStartUi ] NHUDZombieStageInfo is null", titleID, messageID,
+              iconName);
 }
 
+// Finds the texts and the icon that explain the first goal of a stage that has any. Returns false if none
+// has.
 bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& messageID,
                                   std::string& iconName) {
-    static constexpr struct {
+    struct Announcement {
         eStageClearCondition goal;
-        int title;  // its message follows
-        const char* icon;
-    } kRows[] = {{eStageClearCondition::tagetMonsterKill, 101041, "Boss_mark"},
-                 {eStageClearCondition::monsterKillCount, 101039, "Kill_mark"},
-                 {eStageClearCondition::outTime, 101037, "item_mark"}};
+        int titleID, messageID;
+        const char* iconName;
+    };
+    static constexpr Announcement kAnnouncements[] = {
+        {eStageClearCondition::tagetMonsterKill, 101041, 101042, "Boss_mark"},  // "Boss"
+        {eStageClearCondition::monsterKillCount, 101039, 101040, "Kill_mark"},  // "Clear the area"
+        {eStageClearCondition::outTime, 101037, 101038, "item_mark"}};          // "Survive"
     titleID = messageID = -1;
     iconName.clear();
-    for (const auto& condition : stage._stageClearCondList)
-        for (const auto& row : kRows) {
-            if (row.goal != condition._scc) continue;
-            titleID = row.title;
-            messageID = row.title + 1;
-            iconName = row.icon;
-            return true;
-        }
+    for (const auto& condition : stage._stageClearCondList) {
+        const auto* found = std::ranges::find(kAnnouncements, condition._scc, &Announcement::goal);
+        if (found == std::end(kAnnouncements)) continue;
+        titleID = found->titleID;
+        messageID = found->messageID;
+        iconName = found->iconName;
+        return true;
+    }
     return false;
 }
 
 // ---- scores ----
 
 void PVEMode::ResetScoreBoard() {
-    Say(View().killCountsChanged, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0, 0);
-    View().goalsCleared();
+    SendEvent(Events().killCountsChanged, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0, 0);
+    Events().goalsCleared();
 }
 
+// Shows the goals of a stage: the number of kills, or the seconds that are left.
 void PVEMode::InitScoreBoardUi(const StageData& stage) {
-    Say(View().goalsCleared, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
-    const auto* here = Manager::Instance().playingStageInfo();
-    const std::size_t monsters = here ? here->sml.size() : 0;
-    const int played = static_cast<int>(Manager::Instance().StageTime());  // before he came
+    SendEvent(Events().goalsCleared, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
+    const Manager& manager = Manager::Instance();
+    const auto* stageInfo = manager.playingStageInfo();
+    const std::size_t monsterCount = stageInfo ? stageInfo->sml.size() : 0;
+    const int elapsedSeconds = static_cast<int>(manager.StageTime());  // not 0 for a player who joins late
     for (const auto& goal : stage._stageClearCondList) {
         using enum eStageClearCondition;
         int value = goal._vbscc;
-        if (goal._scc == monsterKillCount) value = stage.RequiredKills(goal, monsters);
-        if (goal._scc == outTime || goal._scc == limitTime) value -= played;
-        View().goal(goal._scc, value);
+        if (goal._scc == monsterKillCount) value = stage.RequiredKills(goal, monsterCount);
+        if (goal._scc == outTime || goal._scc == limitTime) value -= elapsedSeconds;
+        Events().goal(goal._scc, value);
     }
 }
 
 void PVEMode::UpdateScoreBoardGoalKil(int killCount) {
-    Say(View().goalProgressChanged, "[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null", killCount);
+    SendEvent(Events().goalProgressChanged, "[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null", killCount);
 }
 
 void PVEMode::UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount) {
-    Say(View().killCountsChanged, "[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null", myKillCount,
-        allKillCount);
+    SendEvent(Events().killCountsChanged, "[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null",
+              myKillCount, allKillCount);
 }
 
 void PVEMode::UpdateRanks() {
-    const auto rank = GetUserRank();
-    Say(View().table, "[ InitTabBoardUI ] NHUDZombieTabBoard is null", rank);
-    Say(View().rankingChanged, "[ NHUDZombieRank ] NHUDZombieRank is null", rank);
+    const std::vector<Player> playersByScore = GetUserRank();
+    SendEvent(Events().table, "[ InitTabBoardUI ] NHUDZombieTabBoard is null", playersByScore);
+    SendEvent(Events().rankingChanged, "[ NHUDZombieRank ] NHUDZombieRank is null", playersByScore);
 }
 
 // ---- the boss ----
 
+// Shows the boss's health bar in stages whose goal is to kill a certain monster, and hides it in all others.
 void PVEMode::CheckBossStage(const StageData& stage) {
-    const auto* info = Manager::Instance().playingStageInfo();
-    if (!IsShown(View().bossHealthShown, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !info) return;
+    const auto* stageInfo = Manager::Instance().playingStageInfo();
+    if (!HasListener(Events().bossHealthShown, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !stageInfo)
+        return;
     const auto& goals = stage._stageClearCondList;
-    const auto boss = std::ranges::find(goals, eStageClearCondition::tagetMonsterKill,
-                                        &MapTool::StageClearConditionInfo::_scc);
-    if (boss == goals.end()) return View().bossHealthHidden();
-    const auto* monsters = QivData::GameData::getZombieInfoTable();
-    const auto* row = monsters ? monsters->GetItem(boss->_vbscc) : nullptr;
+    const auto bossGoal = std::ranges::find(goals, eStageClearCondition::tagetMonsterKill,
+                                            &MapTool::StageClearConditionInfo::_scc);
+    if (bossGoal == goals.end()) return Events().bossHealthHidden();
+    const int monsterID = bossGoal->_vbscc;
+    const auto* monsterTable = QivData::GameData::getZombieInfoTable();
+    const auto* row = monsterTable ? monsterTable->GetItem(monsterID) : nullptr;
     if (!row)
         return QivLog::LogError("[ CheckBossStage ] Can't Find ZombieInfo from ZombieInfotable ID : " +
-                                std::to_string(boss->_vbscc));
-    View().bossHealthShown(row->ThumbNail, row->NameID, info->TGMH, info->TGMH);
+                                std::to_string(monsterID));
+    const int maxHealth = stageInfo->TGMH;
+    Events().bossHealthShown(row->ThumbNail, row->NameID, maxHealth, maxHealth);
 }
 
 void PVEMode::ShowBossHPUi(int curHP, int maxHP) {
-    Say(View().bossHealthChanged, "[ DamageUpdate ] NHUDZombieHPinfo is null", maxHP, curHP);
+    SendEvent(Events().bossHealthChanged, "[ DamageUpdate ] NHUDZombieHPinfo is null", maxHP, curHP);
 }
 
-void PVEMode::HideBossHPUi() { Say(View().bossHealthHidden, "[ ResetHPBarUi ] NHUDZombieHPinfo is null"); }
+void PVEMode::HideBossHPUi() {
+    SendEvent(Events().bossHealthHidden, "[ ResetHPBarUi ] NHUDZombieHPinfo is null");
+}
 
 // ---- the player ----
 
+// Shows that a monster has hit the player through whose eyes the camera looks.
 void PVEMode::ShowHitUi(int characterIndex, int attackerIndex, int damage) {
     if (GameCameraManager::Instance().currentPlayer != characterIndex) return;
-    Say(MatchEvents::Instance().damageTaken, " [ OnPlayerGetDamage ] NHUDHitEffect is null", characterIndex,
-        damage, attackerIndex);
+    SendEvent(MatchEvents::Instance().damageTaken, " [ OnPlayerGetDamage ] NHUDHitEffect is null",
+              characterIndex, damage, attackerIndex);
 }
 
+// Asks the dead local player whether he pays for his revival. `dieWaitTime` is the time to decide, in
+// seconds.
 void PVEMode::ShowReviveMenuUi(float dieWaitTime) {
-    Say(View().reviveOffered, " [ ShowReviveMenuUi ] NHUDZombieReviveMenu is null", dieWaitTime);
+    SendEvent(Events().reviveOffered, " [ ShowReviveMenuUi ] NHUDZombieReviveMenu is null", dieWaitTime);
 }
 
 }  // namespace PVE

@@ -16,34 +16,41 @@ using namespace QivServerCommon::GameProtocol;
 
 // ---- the local player ----
 
-// The server looks for the monster, not for a player.
+// Remembers which monster a pellet has hit, and shows the hit. SendFire() tells the server the monster's uid,
+// so the bullet itself says that it has hit no player.
 void PVEGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
                                    FIREBULLETINFO& bullet) {
-    constexpr std::int16_t kNoPlayer = 99;
-    bullet.hitCharIndex = kNoPlayer;
-    uidList.push_back(hit.hitCharIndex);
+    const std::int16_t hitUid = hit.hitCharIndex;
+    bullet.hitCharIndex = AttackRayResult::NOBODY;
+    uidList.push_back(hitUid);
+
     const auto& layers = engine::World::current->layers;
-    if (hit.hitLayer != layers.Number("HitBox_BL") && hit.hitLayer != layers.Number("HitBox_GR")) return;
+    const bool isHitBox =
+        hit.hitLayer == layers.Number("HitBox_BL") || hit.hitLayer == layers.Number("HitBox_GR");
+    if (!isHitBox) return;
     MatchEvents::Instance().hitConfirmed(false);
-    const auto monster = PVE::Manager::Instance().GetLiveNpc(hit.hitCharIndex);
+    const auto monster = PVE::Manager::Instance().GetLiveNpc(hitUid);
     if (auto* zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get()))
         zombie->SpawnBloodEffect(from, hit.point);
 }
 
+// Sends a shot twice: as the shot of every match, which others see and hear, and with the monsters that it
+// has hit, which the server hurts.
 void PVEGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
     GamePlayer::SendFire(weaponIndex, bulletList);
-    UPDATE_PLAYER_ATTACK_MONSTER hits;
-    hits.weaponIndex = weaponIndex;
-    hits.shotCount = static_cast<int>(bulletList.size());
-    hits.bulletList = bulletList;
-    hits.ml = std::exchange(uidList, {});
-    QivSignalR::Manager::Notify(QivSignalR::eHubType::game, hits);
+    UPDATE_PLAYER_ATTACK_MONSTER attack;
+    attack.weaponIndex = weaponIndex;
+    attack.shotCount = static_cast<int>(bulletList.size());
+    attack.bulletList = bulletList;
+    attack.ml = std::exchange(uidList, {});
+    QivSignalR::Manager::Notify(QivSignalR::eHubType::game, attack);
 }
 
 namespace PVE {
 
-// ---- as monsters see him ----
+// ---- players as monsters see them ----
 
+// Returns the player's current position, or his spawn position if he has left.
 glm::vec3 Player::GetPos() const { return _g3p ? _g3p->GetPos() : _pos; }
 
 }  // namespace PVE

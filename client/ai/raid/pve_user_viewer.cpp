@@ -23,72 +23,99 @@ REGISTER_COMPONENT(PVEUserViewer)
 
 namespace {
 
-// As many copies as are needed; those of an earlier showing serve again.
+constexpr int kRevivalCoinCount = 101019;  // "Revival coins: {0}"
+constexpr int kNoRevivalCoins = 300173;    // "No revival coins. Shop: {0} gold each"
+
+// Copies a slot until there are `count` of them. Slots of earlier calls are reused.
 template <class T>
-void Fill(std::vector<Ref<T>>& slots, std::size_t count, const Ref<T>& original, const Ref<Grid>& root) {
+void CreateMissingSlots(std::vector<Ref<T>>& slots, std::size_t count, const Ref<T>& original,
+                        const Ref<Grid>& grid) {
     if (slots.size() >= count) return;
     while (slots.size() < count) {
-        const auto copy = Copy(&original->Owner(), &root->Owner());
+        const auto copy = Copy(&original->Owner(), &grid->Owner());
         copy->SetLocalScale(glm::vec3(1));
         slots.push_back(copy->template Get<T>());
     }
-    root->LayOutLater();
+    grid->LayOutLater();
 }
 
-const Shop::Row* CoinOffer() {
+const Shop::Row* FindCoinInShop() {
     const auto* shop = GameData::getShopInfoTabel();
     return shop ? shop->GetItemByGetItemCode(ItemManager::GetFixedItemID(eFixedItem::Revival_coin)) : nullptr;
+}
+
+QivServerCommon::LobbyProtocol::InventoryItem ToInventoryItem(const QivData::RewardInfoTable::Info& reward) {
+    QivServerCommon::LobbyProtocol::InventoryItem item;
+    item.ID = reward.RewardItemID;
+    item.RemainTime = reward.RewardItemHour;
+    item.EH = static_cast<std::int16_t>(reward.RewardItemHour);
+    item.C = reward.RewardItemCount;
+    return item;
 }
 
 }  // namespace
 
 std::string FormatRevivalCoins(int count) {
-    constexpr int kCoins = 101019, kNone = 300173;
-    const Shop::Row* const offer = CoinOffer();
-    return count <= 0 && offer ? Format(UILabelEx::GetString(kNone), offer->Price)
-                               : Format(UILabelEx::GetString(kCoins), std::max(count, 0));
+    const Shop::Row* const offer = FindCoinInShop();
+    if (count <= 0 && offer) return Format(UILabelEx::GetString(kNoRevivalCoins), offer->Price);
+    return Format(UILabelEx::GetString(kRevivalCoinCount), std::max(count, 0));
 }
 
-// ---- what it brings ----
+// ---- rewards ----
 
+// Shows the rewards of one rank under its title.
 void PVERewardPopupSlot::Show(const std::string& title, const Ref<RewardUIItem>& originalSlot,
                               const Rewards& rewards) {
     _titleText->text = title;
-    Fill(_slots, rewards.size(), originalSlot, _itemSlotRoot);
+    CreateMissingSlots(_slots, rewards.size(), originalSlot, _itemSlotRoot);
     for (std::size_t i = 0; i < _slots.size(); ++i) {
-        if (i >= rewards.size()) {
-            _slots[i]->Show(nullptr);
-            continue;
+        if (i < rewards.size()) {
+            const auto item = ToInventoryItem(*rewards[i]);
+            _slots[i]->Show(&item);
+        } else {
+            _slots[i]->Show(nullptr);  // hides the unused slot
         }
-        QivServerCommon::LobbyProtocol::InventoryItem item;
-        item.ID = rewards[i]->RewardItemID;
-        item.RemainTime = rewards[i]->RewardItemHour;
-        item.EH = static_cast<std::int16_t>(rewards[i]->RewardItemHour);
-        item.C = rewards[i]->RewardItemCount;
-        _slots[i]->Show(&item);
     }
     Owner().SetActive(true);
 }
 
 void PVERewardPopup::OnStart() { _exitBtn->onClick.Set({this, &PVERewardPopup::Hide}); }
 
-void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rewards) {
-    const auto* table = GameData::getRewardInfoTable();
-    std::vector<std::pair<int, PVERewardPopupSlot::Rewards>> groups;  // by rank, as they come
-    for (const auto* row : rewards) {
-        auto group = std::ranges::find(groups, row->Mode_Rank, [](const auto& each) { return each.first; });
+namespace {
+
+struct RankRewards {
+    int rank = 0;
+    PVERewardPopupSlot::Rewards rewards;
+};
+
+// Collects the rewards of each rank. Ranks keep the order in which the table mentions them first.
+std::vector<RankRewards> GroupByRank(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rows) {
+    const auto* rewardTable = GameData::getRewardInfoTable();
+    std::vector<RankRewards> groups;
+    for (const auto* row : rows) {
+        auto group = std::ranges::find(groups, row->Mode_Rank, &RankRewards::rank);
         if (group == groups.end()) group = groups.insert(group, {row->Mode_Rank, {}});
-        if (const auto* reward = table ? table->GetItem(row->RewardID) : nullptr)
-            group->second.push_back(reward);
+        const auto* reward = rewardTable ? rewardTable->GetItem(row->RewardID) : nullptr;
+        if (reward) group->rewards.push_back(reward);
     }
+    return groups;
+}
+
+}  // namespace
+
+// Opens the popup with one group of rewards for each rank.
+void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rewards) {
+    const std::vector<RankRewards> groups = GroupByRank(rewards);
     Owner().SetActive(true);
-    Fill(_slots, groups.size(), _originalPopupSlot, _popupSlotRoot);
-    for (std::size_t i = 0; i < _slots.size(); ++i)
-        if (i < groups.size())
-            _slots[i]->Show(Format(UILabelEx::GetString(text_id::kRank), groups[i].first), _originalItemSlot,
-                            groups[i].second);
-        else
+    CreateMissingSlots(_slots, groups.size(), _originalPopupSlot, _popupSlotRoot);
+    for (std::size_t i = 0; i < _slots.size(); ++i) {
+        if (i < groups.size()) {
+            const std::string title = Format(UILabelEx::GetString(text_id::kRank), groups[i].rank);
+            _slots[i]->Show(title, _originalItemSlot, groups[i].rewards);
+        } else {
             _slots[i]->Hide();
+        }
+    }
     if (_scrollBar) _scrollBar->Set(0);
 }
 
@@ -105,32 +132,42 @@ void PVEUserViewer::OnActivated() {
 }
 
 void PVEUserViewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
-    if (std::exchange(_currentMapIndex, room.MI) != room.MI) SetupStoryText(room.MI);
-    _currentDifficult = room.RO.D;
-    ShowCoins();
+    const int mapIndex = room.MI;
+    const int difficulty = room.RO.D;
+    if (mapIndex != _currentMapIndex) {
+        _currentMapIndex = mapIndex;
+        SetupStoryText(mapIndex);
+    }
+    _currentDifficult = difficulty;
+    ShowRevivalCoins();
 }
 
-void PVEUserViewer::ShowCoins() {
-    constexpr int kRevivalCoins = static_cast<int>(eFixedItem::Revival_coin);
-    _reviveCoinCountText->SetText(
-        FormatRevivalCoins(ItemManager::Instance().GetFixedItemCountByIdx(kRevivalCoins)));
+void PVEUserViewer::ShowRevivalCoins() {
+    constexpr int kCoinIndex = static_cast<int>(eFixedItem::Revival_coin);
+    const int coinCount = ItemManager::Instance().GetFixedItemCountByIdx(kCoinIndex);
+    _reviveCoinCountText->SetText(FormatRevivalCoins(coinCount));
 }
 
-// He buys them here: his friends needn't wait while he looks for the shop.
+// Lets the player buy revival coins without leaving the room, so that his friends needn't wait for him.
 void PVEUserViewer::OnClickCoins() {
-    const auto closed = [this](int shortOf) {
-        ShowCoins();
-        if (const auto lobby = LobbyScene::instance(); lobby && shortOf != -1) lobby->OnClickUiBtn_store_GP();
-    };
-    if (const Shop::Row* const offer = CoinOffer()) _buyPopup->ShowItemPopup(offer->ID, {this, closed});
+    if (const Shop::Row* const offer = FindCoinInShop())
+        _buyPopup->ShowItemPopup(offer->ID, {this, &PVEUserViewer::OnCoinPopupClosed});
+}
+
+// Opens the shop's gold page if the player couldn't afford the coins. `missingCurrency` is -1 if he could.
+void PVEUserViewer::OnCoinPopupClosed(int missingCurrency) {
+    ShowRevivalCoins();
+    const auto lobby = LobbyScene::instance();
+    if (lobby && missingCurrency != -1) lobby->OnClickUiBtn_store_GP();
 }
 
 void PVEUserViewer::SetupStoryText(int mapIndex) {
     const auto* maps = GameData::getMapInfoTable();
-    if (const auto* map = maps ? maps->GetItem(mapIndex) : nullptr)
-        _storyText->SetStringID(map->MapDescStringID);
+    const auto* map = maps ? maps->GetItem(mapIndex) : nullptr;
+    if (map) _storyText->SetStringID(map->MapDescStringID);
 }
 
+// Shows the rewards of the chosen map at the chosen difficulty.
 void PVEUserViewer::OnClickRewardPopupBtn() {
     const auto* table = GameData::getZombieRewordInfoTable();
     if (!table) return;

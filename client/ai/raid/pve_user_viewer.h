@@ -1,4 +1,4 @@
-// The waiting room of a raid: who goes, where to, and what it brings.
+// The waiting room of a raid: its players, the story of its map, and the rewards.
 #pragma once
 
 #include <string>
@@ -16,12 +16,12 @@ namespace QivData::RewardInfoTable {
 struct Info;
 }
 
-// How many revival coins he has; if none, where there are some.
+// Returns a text with the player's number of revival coins. If he has none, it names their price in the shop.
 std::string FormatRevivalCoins(int count);
 
 class ShopBuyPopup;
 
-// What one place in the result brings.
+// The rewards for one rank in the result of a raid.
 class PVERewardPopupSlot : public engine::Component {
 public:
     engine::Ref<engine::Label> _titleText;
@@ -37,6 +37,7 @@ private:
     std::vector<engine::Ref<RewardUIItem>> _slots;
 };
 
+// Lists the rewards for all ranks.
 class PVERewardPopup : public engine::Component {
 public:
     engine::Ref<engine::Button> _exitBtn;
@@ -55,6 +56,7 @@ private:
     std::vector<engine::Ref<PVERewardPopupSlot>> _slots;
 };
 
+// The part of a room's page that only raids have.
 class PVEUserViewer : public GameRoomUserViewerBase {
 public:
     engine::Ref<engine::Grid> _userSlotRoot;
@@ -74,9 +76,11 @@ public:
 private:
     void OnActivated() override;
     void SetupStoryText(int mapIndex);
-    void ShowCoins();
+    void ShowRevivalCoins();
     void OnClickCoins();
+    void OnCoinPopupClosed(int missingCurrency);
 
     Slots _userSlots;
-    int _currentMapIndex = -1, _currentDifficult = 1;
+    int _currentMapIndex = -1;
+    int _currentDifficult = 1;  // the room's difficulty level
 };

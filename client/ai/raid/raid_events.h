@@ -1,5 +1,5 @@
-// What a raid announces besides what every match does (client/match/match_events.h). Who shows it is listed
-// in the same place.
+// Events that only raids have, besides those of every match in client/match/match_events.h. The HUD shows
+// them: client/hud/nhud_manager_bindings.cpp connects each event to a widget.
 #pragma once
 
 #include <string>
@@ -15,9 +15,10 @@ enum class eStageClearCondition : int;
 
 namespace PVE {
 
-struct ReviveMenu {  // where the fallen may buy another life
+// The menu in which a dead player decides whether he pays a coin for his revival.
+struct ReviveMenu {
     virtual ~ReviveMenu() = default;
-    virtual bool IsRevivePopupActive() const = 0;  // he has not decided
+    virtual bool IsRevivePopupActive() const = 0;  // the player hasn't decided yet
 };
 
 class RaidEvents : public engine::Object {
@@ -28,25 +29,35 @@ public:
 
     static RaidEvents& Instance();
 
-    engine::Ref<ReviveMenu> reviveMenu;  // none outside a match
+    engine::Ref<ReviveMenu> reviveMenu;  // null outside a match
 
-    Signal<int, int, const std::string&> stageStarted;  // its title and message, by number, and the picture
-    Signal<> goalsCleared;
-    Signal<MapTool::eStageClearCondition, int> goal;
-    Signal<int> goalProgressChanged;
-    Signal<int> stageTimeUpdated;        // of the stage; told again and again
-    Signal<int, int> killCountsChanged;  // his own and the team's; a negative number leaves what was
-    Signal<const Players&> table, rankingChanged;  // the best first
+    // ---- the stage and its goals ----
 
-    Signal<const std::string&, int, int, int> bossHealthShown;  // picture, name, most and present health
-    Signal<int, int> bossHealthChanged;                         // the last two
+    Signal<int, int, const std::string&> stageStarted;  // text ids of title and message, icon name
+    Signal<> goalsCleared;                              // the HUD forgets the goals of the last stage
+    Signal<MapTool::eStageClearCondition, int> goal;    // a goal of the stage, and its seconds or kills
+    Signal<int> goalProgressChanged;                    // kills in this stage
+    Signal<int> stageTimeUpdated;                       // seconds left, sent repeatedly
+
+    // ---- scores ----
+
+    Signal<int, int> killCountsChanged;  // the local player's and the team's kills; negative: unchanged
+    Signal<const Players&> table, rankingChanged;  // the players, sorted by score
+
+    // ---- the boss ----
+
+    Signal<const std::string&, int, int, int>
+        bossHealthShown;                 // thumbnail, name's text id, max. and current health
+    Signal<int, int> bossHealthChanged;  // maximum and current health
     Signal<> bossHealthHidden;
 
-    Signal<float> reviveOffered;    // for so many seconds
-    Signal<int> reviveTimeUpdated;  // told again and again
-    Signal<> reviveWithdrawn;
-    Signal<const std::string&> playerRevived;  // another player
-    Signal<ItemFuncType> consumableFound;
+    // ---- revival and items ----
+
+    Signal<float> reviveOffered;               // seconds that the local player has to decide
+    Signal<int> reviveTimeUpdated;             // seconds left, sent repeatedly
+    Signal<> reviveWithdrawn;                  // the offer has ended
+    Signal<const std::string&> playerRevived;  // the name of another player
+    Signal<ItemFuncType> consumableFound;      // what the item does
 };
 
 }  // namespace PVE

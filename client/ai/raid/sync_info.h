@@ -1,4 +1,5 @@
-// What the leader's client has decided about monsters. All clients do it at the same time of the stage.
+// Decisions about monsters that the host's client has made. All clients carry them out at the same time on
+// the stage's clock.
 #pragma once
 
 #include <cstdint>
@@ -14,9 +15,9 @@ struct SyncInfo {
         : _frame(frame), _type(type), _uid(uid) {}
     virtual ~SyncInfo() = default;
 
-    float _frame;  // when, in seconds of the stage
+    float _frame;  // when to carry it out, in seconds on the stage's clock
     eSyncFrameEvent _type;
-    int _uid;  // the monster
+    int _uid;  // the monster's unique id
 };
 
 struct SyncMove : SyncInfo {
@@ -27,13 +28,13 @@ struct SyncMove : SyncInfo {
 
 struct SyncState : SyncInfo {
     SyncState(int uid, std::int16_t state) : SyncInfo(eSyncFrameEvent::state, uid), _state(state) {}
-    std::int16_t _state;  // of the monster's kind: 1 strikes, 2 begins a moving attack, 0 ends it
+    std::int16_t _state;  // a value of MonsterAction
 };
 
 struct SyncAttack : SyncInfo {
     SyncAttack(int uid, float frame, int target)
         : SyncInfo(eSyncFrameEvent::attack, uid, frame), _targetIdx(target) {}
-    int _targetIdx;  // a player's place in the manager's list
+    int _targetIdx;  // the attacked player's index in Manager::Players()
 };
 
 struct SyncDead : SyncInfo {

@@ -1,4 +1,4 @@
-// What takes part in a raid: monsters, and players as monsters see them.
+// The participants of a raid: monsters, and players as monsters see them.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -17,20 +17,24 @@ class SyncObject : public engine::Object {
 public:
     virtual void Init() = 0;
     virtual void Update(const PlayerList& playerList, float dt) = 0;
-    virtual glm::vec3 GetPos() const = 0;  // where it is now
+    virtual glm::vec3 GetPos() const = 0;  // the current position; _pos is the spawn position
 
     int _uid = 0;
-    glm::vec3 _pos{0}, _rot{0};  // where it begins; in degrees
+    glm::vec3 _pos{0};  // spawn position
+    glm::vec3 _rot{0};  // spawn rotation, in degrees
 };
 
 class Player : public SyncObject {
 public:
     void Init() override {}
     void Update(const PlayerList&, float) override {}
-    glm::vec3 GetPos() const override;  // his figure's
+    glm::vec3 GetPos() const override;
 
-    engine::Ref<Game3rdPlayer> _g3p;  // none once he has left
-    double _unseenUntil = 0;          // in game time: he has just come back, and hurt nobody since
+    engine::Ref<Game3rdPlayer> _g3p;  // null after the player has left
+
+    // Until this game time, monsters ignore the player, because he has just respawned. The protection ends
+    // earlier if he hurts somebody.
+    double _unseenUntil = 0;
 };
 
 }  // namespace PVE

@@ -51,13 +51,13 @@ Ref<ABRGamePlayer> ABRGameMode::LocalPlayer() const {
     return dynamic_cast<ABRGamePlayer*>(_gamePlayer.Get());
 }
 
-// ---- into the world and out ----
+// ---- start and end of the match ----
 
 void ABRGameMode::EnterWorld() {
     GameMode::EnterWorld();
-    Define::SoundMgr().PlayBgm("sound_zombie_bgm_ingame");  // unless the round has music of its own
+    Define::SoundMgr().PlayBgm("sound_zombie_bgm_ingame");  // the manager may replace it
     const auto manager = AIManager::Instance();
-    if (!manager) return QivLog::LogError("this map has no zombies");
+    if (!manager) return QivLog::LogError("the map has no AIManager");
     manager->Init();
 }
 
@@ -68,6 +68,7 @@ void ABRGameMode::ExitWorld() {
     GameMode::ExitWorld();
 }
 
+// Gives every player a syringe, besides what he has brought along.
 GameMode::PlayerData& ABRGameMode::UpdateModeItem(const QivServerCommon::LobbyProtocol::UserEquipData& user) {
     PlayerData& data = GameMode::UpdateModeItem(user);
     data._weaponIDs[static_cast<std::size_t>(eEquipSlot::MODEITEMSLOT1)] =
@@ -75,6 +76,30 @@ GameMode::PlayerData& ABRGameMode::UpdateModeItem(const QivServerCommon::LobbyPr
     return data;
 }
 
+// ---- downloads ----
+
+namespace {
+
+// Adds the kinds of zombies that appear in a round. `kinds` contains each only once.
+void AddZombieKinds(const QivData::ZombieRoundInfoTable::Info& round, std::vector<int>& kinds) {
+    const auto* const waveTable = GameData::getZombieWaveInfoTable();
+    for (const std::string* const waveList :
+         {&round.Round1, &round.Round2, &round.Round3, &round.Round4, &round.Round5, &round.HiddenRound})
+        for (const int wave : DataUtil::SplitValueBy(*waveList))
+            if (const auto* const row = waveTable->GetItem(wave))
+                AIManager::StringToUniqueIntList(row->MobList, kinds, true);
+}
+
+void DownloadZombie(const QivData::ZombieInfoTable::Info& row) {
+    Define::TextureMgr().Download(row.ThumbNail, {});
+    Define::QivGVModelFactory().DownloadZombie(row.BundleName);
+    for (const std::string& sound : DataUtil::StringToList(row.Sounds))
+        Define::SoundMgr().Download(sound, false);
+}
+
+}  // namespace
+
+// Downloads the special weapons, the music, and the zombies of all rounds that this map can have.
 void ABRGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     GameMode::DownloadResource(map);
     auto& sounds = Define::SoundMgr();
@@ -83,118 +108,139 @@ void ABRGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     for (const char* const sound : {"sound_zombie_bgm_ingame", "sound_zombie_bgm_end"})
         sounds.Download(sound, false);
 
-    const auto* const rounds = GameData::getZombieRoundInfoTable();
-    const auto* const waves = GameData::getZombieWaveInfoTable();
-    const auto* const zombies = GameData::getZombieInfoTable();
-    if (!rounds || !waves || !zombies) return;
+    const auto* const roundTable = GameData::getZombieRoundInfoTable();
+    const auto* const zombieTable = GameData::getZombieInfoTable();
+    if (!roundTable || !GameData::getZombieWaveInfoTable() || !zombieTable) return;
+    const int difficulty = GameRoom::currentRoomInfo().RO.D;
     std::vector<int> kinds;
-    for (const auto* const round : rounds->GetAllItemSameID(map.ID, GameRoom::currentRoomInfo().RO.D)) {
-        if (!round->BGM.empty() && round->BGM != "NONE") sounds.Download(round->BGM, false);
-        for (const std::string* const list : {&round->Round1, &round->Round2, &round->Round3, &round->Round4,
-                                              &round->Round5, &round->HiddenRound})
-            for (const int wave : DataUtil::SplitValueBy(*list))
-                if (const auto* const row = waves->GetItem(wave))
-                    AIManager::StringToUniqueIntList(row->MobList, kinds, true);
+    for (const auto* const round : roundTable->GetAllItemSameID(map.ID, difficulty)) {
+        const bool hasMusic = !round->BGM.empty() && round->BGM != "NONE";
+        if (hasMusic) sounds.Download(round->BGM, false);
+        AddZombieKinds(*round, kinds);
     }
-    for (const int kind : kinds) {
-        const auto* const row = zombies->GetItem(kind);
-        if (!row) continue;
-        Define::TextureMgr().Download(row->ThumbNail, {});
-        Define::QivGVModelFactory().DownloadZombie(row->BundleName);
-        for (const std::string& sound : DataUtil::StringToList(row->Sounds)) sounds.Download(sound, false);
-    }
+    for (const int kind : kinds)
+        if (const auto* const row = zombieTable->GetItem(kind)) DownloadZombie(*row);
 }
 
 // ---- pushes ----
 
 void ABRGameMode::RegisterPacketMessages() {
     GameMode::RegisterPacketMessages();
-    using Mode = ABRGameMode;
-
-    Listen(
-        "SYNC_CHANGE_MONSTER_PICK",
-        +[](Mode&, const SYNC_CHANGE_MONSTER_PICK& m) { AIManager::Instance()->ChangeMonsterPic(m.mpi); });
-    Listen(
-        "SYNC_RAID_MONSTER_INFO", +[](Mode& mode, const SYNC_RAID_MONSTER_INFO& m) {
-            mode.OnRecevieSetRoundStart();
-            const auto manager = AIManager::Instance();
-            ++AIManager::CurrentRound();
-            manager->RunCoroutine(manager->DoOneRound(m.ml));
-        });
-    Listen(
-        "SYNC_RAID_MONSETER_DIE",
-        +[](Mode&, const SYNC_RAID_MONSETER_DIE& m) { AIManager::Instance()->OnDieZombie(m.UID); });
-    Listen(
-        "SYNC_RAID_MONSTER_DAMAGE", +[](Mode&, const SYNC_RAID_MONSTER_DAMAGE& m) {
-            AIManager::Instance()->OnZombieGotDamage(m.UID, m.AI, m.MD, m.MH, m.WID);
-        });
-
-    // ---- what players do, and what is done to them ----
-
-    Listen(
-        "SYNC_RAID_SUPPLY",
-        +[](Mode& mode, const SYNC_RAID_SUPPLY& m) { mode.OnRaidSupply(m.CI, m.T, m.V, m.V1); });
-    Listen(
-        "SYNC_RAID_FIRE", +[](Mode& mode, const SYNC_RAID_FIRE& m) {
-            if (mode.IsLocalPlayer(m.charIndex)) return;
-            const std::vector<glm::vec3> directions(m.shotDirList.begin(), m.shotDirList.end());
-            GameCameraManager::Instance().OnFire(m.charIndex, directions);
-            mode.OnRecevieSetFire(m.charIndex, m.weaponIndex, directions);
-        });
-    Listen(
-        "SYNC_RAID_DAMAGE", +[](Mode& mode, const SYNC_RAID_DAMAGE& m) { mode.OnRaidDamage(m.VI, m.D); });
-    Listen(
-        "SYNC_USE_SUPPLY_ITEM",
-        +[](Mode& mode, const SYNC_USE_SUPPLY_ITEM& m) { mode.OnUseSupplyItem(m.CI, m.T, m.V, m.C); });
+    SubscribeToZombiePushes();
+    SubscribeToPlayerPushes();
     Game_Interwork::onLifeChange() = {this, &ABRGameMode::OnLifeChange};
 }
 
+// Registers handlers for the waves, the targets, the damage and the deaths of zombies.
+void ABRGameMode::SubscribeToZombiePushes() {
+    using Mode = ABRGameMode;
+    Listen(
+        "SYNC_CHANGE_MONSTER_PICK", +[](Mode&, const SYNC_CHANGE_MONSTER_PICK& push) {
+            AIManager::Instance()->ChangeMonsterPic(push.mpi);
+        });
+    Listen(
+        "SYNC_RAID_MONSTER_INFO", +[](Mode& mode, const SYNC_RAID_MONSTER_INFO& push) {
+            mode.OnRecevieSetRoundStart();
+            const auto manager = AIManager::Instance();
+            ++AIManager::CurrentRound();
+            manager->RunCoroutine(manager->DoOneRound(push.ml));
+        });
+    Listen(
+        "SYNC_RAID_MONSETER_DIE",
+        +[](Mode&, const SYNC_RAID_MONSETER_DIE& push) { AIManager::Instance()->OnDieZombie(push.UID); });
+    Listen(
+        "SYNC_RAID_MONSTER_DAMAGE", +[](Mode&, const SYNC_RAID_MONSTER_DAMAGE& push) {
+            const int attackerIndex = push.AI, damage = push.MD, healthLeft = push.MH, weaponID = push.WID;
+            AIManager::Instance()->OnZombieGotDamage(push.UID, attackerIndex, damage, healthLeft, weaponID);
+        });
+}
+
+// Registers handlers for the shots and the damage of players, and for the supplies that they use.
+void ABRGameMode::SubscribeToPlayerPushes() {
+    using Mode = ABRGameMode;
+    Listen(
+        "SYNC_RAID_SUPPLY", +[](Mode& mode, const SYNC_RAID_SUPPLY& push) {
+            mode.OnRaidSupply(push.CI, push.T, push.V, push.V1);
+        });
+    Listen(
+        "SYNC_RAID_FIRE", +[](Mode& mode, const SYNC_RAID_FIRE& push) {
+            if (mode.IsLocalPlayer(push.charIndex)) return;
+            const std::vector<glm::vec3> directions(push.shotDirList.begin(), push.shotDirList.end());
+            GameCameraManager::Instance().OnFire(push.charIndex, directions);
+            mode.OnRecevieSetFire(push.charIndex, push.weaponIndex, directions);
+        });
+    Listen(
+        "SYNC_RAID_DAMAGE", +[](Mode& mode, const SYNC_RAID_DAMAGE& push) {
+            const int victimIndex = push.VI, damage = push.D;
+            mode.OnRaidDamage(victimIndex, damage);
+        });
+    Listen(
+        "SYNC_USE_SUPPLY_ITEM", +[](Mode& mode, const SYNC_USE_SUPPLY_ITEM& push) {
+            mode.OnUseSupplyItem(push.CI, push.T, push.V, push.C);
+        });
+}
+
 void ABRGameMode::OnMsgSCPlayerIn(Hub& hub, const Push& push) {
-    const auto in = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
-    playerDatas()[in.UKey]._revivalCoinCount = in.RF;
+    const auto joined = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
+    const int revivalCoins = joined.RF;
+    playerDatas()[joined.UKey]._revivalCoinCount = revivalCoins;
     GameMode::OnMsgSCPlayerIn(hub, push);
 }
 
-void ABRGameMode::OnRaidSupply(int charIndex, int type, int value, int weapon) {
-    constexpr int kSpecialWeapon = 1;
-    QivLog::LogError(Format("SYNC_RAID_SUPPLY {0} {1} {2} {3}", charIndex, type, value, weapon));
-    if (type != kSpecialWeapon) return;
-    AIManager::RemoveSupply(value);
-    if (const Player player = Get3rdPlayer(charIndex)) player->ChangeWeapon(weapon);
+namespace {
+
+// Types of supplies in messages. They differ from those in ABRSupply::SupplyType.
+enum SupplyMessageType : int { kOpenedCrate, kTakenSpecialWeapon, kTakenAmmunition };
+
+}  // namespace
+
+// A player has taken a special weapon from a supply crate: the crate disappears, and he holds the weapon.
+void ABRGameMode::OnRaidSupply(int charIndex, int type, int supplyIndex, int weaponID) {
+    QivLog::LogError(Format("SYNC_RAID_SUPPLY {0} {1} {2} {3}", charIndex, type, supplyIndex, weaponID));
+    if (type != kTakenSpecialWeapon) return;
+    AIManager::RemoveSupply(supplyIndex);
+    if (const Player player = Get3rdPlayer(charIndex)) player->ChangeWeapon(weaponID);
 }
 
-void ABRGameMode::OnUseSupplyItem(int charIndex, int type, int value, int coins) {
-    enum { Heal = 1, Revive };
+// A player has healed himself, or has paid a coin for his revival.
+void ABRGameMode::OnUseSupplyItem(int charIndex, int type, int newHealth, int coinsLeft) {
+    constexpr int kHeal = 1, kRevive = 2;
     const Player player = Get3rdPlayer(charIndex);
-    if (player && type == Heal) player->replicationData._hp = value;
-    if (player && type == Revive) playerDatas()[player->ukey]._revivalCoinCount = coins;
+    if (player && type == kHeal) player->replicationData._hp = newHealth;
+    if (player && type == kRevive) playerDatas()[player->ukey]._revivalCoinCount = coinsLeft;
 }
 
+// Updates the health of a player who has used a healing item. `itemUID` is the local player's item.
 void ABRGameMode::OnLifeChange(int charIdx, int value, std::int64_t itemUID) {
     if (const Player player = Get3rdPlayer(charIdx)) player->replicationData._hp = value;
-    const auto mine = IsLocalPlayer(charIdx) ? LocalPlayer() : nullptr;
-    if (!mine) return;
+    const auto localPlayer = IsLocalPlayer(charIdx) ? LocalPlayer() : nullptr;
+    if (!localPlayer) return;
     const auto item = ItemManager::Instance().GetItem(itemUID);
-    mine->OnLifeChange(!item || item->ItemCount == 0);
+    const bool isUsedUp = !item || item->ItemCount == 0;
+    localPlayer->OnLifeChange(isUsedUp);
 }
 
+// Shows the local player that a zombie has hit him.
 void ABRGameMode::OnRaidDamage(int victim, int damage) {
+    constexpr int kNoPlayer = -1;  // the attacker is a zombie
     if (!IsLocalPlayer(victim)) return;
-    _gamePlayer->OnDamage(-1);
-    MatchEvents::Instance().damageTaken(victim, damage, -1);
+    _gamePlayer->OnDamage(kNoPlayer);
+    MatchEvents::Instance().damageTaken(victim, damage, kNoPlayer);
 }
 
-// Zombies have numbers like players, but no names: he falls by himself.
+// Lets a player die as if he had killed himself. The killer is a zombie, whose index could also be a
+// player's.
 void ABRGameMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponIndex, int hitNode) {
     GameMode::OnRecevieSetDie(charIndex, charIndex, killWeaponIndex, hitNode);
 }
 
-// ---- who does how well ----
+// ---- scores ----
 
 bool ABRGameMode::SortUserByScore(const Player& a, const Player& b) {
     return a->replicationData._score > b->replicationData._score;
 }
 
+// Sorts the players by score, and shows the ranking on the HUD.
 void ABRGameMode::UpdateUserRank() {
     GameMode::UpdateUserRank();
     UserRank.clear();
@@ -212,58 +258,67 @@ int ABRGameMode::GetAllScore() const {
     return sum;
 }
 
-// ---- what they do ----
+// ---- supplies and attacks ----
 
-// The server counts the kinds of supplies otherwise than the maps.
+// Tells the server that the local player has used a supply of the map. `supplyType` is an
+// ABRSupply::SupplyType.
 void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int supplyValue, int supplyIndex) {
     enum { Crate, Ammunition, SpecialWeapon };
     const auto player = LocalPlayer();
     if (!player) return;
-    if (supplyType == Crate) Game_Interwork::update_UPDATE_SUPLY(0, supplyIndex, 0);
+    if (supplyType == Crate) Game_Interwork::update_UPDATE_SUPLY(kOpenedCrate, supplyIndex, 0);
     if (supplyType == Ammunition && player->GetCurWeapon())
-        Game_Interwork::update_UPDATE_SUPLY(2, player->GetCurWeapon()->weaponItemID, 0);
-    if (supplyType != SpecialWeapon || !WeaponButeManager::GetWeaponInfo(supplyValue)) return;
-    player->isUsingSpecialWeapon = true;
-    Game_Interwork::update_UPDATE_SUPLY(1, supplyIndex, supplyValue);
+        Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, player->GetCurWeapon()->weaponItemID, 0);
+    if (supplyType == SpecialWeapon && WeaponButeManager::GetWeaponInfo(supplyValue)) {
+        player->isUsingSpecialWeapon = true;
+        Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, supplyValue);
+    }
 }
 
-// The blade reports like a gun: one blow, one zombie.
+// Reports that the local player has hit a zombie with his knife. The server treats that as a shot with one
+// bullet.
 void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponIndex, int hitCharIndex, int hitNode,
                                   const glm::vec3& shotDir) {
-    const auto mine = LocalPlayer();
+    const auto localPlayer = LocalPlayer();
     const auto manager = AIManager::Instance();
     const auto zombie = manager ? manager->GetZombieByUID(hitCharIndex) : nullptr;
-    const auto box = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitNode)) : nullptr;
-    if (!mine || !box) return;
+    const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitNode)) : nullptr;
+    if (!localPlayer || !hitBox) return;
     AttackRayResult hit;
-    hit.point = box->Owner().Global().position;
-    hit.hitLayer = box->Owner().layer;
+    hit.point = hitBox->Owner().Global().position;
+    hit.hitLayer = hitBox->Owner().layer;
     hit.hitCharIndex = static_cast<std::int16_t>(hitCharIndex);
-    hit.hitNodeType = box->type;
-    if (!mine->HitZombie(hit, sender.GetEyePos())) return;
-    FIREBULLETINFO blow;
-    blow.shotDir = shotDir;
-    blow.hitCharIndex = AttackRayResult::NOBODY;
-    blow.hitNodeType = static_cast<std::int16_t>(hitNode);
-    Game_Interwork::update_UPDATE_RAID_FIRE(mine->GetPlayerIndex(), weaponIndex, {hit.hitCharIndex}, {blow});
+    hit.hitNodeType = hitBox->type;
+    if (!localPlayer->HitZombie(hit, sender.GetEyePos())) return;
+    FIREBULLETINFO bullet;
+    bullet.shotDir = shotDir;
+    bullet.hitCharIndex = AttackRayResult::NOBODY;
+    bullet.hitNodeType = static_cast<std::int16_t>(hitNode);
+    Game_Interwork::update_UPDATE_RAID_FIRE(localPlayer->GetPlayerIndex(), weaponIndex, {hit.hitCharIndex},
+                                            {bullet});
 }
 
+// Returns the zombies that an explosion of the local player hurts, and tells the server. Explosions of other
+// players hurt none here, because their own clients report them.
 std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& wi,
                                                    const glm::vec3& Expos) {
-    constexpr glm::vec3 kChest{0, 2.5f, 0};
+    constexpr glm::vec3 kChestHeight{0, 2.5f, 0};
+    constexpr int kNoDamage = 0, kUnknownHealth = -1;  // the server decides about both
     const auto manager = AIManager::Instance();
-    std::vector<std::int16_t> hurt;
-    if (!IsLocalPlayer(attacker) || !manager) return hurt;
+    std::vector<std::int16_t> hurtZombies;
+    if (!IsLocalPlayer(attacker) || !manager) return hurtZombies;
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     for (const auto& [uid, zombie] : manager->GetZombieDict()) {
         if (!zombie || zombie->IsDead()) continue;
-        const glm::vec3 way = zombie->Owner().Global().position + kChest - Expos;
-        const float distance = glm::length(way);
+        const glm::vec3 toZombie = zombie->Owner().Global().position + kChestHeight - Expos;
+        const float distance = glm::length(toZombie);
         if (distance > wi.fRange) continue;
-        const Hit wall = CastRay(Expos, way, distance, World::current->layers.Mask({"WorldModel"}));
+        const Hit wall = CastRay(Expos, toZombie, distance, walls);
         if (BlocksBlast(wall) || !DealsBlastDamage(wi, distance)) continue;
-        hurt.push_back(static_cast<std::int16_t>(uid));
-        zombie->OnHit(wi.weaponItemID, attacker, eHitBoxType::Body, 0, -1);
+        hurtZombies.push_back(static_cast<std::int16_t>(uid));
+        zombie->OnHit(wi.weaponItemID, attacker, eHitBoxType::Body, kNoDamage, kUnknownHealth);
     }
-    if (!hurt.empty()) Game_Interwork::update_UPDATE_RAID_FIRE(attacker, wi.weaponItemID, hurt, {});
-    return hurt;
+    if (!hurtZombies.empty())
+        Game_Interwork::update_UPDATE_RAID_FIRE(attacker, wi.weaponItemID, hurtZombies, {});
+    return hurtZombies;
 }

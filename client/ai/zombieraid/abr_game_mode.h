@@ -1,5 +1,5 @@
-// The older raid: players hold a map against waves of zombies that an AIManager brings. No room starts it at
-// present; the raid that is played is PVE::PVEMode.
+// The match mode of the older raid: players defend themselves against waves of zombies, which the AIManager
+// of the map creates. No room offers it at present; PVE::PVEMode is the raid that players can choose.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ class ABRGameMode : public GameMode {
 public:
     enum class ABRDifficult : int { Easy, Normal, Hard };
 
-    static ABRGameMode* Current();  // none outside such a raid
+    static ABRGameMode* Current();  // null outside this raid
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
@@ -29,11 +29,11 @@ public:
 
     engine::Ref<ABRGamePlayer> LocalPlayer() const;
     void UpdateUserRank() override;
-    const std::vector<Player>& GetUserRankABR() const { return UserRank; }  // the best first
+    const std::vector<Player>& GetUserRankABR() const { return UserRank; }  // sorted by score, the best first
     static bool SortUserByScore(const Player& a, const Player& b);
     int GetAllScore() const;
 
-    // ---- what they do ----
+    // ---- attacks, supplies and deaths ----
 
     void SendSupply(int playerIndex, int supplyType, int supplyValue, int supplyIndex);
     void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
@@ -42,14 +42,16 @@ public:
     std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi,
                                           const glm::vec3& Expos) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
-    void OnRecevieSetDieDropItem(const DropItem&) override {}  // he has nothing that others could use
+    void OnRecevieSetDieDropItem(const DropItem&) override {}  // dead players drop no weapons
 
     void OnMsgSCPlayerIn(Hub& hub, const Push& push) override;
 
 private:
+    void SubscribeToZombiePushes();
+    void SubscribeToPlayerPushes();
     void OnLifeChange(int charIdx, int value, std::int64_t itemUID);
-    void OnRaidSupply(int charIndex, int type, int value, int weapon);
-    void OnUseSupplyItem(int charIndex, int type, int value, int coins);
+    void OnRaidSupply(int charIndex, int type, int supplyIndex, int weaponID);
+    void OnUseSupplyItem(int charIndex, int type, int newHealth, int coinsLeft);
     void OnRaidDamage(int victim, int damage);
 
     std::vector<Player> UserRank;

@@ -20,22 +20,23 @@ using namespace engine;
 FIELDS(ABRGamePlayer, GamePlayer)
 REGISTER_COMPONENT(ABRGamePlayer)
 
-// ---- what zombies can strike ----
+// ---- hit boxes ----
 
-void ABRGamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t itsTeam, const std::string& nickName) {
-    GamePlayer::EnterMyInfo(index, itsTeam, nickName);
+void ABRGamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t newTeam, const std::string& nickName) {
+    GamePlayer::EnterMyInfo(index, newTeam, nickName);
     EnterMyinfoDone = true;
     Wm.Stop();
     Wm = RunCoroutine(WaitForModel());
 }
 
+// Creates the local player's hit boxes as soon as his model has been created.
 Coroutine ABRGamePlayer::WaitForModel() {
     while (!_my3rdPlayer || !_my3rdPlayer->GetGvHitBox(eHitBoxType::Body)) co_await Seconds(0.1);
     hitboxM.Init(_my3rdPlayer->GetTrans(), m_nPlayerIndex, team, _my3rdPlayer->characterID);
     hitboxM.SetActiveCollider(!_bDead);
 }
 
-// His own figure is hidden from him, but not from zombies.
+// The local player doesn't see his own model, but zombies still have to be able to hit it.
 void ABRGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     GamePlayer::OnRespawn(pos, rot);
     hitboxM.SetActiveCollider(true);
@@ -49,32 +50,39 @@ void ABRGamePlayer::SetDeadState(bool dead) {
 
 // ---- shots ----
 
+// Remembers the zombie that a pellet has hit. The bullet itself says that it has hit no player.
 void ABRGamePlayer::OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
                                    QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) {
-    bullet.hitCharIndex = AttackRayResult::NOBODY;  // it is no player
-    if (HitZombie(hit, from)) _hits.push_back(hit.hitCharIndex);
+    bullet.hitCharIndex = AttackRayResult::NOBODY;
+    if (HitZombie(hit, from)) _hitZombies.push_back(hit.hitCharIndex);
 }
 
-// It flinches at once; what it has lost the server says.
+// Shows that a zombie has been hit. It flinches immediately, and loses health when the server says so.
+// Returns false if the ray has hit something else, or a dead zombie.
 bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from) {
     const auto& layers = World::current->layers;
-    if (hit.hitLayer != layers.Number("HitBox_BL") && hit.hitLayer != layers.Number("HitBox_GR"))
-        return false;
+    const bool isHitBox =
+        hit.hitLayer == layers.Number("HitBox_BL") || hit.hitLayer == layers.Number("HitBox_GR");
+    if (!isHitBox) return false;
     const auto manager = AIManager::Instance();
     const auto zombie = manager ? manager->GetZombieByUID(hit.hitCharIndex) : nullptr;
     if (!zombie || zombie->IsDead()) return false;
+
     Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
-    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, RotationFacing(hit.point - from),
-                                  3);
+    const glm::quat bloodDirection = RotationFacing(hit.point - from);
+    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, bloodDirection, 3);
     MatchEvents::Instance().hitConfirmed(false);
+
+    constexpr int kNoWeapon = -1, kNoDamage = 0, kUnknownHealth = -1;
     const WEAPONINFO* const weapon = CurWeaponInfo();
-    zombie->OnHit(weapon ? weapon->weaponItemID : -1, m_nPlayerIndex, hit.hitNodeType, 0, -1);
+    const int weaponID = weapon ? weapon->weaponItemID : kNoWeapon;
+    zombie->OnHit(weaponID, m_nPlayerIndex, hit.hitNodeType, kNoDamage, kUnknownHealth);
     return true;
 }
 
 void ABRGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
-    Game_Interwork::update_UPDATE_RAID_FIRE(m_nPlayerIndex, weaponIndex, std::exchange(_hits, {}),
-                                            bulletList);
+    const std::vector<std::int16_t> hitZombies = std::exchange(_hitZombies, {});
+    Game_Interwork::update_UPDATE_RAID_FIRE(m_nPlayerIndex, weaponIndex, hitZombies, bulletList);
 }
 
 // ---- supplies ----
@@ -85,36 +93,48 @@ void ABRGamePlayer::ChangeWeapon(const Weapon& weapon) {
     isUsingSpecialWeapon = info && info->nWeaponClass == WEAPON_CLASS_LAUNCHER;
 }
 
+// Starts to use a supply: the HUD shows the progress, and `endCallback` is called when the player has waited
+// long enough. Without a callback, he stops using it.
 void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarget, Handler<> endCallback) {
-    struct Use {
-        int text;
-        float seconds;
+    struct Progress {
+        int textID;
+        float duration;  // seconds
     };
-    constexpr Use kUses[] = {{100443, 10}, {100444, 2}, {100445, 2}};
+    constexpr Progress kProgressByType[] = {{100443, 10},  // "Opening the supply crate"
+                                            {100444, 2},   // "Taking ammunition"
+                                            {100445, 2}};  // "Taking medicine"
     SupplyEndCallback = std::move(endCallback);
     SeeTargetObject = seeTarget;
     SupplyType = type;
     if (!SupplyEndCallback.Alive()) return MatchEvents::Instance().progressEnded();
-    if (isUsingSpecialWeapon || type < 0 || type >= static_cast<int>(std::size(kUses))) return;
-    MatchEvents::Instance().progressStarted(kUses[type].text, kUses[type].seconds,
-                                            {this, &ABRGamePlayer::OnSupplyEnd});
+    const bool isKnownType = type >= 0 && type < static_cast<int>(std::size(kProgressByType));
+    if (isUsingSpecialWeapon || !isKnownType) return;
+    const auto& [textID, duration] = kProgressByType[type];
+    MatchEvents::Instance().progressStarted(textID, duration, {this, &ABRGamePlayer::OnSupplyEnd});
 }
 
-void ABRGamePlayer::OnSupplyEnd() { std::exchange(SupplyEndCallback, {})(); }
+void ABRGamePlayer::OnSupplyEnd() {
+    const Handler<> endCallback = std::exchange(SupplyEndCallback, {});
+    endCallback();
+}
 
+// Called when the player has healed himself. After his last syringe, he takes his previous weapon again.
 void ABRGamePlayer::OnLifeChange(bool usedUp) {
     _fireButton.Release();
     if (usedUp) ChangePreWeapon();
 }
 
-// ---- as zombies see him ----
+// ---- players as zombies see them ----
 
+// Finds the ground below the player, to which zombies walk. While he is in the air, that is the floor he will
+// land on.
 void ABRGame3rdPlayer::Update(float deltaTime) {
-    constexpr float kDown = 5.5f;
+    constexpr float kMaxDepth = 5.5f;  // below his eyes
     Game3rdPlayer::Update(deltaTime);
-    if (const auto ground = NearestGround(GetPos(), 1))
+    if (const auto ground = NearestGround(GetPos(), 1)) {
         Abs_Floor = *ground;
-    else if (const Hit floor =
-                 CastRay(GetEyePos(), {0, -1, 0}, kDown, World::current->layers.Mask({"Character_Collider"})))
-        Abs_Floor = floor.point;
+        return;
+    }
+    const LayerMask floors = World::current->layers.Mask({"Character_Collider"});
+    if (const Hit floor = CastRay(GetEyePos(), {0, -1, 0}, kMaxDepth, floors)) Abs_Floor = floor.point;
 }

@@ -4,7 +4,8 @@
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 
-class ABRGamePlayer : public GamePlayer {  // what he hits are zombies
+// The local player. His shots hit zombies instead of players, and he can use supplies.
+class ABRGamePlayer : public GamePlayer {
 public:
     HAS_FIELDS(ABRGamePlayer)
 
@@ -14,17 +15,16 @@ public:
     void ChangeWeapon(const Weapon& weapon) override;
     void SendFire(int weaponIndex, const Bullets& bulletList) override;
 
-    // Begins to use a supply; without a callback he stops.
     void SetInterectSupply(int type, const engine::Ref<engine::SceneObject>& seeTarget,
                            engine::Handler<> endCallback);
-    void OnLifeChange(bool usedUp);                                     // an item has healed him
-    bool HitZombie(const AttackRayResult& hit, const glm::vec3& from);  // false if it is none, or dead
+    void OnLifeChange(bool usedUp);
+    bool HitZombie(const AttackRayResult& hit, const glm::vec3& from);
 
     bool isUsingSpecialWeapon = false;
-    engine::Ref<engine::SceneObject> SeeTargetObject;  // the supply he uses
-    int SupplyType = 0;                                // and its kind
-    bool EnterMyinfoDone = false;                      // the server has said who he is
-    int hitType = -1;                                  // -1 while he strikes nobody
+    engine::Ref<engine::SceneObject> SeeTargetObject;  // what the player looks at while he uses a supply
+    int SupplyType = 0;                                // type of the supply that he uses
+    bool EnterMyinfoDone = false;  // whether the server has sent the player's index and team
+    int hitType = -1;              // unused
 
 private:
     void OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
@@ -32,10 +32,10 @@ private:
     engine::Coroutine WaitForModel();
     void OnSupplyEnd();
 
-    HitBoxManager hitboxM;  // zombies strike these
+    HitBoxManager hitboxM;  // hit boxes that zombies can hit
     engine::CoroutineHandle Wm;
     engine::Handler<> SupplyEndCallback;
-    std::vector<std::int16_t> _hits;  // of this shot: the zombies it has met
+    std::vector<std::int16_t> _hitZombies;  // uids of the zombies that the current shot has hit
 };
 
 class ABRGame3rdPlayer : public Game3rdPlayer {
@@ -44,6 +44,6 @@ public:
 
     void Update(float deltaTime) override;
 
-    glm::vec3 Abs_Floor{0};                   // the ground below him: zombies walk there
-    glm::vec3 HalfSizeBox{0.3f, 0.1f, 0.3f};  // what he takes up of it
+    glm::vec3 Abs_Floor{0};                   // the ground below the player, where zombies can walk
+    glm::vec3 HalfSizeBox{0.3f, 0.1f, 0.3f};  // half the size of the space that he takes up there
 };

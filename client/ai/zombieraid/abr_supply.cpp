@@ -12,15 +12,20 @@ FIELDS(ABRSupply, TriggerVolume, SupplyIndex, SeeTargetObject, SupplyType, Suppl
        IsInfinity, CanInterect, ShowRound)
 REGISTER_COMPONENT(ABRSupply)
 
+// Hides a supply that belongs to a certain wave until that wave begins.
 void ABRSupply::OnCreated() {
     if (ShowRound == -1) return;
     AIManager::AddRoundStartObject(ShowRound, this);
     Active(false);
 }
 
+// The local player starts to use the supply, unless he holds a special weapon.
 void ABRSupply::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
-    if (!CanInterect || other.Owner().tag != "Player" || !other.Owner().Get<GamePlayerObject>()) return;
+    const SceneObject& visitor = other.Owner();
+    const bool isLocalPlayer = visitor.tag == "Player" && visitor.Get<GamePlayerObject>();
+    if (!CanInterect || !isLocalPlayer) return;
+
     const auto* const mode = ABRGameMode::Current();
     const auto player = mode ? mode->LocalPlayer() : nullptr;
     const auto slots = player && player->GetMy3rdPlayer() ? player->weaponSlotMgr() : nullptr;
@@ -32,16 +37,19 @@ void ABRSupply::OnTriggerEnter(Collider& other) {
 
 void ABRSupply::OnTriggerExit(Collider& other) {
     TriggerVolume::OnTriggerExit(other);
-    if (_user && &_user->Owner() == &other.Owner()) CancelUse();
+    const bool isUser = _user && &_user->Owner() == &other.Owner();
+    if (isUser) CancelUse();
 }
 
-// It goes with its wave, even from under his hands.
+// The supply disappears at the end of its wave, even while a player uses it.
 void ABRSupply::OnDeactivated() { CancelUse(); }
 
 void ABRSupply::CancelUse() {
-    if (const auto user = std::exchange(_user, nullptr)) user->SetInterectSupply(0, {}, {});
+    const auto user = std::exchange(_user, nullptr);
+    if (user) user->SetInterectSupply(0, {}, {});
 }
 
+// Asks the server for the content of the supply.
 void ABRSupply::GetSupply() {
     auto* const mode = ABRGameMode::Current();
     if (!mode || !mode->GetGamePlayer()) return;
@@ -49,6 +57,7 @@ void ABRSupply::GetSupply() {
     OnGetEnd();
 }
 
+// Removes a supply that has been used and can be used only once.
 void ABRSupply::OnGetEnd() {
     if (!IsInfinity) Active(false);
 }

@@ -1,4 +1,5 @@
-// Crates of the zombie raid: ammunition, medicine, and now and then a special weapon.
+// Supply crates of the zombie raid: ammunition, medicine, and in some waves a special weapon. A player uses
+// one by standing next to it for some seconds.
 #pragma once
 
 #include "client/world/map/trigger_volume.h"
@@ -8,13 +9,13 @@ class ABRGamePlayer;
 class ABRSupply : public TriggerVolume {
 public:
     int SupplyIndex = -1;
-    engine::Ref<engine::SceneObject> SeeTargetObject;  // where he looks while he uses it
-    int SupplyType = 0;                                // 0 a crate, 1 ammunition, 2 a special weapon
-    int SupplyValue = 0;                               // the special weapon's item id
+    engine::Ref<engine::SceneObject> SeeTargetObject;  // what the player looks at while he uses the supply
+    int SupplyType = 0;                                // 0: crate, 1: ammunition, 2: special weapon
+    int SupplyValue = 0;                               // item id of the special weapon
     bool IsImmediately = false;                        // used on entering, without waiting
-    bool IsInfinity = true;                            // stays when it is used
+    bool IsInfinity = true;                            // can be used more than once
     bool CanInterect = true;
-    int ShowRound = -1;  // the wave, from 1, with which it appears; -1: it is always there
+    int ShowRound = -1;  // the wave, from 1, in which the supply appears; -1: it is always there
     HAS_FIELDS(ABRSupply)
 
     void GetSupply();
@@ -27,5 +28,5 @@ private:
     void OnTriggerExit(engine::Collider& other) override;
     void CancelUse();
 
-    engine::Ref<ABRGamePlayer> _user;  // who stands in it
+    engine::Ref<ABRGamePlayer> _user;  // the player who is using the supply
 };

@@ -12,21 +12,25 @@ using namespace engine;
 
 FIELDS(AIEnemyController, void, _Animator, _Agent, _Box)
 
-// ---- beginning and end ----
+// ---- start and end ----
 
+// Puts the enemy on the ground below its position, and starts its coroutines.
 void AIEnemyController::Init() {
-    constexpr float kFar = 500;
+    constexpr float kSearchRadius = 500;
     SceneObject& object = Owner();
     if (!_Agent) _Agent = object.Get<NavAgent>();
     if (!_Agent) _Agent = object.Add<NavAgent>();
-    if (const auto ground = NearestGround(object.Global().position, kFar)) object.SetPosition(*ground);
+    if (const auto ground = NearestGround(object.Global().position, kSearchRadius))
+        object.SetPosition(*ground);
     SnapToFloor();
-    object.SetActive(false);  // whatever it did in an earlier life ends
+
+    // Models are reused, and deactivating one ends what its last enemy still did.
+    object.SetActive(false);
     object.SetActive(true);
 
     OnInit();
     _Agent->avoidsAgents = true;
-    if (_Animator) _Animator->animateUnseen = true;  // it can be hit
+    if (_Animator) _Animator->animateUnseen = true;  // hit boxes have to move with the model
     CanMove = true;
     Current_State_Name = StartIndex;
     ReStartMind();
@@ -35,11 +39,13 @@ void AIEnemyController::Init() {
     _Box->Owner().layer = World::current->layers.Number("GVModel");
 }
 
-// The ground to walk on is only nearly as high as the floor, so it looks from a little above.
+// Puts the enemy exactly on the floor, because the navigation mesh only roughly follows it. The search starts
+// a little above the enemy, which may be slightly below the floor.
 void AIEnemyController::SnapToFloor() {
+    constexpr glm::vec3 kDown{0, -1, 0};
     const glm::vec3 above = Owner().Global().position + glm::vec3(0, 1, 0);
-    if (const Hit floor = CastRay(above, {0, -1, 0}, kUnlimited, World::current->layers.Mask({"WorldModel"})))
-        Owner().SetPosition(floor.point);
+    const LayerMask floors = World::current->layers.Mask({"WorldModel"});
+    if (const Hit floor = CastRay(above, kDown, kUnlimited, floors)) Owner().SetPosition(floor.point);
 }
 
 void AIEnemyController::StopUpdate() {
@@ -54,11 +60,12 @@ void AIEnemyController::ReStartMind() {
     MindUpdator = RunCoroutine(MindUpdate());
 }
 
-// ---- the mind ----
+// ---- choosing a target ----
 
 Coroutine AIEnemyController::MindUpdate() {
+    constexpr double kInterval = 0.05;  // seconds
     for (;;) {
-        co_await Seconds(0.05);
+        co_await Seconds(kInterval);
         FindTarget();
         OnUpdate();
     }
@@ -78,11 +85,15 @@ void AIEnemyController::FindTarget() {
 
 // ---- states ----
 
+// Runs the current state again and again. A state can force another one while it starts: then a new loop runs
+// already, and this one ends.
 Coroutine AIEnemyController::StateUpdate() {
-    for (const int drive = _stateLoopId;;) {
+    const int loopId = _stateLoopId;
+    for (;;) {
         Prive_State_Name = Current_State_Name;
         CoroutineHandle state = StartState(Current_State_Name);
-        if (drive != _stateLoopId) {  // it has set another one at once
+        const bool isReplaced = loopId != _stateLoopId;
+        if (isReplaced) {
             state.Stop();
             co_return;
         }
@@ -91,26 +102,31 @@ Coroutine AIEnemyController::StateUpdate() {
     }
 }
 
+// Stops the current state and starts the one that is set now. Starting it can call this function again: then
+// the handle of the inner call is kept, because its loop is the one that goes on.
 void AIEnemyController::RestartStateLoop() {
     UpdateStateCoroutine.Stop();
     Current_State.Stop();
-    const int drive = ++_stateLoopId;
-    const CoroutineHandle driver = RunCoroutine(StateUpdate());
-    if (drive == _stateLoopId) UpdateStateCoroutine = driver;
+    const int loopId = ++_stateLoopId;
+    const CoroutineHandle loop = RunCoroutine(StateUpdate());
+    if (loopId == _stateLoopId) UpdateStateCoroutine = loop;
 }
 
+// Sets the next state. If it is forced, it starts immediately, otherwise when the current one has ended.
 void AIEnemyController::SetNext(const std::string& _name, bool isForced) {
     if (_name.empty()) return;
-    Prive_State = std::exchange(Current_State_Name, _name);
+    Prive_State = Current_State_Name;
+    Current_State_Name = _name;
     if (isForced) RestartStateLoop();
 }
 
-// ---- where to ----
+// ---- destination ----
 
 bool AIEnemyController::IsOnGround() const {
     return _Agent && _Agent->IsRunning() && NearestGround(_Agent->NextPosition(), _Agent->height);
 }
 
+// Sends the enemy to a way point.
 void AIEnemyController::SetTarget(const Ref<StrategicPoint>& point) {
     if (!point) return;
     CurrentTarget = point;
@@ -118,25 +134,31 @@ void AIEnemyController::SetTarget(const Ref<StrategicPoint>& point) {
     if (IsOnGround()) _Agent->SetDestination(TargetPos);
 }
 
+// Sends the enemy to a position. It keeps its old destination if no path leads to the new one.
 void AIEnemyController::SetTarget(const glm::vec3& position) {
     if (!IsOnGround()) return;
-    const bool goesThere = _Agent->HasPath() && _Agent->Destination() == position;
-    if (!goesThere && _Agent->PathTo(position).status != NavPath::Complete) return;
-    if (!goesThere) _Agent->SetDestination(position);
+    const bool isOnItsWay = _Agent->HasPath() && _Agent->Destination() == position;
+    if (!isOnItsWay) {
+        const bool isReachable = _Agent->PathTo(position).status == NavPath::Complete;
+        if (!isReachable) return;
+        _Agent->SetDestination(position);
+    }
     TargetPos = position;
 }
 
-// ---- how it looks ----
+// ---- animation ----
 
+// Plays an animation from its beginning, unless it is a loop that is playing already.
 void AIEnemyController::SetAnimation(const std::string& AnimName, float speed) {
     CurrentPlaingAnim = AnimName;
     if (!_Animator || !_Animator->HasState(AnimName)) return;
     _Animator->speed = speed;
     const auto clips = _Animator->ClipsPlaying();
-    if (!clips.empty() && clips[0]->loop && _Animator->CurrentState().Is(AnimName)) return;
-    _Animator->Play(AnimName, 0);
+    const bool isLoopPlaying = !clips.empty() && clips[0]->loop && _Animator->CurrentState().Is(AnimName);
+    if (!isLoopPlaying) _Animator->Play(AnimName, 0);
 }
 
+// Sets a parameter of the animator's state machine.
 void AIEnemyController::SetAnimState(const std::string& valName, bool TF) {
     if (_Animator) _Animator->SetBool(valName, TF);
 }

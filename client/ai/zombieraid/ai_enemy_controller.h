@@ -1,8 +1,8 @@
-// An enemy that walks the map: a mind that looks around twenty times a second, and a body that does one thing
-// at a time.
+// The base class of zombies: an enemy that walks on the map.
 //
-// What it does is a state: a coroutine that has a name. It begins anew whenever it ends, until the mind sets
-// another.
+// Two coroutines control the enemy. One looks for a target twenty times a second and chooses the state. The
+// other runs the current state, for example "Move" or "Attack": each is a coroutine that starts again
+// whenever it ends, until another state is set.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -20,38 +20,38 @@ class AIEnemyController : public engine::Component {
 public:
     template <class T>
     using Ref = engine::Ref<T>;
-    enum class State : int { Normal, Alert, Rage };
+    enum class State : int { Normal, Alert, Rage };  // without a target, following it, in attack range
 
     Ref<engine::Animator> _Animator;
-    Ref<engine::NavAgent> _Agent;  // its object's, if none is named
-    Ref<engine::Collider> _Box;    // its body; one is made if there is none
+    Ref<engine::NavAgent> _Agent;  // if not set, the object's own agent is used, or one is added
+    Ref<engine::Collider> _Box;    // if not set, a box is added
     HAS_FIELDS(AIEnemyController)
 
-    void Init();  // puts it on the ground where it stands, and brings it to life
+    void Init();
     void StopUpdate();
     void ResetState();
     void ReStartMind();
 
     virtual void SetTarget(const Ref<StrategicPoint>& point);
-    virtual void SetTarget(const glm::vec3& position);  // keeps the old goal if no way leads there
+    virtual void SetTarget(const glm::vec3& position);
     void FindTarget();
 
-    // Forced: at once; else when the present state has ended.
     void SetNext(const std::string& _name, bool isForced);
-    void SetAnimation(const std::string& AnimName, float speed);  // a loop that plays already goes on
+    void SetAnimation(const std::string& AnimName, float speed);
     void SetAnimState(const std::string& valName, bool TF);
 
-    std::string StartIndex, Current_State_Name;
-    std::string Prive_State_Name;  // the one begun last
-    std::string Prive_State;       // the one before the last SetNext
+    std::string StartIndex;          // the first state
+    std::string Current_State_Name;  // the state that runs, or that follows when it ends
+    std::string Prive_State_Name;    // the state that was started last
+    std::string Prive_State;         // the state before the last SetNext()
     std::string CurrentPlaingAnim;
     Ref<StrategicPoint> CurrentTarget;
     glm::vec3 TargetPos{0};
     State CurrentState = State::Normal;
-    bool SendServerMessage = true;  // it is the room master's client
+    bool SendServerMessage = true;  // whether this client is the room master's
     bool CanMove = true;
     bool FindingTargetActive = true;
-    float PointDistenceRange = 5;  // no enemy heeds it so far
+    float PointDistenceRange = 5;  // unused
 
 protected:
     virtual engine::CoroutineHandle StartState(const std::string& state) = 0;
@@ -63,7 +63,7 @@ protected:
     virtual void OnOffMesh() {}
 
     void SnapToFloor();
-    bool IsOnGround() const;  // it can be sent somewhere
+    bool IsOnGround() const;  // whether the agent is on the navigation mesh and can be given a destination
     engine::Coroutine MindUpdate();
     engine::Coroutine StateUpdate();
 
@@ -72,5 +72,5 @@ protected:
 private:
     void RestartStateLoop();
 
-    int _stateLoopId = 0;  // grows when a state is set by force
+    int _stateLoopId = 0;  // changes when StateUpdate() is started again, so that the old one ends
 };

@@ -33,32 +33,37 @@ REGISTER_COMPONENT(AIManager)
 
 namespace {
 
-constexpr int kGroupKind = 3;  // a row of the zombie table
+constexpr int kGroupKind = 3;  // row of the zombies that come in groups
+constexpr int kGroupSize = 3;  // a leader and two members
 
-struct Shared {
+// The state of the manager's static functions.
+struct SharedState {
     Ref<AIManager> manager;
     int round = 0;
-    std::map<int, std::vector<Ref<ABRSupply>>> supplies;  // by the wave that brings them
-    static Shared& Now() { return ProcessState::Of<Shared>(); }
+    std::map<int, std::vector<Ref<ABRSupply>>> suppliesByWave;
+    static SharedState& Instance() { return ProcessState::Of<SharedState>(); }
 };
 
-double Now() { return World::current->clock.realTime; }
+double RealTime() { return World::current->clock.realTime; }
 
-const QivData::ZombieInfoTable::Info* RowOf(int kind) {
-    const auto* const rows = GameData::getZombieInfoTable();
-    return rows ? rows->GetItem(kind) : nullptr;
+const QivData::ZombieInfoTable::Info* FindZombieRow(int kind) {
+    const auto* const zombieTable = GameData::getZombieInfoTable();
+    return zombieTable ? zombieTable->GetItem(kind) : nullptr;
 }
 
-std::vector<const QivData::ZombieRoundInfoTable::Info*> RoundsHere() {
-    const auto* const rows = GameData::getZombieRoundInfoTable();
+// Returns the rounds that the room's map can have at the chosen difficulty.
+std::vector<const QivData::ZombieRoundInfoTable::Info*> FindRounds() {
+    const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto& room = GameRoom::currentRoomInfo();
-    if (!rows) return {};
-    return rows->GetAllItemSameID(room.MI, room.RO.D);
+    const int mapID = room.MI, difficulty = room.RO.D;
+    if (!roundTable) return {};
+    return roundTable->GetAllItemSameID(mapID, difficulty);
 }
 
 template <class T>
-const T& OneOf(const std::vector<T>& list) {
-    return list[static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(list.size())))];
+const T& RandomElement(const std::vector<T>& list) {
+    const int index = Random::Instance().NextInt(0, static_cast<int>(list.size()));
+    return list[static_cast<std::size_t>(index)];
 }
 
 }  // namespace
@@ -66,97 +71,122 @@ const T& OneOf(const std::vector<T>& list) {
 AIManager::AIManager() = default;
 AIManager::~AIManager() = default;
 
-Ref<AIManager> AIManager::Instance() { return Shared::Now().manager; }
-int& AIManager::CurrentRound() { return Shared::Now().round; }
-void AIManager::OnCreated() { Shared::Now().manager = this; }
+Ref<AIManager> AIManager::Instance() { return SharedState::Instance().manager; }
+int& AIManager::CurrentRound() { return SharedState::Instance().round; }
+void AIManager::OnCreated() { SharedState::Instance().manager = this; }
 
-// ---- into the world and out ----
+// ---- start and end of the match ----
 
+// Collects the way points and spawn points of the map, and chooses how strong its zombies are.
 void AIManager::Init() {
     remainEnemy = 0;
     Paths = PathRoot ? PathRoot->FindAllInDescendants<StrategicPoint>() : std::vector<Ref<StrategicPoint>>();
     Spawns.clear();
     for (std::size_t i = 0; i < _SpawnList.size(); ++i) Spawns[static_cast<int>(i)] = _SpawnList[i];
     ZacoIDX = -1;
-    const auto rounds = RoundsHere();
+    const auto rounds = FindRounds();
     if (rounds.empty()) return;
-    const auto& round = *OneOf(rounds);
+    const auto& round = *RandomElement(rounds);
     MultiZombieAttack = round.Multi_ATT;
     MultiZombieHP = round.Multi_HP;
-    if (!round.BGM.empty() && round.BGM != "NONE") Define::SoundMgr().PlayBgm(round.BGM);
+    const bool hasMusic = !round.BGM.empty() && round.BGM != "NONE";
+    if (hasMusic) Define::SoundMgr().PlayBgm(round.BGM);
 }
 
+// Removes all zombies and everything else that the next match would find.
 void AIManager::OnExitWorld() {
     for (const auto& [uid, zombie] : std::map(EnemyList))
         if (zombie) zombie->StopUpdate();
     RemoveAllZombie();
     StopCoroutines();
-    CurrentRound() = remainEnemy = 0;
+    CurrentRound() = 0;
+    remainEnemy = 0;
     ZacoIDX = -1;
-    Shared::Now().supplies.clear();
+    SharedState::Instance().suppliesByWave.clear();
 }
 
 // ---- waves ----
 
+// Spawns the zombies that the server has announced for the current round, wave by wave. A wave begins when
+// all zombies of the last one are dead, or after a time limit.
 Coroutine AIManager::DoOneRound(std::vector<Monster_Info> MobList) {
+    constexpr double kDelay = 2;  // seconds until the first wave
     remainEnemy += static_cast<int>(MobList.size());
-    const auto rounds = RoundsHere();
+    const auto rounds = FindRounds();
     if (rounds.empty()) co_return;
-    const float ForceTime = rounds.front()->Force_Start_RoundTime;
+    const float timeLimit = rounds.front()->Force_Start_RoundTime;
     const int round = CurrentRound();
-    for (const Monster_Info& monster : MobList) {
-        auto& wave = RoundInfomation[round][monster.WC];
+    if (!AddToWaves(round, MobList)) co_return;
+    co_await Seconds(kDelay);
+    for (const auto& [waveIndex, monsters] : RoundInfomation[round]) {
+        ShowSupplies(waveIndex + 1);
+        for (const Monster_Info& monster : std::vector(monsters)) {
+            const int kind = monster.ID, spawnPoint = monster.RP, targetPlayer = monster.CI;
+            SpawnAI(monster.UID, kind, spawnPoint, targetPlayer);
+        }
+        co_await WaitForEnd(timeLimit);
+    }
+}
+
+// Adds each monster to its wave. Returns false if a monster has been announced before.
+bool AIManager::AddToWaves(int round, const std::vector<Monster_Info>& monsters) {
+    for (const Monster_Info& monster : monsters) {
+        const int waveIndex = monster.WC;
+        std::vector<Monster_Info>& wave = RoundInfomation[round][waveIndex];
         if (std::ranges::count(wave, monster.UID, &Monster_Info::UID) > 0) {
-            QivLog::LogError(Format("monster {0} comes twice", monster.UID));
-            co_return;
+            QivLog::LogError(Format("monster {0} has been announced twice", monster.UID));
+            return false;
         }
         wave.push_back(monster);
     }
-    co_await Seconds(2);
-    auto& waves = RoundInfomation[round];
-    for (auto wave = waves.begin(); wave != waves.end(); ++wave) {
-        ShowSupplies(wave->first + 1);
-        for (const Monster_Info& monster : std::vector(wave->second))
-            SpawnAI(monster.UID, monster.ID, monster.RP, monster.CI);
-        co_await WaitForEnd(ForceTime);
-    }
+    return true;
 }
 
-// Until all have fallen, or for so many seconds; 0: however long it takes.
+// Waits until all zombies are dead, but no longer than `ForceTime` seconds. 0 means no limit.
 Coroutine AIManager::WaitForEnd(float ForceTime) {
-    for (const double start = Now(); !EnemyList.empty() && (ForceTime == 0 || Now() - start <= ForceTime);)
-        co_await Seconds(1);
+    constexpr double kInterval = 1;  // seconds
+    const double start = RealTime();
+    const auto isTimeOver = [=] { return ForceTime != 0 && RealTime() - start > ForceTime; };
+    while (!EnemyList.empty() && !isTimeOver()) co_await Seconds(kInterval);
 }
 
-void AIManager::ShowSupplies(int wave) {
-    for (const auto& [number, supplies] : std::map(Shared::Now().supplies)) {
-        if (number == wave) MatchEvents::Instance().promptShown("Special Weapon Dropped", 3);
+// Shows the supplies of a wave and hides those of all others.
+void AIManager::ShowSupplies(int waveNumber) {
+    for (const auto& [number, supplies] : std::map(SharedState::Instance().suppliesByWave)) {
+        const bool isCurrentWave = number == waveNumber;
+        if (isCurrentWave) MatchEvents::Instance().promptShown("Special Weapon Dropped", 3);
         for (const auto& supply : supplies)
-            if (supply) supply->Active(number == wave);
+            if (supply) supply->Active(isCurrentWave);
     }
 }
 
+// Spawns a wave of the wave table at random spawn points, without a server's announcement, and waits for its
+// end.
 Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
     constexpr int kLastRound = 5;
-    if (CurrentRound() == kLastRound && isLastWave) ForceTime = 0;
-    const auto* const waves = GameData::getZombieWaveInfoTable();
-    const auto* const wave = waves ? waves->GetItem(waveIndex) : nullptr;
-    if (!wave) QivLog::LogError("Inff is null");
-    std::vector<int> places, kinds, counts;
+    const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
+    if (isEndOfMatch) ForceTime = 0;  // players have to kill all zombies
+
+    const auto* const waveTable = GameData::getZombieWaveInfoTable();
+    const auto* const wave = waveTable ? waveTable->GetItem(waveIndex) : nullptr;
+    std::vector<int> spawnPoints, kinds, counts;
     if (wave) {
-        StringToUniqueIntList(wave->RespawnPos, places, true);
+        StringToUniqueIntList(wave->RespawnPos, spawnPoints, true);
         StringToUniqueIntList(wave->MobList, kinds, false);
         StringToUniqueIntList(wave->Counts, counts, false);
+    } else {
+        QivLog::LogError("Inff is null");
     }
+
     if (kinds.size() != counts.size()) co_await NextFrame();
-    for (std::size_t i = 0; i < kinds.size() && !places.empty(); ++i) {
+    for (std::size_t i = 0; i < kinds.size() && !spawnPoints.empty(); ++i) {
         if (i >= counts.size()) co_return;
         const int kind = kinds[i];
-        const auto* const row = RowOf(kind);
-        for (int count = 0; count < counts[i]; ++count) {
-            const int place = OneOf(places);
-            for (int member = 0; member < (kind == kGroupKind ? 3 : 1); ++member)
-                AnnounceAndSpawn(kind, place);
+        const auto* const row = FindZombieRow(kind);
+        const int groupSize = kind == kGroupKind ? kGroupSize : 1;
+        for (int group = 0; group < counts[i]; ++group) {
+            const int spawnPoint = RandomElement(spawnPoints);
+            for (int member = 0; member < groupSize; ++member) AnnounceAndSpawn(kind, spawnPoint);
             co_await Seconds(row ? row->SpawnDelay : 0);
         }
     }
@@ -164,27 +194,40 @@ Coroutine AIManager::Round(int waveIndex, float ForceTime, bool isLastWave) {
     co_await NextFrame();
 }
 
-void AIManager::AnnounceAndSpawn(int kind, int place) {
-    UPDATE_TEST_AI spawn;
-    spawn.M = Format("AISpawn,{0},{1},{2}", udx, kind, place);
-    QivSignalR::Manager::Notify(QivSignalR::eHubType::game, spawn);
-    SpawnAI(udx++, kind, place);
+// Spawns a zombie, and tells the server so that the other clients spawn it, too.
+void AIManager::AnnounceAndSpawn(int kind, int spawnPoint) {
+    const int uid = udx++;
+    UPDATE_TEST_AI announcement;
+    announcement.M = Format("AISpawn,{0},{1},{2}", uid, kind, spawnPoint);
+    QivSignalR::Manager::Notify(QivSignalR::eHubType::game, announcement);
+    SpawnAI(uid, kind, spawnPoint);
 }
 
-// ---- one zombie ----
+// ---- creating zombies ----
 
 namespace {
 
 using Info = AIZombieBase::ZombieInfomation;
 
-// False if the table's row can't be understood.
-bool Describe(const QivData::ZombieInfoTable::Info& row, Info& info) {
+// Reads the damage after which a zombie forgets who has hurt it. The table has it as a percentage of the
+// health. Returns false if the table has no number there.
+bool ReadRageLimit(const QivData::ZombieInfoTable::Info& row, float& limit) {
+    float percent = 0;
+    const char* const begin = row.RageDamageLimit.data();
+    const char* const end = begin + row.RageDamageLimit.size();
+    const auto result = std::from_chars(begin, end, percent);
+    limit = percent * static_cast<float>(row.HP) / 100;
+    return result.ec == std::errc() && result.ptr == end;
+}
+
+// Copies the values of a kind of zombie from the zombie table. Returns false if one of them is invalid.
+bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
     using enum AIZombieBase::ZSoundType;
     info.MoveSpeed = static_cast<float>(row.MoveSpeed);
     info.Accelration = static_cast<float>(row.Acceleration);
     info.AttackNum = row.Attack_rate;
     info.AttackRange = static_cast<float>(row.Attack_Range);
-    info.SplashRange = info.AttackRange;  // the table has no other reach
+    info.SplashRange = info.AttackRange;  // the table has no separate value for explosions
     info.SerchRange = static_cast<float>(row.Serch_Range);
     info.ReseultScore = row.GetScore;
     info.Shild = row.Shild;
@@ -201,24 +244,26 @@ bool Describe(const QivData::ZombieInfoTable::Info& row, Info& info) {
         {WEAPON_CLASS_MACHINEGUN, row.AmmoDamage_MG},     {WEAPON_CLASS_PISTOL, row.AmmoDamage_PS},
         {WEAPON_CLASS_SHOTGUN, row.AmmoDamage_SG},        {WEAPON_CLASS_STRIKE, row.AmmoDamage_ML},
         {WEAPON_CLASS_SUBMACHINEGUN, row.AmmoDamage_SMG}, {WEAPON_CLASS_THROWN, row.AmmoDamage_GN}};
-    float percent = 0;
-    const char* const end = row.RageDamageLimit.data() + row.RageDamageLimit.size();
-    const auto read = std::from_chars(row.RageDamageLimit.data(), end, percent);
-    info.RageDamageLimit = percent * static_cast<float>(row.HP) / 100;
-    return read.ec == std::errc() && read.ptr == end;
+    return ReadRageLimit(row, info.RageDamageLimit);
+}
+
+int MultiplyAndRoundUp(int value, float factor) {
+    return static_cast<int>(std::ceil(factor * static_cast<float>(value)));
 }
 
 }  // namespace
 
-// One that is ready to begin; none if it can't be had, or lives already.
+// Creates a zombie that is still inactive. Returns null if its uid is already in use, or if its kind or its
+// model doesn't exist.
 AIManager::Zombie AIManager::CreateZombie(int AIIndex, int AiType) {
-    const auto* const row = EnemyList.contains(AIIndex) || Spawns.empty() ? nullptr : RowOf(AiType);
+    if (EnemyList.contains(AIIndex) || Spawns.empty()) return nullptr;
+    const auto* const row = FindZombieRow(AiType);
     Info info;
-    if (!row || !Describe(*row, info)) return nullptr;
+    if (!row || !ReadZombieInfo(*row, info)) return nullptr;
     info.ZombieID = AiType;
     info.Index = AIIndex;
-    info.MaxHp = info.CurHp = static_cast<int>(std::ceil(MultiZombieHP * static_cast<float>(row->HP)));
-    info.DamagePerAmmo = static_cast<int>(std::ceil(MultiZombieAttack * static_cast<float>(row->Damage)));
+    info.MaxHp = info.CurHp = MultiplyAndRoundUp(row->HP, MultiZombieHP);
+    info.DamagePerAmmo = MultiplyAndRoundUp(row->Damage, MultiZombieAttack);
 
     auto& models = Define::QivGVModelFactory();
     const auto model = models.CreateAndGetZombie(row->BundleName);
@@ -233,14 +278,16 @@ AIManager::Zombie AIManager::CreateZombie(int AIIndex, int AiType) {
     return zombie;
 }
 
+// Places a zombie at a spawn point, or at the first one if there is no such point, and lets it move.
 void AIManager::StartZombie(const Zombie& zombie, int SpawnPos) {
-    const auto place = Spawns.contains(SpawnPos) ? Spawns[SpawnPos] : Spawns[0];
-    if (place) zombie->Owner().SetPosition(place->Pos());
-    zombie->SetTarget(place);
+    const auto spawnPoint = Spawns.contains(SpawnPos) ? Spawns[SpawnPos] : Spawns[0];
+    if (spawnPoint) zombie->Owner().SetPosition(spawnPoint->Pos());
+    zombie->SetTarget(spawnPoint);
     EnemyList[zombie->Index()] = zombie;
     zombie->Init();
 }
 
+// Spawns a zombie that attacks the player whom the server has chosen.
 void AIManager::SpawnAI(int AIIndex, int AiType, int SpawnPos, int TargetPlayerIDX) {
     const Zombie zombie = CreateZombie(AIIndex, AiType);
     if (!zombie) return;
@@ -248,25 +295,27 @@ void AIManager::SpawnAI(int AIIndex, int AiType, int SpawnPos, int TargetPlayerI
     zombie->TargetIdx = TargetPlayerIDX;
 }
 
-// Each leader takes the next two of its kind. When he has fallen meanwhile, the next one leads.
+// Spawns a zombie without a target. Zombies that come in groups join the group of the last leader, or lead a
+// new one if that group is complete or its leader is dead.
 void AIManager::SpawnAI(int AIIndex, int AiType, int SpawnPos) {
     const Zombie zombie = CreateZombie(AIIndex, AiType);
     if (!zombie) return;
-    if (auto* const grouped = dynamic_cast<ABRSamZacoZombie*>(zombie.Get())) {
-        constexpr std::size_t kMembers = 2;
+    if (auto* const groupZombie = dynamic_cast<ABRSamZacoZombie*>(zombie.Get())) {
+        constexpr std::size_t kMemberCount = kGroupSize - 1;
         const auto& groups = ABRSamZacoZombie::Groups();
-        const auto open = groups.find(ZacoIDX);
-        if (open != groups.end() && open->second.size() < kMembers) {
-            grouped->SetLeader(ZacoIDX);
+        const auto lastGroup = groups.find(ZacoIDX);
+        const bool hasRoom = lastGroup != groups.end() && lastGroup->second.size() < kMemberCount;
+        if (hasRoom) {
+            groupZombie->SetLeader(ZacoIDX);
         } else {
-            grouped->StartGroup();
+            groupZombie->StartGroup();
             ZacoIDX = AIIndex;
         }
     }
     StartZombie(zombie, SpawnPos);
 }
 
-// ---- what the server tells ----
+// ---- decisions of the server ----
 
 AIManager::Zombie AIManager::GetZombieByUID(int UID) const {
     const auto found = EnemyList.find(UID);
@@ -285,29 +334,35 @@ void AIManager::OnDieZombie(int ZombieUID) {
     zombie->SetState("Die", true);
 }
 
+// Gives zombies new targets. Zombies of later waves get theirs when they spawn.
 void AIManager::ChangeMonsterPic(const std::vector<Monster_Pick_Info>& infs) {
     for (const Monster_Pick_Info& pick : infs) {
+        const int zombieUid = pick.UID;
+        const std::int16_t newTarget = pick.CI;
         for (auto& [round, waves] : RoundInfomation)
             for (auto& [wave, monsters] : waves)
                 for (Monster_Info& monster : monsters)
-                    if (monster.UID == pick.UID) monster.CI = pick.CI;
-        const Zombie zombie = GetZombieByUID(pick.UID);
+                    if (monster.UID == zombieUid) monster.CI = newTarget;
+        const Zombie zombie = GetZombieByUID(zombieUid);
         if (!zombie) continue;
-        zombie->TargetIdx = pick.CI;
+        zombie->TargetIdx = newTarget;
         zombie->OnChangeTarget();
         zombie->SetState("Move", false);
     }
 }
 
+// Sends a zombie to a position that the room master's client has chosen.
 void AIManager::SetPos(int UID, float x, float y, float z, float /*_time*/) {
-    const Zombie zombie = GameRoom::IsMaster() ? nullptr : GetZombieByUID(UID);
+    if (GameRoom::IsMaster()) return;
+    const Zombie zombie = GetZombieByUID(UID);
     if (zombie && !zombie->IsDead()) zombie->SetTarget(glm::vec3(x, y, z));
 }
 
-// ---- removal ----
+// ---- removing zombies ----
 
+// Returns a zombie's model to the factory, which uses it again for later zombies.
 void AIManager::RemoveZombie(int UID, int ZombieType) {
-    const auto* const row = RowOf(ZombieType);
+    const auto* const row = FindZombieRow(ZombieType);
     const auto found = EnemyList.find(UID);
     if (!row || found == EnemyList.end()) return;
     const Zombie zombie = found->second;
@@ -323,36 +378,40 @@ void AIManager::RemoveAllZombie() {
     }
 }
 
-// ---- places ----
+// ---- way points ----
 
+// Returns the way point nearest to a position.
 Ref<StrategicPoint> AIManager::GetMostShortPosition(const glm::vec3& pos) const {
-    float best = 9999;
+    float shortestDistance = 9999;
     Ref<StrategicPoint> nearest = Paths.empty() ? nullptr : Paths[0];
     for (const auto& point : Paths) {
-        const float distance = point ? glm::distance(point->Pos(), pos) : best;
-        if (distance >= best) continue;
-        best = distance;
+        if (!point) continue;
+        const float distance = glm::distance(point->Pos(), pos);
+        if (distance >= shortestDistance) continue;
+        shortestDistance = distance;
         nearest = point;
     }
     return nearest;
 }
 
-Ref<StrategicPoint> AIManager::GetRandomPos() const { return Paths.empty() ? nullptr : OneOf(Paths); }
+Ref<StrategicPoint> AIManager::GetRandomPos() const { return Paths.empty() ? nullptr : RandomElement(Paths); }
 
 // ---- supplies ----
 
 void AIManager::AddRoundStartObject(int showRound, const Ref<ABRSupply>& target) {
-    Shared::Now().supplies[showRound].push_back(target);
+    SharedState::Instance().suppliesByWave[showRound].push_back(target);
 }
 
+// Removes a supply whose content a player has taken.
 void AIManager::RemoveSupply(int index) {
-    for (const auto& [wave, supplies] : std::map(Shared::Now().supplies))
+    for (const auto& [wave, supplies] : std::map(SharedState::Instance().suppliesByWave))
         for (const auto& supply : supplies)
             if (supply && supply->SupplyIndex == index) return supply->OnGetEnd();
 }
 
-// ---- lists in texts ----
+// ---- comma-separated lists ----
 
+// Appends the numbers of a list to `res`, if `isUnique` only those that it doesn't contain yet.
 void AIManager::StringToUniqueIntList(const std::string& st, std::vector<int>& res, bool isUnique) {
     for (const int value : DataUtil::SplitValueBy(st))
         if (!isUnique || std::ranges::count(res, value) == 0) res.push_back(value);

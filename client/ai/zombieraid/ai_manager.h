@@ -1,5 +1,6 @@
-// The zombies of a raid's map: where they come from, who lives, and which wave comes next. The server says
-// who comes, who is hurt and who dies, to all clients alike.
+// Manages the zombies of a map: it creates them, wave by wave, and passes on to them what the server decides.
+//
+// The server decides which zombies come, who is hurt and who dies, so that all clients have the same zombies.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -25,53 +26,53 @@ public:
     using Monster_Info = QivServerCommon::GameProtocol::Monster_Info;
     using Monster_Pick_Info = QivServerCommon::GameProtocol::Monster_Pick_Info;
 
-    std::vector<Ref<StrategicPoint>> _SpawnList;  // by number
-    Ref<engine::SceneObject> PathRoot;            // has the way points
+    std::vector<Ref<StrategicPoint>> _SpawnList;  // spawn points; messages contain their indices
+    Ref<engine::SceneObject> PathRoot;            // the parent of all way points
     HAS_FIELDS(AIManager)
     AIManager();
     ~AIManager() override;
 
-    static Ref<AIManager> Instance();  // the map's; none if it has none
-    static int& CurrentRound();        // from 1; 0 before the first
+    static Ref<AIManager> Instance();  // null if the map has no manager
+    static int& CurrentRound();        // from 1; 0 before the first round
 
-    void Init();  // on entering the world
+    void Init();
     void OnExitWorld();
 
     // ---- waves ----
 
-    engine::Coroutine DoOneRound(std::vector<Monster_Info> MobList);           // the server's
-    engine::Coroutine Round(int waveIndex, float ForceTime, bool isLastWave);  // the wave table's
+    engine::Coroutine DoOneRound(std::vector<Monster_Info> MobList);
+    engine::Coroutine Round(int waveIndex, float ForceTime, bool isLastWave);
     void SpawnAI(int AIIndex, int AiType, int SpawnPos, int TargetPlayerIDX);
-    void SpawnAI(int AIIndex, int AiType, int SpawnPos);  // in groups, where its kind has them
+    void SpawnAI(int AIIndex, int AiType, int SpawnPos);
 
-    int remainEnemy = 0;  // announced and not yet dead
+    int remainEnemy = 0;  // announced zombies that aren't dead yet
     float MultiZombieHP = 1, MultiZombieAttack = 1;
 
-    // ---- what the server tells ----
+    // ---- decisions of the server ----
 
     void OnZombieGotDamage(int ZombieUID, int Attacker, int Damage, int RemainHP, int WeaponIndex);
     void OnDieZombie(int ZombieUID);
     void ChangeMonsterPic(const std::vector<Monster_Pick_Info>& infs);
-    void SetPos(int UID, float x, float y, float z, float _time);  // moves a goal; the room master's stays
+    void SetPos(int UID, float x, float y, float z, float _time);
 
-    // ---- who is there ----
+    // ---- zombies ----
 
     const std::map<int, Zombie>& GetZombieDict() const { return EnemyList; }
     Zombie GetZombieByUID(int UID) const;
     void RemoveZombie(int UID, int ZombieType);
     void RemoveAllZombie();
 
-    // ---- places; none on a map without way points ----
+    // ---- way points: null if the map has none ----
 
     Ref<StrategicPoint> GetMostShortPosition(const glm::vec3& pos) const;
     Ref<StrategicPoint> GetRandomPos() const;
 
-    // ---- supplies that come with a wave ----
+    // ---- supplies that appear with a wave ----
 
     static void AddRoundStartObject(int showRound, const Ref<ABRSupply>& target);
     static void RemoveSupply(int index);
 
-    // ---- lists in texts ----
+    // ---- comma-separated lists ----
 
     static void StringToUniqueIntList(const std::string& st, std::vector<int>& res, bool isUnique);
     static std::vector<std::string> StringToStringList(const std::string& st);
@@ -79,16 +80,17 @@ public:
 
 private:
     void OnCreated() override;
+    bool AddToWaves(int round, const std::vector<Monster_Info>& monsters);
     engine::Coroutine WaitForEnd(float ForceTime);
-    static void ShowSupplies(int wave);
+    static void ShowSupplies(int waveNumber);
     Zombie CreateZombie(int AIIndex, int AiType);
     void StartZombie(const Zombie& zombie, int SpawnPos);
-    void AnnounceAndSpawn(int kind, int place);
+    void AnnounceAndSpawn(int kind, int spawnPoint);
 
-    std::map<int, Zombie> EnemyList;  // by their numbers
+    std::map<int, Zombie> EnemyList;  // by uid
     std::map<int, Ref<StrategicPoint>> Spawns;
-    std::vector<Ref<StrategicPoint>> Paths;
+    std::vector<Ref<StrategicPoint>> Paths;                                   // way points
     std::map<int, std::map<int, std::vector<Monster_Info>>> RoundInfomation;  // by round and wave
-    int udx = 0;       // the next number of a zombie that no server has announced
-    int ZacoIDX = -1;  // the leader whose group still takes members
+    int udx = 0;       // uid of the next zombie that this client announces itself
+    int ZacoIDX = -1;  // uid of the leader whose group still needs members
 };

@@ -32,9 +32,9 @@ namespace {
 
 constexpr glm::vec3 kUp{0, 1, 0};
 
-double Now() { return World::current->clock.realTime; }
+double RealTime() { return World::current->clock.realTime; }
 
-GameMode* Mode() {
+GameMode* CurrentMode() {
     const auto client = Define::QivClient();
     return client ? client->GetGameMode() : nullptr;
 }
@@ -46,7 +46,7 @@ GamePlayer* LocalPlayer() {
 
 }  // namespace
 
-// ---- beginning and end ----
+// ---- spawning and death ----
 
 void AIZombieBase::InitZombieInfo(const ZombieInfomation& info) {
     _MyInfo = info;
@@ -54,6 +54,7 @@ void AIZombieBase::InitZombieInfo(const ZombieInfomation& info) {
     if (IsOnGround()) _Agent->ResetPath();
 }
 
+// Resets everything that an earlier zombie with the same model has left behind.
 void AIZombieBase::OnInit() {
     isDead = isOnOffmesh = false;
     _lastHitTime = 0;
@@ -65,13 +66,14 @@ void AIZombieBase::OnInit() {
     SendServerMessage = GameRoom::IsMaster();
 
     const auto* player = LocalPlayer();
-    hitManager.Init(&Owner(), Index(), player && player->team != 0 ? 0 : 1, -1);
+    const int enemyTeam = player && player->team != 0 ? 0 : 1;
+    hitManager.Init(&Owner(), Index(), enemyTeam, -1);
     AddState();
 
     _Agent->speed = _MyInfo.MoveSpeed;
     _Agent->turnSpeed = 200;
     _Agent->acceleration = kInstantAcceleration;
-    _Agent->crossesLinks = false;
+    _Agent->crossesLinks = false;  // JumpSolver() does it
     _Agent->radius = 1;
     _Agent->updatesRotation = true;
     _Agent->stopped = false;
@@ -88,12 +90,14 @@ void AIZombieBase::OnChangeRoomMaster() {
     ResetState();
 }
 
+// Sets the next state. A dead zombie stays dead.
 void AIZombieBase::SetState(const std::string& stateName, bool isForeced) {
     if (!isDead || stateName == "Die") SetNext(stateName, isForeced);
 }
 
+// Lets the zombie fall, and removes it after a few seconds.
 Coroutine AIZombieBase::Die() {
-    constexpr float kLiesThere = 3;
+    constexpr float kTimeOnGround = 3;  // seconds
     hitManager.SetActiveCollider(false);
     if (AttackRange) AttackRange->ResetCheck();
     if (_Box) _Box->SetEnabled(false);
@@ -101,11 +105,13 @@ Coroutine AIZombieBase::Die() {
     isDead = true;
     _Agent->stopped = true;
     _Agent->SetEnabled(false);
-    if (isOnOffmesh) SnapToFloor();  // it falls out of its jump
+    const bool isInAir = isOnOffmesh;
+    if (isInAir) SnapToFloor();
     PlaySound(ZSoundType::Die);
     CanMove = false;
-    SetAnimation(Random::Instance().NextInt(0, 2) == 0 ? "Death" : "Death00", 1);
-    co_await Seconds(kLiesThere);
+    const bool usesFirstAnimation = Random::Instance().NextInt(0, 2) == 0;
+    SetAnimation(usesFirstAnimation ? "Death" : "Death00", 1);
+    co_await Seconds(kTimeOnGround);
     OnDie();
     co_await NextFrame();
 }
@@ -116,6 +122,7 @@ void AIZombieBase::OnDie() {
     if (const auto manager = AIManager::Instance()) manager->RemoveZombie(Index(), ZombieType);
 }
 
+// Starts the coroutine of a state. Kinds override it to add states of their own.
 CoroutineHandle AIZombieBase::StartState(const std::string& state) {
     if (state == "Move") return RunCoroutine(Move());
     if (state == "Move_test") return RunCoroutine(Move_test());
@@ -129,7 +136,7 @@ CoroutineHandle AIZombieBase::StartState(const std::string& state) {
 // ---- players ----
 
 AIZombieBase::Player AIZombieBase::FindPlayer(int index) {
-    const GameMode* const mode = index == -1 ? nullptr : Mode();
+    const GameMode* const mode = index == -1 ? nullptr : CurrentMode();
     return mode ? mode->Get3rdPlayer(index) : nullptr;
 }
 
@@ -138,72 +145,79 @@ AIZombieBase::Player AIZombieBase::Target() const {
     return player && !player->IsDead ? player : nullptr;
 }
 
-glm::vec3 AIZombieBase::FloorOf(const Game3rdPlayer& player) {
-    const auto* const raider = dynamic_cast<const ABRGame3rdPlayer*>(&player);
-    return raider ? raider->Abs_Floor : player.GetPos();
+// Returns the ground below a player, which zombies can reach even while he jumps.
+glm::vec3 AIZombieBase::GroundBelow(const Game3rdPlayer& player) {
+    const auto* const raidPlayer = dynamic_cast<const ABRGame3rdPlayer*>(&player);
+    return raidPlayer ? raidPlayer->Abs_Floor : player.GetPos();
 }
 
 bool AIZombieBase::CanBeHurt(const Game3rdPlayer& player) {
     return !player.IsDead && player.replicationData._hp >= 0 && !player.IsSuperMode();
 }
 
-AIZombieBase::Player AIZombieBase::OwnerOf(const SceneObject& hitBox) {
+// Returns the player to whom a hit box belongs.
+AIZombieBase::Player AIZombieBase::FindOwner(const SceneObject& hitBox) {
     const auto box = hitBox.Get<HitBox>();
     return box ? FindPlayer(box->ParentCharacterIndex) : nullptr;
 }
 
 bool AIZombieBase::IsLocalPlayer(const Game3rdPlayer& player) {
-    const auto* const local = LocalPlayer();
-    return local && local->GetMy3rdPlayer() == &player;
+    const auto* const localPlayer = LocalPlayer();
+    return localPlayer && localPlayer->GetMy3rdPlayer() == &player;
 }
 
 float AIZombieBase::DistanceTo(const Game3rdPlayer& player) const {
     return glm::distance(Owner().Global().position, player.GetPos());
 }
 
-// ---- the mind ----
+// ---- choosing what to do, twenty times a second ----
 
-void AIZombieBase::GoIdle() {
+void AIZombieBase::StartIdling() {
     if (Current_State_Name != "Idle") SetState("Idle", true);
 }
 
+// Without a target, the zombie stands still.
 void AIZombieBase::OnNormal() {
-    if (!Target()) return GoIdle();
+    if (!Target()) return StartIdling();
     OnChangeTarget();
     CurrentState = State::Alert;
 }
 
+// Follows the target until it is in attack range.
 void AIZombieBase::OnAlert() {
     const Player player = Target();
     if (!player) {
-        GoIdle();
+        StartIdling();
         CurrentState = State::Normal;
         return;
     }
-    SetTarget(FloorOf(*player));
+    SetTarget(GroundBelow(*player));
     if (_Agent->HasPath()) _Agent->acceleration = kInstantAcceleration;
     _Agent->SetEnabled(true);
-    if (DistanceTo(*player) < _MyInfo.AttackRange && !isOnOffmesh) CurrentState = State::Rage;
+    const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
+    if (isInRange && !isOnOffmesh) CurrentState = State::Rage;
 }
 
+// Attacks the target, or goes on following it if it has moved away or is behind a wall.
 void AIZombieBase::OnRage() {
     const Player player = Target();
     if (!player) {
-        GoIdle();
+        StartIdling();
         CurrentState = State::Normal;
         return;
     }
-    SetTarget(FloorOf(*player));
+    SetTarget(GroundBelow(*player));
     _Agent->SetEnabled(true);
     if (IsStuck()) {
-        GoToNearestPoint();
+        GoToNearestWayPoint();
         CurrentState = State::Normal;
         return;
     }
-    if (DistanceTo(*player) >= _MyInfo.AttackRange || !CalcTarget(player->GetEyePos()))
-        return SetState("Move", false);
+    const bool canAttack = DistanceTo(*player) < _MyInfo.AttackRange && CalcTarget(player->GetEyePos());
+    if (!canAttack) return SetState("Move", false);
     if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
-    SetState("Attack", Current_State_Name == "Move");
+    const bool isWalking = Current_State_Name == "Move";
+    SetState("Attack", isWalking);  // other states end first
     LookTarget();
 }
 
@@ -211,30 +225,37 @@ void AIZombieBase::OnUpdate() {
     if (_Agent && !_Agent->updatesRotation && !isOnOffmesh) LookTarget();
 }
 
-// As near to its goal as it gets, which is not near enough.
+// Whether the zombie has arrived at its destination, but can't reach its target from there.
 bool AIZombieBase::IsStuck() const {
-    return glm::distance(Owner().Global().position, _Agent->Destination()) < 1 &&
-           _Agent->PathTo(TargetPos).status != NavPath::Complete;
+    const bool hasArrived = glm::distance(Owner().Global().position, _Agent->Destination()) < 1;
+    return hasArrived && _Agent->PathTo(TargetPos).status != NavPath::Complete;
 }
 
-void AIZombieBase::GoToNearestPoint() {
+void AIZombieBase::GoToNearestWayPoint() {
     if (const auto manager = AIManager::Instance())
         SetTarget(manager->GetMostShortPosition(Owner().Global().position));
 }
 
+// Returns the position from which the zombie throws, and from which it looks for its target.
 glm::vec3 AIZombieBase::GetShootPos() const { return Owner().Global().position + 3.0f * kUp; }
 
+// Whether no wall is between the zombie and a player whose eyes are at `Pos`.
 bool AIZombieBase::CalcTarget(const glm::vec3& Pos) const {
-    const glm::vec3 from = GetShootPos(), way = Pos - 1.5f * kUp - from;
-    return !CastBox(from, glm::vec3(0.5f), Owner().Global().rotation, way, glm::length(way),
-                    World::current->layers.Mask({"WorldModel"}));
+    constexpr float kChestBelowEyes = 1.5f;
+    constexpr glm::vec3 kHalfSize(0.5f);
+    const glm::vec3 from = GetShootPos();
+    const glm::vec3 toChest = Pos - kChestBelowEyes * kUp - from;
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
+    return !CastBox(from, kHalfSize, Owner().Global().rotation, toChest, glm::length(toChest), walls);
 }
 
 void AIZombieBase::LookTarget() { LookTarget(_Agent->Destination()); }
 
+// Turns the zombie horizontally towards a position.
 void AIZombieBase::LookTarget(const glm::vec3& Pos) {
-    const glm::vec3 way = Pos - Owner().Global().position;
-    if (glm::length(glm::vec2(way.x, way.z)) > 0.01f) Owner().SetRotation(RotationFacing({way.x, 0, way.z}));
+    const glm::vec3 offset = Pos - Owner().Global().position;
+    const float horizontalDistance = glm::length(glm::vec2(offset.x, offset.z));
+    if (horizontalDistance > 0.01f) Owner().SetRotation(RotationFacing({offset.x, 0, offset.z}));
 }
 
 // ---- walking ----
@@ -249,64 +270,76 @@ void AIZombieBase::ResumeMoving() {
     CanMove = true;
 }
 
+// Walks to the target position with an animation.
 void AIZombieBase::Walk(const std::string& animation, float speed) {
     _Agent->acceleration = GetAcceleration();
     _Agent->SetEnabled(true);
     _Agent->SetDestination(TargetPos);
     _Agent->stopped = false;
     SetAnimation(animation, speed);
-    if (_Animator) NextAnimTime = Now() + _Animator->CurrentState().seconds;
-    _Agent->avoidsAgents = !_Agent->NextLink();  // nobody pushes it off where it has to jump
+    if (_Animator) NextAnimTime = RealTime() + _Animator->CurrentState().seconds;
+
+    // On the way to a jump, the zombie doesn't step aside for others, or it would miss the start of the link.
+    const auto nextJump = _Agent->NextLink();
+    _Agent->avoidsAgents = !nextJump;
 }
 
+// The state "Move": walks or runs to the target for a moment, then starts again with the target's new
+// position.
 Coroutine AIZombieBase::Move() {
     NextAnimTime = -1;
-    if (isOnOffmesh || !CanMove || TargetIdx == -1) {
-        if (!isOnOffmesh) _Agent->SetEnabled(false);  // a jump takes it along
+    const bool canWalk = !isOnOffmesh && CanMove && TargetIdx != -1;
+    if (!canWalk) {
+        if (!isOnOffmesh) _Agent->SetEnabled(false);  // a jump still needs the agent
         co_await NextFrame();
         co_return;
     }
-    const bool runs = isHaveRun && CurrentState != State::Normal;
-    Walk(runs ? "Run" : "Walk", runs ? 1 : MoveAnimSpeed);
+    const bool isRunning = isHaveRun && CurrentState != State::Normal;
+    Walk(isRunning ? "Run" : "Walk", isRunning ? 1 : MoveAnimSpeed);
     co_await Seconds(0.2);
     co_await NextFrame();
 }
 
-// For trials: from corner to corner of its path, without the agent's own steps.
+// The state "Move_test": walks along the path without the agent's help. It exists only for tests.
 Coroutine AIZombieBase::Move_test() {
+    constexpr std::size_t kNextCorner = 1;  // corner 0 is the zombie's own position
     if (!CanMove) co_return;
-    for (std::size_t corner = 1;; co_await Seconds(0.01)) {
+    for (;; co_await Seconds(0.01)) {
         const NavPath path = _Agent->PathTo(TargetPos);
-        if (path.status != NavPath::Complete || path.corners.size() <= corner) continue;
-        const glm::vec3 place = Owner().Global().position;
-        LookTarget(path.corners[corner]);
-        const float step = static_cast<float>(World::current->clock.delta) * _Agent->speed;
-        Owner().SetPosition(place + Owner().Global().Forward() *
-                                        std::min(step, glm::distance(place, path.corners[corner])));
+        if (path.status != NavPath::Complete || path.corners.size() <= kNextCorner) continue;
+        const glm::vec3 corner = path.corners[kNextCorner];
+        const glm::vec3 position = Owner().Global().position;
+        LookTarget(corner);
+        const float maxStep = static_cast<float>(World::current->clock.delta) * _Agent->speed;
+        const float step = std::min(maxStep, glm::distance(position, corner));
+        Owner().SetPosition(position + Owner().Global().Forward() * step);
     }
 }
 
+// The state "Idle": stands still until the zombie has a target.
 Coroutine AIZombieBase::Idle() {
     CanMove = false;
     NextAnimTime = -1;
-    for (IdleTime = 0;; co_await Seconds(1)) {
+    IdleTime = 0;
+    for (;;) {
         _Agent->SetEnabled(false);
-        if (Now() >= IdleTime) {
+        if (RealTime() >= IdleTime) {
             SetAnimation("Idle", 1);
-            IdleTime = Now() + (_Animator ? _Animator->CurrentState().seconds : 0);
+            IdleTime = RealTime() + (_Animator ? _Animator->CurrentState().seconds : 0);
         }
-        if (!Target()) continue;
-        CanMove = true;
-        CurrentState = State::Alert;
-        SetState("Move", true);
-        co_return;
+        if (Target()) break;
+        co_await Seconds(1);
     }
+    CanMove = true;
+    CurrentState = State::Alert;
+    SetState("Move", true);
 }
 
 Coroutine AIZombieBase::Attack() { co_await NextFrame(); }
 Coroutine AIZombieBase::OffMeshControll() { co_await NextFrame(); }
 
-Coroutine AIZombieBase::Strike(std::string animation, float seconds) {
+// Stands still for an attack animation. The animation's events turn on the collider that hurts players.
+Coroutine AIZombieBase::PerformAttack(std::string animation, float seconds) {
     if (!Target()) co_return;
     StopMoving();
     PlaySound(ZSoundType::Attack);
@@ -316,6 +349,7 @@ Coroutine AIZombieBase::Strike(std::string animation, float seconds) {
     co_await NextFrame();
 }
 
+// Walks towards a player. Returns whether he is in attack range.
 bool AIZombieBase::Chase(const Game3rdPlayer& player) {
     if (isOnOffmesh) return false;
     _Agent->acceleration = _Agent->speed;
@@ -326,11 +360,13 @@ bool AIZombieBase::Chase(const Game3rdPlayer& player) {
 
 // ---- jumping ----
 
+// Waits until the path leads over a link, and lets the zombie cross it. One that can't jump marks the link,
+// so that paths of such zombies avoid it from then on.
 Coroutine AIZombieBase::JumpSolver() {
     for (;; co_await NextFrame()) {
         if (!_Agent->IsRunning() || !_Agent->OnLink()) continue;
         if (!CanJump) {
-            if (const auto link = _Agent->NextLink()) link->area = kJump;  // it plans around these
+            if (const auto link = _Agent->NextLink()) link->area = kJump;
             co_await Seconds(0.5);
         } else if (offtype == OffMeshMethod::NormalSpeed) {
             co_await Jump();
@@ -340,93 +376,129 @@ Coroutine AIZombieBase::JumpSolver() {
     }
 }
 
-Coroutine AIZombieBase::Jump() {
-    constexpr float kHigh = 8, kLow = -5, kFurther = 8;
-    constexpr double kInAir = 0.9, kLands = 0.7;
-    isOnOffmesh = true;
-    const bool seeks = std::exchange(FindingTargetActive, false);
-    _Agent->avoidsAgents = _Agent->updatesRotation = false;
-    const glm::vec3 start = Owner().Global().position, link = _Agent->LinkEnd();
-    LookTarget(link);
-    const auto ground = NearestGround(link + Owner().Global().Forward() * kFurther, 2);
-    const glm::vec3 end = ground ? *ground : link;
-    const std::vector<glm::vec3> points{start, start + kHigh * kUp, {end.x, start.y + kLow, end.z}, end};
-    NextAnimTime = Now() + kInAir + kLands;
-    SetAnimation("JumpUp", 1);
-    co_await Seconds(0.5);
+namespace {
 
+// Times of a jump, in seconds.
+constexpr double kTakeOffTime = 0.5, kAirTime = 0.9, kLandingTime = 0.7;
+
+}  // namespace
+
+// Jumps to the end of the current link, and a little further, so that the zombie doesn't land on an edge.
+Coroutine AIZombieBase::Jump() {
+    constexpr float kCurveHeight = 8, kCurveDepth = -5;  // relative to the start
+    constexpr float kDistanceBehindLink = 8, kSearchRadius = 2;
+    isOnOffmesh = true;
+    const bool wasFindingTarget = FindingTargetActive;
+    FindingTargetActive = false;
+    _Agent->avoidsAgents = _Agent->updatesRotation = false;
+
+    const glm::vec3 start = Owner().Global().position, linkEnd = _Agent->LinkEnd();
+    LookTarget(linkEnd);
+    const glm::vec3 behindLink = linkEnd + Owner().Global().Forward() * kDistanceBehindLink;
+    const glm::vec3 landing = NearestGround(behindLink, kSearchRadius).value_or(linkEnd);
+    const std::vector<glm::vec3> curve{
+        start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
+
+    NextAnimTime = RealTime() + kAirTime + kLandingTime;
+    SetAnimation("JumpUp", 1);
+    co_await Seconds(kTakeOffTime);
     PlaySound(ZSoundType::Jump);
-    bool comesDown = false;
-    for (const double until = Now() + kInAir;; co_await NextFrame()) {
-        double rest = until - Now();
-        Owner().SetPosition(Bezier::GetPosition(points, Clamp01(static_cast<float>(1 - rest / kInAir))));
-        rest += rest > kLands ? 0.05 : rest < kLands ? -0.05 : 0;
-        if (rest < 0.2 && !std::exchange(comesDown, true)) SetAnimation("JumpDown", 1);
-        if (rest <= 0) break;
-    }
-    _Agent->CompleteLink(end);
+    co_await FlyAlongCurve(curve);
+
+    _Agent->CompleteLink(landing);
     isOnOffmesh = false;
-    FindingTargetActive |= seeks;  // or a charge has ended meanwhile
+    if (wasFindingTarget)
+        FindingTargetActive = true;  // a special attack may also have turned it on meanwhile
     _Agent->updatesRotation = true;
 }
 
-// ---- being hurt, and hurting ----
+// Moves the zombie along a Bezier curve, and plays the landing animation shortly before its end.
+Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
+    constexpr double kEarlyEnd = 0.05;  // seconds by which the flight ends before kAirTime is over
+    constexpr double kLandingAnimationStart = 0.2;
+    const double endTime = RealTime() + kAirTime;
+    bool isLanding = false;
+    for (;; co_await NextFrame()) {
+        const double airTimeLeft = endTime - RealTime();
+        const float progress = Clamp01(static_cast<float>(1 - airTimeLeft / kAirTime));
+        Owner().SetPosition(Bezier::GetPosition(curve, progress));
+        const double timeLeft = airTimeLeft - kEarlyEnd;
+        if (timeLeft < kLandingAnimationStart && !isLanding) {
+            isLanding = true;
+            SetAnimation("JumpDown", 1);
+        }
+        if (timeLeft <= 0) break;
+    }
+}
 
+// ---- damage ----
+
+// Updates the zombie's health, and lets it flinch at most once a second. `RemainHP` is -1 if it isn't known.
+// The zombie doesn't die before the server says so.
 void AIZombieBase::OnHit(int /*weaponType*/, int PlayerUID, eHitBoxType /*hitNode*/, int Damage,
                          int RemainHP) {
+    constexpr double kFlinchInterval = 1;  // seconds
     if (isDead) return;
     _MyInfo.CurHp = RemainHP != -1 ? RemainHP : _MyInfo.CurHp - Damage;
-    if (_MyInfo.CurHp <= 0) return;  // the server says when it dies
-    float& saved = DamageSaver[PlayerUID];
-    if (_MyInfo.RageDamageLimit > saved + static_cast<float>(Damage))
-        saved += static_cast<float>(Damage);
+    if (_MyInfo.CurHp <= 0) return;
+
+    float& damageOfPlayer = DamageSaver[PlayerUID];
+    const bool isBelowLimit = _MyInfo.RageDamageLimit > damageOfPlayer + static_cast<float>(Damage);
+    if (isBelowLimit)
+        damageOfPlayer += static_cast<float>(Damage);
     else
         DamageSaver.clear();
-    if (!PlayHit || Now() - _lastHitTime < 1) return;
-    _lastHitTime = Now();
+
+    if (!PlayHit || RealTime() - _lastHitTime < kFlinchInterval) return;
+    _lastHitTime = RealTime();
     if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Hit());
 }
 
+// Flinches: stops for the length of the animation, unless the zombie resists stunning.
 Coroutine AIZombieBase::Hit() {
     PlaySound(ZSoundType::Hit);
     SetAnimation("Hit", 1);
     const auto clips = _Animator ? _Animator->ClipsPlaying() : ClipList();
-    const double seconds = clips.size() < 2 ? 1 : clips[0]->seconds * _Animator->CurrentState().time;
+    const double duration = clips.size() < 2 ? 1 : clips[0]->seconds * _Animator->CurrentState().time;
     if (!Stun_resistance && IsOnGround()) {
         _Agent->acceleration = kBrakingAcceleration;
         StopMoving();
     }
-    co_await Seconds(seconds);
+    co_await Seconds(duration);
     CanMove = true;
     co_await NextFrame();
 }
 
-// Each client speaks for its own player.
+// Tells the server that the zombie has hit a player. Each client reports only hits on its own player, so that
+// each hit is reported once.
 void AIZombieBase::AddDamageToPlayer(SceneObject& target) {
-    const Player player = OwnerOf(target);
+    const Player player = FindOwner(target);
     if (player && IsLocalPlayer(*player) && CanBeHurt(*player))
         Game_Interwork::update_UPDATE_RAID_DAMAGE(Index(), _MyInfo.DamagePerAmmo, player->playerIndex);
 }
 
-void AIZombieBase::DamageLocalPlayerNear(const glm::vec3& place) {
-    const auto* const local = LocalPlayer();
-    const Player player = local ? local->GetMy3rdPlayer() : nullptr;
-    if (player && CanBeHurt(*player) && glm::distance(player->GetPos(), place) <= _MyInfo.SplashRange)
+// Tells the server that an explosion of this zombie has hurt the local player, if he is near enough.
+void AIZombieBase::DamageLocalPlayerNear(const glm::vec3& explosion) {
+    const auto* const localPlayer = LocalPlayer();
+    const Player player = localPlayer ? localPlayer->GetMy3rdPlayer() : nullptr;
+    if (player && CanBeHurt(*player) && glm::distance(player->GetPos(), explosion) <= _MyInfo.SplashRange)
         Game_Interwork::update_UPDATE_RAID_DAMAGE(Index(), _MyInfo.DamagePerAmmo, player->playerIndex);
 }
 
+// Plays a random one of the zombie's sounds of a type.
 void AIZombieBase::PlaySound(ZSoundType type) {
-    const auto& names = _MyInfo.SoundDict[type];
+    const std::vector<std::string>& names = _MyInfo.SoundDict[type];
     if (names.empty()) return;
-    const auto one = static_cast<std::size_t>(Random::Instance().NextInt(0, static_cast<int>(names.size())));
-    Define::SoundMgr().PlaySound(names[one], &Owner(), false);
+    const int index = Random::Instance().NextInt(0, static_cast<int>(names.size()));
+    Define::SoundMgr().PlaySound(names[static_cast<std::size_t>(index)], &Owner(), false);
 }
 
-// ---- what its clips say ----
+// ---- events of animations ----
 
 namespace {
 
-void StartToCheck(CollisionDetector& detector) {
+// Lets a detector report the next player who touches it.
+void StartDetectingPlayers(CollisionDetector& detector) {
     detector.CheckLayer = true;
     detector.SetDetectLayer({World::current->layers.Number("HitBox_GR")});
     detector.SetStartCheck(true);
@@ -435,18 +507,20 @@ void StartToCheck(CollisionDetector& detector) {
 }  // namespace
 
 void AIZombieAnimkey::AttackOn() {
-    if (MyBase && MyBase->AttackRange) StartToCheck(*MyBase->AttackRange);
+    if (MyBase && MyBase->AttackRange) StartDetectingPlayers(*MyBase->AttackRange);
 }
 
 void AIZombieAnimkey::AttackOff() {
     if (MyBase && MyBase->AttackRange) MyBase->AttackRange->ResetCheck();
 }
 
+// Starts a new hit of the elite's rotating attack. Deactivating the detector first makes it report players
+// again who are still inside.
 void AIZombieAnimkey::SpecialAttackOn() {
     const auto* const elite = dynamic_cast<ABREliteZombie*>(MyBase.Get());
     if (!elite || !elite->SpecialAttackRange) return;
-    elite->SpecialAttackRange->Owner().SetActive(false);  // who stands in it already is met again
-    StartToCheck(*elite->SpecialAttackRange);
+    elite->SpecialAttackRange->Owner().SetActive(false);
+    StartDetectingPlayers(*elite->SpecialAttackRange);
 }
 
 void AIZombieAnimkey::PlaySound(const std::string& fileName) {

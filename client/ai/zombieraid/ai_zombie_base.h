@@ -1,5 +1,5 @@
-// What all zombies of the raid have in common: they go for the player whom the server has chosen, strike him,
-// flinch, and fall when the server says so. Each client moves its own copies of them.
+// What all zombies have in common: they follow the player whom the server has chosen, attack him, and die
+// when the server says so. Each client moves its own copies of them.
 #pragma once
 
 #include <map>
@@ -15,39 +15,39 @@ class Game3rdPlayer;
 class AIZombieBase : public AIEnemyController {
 public:
     using Player = engine::Ref<Game3rdPlayer>;
-    enum class OffMeshMethod : int { Teleport, NormalSpeed, Parabola, Curve };  // how it crosses a link
+    enum class OffMeshMethod : int { Teleport, NormalSpeed, Parabola, Curve };  // how zombies cross links
     enum class ZSoundType : int { Die, Attack, Hit, Jump, Spawn, Idle };
 
     struct ZombieInfomation {
-        int ZombieID = -1;  // its row
-        int Index = -1;     // its own number
+        int ZombieID = -1;  // row in the zombie table
+        int Index = -1;     // uid of this zombie
         int NameIndex = -1;
         int MaxHp = 0, CurHp = 0;
         float MoveSpeed = 0, AttackRange = 0, SerchRange = 0;
-        float SplashRange = 0;  // of what explodes
+        float SplashRange = 0;  // radius of explosions
         float Accelration = 0;
-        float AttackNum = 0;  // seconds that a blow takes
+        float AttackNum = 0;  // seconds that an attack takes
         int DamagePerAmmo = 0;
-        int Shild = 0;
-        float RageDamageLimit = 100;
+        int Shild = 0;                // damage that the shield absorbs
+        float RageDamageLimit = 100;  // see DamageSaver
         int ReseultScore = 0;
         bool isBoss = false, isHaveShiled = false;
-        float ShiledTime = 0;  // 0: until it is broken
+        float ShiledTime = 0;  // seconds until the shield disappears; 0: only damage destroys it
         std::map<ZSoundType, std::vector<std::string>> SoundDict;
         std::map<eWeaponClass, float> DamageMult;
     };
 
-    // ---- set on the model ----
+    // ---- fields that the model's layout sets ----
 
     Ref<CollisionDetector> AttackRange;
     OffMeshMethod offtype = OffMeshMethod::NormalSpeed;
-    bool Stun_resistance = false;  // a hit doesn't stop it
+    bool Stun_resistance = false;  // hits don't stop the zombie
     bool CanJump = true;
     bool isHaveRun = false;
     float MoveAnimSpeed = 1;
     HAS_FIELDS(AIZombieBase)
 
-    // ---- the manager calls these ----
+    // ---- called by the manager ----
 
     void InitZombieInfo(const ZombieInfomation& info);
     virtual void SetState(const std::string& stateName, bool isForeced);
@@ -55,18 +55,20 @@ public:
     virtual void OnChangeTarget() {}
     virtual void ChangeRoomMasterInfo() {}
     void OnChangeRoomMaster();
-    virtual void OnDie();  // it has lain there long enough
+    virtual void OnDie();
 
     int Index() const { return _MyInfo.Index; }
     bool IsDead() const { return isDead; }
     Ref<HitBox> GetHitBox(eHitBoxType type) const { return hitManager.GetHitBox(type); }
 
     int ZombieType = -1;
-    int TargetIdx = -1;          // a player's index
-    bool TargetChanged = false;  // this and the next serve no kind so far
-    float EndTime = -1;
+    int TargetIdx = -1;          // index of the player whom the zombie attacks
+    bool TargetChanged = false;  // unused
+    float EndTime = -1;          // unused
     ZombieInfomation _MyInfo;
-    std::map<int, float> DamageSaver;  // by attacker, until one of them has reached the limit
+
+    // Damage by attacker. When that of one attacker reaches RageDamageLimit, all start again from 0.
+    std::map<int, float> DamageSaver;
 
     // ---- states ----
 
@@ -75,20 +77,21 @@ public:
     virtual engine::Coroutine Idle();
     virtual engine::Coroutine Attack();
     virtual engine::Coroutine Die();
-    virtual engine::Coroutine OffMeshControll();  // for kinds that cross links in a way of their own
+    virtual engine::Coroutine OffMeshControll();
 
     void PlaySound(ZSoundType type);
 
 protected:
-    static constexpr float kInstantAcceleration = 5e9f, kBrakingAcceleration = 120;  // accelerations
+    static constexpr float kInstantAcceleration = 5e9f,
+                           kBrakingAcceleration = 120;  // metres per second squared
 
     engine::CoroutineHandle StartState(const std::string& state) override;
-    virtual void AddState() {}  // each kind says here how it begins
+    virtual void AddState() {}  // sets the first state and the abilities of a kind
     virtual glm::vec3 GetShootPos() const;
     virtual void LookTarget();
     virtual engine::Coroutine Hit();
     void LookTarget(const glm::vec3& Pos);
-    bool CalcTarget(const glm::vec3& Pos) const;  // nothing stands between
+    bool CalcTarget(const glm::vec3& Pos) const;
     float GetAcceleration() const { return kInstantAcceleration; }
     void AddDamageToPlayer(engine::SceneObject& target);
 
@@ -98,36 +101,45 @@ protected:
     void OnRage() override;
     void OnUpdate() override;
 
-    // ---- for the kinds ----
+    // ---- players ----
 
     static Player FindPlayer(int index);
-    Player Target() const;  // none while he is dead or gone
-    static glm::vec3 FloorOf(const Game3rdPlayer& player);
+    Player Target() const;  // null if the target is dead or has left
+    static glm::vec3 GroundBelow(const Game3rdPlayer& player);
     static bool CanBeHurt(const Game3rdPlayer& player);
-    static Player OwnerOf(const engine::SceneObject& hitBox);
-    static bool IsLocalPlayer(const Game3rdPlayer& player);  // the local player's own
+    static Player FindOwner(const engine::SceneObject& hitBox);
+    static bool IsLocalPlayer(const Game3rdPlayer& player);
     float DistanceTo(const Game3rdPlayer& player) const;
-    void GoIdle();
-    void StopMoving();    // it strikes, throws or readies itself on the spot
-    void ResumeMoving();  // and is free again
+    void DamageLocalPlayerNear(const glm::vec3& explosion);
+
+    // ---- actions that kinds use in their states ----
+
+    void StartIdling();
+    void StopMoving();
+    void ResumeMoving();
     void Walk(const std::string& animation, float speed);
     bool IsStuck() const;
-    void GoToNearestPoint();
-    bool Chase(const Game3rdPlayer& player);  // whether he is within reach
-    engine::Coroutine Strike(std::string animation, float seconds);
-    void DamageLocalPlayerNear(const glm::vec3& place);  // the local player, by an explosion there
+    void GoToNearestWayPoint();
+    bool Chase(const Game3rdPlayer& player);
+    engine::Coroutine PerformAttack(std::string animation, float seconds);
 
-    bool isDead = false, isOnOffmesh = false, PlayHit = true;
-    double NextAnimTime = -1, IdleTime = 0, _lastHitTime = 0;  // on the real-time clock
+    bool isDead = false;
+    bool isOnOffmesh = false;  // the zombie is jumping
+    bool PlayHit = true;       // hits make the zombie flinch
+
+    // Seconds on the real-time clock: when the current animation ends, when the idle animation has to start
+    // again, and when the zombie has last flinched.
+    double NextAnimTime = -1, IdleTime = 0, _lastHitTime = 0;
     engine::CoroutineHandle HitCoroutine;
     HitBoxManager hitManager;
 
 private:
     engine::Coroutine JumpSolver();
     engine::Coroutine Jump();
+    engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);
 };
 
-// Sits beside a zombie's animator; its clips call these by name.
+// Receives the events of a zombie's animations. The clips call its methods by name.
 class AIZombieAnimkey : public engine::Component {
 public:
     engine::Ref<AIZombieBase> MyBase;

@@ -41,8 +41,8 @@ namespace {
 
 constexpr glm::vec3 kUp{0, 1, 0};
 
-// Everybody alive, the nearest first.
-std::vector<AIZombieBase::Player> PlayersFrom(const glm::vec3& place) {
+// Returns all living players, the nearest first.
+std::vector<AIZombieBase::Player> PlayersByDistance(const glm::vec3& position) {
     const auto client = Define::QivClient();
     const auto* const mode = client ? client->GetGameMode() : nullptr;
     std::vector<AIZombieBase::Player> players;
@@ -50,22 +50,29 @@ std::vector<AIZombieBase::Player> PlayersFrom(const glm::vec3& place) {
     for (const auto& [index, player] : mode->Get3rdPlayerDictionary())
         if (player && !player->IsDead) players.push_back(player);
     std::ranges::sort(players, {},
-                      [&](const auto& player) { return glm::distance(player->GetPos(), place); });
+                      [&](const auto& player) { return glm::distance(player->GetPos(), position); });
     return players;
+}
+
+// Returns how many tenths of its health a zombie has lost. Only full tenths count.
+int LostHealthTenths(const AIZombieBase::ZombieInfomation& zombie) {
+    const auto maxHealth = static_cast<float>(std::max(zombie.MaxHp, 1));
+    const float tenthsLeft = 10.0f * static_cast<float>(zombie.CurHp) / maxHealth;
+    return 10 - static_cast<int>(std::ceil(tenthsLeft));
 }
 
 }  // namespace
 
-// ---- the common kind ----
+// ---- normal zombies ----
 
 void ABRNormalZombie::AddState() {
     StartIndex = "Move";
     isHaveRun = CanJump = true;
 }
 
-Coroutine ABRNormalZombie::Attack() { co_await Strike("Attack", _MyInfo.AttackNum); }
+Coroutine ABRNormalZombie::Attack() { co_await PerformAttack("Attack", _MyInfo.AttackNum); }
 
-// ---- the one that charges ----
+// ---- the hulk ----
 
 CoroutineHandle ABRHulkZombie::StartState(const std::string& state) {
     return state == "SpecialAttack" ? RunCoroutine(SpecialAttack()) : AIZombieBase::StartState(state);
@@ -81,7 +88,7 @@ Coroutine ABRHulkZombie::Move() {
     co_await AIZombieBase::Move();
 }
 
-Coroutine ABRHulkZombie::Attack() { co_await Strike("Attack00", 2); }
+Coroutine ABRHulkZombie::Attack() { co_await PerformAttack("Attack00", 2); }
 
 void ABRHulkZombie::OnChangeTarget() {
     if (Current_State_Name == "SpecialAttack") return;
@@ -89,29 +96,30 @@ void ABRHulkZombie::OnChangeTarget() {
     SetState("SpecialAttack", true);
 }
 
+// Runs to the target at double speed, and attacks it once.
 Coroutine ABRHulkZombie::SpecialAttack() {
+    constexpr double kAttackTime = 2, kChaseInterval = 0.2;  // seconds
     _Agent->SetEnabled(true);
     _Agent->speed = 2 * _MyInfo.MoveSpeed;
     ResumeMoving();
     while (const Player player = Target()) {
-        const bool isThere = Chase(*player);
-        if (!isOnOffmesh) SetAnimation(isThere ? "Attack" : "Run", 1);
-        if (!isThere) {
-            co_await Seconds(0.2);
-            continue;
+        const bool isInRange = Chase(*player);
+        if (!isOnOffmesh) SetAnimation(isInRange ? "Attack" : "Run", 1);
+        if (isInRange) {
+            _Agent->acceleration = kBrakingAcceleration;
+            _Agent->stopped = true;
+            PlaySound(ZSoundType::Attack);
+            co_await Seconds(kAttackTime);
+            break;
         }
-        _Agent->acceleration = kBrakingAcceleration;
-        _Agent->stopped = true;
-        PlaySound(ZSoundType::Attack);
-        co_await Seconds(2);
-        break;
+        co_await Seconds(kChaseInterval);
     }
     _Agent->speed = _MyInfo.MoveSpeed;
     FindingTargetActive = true;
     co_await NextFrame();
 }
 
-// ---- the one that strikes back ----
+// ---- the ghost ----
 
 CoroutineHandle ABRGhostZombie::StartState(const std::string& state) {
     return state == "SpecialAttack" ? RunCoroutine(SpecialAttack()) : AIZombieBase::StartState(state);
@@ -123,7 +131,7 @@ void ABRGhostZombie::AddState() {
     MultiAttIdx = -1;
 }
 
-// It walks on when it has lost its prey.
+// Unlike other zombies, the ghost also walks on when it has lost its target.
 Coroutine ABRGhostZombie::Move() {
     NextAnimTime = -1;
     if (!isOnOffmesh && CanMove) {
@@ -142,15 +150,17 @@ Coroutine ABRGhostZombie::Attack() {
     co_await NextFrame();
 }
 
+// Hits during an attack do no damage. Instead, the ghost hits back at the player who has shot.
 void ABRGhostZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int RemainHP) {
-    if (Current_State_Name != "Attack")
-        return AIZombieBase::OnHit(weaponType, PlayerUID, hitNode, Damage, RemainHP);
+    const bool isInvulnerable = Current_State_Name == "Attack";
+    if (!isInvulnerable) return AIZombieBase::OnHit(weaponType, PlayerUID, hitNode, Damage, RemainHP);
     if (TargetIdx == -1) return;
     FindingTargetActive = false;
     MultiAttIdx = PlayerUID;
     SetState("SpecialAttack", false);
 }
 
+// Hits back at the player who has shot at the ghost.
 Coroutine ABRGhostZombie::SpecialAttack() {
     if (MultiAttIdx != -1) {
         StopMoving();
@@ -165,9 +175,10 @@ Coroutine ABRGhostZombie::SpecialAttack() {
     co_await NextFrame();
 }
 
+// Turns towards the player whom the ghost hits back at, or else towards its destination.
 void ABRGhostZombie::LookTarget() {
-    const Player player = FindPlayer(MultiAttIdx);
-    if (player || MultiAttIdx == -1) AIZombieBase::LookTarget(player ? player->GetPos() : TargetPos);
+    if (MultiAttIdx == -1) return AIZombieBase::LookTarget(TargetPos);
+    if (const Player player = FindPlayer(MultiAttIdx)) AIZombieBase::LookTarget(player->GetPos());
 }
 
 void ABRGhostZombie::OnNormal() {
@@ -180,7 +191,7 @@ void ABRGhostZombie::OnRage() {
     AIZombieBase::OnRage();
 }
 
-// ---- the one that throws ----
+// ---- the host ----
 
 void ABRHostZombie::AddState() {
     StartIndex = "Move";
@@ -192,39 +203,51 @@ Coroutine ABRHostZombie::Attack() {
     if (!Target()) co_return;
     SetAnimation("Attack", 1);
     PlaySound(ZSoundType::Attack);
-    co_await Seconds(1);
+    co_await Seconds(1);  // until the animation throws
     PlaySound(ZSoundType::Attack);
-    Throw();
+    ThrowProjectiles();
     co_await Seconds(_MyInfo.AttackNum);
     ResumeMoving();
     co_await NextFrame();
 }
 
-// One in full health throws at its target only; each tenth that it lacks, up to three, adds a player near it.
-void ABRHostZombie::Throw() {
-    constexpr float kFast = 40;
-    const Player target = Target();
-    if (!Projectile || !target) return;
-    const int lost = 10 - static_cast<int>(std::ceil(10.0f * static_cast<float>(_MyInfo.CurHp) /
-                                                     static_cast<float>(std::max(_MyInfo.MaxHp, 1))));
-    std::vector<Player> targets{target};
-    for (const Player& player : PlayersFrom(Owner().Global().position))
-        if (player != target && DistanceTo(*player) < _MyInfo.AttackRange) targets.push_back(player);
-    targets.resize(std::min(targets.size(), static_cast<std::size_t>(1 + std::clamp(lost, 0, 3))));
-    for (const Player& player : targets) {
-        const auto thrown = Copy(Projectile);
-        thrown->SetActive(true);
-        const auto flight = thrown->Get<ABRZombieProjectile>();
-        if (!flight) return Destroy(thrown);
-        const glm::vec3 from = GetShootPos(), way = player->GetEyePos() - 1.5f * kUp - from;
-        // All clients see it fly; the room master's tells the server whom it has hit.
-        flight->Init(from, way, kFast, {flight.Get(), [thrown] { Destroy(thrown); }},
-                     GameRoom::IsMaster() ? _MyInfo.ZombieID : -1, Index());
+void ABRHostZombie::ThrowProjectiles() {
+    const Player mainTarget = Target();
+    if (!Projectile || !mainTarget) return;
+    for (const Player& player : ChooseTargets(mainTarget)) ThrowProjectileAt(*player);
+}
+
+// Returns the target and, for each tenth of its health that the zombie has lost, another player in attack
+// range, but no more than three.
+std::vector<AIZombieBase::Player> ABRHostZombie::ChooseTargets(const Player& mainTarget) const {
+    const int extraTargets = std::clamp(LostHealthTenths(_MyInfo), 0, 3);
+    const auto maxTargets = static_cast<std::size_t>(1 + extraTargets);
+    std::vector<Player> targets{mainTarget};
+    for (const Player& player : PlayersByDistance(Owner().Global().position)) {
+        const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
+        if (targets.size() < maxTargets && player != mainTarget && isInRange) targets.push_back(player);
     }
+    return targets;
+}
+
+// Throws a copy of the projectile. All clients show it, but only the room master's client reports a hit.
+void ABRHostZombie::ThrowProjectileAt(const Game3rdPlayer& player) {
+    constexpr float kSpeed = 40;             // metres per second
+    constexpr float kChestBelowEyes = 1.5f;  // metres
+    const auto object = Copy(Projectile);
+    object->SetActive(true);
+    const auto projectile = object->Get<ABRZombieProjectile>();
+    if (!projectile) return Destroy(object);
+    const glm::vec3 start = GetShootPos();
+    const glm::vec3 direction = player.GetEyePos() - kChestBelowEyes * kUp - start;
+    const int reportedKind = GameRoom::IsMaster() ? _MyInfo.ZombieID : -1;
+    projectile->Init(start, direction, kSpeed, {projectile.Get(), [object] { Destroy(object); }},
+                     reportedKind, Index());
 }
 
 // ---- the elite ----
 
+// Starts a state. The zone in which players are hurt is turned off in all states except the rotating attack.
 CoroutineHandle ABREliteZombie::StartState(const std::string& state) {
     if (SpecialAttackRange && state != "SpecialAttackDo") SpecialAttackRange->ResetCheck();
     if (state == "Die") DropShield();
@@ -243,10 +266,11 @@ void ABREliteZombie::AddState() {
         SpecialAttackRange->_Detector = {this, &ABREliteZombie::SpecialAttack_AddDamageToPlayer};
 }
 
-Coroutine ABREliteZombie::Attack() { co_await Strike("Attack", _MyInfo.AttackNum); }
+Coroutine ABREliteZombie::Attack() { co_await PerformAttack("Attack", _MyInfo.AttackNum); }
 
+// Tells the server that the rotating attack has hit a player.
 void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
-    const Player player = OwnerOf(target);
+    const Player player = FindOwner(target);
     if (player && CanBeHurt(*player))
         Game_Interwork::update_UPDATE_RAID_DAMAGE(Index(), SpecialAttackDamage, player->playerIndex);
 }
@@ -257,12 +281,14 @@ void ABREliteZombie::OnChangeTarget() {
     SetState("SpecialAttack", true);
 }
 
+// Walks to the target, then starts to spin.
 Coroutine ABREliteZombie::SpecialAttack() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     ResumeMoving();
     while (const Player player = Target()) {
-        if (Chase(*player)) {
+        const bool isInRange = Chase(*player);
+        if (isInRange) {
             _Agent->acceleration = kBrakingAcceleration;
             _Agent->stopped = true;
             SetAnimation("RotatingAttack", SpinSpeed);
@@ -277,17 +303,21 @@ Coroutine ABREliteZombie::SpecialAttack() {
     NextAnimTime = -1;
 }
 
+// Spins for some seconds, and follows the target meanwhile.
 Coroutine ABREliteZombie::SpecialAttackDo() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
     _Agent->stopped = CanMove = FindingTargetActive = false;
-    const double end = World::current->clock.gameTime + SpecialAttackTime;
-    for (Player player; World::current->clock.gameTime < end && (player = Target()); co_await Seconds(0.01)) {
-        const bool isThere = Chase(*player);
-        if (isThere) _Agent->acceleration = kBrakingAcceleration;
-        _Agent->stopped = isThere;
+    const double endTime = World::current->clock.gameTime + SpecialAttackTime;
+    while (World::current->clock.gameTime < endTime) {
+        const Player player = Target();
+        if (!player) break;
+        const bool isInRange = Chase(*player);
+        if (isInRange) _Agent->acceleration = kBrakingAcceleration;
+        _Agent->stopped = isInRange;
         if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
             SetAnimation("RotatingAttack", SpinSpeed);
+        co_await Seconds(0.01);
     }
     ResumeMoving();
     FindingTargetActive = true;
@@ -295,60 +325,67 @@ Coroutine ABREliteZombie::SpecialAttackDo() {
     SetState("Move", true);
 }
 
+// The shield absorbs damage until it breaks. Hits that it absorbs completely neither hurt nor stop the
+// zombie.
 void ABREliteZombie::OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) {
     if (IsDead()) return;
-    Stun_resistance = ShieldHP > 0;
-    const int through = Damage - std::max(ShieldHP, 0);  // what the shield doesn't stop
+    const bool hasShield = ShieldHP > 0;
+    const int remainingDamage = Damage - std::max(ShieldHP, 0);
+    Stun_resistance = hasShield;
     ShieldHP = std::max(ShieldHP - Damage, 0);
-    if (!Stun_resistance || through > 0) {
-        AIZombieBase::OnHit(weaponType, PlayerUID, hitNode, through, remain);
+    if (!hasShield || remainingDamage > 0) {
+        AIZombieBase::OnHit(weaponType, PlayerUID, hitNode, remainingDamage, remain);
         DropShield();
     }
-    if (_MyInfo.CurHp > 0 && iShooted < VolleysDue() && Current_State_Name != "MissileShootReady")
+    if (_MyInfo.CurHp > 0 && IsVolleyDue() && Current_State_Name != "MissileShootReady")
         SetState("MissileShootReady", true);
 }
 
-// One for each tenth of its health that it has lost.
-int ABREliteZombie::VolleysDue() const {
-    return 10 - static_cast<int>(std::ceil(10.0f * static_cast<float>(_MyInfo.CurHp) /
-                                           static_cast<float>(std::max(_MyInfo.MaxHp, 1))));
-}
+// Whether the zombie has fired fewer volleys than it has lost tenths of its health.
+bool ABREliteZombie::IsVolleyDue() const { return iShooted < LostHealthTenths(_MyInfo); }
 
+// Raises the shield, and fires a missile at each of the three nearest players. The missiles go to where the
+// players stood when the zombie began to aim, so that they can get away.
 Coroutine ABREliteZombie::MissileShootReady() {
-    constexpr std::size_t kMissiles = 3;
+    constexpr std::size_t kMissileCount = 3;
+    constexpr double kAimingTime = 3;  // seconds
     ++iShooted;
     Setshield();
     FindingTargetActive = false;
     StopMoving();
     std::vector<glm::vec3> targets;
-    for (const Player& player : PlayersFrom(Owner().Global().position))
-        if (targets.size() < kMissiles) targets.push_back(player->GetPos());
+    for (const Player& player : PlayersByDistance(Owner().Global().position))
+        if (targets.size() < kMissileCount) targets.push_back(player->GetPos());
     SetAnimation("ReadyRocket", 1);
-    co_await Seconds(3);
+    co_await Seconds(kAimingTime);
     SetAnimation("FireRocket", 1);
     for (const glm::vec3& target : targets) FireMissile(target);
     FindingTargetActive = true;
     NextAnimTime = -1;
-    if (iShooted < VolleysDue()) co_return;  // the next one is due
+    if (IsVolleyDue()) co_return;  // the state starts again
     ResumeMoving();
     SetState("Move", false);
 }
 
+// Fires a missile that rises above the zombie and comes down at `pos`.
 void ABREliteZombie::FireMissile(const glm::vec3& pos) {
-    constexpr float kSeconds = 2;
+    constexpr float kFlightTime = 2;  // seconds
     if (!Missile) return;
-    const auto missile = Copy(Missile);
-    missile->SetActive(true);
-    const auto flight = missile->Get<EliteMissileScript>();
-    if (!flight) return Destroy(missile);
-    flight->DestroyCallback = {flight.Get(), [missile, zombie = Ref<ABREliteZombie>(this)] {
-                                   if (zombie) zombie->DamageLocalPlayerNear(missile->Global().position);
-                                   Destroy(missile);
-                               }};
+    const auto object = Copy(Missile);
+    object->SetActive(true);
+    const auto missile = object->Get<EliteMissileScript>();
+    if (!missile) return Destroy(object);
+    const auto explode = [object, zombie = Ref<ABREliteZombie>(this)] {
+        if (zombie) zombie->DamageLocalPlayerNear(object->Global().position);
+        Destroy(object);
+    };
+    missile->DestroyCallback = {missile.Get(), explode};
     const glm::vec3 start = GetShootPos();
-    flight->SetCurvInfo(start, pos + MaxHight * kUp, start + MaxHight * kUp, pos, kSeconds);
+    const glm::vec3 aboveStart = start + MaxHight * kUp, aboveTarget = pos + MaxHight * kUp;
+    missile->SetCurvInfo(start, aboveTarget, aboveStart, pos, kFlightTime);
 }
 
+// Raises the shield, or strengthens the one that the zombie has.
 void ABREliteZombie::Setshield() {
     if (_MyInfo.CurHp <= 0) return;
     if (ShieldEffect) ShieldEffect->SetActive(true);
@@ -357,6 +394,7 @@ void ABREliteZombie::Setshield() {
     if (_MyInfo.ShiledTime > 0) ShiledTimeCalcer = RunCoroutine(ShiledCalc());
 }
 
+// Removes the shield when its time is over.
 Coroutine ABREliteZombie::ShiledCalc() {
     co_await Seconds(_MyInfo.ShiledTime);
     DropShield();
@@ -368,7 +406,7 @@ void ABREliteZombie::DropShield() {
     if (ShieldEffect) ShieldEffect->SetActive(false);
 }
 
-// ---- the one that explodes ----
+// ---- the exploding zombie ----
 
 void ABRRedZacoZombie::AddState() {
     StartIndex = "Move";
@@ -377,37 +415,43 @@ void ABRRedZacoZombie::AddState() {
     ExplosionPos.reset();
 }
 
+// Chooses the target's current position for the explosion, and then runs there.
 void ABRRedZacoZombie::OnRage() {
-    constexpr float kThere = 0.2f;
     _Agent->speed = _MyInfo.MoveSpeed;
-    if (ExplosionPos) {
-        _Agent->speed = 3 * _MyInfo.MoveSpeed;
-        SetTarget(*ExplosionPos);
-        const bool isThere = glm::distance(Owner().Global().position, *ExplosionPos) < kThere ||
-                             (_Agent->HasPath() && _Agent->RemainingDistance() < kThere);
-        if (!isThere) return SetState("Move", false);
-        if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
-        SetState("Attack", Current_State_Name == "Move");
-        return LookTarget();
-    }
+    if (ExplosionPos) return RunToExplosion();
     const Player player = FindPlayer(TargetIdx);
     if (player && player->IsDead) {
         CurrentState = State::Normal;
         return;
     }
     if (player) {
-        SetTarget(FloorOf(*player));
+        const glm::vec3 position = GroundBelow(*player);
+        SetTarget(position);
         if (!IsStuck()) {
-            ExplosionPos = FloorOf(*player);
+            ExplosionPos = position;
             return SetState("Move", false);
         }
     }
     TargetIdx = -1;
-    GoToNearestPoint();
+    GoToNearestWayPoint();
     CurrentState = State::Normal;
 }
 
-// It then waits for the server to say that it is dead.
+// Runs to the chosen position at triple speed, and explodes there.
+void ABRRedZacoZombie::RunToExplosion() {
+    constexpr float kArrivalDistance = 0.2f;
+    _Agent->speed = 3 * _MyInfo.MoveSpeed;
+    SetTarget(*ExplosionPos);
+    const float distance = glm::distance(Owner().Global().position, *ExplosionPos);
+    const bool isAtPathEnd = _Agent->HasPath() && _Agent->RemainingDistance() < kArrivalDistance;
+    if (distance >= kArrivalDistance && !isAtPathEnd) return SetState("Move", false);
+    if (_Agent->HasPath()) _Agent->acceleration = kBrakingAcceleration;
+    const bool isWalking = Current_State_Name == "Move";
+    SetState("Attack", isWalking);  // other states end first
+    LookTarget();
+}
+
+// Tells the server that the zombie blows itself up. It explodes in Die(), when the server has answered.
 Coroutine ABRRedZacoZombie::Attack() {
     MindUpdator.Stop();
     SetAnimation("Attack_Red", 1);
@@ -418,35 +462,40 @@ Coroutine ABRRedZacoZombie::Attack() {
 }
 
 Coroutine ABRRedZacoZombie::Die() {
-    const glm::vec3 place = Owner().Global().position;
-    Define::EffectManager().Spawn(eEventName::C4Explosion, place, {1, 0, 0, 0}, 1);
+    const glm::vec3 position = Owner().Global().position;
+    Define::EffectManager().Spawn(eEventName::C4Explosion, position, {1, 0, 0, 0}, 1);
     PlaySound(ZSoundType::Die);
-    DamageLocalPlayerNear(place);
+    DamageLocalPlayerNear(position);
     co_await AIZombieBase::Die();
 }
 
-// ---- those that come in threes ----
+// ---- zombies in groups ----
 
 std::map<int, ABRSamZacoZombie::Group>& ABRSamZacoZombie::Groups() {
-    struct All {
-        std::map<int, Group> groups;
+    struct AllGroups {
+        std::map<int, Group> byLeader;
     };
-    return ProcessState::Of<All>().groups;
+    return ProcessState::Of<AllGroups>().byLeader;
 }
 
+// Joins the group of a leader. The zombie keeps its side of the leader if that is free.
 void ABRSamZacoZombie::SetLeader(int idx) {
-    const auto group = Groups().find(idx);
-    if (group == Groups().end()) return;
-    const auto isTaken = [&](int side) {
+    constexpr int kLeft = 1, kRight = 2;
+    const auto found = Groups().find(idx);
+    if (found == Groups().end()) return;
+    Group& members = found->second;
+    const auto isTaken = [&members](int side) {
         return std::ranges::any_of(
-            group->second, [side](const auto& member) { return member && member->LeftRight == side; });
+            members, [side](const auto& member) { return member && member->LeftRight == side; });
     };
-    if (LeftRight == 0 || isTaken(LeftRight)) LeftRight = isTaken(1) ? 2 : 1;
-    group->second.push_back(this);
+    const bool hasFreeSide = LeftRight != 0 && !isTaken(LeftRight);
+    if (!hasFreeSide) LeftRight = isTaken(kLeft) ? kRight : kLeft;
+    members.push_back(this);
     IsLeader = false;
     MasterIDX = idx;
 }
 
+// Becomes the leader of a new group.
 void ABRSamZacoZombie::StartGroup() {
     IsLeader = true;
     LeftRight = 0;
@@ -454,28 +503,35 @@ void ABRSamZacoZombie::StartGroup() {
     Groups()[MasterIDX].clear();
 }
 
-// A leader's group goes on under the first member that is alive.
+// Leaves the group. If the zombie was its leader, another one takes over.
 void ABRSamZacoZombie::LeaveGroup() {
-    const int group = std::exchange(MasterIDX, -1);
+    const int leaderUid = MasterIDX;
+    MasterIDX = -1;
     LeftRight = 0;
-    const auto found = Groups().find(group);
+    const auto found = Groups().find(leaderUid);
     if (found == Groups().end()) return;
-    if (!std::exchange(IsLeader, false)) {
+    if (!IsLeader) {
         std::erase(found->second, this);
         return;
     }
+    IsLeader = false;
     const Group members = std::move(found->second);
     Groups().erase(found);
-    Ref<ABRSamZacoZombie> next;
+    FindNewLeader(members);
+}
+
+// Makes the first living member of a group the leader of the others.
+void ABRSamZacoZombie::FindNewLeader(const Group& members) {
+    Ref<ABRSamZacoZombie> newLeader;
     for (const auto& member : members) {
         if (!member || member->IsDead()) continue;
-        if (next) {
-            member->SetLeader(next->Index());
-            continue;
+        if (newLeader) {
+            member->SetLeader(newLeader->Index());
+        } else {
+            newLeader = member;
+            newLeader->StartGroup();
+            newLeader->SendServerMessage = true;
         }
-        next = member;
-        next->StartGroup();
-        next->SendServerMessage = true;
     }
 }
 
@@ -497,25 +553,32 @@ Ref<AIZombieBase> ABRSamZacoZombie::Leader() const {
     return manager ? manager->GetZombieByUID(MasterIDX) : nullptr;
 }
 
-// A member stays at its leader's side until its prey is near.
+// A member doesn't follow the target itself. It stays beside its leader until the target is in attack range.
 void ABRSamZacoZombie::OnAlert() {
     const Player player = Leader() ? Target() : nullptr;
     if (!player) return AIZombieBase::OnAlert();
-    if (DistanceTo(*player) < _MyInfo.AttackRange && !isOnOffmesh) CurrentState = State::Rage;
+    const bool isInRange = DistanceTo(*player) < _MyInfo.AttackRange;
+    if (isInRange && !isOnOffmesh) CurrentState = State::Rage;
 }
 
-void ABRSamZacoZombie::KeepFormation() {
-    constexpr float kBeside = 3;
-    if (const auto leader = Leader()) {
-        const glm::vec3 middle = leader->Owner().Global().position;
-        const glm::vec3 side = middle + glm::vec3(0, 0, LeftRight == 1 ? -kBeside : kBeside);
-        _Agent->SetEnabled(true);
-        const bool leadsThere = IsOnGround() && _Agent->PathTo(side).status == NavPath::Complete;
-        SetTarget(leadsThere ? side : middle);
-    }
-    const auto group = IsLeader ? Groups().find(MasterIDX) : Groups().end();
-    if (group == Groups().end()) return;
-    for (const auto& member : Group(group->second)) {
+// Sends a member to its side of the leader, or to the leader itself if no path leads there.
+void ABRSamZacoZombie::FollowLeader() {
+    constexpr float kDistance = 3;  // metres between the leader and a member
+    const auto leader = Leader();
+    if (!leader) return;
+    const glm::vec3 leaderPosition = leader->Owner().Global().position;
+    const bool isLeftMember = LeftRight == 1;
+    const glm::vec3 side = leaderPosition + glm::vec3(0, 0, isLeftMember ? -kDistance : kDistance);
+    _Agent->SetEnabled(true);
+    const bool isReachable = IsOnGround() && _Agent->PathTo(side).status == NavPath::Complete;
+    SetTarget(isReachable ? side : leaderPosition);
+}
+
+// Gives all members of the group the leader's target, and lets them walk.
+void ABRSamZacoZombie::LetMembersFollow() {
+    const auto found = Groups().find(MasterIDX);
+    if (found == Groups().end()) return;
+    for (const auto& member : Group(found->second)) {
         if (!member) continue;
         member->TargetIdx = TargetIdx;
         member->SetState("Move", false);
@@ -523,26 +586,37 @@ void ABRSamZacoZombie::KeepFormation() {
 }
 
 Coroutine ABRSamZacoZombie::Move() {
-    if (!isOnOffmesh) KeepFormation();
+    if (!isOnOffmesh) {
+        FollowLeader();
+        if (IsLeader) LetMembersFollow();
+    }
     co_await AIZombieBase::Move();
 }
 
+// Lets those members attack who are near enough to the leader's target.
+void ABRSamZacoZombie::LetMembersAttack(const Game3rdPlayer& target) {
+    const auto found = Groups().find(MasterIDX);
+    if (found == Groups().end()) return;
+    for (const auto& member : Group(found->second)) {
+        if (!member || member->DistanceTo(target) >= _MyInfo.AttackRange) continue;
+        member->TargetIdx = TargetIdx;
+        member->SetState("Attack", false);
+    }
+}
+
+// Attacks the target. An attack takes a second longer for each member that the group has lost.
 Coroutine ABRSamZacoZombie::Attack() {
+    constexpr float kFullMemberCount = 2;
     StopMoving();
     const Player player = Target();
     if (!player) co_return;
-    const auto group = Groups().find(MasterIDX);
-    const auto members = group == Groups().end() ? Group() : group->second;
-    if (IsLeader)
-        for (const auto& member : members) {
-            if (!member || member->DistanceTo(*player) >= _MyInfo.AttackRange) continue;
-            member->TargetIdx = TargetIdx;
-            member->SetState("Attack", false);
-        }
+    if (IsLeader) LetMembersAttack(*player);
     SetAnimation("Attack", 1);
     PlaySound(ZSoundType::Attack);
-    const float missing = group == Groups().end() ? 0 : 2 - static_cast<float>(members.size());
-    co_await Seconds(_MyInfo.AttackNum + missing);
+    const auto group = Groups().find(MasterIDX);
+    const float lostMembers =
+        group == Groups().end() ? 0 : kFullMemberCount - static_cast<float>(group->second.size());
+    co_await Seconds(_MyInfo.AttackNum + lostMembers);
     ResumeMoving();
     co_await NextFrame();
 }

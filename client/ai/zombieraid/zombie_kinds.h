@@ -1,4 +1,4 @@
-// The kinds of zombie. A model carries the component of its kind.
+// The kinds of zombies. The model of each kind has the component of that kind.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ protected:
     void AddState() override;
 };
 
-// Charges whoever becomes its target.
+// Runs at double speed to each new target, and hits it.
 class ABRHulkZombie : public AIZombieBase {
 public:
     HAS_FIELDS(ABRHulkZombie)
@@ -28,7 +28,7 @@ protected:
     void AddState() override;
 };
 
-// Can't be hurt while it strikes, and turns on whoever tries.
+// Is invulnerable while it attacks, and hits back at whoever shoots at it then.
 class ABRGhostZombie : public AIZombieBase {
 public:
     HAS_FIELDS(ABRGhostZombie)
@@ -45,13 +45,13 @@ protected:
     void OnRage() override;
 
 private:
-    int MultiAttIdx = -1;  // the player it strikes back at
+    int MultiAttIdx = -1;  // index of the player whom the zombie hits back at
 };
 
-// Throws things, at the more players the weaker it gets.
+// Throws projectiles. The less health it has, the more players it throws them at.
 class ABRHostZombie : public AIZombieBase {
 public:
-    engine::Ref<engine::SceneObject> Projectile;  // copied for each throw; none: it only strikes
+    engine::Ref<engine::SceneObject> Projectile;  // copied for each throw
     HAS_FIELDS(ABRHostZombie)
     engine::Coroutine Attack() override;
 
@@ -59,19 +59,21 @@ protected:
     void AddState() override;
 
 private:
-    void Throw();
+    void ThrowProjectiles();
+    void ThrowProjectileAt(const Game3rdPlayer& player);
+    std::vector<Player> ChooseTargets(const Player& mainTarget) const;
 };
 
-// Whirls through players, and for each tenth of its health that it has lost raises a shield and fires
-// missiles.
+// Attacks by spinning through the players. Each time it has lost a tenth of its health, it raises a shield
+// and fires missiles.
 class ABREliteZombie : public AIZombieBase {
 public:
     Ref<CollisionDetector> SpecialAttackRange;
     Ref<engine::SceneObject> ShieldEffect;
-    Ref<engine::SceneObject> Missile;  // copied for each one fired; none: it only threatens
-    float SpecialAttackTime = 5;       // of the whirl, in steps of 0.01
+    Ref<engine::SceneObject> Missile;  // copied for each missile
+    float SpecialAttackTime = 5;       // seconds that the zombie spins
     int SpecialAttackDamage = 8;
-    float SpinSpeed = 5;
+    float SpinSpeed = 5;  // speed of the animation
     HAS_FIELDS(ABREliteZombie)
 
     engine::Coroutine Attack() override;
@@ -81,8 +83,8 @@ public:
     void OnHit(int weaponType, int PlayerUID, eHitBoxType hitNode, int Damage, int remain) override;
     void OnChangeTarget() override;
 
-    int ShieldHP = 0;
-    int iShooted = 0;  // volleys
+    int ShieldHP = 0;  // damage that the shield still absorbs
+    int iShooted = 0;  // volleys of missiles that have been fired
 
 protected:
     engine::CoroutineHandle StartState(const std::string& state) override;
@@ -94,13 +96,13 @@ private:
     void DropShield();
     engine::Coroutine ShiledCalc();
     void FireMissile(const glm::vec3& pos);
-    int VolleysDue() const;
+    bool IsVolleyDue() const;
 
     engine::CoroutineHandle ShiledTimeCalcer;
-    static constexpr float MaxHight = 30;  // of its missiles
+    static constexpr float MaxHight = 30;  // height to which missiles rise
 };
 
-// Runs to where its target stood, and blows itself up.
+// Runs to where its target stood, and blows itself up there.
 class ABRRedZacoZombie : public AIZombieBase {
 public:
     HAS_FIELDS(ABRRedZacoZombie)
@@ -112,27 +114,29 @@ protected:
     void OnRage() override;
 
 private:
-    std::optional<glm::vec3> ExplosionPos;  // none: it has not chosen yet
+    void RunToExplosion();
+
+    std::optional<glm::vec3> ExplosionPos;  // empty until the zombie has chosen a position
 };
 
-// Come in threes: a leader, and one at each side.
+// Comes in groups of three: a leader with one member at each side.
 class ABRSamZacoZombie : public AIZombieBase {
 public:
     using Group = std::vector<Ref<ABRSamZacoZombie>>;
     HAS_FIELDS(ABRSamZacoZombie)
 
-    static std::map<int, Group>& Groups();  // members by their leader's number
+    static std::map<int, Group>& Groups();  // the members of each group, by the uid of its leader
 
     engine::Coroutine Move() override;
     engine::Coroutine Attack() override;
     engine::Coroutine Die() override;
     void OnDie() override;
-    void SetLeader(int idx);  // joins its group, if there is one
-    void StartGroup();        // a new one
+    void SetLeader(int idx);
+    void StartGroup();
 
     bool IsLeader = false;
-    int MasterIDX = -1;  // its leader's number, a leader's own; -1 without a group
-    int LeftRight = 0;   // a member's side: 1 or 2
+    int MasterIDX = -1;  // uid of the group's leader; -1 without a group
+    int LeftRight = 0;   // a member's side: 1 is left, 2 is right
     bool IsRageMode = true;
 
 protected:
@@ -142,7 +146,10 @@ protected:
     glm::vec3 GetShootPos() const override;
 
 private:
-    Ref<AIZombieBase> Leader() const;  // none for one that leads, or is alone
-    void KeepFormation();
+    Ref<AIZombieBase> Leader() const;  // null for leaders, and for zombies without a group
+    void FollowLeader();
+    void LetMembersFollow();
+    void LetMembersAttack(const Game3rdPlayer& target);
     void LeaveGroup();
+    static void FindNewLeader(const Group& members);
 };

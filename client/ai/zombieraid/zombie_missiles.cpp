@@ -23,18 +23,21 @@ REGISTER_COMPONENT(EliteMissileScript)
 
 namespace {
 
-// What it hits: walls and players.
-LayerMask Targets() { return World::current->layers.Mask({"WorldModel", "HitBox_GR"}); }
+// The layers of walls and players.
+LayerMask Obstacles() { return World::current->layers.Mask({"WorldModel", "HitBox_GR"}); }
+
+bool IsInMask(LayerMask mask, int layer) { return (mask >> layer & 1) != 0; }
 
 }  // namespace
 
-// ---- straight on ----
+// ---- projectiles ----
 
+// Throws the projectile. `EndCall` is called when it has hit something.
 void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed,
                                Handler<> EndCall, int Zombieindex, int zombieUID) {
     const Layers& layers = World::current->layers;
-    const auto* const rows = QivData::GameData::getZombieInfoTable();
-    Shooter = rows ? rows->GetItem(Zombieindex) : nullptr;
+    const auto* const zombieTable = QivData::GameData::getZombieInfoTable();
+    Shooter = zombieTable ? zombieTable->GetItem(Zombieindex) : nullptr;
     UID = zombieUID;
     _Speed = Speed;
     _StartPos = StartPos;
@@ -47,58 +50,71 @@ void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, 
     object.SetRotation(RotationFacing(Dir));
     object.SetPosition(StartPos);
     object.layer = layers.Number("CheckCharacter");
-    if (const auto body = object.Child(std::size_t{0})) body->layer = layers.Number("Default");
+    if (const auto model = object.Child(std::size_t{0})) model->layer = layers.Number("Default");
     if (const auto collider = _collider ? _collider : object.Get<Collider>()) collider->trigger = true;
     if (object.IsActive()) _Move = RunCoroutine(Fly());
 }
 
+// Moves the projectile. Each step is checked for obstacles, because a fast projectile could skip thin ones.
 Coroutine ABRZombieProjectile::Fly() {
-    constexpr glm::vec3 kHalf{0.5f, 0.5f, 0.5f};
-    const glm::vec3 ahead = Normalised(_Dir);
+    constexpr glm::vec3 kHalfSize{0.5f, 0.5f, 0.5f};
+    const glm::vec3 direction = Normalised(_Dir);
     for (;; co_await NextFrame()) {
         before = Owner().Global().position;
-        const float step = _Speed * static_cast<float>(World::current->clock.delta);
-        Owner().SetPosition(before + ahead * step);
-        if (const Hit hit = CastBox(before, kHalf, Owner().Global().rotation, ahead, step, Targets()))
+        const float distance = _Speed * static_cast<float>(World::current->clock.delta);
+        Owner().SetPosition(before + direction * distance);
+        const glm::quat rotation = Owner().Global().rotation;
+        if (const Hit hit = CastBox(before, kHalfSize, rotation, direction, distance, Obstacles()))
             Damage(hit.Object());
     }
 }
 
 void ABRZombieProjectile::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
-    if (Targets() >> other.Owner().layer & 1) Damage(other.Owner());
+    if (IsInMask(Obstacles(), other.Owner().layer)) Damage(other.Owner());
 }
 
-// Only the first that it meets.
+// Ends the flight at the first object that the projectile hits, and tells the server if that is a player.
 void ABRZombieProjectile::Damage(SceneObject& obj) {
-    if (std::exchange(_hasHit, true)) return;
+    if (_hasHit) return;
+    _hasHit = true;
     _Move.Stop();
-    const auto box = obj.layer == World::current->layers.Number("WorldModel") ? nullptr : obj.Get<HitBox>();
+    const bool isWall = obj.layer == World::current->layers.Number("WorldModel");
+    const auto hitBox = isWall ? nullptr : obj.Get<HitBox>();
     const auto client = Define::QivClient();
     const auto* const mode = client ? client->GetGameMode() : nullptr;
-    const auto player = box && mode ? mode->Get3rdPlayer(box->ParentCharacterIndex) : nullptr;
-    if (player && Shooter && !player->IsDead && player->replicationData._hp >= 0 && !player->IsSuperMode())
+    const auto player = hitBox && mode ? mode->Get3rdPlayer(hitBox->ParentCharacterIndex) : nullptr;
+    const bool canBeHurt =
+        player && !player->IsDead && player->replicationData._hp >= 0 && !player->IsSuperMode();
+    if (canBeHurt && Shooter)
         Game_Interwork::update_UPDATE_RAID_DAMAGE(UID, Shooter->Damage, player->playerIndex);
     EndEvent();
 }
 
-// ---- in a curve ----
+// ---- missiles ----
 
+// Starts the flight from `stp` to `enp`, which takes `time` seconds. The missile follows a Bezier curve that
+// is first attracted by `fwp`, then by `tp`.
 void EliteMissileScript::SetCurvInfo(const glm::vec3& stp, const glm::vec3& tp, const glm::vec3& fwp,
                                      const glm::vec3& enp, float time) {
+    const std::vector<glm::vec3> fromEndToStart{enp, tp, fwp, stp};
     Owner().SetLocalScale(glm::vec3(2));
-    RunCoroutine(Fly({enp, tp, fwp, stp}, time));
+    RunCoroutine(Fly(fromEndToStart, time));
 }
 
-Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> points, float time) {
-    const double end = World::current->clock.realTime + time;
-    for (bool isThere = false; !isThere; co_await NextFrame()) {
-        const double rest = end - World::current->clock.realTime;
-        isThere = rest <= 0;
-        const float part = Clamp01(static_cast<float>(rest / time));
-        const glm::vec3 place = Bezier::GetPosition(points, part);
-        Owner().SetPosition(place);
-        Owner().SetRotation(RotationFacing(Lerp(points[0], points[1], part) - place));
+// Moves the missile along a curve whose points begin at the destination, and lets it explode there.
+Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> points, float flightTime) {
+    const double arrivalTime = World::current->clock.realTime + flightTime;
+    bool hasArrived = false;
+    while (!hasArrived) {
+        const double timeLeft = arrivalTime - World::current->clock.realTime;
+        hasArrived = timeLeft <= 0;
+        const float fractionLeft = Clamp01(static_cast<float>(timeLeft / flightTime));
+        const glm::vec3 position = Bezier::GetPosition(points, fractionLeft);
+        const glm::vec3 pointAhead = Lerp(points[0], points[1], fractionLeft);
+        Owner().SetPosition(position);
+        Owner().SetRotation(RotationFacing(pointAhead - position));
+        co_await NextFrame();
     }
     Define::EffectManager().Spawn(eEventName::C4Explosion, Owner().Global().position, {1, 0, 0, 0}, 1);
     End();

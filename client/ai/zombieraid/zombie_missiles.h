@@ -1,4 +1,5 @@
-// What zombies throw. Everybody sees it fly; the client where it hits somebody tells the server.
+// Things that zombies throw. Each client shows them, and only the client that decides about a hit reports it
+// to the server.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -10,18 +11,19 @@ namespace QivData::ZombieInfoTable {
 struct Info;
 }
 
-// Flies straight on until it meets a player or a wall.
+// Flies in a straight line until it hits a player or a wall.
 class ABRZombieProjectile : public TriggerVolume {
 public:
     HAS_FIELDS(ABRZombieProjectile)
 
-    // Zombieindex: the thrower's row; zombieUID: himself.
+    // `Zombieindex` is the thrower's row in the zombie table, or -1 if this client doesn't report hits.
+    // `zombieUID` is the thrower itself.
     void Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed, engine::Handler<> EndCall,
               int Zombieindex, int zombieUID);
     void Damage(engine::SceneObject& obj);
     void OffObj() { EndEvent(); }
 
-    float _Speed = -1;  // units a second
+    float _Speed = -1;  // metres per second
     glm::vec3 _StartPos{0}, _Dir{0};
     engine::Handler<> EndEvent;
     const QivData::ZombieInfoTable::Info* Shooter = nullptr;
@@ -33,16 +35,15 @@ private:
     engine::Coroutine Fly();
 
     engine::CoroutineHandle _Move;
-    glm::vec3 before{0};  // where it was when the present step began
-    bool _hasHit = false;
+    glm::vec3 before{0};   // the position before the current frame's movement
+    bool _hasHit = false;  // a projectile hits only once
 };
 
-// Rises, comes down on somebody's place, and explodes there.
+// Rises, comes down on a player's position, and explodes there.
 class EliteMissileScript : public engine::Component {
 public:
     HAS_FIELDS(EliteMissileScript)
 
-    // From stp to enp, drawn towards fwp first and tp then; `time` in seconds.
     void SetCurvInfo(const glm::vec3& stp, const glm::vec3& tp, const glm::vec3& fwp, const glm::vec3& enp,
                      float time);
     void End();
@@ -50,5 +51,5 @@ public:
     engine::Handler<> DestroyCallback;
 
 private:
-    engine::Coroutine Fly(std::vector<glm::vec3> points, float time);
+    engine::Coroutine Fly(std::vector<glm::vec3> points, float flightTime);
 };
