@@ -22,7 +22,7 @@ bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     SDL_SysWMinfo info;
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false;
-    char x11Keys[32];  // one bit for each key
+    char x11Keys[32];  // a bit for each key
     XQueryKeymap(info.info.x11.display, x11Keys);
     if (std::ranges::any_of(x11Keys, isNonZero)) return false;
     if (holdsKey) return true;

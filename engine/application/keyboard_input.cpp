@@ -105,7 +105,7 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const auto input = isDown ? TextInput::Current() : nullptr;
     if (isDown) {
         const bool isComposing = input && input->IsComposing(), isCommitQueued = IsCommitQueued();
-        if (isComposing && isCommitQueued) input->Type(composition_);
+        if (isComposing && isCommitQueued) input->Type(composition_);  // the text has to come before the key
         if (!isComposing && !isCommitQueued) composition_.clear();
     }
 

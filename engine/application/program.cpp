@@ -60,7 +60,7 @@ bool Program::Frame() {
     if (AudioOutput::instance) AudioOutput::instance->SetPaused(isPaused);
     if (isPaused) {
         world.clock.realTime = now;
-        eventHandler_->HandleEvents();  // one of them ends the pause
+        eventHandler_->HandleEvents();  // because an event ends the pause
     } else {
         ApplySettings();
         world.Frame(now);
