@@ -184,7 +184,7 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
     const bool canInterrupt = weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload);
     if (!canInterrupt || !_fireButton.IsPending()) return;
     const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
-    if (state == PV_ANIM_STATE::ReloadToIdle) return;  // it is ending already
+    if (state == PV_ANIM_STATE::ReloadToIdle) return;  // reloading is ending already
     SendReloadFinish();
     PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE);
 }

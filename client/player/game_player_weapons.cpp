@@ -444,10 +444,10 @@ void GamePlayer::RequestWeapon(eEquipSlot slot) {
     const auto slots = weaponSlotMgr();
     ++slots->selectionCount;
     _queuedInput = {.weaponSlot = slot == slots->curSlot ? eEquipSlot::None : slot};
-    if (IsMainWeaponSlot(slot)) weaponSlotTargetByKey['1'] = slot;
+    if (IsMainWeaponSlot(slot)) weaponSlotTargetByKey[kMainWeaponKey] = slot;
     RunQueuedInput();
-    MatchEvents::Instance()
-        .weaponSlotsChanged();  // the HUD highlights the requested weapon, even if the change has to wait
+    // The HUD highlights the requested weapon, even if the change has to wait.
+    MatchEvents::Instance().weaponSlotsChanged();
 }
 
 // Waits while a weapon is being raised. Then it changes to the requested weapon or, if there is none, does

@@ -168,7 +168,7 @@ Coroutine Grenade::WaitUntilLanded() {
     const LayerMask ground = World::current->layers.Mask({"WorldModel", "Character_Collider"});
     co_await WaitRealSeconds(kShortestFlight);
     while (!CastRay(GetPosition(), kDown, kHeightAboveGround, ground)) {
-        if (GetPosition().y < kLowestPoint) End();  // it has fallen off the map
+        if (GetPosition().y < kLowestPoint) End();  // the grenade has fallen off the map
         co_await NextFrame();
     }
 }
