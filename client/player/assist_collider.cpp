@@ -27,6 +27,7 @@ float DefaultRadius(eHitBoxType type) {
 
 }  // namespace
 
+// Creates the sphere, in a layer that only aim assist looks for.
 void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3& centre) {
     ParentCharacterIndex = characterIndex;
     const auto sphere = Create("SphereCol", &Owner());
@@ -53,6 +54,7 @@ void AssistCollider::SetRadius(float radius) {
     if (_collider) _collider->radius = radius;
 }
 
+// Puts a sphere around the head and the body of an enemy. Teammates and the local player get none.
 void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBoxes) {
     constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};
     const auto client = Define::QivClient();

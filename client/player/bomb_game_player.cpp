@@ -68,6 +68,7 @@ bool BombGamePlayer::CheckCanDefuseBomb() const {
 
 // ---- the frame ----
 
+// Runs in every frame, and tells the HUD whether to show the buttons for planting and defusing.
 void BombGamePlayer::UpdateCheckInput() {
     _isActionKeyDown = false;
     GamePlayer::UpdateCheckInput();
@@ -97,6 +98,7 @@ void BombGamePlayer::UpdateAction() {
     if (IsMoving() || !_actionButton.IsActive() || !HasFloor()) SetToCancleState();
 }
 
+// Plants or defuses the bomb if the player has just pressed the button, stands still, and is allowed to.
 void BombGamePlayer::TryStartAction() {
     if (!_actionButton.IsPending() || IsMoving() || movement.IsInAir()) return;
     const WEAPON_HANDACT act = GetHandAct();
@@ -126,6 +128,7 @@ bool BombGamePlayer::CanPlant() const {
     return hasBomb && HasFloor();
 }
 
+// Starts to plant the bomb. It is planted once the progress bar is full.
 void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot) {
     const auto* mode = BombGameMode::Current();
     const bool isPlantedAlready = mode && mode->CurrentBombSite() != BOBMSITE_NONE;
@@ -185,6 +188,7 @@ void BombGamePlayer::EndAction() {
     MatchEvents::Instance().progressEnded();
 }
 
+// Stops planting or defusing before it is finished, and tells the server and the other players.
 void BombGamePlayer::SetToCancleState() {
     const PlayerBombState cancelledState = playerBombState;
     if (cancelledState == PLAYER_BOMB_NONE) return;

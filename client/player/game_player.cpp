@@ -61,7 +61,7 @@ void GamePlayer::Initialize() {
     Cameras::Instance().ResetCameraFov();
 }
 
-// Resets what doesn't outlast a life.
+// Resets what belongs to one life: the burst, the fire button, and which weapons the number keys select.
 void GamePlayer::InitVars() {
     multikillCount = 0;
     m_nShotRepeatCount = 0;

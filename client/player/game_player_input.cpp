@@ -12,6 +12,8 @@
 
 using namespace engine;
 
+// Runs the actions of all keys and buttons that are down in this frame. Players who are dead, or have a menu
+// open, can't do anything.
 void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
     UpdateCheckInputPC(isAllowed);

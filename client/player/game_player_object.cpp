@@ -39,6 +39,8 @@ void QivMoveObject::UpdateGroundState() {
     _GroundNormal = isOnGround ? glm::vec3(0, 1, 0) : glm::vec3(0);
 }
 
+// Moves the body to this position, or as far as walls allow. In front of another character it only moves up
+// or down.
 void QivMoveObject::Move(const glm::vec3& newPos) {
     glm::vec3 offset = newPos - Position();
     if (!_controller || offset == glm::vec3(0)) return;
@@ -75,6 +77,7 @@ glm::vec3 QivMoveObject::LadderUpdateMoment(float dt) {
     return MoveWithFriction(kLadderFriction, _Acceleration, dt);
 }
 
+// Applies friction on the ground and gravity in the air to the velocity, and answers how far the body moves.
 glm::vec3 QivMoveObject::UpdateMoment(float dt) {
     constexpr float kMinRiseSpeed = 0.0007f;
     if (IsNegligible(_Velocity)) _Velocity = {0, 0, 0};

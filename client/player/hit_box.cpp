@@ -11,6 +11,7 @@ using namespace engine;
 FIELDS(HitBox, void, ParentCharacterIndex, type, RelativeRagdoll)
 REGISTER_COMPONENT(HitBox)
 
+// Finds the hit boxes in the character's model. Their layer tells to which team they belong.
 void HitBoxManager::Init(const Ref<SceneObject>& character, int characterIndex, int team,
                          int /*characterID*/) {
     _HitBoxs = character->FindAllInDescendants<HitBox>();

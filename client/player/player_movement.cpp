@@ -126,6 +126,7 @@ void PlayerMovement::AnimateArms() {
     if (!IsInAir()) arms.SetJumpState(false);
 }
 
+// Moves the player by one step, which takes about a sixtieth of a second: input, jump or fall, and obstacles.
 void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
     constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
     GamePlayerObject& body = Body();
@@ -380,6 +381,7 @@ void PlayerMovement::ForceNextPositionUpdate() {
     _lastSendMyPos = glm::vec3(std::numeric_limits<float>::infinity());
 }
 
+// Tells the server where the player is and how fast he moves, if that has changed.
 void PlayerMovement::SendPosition() {
     const glm::vec3 position = Body().Position(), velocity = Body()._Velocity;
     if (position == _lastSendMyPos && velocity == _lastSendMyVelocity) return;

@@ -109,6 +109,7 @@ PvPlayerViewer::~PvPlayerViewer() = default;
 
 void PvPlayerViewer::Initialize() { cameraPos = Cameras::PV_STAND_POSITION; }
 
+// Removes the arms when the match ends.
 void PvPlayerViewer::OnExitWorld() {
     for (CoroutineHandle* transition :
          {&_state->cameraHeightChange, &_state->modelMove, &_state->armsZoom, &_state->worldZoom})
@@ -202,6 +203,7 @@ float PvPlayerViewer::ReloadSpeed() const {
     return player ? player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent) : 0;
 }
 
+// Plays an animation of the arms. `animationSpeed` is a factor.
 void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed) {
     SetAnimatorSpeed(animationSpeed);
     if (animationIndex == PV_ANIM_IDX_PREFIRE) return _state->arms.PlayAnimState("PreFire");
@@ -499,6 +501,7 @@ void PvPlayerViewer::SetSitDown(bool isSit, bool isImmediate) {
         Restart(_state->cameraHeightChange, MoveCameraHeight(isSit));
 }
 
+// Moves the camera at the same speed at any frame rate.
 Coroutine PvPlayerViewer::MoveCameraHeight(bool isSit) {
     constexpr float kSpeed = 6;  // units per second
     const float targetHeight = (isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION).y;

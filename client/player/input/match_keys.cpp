@@ -111,6 +111,7 @@ constexpr MatchKey kKeys[] = {
 
 std::span<const MatchKey> MatchKeys() { return kKeys; }
 
+// Keys with a letter or a sign are named after it, other keys have a text.
 std::string KeyName(int key) {
     static const std::map<int, int> kTextByKey = {
         {keys::Space, kSpaceKeyName},     {keys::LeftShift, kShiftKeyName}, {keys::Tab, kTabKeyName},

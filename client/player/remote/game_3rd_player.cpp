@@ -122,6 +122,7 @@ std::string Game3rdPlayer::VoiceSoundName(VoiceType type) const {
     return item && characters ? characters->GetVoice(item->LinkID, type) : "";
 }
 
+// Looks up the sounds of the player's character.
 void Game3rdPlayer::InitVoice() {
     for (const auto& [voice, column] :
          {std::pair(PlayerVoiceType::KillEnemy, VoiceType::KillEnemy),
@@ -295,6 +296,8 @@ void Game3rdPlayer::SetCurZoomStep(std::int16_t zoomStep) {
     curZoomStep = zoomStep;
 }
 
+// Puts a weapon into the figure's hands. It isn't shown on the figure of the player whose eyes the camera
+// looks through.
 void Game3rdPlayer::ChangeWeapon(int weaponItemID) {
     if (IsDead) return;
     curWeaponItemID = weaponItemID;

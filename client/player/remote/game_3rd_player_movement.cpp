@@ -355,6 +355,7 @@ void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& sh
 
 // ---- dying ----
 
+// Lets the figure fall to the ground, without its weapon. Shots don't hit it any more.
 void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int HitNode) {
     IsDead = true;
     _isClimbing = false;
@@ -395,7 +396,7 @@ bool Game3rdPlayer::HasRoomToFall(const glm::vec3& direction) const {
 }
 
 // Players fall on their backs, and those who duck on their faces. Without room for that, a player falls to
-// the other side or sinks to the ground where he stands.
+// the other side, or sinks to the ground where he stands.
 void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
     using enum GVAnimType;
     const bool isHeadShot = HitNode == static_cast<int>(eHitBoxType::Head);

@@ -17,6 +17,7 @@ void GvPlayerViewer::OnCreated() {
 
 // ---- the model ----
 
+// Creates the figure's model at once, or after downloading it. `index` is the player's number in the match.
 bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
                                  const OnSound& animSoundEvt) {
     const auto acquireModel = [=, this] {
@@ -29,7 +30,6 @@ bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnK
 
 // Gets the model from the factory, and does everything that has been called for it until now. Answers false
 // if it hasn't been downloaded yet.
-
 bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
                                   const OnSound& animSoundEvt) {
     gv_CharacterModel = Define::QivGVModelFactory().GetCharacterGVModel(characterID);

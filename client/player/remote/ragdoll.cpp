@@ -65,6 +65,7 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 
 }  // namespace
 
+// Sets up the physics of all limbs that the model has.
 void Game3rdPlayerRagdollController::Init() {
     const int layer = World::current->layers.Number("RagDoll_Collider");
     HitinfoDictonary = {{RagdollInfo::Hip, Hip},   {RagdollInfo::Head, Head}, {RagdollInfo::Body, Body},
@@ -82,6 +83,7 @@ void Game3rdPlayerRagdollController::Init() {
     ResetAllBody(true);
 }
 
+// Lets animations move the whole body, or physics.
 void Game3rdPlayerRagdollController::ResetAllBody(bool isAnimated) {
     for (const auto& [info, limb] : HitinfoDictonary) {
         SetAnimated(*limb, isAnimated);
