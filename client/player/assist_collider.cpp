@@ -18,7 +18,8 @@ REGISTER_COMPONENT(AssistCollider)
 
 namespace {
 
-float RadiusOf(eHitBoxType type) {
+// The radius is one of the settings that the server sends. Without that setting it is 1.
+float DefaultRadius(eHitBoxType type) {
     const auto& config = ServiceManager::Instance().platformConfig;
     const std::string& text = type == eHitBoxType::Head ? config.HeadAssistRadius : config.BodyAssistRadius;
     return text.empty() ? 1 : std::stof(text);
@@ -26,20 +27,23 @@ float RadiusOf(eHitBoxType type) {
 
 }  // namespace
 
+// Creates the sphere, in a layer that only aim assist looks for.
 void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3& centre) {
     ParentCharacterIndex = characterIndex;
-    const auto ball = Create("SphereCol", &Owner());
-    ball->tag = "Rubber";
-    ball->layer = World::current->layers.Number("AssistCollider");
-    ball->SetLocal(
-        {{0, 0, 0}, {1, 0, 0, 0}, 1.0f / Owner().Global().scale});  // however large the figure's bones are
-    _collider = ball->Add<SphereCollider>();
+    const auto sphere = Create("SphereCol", &Owner());
+    sphere->tag = "Rubber";
+    sphere->layer = World::current->layers.Number("AssistCollider");
+    const glm::vec3 scale =
+        1.0f / Owner().Global().scale;  // keeps the radius independent of the model's scale
+    sphere->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, scale});
+    _collider = sphere->Add<SphereCollider>();
     _collider->centre = centre;
     _collider->radius = radius;
     _collider->trigger = true;
 }
 
-void AssistCollider::OnDestroyed() {  // the figure goes back to its pool without the ball
+// Removes the sphere from the character's model, because the model is used again for others.
+void AssistCollider::OnDestroyed() {
     if (_collider) Destroy(&_collider->Owner());
 }
 
@@ -50,31 +54,37 @@ void AssistCollider::SetRadius(float radius) {
     if (_collider) _collider->radius = radius;
 }
 
+// Puts a sphere around the head and the body of an enemy. Teammates and the local player get none.
 void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBoxes) {
+    constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};
     const auto client = Define::QivClient();
     const auto* player = client ? client->GetGamePlayer() : nullptr;
     if (!player || player->GetPlayerIndex() == characterIndex) return;
-    const auto enemies = static_cast<LayerMask>(player->GetEnemyHitBoxLayer());
+    const auto enemyLayers = static_cast<LayerMask>(player->GetEnemyHitBoxLayer());
     for (const auto type : {eHitBoxType::Head, eHitBoxType::Body}) {
-        const auto box = hitBoxes.GetHitBox(type);
-        if (!box || !(enemies >> box->Owner().layer & 1)) continue;
-        const auto ball = box->Owner().Add<AssistCollider>();
-        ball->type = type;
-        ball->SetHitBox(RadiusOf(type), characterIndex,
-                        type == eHitBoxType::Head ? glm::vec3(0) : glm::vec3(1, 0.35f, 0));
-        _HitCols.push_back(ball);
+        const auto hitBox = hitBoxes.GetHitBox(type);
+        const bool isEnemy = hitBox && (enemyLayers >> hitBox->Owner().layer & 1) != 0;
+        if (!isEnemy) continue;
+        const auto assistCollider = hitBox->Owner().Add<AssistCollider>();
+        assistCollider->type = type;
+        assistCollider->SetHitBox(DefaultRadius(type), characterIndex,
+                                  type == eHitBoxType::Head ? kHeadCentre : kBodyCentre);
+        _HitCols.push_back(assistCollider);
     }
 }
 
 void AssistColliderManager::SetAllColliderRadius(float ratio) {
-    for (const auto& ball : _HitCols)
-        if (ball) ball->SetRadius(std::max(ratio, 0.3f) * RadiusOf(ball->type));
+    constexpr float kMinRatio = 0.3f;
+    for (const auto& collider : _HitCols)
+        if (collider) collider->SetRadius(std::max(ratio, kMinRatio) * DefaultRadius(collider->type));
 }
+
 void AssistColliderManager::SetActiveCollider(bool active) {
-    for (const auto& ball : _HitCols)
-        if (ball) ball->ActiveCollider(active);
+    for (const auto& collider : _HitCols)
+        if (collider) collider->ActiveCollider(active);
 }
+
 void AssistColliderManager::ClearAssistCollider() {
-    for (const auto& ball : std::exchange(_HitCols, {}))
-        if (ball) Destroy(ball);
+    for (const auto& collider : std::exchange(_HitCols, {}))
+        if (collider) Destroy(collider);
 }

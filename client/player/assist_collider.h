@@ -1,4 +1,5 @@
-// Invisible balls around an enemy's head and body: the cross-hair that meets one may turn towards him.
+// Invisible spheres around an enemy's head and body. When the cross-hair touches one, aim assist turns the
+// view towards the enemy.
 #pragma once
 
 #include <vector>
@@ -12,10 +13,11 @@ class SphereCollider;
 
 class AssistCollider : public engine::Component {
 public:
-    int ParentCharacterIndex = -1;
+    int ParentCharacterIndex = -1;  // the enemy
     eHitBoxType type = eHitBoxType::Max;
     HAS_FIELDS(AssistCollider)
 
+    // Creates the sphere around this object.
     void SetHitBox(float radius, int characterIndex, const glm::vec3& centre);
     void ActiveCollider(bool active);
     void SetRadius(float radius);
@@ -26,10 +28,11 @@ private:
     engine::Ref<engine::SphereCollider> _collider;
 };
 
+// The spheres of one character.
 class AssistColliderManager {
 public:
-    void Init(int characterIndex, const HitBoxManager& hitBoxes);  // none for whom one doesn't fight
-    void SetAllColliderRadius(float ratio);                        // never below 0.3
+    void Init(int characterIndex, const HitBoxManager& hitBoxes);  // creates them, if it is an enemy
+    void SetAllColliderRadius(float ratio);                        // relative to the normal radius
     void SetActiveCollider(bool active);
     void ClearAssistCollider();
 

@@ -20,9 +20,9 @@ REGISTER_COMPONENT(BombGamePlayer)
 
 namespace {
 
-constexpr float kPlanting = 5, kDefusing = 7;  // seconds
-constexpr int kPlantingText = 1430, kDefusingText = 1431;
-constexpr eEquipSlot kC4Slot = eEquipSlot::MODEITEMSLOT1;
+constexpr float kPlantingTime = 5, kDefusingTime = 7;            // seconds
+constexpr int kPlantingTheBomb = 1430, kDefusingTheBomb = 1431;  // texts above the progress bar
+constexpr eEquipSlot kBombSlot = eEquipSlot::MODEITEMSLOT1;
 
 }  // namespace
 
@@ -39,53 +39,72 @@ void BombGamePlayer::ChangeWeapon(const Weapon& weapon) {
 }
 
 void BombGamePlayer::SetCanInterectC4(bool TF) { _CanInterectC4 = TF || PlayerRule == BombRule::Defense; }
+
 void BombGamePlayer::SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex) {
     PlayerInBombsite = isInBombsite ? bombsiteIndex : -1;
 }
 
+// Whether there is ground below the player that the bomb can lie on.
 bool BombGamePlayer::HasFloor() const {
-    return bool(CastRay(_PlayerObj->Position() + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 10,
+    constexpr float kMaxDepth = 10;
+    return bool(CastRay(_PlayerObj->Position() + glm::vec3(0, 0.5f, 0), {0, -1, 0}, kMaxDepth,
                         World::current->layers.Mask({"WorldModel"})));
 }
 
-// He looks at it, or stands at it.
+// A defender can defuse the bomb while he stands next to it, or looks at it from nearby.
 bool BombGamePlayer::CheckCanDefuseBomb() const {
-    constexpr float kAtHisFeet = 4;
+    constexpr float kStandingDistance = 4, kLookingDistance = 5;
     if (PlayerRule == BombRule::Attack || playerBombState != PLAYER_BOMB_NONE) return false;
     const auto* mode = BombGameMode::Current();
-    if (mode && mode->dropedC4 && mode->dropedC4->IsPlanted() && mode->DroppedC4ActiveSelf() &&
-        glm::distance(mode->GetDroppedC4Transform()->Global().position, _PlayerObj->Position()) < kAtHisFeet)
-        return true;
-    return bool(CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), 5,
+    const bool isPlanted =
+        mode && mode->dropedC4 && mode->dropedC4->IsPlanted() && mode->DroppedC4ActiveSelf();
+    if (isPlanted) {
+        const glm::vec3 bombPosition = mode->GetDroppedC4Transform()->Global().position;
+        if (glm::distance(bombPosition, _PlayerObj->Position()) < kStandingDistance) return true;
+    }
+    return bool(CastRay(Cameras::ViewPosition(), Cameras::ViewDirection(), kLookingDistance,
                         {World::current->layers.Mask({"C4"}), Triggers::Hit}));
 }
 
 // ---- the frame ----
 
+// Runs in every frame, and tells the HUD whether to show the buttons for planting and defusing.
 void BombGamePlayer::UpdateCheckInput() {
-    _isActing = false;
+    _isActionKeyDown = false;
     GamePlayer::UpdateCheckInput();
     if (_bDead) return SetToCancleState();
-    const auto thumbs = MatchEvents::Instance().touchInput;
-    if ((_isActing || (thumbs && thumbs->IsAction)) && Define::QivClient()->CanInputPlayer())
-        _actionButton.Press();
-    else
-        _actionButton.Release();
+    UpdateActionButton();
     UpdateAction();
     MatchEvents::Instance().canPlant(CanPlant());
     MatchEvents::Instance().canDefuse(playerBombState == PLAYER_BOMB_DEFUSE || CheckCanDefuseBomb());
 }
 
+void BombGamePlayer::UpdateActionButton() {
+    const auto touchInput = MatchEvents::Instance().touchInput;
+    const bool isDown = _isActionKeyDown || (touchInput && touchInput->IsAction);
+    if (isDown && Define::QivClient()->CanInputPlayer())
+        _actionButton.Press();
+    else
+        _actionButton.Release();
+}
+
+bool BombGamePlayer::IsMoving() const {
+    return movement.GetIsMoved() || movement.GetInAirState() == PLAYER_JUMP_STATE;
+}
+
+// Starts to plant or defuse when the button is pressed, and stops when it is released or the player moves.
 void BombGamePlayer::UpdateAction() {
-    const bool moves = movement.GetIsMoved() || movement.GetInAirState() == PLAYER_JUMP_STATE;
-    if (playerBombState != PLAYER_BOMB_NONE) {
-        if (moves || !_actionButton.IsActive() || !HasFloor()) SetToCancleState();
-        return;
-    }
+    if (playerBombState == PLAYER_BOMB_NONE) return TryStartAction();
+    if (IsMoving() || !_actionButton.IsActive() || !HasFloor()) SetToCancleState();
+}
+
+// Plants or defuses the bomb if the player has just pressed the button, stands still, and is allowed to.
+void BombGamePlayer::TryStartAction() {
+    if (!_actionButton.IsPending() || IsMoving() || movement.IsInAir()) return;
     const WEAPON_HANDACT act = GetHandAct();
-    const bool isNextWeaponNear =  // it would break it off
+    const bool isWeaponChanging =  // which would stop the action at once
         act == HANDACT_SELECT || act == HANDACT_READYACT_END || Mode().IsPickupPending();
-    if (moves || !_actionButton.IsPending() || movement.IsInAir() || isNextWeaponNear) return;
+    if (isWeaponChanging) return;
     if (CheckCanDefuseBomb())
         StartDefuseBomb();
     else if (CanPlant())
@@ -99,28 +118,33 @@ void BombGamePlayer::ActionByModeItem() {
     OnCommandOn_Action();
 }
 
+// Whether the player is an attacker who carries the bomb, and stands in a bomb site.
 bool BombGamePlayer::CanPlant() const {
     const auto* mode = BombGameMode::Current();
+    if (!mode || PlayerRule != BombRule::Attack || !_CanInterectC4) return false;
     const auto slots = weaponSlotMgr();
-    const auto bomb = slots ? slots->GetPlayerWeapon(kC4Slot) : nullptr;
-    return PlayerRule == BombRule::Attack && _CanInterectC4 && mode &&
-           mode->c4HavePlayerIndex == m_nPlayerIndex && bomb && bomb->enable && HasFloor();
+    const auto bomb = slots ? slots->GetPlayerWeapon(kBombSlot) : nullptr;
+    const bool hasBomb = bomb && bomb->enable && mode->c4HavePlayerIndex == m_nPlayerIndex;
+    return hasBomb && HasFloor();
 }
 
+// Starts to plant the bomb. It is planted once the progress bar is full.
 void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot) {
     const auto* mode = BombGameMode::Current();
-    if (!mode || mode->CurrentBombSite() != BOBMSITE_NONE) return;
-    if (weaponSlotMgr()->curSlot != kC4Slot) SendChangeWeaponSlot(kC4Slot);
+    const bool isPlantedAlready = mode && mode->CurrentBombSite() != BOBMSITE_NONE;
+    if (!mode || isPlantedAlready) return;
+    if (weaponSlotMgr()->curSlot != kBombSlot) SendChangeWeaponSlot(kBombSlot);
     playerBombState = PLAYER_BOMB_SETUP;
     _actionButton.Consume();
     PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, Pos, Rot);
     SendSyncGVAnimType(GVSync_Custom_A);
-    MatchEvents::Instance().progressStarted(kPlantingText, kPlanting,
+    MatchEvents::Instance().progressStarted(kPlantingTheBomb, kPlantingTime,
                                             {this, [this, Pos, Rot] { DonePlaceC4(Pos, Rot); }});
 }
 
+// The progress bar is full: the bomb is planted.
 void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
     if (_bDead || playerBombState != PLAYER_BOMB_SETUP) return;
     Game_Interwork::update_FINISH_SETUP_C4(Pos, Rot, PlayerInBombsite);
@@ -128,10 +152,13 @@ void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
     PutAwayC4();
 }
 
+// Changes to the weapon that the player has asked for meanwhile, otherwise to his previous one, otherwise to
+// the first that he has.
 void BombGamePlayer::PutAwayC4() {
-    const auto slots = _bDead || !_my3rdPlayer ? nullptr : weaponSlotMgr();
-    if (!slots || slots->curSlot != kC4Slot) return;
-    if (RequestedSlot() != kC4Slot) return SendChangeWeaponSlot(RequestedSlot());
+    if (_bDead || !_my3rdPlayer) return;
+    const auto slots = weaponSlotMgr();
+    if (!slots || slots->curSlot != kBombSlot) return;
+    if (RequestedSlot() != kBombSlot) return SendChangeWeaponSlot(RequestedSlot());
     if (!ChangePreWeapon()) SendChangeWeaponSlot(slots->GetFirstEquipSlot());
 }
 
@@ -142,7 +169,8 @@ void BombGamePlayer::StartDefuseBomb() {
     playerBombState = PLAYER_BOMB_DEFUSE;
     _actionButton.Consume();
     Game_Interwork::update_START_DEFUSE_C4(PlayerInBombsite);
-    MatchEvents::Instance().progressStarted(kDefusingText, kDefusing, {this, &BombGamePlayer::DoneDefuse});
+    MatchEvents::Instance().progressStarted(kDefusingTheBomb, kDefusingTime,
+                                            {this, &BombGamePlayer::DoneDefuse});
 }
 
 void BombGamePlayer::DoneDefuse() {
@@ -151,21 +179,22 @@ void BombGamePlayer::DoneDefuse() {
     Game_Interwork::update_FINISH_DEFUSE_C4(PlayerInBombsite);
 }
 
-// ---- what ends it early ----
+// ---- finishing and cancelling ----
 
 void BombGamePlayer::EndAction() {
     playerBombState = PLAYER_BOMB_NONE;
     _actionButton.Cancel();
-    _fireButton.Cancel();  // or the next weapon would go on with it
+    _fireButton.Cancel();  // otherwise the next weapon would fire, if the player still holds the button
     MatchEvents::Instance().progressEnded();
 }
 
+// Stops planting or defusing before it is finished, and tells the server and the other players.
 void BombGamePlayer::SetToCancleState() {
-    const PlayerBombState was = playerBombState;
-    if (was == PLAYER_BOMB_NONE) return;
+    const PlayerBombState cancelledState = playerBombState;
+    if (cancelledState == PLAYER_BOMB_NONE) return;
     EndAction();
-    if (was == PLAYER_BOMB_SETUP) {
-        if (weaponSlotMgr()->curSlot == kC4Slot) PlayPVAnimation(PV_ANIM_IDX_IDLE);
+    if (cancelledState == PLAYER_BOMB_SETUP) {
+        if (weaponSlotMgr()->curSlot == kBombSlot) PlayPVAnimation(PV_ANIM_IDX_IDLE);
         Game_Interwork::update_CANCEL_SETUP_C4(PlayerInBombsite);
         SendSyncGVAnimType(GVSync_C4_SetUp_Cancel);
     } else {

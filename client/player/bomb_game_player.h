@@ -1,43 +1,50 @@
-// Plants and defuses for as long as a finger stays on one of the bomb's buttons, its key or, with the bomb in
-// hand, the fire button. The server counts the seconds, too; what the client sends is what the player did.
+// The local player in bomb mode: he plants or defuses the bomb.
+//
+// Both take some seconds, during which the player has to hold one of the bomb's buttons, its key or, with the
+// bomb in his hands, the fire button. The client tells the server when he starts, stops and finishes. The
+// server counts the seconds, too.
 #pragma once
 
 #include "client/player/game_player.h"
 
 class BombGamePlayer : public GamePlayer {
 public:
-    enum class BombRule : int { Attack, Defense, Max };  // Max: he only watches
+    enum class BombRule : int { Attack, Defense, Max };  // Max: an observer
     enum PlayerBombState : int { PLAYER_BOMB_NONE, PLAYER_BOMB_SETUP, PLAYER_BOMB_DEFUSE };
 
     void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
     void ChangeWeapon(const Weapon& weapon) override;
     void UpdateCheckInput() override;
-    void ActionByModeItem() override;  // the fire button with the bomb in hand
-    void OnCommandOn_Action() override { _isActing = true; }
+    void ActionByModeItem() override;  // the fire button is down, with the bomb in the player's hands
+    void OnCommandOn_Action() override { _isActionKeyDown = true; }
 
-    void SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot);
+    void SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot);  // starts to plant the bomb
     void StartDefuseBomb();
-    // What he does ends, and the finger has to come anew: he has fallen, walks, takes up something else, or
-    // the round is over.
+    // Stops planting or defusing, because the player has died, walks, changes his weapon, or the round is
+    // over. He has to press the button again to start anew.
     void SetToCancleState();
-    void PutAwayC4();                // if he holds it: it isn't his any more
-    void SetCanInterectC4(bool TF);  // defenders always can
+    void PutAwayC4();  // changes to another weapon if the player holds the bomb
+    // Whether an attacker may plant the bomb, which depends on where he is. Defenders always may.
+    void SetCanInterectC4(bool TF);
     void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);
 
     BombRule PlayerRule = BombRule::Attack;
     PlayerBombState playerBombState = PLAYER_BOMB_NONE;
-    int PlayerInBombsite = -1;
+    int PlayerInBombsite = -1;  // index of the bomb site that the player is in; -1: none
 
 private:
     void DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot);
     void DoneDefuse();
+    void UpdateActionButton();
     void UpdateAction();
+    void TryStartAction();
+    bool IsMoving() const;
     bool CanPlant() const;
     bool CheckCanDefuseBomb() const;
     bool HasFloor() const;
     void EndAction();
 
     bool _CanInterectC4 = false;
-    bool _isActing = false;  // in this frame
-    ButtonPress _actionButton;
+    bool _isActionKeyDown = false;  // in this frame
+    ButtonPress _actionButton;      // the key, or any button that stands for it
 };

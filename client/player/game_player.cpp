@@ -44,8 +44,9 @@ Ref<GameWeaponSlotMgr> GamePlayer::weaponSlotMgr() const {
 
 const WEAPONINFO* GamePlayer::CurWeaponInfo() const { return _curWeapon ? _curWeapon->weaponInfo : nullptr; }
 
-// ---- life ----
+// ---- joining, spawning and dying ----
 
+// Prepares the player for a match, once its world has been loaded.
 void GamePlayer::Initialize() {
     _PlayerObj = Owner().Get<GamePlayerObject>();
     _PlayerObj->_Velocity = {0, 0, 0};
@@ -60,12 +61,13 @@ void GamePlayer::Initialize() {
     Cameras::Instance().ResetCameraFov();
 }
 
+// Resets what belongs to one life: the burst, the fire button, and which weapons the number keys select.
 void GamePlayer::InitVars() {
     multikillCount = 0;
     m_nShotRepeatCount = 0;
     _barrelsReadyTime = 0;
     _fireButton = {};
-    weaponSlotTargetByKey = {{'1', eEquipSlot::WEAPONSLOT_MAIN_1},
+    weaponSlotTargetByKey = {{kMainWeaponKey, eEquipSlot::WEAPONSLOT_MAIN_1},
                              {'2', eEquipSlot::WEAPONSLOT_PISTOL},
                              {'3', eEquipSlot::WEAPONSLOT_MELEE},
                              {'4', eEquipSlot::WEAPONSLOT_THROWN},
@@ -74,11 +76,13 @@ void GamePlayer::InitVars() {
     movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
-void GamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t itsTeam, const std::string& /*nickName*/) {
+// The server has told the client which player of the match is the local one.
+void GamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t newTeam, const std::string& /*nickName*/) {
     m_nPlayerIndex = index;
-    team = itsTeam;
+    team = newTeam;
 }
 
+// Connects the player with his third-person record, which holds his weapon slots.
 void GamePlayer::SetMy3rdPlayer(const Ref<Game3rdPlayer>& record) {
     _my3rdPlayer = record;
     GameWeaponSlotMgr& slots = *record->weaponSlotMgr;
@@ -96,13 +100,14 @@ void GamePlayer::SetDeadState(bool dead) {
     movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
+// Puts the player on the ground at a spawn point, alive again.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     if (!_isFirstRespawn) Owner().SetRotation({1, 0, 0, 0});
     SetDeadState(false);
     const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, 10,
                                World::current->layers.Mask({"WorldModel", "Character_Collider"}));
-    const glm::vec3 place = ground ? ground.point : pos;
-    _PlayerObj->Owner().SetPosition(place);
+    const glm::vec3 spawnPosition = ground ? ground.point : pos;
+    _PlayerObj->Owner().SetPosition(spawnPosition);
     _PlayerObj->_Velocity = {0, 0, 0};
 
     PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
@@ -111,20 +116,26 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     viewer.SetOnAnimationKeyEvent({this, &GamePlayer::QivOnModelKey});
 
     Face(rot);
-    _my3rdPlayer->OnRespawn(place, rot);
+    _my3rdPlayer->OnRespawn(spawnPosition, rot);
     Mode().OnVisibleGVModel(_my3rdPlayer, false);
     InitVars();
     movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
 
-    if (!std::exchange(_isFirstRespawn, true)) {  // the loading screen gives way to the world
-        QivSceneManager::UnLoadInGameLoadingScene(
-            {this, [] { MatchEvents::Instance().startCameraChanged(true); }});
-        Mode().SetShowGameHudRoot(true);
-        isStartEnGagement = false;
+    if (!_isFirstRespawn) {
+        _isFirstRespawn = true;
+        HideLoadingScreen();
     }
     movement.SetMovementType(MOVETYPE_RUN);
-    viewer.SetSuperMode(3);
-    MatchEvents::Instance().weaponSlotsChanged();  // he takes one up next
+    viewer.SetSuperMode(Define::SUPERMODE_TIME);
+    MatchEvents::Instance().weaponSlotsChanged();
+}
+
+// The player has entered the world of the match for the first time.
+void GamePlayer::HideLoadingScreen() {
+    QivSceneManager::UnLoadInGameLoadingScene(
+        {this, [] { MatchEvents::Instance().startCameraChanged(true); }});
+    Mode().SetShowGameHudRoot(true);
+    isStartEnGagement = false;
 }
 
 void GamePlayer::Face(const glm::quat& rot) {
@@ -134,11 +145,12 @@ void GamePlayer::Face(const glm::quat& rot) {
     ClearAssistAim();
 }
 
+// Lets the player hear and feel a hit. The sound comes from the attacker, so that it tells where he stands.
 void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
-    PlayHit(weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body" : "sound_hit_e",
-            by ? by->GetPos() : Cameras::ViewPosition());
+    const bool isKnife = weapon->nWeaponClass == WEAPON_CLASS_STRIKE;
+    PlayHit(isKnife ? "sound_karambit_hit_body" : "sound_hit_e", by ? by->GetPos() : Cameras::ViewPosition());
     Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, 0.04f);
 }
 
@@ -153,11 +165,15 @@ void GamePlayer::StartMultiKillTimer(float seconds) {
     _multikillTimer = RunCoroutine(StartMultiKillTime(seconds));
 }
 
+// Ends the series of kills when the last one is more than `time` seconds ago. Each kill resets
+// _multikillCountTime.
 Coroutine GamePlayer::StartMultiKillTime(float time) {
-    for (double before = World::current->clock.realTime; _multikillCountTime <= time;) {
+    double previousTime = World::current->clock.realTime;
+    while (_multikillCountTime <= time) {
         co_await NextFrame();
-        _multikillCountTime +=
-            World::current->clock.realTime - std::exchange(before, World::current->clock.realTime);
+        const double now = World::current->clock.realTime;
+        _multikillCountTime += now - previousTime;
+        previousTime = now;
     }
     multikillCount = 0;
 }
@@ -169,6 +185,7 @@ bool GamePlayer::ChangeToNextPlayer(int index) { return Mode().ObserveNextPlayer
 
 void GamePlayer::FirstUpdate() { movement.ClearInput(); }
 
+// Runs in every frame, but does nothing while the player watches somebody else.
 void GamePlayer::OnUpdate(float deltaTime) {
     if (Cameras::Instance().currentPlayer != m_nPlayerIndex || Cameras::isObserverTeam()) return;
     UpdatePlayerCameraRoatation(deltaTime);
@@ -178,7 +195,7 @@ void GamePlayer::OnUpdate(float deltaTime) {
     movement.PlaySound(deltaTime);
 }
 
-// ---- what the server hears ----
+// ---- messages to the server ----
 
 void GamePlayer::SendReload() {
     Game_Interwork::update_RELOAD();
@@ -186,6 +203,7 @@ void GamePlayer::SendReload() {
 }
 void GamePlayer::SendReloadFinish() { Game_Interwork::update_reload_finish(m_nPlayerIndex); }
 void GamePlayer::SendSyncGVAnimType(GVSyncIndex type) { Mode().SendGvAnimType(*_my3rdPlayer, type); }
+// Attacks also send the player's position, because the server judges them from there.
 void GamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     movement.SendPosition();

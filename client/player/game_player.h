@@ -1,7 +1,10 @@
-// The local player of a match: his eyes, feet and hands.
+// The player who sits at this device, in a match. Everything that he does starts here, and is sent to the
+// server from here.
 //
-// game_player.cpp has his life, _input what he is told, _look his eyes, _shooting his guns, _taking what lies
-// about, _weapons all else that he holds. Angles are in radians where they are not said to be degrees.
+// game_player.cpp spawns him and runs his frame. The other parts of the class are in game_player_input.cpp
+// (buttons and keys), _look.cpp (camera, recoil, aim assist), _shooting.cpp (guns), _weapons.cpp (knife,
+// grenades, zoom, changing weapons) and _items.cpp (dropping and picking up). Angles are in radians, unless a
+// comment says degrees.
 #pragma once
 
 #include <array>
@@ -41,7 +44,9 @@ struct AttackRayResult;
 struct WEAPONINFO;
 enum class KeyType : int;
 
+// The side to which a shot's recoil turns the gun.
 enum GUN_ROTATION_LEFT_CENTER_RIGHT : int { GUN_ROTATION_LEFT, GUN_ROTATION_CENTER, GUN_ROTATION_RIGHT };
+// What the player's hands are doing, see GamePlayer::GetHandAct.
 enum WEAPON_HANDACT : int {
     HANDACT_SELECT,
     HANDACT_IDLE,
@@ -74,7 +79,7 @@ enum WEAPON_HANDACT : int {
 
 class GamePlayer : public engine::Component {
 public:
-    // What the others are told of its animation.
+    // Animations of the local player that the other clients play, too.
     enum GVSyncIndex : int {
         GVSync_GrenadeBegin,
         GVSync_JumpBegin,
@@ -105,7 +110,7 @@ public:
     using Weapon = engine::Ref<PlayerWeapon>;
     using Bullets = std::vector<QivServerCommon::GameProtocol::FIREBULLETINFO>;
 
-    static constexpr float GUNDIR_MAXPITCH = 1.53938f;
+    static constexpr float GUNDIR_MAXPITCH = 1.53938f;  // how far the player can look up and down
 
     HAS_FIELDS(GamePlayer)
     GamePlayer();
@@ -116,14 +121,15 @@ public:
     virtual void Initialize();
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
-    void Face(const glm::quat& rot);                                                 // straight ahead
-    virtual void OnDamage(int weaponID, const engine::Ref<Game3rdPlayer>& by = {});  // of whoever he watches
+    void Face(const glm::quat& rot);  // looks in the direction of `rot`, and straight ahead
+    // Plays the sound and shakes the camera. Also called when the player who is being watched is hit.
+    virtual void OnDamage(int weaponID, const engine::Ref<Game3rdPlayer>& by = {});
     void OnDie();
     void OnMessageReloadFinish();
     void SetMy3rdPlayer(const engine::Ref<Game3rdPlayer>& record);
     engine::Ref<Game3rdPlayer> GetMy3rdPlayer() const { return _my3rdPlayer; }
 
-    void FirstUpdate();  // before the input is read
+    void FirstUpdate();  // before the input of the frame is read
     void OnUpdate(float deltaTime);
 
     // ---- state ----
@@ -133,9 +139,9 @@ public:
     bool IsPlayer(int index) const { return m_nPlayerIndex == index; }
     virtual bool GetDeadState() const { return _bDead; }
     virtual void SetDeadState(bool dead);
-    bool isRoundReady() const;  // until the round starts he can only look
+    bool isRoundReady() const;  // the round hasn't started yet: the player can look around, but not move
     bool CanAct() const { return !_bDead && !isRoundReady(); }
-    engine::Ref<GameWeaponSlotMgr> weaponSlotMgr() const;  // its third-person record's
+    engine::Ref<GameWeaponSlotMgr> weaponSlotMgr() const;  // null before the player has joined the match
     const engine::Ref<GamePlayerObject>& GetPlayerObject() const { return _PlayerObj; }
     const Weapon& GetCurWeapon() const { return _curWeapon; }
     const WEAPONINFO* CurWeaponInfo() const;
@@ -144,30 +150,34 @@ public:
     const WEAPONINFO* RequestedWeaponInfo() const;
 
     PlayerMovement movement{*this};
-    int team = 0;                    // 2 watches
-    bool isStartEnGagement = false;  // the server knows that it has joined the fight
-    int multikillCount = 0;
-    glm::quat cameraLookRotation{1, 0, 0, 0};
+    int team = 0;                    // 0 or 1; 2 for observers
+    bool isStartEnGagement = false;  // the server has been told that the player takes part in the fight
+    int multikillCount = 0;          // enemies killed in quick succession
+    glm::quat cameraLookRotation{1, 0, 0, 0};  // with recoil
 
     void SetMultikillCount(int count) { multikillCount = count > 30 ? 1 : count; }
     void ResetMultiKillTime() { _multikillCountTime = 0; }
     void StartMultiKillTimer(float seconds);
 
-    // ---- eyes ----
+    // ---- camera and aim assist ----
 
-    void UpdateRotation(float yaw, float pitch, float roll);
+    void UpdateRotation(float yaw, float pitch, float roll);  // turns the view by these angles
+
+    // Aim assist turns the view slowly towards this target.
     void SetTargetTm(const engine::Ref<Game3rdPlayer>& enemy, const AssistCollider& hit);
     void SetTargetTm(const DisplayAttribute& monster, const AssistCollider& hit);
-    void SetTargetTm(const glm::vec3& place);
+    void SetTargetTm(const glm::vec3& position);
     void ClearAssistAim();
+    // Aim assist pauses when the player has touched nothing for a second. UpdateAssistTime counts that time,
+    // and ClearUnInputTime starts it again at every touch.
     void UpdateAssistTime();
     void ClearUnInputTime();
     bool CanAssist() const { return CanAssistAcivated; }
     int GetZoomStep() const { return m_uCurZoomStep; }
 
-    // ---- hands ----
+    // ---- weapons and items ----
 
-    virtual void UpdateCheckInput();
+    virtual void UpdateCheckInput();  // reads the buttons and keys of this frame
     void OnCommandOn_Shoot();
     void OnCommandBtnUpOn_Shoot();
     void CancelFireInput();  // for when the player presses the button of another weapon while he fires
@@ -175,8 +185,8 @@ public:
     void OnKnifeChargeCheck() { _isChargeReleased = true; }  // the button of the second attack is released
     virtual void OnCommandOn_Action() {}                     // in every frame while the action button is down
     void OnCommandOn_WeaponReaload();
-    void OnCommandOn_Suicide();
-    void SwitchZoom();  // to the scope's next magnification
+    void OnCommandOn_Suicide();  // kills the player, at his own wish
+    void SwitchZoom();           // to the scope's next magnification
     void ExitZoom();
     // Swings the camera out and back. `direction` is in degrees, `distance` in radians, `time` in seconds.
     void KnifeAttactCameraWave(float direction, float distance, float time);
@@ -184,23 +194,25 @@ public:
     WEAPON_HANDACT GetHandAct() const;
     // A gun that fires again soon after a burst continues it. Until then the shots of the last burst count.
     int ShotsInBurst() const;
-    float GetAddYaw() const { return m_fAddYaw; }
+    float GetAddYaw() const { return m_fAddYaw; }  // how far recoil has turned the gun
     float GetAddPitch() const { return m_fAddPitch; }
 
     void SetCurWeapon(const Weapon& weapon) { _curWeapon = weapon; }
     virtual void ChangeWeapon(const Weapon& weapon);
     eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // answers None if that isn't possible now
-    void UpdateInputWeaponSlot(int key);
+    void UpdateInputWeaponSlot(int key);           // a number key was pressed
     void RequestWeapon(eEquipSlot slot);  // changes to the weapon as soon as the player's hands are free
     bool ChangePreWeapon();               // to the previous weapon; answers whether that is possible
     void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);
     void EquipWeapon(eEquipSlot slot);  // without telling the server, because it knows already
     virtual bool DropItem(eEquipSlot targetSlot);
-    void UpdateDropWeaponSlot(eEquipSlot dropSlot);
-    void ClearDropWeaponList();
+    void UpdateDropWeaponSlot(eEquipSlot dropSlot);  // the server has confirmed that the weapon was dropped
+    void ClearDropWeaponList();                      // the player isn't offered any more items
+    // Ask the server for an item that lies on the ground, or for one from a box that costs raid points. They
+    // answer whether the request was sent.
     bool SendGetDropItem(int itemID, int itemUID);
-    bool SendGetInteractItem(int itemID, int itemUID, int cost);  // out of a box
+    bool SendGetInteractItem(int itemID, int itemUID, int cost);
     void PlayPVAnimation(PV_ANIM_IDX animation, float speed = 1);
 
     void SendReload();
@@ -209,31 +221,37 @@ public:
     virtual void SendFire(int weaponIndex, const Bullets& bulletList);
     virtual void SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel);
     virtual void SendFireRoket(int weaponItemID, const glm::vec3& from, const glm::vec3& to);
-    virtual int GetEnemyHitBoxLayer() const;  // a mask
+    virtual int GetEnemyHitBoxLayer() const;  // in spite of its name a mask of layers
 
-    // ---- after death ----
+    // ---- watching others after death; both answer whether there was a player to watch ----
 
-    bool ChangeToNextPlayer();  // answers whether there is one to watch
+    bool ChangeToNextPlayer();
     bool ChangeToNextPlayer(int index);
 
 protected:
-    // life
     void InitVars();
+    void HideLoadingScreen();
     engine::Coroutine StartMultiKillTime(float time);
 
-    // eyes
+    // ---- camera, recoil and aim assist; pairs of angles are pitch and yaw ----
+
     void UpdatePlayerCameraRoatation(float frameTime);
     void TurnByMouse();
+    bool IsFrameTooLong(float frameTime);
+    void TurnByTouch(const glm::vec2& drag);
     void UpdatePlayerCameraAssistRoatation(float frameTime);
     void UpdateAddAngles();
-    std::size_t CameraKickRow() const;
+    void UpdateSightOffset();
+    std::size_t CameraRecoilRow() const;
     bool IsRecoilReduced() const;
-    glm::vec2 CameraRecoil() const;  // pitch and yaw, as the next
-    glm::vec2 ClampToRecoil(const glm::vec2& turn) const;
+    glm::vec2 CameraRecoil() const;
+    glm::vec2 ClampToRecoil(const glm::vec2& rotation) const;
 
-    // hands
+    // ---- input and weapons ----
+
     void UpdateCheckInputPC(bool isAllowed);
     void UpdateCheckInputMobile(bool isAllowed);
+    void HandleButton(int key);
     bool CanEquip(eEquipSlot slot) const;
     void RunQueuedInput();
     bool IsChangingWeapon() const;
@@ -280,43 +298,51 @@ protected:
     void CheckGrenadeAmmo();
     void CheckLauncherAmmo();
     void PlayPVGunFireSound();
-    void UpdateDisplayDropItem();
-    std::optional<eEquipSlot> FindSlotFor(int weaponItemID) const;
     void FindChangeEnableWeapon(int direction);
+
+    // ---- dropping and picking up ----
+
+    void UpdateDisplayDropItem();
+    bool HasWeaponWithAmmo(int itemID) const;
+    std::optional<eEquipSlot> FindSlotFor(int weaponItemID) const;
     void OnInteractDropItem(DropItemElement& item);
     void OnExitDropItem(DropItemElement& item);
     void OnInteractInteractItem(InteractItemElement& item);
     void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
-    bool RequestPickup(int itemUID, eEquipSlot slot, bool change, int points = 0);
+    bool RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost = 0);
 
     std::int16_t m_nPlayerIndex = 0;
     bool _bDead = true, _isFirstRespawn = false;
-    engine::Ref<GamePlayerObject> _PlayerObj;
-    engine::Ref<Game3rdPlayer> _my3rdPlayer;
+    engine::Ref<GamePlayerObject> _PlayerObj;  // the capsule that moves through the map
+    engine::Ref<Game3rdPlayer> _my3rdPlayer;   // the same player as the others see him
     Weapon _curWeapon;
-    double _multikillCountTime = 0;
+    double _multikillCountTime = 0;  // seconds since the last kill
     engine::CoroutineHandle _multikillTimer, _knifeSwing, _knifeAttackCoroutine;
 
-    // eyes
-    std::deque<float> _frameTimes;  // the last ten
-    float m_fMousePitch = 0, m_fMouseYaw = 0, m_fMouseRoll = 0;
-    bool _hasSightOffset = false;
-    // Aiming steadies a gun, except for sniper rifles: only a fraction of the recoil is left.
-    static constexpr float GunRate = 0.2f;                             // of the camera
-    static constexpr float GunRate2 = 0.5f;                            // of the shots
-    float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;              // recoil
-    float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // where recoil moves to; 0: it fades
-    glm::vec2 _AddRotCamera{0};                                        // of a blow's wave: pitch and yaw
-    glm::vec2 _recoilCompensation{0};  // by the help with aiming, until the recoil has gone: pitch and yaw
-    double m_dwUpdateAnglesYawTime = 0;
-    glm::vec2 moveAssistPos{0};  // the target on the screen, from its middle
-    bool IsAsissted = false, CanAssistAcivated = false;
-    float unInputTime = 0;
+    // ---- camera, recoil and aim assist ----
 
-    // hands
+    std::deque<float> _frameTimes;                               // durations of the last frames, in seconds
+    float m_fMousePitch = 0, m_fMouseYaw = 0, m_fMouseRoll = 0;  // the view without recoil
+    bool _hasSightOffset = false;  // recoil moves the weapon's sight off the centre of the screen
+    // Aiming steadies a gun, except for sniper rifles: only a fraction of the recoil is left.
+    static constexpr float GunRate = 0.2f;                             // fraction that moves the camera
+    static constexpr float GunRate2 = 0.5f;                            // fraction that moves the shots
+    float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;              // current recoil of the gun
+    float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // where recoil moves to; 0: it fades
+    glm::vec2 _AddRotCamera{0};        // swing of the camera during a knife attack, see KnifeAttactCameraWave
+    glm::vec2 _recoilCompensation{0};  // aim assist turns the view against the recoil by this, until it fades
+    double m_dwUpdateAnglesYawTime = 0;  // when the recoil was last updated, in seconds
+    glm::vec2 moveAssistPos{0};      // offset of the target from the centre of the screen, in layout units
+    bool IsAsissted = false;         // aim assist has a target
+    bool CanAssistAcivated = false;  // the player has touched the screen during the last second
+    float unInputTime = 0;           // seconds since that touch
+
+    // ---- weapons and items ----
+
     ButtonPress _fireButton;
-    bool isFire = false, _isChargeReleased = false;
+    bool isFire = false;              // the arms play their firing animation
+    bool _isChargeReleased = false;   // the button of the knife's second attack was released in this frame
     double m_dwPreviousShotTime = 0;  // milliseconds
     double _barrelsReadyTime = 0;     // when spinning barrels can fire, in milliseconds; 0: they don't spin
     int m_nShotRepeatCount = 0;       // shots in the current burst; 0 while the button is up
@@ -328,7 +354,8 @@ protected:
     int m_iProbability = 0;         // the random number, 0 to 99
     int m_uCurZoomStep = 0;         // 0: the normal view
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
-    std::map<int, eEquipSlot> weaponSlotTargetByKey;  // what the number keys select
+    static constexpr int kMainWeaponKey = '1';        // both main weapons share this key
+    std::map<int, eEquipSlot> weaponSlotTargetByKey;  // the slot that each number key selects
 
     // What the player has asked for while his hands were busy. It is dropped when he gets another weapon.
     struct QueuedInput {
@@ -337,7 +364,7 @@ protected:
         Action action = Action::None;              // what to do with the weapon once it has been raised
     };
     QueuedInput _queuedInput;
-    std::set<int> _keysDown;
-    std::vector<engine::Ref<DropItemElement>> _dropItemElements;  // in reach
-    engine::Ref<DropItemElement> _offeredItem;                    // one of them
+    std::set<int> _keysDown;                                      // see MatchKeys
+    std::vector<engine::Ref<DropItemElement>> _dropItemElements;  // items on the ground within reach
+    engine::Ref<DropItemElement> _offeredItem;                    // the item that the HUD offers to pick up
 };

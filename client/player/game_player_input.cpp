@@ -1,5 +1,5 @@
-// The local player's hands: what the thumbs on the screen, the keys and the mouse's buttons tell him to do.
-// The mouse's way turns his eyes, see game_player_look.cpp.
+// Turns buttons on the screen, keys and mouse buttons into actions of the local player. Moving the mouse
+// turns the view, see game_player_look.cpp.
 #include <map>
 
 #include "client/core/define.h"
@@ -12,64 +12,81 @@
 
 using namespace engine;
 
+// Runs the actions of all keys and buttons that are down in this frame. Players who are dead, or have a menu
+// open, can't do anything.
 void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
     UpdateCheckInputPC(isAllowed);
     UpdateCheckInputMobile(isAllowed);
-    if (std::exchange(_isChargeReleased, false))
-        ReleaseChargedAttack();  // after the press that it may have come with
+    if (_isChargeReleased) {  // comes last, because the button may have been pressed in the same frame
+        _isChargeReleased = false;
+        ReleaseChargedAttack();
+    }
     if (isAllowed)
         RunQueuedInput();
     else
         _queuedInput = {};
 }
 
-// In the order in which they went down, however many did in one frame. A key that may not speak any more,
-// since a menu is open or he is dead, comes up as well.
+// Calls the actions of all keys that are down, or were until now, in the order in which they were pressed.
+// While input isn't allowed, because a menu is open or the player is dead, all keys count as released.
 void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
-    const Controls& hands = Controls::Instance();
-    isAllowed = isAllowed && hands.isCursorLocked;
-    std::multimap<long, MatchKey> rows;
-    for (const MatchKey& row : MatchKeys()) rows.emplace(hands.PressNumber(row.key), row);
-    for (const auto& [turn, row] : rows) {
-        const bool isDown = isAllowed && hands.Held(row.key);
-        const bool wasDown = isDown ? !_keysDown.insert(row.key).second : _keysDown.erase(row.key) > 0;
+    const Controls& controls = Controls::Instance();
+    isAllowed = isAllowed && controls.isCursorLocked;
+    std::multimap<long, MatchKey> keysByPress;
+    for (const MatchKey& row : MatchKeys()) keysByPress.emplace(controls.PressNumber(row.key), row);
+    for (const auto& [pressNumber, row] : keysByPress) {
+        const bool isDown = isAllowed && controls.Held(row.key);
+        const bool wasDown = _keysDown.contains(row.key);
+        if (isDown)
+            _keysDown.insert(row.key);
+        else
+            _keysDown.erase(row.key);
         if (isDown && !wasDown && row.pressed) row.pressed(*this);
         if (isDown && row.held) row.held(*this);
         if (!isDown && wasDown && row.released) row.released(*this);
     }
-    if (isAllowed) WheelSlotChange(hands.Axis("Mouse ScrollWheel"));
+    if (isAllowed) WheelSlotChange(controls.Axis("Mouse ScrollWheel"));
 }
 
-// A finger that lifts is always heard.
+// Reads the stick and the buttons on the screen. Releasing the fire button counts even if input isn't allowed
+// any more, because the player would go on firing otherwise.
 void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
-    const auto thumbs = MatchEvents::Instance().touchInput;
-    if (thumbs && std::exchange(thumbs->IsCancelFire, false)) OnCommandBtnUpOn_Shoot();
-    if (!thumbs || !isAllowed) return;
-    if (thumbs->_stickPower > 0)
-        movement.AddInputDir({thumbs->_stickDir.x, 0, thumbs->_stickDir.y}, thumbs->_stickPower);
-    if (thumbs->IsFire) OnCommandOn_Shoot();
-    if (const int key = std::exchange(thumbs->ButtonKeyCode, 0)) {
-        UpdateInputWeaponSlot(key);
-        switch (key) {
-            case keys::Escape:
-                MatchEvents::Instance().menuRequested();
-                break;
-            case keys::Space:
-                movement.OnCommandOn_Jump();
-                break;
-            case 'r':
-                OnCommandOn_WeaponReaload();
-                break;
-            case 'z':
-                OnCommandOn_WeaponSpecial();
-                break;
-            default:
-                break;
-        }
+    const auto touchInput = MatchEvents::Instance().touchInput;
+    if (touchInput && touchInput->IsCancelFire) {
+        touchInput->IsCancelFire = false;
+        OnCommandBtnUpOn_Shoot();
     }
-    if (thumbs->IsDuckMode)
+    if (!touchInput || !isAllowed) return;
+    if (touchInput->_stickPower > 0)
+        movement.AddInputDir({touchInput->_stickDir.x, 0, touchInput->_stickDir.y}, touchInput->_stickPower);
+    if (touchInput->IsFire) OnCommandOn_Shoot();
+    const int pressedButton = std::exchange(touchInput->ButtonKeyCode, 0);
+    if (pressedButton != 0) HandleButton(pressedButton);
+    if (touchInput->IsDuckMode)
         movement.OnCommandDuck();
     else
         movement.SetNormalMoveType();
+}
+
+// Buttons on the screen stand for keys, see engine/input/keys.h.
+void GamePlayer::HandleButton(int key) {
+    constexpr int kReload = 'r', kZoom = 'z';
+    UpdateInputWeaponSlot(key);
+    switch (key) {
+        case keys::Escape:
+            MatchEvents::Instance().menuRequested();
+            break;
+        case keys::Space:
+            movement.OnCommandOn_Jump();
+            break;
+        case kReload:
+            OnCommandOn_WeaponReaload();
+            break;
+        case kZoom:
+            OnCommandOn_WeaponSpecial();
+            break;
+        default:
+            break;
+    }
 }

@@ -1,4 +1,4 @@
-// The local player's eyes: turning by touch and mouse, help with aiming, recoil.
+// How the local player looks around: by touch and mouse, with aim assist, and moved by the recoil of his gun.
 #include <cmath>
 #include <glm/gtc/constants.hpp>
 #include <numeric>
@@ -24,56 +24,81 @@
 
 using namespace engine;
 
-// ---- turning ----
+namespace {
 
-// The drag of a frame that took too long waits for the next one, so that the view doesn't jump. No two wait
-// in a row: from then on all may take as long.
+// The magnification of the weapon's scope at a zoom step; 1 or 0 is the normal view.
+float Magnification(const WEAPONINFO& weapon, int zoomStep) {
+    return weapon.fZoomFOV.at(static_cast<std::size_t>(zoomStep));
+}
+
+}  // namespace
+
+// ---- turning the view ----
+
+// A frame that took too long doesn't turn the view, so that it doesn't jump. What a finger was dragged
+// meanwhile counts in the next frame.
 void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
     if (_bDead) return;
     TurnByMouse();
+    const bool isFrameTooLong = IsFrameTooLong(frameTime);
+    const auto touchInput = MatchEvents::Instance().touchInput;
+    if (!touchInput || isFrameTooLong) return UpdateRotation(0, 0, 0);
+    TurnByTouch(std::exchange(touchInput->AngleDelta, {0, 0}));
+}
+
+// Compares the frame with the average of the last ten, itself included. After a long frame the average starts
+// again, so that a lasting low frame rate counts as normal from the next frame on.
+bool GamePlayer::IsFrameTooLong(float frameTime) {
+    constexpr std::size_t kFrameCount = 10;
     _frameTimes.push_back(frameTime);
-    if (_frameTimes.size() > 10) _frameTimes.pop_front();
-    const float average = std::accumulate(_frameTimes.begin(), _frameTimes.end(), 0.0f) /
-                          static_cast<float>(_frameTimes.size());
-    const bool waits = frameTime > 2 * average;
-    if (waits) _frameTimes = {frameTime};
-    const auto thumbs = MatchEvents::Instance().touchInput;
-    if (!thumbs || waits) return UpdateRotation(0, 0, 0);
+    if (_frameTimes.size() > kFrameCount) _frameTimes.pop_front();
+    const float sum = std::accumulate(_frameTimes.begin(), _frameTimes.end(), 0.0f);
+    const bool isTooLong = frameTime > 2 * (sum / static_cast<float>(_frameTimes.size()));
+    if (isTooLong) _frameTimes = {frameTime};
+    return isTooLong;
+}
 
-    const glm::vec2 drag = std::exchange(thumbs->AngleDelta, {0, 0});
+// `drag` is what a finger was moved, see TouchInput::AngleDelta. The same movement turns the view by the same
+// angle at any frame rate.
+void GamePlayer::TurnByTouch(const glm::vec2& drag) {
+    constexpr float kSlowestYaw = 1.0f / 60, kYawRange = 0.135f;  // radians per unit, by sensitivity
     if (drag != glm::vec2(0)) ClearAssistAim();
-    const bool zoomed = m_uCurZoomStep != 0;
+    const bool isZoomed = m_uCurZoomStep != 0;
     const float sensitivity =
-        zoomed ? QivInputManager::ZoomMouseSensitivity() : QivInputManager::MouseSensitivity();
-    const float slower = zoomed ? 0.5f : 1;
-    constexpr float kFrame = 1.0f / 60;  // the same way of a thumb is the same turn on a slow phone
-    UpdateRotation(drag.x * (sensitivity * 0.135f + kFrame) * slower, -drag.y * slower, 0);
+        isZoomed ? QivInputManager::ZoomMouseSensitivity() : QivInputManager::MouseSensitivity();
+    const float zoomFactor = isZoomed ? 0.5f : 1;
+    UpdateRotation(drag.x * (sensitivity * kYawRange + kSlowestYaw) * zoomFactor, -drag.y * zoomFactor, 0);
 }
 
-// A mouse is exact: the same way of it is the same angle at any frame rate, in any window and to all sides.
-// Through a scope the picture moves under the cross-hair as fast as without one.
+// The same movement of the mouse always turns the view by the same angle, at any frame rate and window size.
+// Through a scope the image moves under the cross-hair as fast as without one.
 void GamePlayer::TurnByMouse() {
-    const Controls& hands = Controls::Instance();
+    const Controls& controls = Controls::Instance();
     const WEAPONINFO* weapon = CurWeaponInfo();
-    const glm::vec2 way(hands.Axis("Mouse X"), hands.Axis("Mouse Y"));
-    if (!hands.isCursorLocked || way == glm::vec2(0)) return;
-    float angle = QivInputManager::RadiansPerMouseStep(QivInputManager::MouseSensitivity());
-    const float factor = weapon ? weapon->fZoomFOV.at(static_cast<std::size_t>(m_uCurZoomStep)) : 0;
-    if (m_uCurZoomStep != 0 && factor > 0)
-        angle = QivInputManager::RadiansPerMouseStep(QivInputManager::ZoomMouseSensitivity()) *
-                std::tan(Define::_DEFAULT_FOV / factor / 2) / std::tan(Define::_DEFAULT_FOV / 2);
-    m_fMouseYaw = std::remainder(m_fMouseYaw + way.x * angle, glm::two_pi<float>());
-    m_fMousePitch = std::clamp(m_fMousePitch - way.y * angle, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
+    const glm::vec2 mouseSteps(controls.Axis("Mouse X"), controls.Axis("Mouse Y"));
+    if (!controls.isCursorLocked || mouseSteps == glm::vec2(0)) return;
+    float radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::MouseSensitivity());
+    const float magnification = weapon ? Magnification(*weapon, m_uCurZoomStep) : 0;
+    if (m_uCurZoomStep != 0 && magnification > 0)
+        radiansPerStep = QivInputManager::RadiansPerMouseStep(QivInputManager::ZoomMouseSensitivity()) *
+                         std::tan(Define::_DEFAULT_FOV / magnification / 2) /
+                         std::tan(Define::_DEFAULT_FOV / 2);
+    m_fMouseYaw = std::remainder(m_fMouseYaw + mouseSteps.x * radiansPerStep, glm::two_pi<float>());
+    m_fMousePitch =
+        std::clamp(m_fMousePitch - mouseSteps.y * radiansPerStep, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
 }
 
+// Turns the view by these angles, or less through a scope, and adds the recoil of the gun. Has to be called
+// in every frame, also with zeros, because the recoil moves on.
 void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
-    const float factor = weapon->fZoomFOV.at(static_cast<std::size_t>(m_uCurZoomStep));
-    const float scale = m_uCurZoomStep != 0 && factor > 0 ? Define::_DEFAULT_FOV / factor * 0.5f : 1;
-    if (std::isnan(yaw) || std::isnan(pitch) ||
-        std::isnan(roll)) {  // one bad touch must not blind him for good
-        QivLog::LogError("isNan");
+    const float magnification = Magnification(*weapon, m_uCurZoomStep);
+    const bool isMagnified = m_uCurZoomStep != 0 && magnification > 0;
+    const float scale = isMagnified ? Define::_DEFAULT_FOV / magnification * 0.5f : 1;
+    const bool isInvalid = std::isnan(yaw) || std::isnan(pitch) || std::isnan(roll);
+    if (isInvalid) {  // the view would stay invalid for the rest of the match
+        QivLog::LogError("The view can't turn by an angle that is not a number");
         yaw = pitch = roll = 0;
     }
     m_fMouseYaw += yaw * scale;
@@ -82,82 +107,102 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     UpdateAddAngles();
     _recoilCompensation = ClampToRecoil(_recoilCompensation);
 
-    cameraLookRotation = FromEuler(glm::degrees(glm::vec3(
-        glm::vec2(m_fMousePitch, m_fMouseYaw) + CameraRecoil() + _recoilCompensation + _AddRotCamera,
-        m_fAddRoll)));
-    const bool lifts = IsRecoilReduced() && (m_fAddPitch != 0 || m_fAddYaw != 0);
-    if (std::exchange(_hasSightOffset, lifts) || lifts)
-        Mode().GetPvPlayerViewer().SetSightOffset(
-            lifts ? glm::vec2(m_fAddPitch, m_fAddYaw) * (GunRate2 - GunRate) : glm::vec2(0));
+    const glm::vec2 pitchAndYaw =
+        glm::vec2(m_fMousePitch, m_fMouseYaw) + CameraRecoil() + _recoilCompensation + _AddRotCamera;
+    cameraLookRotation = FromEuler(glm::degrees(glm::vec3(pitchAndYaw, m_fAddRoll)));
+    UpdateSightOffset();
 }
 
-// Through sights that aren't a sniper's.
+// While the player aims, recoil moves his shots further than the camera. The weapon is turned by the
+// difference, so that its sight points to where the shots go.
+void GamePlayer::UpdateSightOffset() {
+    const bool hadOffset = _hasSightOffset;
+    _hasSightOffset = IsRecoilReduced() && (m_fAddPitch != 0 || m_fAddYaw != 0);
+    if (!hadOffset && !_hasSightOffset) return;
+    const glm::vec2 offset =
+        _hasSightOffset ? glm::vec2(m_fAddPitch, m_fAddYaw) * (GunRate2 - GunRate) : glm::vec2(0);
+    Mode().GetPvPlayerViewer().SetSightOffset(offset);
+}
+
+// Aiming steadies all guns but sniper rifles.
 bool GamePlayer::IsRecoilReduced() const {
     return m_uCurZoomStep != 0 && CurWeaponInfo()->nWeaponClass != WEAPON_CLASS_SNIPER;
 }
 
+// How far recoil turns the camera now. That is a fraction of the gun's recoil, which depends on the weapon
+// and the length of the burst.
 glm::vec2 GamePlayer::CameraRecoil() const {
-    const CAMERAYAWPITCH& kick = CurWeaponInfo()->CameraYawPitch[CameraKickRow()];
-    return glm::vec2(m_fAddPitch * kick.fCameraPitch, m_fAddYaw * kick.fCameraYaw) *
+    const CAMERAYAWPITCH& fraction = CurWeaponInfo()->CameraYawPitch[CameraRecoilRow()];
+    return glm::vec2(m_fAddPitch * fraction.fCameraPitch, m_fAddYaw * fraction.fCameraYaw) *
            (IsRecoilReduced() ? GunRate : 1);
 }
 
-std::size_t GamePlayer::CameraKickRow() const {
+// The entry of WEAPONINFO::CameraYawPitch for the current number of shots in the burst.
+std::size_t GamePlayer::CameraRecoilRow() const {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    int from = -1;
-    for (std::size_t row = 0; weapon && row < weapon->CameraYawPitch.size(); ++row) {
-        const int until = weapon->CameraYawPitch[row].nShotRepeatNum;
-        if (from < m_nShotRepeatCount && m_nShotRepeatCount <= until) return row;
-        from = until;
+    if (!weapon) return 0;
+    int previousLastShot = -1;
+    for (std::size_t row = 0; row < weapon->CameraYawPitch.size(); ++row) {
+        const int lastShot = weapon->CameraYawPitch[row].nShotRepeatNum;
+        if (previousLastShot < m_nShotRepeatCount && m_nShotRepeatCount <= lastShot) return row;
+        previousLastShot = lastShot;
     }
     return 0;
 }
 
-// ---- help with aiming ----
+// ---- aim assist ----
 
-// Against the recoil it steadies the gun, and turns him by the rest only: the view comes to rest where he
-// aims.
+// Turns the view a little towards the target that SetTargetTm has set. The rotation first takes back what the
+// recoil does to the view, and only what is left changes where the player aims. Otherwise the view would
+// move past the target when the recoil fades.
 void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
+    constexpr float kSpeed = 0.015f * 0.5f;  // radians per second, for each unit between target and centre
     if (_bDead || !IsAsissted || !CurWeaponInfo()) return;
-    const glm::vec2 turn = glm::vec2(-moveAssistPos.y, moveAssistPos.x) * (frameTime * 0.015f * 0.5f);
-    const glm::vec2 left = turn + _recoilCompensation;
-    _recoilCompensation = ClampToRecoil(left);
-    UpdateRotation(left.y - _recoilCompensation.y, left.x - _recoilCompensation.x, 0);
+    const glm::vec2 rotation = glm::vec2(-moveAssistPos.y, moveAssistPos.x) * (frameTime * kSpeed);
+    const glm::vec2 total = rotation + _recoilCompensation;
+    _recoilCompensation = ClampToRecoil(total);
+    const glm::vec2 rest = total - _recoilCompensation;
+    UpdateRotation(rest.y, rest.x, 0);
 }
 
-// So much of a turn as takes back what the recoil does to the view.
-glm::vec2 GamePlayer::ClampToRecoil(const glm::vec2& turn) const {
-    const glm::vec2 back = -CameraRecoil(), none(0);
-    return glm::clamp(turn, glm::min(back, none), glm::max(back, none));
+// The part of a rotation that takes back the camera's recoil, but doesn't go beyond it.
+glm::vec2 GamePlayer::ClampToRecoil(const glm::vec2& rotation) const {
+    const glm::vec2 fullCompensation = -CameraRecoil(), zero(0);
+    return glm::clamp(rotation, glm::min(fullCompensation, zero), glm::max(fullCompensation, zero));
 }
 
-// He turns to the body, also when the cross-hair has found the head.
+// Aims at the enemy's body, also when the cross-hair has met his head.
 void GamePlayer::SetTargetTm(const Ref<Game3rdPlayer>& enemy, const AssistCollider& hit) {
-    if (!enemy || (hit.type != eHitBoxType::Head && hit.type != eHitBoxType::Body)) return;
+    const bool isHeadOrBody = hit.type == eHitBoxType::Head || hit.type == eHitBoxType::Body;
+    if (!enemy || !isHeadOrBody) return;
     const auto body = enemy->GetGvHitBox(hit.type) ? enemy->GetGvHitBox(eHitBoxType::Body) : nullptr;
     const Ref<SceneObject> target = body ? Ref<SceneObject>(&body->Owner()) : enemy->GetTrans();
     if (target) SetTargetTm(target->Global().position);
 }
 
 void GamePlayer::SetTargetTm(const DisplayAttribute& monster, const AssistCollider& hit) {
-    if (hit.type != eHitBoxType::Head && hit.type != eHitBoxType::Body) return;
+    const bool isHeadOrBody = hit.type == eHitBoxType::Head || hit.type == eHitBoxType::Body;
+    if (!isHeadOrBody) return;
     const auto body = monster.GetHitBox(hit.type) ? monster.GetHitBox(eHitBoxType::Body) : nullptr;
     SetTargetTm((body ? body->Owner() : monster.Owner()).Global().position);
 }
 
-void GamePlayer::SetTargetTm(const glm::vec3& place) {
-    const glm::vec3 pixels =
-        GameCameraManager::Instance().GetWorldToScreenPoint(GameCameraManager::CameraType::GameCamera, place);
+// Remembers how far the target is from the centre of the screen, in units of the layout, so that aim assist
+// is as strong on screens with more pixels.
+void GamePlayer::SetTargetTm(const glm::vec3& position) {
+    const Screen& screen = Screen::Instance();
+    const glm::vec3 pixel = GameCameraManager::Instance().GetWorldToScreenPoint(
+        GameCameraManager::CameraType::GameCamera, position);
     IsAsissted = true;
-    moveAssistPos =  // as the layout counts: a sharper screen pulls no harder
-        (glm::vec2(pixels) - glm::floor(Screen::Instance().size / 2.0f)) / Screen::Instance().PixelsPerUnit();
+    moveAssistPos = (glm::vec2(pixel) - glm::floor(screen.size / 2.0f)) / screen.PixelsPerUnit();
 }
 
 void GamePlayer::ClearAssistAim() { IsAsissted = false; }
 
 void GamePlayer::UpdateAssistTime() {
+    constexpr float kTimeout = 1;  // second
     unInputTime += static_cast<float>(World::current->clock.delta);
-    if (unInputTime > 1) IsAsissted = CanAssistAcivated = false;
+    if (unInputTime > kTimeout) IsAsissted = CanAssistAcivated = false;
 }
 
 void GamePlayer::ClearUnInputTime() {
@@ -169,50 +214,67 @@ void GamePlayer::ClearUnInputTime() {
 
 namespace {
 
-// The offset goes to its goal, and without one back to zero.
-void Advance(float& offset, float& goal, bool pastLimit, float towards, float back) {
-    if (pastLimit) goal = 0;
-    if (goal == 0) {
-        offset = offset > 0 ? std::max(0.0f, offset - back) : std::min(0.0f, offset + back);
-        return;
-    }
-    const bool falls = offset >= goal;
-    offset += falls ? -towards : towards;
-    if (falls ? offset <= goal : offset >= goal) offset = std::exchange(goal, 0.0f);
+void FadeToZero(float& angle, float step) {
+    angle = angle > 0 ? std::max(0.0f, angle - step) : std::min(0.0f, angle + step);
 }
 
-const SHOTREACT& ReactTo(int shot, const std::array<SHOTREACT, 13>& rows, float stretch) {
-    float from = -1;
-    for (const SHOTREACT& row : rows) {
-        const float until = stretch * static_cast<float>(row.nShotRepeatNum) + 1;
-        if (from < static_cast<float>(shot) && static_cast<float>(shot) <= until) return row;
-        from = until;
+// Moves a recoil angle towards its goal. Without a goal, or beyond the weapon's limit, the angle fades. A
+// goal of 0 means that there is none.
+void UpdateRecoilAngle(float& angle, float& goal, bool isBeyondLimit, float growth, float fading) {
+    if (isBeyondLimit) goal = 0;
+    if (goal == 0) return FadeToZero(angle, fading);
+    const bool isFalling = angle >= goal;
+    angle += isFalling ? -growth : growth;
+    const bool hasReachedGoal = isFalling ? angle <= goal : angle >= goal;
+    if (!hasReachedGoal) return;
+    angle = goal;
+    goal = 0;
+}
+
+// The entry that applies to this shot of a burst. With a `stretch` above 1, entries apply to more shots than
+// the weapon table says.
+const SHOTREACT& FindShotReact(int shot, const std::array<SHOTREACT, 13>& entries, float stretch) {
+    const auto shotNumber = static_cast<float>(shot);
+    float previousLastShot = -1;
+    for (const SHOTREACT& entry : entries) {
+        const float lastShot = stretch * static_cast<float>(entry.nShotRepeatNum) + 1;
+        if (previousLastShot < shotNumber && shotNumber <= lastShot) return entry;
+        previousLastShot = lastShot;
     }
-    return rows[0];
+    return entries[0];
 }
 
 }  // namespace
 
+// Moves the gun's recoil on by one frame: towards the goals that the last shot has set, or back to zero. The
+// weapon table gives the limits of the recoil as negative angles.
 void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    const auto cross = MatchEvents::Instance().crossHair;
+    const auto crossHair = MatchEvents::Instance().crossHair;
     if (!weapon) return;
-    constexpr float kRate = 100, kRollBack = 0.7853982f;
-    const float share = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
-    const float speed = 2 - share;
-    const std::size_t column = cross ? cross->m_nCurDetailMoveIndex : 0;
+    constexpr float kTableSpeed = 100;         // radians per second for a speed of 1 in the weapon table
+    constexpr float kRollFading = 0.7853982f;  // radians per second
+    const float recoilFraction = weapon->_zoomReactRate[weapon->ZoomTableRow(m_uCurZoomStep)];
+    const float speed = 2 - recoilFraction;
+    const std::size_t column = crossHair ? crossHair->m_nCurDetailMoveIndex : 0;
     const double now = World::current->clock.realTime;
-    const auto sinceYaw = static_cast<float>(now - std::exchange(m_dwUpdateAnglesYawTime, now));
-    const auto frame = static_cast<float>(World::current->clock.delta);
+    const auto sinceLastUpdate = static_cast<float>(now - m_dwUpdateAnglesYawTime);
+    m_dwUpdateAnglesYawTime = now;
+    const auto frameTime = static_cast<float>(World::current->clock.delta);
 
-    const SHOTREACT& yaw = ReactTo(m_nShotRepeatCount, weapon->ShotReactYaw[0], speed);
-    Advance(m_fAddYaw, m_fAddGoalYaw, -std::abs(m_fAddYaw) < share * weapon->fFullReactYaw[0][column],
-            speed * sinceYaw * yaw.fIncrease * kRate, speed * sinceYaw * yaw.fDecrease * kRate);
-    const SHOTREACT& pitch = ReactTo(m_nShotRepeatCount, weapon->ShotReactPitch[0], speed);
-    Advance(m_fAddPitch, m_fAddGoalPitch, m_fAddPitch < share * weapon->fFullReactPitch[0][column],
-            speed * frame * pitch.fIncrease * kRate, speed * frame * pitch.fDecrease * kRate);
-    if (m_fAddGoalRoll != 0)
-        m_fAddRoll = std::exchange(m_fAddGoalRoll, 0.0f);
-    else
-        Advance(m_fAddRoll, m_fAddGoalRoll, false, 0, kRollBack * frame);
+    const SHOTREACT& yaw = FindShotReact(m_nShotRepeatCount, weapon->ShotReactYaw[0], speed);
+    const float yawLimit = recoilFraction * weapon->fFullReactYaw[0][column];
+    UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, -std::abs(m_fAddYaw) < yawLimit,
+                      speed * sinceLastUpdate * yaw.fIncrease * kTableSpeed,
+                      speed * sinceLastUpdate * yaw.fDecrease * kTableSpeed);
+
+    const SHOTREACT& pitch = FindShotReact(m_nShotRepeatCount, weapon->ShotReactPitch[0], speed);
+    const float pitchLimit = recoilFraction * weapon->fFullReactPitch[0][column];
+    UpdateRecoilAngle(m_fAddPitch, m_fAddGoalPitch, m_fAddPitch < pitchLimit,
+                      speed * frameTime * pitch.fIncrease * kTableSpeed,
+                      speed * frameTime * pitch.fDecrease * kTableSpeed);
+
+    if (m_fAddGoalRoll == 0) return FadeToZero(m_fAddRoll, kRollFading * frameTime);
+    m_fAddRoll = m_fAddGoalRoll;
+    m_fAddGoalRoll = 0;
 }

@@ -17,11 +17,13 @@ REGISTER_COMPONENT(GamePlayerObject)
 
 namespace {
 
-constexpr glm::vec3 kGravity{0, -11.9f, 0};
-constexpr float kNothing = 0.0007f;  // shorter squared lengths count as none
-constexpr float kSteepest = -0.005f;
+constexpr glm::vec3 kGravity{0, -11.9f, 0};  // units per second squared
 
-float Square(const glm::vec3& v) { return glm::dot(v, v); }
+// Speeds and accelerations below this limit count as zero.
+bool IsNegligible(const glm::vec3& v) {
+    constexpr float kMinSquaredLength = 0.0007f;
+    return glm::dot(v, v) < kMinSquaredLength;
+}
 
 }  // namespace
 
@@ -31,65 +33,63 @@ void QivMoveObject::OnCreated() {
 }
 
 void QivMoveObject::UpdateGroundState() {
-    const bool stands = IsStuck() || _controller->IsGrounded();
-    if (stands != _IsOnGround) OnIsGroundChange(stands);
-    _IsOnGround = stands;
-    _GroundNormal = stands ? glm::vec3(0, 1, 0) : glm::vec3(0);
+    const bool isOnGround = IsStuck() || _controller->IsGrounded();
+    if (isOnGround != _IsOnGround) OnIsGroundChange(isOnGround);
+    _IsOnGround = isOnGround;
+    _GroundNormal = isOnGround ? glm::vec3(0, 1, 0) : glm::vec3(0);
 }
 
+// Moves the body to this position, or as far as walls allow. In front of another character it only moves up
+// or down.
 void QivMoveObject::Move(const glm::vec3& newPos) {
-    glm::vec3 way = newPos - Position();
-    if (!_controller || way == glm::vec3(0)) return;
-    const glm::vec3 middle = Position() + _controller->centre,
-                    up{0, _controller->height / 2 - _controller->radius, 0};
-    if (CastCapsule(middle + up, middle - up, _controller->radius / 2, way, glm::length(way),
-                    World::current->layers.Mask({"CheckCharacter"})))
-        way.x = way.z = 0;
-    _controller->Move(way);
+    glm::vec3 offset = newPos - Position();
+    if (!_controller || offset == glm::vec3(0)) return;
+    const glm::vec3 centre = Position() + _controller->centre;
+    const glm::vec3 toEndCentre(0, _controller->height / 2 - _controller->radius, 0);
+    const LayerMask otherCharacters = World::current->layers.Mask({"CheckCharacter"});
+    const bool isBlocked =
+        bool(CastCapsule(centre + toEndCentre, centre - toEndCentre, _controller->radius / 2, offset,
+                         glm::length(offset), otherCharacters));
+    if (isBlocked) offset.x = offset.z = 0;
+    _controller->Move(offset);
 }
 
-// Friction takes the speed down towards what the acceleration can hold.
+// Exact for any length of a step. The speed approaches the one at which friction and acceleration are equal.
 glm::vec3 QivMoveObject::MoveWithFriction(float friction, const glm::vec3& acceleration, float dt) {
-    const float left = std::exp(-friction * dt);
-    const glm::vec3 held = acceleration / friction;
-    const glm::vec3 way =
-        held * dt + (friction * _Velocity - acceleration) * (1 - left) / (friction * friction);
-    _Velocity = (_Velocity - held) * left + held;
+    const float decay = std::exp(-friction * dt);
+    const glm::vec3 finalVelocity = acceleration / friction;
+    const glm::vec3 offset =
+        finalVelocity * dt + (friction * _Velocity - acceleration) * (1 - decay) / (friction * friction);
+    _Velocity = (_Velocity - finalVelocity) * decay + finalVelocity;
     if (_IsOnGround) _Velocity.y = std::max(_Velocity.y, 0.0f);
-    return way;
+    return offset;
 }
 
-glm::vec3 QivMoveObject::LadderUpdateMoment(float dt) { return MoveWithFriction(10, _Acceleration, dt); }
+glm::vec3 QivMoveObject::MoveThroughAir(const glm::vec3& acceleration, float dt) {
+    const glm::vec3 offset = _Velocity * dt + acceleration * (dt * dt * 0.25f);
+    _Velocity += acceleration * dt;
+    if (_IsOnGround) _Velocity.y = std::max(_Velocity.y, 0.0f);
+    return offset;
+}
 
+glm::vec3 QivMoveObject::LadderUpdateMoment(float dt) {
+    constexpr float kLadderFriction = 10;
+    return MoveWithFriction(kLadderFriction, _Acceleration, dt);
+}
+
+// Applies friction on the ground and gravity in the air to the velocity, and answers how far the body moves.
 glm::vec3 QivMoveObject::UpdateMoment(float dt) {
-    if (Square(_Velocity) < kNothing) _Velocity = {0, 0, 0};
-    if (Square(_Acceleration) < kNothing) _Acceleration = {0, 0, 0};
-    const auto fly = [&](const glm::vec3& acceleration) {
-        const glm::vec3 way = _Velocity * dt + acceleration * (dt * dt * 0.25f);
-        _Velocity += acceleration * dt;
-        if (_IsOnGround) _Velocity.y = std::max(_Velocity.y, 0.0f);
-        return way;
-    };
-    if (!_IsOnGround) return fly(_Acceleration + kGravity);
-    if (_Velocity == glm::vec3(0) && _Acceleration == glm::vec3(0)) return {0, 0, 0};
-
-    glm::vec3 pull = _Acceleration + kGravity;
-    const glm::vec3& normal = _GroundNormal;
-    if (glm::dot(Normalised(kGravity), normal) > kSteepest) {  // too steep to hold anybody
-        const float strength = glm::length(pull);
-        pull -= normal * glm::dot(normal, pull);
-        const glm::vec3 down = Normalised(kGravity);
-        if (const float against = glm::dot(pull, down); against < 0) pull -= down * against;
-        return fly(Normalised(pull) * strength);
-    }
-    if (glm::dot(_Velocity + kGravity * dt, normal) > kNothing) return fly(pull);  // it takes off
-    glm::vec3 along = _Acceleration;
-    if (const float off = glm::dot(along, normal); off > kNothing)
-        along = Normalised(along - normal * (off + 1)) * glm::length(along);
-    return _FrictionCoefficient > 0 ? MoveWithFriction(_FrictionCoefficient, along, dt) : fly(pull);
+    constexpr float kMinRiseSpeed = 0.0007f;
+    if (IsNegligible(_Velocity)) _Velocity = {0, 0, 0};
+    if (IsNegligible(_Acceleration)) _Acceleration = {0, 0, 0};
+    const bool isStanding = _Velocity == glm::vec3(0) && _Acceleration == glm::vec3(0);
+    if (_IsOnGround && isStanding) return {0, 0, 0};
+    const bool isTakingOff = _Velocity.y + kGravity.y * dt > kMinRiseSpeed;
+    if (!_IsOnGround || isTakingOff) return MoveThroughAir(_Acceleration + kGravity, dt);
+    return MoveWithFriction(_FrictionCoefficient, _Acceleration, dt);
 }
 
-// ---- things in the map ----
+// ---- items and boxes in the map ----
 
 bool GamePlayerObject::CheckTriggerCondition(TriggerVolume&) {
     const auto player = Owner().Get<GamePlayer>();

@@ -1,4 +1,4 @@
-// The body that the local player moves: an upright capsule with a velocity and a feeling for the ground.
+// The body that the local player moves through the map: an upright capsule with a velocity.
 #pragma once
 
 #include <glm/geometric.hpp>
@@ -17,32 +17,36 @@ public:
     engine::Ref<engine::CharacterController> _controller;
     HAS_FIELDS(QivMoveObject)
 
-    glm::vec3 _Velocity{0}, _Acceleration{0};  // units a second
+    glm::vec3 _Velocity{0}, _Acceleration{0};  // units per second, and per second squared
     float _FrictionCoefficient = QivData::MovementConstants::kFriction;
     bool _IsOnGround = true;
-    glm::vec3 _GroundNormal{0, 1, 0};  // none in the air
+    glm::vec3 _GroundNormal{0, 1, 0};  // zero in the air
     engine::Handler<bool> OnIsGroundChange;
 
-    // Wedged between two things he can neither fall nor slide, and stands as well.
+    // A body that is wedged between two obstacles can neither fall nor slide. It counts as standing on the
+    // ground until it has moved away, so that the player can walk and jump out.
     void MarkStuck() { _stuckPosition = Position(); }
     bool IsStuck() const { return _stuckPosition && glm::distance(*_stuckPosition, Position()) < 0.5f; }
 
-    void Move(const glm::vec3& newPos);  // walls stop it, other players push it aside
-    void UpdateGroundState();            // after each move, and while what it stands on may go away
+    void Move(const glm::vec3& newPos);  // slides along walls, and stops in front of other characters
+    void UpdateGroundState();            // finds out whether the body stands on the ground
     glm::vec3 Position() const { return Owner().Global().position; }
 
-    // Where velocity and acceleration lead in `dt` seconds: on the ground with friction, in the air with
-    // gravity, on a ladder with neither.
+    // Both change the velocity, and answer how far the body moves in `dt` seconds: on the ground with
+    // friction, in the air with gravity, and on a ladder with friction in all directions.
     glm::vec3 UpdateMoment(float dt);
     glm::vec3 LadderUpdateMoment(float dt);
 
 private:
     void OnCreated() override;
-    std::optional<glm::vec3> _stuckPosition;
     glm::vec3 MoveWithFriction(float friction, const glm::vec3& acceleration, float dt);
+    glm::vec3 MoveThroughAir(const glm::vec3& acceleration, float dt);
+
+    std::optional<glm::vec3> _stuckPosition;
 };
 
-// The same with a hand for things that lie in the map.
+// The local player's body. It notices items and boxes that it comes near, and the player who owns it decides
+// what to do with them.
 class GamePlayerObject : public QivMoveObject, public ITriggerVoulmeEvent {
 public:
     HAS_FIELDS(GamePlayerObject)
@@ -50,7 +54,7 @@ public:
     engine::Handler<DropItemElement&> OnInteractDropItem, OnExitDropItem;
     engine::Handler<InteractItemElement&> OnInteractInteractItem, OnExitInteractItme;
 
-    bool CheckTriggerCondition(TriggerVolume&) override;  // the dead take nothing
+    bool CheckTriggerCondition(TriggerVolume&) override;  // false for a dead player
     void _OnTriggerEnter(TriggerVolume& trigger) override;
     void _OnTriggerExit(TriggerVolume& trigger) override;
 };

@@ -184,11 +184,13 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
     const bool canInterrupt = weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload);
     if (!canInterrupt || !_fireButton.IsPending()) return;
     const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
-    if (state == PV_ANIM_STATE::ReloadToIdle) return;  // it is ending already
+    if (state == PV_ANIM_STATE::ReloadToIdle) return;  // reloading is ending already
     SendReloadFinish();
     PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE);
 }
 
+// Fires the gun if its rate of fire allows it. Semi-automatic guns need a new press of the button for each
+// shot.
 void GamePlayer::OnAttackKeyDownShot() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     if (!SpinUpBarrels(weapon)) return;
@@ -256,6 +258,7 @@ void GamePlayer::OnCancelAttackKeyDown(bool throwGrenade) {
 
 // ---- one shot ----
 
+// Fires one shot: recoil, animation, bullet or rocket, and ammunition.
 void GamePlayer::ProcessClientShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     OnShotAck();
@@ -352,6 +355,9 @@ void GamePlayer::SetFireState(bool on) {
     Mode().GetPvPlayerViewer().getAnimStateController().SetFireState(on);
 }
 
+// Plays the firing animation of the arms. While the weapon is being raised to the eye or lowered, the
+// animator decides when to start it. If the animation of the last shot has only just begun, it plays on, and
+// only the sound is added.
 void GamePlayer::PlayStateFire() {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isBlending = Mode().GetPvPlayerViewer().IsAnimationBlending();

@@ -64,6 +64,7 @@ void GamePlayer::PlayPVAnimation(PV_ANIM_IDX animation, float speed) {
     Mode().GetPvPlayerViewer().PlayPVAnimation(animation, speed);
 }
 
+// Plays the sound of a shot, and a warning when the magazine is nearly empty.
 void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
@@ -112,6 +113,7 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
 
 // ---- reloading ----
 
+// Starts to reload, if the gun isn't full and there is ammunition in reserve.
 void GamePlayer::OnCommandOn_WeaponReaload() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
@@ -144,6 +146,7 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 
 // ---- zoom, and the weapon's second action ----
 
+// The second button of a weapon: the scope of a gun, or the heavy strike of a knife.
 void GamePlayer::OnCommandOn_WeaponSpecial() {
     const WEAPONINFO* weapon = RequestedWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
@@ -155,6 +158,8 @@ void GamePlayer::OnCommandOn_WeaponSpecial() {
     if (isKnife && (weapon->GetKnifeAttribute(eKnifeTypeRightClick) & kSecondAttacks)) OnAttackKeyDown(true);
 }
 
+// Changes to the next zoom step. While the player changes his weapon or works the bolt of a rifle, the zoom
+// waits until his hands are free.
 void GamePlayer::OnZoomKeyDown() {
     const WEAPONINFO& weapon = *RequestedWeaponInfo();
     const WEAPON_HANDACT act = GetHandAct();
@@ -223,6 +228,7 @@ void GamePlayer::ExitZoom() {
 
 // ---- the knife ----
 
+// Starts a strike with the knife. Its kind depends on the button and on the knife.
 void GamePlayer::OnAttackKeyDownKnife(bool special) {
     const WEAPON_HANDACT act = GetHandAct();
     if (act == HANDACT_ATTACK || act == HANDACT_CHARGE_READY || act == HANDACT_KNIFE_NORMAL_TO_CRITICAL)
@@ -272,6 +278,8 @@ Coroutine GamePlayer::SwingKnife() {
     while (!_bDead && !TryHitWithKnife()) co_await NextFrame();
 }
 
+// Looks for an enemy or a wall in front of the blade, and strikes the nearer one. Answers whether the strike
+// is over.
 bool GamePlayer::TryHitWithKnife() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return true;
@@ -321,6 +329,7 @@ void GamePlayer::KnifeAttactCameraWave(float direction, float distance, float ti
     _knifeAttackCoroutine = RunCoroutine(StartKnifeAttactCameraWave(direction, distance, time));
 }
 
+// Swings the camera out quickly and back slowly, to show the weight of a strike.
 Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, float time) {
     constexpr float kTurningPoint = 0.3f;  // fraction of the time after which the camera swings back
     const float angle = glm::radians(direction);
@@ -337,6 +346,7 @@ Coroutine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance
 
 // ---- grenades and launchers ----
 
+// Throws the grenade in the player's hand. An event in the throwing animation calls this.
 void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
     const glm::vec3 force = GetThrowForce(Cameras::ViewRotation());
@@ -373,6 +383,7 @@ void GamePlayer::CheckLauncherAmmo() {
         ChangePreWeapon();
 }
 
+// Fires a rocket from the muzzle to what the cross-hair points at.
 void GamePlayer::ShootLauncher() {
     constexpr float kRange = 3000;
     const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
@@ -388,6 +399,7 @@ void GamePlayer::ShootLauncher() {
 
 // ---- changing weapons ----
 
+// Puts a weapon into the player's hands, and shows it on the HUD and to the other players.
 void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _knifeSwing.Stop();
     _curWeapon = weapon;
@@ -439,15 +451,16 @@ void GamePlayer::UpdateInputWeaponSlot(int key) {
     RequestWeapon(!canChangeToSlot && CanEquip(otherSlot) ? otherSlot : slot);
 }
 
+// Changes to a weapon now or, while another one is being raised, after that.
 void GamePlayer::RequestWeapon(eEquipSlot slot) {
     if (!CanEquip(slot)) return;
     const auto slots = weaponSlotMgr();
     ++slots->selectionCount;
     _queuedInput = {.weaponSlot = slot == slots->curSlot ? eEquipSlot::None : slot};
-    if (IsMainWeaponSlot(slot)) weaponSlotTargetByKey['1'] = slot;
+    if (IsMainWeaponSlot(slot)) weaponSlotTargetByKey[kMainWeaponKey] = slot;
     RunQueuedInput();
-    MatchEvents::Instance()
-        .weaponSlotsChanged();  // the HUD highlights the requested weapon, even if the change has to wait
+    // The HUD highlights the requested weapon, even if the change has to wait.
+    MatchEvents::Instance().weaponSlotsChanged();
 }
 
 // Waits while a weapon is being raised. Then it changes to the requested weapon or, if there is none, does

@@ -1,4 +1,5 @@
-// The local player of each mode, where it differs.
+// The local player in other modes: team match, death match, and their variants in which only head shots
+// count.
 #pragma once
 
 #include "client/player/game_player.h"
@@ -7,7 +8,7 @@ class TMGamePlayer : public GamePlayer {};
 
 class DMGamePlayer : public GamePlayer {
 public:
-    int GetEnemyHitBoxLayer() const override;  // everybody's
+    int GetEnemyHitBoxLayer() const override;  // both teams', because everybody is an enemy
 };
 
 class HeadShotTDGamePlayer : public GamePlayer {};

@@ -23,20 +23,18 @@ using QivData::MovementConstants;
 
 namespace {
 
-constexpr float kSteers = 10;  // speed gained a second, in the air
+// Speeds are in units per second, accelerations in units per second squared.
+constexpr float kAirAcceleration = 10;  // from steering during a jump
 constexpr float kJumpSpeed = 23.4f, kDuckedJumpSpeed = 29.4f;
-constexpr float kFall = 50;           // speed gained a second
-constexpr float kFallsQuick = 10.5f;  // from then on only by gravity
-constexpr float kSinks = 16;          // a second, where the ground falls away and still carries him
+constexpr float kFallAcceleration = 50;  // until the player falls at kFastFall; from then on, gravity alone
+constexpr float kFastFall = 10.5f;
+constexpr float kSnapSpeed = 16;  // a player follows ground that drops away more slowly than this
 
-struct Shape {
+struct CapsuleShape {
     glm::vec3 centre;
     float height;
 };
-constexpr Shape kStanding{{0, 1.73f, 0}, 3.83f}, kDucking{{0, 1.58f, 0}, 3.43f};
-
-LayerMask Ground() { return World::current->layers.Mask({"Character_Collider"}); }
-float FrameTime() { return static_cast<float>(World::current->clock.delta); }
+constexpr CapsuleShape kStandingShape{{0, 1.73f, 0}, 3.83f}, kDuckingShape{{0, 1.58f, 0}, 3.43f};
 
 }  // namespace
 
@@ -52,69 +50,90 @@ void PlayerMovement::AddInputDir(const glm::vec3& dir, float power) {
     _movePower = power;
 }
 
-// ---- one step ----
+// ---- the frame ----
 
+// The fraction of the running speed that the player can reach now. Walking, ducking and aiming slow him down.
 float PlayerMovement::GetMoveRatio() const {
     if (IsClimbing()) return 1;
     const WEAPON_HANDACT act = _player.GetHandAct();
-    const bool isSlow = _moveType == MOVETYPE_WALK || act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE ||
-                        (_moveType == MOVETYPE_DUCKWALK && !IsInAir());
-    return isSlow ? 0.5f : 1;
+    const bool isAiming = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
+    const bool isDucking = _moveType == MOVETYPE_DUCKWALK && !IsInAir();
+    return _moveType == MOVETYPE_WALK || isAiming || isDucking ? 0.5f : 1;
 }
 
-// In the air he can only steer while he still rises.
+// The change of velocity that the player's input causes. `dir` is relative to his view. In the air he can
+// only steer while a jump still rises.
 glm::vec3 PlayerMovement::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity,
                                             const glm::quat& heading, float dt, float ratio) const {
+    constexpr float kMinRiseSpeed = 0.5f;
     if (dir == glm::vec3(0) || (!Body()._IsOnGround && !IsInAir())) return {0, 0, 0};
     if (!IsInAir()) return heading * dir * (MovementConstants::kAcceleration * dt * ratio);
-    if (glm::dot(velocity, m_rJumpedRot * glm::vec3(0, 1, 0)) <= 0.5f) return {0, 0, 0};
-    return heading * dir * (kSteers * dt * ratio) * glm::vec3(1, 0, 1);
+    const float riseSpeed = glm::dot(velocity, m_rJumpedRot * glm::vec3(0, 1, 0));
+    if (riseSpeed <= kMinRiseSpeed) return {0, 0, 0};
+    return heading * dir * (kAirAcceleration * dt * ratio) * glm::vec3(1, 0, 1);
 }
 
-// Where he wants to go, on his feet, in the air or on a ladder.
+// Changes the velocity to what the player wants: on the ground, in the air or on a ladder.
 void PlayerMovement::ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
-    const bool rises = m_ePlayerInAirState == PLAYER_JUMP_STATE;
-    if (!rises) m_fRatioBeforeJump = GetMoveRatio();
-    const float ratio = (m_fRatioBeforeJump + (rises ? 0 : GameOption::Current().MoveingRate)) *
-                        (1 - weapon.GetWeaponWeightPenalty(_player.GetZoomStep()));
+    const bool isRising = m_ePlayerInAirState == PLAYER_JUMP_STATE;
+    if (!isRising) m_fRatioBeforeJump = GetMoveRatio();
+    const float accelerationBonus = isRising ? 0 : GameOption::Current().MoveingRate;
+    const float ratio =
+        (m_fRatioBeforeJump + accelerationBonus) * (1 - weapon.GetWeaponWeightPenalty(_player.GetZoomStep()));
     const glm::quat heading =
-        rises ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
+        isRising ? m_rJumpedRot : FromEuler({0, ToEuler(GameCameraManager::ViewRotation()).y, 0});
     const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
     velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
+
     TryGrabLadder();
-    if (std::exchange(_moveDir.y, 0.0f) != 0) StartJump(heading, velocity);
+    const bool wantsToJump = _moveDir.y != 0;
+    _moveDir.y = 0;  // further steps of this frame start no other jump
+    if (wantsToJump) StartJump(heading, velocity);
     if (IsClimbing()) Climb(heading, velocity);
-    const float limit = std::max(ratio * MovementConstants::kJumpSpeed, 0.0f);
+
+    const float maxSpeed = std::max(ratio * MovementConstants::kJumpSpeed, 0.0f);
     const float speed = glm::length(glm::vec2(velocity.x, velocity.z));
-    if (speed > limit) velocity.x *= limit / speed, velocity.z *= limit / speed;
+    if (speed > maxSpeed) {
+        velocity.x *= maxSpeed / speed;
+        velocity.z *= maxSpeed / speed;
+    }
 }
 
-// A slow phone takes several steps in a frame, so that he jumps as far and as high on it.
-void PlayerMovement::UpdateMovement(float frame) {
+// Moves the player by one frame. At a low frame rate that takes several steps, so that he jumps as far and as
+// high as at a high one.
+void PlayerMovement::UpdateMovement(float frameTime) {
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
-    if (!weapon || frame <= 0) return;
-    constexpr float kSteps = 60, kUneven = 0.1f;  // a second; frames are never quite as long as each other
+    if (!weapon || frameTime <= 0) return;
+    constexpr float kStepsPerSecond = 60;
+    constexpr float kTolerance = 0.1f;  // steps; frames at 60 Hz differ a little in length
     _prevPos = Body().Position();
-    const int steps = 1 + static_cast<int>(frame * kSteps - kUneven);
-    for (int step = 0; step < steps; ++step) Step(*weapon, frame / static_cast<float>(steps));
-    constexpr float kEyesRise = 8, kMost = 1;
-    _stepSmoothingOffset = std::clamp(_stepSmoothingOffset - kEyesRise * frame, 0.0f, kMost);
-    UpdatePosRot();
+    const int stepCount = 1 + static_cast<int>(frameTime * kStepsPerSecond - kTolerance);
+    for (int step = 0; step < stepCount; ++step) Step(*weapon, frameTime / static_cast<float>(stepCount));
 
-    if (_player.GetDeadState()) return;
+    constexpr float kCameraRiseSpeed = 8, kMaxCameraOffset = 1;
+    _stepSmoothingOffset =
+        std::clamp(_stepSmoothingOffset - kCameraRiseSpeed * frameTime, 0.0f, kMaxCameraOffset);
+    UpdatePosRot();
+    if (!_player.GetDeadState()) AnimateArms();
+}
+
+// The arms swing while the player runs, but not while he aims, because that would move the sight off its
+// target.
+void PlayerMovement::AnimateArms() {
     AK47Controller& arms = _player.Mode().GetPvPlayerViewer().getAnimStateController();
-    arms.SetMoveState(_movePower != 0 &&
-                      _player.GetZoomStep() == 0);  // steps don't shake a sight off its target
+    arms.SetMoveState(_movePower != 0 && _player.GetZoomStep() == 0);
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) arms.SetJumpState(true);
     if (!IsInAir()) arms.SetJumpState(false);
 }
 
+// Moves the player by one step, which takes about a sixtieth of a second: input, jump or fall, and obstacles.
 void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
+    constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
     GamePlayerObject& body = Body();
     body._Acceleration = {0, 0, 0};
     glm::vec3 velocity = body._Velocity;
     m_bJumpFirstMoment = false;
-    if (_player.isRoundReady()) velocity.y = -9.8f;
+    if (_player.isRoundReady()) velocity.y = -kWaitingFallSpeed;
     if (_player.CanAct())
         ApplyMoveInput(weapon, velocity, dt);
     else if (!IsInAir())
@@ -123,18 +142,24 @@ void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
     UpdateJump(dt, velocity);
 
     body._Velocity = velocity;
-    const glm::vec3 way = IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
-    const glm::vec3 from = body.Position();
-    if (glm::dot(way, way) > 7e-5f) {
-        body.Move(from + way);
-        _stepSmoothingOffset += std::max(body.Position().y - from.y - std::max(way.y, 0.0f), 0.0f);
-        if (!IsClimbing() && !IsInAir()) {
-            body._controller->SnapToGround(kSinks * dt + way.y);
-            const float sinks = (body.Position().y - from.y) / dt;  // over an edge he goes on so
-            body._Velocity.y = std::clamp(sinks, -kFallsQuick, 0.0f);
-        }
-    }
+    MoveBody(IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt), dt);
     body.UpdateGroundState();
+}
+
+// Moves the body as far as obstacles allow, and keeps it on ground that drops away, like stairs.
+void PlayerMovement::MoveBody(const glm::vec3& offset, float dt) {
+    constexpr float kMinSquaredLength = 7e-5f;
+    const bool isMoving = glm::dot(offset, offset) > kMinSquaredLength;
+    if (!isMoving) return;
+    GamePlayerObject& body = Body();
+    const glm::vec3 start = body.Position();
+    body.Move(start + offset);
+    _stepSmoothingOffset += std::max(body.Position().y - start.y - std::max(offset.y, 0.0f), 0.0f);
+    if (IsClimbing() || IsInAir()) return;
+    body._controller->SnapToGround(kSnapSpeed * dt + offset.y);
+    // A player who runs over an edge starts to fall at the speed at which he has followed the ground.
+    const float verticalSpeed = (body.Position().y - start.y) / dt;
+    body._Velocity.y = std::clamp(verticalSpeed, -kFastFall, 0.0f);
 }
 
 // ---- ladders ----
@@ -148,43 +173,61 @@ bool PlayerMovement::IsClimbing() const {
     return m_eLadderState == PLAYER_LADDER_AIR_STATE || m_eLadderState == PLAYER_LADDER_ESCAPE;
 }
 
+// Whether there is something in front of the player's feet that he can climb.
 bool PlayerMovement::IsWallInReach() const {
-    const glm::vec3 ahead = FromEuler({0, ToEuler(_player.cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
-    return bool(CastRay(Body().Position(), ahead, 1.5f, Ground()));
+    constexpr float kReach = 1.5f;
+    const glm::quat heading = FromEuler({0, ToEuler(_player.cameraLookRotation).y, 0});
+    return bool(CastRay(Body().Position(), heading * glm::vec3(0, 0, 1), kReach,
+                        World::current->layers.Mask({"Character_Collider"})));
 }
 
-// In a ladder's zone he only climbs once there is something before him to hold on to. On the ground he also
-// has to want it.
+// Starts to climb if the player is near a ladder, has it within reach, and moves or jumps. On the ground he
+// has to move forward.
 void PlayerMovement::TryGrabLadder() {
     if (m_eLadderState == PLAYER_LADDER_NONE_STATE) return;
-    if (Body()._IsOnGround && (_moveDir.z <= 0 || !IsWallInReach())) {
+    const bool isMovingForward = _moveDir.z > 0;
+    if (Body()._IsOnGround && (!isMovingForward || !IsWallInReach())) {
         m_eLadderState = PLAYER_LADDER_NONE_STATE;
         return;
     }
-    const bool jumps =
-        m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
-    if (IsClimbing() || _hasReleasedLadder || (_movePower == 0 && !jumps) || !IsWallInReach()) return;
+    const bool isMoving = _movePower != 0 || IsJumping();
+    if (IsClimbing() || _hasReleasedLadder || !isMoving || !IsWallInReach()) return;
     m_eLadderState = PLAYER_LADDER_AIR_STATE;
     m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
 }
 
-// Ahead is up and back is down. At its end he steps off it.
+// Moving forward climbs up, and moving back climbs down. At the upper end the player steps off the ladder.
 void PlayerMovement::Climb(const glm::quat& heading, glm::vec3& velocity) {
-    const float way = std::clamp(_moveDir.z, -1.0f, 1.0f) * _movePower * MovementConstants::kClimbSpeed;
-    if (way < 0) m_eLadderState = PLAYER_LADDER_AIR_STATE;
-    const bool isUp = m_eLadderState == PLAYER_LADDER_ESCAPE;
-    velocity = isUp ? heading * glm::vec3(0, 0, way) : glm::vec3(0, way, 0);
+    const float speed = std::clamp(_moveDir.z, -1.0f, 1.0f) * _movePower * MovementConstants::kClimbSpeed;
+    if (speed < 0) m_eLadderState = PLAYER_LADDER_AIR_STATE;
+    const bool isSteppingOff = m_eLadderState == PLAYER_LADDER_ESCAPE;
+    velocity = isSteppingOff ? heading * glm::vec3(0, 0, speed) : glm::vec3(0, speed, 0);
+}
+
+// A climber who has nothing in front of him any more has reached the upper end. One who jumped at the ladder
+// from below can have nothing in front of him at first, and climbs as soon as he has.
+void PlayerMovement::DetectLadderEnd(glm::vec3& velocity) {
+    const bool isWallInReach = IsWallInReach();
+    if (!isWallInReach && m_eLadderState != PLAYER_LADDER_ESCAPE) velocity.y = 0;
+    m_eLadderState = isWallInReach ? PLAYER_LADDER_AIR_STATE : PLAYER_LADDER_ESCAPE;
 }
 
 // ---- jumping and falling ----
 
+bool PlayerMovement::IsJumping() const {
+    return m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
+}
+
 void PlayerMovement::OnCommandOn_Jump() {
-    if (_player.isRoundReady() || IsInAir() || (!Body()._IsOnGround && !IsClimbing())) return;
+    const bool canJump = Body()._IsOnGround || IsClimbing();
+    if (_player.isRoundReady() || IsInAir() || !canJump) return;
     Define::SoundMgr().PlaySound("jump", Body().Position());
     AddInputDir({0, 1, 0}, 1);
 }
 
+// Jumps in the direction of `heading`. A climbing player lets go of the ladder instead.
 void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
+    constexpr float kMaxSlope = 0.8f;  // radians; nobody can jump from steeper ground
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) return;
     if (IsClimbing()) {
         ReleaseLadder();
@@ -193,7 +236,8 @@ void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     }
     const float speed = _moveType == MOVETYPE_DUCKWALK ? kDuckedJumpSpeed : kJumpSpeed;
     StartSitDown(false);
-    if (!Body()._IsOnGround || glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal)) >= 0.8f) return;
+    const float slope = glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal));
+    if (!Body()._IsOnGround || slope >= kMaxSlope) return;
     m_fJumpFirstVelocityY = velocity.y = speed;
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
     m_bJumpFirstMoment = true;
@@ -202,18 +246,21 @@ void PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     m_vJumpedPos = Body().Position();
 }
 
+// Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
+    constexpr float kMinSpeed = 2.8f, kExtraAcceleration = 35, kStoppedSpeed = 0.7f;
     if (m_ePlayerInAirState != PLAYER_JUMP_STATE) return;
     if (velocity.y <= 0) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         return;
     }
     const float height = Body().Position().y;
-    const float risen = height - m_vJumpedPos.y, gain = height - m_fJumpBeforeHeight;
-    float speed = std::max(
-        m_fJumpFirstVelocityY * (1 - risen / MovementConstants::kJumpHeight) + dt * 5000 * 0.007f, 2.8f);
-    const bool stopped = !m_bJumpFirstMoment && (gain <= 0 || gain / dt <= 0.7f);  // his head met something
-    if (risen >= MovementConstants::kJumpHeight || stopped) {
+    const float heightAboveStart = height - m_vJumpedPos.y;
+    const float actualSpeed = (height - m_fJumpBeforeHeight) / dt;
+    const float remainingFraction = 1 - heightAboveStart / MovementConstants::kJumpHeight;
+    float speed = std::max(m_fJumpFirstVelocityY * remainingFraction + dt * kExtraAcceleration, kMinSpeed);
+    const bool hasHitCeiling = !m_bJumpFirstMoment && actualSpeed <= kStoppedSpeed;
+    if (heightAboveStart >= MovementConstants::kJumpHeight || hasHitCeiling) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         speed = 0;
     }
@@ -222,72 +269,87 @@ void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     m_bJumpFirstMoment = false;
 }
 
-void PlayerMovement::CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt) const {
-    const Hit above =
-        CastBox(place + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _player.Owner().Global().rotation, {0, 1, 0}, 0.5f,
-                World::current->layers.Mask({"Character_Collider", "GVModel"}));
-    if (above || !Body()._IsOnGround) return;
-    velocity.y -= 10 * dt;
-    if (velocity.y <= 0) velocity.y = -10 * dt;
+// A jump that hasn't left the ground yet loses speed, unless there is an obstacle right above the player.
+void PlayerMovement::SlowJumpOnGround(glm::vec3& velocity, float dt) const {
+    constexpr float kDeceleration = 10;
+    const Hit obstacle =
+        CastBox(Body().Position() + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _player.Owner().Global().rotation,
+                {0, 1, 0}, 0.5f, World::current->layers.Mask({"Character_Collider", "GVModel"}));
+    if (obstacle || !Body()._IsOnGround) return;
+    velocity.y -= kDeceleration * dt;
+    if (velocity.y <= 0) velocity.y = -kDeceleration * dt;
 }
 
-// Who falls gets somewhere.
-void PlayerMovement::DetectStuckFall(const glm::vec3& place, float dt) {
-    constexpr float kSomewhere = 0.6f, kLong = 0.3f;
-    if (glm::distance(place, _fallCheckPosition) > kSomewhere)
-        _fallCheckPosition = place, _fallTime = 0;
-    else if ((_fallTime += dt) > kLong)
-        Body().MarkStuck(), _fallTime = 0;
+// A player who has been falling for a while without getting anywhere is wedged between obstacles.
+void PlayerMovement::DetectStuckFall(float dt) {
+    constexpr float kMinDistance = 0.6f, kMaxTime = 0.3f;  // units, seconds
+    const glm::vec3 position = Body().Position();
+    if (glm::distance(position, _fallCheckPosition) > kMinDistance) {
+        _fallCheckPosition = position;
+        _fallTime = 0;
+        return;
+    }
+    _fallTime += dt;
+    if (_fallTime <= kMaxTime) return;
+    Body().MarkStuck();
+    _fallTime = 0;
 }
 
+// Finds out whether the player has landed, has begun to fall, or has reached the end of a ladder.
 void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
-    const glm::vec3 place = Body().Position();
     const bool isOnGround = Body()._IsOnGround;
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {
-        CheckRising(velocity, place, dt);
+        SlowJumpOnGround(velocity, dt);
     } else if (IsInAir() && isOnGround) {
         m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
         StartSitDown(_moveType == MOVETYPE_DUCKWALK);
     } else if (IsInAir()) {
-        DetectStuckFall(place, dt);
-        if (velocity.y > -kFallsQuick) velocity.y -= kFall * dt;
-    } else if (IsClimbing() && velocity.y >= 0) {  // over its end, or from a jump to its foot
-        const bool isWall = IsWallInReach();
-        if (!isWall && m_eLadderState != PLAYER_LADDER_ESCAPE) velocity.y = 0;
-        m_eLadderState = isWall ? PLAYER_LADDER_AIR_STATE : PLAYER_LADDER_ESCAPE;
+        DetectStuckFall(dt);
+        if (velocity.y > -kFastFall) velocity.y -= kFallAcceleration * dt;
+    } else if (IsClimbing() && velocity.y >= 0) {
+        DetectLadderEnd(velocity);
     } else if (!IsClimbing() && !isOnGround) {
         m_ePlayerInAirState = PLAYER_FALL_STATE;
     }
-    if (!IsInAir()) m_bInAirDuck = _hasReleasedLadder = false, _fallTime = 0;
+    if (!IsInAir()) {
+        m_bInAirDuck = _hasReleasedLadder = false;
+        _fallTime = 0;
+    }
     Prev_PlayerInAirState = m_ePlayerInAirState;
 }
 
+// Plays the landing after a jump, here and on the other clients.
 void PlayerMovement::OnIsGroundChange(bool isOnGround) {
-    const bool jumped =
+    const bool hasJumped =
         Prev_PlayerInAirState == PLAYER_JUMP_STATE || Prev_PlayerInAirState == PLAYER_JUMPFALL_STATE;
-    if (!isOnGround || !jumped || !_player.GetMy3rdPlayer()) return;
+    if (!isOnGround || !hasJumped || !_player.GetMy3rdPlayer()) return;
     Define::SoundMgr().PlaySound("landing", Body().Position());
     _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpEnd);
 }
 
 // ---- standing, walking, ducking ----
 
+// Gives the body and the camera the height of a ducking or a standing player.
 void PlayerMovement::StartSitDown(bool isSit) {
-    const Shape& shape = isSit ? kDucking : kStanding;
+    const CapsuleShape& shape = isSit ? kDuckingShape : kStandingShape;
     Body()._controller->centre = shape.centre;
     Body()._controller->height = shape.height;
     _player.Mode().GetPvPlayerViewer().SetSitDown(isSit, false);
 }
 
+// Changes between running, walking and ducking, and shows it to the other players. A player who ducks in the
+// air keeps his height until he lands.
 void PlayerMovement::SetMovementType(MOVE_TYPE type) {
-    if (std::exchange(_moveType, type) == type) return;
-    const bool isSit = type == MOVETYPE_DUCKWALK;
-    if (!isSit || !IsInAir()) StartSitDown(isSit);
-    Game3rdPlayer& shown = *_player.GetMy3rdPlayer();
-    shown.SetPoseState(isSit                   ? CharPoseState::Pose_Sit
-                       : type == MOVETYPE_WALK ? CharPoseState::Pose_Walk
-                                               : CharPoseState::Pose_Stand);
-    _player.Mode().SendPlayerPoseState(shown, shown.PoseState);
+    if (type == _moveType) return;
+    _moveType = type;
+    const bool isDucking = type == MOVETYPE_DUCKWALK;
+    if (!isDucking || !IsInAir()) StartSitDown(isDucking);
+    CharPoseState pose = CharPoseState::Pose_Stand;
+    if (isDucking) pose = CharPoseState::Pose_Sit;
+    if (type == MOVETYPE_WALK) pose = CharPoseState::Pose_Walk;
+    Game3rdPlayer& thirdPersonRecord = *_player.GetMy3rdPlayer();
+    thirdPersonRecord.SetPoseState(pose);
+    _player.Mode().SendPlayerPoseState(thirdPersonRecord, thirdPersonRecord.PoseState);
 }
 
 void PlayerMovement::OnCommandDuck() {
@@ -296,6 +358,7 @@ void PlayerMovement::OnCommandDuck() {
     SetMovementType(MOVETYPE_DUCKWALK);
 }
 
+// Whether there is room above a ducking player to stand up.
 bool PlayerMovement::UpdateDuckStandUp() const {
     const CharacterController& capsule = *Body()._controller;
     return !CastBox(Body().Position(), {capsule.radius, 0.01f, capsule.radius},
@@ -312,28 +375,31 @@ void PlayerMovement::OnCommandWalk() {
     if (_moveType != MOVETYPE_DUCKWALK || UpdateDuckStandUp()) SetMovementType(MOVETYPE_WALK);
 }
 
-// ---- what the others are told ----
+// ---- messages to the server ----
 
 void PlayerMovement::ForceNextPositionUpdate() {
     _lastSendMyPos = glm::vec3(std::numeric_limits<float>::infinity());
 }
 
+// Tells the server where the player is and how fast he moves, if that has changed.
 void PlayerMovement::SendPosition() {
-    const glm::vec3 place = Body().Position(), velocity = Body()._Velocity;
-    if (place == _lastSendMyPos && velocity == _lastSendMyVelocity) return;
+    const glm::vec3 position = Body().Position(), velocity = Body()._Velocity;
+    if (position == _lastSendMyPos && velocity == _lastSendMyVelocity) return;
     LastSendVelTime = World::current->clock.gameTime;
-    _player.GetMy3rdPlayer()->SetGoalPos(place, velocity);
-    _lastSendMyPos = place;
+    _player.GetMy3rdPlayer()->SetGoalPos(position, velocity);
+    _lastSendMyPos = position;
     _lastSendMyVelocity = velocity;
-    _player.Mode().SendVelocityRotation(place, velocity, _player.cameraLookRotation);
+    _player.Mode().SendVelocityRotation(position, velocity, _player.cameraLookRotation);
 }
 
+// Sends the player's position and where he looks, each of them at most ten times per second, and only if it
+// has changed.
 void PlayerMovement::UpdatePosRot() {
-    constexpr double kApart = 0.1;
+    constexpr double kInterval = 0.1;  // seconds
     if (_player.GetDeadState()) return;
     const double now = World::current->clock.gameTime;
-    if (now - LastSendVelTime >= kApart) SendPosition();
-    if (_player.cameraLookRotation == _lastSendMyRot || now - LastSendRotTime < kApart) return;
+    if (now - LastSendVelTime >= kInterval) SendPosition();
+    if (_player.cameraLookRotation == _lastSendMyRot || now - LastSendRotTime < kInterval) return;
     LastSendRotTime = now;
     _lastSendMyRot = _player.cameraLookRotation;
     _player.GetMy3rdPlayer()->SetLookRot(_player.cameraLookRotation, false);
@@ -342,25 +408,31 @@ void PlayerMovement::UpdatePosRot() {
 
 // ---- footsteps ----
 
+// Walking and ducking players make no sound. Heavy weapons slow the steps down.
 void PlayerMovement::PlaySound(float dt) {
+    constexpr float kMinSpeed = 0.05f, kStepInterval = 0.35f;  // units per second, seconds
     if (_movePower == 0 || _moveType == MOVETYPE_WALK || _moveType == MOVETYPE_DUCKWALK) return;
-    if (glm::length(Body()._Velocity) <= 0.05f) return;
+    if (glm::length(Body()._Velocity) <= kMinSpeed) return;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
-    const float gap = 0.35f * (1 + (weapon ? weapon->fMoveSpeedPenalty : 0));
+    const float interval = kStepInterval * (1 + (weapon ? weapon->fMoveSpeedPenalty : 0));
     _curMoveSoundTime += dt;
-    if (_curMoveSoundTime < gap) return;
+    if (_curMoveSoundTime < interval) return;
     _curMoveSoundTime = 0;
     _isLeftFoot = !_isLeftFoot;
     PlayFootSound(_isLeftFoot);
 }
 
+// Plays the sound of the ground under the player, if he really gets on: running against a wall is silent. The
+// local player's own steps are quieter than those of others, which tell him more.
 void PlayerMovement::PlayFootSound(bool isLeft) {
+    constexpr float kVolume = 0.5f, kMinFrameTime = 1e-4f;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
-    const float speed = glm::distance(Body().Position(), _prevPos) / std::max(FrameTime(), 1e-4f);
-    const bool climbs = m_eLadderState == PLAYER_LADDER_AIR_STATE;
-    if (!climbs && speed < (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY)
-        return;
-    const std::string sound = climbs ? FootSoundOn("metal", isLeft) : FootSoundAt(Body().Position(), isLeft);
-    constexpr float kOwn = 0.5f;  // those of others matter more
-    if (const auto step = Define::SoundMgr().PlaySound(sound, Body().Position())) step->ScaleVolume(kOwn);
+    const glm::vec3 position = Body().Position();
+    const float frameTime = std::max(static_cast<float>(World::current->clock.delta), kMinFrameTime);
+    const float speed = glm::distance(position, _prevPos) / frameTime;
+    const float minSpeed = (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY;
+    const bool isClimbing = m_eLadderState == PLAYER_LADDER_AIR_STATE;
+    if (!isClimbing && speed < minSpeed) return;
+    const std::string sound = isClimbing ? FootSoundOn("metal", isLeft) : FootSoundAt(position, isLeft);
+    if (const auto step = Define::SoundMgr().PlaySound(sound, position)) step->ScaleVolume(kVolume);
 }

@@ -1,6 +1,7 @@
-// The local player's feet: running, jumping, falling, climbing and ducking.
+// How the local player moves: running, jumping, falling, climbing and ducking.
 //
-// This is client-side prediction: he moves at once, and the others are told where he is.
+// This is client-side prediction: the player moves at once, and the server and the other clients are told
+// where he is.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -19,32 +20,33 @@ enum PLAYER_IN_AIR_STATE : int {
 };
 enum PLAYER_LADDER_STATE : int {
     PLAYER_LADDER_NONE_STATE,
-    PLAYER_LADDER_IN_TRIGGER_STATE,
-    PLAYER_LADDER_AIR_STATE,
-    PLAYER_LADDER_ESCAPE
+    PLAYER_LADDER_IN_TRIGGER_STATE,  // near a ladder and looking at it, but not climbing
+    PLAYER_LADDER_AIR_STATE,         // climbing up or down
+    PLAYER_LADDER_ESCAPE             // stepping off at the upper end
 };
 
 class PlayerMovement {
 public:
-    explicit PlayerMovement(GamePlayer& me) : _player(me) {}
+    explicit PlayerMovement(GamePlayer& player) : _player(player) {}
 
-    // ---- what he wants, anew in every frame ----
+    // ---- input, which is collected anew in every frame ----
 
     void ClearInput();
-    void AddInputDir(const glm::vec3& dir, float power);  // right, up is a jump, ahead; 0 to 1
+    // Adds a direction: x is to the right, z is forward, and any y is a jump. `power` is 0 to 1.
+    void AddInputDir(const glm::vec3& dir, float power);
     void OnCommandOn_Jump();
     void OnCommandDuck();
     void OnCommandWalk();
-    void SetNormalMoveType();
+    void SetNormalMoveType();  // stands up, and runs or, while aiming, walks
     bool GetIsMoved() const { return _movePower != 0; }
 
-    // ---- what comes of it ----
+    // ---- the frame ----
 
-    void UpdateMovement(float frame);
-    void PlaySound(float dt);
+    void UpdateMovement(float frameTime);
+    void PlaySound(float dt);  // footsteps
     void OnIsGroundChange(bool isOnGround);
-    void SendPosition();             // also before each attack: the servers judge it from there
-    void ForceNextPositionUpdate();  // even if he stands still
+    void SendPosition();  // also called before each attack, because the server judges it from there
+    void ForceNextPositionUpdate();  // sends the next position even if the player hasn't moved
     float StepSmoothingOffset() const { return _stepSmoothingOffset; }
 
     void SetMovementType(MOVE_TYPE type);
@@ -60,18 +62,22 @@ private:
 
     void Step(const WEAPONINFO& weapon, float dt);
     void ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
+    void MoveBody(const glm::vec3& offset, float dt);
+    void AnimateArms();
     float GetMoveRatio() const;
     glm::vec3 NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
                                 float dt, float ratio) const;
 
+    bool IsJumping() const;  // rising, or falling after a jump
     void StartJump(const glm::quat& heading, glm::vec3& velocity);
     void UpdateJump(float dt, glm::vec3& velocity);
     void CheckLandingPos(glm::vec3& velocity, float dt);
-    void CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt) const;
-    void DetectStuckFall(const glm::vec3& place, float dt);
+    void SlowJumpOnGround(glm::vec3& velocity, float dt) const;
+    void DetectStuckFall(float dt);
 
     void TryGrabLadder();
-    void ReleaseLadder();  // until he has landed
+    void ReleaseLadder();  // the player can't grab it again until he has landed
+    void DetectLadderEnd(glm::vec3& velocity);
     bool IsClimbing() const;
     bool IsWallInReach() const;
     void Climb(const glm::quat& heading, glm::vec3& velocity);
@@ -82,32 +88,38 @@ private:
     void PlayFootSound(bool isLeft);
 
     GamePlayer& _player;
-    float _movePower = 0;
-    glm::vec3 _moveDir{0};
+    float _movePower = 0;   // input of this frame: how far the stick is pulled, 0 to 1
+    glm::vec3 _moveDir{0};  // input of this frame, see AddInputDir
     MOVE_TYPE _moveType = MOVETYPE_RUN;
     PLAYER_IN_AIR_STATE m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE,
-                        Prev_PlayerInAirState = PLAYER_INAIR_NONE_STATE;
+                        Prev_PlayerInAirState = PLAYER_INAIR_NONE_STATE;  // in the previous step
     PLAYER_LADDER_STATE m_eLadderState = PLAYER_LADDER_NONE_STATE;
-    bool _hasReleasedLadder = false;  // of a ladder, and hasn't landed yet
-    bool m_bInAirDuck = false;
-    glm::vec3 _prevPos{0};           // before this frame
-    float _stepSmoothingOffset = 0;  // their place: feet take a step at once, eyes follow
+    bool _hasReleasedLadder = false;  // since the player was last on the ground
+    bool m_bInAirDuck = false;        // has ducked during this jump, which is possible only once
+    glm::vec3 _prevPos{0};            // position in the previous frame
+    // How far the camera is below the player's eyes. His feet take a step of a staircase at once, and the
+    // camera follows smoothly.
+    float _stepSmoothingOffset = 0;
 
-    // the jump that he is in
-    bool m_bJumpFirstMoment = false;
-    float m_fRatioBeforeJump = 0, m_fJumpFirstVelocityY = 0;
-    float m_fJumpBeforeHeight = 0;  // one step ago
-    glm::vec3 m_vJumpedPos{0};
+    // ---- the current jump ----
+
+    bool m_bJumpFirstMoment = false;  // the jump has begun in this step
+    float m_fRatioBeforeJump = 0;     // see GetMoveRatio; the speed of a jump can't be changed in the air
+    float m_fJumpFirstVelocityY = 0;  // upward speed at the start
+    float m_fJumpBeforeHeight = 0;    // height one step ago
+    glm::vec3 m_vJumpedPos{0};        // where it began
     glm::quat m_rJumpedRot{1, 0, 0, 0};
 
-    // the fall
-    glm::vec3 _fallCheckPosition{0};  // or hangs there
-    float _fallTime = 0;              // since then
+    // ---- the current fall, see DetectStuckFall ----
+
+    glm::vec3 _fallCheckPosition{0};
+    float _fallTime = 0;  // seconds that the player has been falling near that position
 
     bool _isLeftFoot = false;
-    float _curMoveSoundTime = 0;  // since the last footstep
+    float _curMoveSoundTime = 0;  // seconds since the last footstep
 
-    // what the others were told last, and when
+    // ---- what was sent last, and when ----
+
     glm::vec3 _lastSendMyPos{0}, _lastSendMyVelocity{0};
     glm::quat _lastSendMyRot{1, 0, 0, 0};
     double LastSendVelTime = 0, LastSendRotTime = 0;

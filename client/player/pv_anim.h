@@ -1,6 +1,7 @@
-// What the player's own arms do: asked for by index, and the state they are in.
+// Animations of the arms that the local player sees in front of him.
 #pragma once
 
+// What the player does. PvPlayerViewer::PlayPVAnimation turns it into a state of the animator.
 enum PV_ANIM_IDX : int {
     PV_ANIM_IDX_NONE,
     PV_ANIM_IDX_SELECT,
@@ -42,6 +43,7 @@ enum PV_ANIM_IDX : int {
     MAX_PV_ANIM_IDX
 };
 
+// States of the arms' animator.
 enum class PV_ANIM_STATE : int {
     Idle,
     run,

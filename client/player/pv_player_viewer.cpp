@@ -1,5 +1,7 @@
 #include "client/player/pv_player_viewer.h"
 
+#include <optional>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
@@ -24,18 +26,20 @@ using namespace engine;
 using Cameras = GameCameraManager;
 using CameraType = Cameras::CameraType;
 
-struct PvPlayerViewer::Parts {
+struct PvPlayerViewer::State {
     AK47Controller arms;
-    OnKey onKey;
+    OnKey onAnimationKey;
     Ref<QivPVModelObject> model;
-    CoroutineHandle sitDown, modelMove, pvFov, gameFov;  // one of each kind at a time
-    glm::vec3 place{0};                                  // of the model before the eyes
-    glm::quat turn{1, 0, 0, 0}, lift{1, 0, 0, 0};
+    // Transitions that are running. A new one stops the previous one of its kind.
+    CoroutineHandle cameraHeightChange, modelMove, armsZoom, worldZoom;
+    glm::vec3 modelPosition{0};  // relative to the camera, like the rotation
+    glm::quat modelRotation{1, 0, 0, 0};
+    glm::quat sightRotation{1, 0, 0, 0};  // see SetSightOffset
 
-    void Put() {
+    void UpdateModelTransform() {
         if (!model) return;
-        model->Owner().SetLocalPosition(lift * place);
-        model->Owner().SetLocalRotation(lift * turn);
+        model->Owner().SetLocalPosition(sightRotation * modelPosition);
+        model->Owner().SetLocalRotation(sightRotation * modelRotation);
     }
 };
 
@@ -50,102 +54,21 @@ bool HasFullZoom(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
 }
 
-double Length(const Ref<QivPVModelObject>& model) {
+// Seconds that the current animation of the arms takes.
+double AnimationDuration(const Ref<QivPVModelObject>& model) {
     return model && model->GetAnimator() ? model->GetAnimator()->CurrentState().seconds : 0;
 }
 
-}  // namespace
-
-PvPlayerViewer::PvPlayerViewer() : _parts(std::make_unique<Parts>()) {}
-PvPlayerViewer::~PvPlayerViewer() = default;
-
-void PvPlayerViewer::Initialize() { cameraPos = Cameras::PV_STAND_POSITION; }
-
-void PvPlayerViewer::OnExitWorld() {
-    for (CoroutineHandle* running : {&_parts->sitDown, &_parts->modelMove, &_parts->pvFov, &_parts->gameFov})
-        running->Stop();
-    _parts->onKey = {};
-    _parts->arms = {};
-    if (const auto model = std::exchange(_parts->model, nullptr))
-        Define::QivPVModelFactory().RemovePvModel(model);
-    currentCharacterID = currentWeapon = -1;
+// How much of a transition has passed, from 0 to 1. `startTime` is on the real-time clock.
+float TransitionProgress(double startTime, double duration) {
+    const double elapsed = World::current->clock.realTime - startTime;
+    return duration > 0 ? Clamp01(static_cast<float>(elapsed / duration)) : 1;
 }
 
-// ---- arms and weapon ----
-
-void PvPlayerViewer::ChangePVModel(int _characterID) {
-    if (_characterID == currentCharacterID) return;
-    currentCharacterID = _characterID;
-    if (const auto model = std::exchange(_parts->model, nullptr))
-        Define::QivPVModelFactory().RemovePvModel(model);
-    SetCharacter(_characterID);
-}
-
-void PvPlayerViewer::SetCharacter(int _characterID) {
-    const auto* character = QivData::GameData::CharacterOf(_characterID);
-    const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
-    if (!arms) return;
-    arms->SetActive(true);
-    const auto model = _parts->model = arms->Get<QivPVModelObject>();
-    if (!model)
-        return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
-    model->_OnModelKeyFunc = {this, [this](QivModelObject& of, KeyType key) {
-                                  const bool flies = key == KeyType::ThrowGrenade;
-                                  const auto held = _parts->model ? _parts->model->_WeaponObj : nullptr;
-                                  if (flies && held) held->Hide();
-                                  _parts->onKey(of, key);
-                              }};
-    model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
-    model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
-    Cameras::Instance().AttachPVModel(*arms);
-    arms->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(1)});
-}
-
-void PvPlayerViewer::SetWeaponModel(int itemID) {
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
-    if (!weapon) return;
-    currentWeapon = itemID;
-    const auto& model = _parts->model;
-    if (!model) return;
-    if (const auto& old = model->_WeaponObj; old && old->GetAnimator())
-        old->RebindAnimator();  // at rest in its pool
-    Define::QivPVModelFactory().ChangeWeapondDummy(model, itemID);
-    model->SetShadowCastingMode(Renderer::Shadows::Off);
-    ShowModel(true);
-    model->Owner().SetLocalScale(weapon->vModelScale);
-    _parts->place = weapon->vModelPos, _parts->turn = weapon->qModelRot;
-    _parts->Put();
-    _parts->arms.SetModelObj(model);
-    _parts->modelMove.Stop();
-    ResetCameraFov(*weapon);
-}
-
-void PvPlayerViewer::ShowModel(bool shown) {
-    const auto& model = _parts->model;
-    if (!model) return;
-    for (const Ref<QivModelObject>& part :
-         {Ref<QivModelObject>(model), model->_WeaponObj, model->_DualWeaponObj})
-        if (part) shown ? part->Show() : part->Hide();
-}
-
-void PvPlayerViewer::SetSuperMode(float seconds) {
-    if (_parts->model) _parts->model->SetSuperMode(seconds);
-}
-
-// ---- what the arms do ----
-
-AK47Controller& PvPlayerViewer::getAnimStateController() const { return _parts->arms; }
-void PvPlayerViewer::SetOnAnimationKeyEvent(OnKey callBack) { _parts->onKey = std::move(callBack); }
-
-float PvPlayerViewer::ReloadSpeed() const {
-    const auto* mode = Define::QivClient()->GetGameMode();
-    const auto watched = mode ? mode->Get3rdPlayer(Cameras::Instance().currentPlayer) : nullptr;
-    return watched ? watched->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent) : 0;
-}
-
-void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed) {
+// The state in which the arms play an animation. None for animations that the arms don't have.
+std::optional<PV_ANIM_STATE> StateOfAnimation(PV_ANIM_IDX animation) {
     static constexpr struct {
-        PV_ANIM_IDX index;
+        PV_ANIM_IDX animation;
         PV_ANIM_STATE state;
     } kStates[] = {
         {PV_ANIM_IDX_SELECT, PV_ANIM_STATE::Select},
@@ -174,123 +97,252 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
         {PV_ANIM_IDX_IDLE_TO_RELOAD, PV_ANIM_STATE::IdleToReload},
         {PV_ANIM_IDX_CUSTOM_A, PV_ANIM_STATE::Custom_A},
     };
+    for (const auto& row : kStates)
+        if (row.animation == animation) return row.state;
+    return std::nullopt;
+}
+
+}  // namespace
+
+PvPlayerViewer::PvPlayerViewer() : _state(std::make_unique<State>()) {}
+PvPlayerViewer::~PvPlayerViewer() = default;
+
+void PvPlayerViewer::Initialize() { cameraPos = Cameras::PV_STAND_POSITION; }
+
+// Removes the arms when the match ends.
+void PvPlayerViewer::OnExitWorld() {
+    for (CoroutineHandle* transition :
+         {&_state->cameraHeightChange, &_state->modelMove, &_state->armsZoom, &_state->worldZoom})
+        transition->Stop();
+    _state->onAnimationKey = {};
+    _state->arms = {};
+    if (const auto model = std::exchange(_state->model, nullptr))
+        Define::QivPVModelFactory().RemovePvModel(model);
+    currentCharacterID = currentWeapon = -1;
+}
+
+// ---- arms and weapon ----
+
+// Shows the arms of another character.
+void PvPlayerViewer::ChangePVModel(int _characterID) {
+    if (_characterID == currentCharacterID) return;
+    currentCharacterID = _characterID;
+    if (const auto model = std::exchange(_state->model, nullptr))
+        Define::QivPVModelFactory().RemovePvModel(model);
+    SetCharacter(_characterID);
+}
+
+// Creates the arms of a character, and attaches them to the camera.
+void PvPlayerViewer::SetCharacter(int _characterID) {
+    const auto* character = QivData::GameData::CharacterOf(_characterID);
+    const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
+    if (!arms) return;
+    arms->SetActive(true);
+    const auto model = arms->Get<QivPVModelObject>();
+    _state->model = model;
+    if (!model)
+        return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
+    model->_OnModelKeyFunc = {this, &PvPlayerViewer::OnModelKey};
+    model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
+    model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
+    Cameras::Instance().AttachPVModel(*arms);
+    arms->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(1)});
+}
+
+// Passes on events in the animation clips of the arms. A grenade leaves the hand when it is thrown.
+void PvPlayerViewer::OnModelKey(QivModelObject& model, KeyType key) {
+    const auto weaponModel = _state->model ? _state->model->_WeaponObj : nullptr;
+    if (key == KeyType::ThrowGrenade && weaponModel) weaponModel->Hide();
+    _state->onAnimationKey(model, key);
+}
+
+// Puts a weapon into the hands of the arms, and ends any zoom.
+void PvPlayerViewer::SetWeaponModel(int itemID) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
+    if (!weapon) return;
+    currentWeapon = itemID;
+    const auto& model = _state->model;
+    if (!model) return;
+    const auto& previousWeapon = model->_WeaponObj;
+    if (previousWeapon && previousWeapon->GetAnimator())
+        previousWeapon->RebindAnimator();  // the model will be reused, and has to start in its normal pose
+    Define::QivPVModelFactory().ChangeWeapondDummy(model, itemID);
+    model->SetShadowCastingMode(Renderer::Shadows::Off);
+    ShowModel(true);
+    model->Owner().SetLocalScale(weapon->vModelScale);
+    _state->modelPosition = weapon->vModelPos;
+    _state->modelRotation = weapon->qModelRot;
+    _state->UpdateModelTransform();
+    _state->arms.SetModelObj(model);
+    _state->modelMove.Stop();
+    ResetCameraFov(*weapon);
+}
+
+// Shows or hides the arms and what they hold.
+void PvPlayerViewer::ShowModel(bool isShown) {
+    const auto& model = _state->model;
+    if (!model) return;
+    for (const Ref<QivModelObject>& part :
+         {Ref<QivModelObject>(model), model->_WeaponObj, model->_DualWeaponObj})
+        if (part) isShown ? part->Show() : part->Hide();
+}
+
+void PvPlayerViewer::SetSuperMode(float seconds) {
+    if (_state->model) _state->model->SetSuperMode(seconds);
+}
+
+// ---- animations ----
+
+AK47Controller& PvPlayerViewer::getAnimStateController() const { return _state->arms; }
+void PvPlayerViewer::SetOnAnimationKeyEvent(OnKey callBack) { _state->onAnimationKey = std::move(callBack); }
+
+// The reload speed of the player whose view is shown, with all buffs. 0 if there is none.
+float PvPlayerViewer::ReloadSpeed() const {
+    const auto* mode = Define::QivClient()->GetGameMode();
+    const auto player = mode ? mode->Get3rdPlayer(Cameras::Instance().currentPlayer) : nullptr;
+    return player ? player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent) : 0;
+}
+
+// Plays an animation of the arms. `animationSpeed` is a factor.
+void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed) {
     SetAnimatorSpeed(animationSpeed);
-    if (animationIndex == PV_ANIM_IDX_PREFIRE) return _parts->arms.PlayAnimState("PreFire");
+    if (animationIndex == PV_ANIM_IDX_PREFIRE) return _state->arms.PlayAnimState("PreFire");
     if (animationIndex == PV_ANIM_IDX_SELECT || animationIndex == PV_ANIM_IDX_RELOAD) ShowLoadedRocket(true);
-    for (const auto& row : kStates) {
-        if (row.index != animationIndex) continue;
-        float speed = row.state == PV_ANIM_STATE::Reload ? animationSpeed : 1;
-        if (row.state == PV_ANIM_STATE::IdleToReload) speed = ReloadSpeed();
-        if (speed > 0) _parts->arms.SetPVAnimState(row.state, speed);
+    if (const auto state = StateOfAnimation(animationIndex)) {
+        float speed = 1;
+        if (*state == PV_ANIM_STATE::Reload) speed = animationSpeed;
+        if (*state == PV_ANIM_STATE::IdleToReload) speed = ReloadSpeed();
+        if (speed > 0) _state->arms.SetPVAnimState(*state, speed);
     }
-    // A throw or an empty launcher brings the next one when the arms have already moved for this frame.
-    const auto animator = _parts->model ? _parts->model->GetAnimator() : nullptr;
+    // After a throw, or the last shot of a launcher, the next weapon comes when the arms have already been
+    // posed for this frame. They are posed again, so that the weapon isn't seen in the old pose.
+    const auto animator = _state->model ? _state->model->GetAnimator() : nullptr;
     if (animationIndex == PV_ANIM_IDX_SELECT && animator && animator->IsRunning()) animator->Advance(0);
 }
 
 void PvPlayerViewer::SetAnimatorSpeed(float speed) {
-    if (!_parts->model)
+    if (!_state->model)
         return QivLog::LogError(" *** [PvPlayerViewer.SetAnimatorSpeed] PvModelObject is null");
-    if (const auto& animator = _parts->model->GetAnimator()) animator->speed = speed;
+    if (const auto& animator = _state->model->GetAnimator()) animator->speed = speed;
 }
 
 bool PvPlayerViewer::IsAnimationBlending() const {
-    const auto animator = _parts->model ? _parts->model->GetAnimator() : nullptr;
-    return animator && animator->TransitionProgress() > 0 && animator->CurrentState().time < 0.7;
+    constexpr double kBeginning = 0.7;
+    const auto animator = _state->model ? _state->model->GetAnimator() : nullptr;
+    return animator && animator->TransitionProgress() > 0 && animator->CurrentState().time < kBeginning;
 }
 
+// Plays an animation of the weapon itself. Only for reloading do both weapons of a pair move.
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
-    const auto weapon = _parts->model ? _parts->model->_WeaponObj : nullptr;
+    const auto weapon = _state->model ? _state->model->_WeaponObj : nullptr;
     if (!weapon || !weapon->GetAnimator()) return;
     const bool isReload = animName == "W_Reload";
     const float speed = isReload ? ReloadSpeed() : 1;
     if (speed <= 0) return;
-    for (const auto& each : {weapon, _parts->model->_DualWeaponObj}) {
-        if (!each || !each->GetAnimator() || (each != weapon && !isReload)) continue;
-        each->GetAnimator()->speed = speed;
-        each->GetAnimator()->Play(animName, 0);
-    }
+    const auto play = [&](const Ref<QivModelObject>& model) {
+        if (!model || !model->GetAnimator()) return;
+        model->GetAnimator()->speed = speed;
+        model->GetAnimator()->Play(animName, 0);
+    };
+    play(weapon);
+    if (isReload) play(_state->model->_DualWeaponObj);
 }
+
 void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation("W_Idle"); }
 
 void PvPlayerViewer::StartReload(float buffedSpeed) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
-    const bool begins = weapon && weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPreReload);
-    PlayPVAnimation(begins ? PV_ANIM_IDX_IDLE_TO_RELOAD : PV_ANIM_IDX_RELOAD, buffedSpeed);
+    const bool hasPreReload = weapon && weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPreReload);
+    PlayPVAnimation(hasPreReload ? PV_ANIM_IDX_IDLE_TO_RELOAD : PV_ANIM_IDX_RELOAD, buffedSpeed);
 }
 
 void PvPlayerViewer::FinishReload() {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
-    const bool ends = weapon && weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPreReload) &&
-                      weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPostReload);
-    PlayPVAnimation(ends ? PV_ANIM_IDX_RELOAD_TO_IDLE : PV_ANIM_IDX_IDLE, 1);
-    if (ends) ResetWeaponAnimationState();
+    const bool isShellByShell = weapon &&
+                                weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPreReload) &&
+                                weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPostReload);
+    PlayPVAnimation(isShellByShell ? PV_ANIM_IDX_RELOAD_TO_IDLE : PV_ANIM_IDX_IDLE, 1);
+    if (isShellByShell) ResetWeaponAnimationState();
 }
 
+// Plays the weapon's sound for an event in an animation clip. The sounds of reloading stop when the player
+// changes his weapon, or the camera its view.
 void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent eventKey) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
-    const auto index = static_cast<std::size_t>(eventKey);  // None is beyond the last one
+    const auto index = static_cast<std::size_t>(eventKey);  // eAnimationSoundEvent::None is out of range
     if (!weapon || index >= weapon->soundNameByEvent.size() || weapon->soundNameByEvent[index].empty())
         return;
     const auto sound = Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, false);
     if (!sound || !IsReload(eventKey)) return;
-    sound->shouldContinue = [me = Ref<PvPlayerViewer>(this), item = currentWeapon,
-                             eyes = Cameras::Instance().currentState] {
-        return me && me->currentWeapon == item && Cameras::Instance().currentState == eyes;
+    sound->shouldContinue = [self = Ref<PvPlayerViewer>(this), weaponItemID = currentWeapon,
+                             cameraState = Cameras::Instance().currentState] {
+        return self && self->currentWeapon == weaponItemID && Cameras::Instance().currentState == cameraState;
     };
 }
 
-// ---- what leaves the barrel ----
+// ---- effects of shots ----
 
+// A named point on the weapon's model, or on the left one of a pair. Null if the model hasn't got it.
 Ref<SceneObject> PvPlayerViewer::GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
                                                  bool isDualWeaponSocket) const {
-    const auto& model = _parts->model;
+    const auto& model = _state->model;
     if (!model) return nullptr;
-    const auto& held = weapon.bPairWeapon && isDualWeaponSocket ? model->_DualWeaponObj : model->_WeaponObj;
-    return held ? held->GetSocket(socketName) : nullptr;
+    const bool isLeftWeapon = weapon.bPairWeapon && isDualWeaponSocket;
+    const auto& weaponModel = isLeftWeapon ? model->_DualWeaponObj : model->_WeaponObj;
+    return weaponModel ? weaponModel->GetSocket(socketName) : nullptr;
 }
 
+// The point in the world where the player sees the muzzle. The arms are drawn by a camera of their own with
+// another field of view, so that it differs from the position of the model.
 glm::vec3 PvPlayerViewer::MuzzlePosition(const WEAPONINFO& weapon, bool isDualLeft) const {
     const auto muzzle = GetWeaponSocket(weapon, "gunfire", isDualLeft);
     if (!muzzle) return glm::vec3(0);
     auto& cameras = Cameras::Instance();
-    return cameras.GetScreenToWorldPoint(
-        CameraType::GameCamera,
-        cameras.GetWorldToScreenPoint(CameraType::PvCamera, muzzle->Global().position));
+    const glm::vec3 screenPoint =
+        cameras.GetWorldToScreenPoint(CameraType::PvCamera, muzzle->Global().position);
+    return cameras.GetScreenToWorldPoint(CameraType::GameCamera, screenPoint);
 }
 
+// Shows the muzzle flash and the ejected shell. Of a pair of weapons, only the one that fires moves.
 void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
     ShowLoadedRocket(false);
     auto& effects = Define::EffectManager();
-    const auto& model = _parts->model;
-    const auto fired = !weaponInfo.bPairWeapon || !model ? nullptr
-                       : isDualLeft                      ? model->_DualWeaponObj
-                                                         : model->_WeaponObj;
-    if (fired && fired->GetAnimator()) fired->GetAnimator()->Play("W_Fire", 0);  // the other one keeps still
+    if (const auto& model = _state->model; weaponInfo.bPairWeapon && model) {
+        const auto& firedWeapon = isDualLeft ? model->_DualWeaponObj : model->_WeaponObj;
+        if (firedWeapon && firedWeapon->GetAnimator()) firedWeapon->GetAnimator()->Play("W_Fire", 0);
+    }
     if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isDualLeft)) {
         const float size = weaponInfo.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
-        const glm::vec3 scale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
-        effects.Spawn(eEventName::PVMuzzle_Target, muzzle, 2, glm::vec3(size) / scale);
+        const glm::vec3 modelScale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
+        effects.Spawn(eEventName::PVMuzzle_Target, muzzle, 2, glm::vec3(size) / modelScale);
     }
     if (const auto shell = GetWeaponSocket(weaponInfo, "shell", isDualLeft))
         effects.Spawn(eEventName::Shell_Target, shell, 2);
 }
 
-void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayResult& rayResult,
-                                      const glm::vec3& shootDir, bool isDualLeft) {
-    const auto& layers = World::current->layers;
-    if (rayResult.IsHit && (layers.Mask({"HitBox_BL", "HitBox_GR"}) >> rayResult.hitLayer & 1)) {
-        const bool head = rayResult.hitNodeType == eHitBoxType::Head;
-        if (std::exchange(_lastHitFrame, World::current->clock.frame) !=
-            World::current->clock.frame)  // a shell has many
-            Define::SoundMgr().PlaySound(head ? "headshot_e" : "hit_mark", nullptr, false);
-        MatchEvents::Instance().hitConfirmed(false);
-    }
-    const glm::vec3 start = MuzzlePosition(weapon, isDualLeft);
-    const glm::vec3 way = Normalised(rayResult.IsHit ? rayResult.point - start : shootDir);
-    Define::EffectManager().Spawn(eEventName::BulletTracer, start + way * 2.0f, RotationFacing(way), 1);
+// Tells the player that he has hit somebody. The pellets of a shotgun make only one sound together.
+void PvPlayerViewer::ConfirmHit(bool isHeadShot) {
+    const auto currentFrame = World::current->clock.frame;
+    if (_lastHitFrame != currentFrame)
+        Define::SoundMgr().PlaySound(isHeadShot ? "headshot_e" : "hit_mark", nullptr, false);
+    _lastHitFrame = currentFrame;
+    MatchEvents::Instance().hitConfirmed(false);
 }
 
+// Shows the flight of a bullet from the muzzle to what it has hit.
+void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayResult& rayResult,
+                                      const glm::vec3& shootDir, bool isDualLeft) {
+    constexpr float kDistanceFromMuzzle = 2;
+    const LayerMask players = World::current->layers.Mask({"HitBox_BL", "HitBox_GR"});
+    const bool hasHitPlayer = rayResult.IsHit && (players >> rayResult.hitLayer & 1) != 0;
+    if (hasHitPlayer) ConfirmHit(rayResult.hitNodeType == eHitBoxType::Head);
+    const glm::vec3 muzzle = MuzzlePosition(weapon, isDualLeft);
+    const glm::vec3 direction = Normalised(rayResult.IsHit ? rayResult.point - muzzle : shootDir);
+    Define::EffectManager().Spawn(eEventName::BulletTracer, muzzle + direction * kDistanceFromMuzzle,
+                                  RotationFacing(direction), 1);
+}
+
+// Answers where the rocket starts.
 glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const glm::vec3& /*targetPos*/,
                                              int /*characterIdx*/) {
     if (!weapon.weaponInfo) return glm::vec3(0);
@@ -298,146 +350,165 @@ glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const g
     return MuzzlePosition(*weapon.weaponInfo, false);
 }
 
-void PvPlayerViewer::ShowLoadedRocket(bool shown) {  // the one that sticks out of a launcher
+// The head of a loaded rocket can be seen at the muzzle of a launcher.
+void PvPlayerViewer::ShowLoadedRocket(bool isShown) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
-    if (const auto bullet = weapon ? GetWeaponSocket(*weapon, "bullet", false) : nullptr)
-        bullet->SetActive(shown);
+    if (const auto rocket = weapon ? GetWeaponSocket(*weapon, "bullet", false) : nullptr)
+        rocket->SetActive(isShown);
 }
 
 void PvPlayerViewer::PlayHealEffect() {
-    if (_parts->model) Define::EffectManager().Spawn(eEventName::PVHeal_Target, &_parts->model->Owner(), 3);
+    if (_state->model) Define::EffectManager().Spawn(eEventName::PVHeal_Target, &_state->model->Owner(), 3);
 }
 
 // ---- zoom ----
 
+// Changes to another zoom step; 0 is the normal view. Sniper rifles show a scope instead of the arms, other
+// guns are raised to the eye.
 void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate) {
-    MatchEvents& view = MatchEvents::Instance();
-    const bool full = HasFullZoom(weapon);
+    MatchEvents& events = MatchEvents::Instance();
+    const bool hasScope = HasFullZoom(weapon);
     if (toZoomStep == 2) return SetZoomCameraFov(weapon, 2, true);
     if (toZoomStep == 1) {
-        if (full) {
+        if (hasScope) {
             ShowModel(false);
-            view.scopeVisibilityChanged(true);
+            events.scopeVisibilityChanged(true);
         } else {
-            view.crossHairVisibilityChanged(false, 0);
+            events.crossHairVisibilityChanged(false, 0);
         }
-        const bool immediate = prevZoomStep == 2 || isImmediate;
-        SetZoomCameraFov(weapon, 1, immediate);
-        SetPVModelCameraFov(weapon, immediate);
+        const bool isZoomImmediate = prevZoomStep == 2 || isImmediate;
+        SetZoomCameraFov(weapon, 1, isZoomImmediate);
+        SetPVModelCameraFov(weapon, isZoomImmediate);
         PlaceModel(weapon.ZoomPos, weapon.ZoomRot, !isImmediate);
     } else if (toZoomStep == 0) {
         ShowModel(true);
         ResetCameraFov(weapon);
         PlaceModel(weapon.vModelPos, weapon.qModelRot, false);
-        view.scopeVisibilityChanged(false);
-        view.crossHairVisibilityChanged(!full, weapon.weaponItemID);
+        events.scopeVisibilityChanged(false);
+        events.crossHairVisibilityChanged(!hasScope, weapon.weaponItemID);
     }
 }
 
+// Gives both cameras their field of view without zoom.
 void PvPlayerViewer::ResetCameraFov(const WEAPONINFO& weapon) {
-    _parts->gameFov.Stop();
-    _parts->pvFov.Stop();
+    _state->worldZoom.Stop();
+    _state->armsZoom.Stop();
     auto& cameras = Cameras::Instance();
     cameras.SetGameCameraFov(Define::_DEFAULT_FOV);
-    cameras.SetCameraFov(CameraType::PvCamera,
-                         weapon._pvModelFov[0] > 0 ? weapon._pvModelFov[0] : Define::DefaultPVFov);
+    const float armsFov = weapon._pvModelFov[0] > 0 ? weapon._pvModelFov[0] : Define::DefaultPVFov;
+    cameras.SetCameraFov(CameraType::PvCamera, armsFov);
 }
 
+// Zooms the camera that shows the world.
 void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate) {
-    const float factor = weapon.fZoomFOV.at(static_cast<std::size_t>(toZoomStep));
-    const bool zooms = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && factor > 0;
-    const float target = zooms ? Define::_DEFAULT_FOV / factor : Define::_DEFAULT_FOV;
-    _parts->gameFov.Stop();
+    const float magnification = weapon.fZoomFOV.at(static_cast<std::size_t>(toZoomStep));
+    const bool canZoom = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && magnification > 0;
+    const float target = canZoom ? Define::_DEFAULT_FOV / magnification : Define::_DEFAULT_FOV;
+    _state->worldZoom.Stop();
     if (isImmediate || weapon.fZoomInSpeedFOV <= 0)
         Cameras::Instance().SetGameCameraFov(target);
     else
-        Restart(_parts->gameFov, ZoomGameCamera(target, weapon.fZoomInSpeedFOV));
+        Restart(_state->worldZoom, ZoomGameCamera(target, weapon.fZoomInSpeedFOV));
 }
 
+// `target` is in radians, `speed` in radians per second.
 Coroutine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
     auto& cameras = Cameras::Instance();
-    for (float fov = cameras.GetGameCameraFov(); fov != target;) {
+    float fov = cameras.GetGameCameraFov();
+    while (fov != target) {
         const float step = static_cast<float>(World::current->clock.delta) * speed;
-        fov = std::abs(target - fov) <= step ? target : fov + (target > fov ? step : -step);
+        if (std::abs(target - fov) <= step)
+            fov = target;
+        else
+            fov += target > fov ? step : -step;
         cameras.SetGameCameraFov(fov);
         co_await NextFrame();
     }
 }
 
+// Zooms the camera that shows the arms.
 void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate) {
-    const auto& fov = weapon._pvModelFov;
-    _parts->pvFov.Stop();
+    const float normalFov = weapon._pvModelFov[0], zoomedFov = weapon._pvModelFov[1];
+    _state->armsZoom.Stop();
     if (isImmediate)
-        Cameras::Instance().SetCameraFov(CameraType::PvCamera, fov[1]);
+        Cameras::Instance().SetCameraFov(CameraType::PvCamera, zoomedFov);
     else
-        Restart(_parts->pvFov, ZoomPVCamera(fov[0], fov[1]));
+        Restart(_state->armsZoom, ZoomPVCamera(normalFov, zoomedFov));
 }
 
-// As long as the arms take to raise the weapon.
+// Takes as long as the arms need to raise the weapon to the eye.
 Coroutine PvPlayerViewer::ZoomPVCamera(float from, float to) {
-    do co_await NextFrame();
-    while (_parts->arms.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom);
-    const double start = World::current->clock.realTime, length = Length(_parts->model);
-    for (float part = 0; part < 1;) {
-        part =
-            length > 0 ? Clamp01(static_cast<float>((World::current->clock.realTime - start) / length)) : 1;
-        Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(from, to, part));
+    co_await NextFrame();
+    while (_state->arms.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom) co_await NextFrame();
+    const double startTime = World::current->clock.realTime, duration = AnimationDuration(_state->model);
+    for (float progress = 0; progress < 1;) {
+        progress = TransitionProgress(startTime, duration);
+        Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(from, to, progress));
         co_await NextFrame();
     }
 }
 
+// Moves the arms to a position in front of the camera, at once or smoothly.
 void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove) {
-    _parts->modelMove.Stop();
-    if (!_parts->model) return;
-    if (isSmoothMove) return Restart(_parts->modelMove, MoveModel(position, rotation));
-    _parts->place = position, _parts->turn = rotation;
-    _parts->Put();
+    _state->modelMove.Stop();
+    if (!_state->model) return;
+    if (isSmoothMove) return Restart(_state->modelMove, MoveModel(position, rotation));
+    _state->modelPosition = position;
+    _state->modelRotation = rotation;
+    _state->UpdateModelTransform();
 }
 
-// The model has a lens of its own: what is so far up there is farther in the world, or nearer.
+// Converts the angles from the field of view of the world to that of the arms, so that the sight points to
+// the same place on the screen.
 void PvPlayerViewer::SetSightOffset(const glm::vec2& angles) {
-    if (angles == glm::vec2(0) && _parts->lift == glm::quat(1, 0, 0, 0)) return;
-    const auto half = [](CameraType type) {
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    if (angles == glm::vec2(0) && _state->sightRotation == kNoRotation) return;
+    const auto tangentOfHalfFov = [](CameraType type) {
         return std::tan(glm::radians(Cameras::Instance().GetCameraFov(type) / 2));
     };
-    const float lens = half(CameraType::PvCamera) / std::max(half(CameraType::GameCamera), 0.01f);
-    _parts->lift = FromEuler(glm::degrees(glm::vec3(glm::atan(glm::tan(angles) * lens), 0)));
-    _parts->Put();
+    const float ratio =
+        tangentOfHalfFov(CameraType::PvCamera) / std::max(tangentOfHalfFov(CameraType::GameCamera), 0.01f);
+    const glm::vec2 armsAngles = glm::atan(glm::tan(angles) * ratio);
+    _state->sightRotation = FromEuler(glm::degrees(glm::vec3(armsAngles, 0)));
+    _state->UpdateModelTransform();
 }
 
+// Takes as long as the current animation of the arms.
 Coroutine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
     co_await NextFrame();
-    const Ref<QivPVModelObject> model = _parts->model;
+    const Ref<QivPVModelObject> model = _state->model;
     if (!model) co_return;
-    const glm::vec3 place = _parts->place;
-    const glm::quat turn = _parts->turn;
-    const double start = World::current->clock.realTime, length = Length(model);
-    for (float part = 0; part < 1 && model;) {
-        part =
-            length > 0 ? Clamp01(static_cast<float>((World::current->clock.realTime - start) / length)) : 1;
-        _parts->place = Lerp(place, position, part);
-        _parts->turn = Nlerp(turn, rotation, part);
-        _parts->Put();
+    const glm::vec3 startPosition = _state->modelPosition;
+    const glm::quat startRotation = _state->modelRotation;
+    const double startTime = World::current->clock.realTime, duration = AnimationDuration(model);
+    for (float progress = 0; progress < 1 && model;) {
+        progress = TransitionProgress(startTime, duration);
+        _state->modelPosition = Lerp(startPosition, position, progress);
+        _state->modelRotation = Nlerp(startRotation, rotation, progress);
+        _state->UpdateModelTransform();
         co_await NextFrame();
     }
 }
 
-// ---- crouching ----
+// ---- ducking ----
 
+// Lowers the camera to the eyes of a ducking player, or raises it again.
 void PvPlayerViewer::SetSitDown(bool isSit, bool isImmediate) {
-    _parts->sitDown.Stop();
+    _state->cameraHeightChange.Stop();
     if (isImmediate)
         cameraPos = isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION;
     else
-        Restart(_parts->sitDown, MoveCameraHeight(isSit));
+        Restart(_state->cameraHeightChange, MoveCameraHeight(isSit));
 }
 
-// At the same speed at any frame rate: 0.1 a frame at 60 frames a second.
+// Moves the camera at the same speed at any frame rate.
 Coroutine PvPlayerViewer::MoveCameraHeight(bool isSit) {
-    const float goal = (isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION).y;
-    while (cameraPos.y != goal) {
-        const float step = static_cast<float>(World::current->clock.delta) * 6;
-        cameraPos.y = isSit ? std::max(goal, cameraPos.y - step) : std::min(goal, cameraPos.y + step);
+    constexpr float kSpeed = 6;  // units per second
+    const float targetHeight = (isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION).y;
+    while (cameraPos.y != targetHeight) {
+        const float step = static_cast<float>(World::current->clock.delta) * kSpeed;
+        cameraPos.y =
+            isSit ? std::max(targetHeight, cameraPos.y - step) : std::min(targetHeight, cameraPos.y + step);
         co_await NextFrame();
     }
 }

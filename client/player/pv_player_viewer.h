@@ -1,4 +1,5 @@
-// What the watched player sees of itself: arms, weapon, muzzle flash, zoom.
+// The first-person view of the local player, or of the player whom he watches: arms, weapon, muzzle flash and
+// zoom.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -35,15 +36,16 @@ public:
     void ChangePVModel(int _characterID);
     void SetWeaponModel(int itemID);
     void SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate);
-    void SetSuperMode(float seconds);  // arms gleam while nothing can hurt
+    void SetSuperMode(float seconds);  // the arms glow while the player can't be hurt
     void ResetCameraFov(const WEAPONINFO& weapon);
-    void SetSightOffset(
-        const glm::vec2& angles);  // up and aside, to where shots go past what the eyes look at
+    // Turns the weapon by these angles (pitch and yaw, in radians) from the direction in which the camera
+    // looks.
+    void SetSightOffset(const glm::vec2& angles);
     void SetSitDown(bool isSit, bool isImmediate);
 
     void PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed);
     void SetAnimatorSpeed(float speed);
-    bool IsAnimationBlending() const;  // the arms have only begun to do what they do
+    bool IsAnimationBlending() const;  // the arms have only just begun their current animation
     void ResetWeaponAnimationState();
     void StartReload(float buffedSpeed);
     void FinishReload();
@@ -57,22 +59,24 @@ public:
     void PlayHealEffect();
 
     int currentCharacterID = -1;
-    int currentWeapon = -1;  // the item shown
-    glm::vec3 cameraPos{0};  // of the eyes, from the player's feet
+    int currentWeapon = -1;  // item id of the weapon that is shown
+    glm::vec3 cameraPos{0};  // position of the eyes relative to the player's feet
 
 private:
-    struct Parts;
+    struct State;
 
     void SetCharacter(int _characterID);
+    void OnModelKey(QivModelObject& model, KeyType key);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent eventKey);
     void PlayWeaponAnimation(const std::string& animName);
     engine::Ref<engine::SceneObject> GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
                                                      bool isDualWeaponSocket) const;
-    void ShowLoadedRocket(bool shown);
-    glm::vec3 MuzzlePosition(const WEAPONINFO& weapon, bool isDualLeft) const;  // as the game camera sees it
-    float ReloadSpeed() const;  // of whoever is watched; 0 if nobody is
+    void ShowLoadedRocket(bool isShown);
+    void ConfirmHit(bool isHeadShot);
+    glm::vec3 MuzzlePosition(const WEAPONINFO& weapon, bool isDualLeft) const;
+    float ReloadSpeed() const;
 
-    void ShowModel(bool shown);
+    void ShowModel(bool isShown);
     void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);
     void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
     void PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);
@@ -81,6 +85,6 @@ private:
     engine::Coroutine MoveModel(glm::vec3 position, glm::quat rotation);
     engine::Coroutine MoveCameraHeight(bool isSit);
 
-    std::unique_ptr<Parts> _parts;
-    long _lastHitFrame = 0;  // in which frame
+    std::unique_ptr<State> _state;
+    long _lastHitFrame = 0;  // number of the frame in which the player last heard that he has hit somebody
 };

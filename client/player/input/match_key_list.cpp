@@ -13,30 +13,32 @@ using namespace engine;
 FIELDS(MatchKeyList, void, line)
 REGISTER_COMPONENT(MatchKeyList)
 
-// Keys in a row that do the same share a line.
+// Creates a line for each action. Keys that follow each other and do the same share a line.
 void MatchKeyList::OnCreated() {
-    int last = 0;
-    for (const MatchKey& row : MatchKeys()) {
-        if (row.text == 0) continue;
-        if (row.text != last) {
-            const auto copy = Copy(line.Get(), &Owner());
-            copy->SetActive(true);
-            copy->Find("does")->Get<UILabelEx>()->SetStringID(row.text);
-            lines_.push_back({copy->Find("keys")->Get<Label>(), {}});
+    int previousText = 0;
+    for (const MatchKey& matchKey : MatchKeys()) {
+        if (matchKey.text == 0) continue;
+        if (matchKey.text != previousText) {
+            const auto newLine = Copy(line.Get(), &Owner());
+            newLine->SetActive(true);
+            newLine->Find("does")->Get<UILabelEx>()->SetStringID(matchKey.text);
+            lines_.push_back({newLine->Find("keys")->Get<Label>(), {}});
         }
-        lines_.back().keys.push_back(row.key);
-        last = row.text;
+        lines_.back().keys.push_back(matchKey.key);
+        previousText = matchKey.text;
     }
 }
 
-// The player may have chosen another language since.
+// Writes the names of the keys each time that the list is shown, because the player may have changed the
+// language.
 void MatchKeyList::OnActivated() {
-    for (const auto& [names, keys] : lines_) {
-        names->text.clear();
-        for (const int key : keys) names->text += (names->text.empty() ? "" : " ") + KeyName(key);
+    for (const auto& [label, keys] : lines_) {
+        label->text.clear();
+        for (const int key : keys) label->text += (label->text.empty() ? "" : " ") + KeyName(key);
     }
 }
 
+// Players who use touch don't see the list.
 void MatchKeyList::OnFrame() {
     if (const auto list = Owner().Get<Widget>()) list->alpha = Controls::Instance().usesTouch ? 0 : 1;
 }

@@ -1,4 +1,4 @@
-// The keys of a match and what they do, for players who have some.
+// The list in the settings that tells players with a keyboard what the keys do in a match.
 #pragma once
 
 #include <vector>
@@ -8,12 +8,12 @@
 
 class MatchKeyList : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> line;  // copied for each
+    engine::Ref<engine::SceneObject> line;  // the template that is copied for each line
     HAS_FIELDS(MatchKeyList)
 
 private:
     struct Line {
-        engine::Ref<engine::Label> names;
+        engine::Ref<engine::Label> label;
         std::vector<int> keys;
     };
 

@@ -1,5 +1,5 @@
-// What the keyboard and the mouse do in a match: a row for each key. The player obeys it, and the settings
-// list it; a key that is added there works and can be learnt.
+// What the keyboard and the mouse do in a match. GamePlayer calls the actions of this table, and the settings
+// show it as a list, so that a key that is added here works and is explained to the player.
 #pragma once
 
 #include <span>
@@ -7,21 +7,22 @@
 
 class GamePlayer;
 
-inline constexpr int kWheelKey = -1, kMouseKey = -2;  // only to be named
+// Not real keys: they only have names for the list.
+inline constexpr int kWheelKey = -1, kMouseKey = -2;
 
 struct MatchKey {
     int key;       // see engine/input/keys.h
-    int text = 0;  // what it does, for the list; rows without one aren't in it
+    int text = 0;  // the text that says what the key does; 0: the key isn't listed
 
-    // What it does. Rows without any of these are obeyed elsewhere and stand here for the list.
-    // In the frame in which it goes down, in every frame while it is down, and in the one in which it comes
-    // up.
-    void (*pressed)(GamePlayer& me) = nullptr;
-    void (*held)(GamePlayer& me) = nullptr;
-    void (*released)(GamePlayer& me) = nullptr;
+    // What the key does: in the frame in which it is pressed, in every frame while it is down, and in the
+    // frame in which it is released. Keys without any of these are handled by other classes.
+    void (*pressed)(GamePlayer& player) = nullptr;
+    void (*held)(GamePlayer& player) = nullptr;
+    void (*released)(GamePlayer& player) = nullptr;
 
-    bool dependsOnOrder = false;  // what it does depends on the others that say so, see Controls::orderedKeys
+    // The order in which such keys are pressed matters, see Controls::orderedKeys.
+    bool dependsOnOrder = false;
 };
 
 std::span<const MatchKey> MatchKeys();
-std::string KeyName(int key);
+std::string KeyName(int key);  // in the player's language

@@ -19,38 +19,41 @@ using Command = QivInputCommand;
 
 namespace {
 
-// What a command's key did in the last update, and who hears of it.
+// The key of a command, and the functions that are called for it.
 struct KeyInputStatus {
     int key = 0;
-    ButtonState state = ButtonState::NONE;
-    std::array<engine::Handler<>, 5> actions{};  // by state
+    ButtonState state = ButtonState::NONE;       // in the last update
+    std::array<engine::Handler<>, 5> actions{};  // by ButtonState
 };
 
-// These work while the cursor is shown; the others would write into fields.
+// Keys that work while the cursor is shown. All others are ignored then, because they belong to text fields.
 bool IsCursorOnActionKey(int key) {
     return key == keys::Tab || key == keys::Return || key == keys::Escape || key == 'i' || key == '`';
 }
 
-ButtonState StateOf(int key) {
+ButtonState ReadKeyState(int key) {
     const Controls& controls = Controls::Instance();
     if (!controls.isCursorLocked && !IsCursorOnActionKey(key)) return ButtonState::NONE;
-    return controls.Pressed(key)    ? ButtonState::DOWN
-           : controls.Released(key) ? ButtonState::UP
-           : controls.Held(key)     ? ButtonState::PRESS
-                                    : ButtonState::NONE;
+    if (controls.Pressed(key)) return ButtonState::DOWN;
+    if (controls.Released(key)) return ButtonState::UP;
+    return controls.Held(key) ? ButtonState::PRESS : ButtonState::NONE;
 }
 
-GameOption::Sensitivity& TurningNow() {
+// The sensitivity for the device that the player uses now: touch or mouse.
+GameOption::Sensitivity& CurrentSensitivity() {
     return GameOption::Current().SensitivityOf(Controls::Instance().usesTouch);
 }
 
-void Turn(float by, const char* text) {
-    QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + by);
-    MatchEvents::Instance().settingChanged(engine::Format(text, QivInputManager::MouseSensitivity()));
+// Changes the sensitivity by one step, saves it, and shows it on the HUD.
+void ChangeSensitivity(float difference, const char* messageFormat) {
+    QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + difference);
+    MatchEvents::Instance().settingChanged(
+        engine::Format(messageFormat, QivInputManager::MouseSensitivity()));
     GameOption::Save();
 }
-void OnMouseSensitiveUp() { Turn(0.05f, "MouseSensitiveUp : {0:F2}"); }
-void OnMouseSensitiveDown() { Turn(-0.05f, "MouseSensitiveDown : {0:F2}"); }
+constexpr float kSensitivityStep = 0.05f;
+void OnMouseSensitiveUp() { ChangeSensitivity(kSensitivityStep, "MouseSensitiveUp : {0:F2}"); }
+void OnMouseSensitiveDown() { ChangeSensitivity(-kSensitivityStep, "MouseSensitiveDown : {0:F2}"); }
 
 }  // namespace
 
@@ -59,11 +62,12 @@ struct QivInputManager::State {
     UserKey userKey;
     std::map<Command, KeyInputStatus> inputCommandMap;
 
-    static State& Now() { return engine::ProcessState::Of<State>(); }
-    void Bind();
+    static State& Current() { return engine::ProcessState::Of<State>(); }
+    void BindKeys();
 };
 
-void QivInputManager::State::Bind() {
+// Gives each command its key, and forgets the functions that were registered for it.
+void QivInputManager::State::BindKeys() {
     inputCommandMap.clear();
     for (const auto& [command, key] :
          std::initializer_list<std::pair<Command, int>>{{Command::ESC, keys::Escape},
@@ -89,51 +93,61 @@ void QivInputManager::State::Bind() {
 }
 
 void QivInputManager::Init() {
-    if (std::exchange(init(), true)) return;
-    State::Now().Bind();
+    if (init()) return;
+    init() = true;
+    State::Current().BindKeys();
     RegKeyEvent(Command::MouseSensitiveUp, ButtonState::DOWN, &OnMouseSensitiveUp);
     RegKeyEvent(Command::MouseSensitiveDown, ButtonState::DOWN, &OnMouseSensitiveDown);
 }
-bool& QivInputManager::init() { return State::Now().init; }
+bool& QivInputManager::init() { return State::Current().init; }
 
 void QivInputManager::OnUpdate() {
-    for (auto& [command, status] : State::Now().inputCommandMap) {
-        status.state = StateOf(status.key);
-        const auto action = status.actions[static_cast<std::size_t>(status.state)];  // it may replace itself
+    for (auto& [command, status] : State::Current().inputCommandMap) {
+        status.state = ReadKeyState(status.key);
+        // A copy, because the function may register another one in its place.
+        const auto action = status.actions[static_cast<std::size_t>(status.state)];
         action();
     }
 }
 
+// Registers the function that is called in each frame in which the command's key is in this state.
 void QivInputManager::RegKeyEvent(Command Com, ButtonState BState, engine::Handler<> EventFunc) {
-    auto& commands = State::Now().inputCommandMap;
+    auto& commands = State::Current().inputCommandMap;
     if (const auto found = commands.find(Com); found != commands.end())
         found->second.actions[static_cast<std::size_t>(BState)] = std::move(EventFunc);
 }
 
 ButtonState QivInputManager::GetButtonState(Command command) {
-    const auto& commands = State::Now().inputCommandMap;
+    const auto& commands = State::Current().inputCommandMap;
     const auto found = commands.find(command);
     return found == commands.end() ? ButtonState::NONE : found->second.state;
 }
+
 bool QivInputManager::IsCommandOn(Command command) {
     const ButtonState state = GetButtonState(command);
     return state == ButtonState::DOWN || state == ButtonState::PRESS;
 }
-float QivInputManager::GetAxis(InputAxis) { return 0; }  // no axis is bound: thumbs turn the view
 
-float QivInputManager::MouseSensitivity() { return TurningNow().normal; }
+// No axis is bound, because GamePlayer reads touch and mouse itself.
+float QivInputManager::GetAxis(InputAxis) { return 0; }
+
+float QivInputManager::MouseSensitivity() { return CurrentSensitivity().normal; }
 void QivInputManager::SetMouseSensitivity(float sensitivity) {
-    TurningNow().normal = std::clamp(sensitivity, 0.0f, 1.0f);
+    CurrentSensitivity().normal = std::clamp(sensitivity, 0.0f, 1.0f);
 }
-// In the middle a full turn takes 7200 steps: 23 cm of a mouse with 800 steps an inch, 11 cm with 1600. Each
-// end is four times as slow or as fast, and equal distances on the slider feel alike.
+
+// At medium sensitivity a full turn takes 7200 steps: 23 cm of a mouse with 800 steps per inch, 11 cm with
+// 1600. The lowest sensitivity is four times as slow and the highest four times as fast. In between it grows
+// exponentially, so that equal distances on the slider feel alike.
 float QivInputManager::RadiansPerMouseStep(float sensitivity) {
-    constexpr float kMiddle = 2 * std::numbers::pi_v<float> / 7200;
-    return kMiddle * std::pow(4.0f, 2 * sensitivity - 1);
+    constexpr float kStepsPerTurn = 7200, kRange = 4;
+    constexpr float kMediumAngle = 2 * std::numbers::pi_v<float> / kStepsPerTurn;
+    return kMediumAngle * std::pow(kRange, 2 * sensitivity - 1);
 }
-float& QivInputManager::ZoomMouseSensitivity() { return TurningNow().scoped; }
-const QivInputManager::UserKey& QivInputManager::GetUserKey() { return State::Now().userKey; }
+
+float& QivInputManager::ZoomMouseSensitivity() { return CurrentSensitivity().scoped; }
+const QivInputManager::UserKey& QivInputManager::GetUserKey() { return State::Current().userKey; }
 void QivInputManager::SetUserKey(const UserKey& keys) {
-    State::Now().userKey = keys;
-    if (init()) State::Now().Bind();
+    State::Current().userKey = keys;
+    if (init()) State::Current().BindKeys();
 }

@@ -1,4 +1,5 @@
-// Keyboard and mouse commands of a match.
+// Calls functions when keys are pressed in a match, and keeps the sensitivity of touch and mouse. What the
+// keys do that move the player and his weapons is in match_keys.h.
 #pragma once
 
 #include "engine/core/signal.h"
@@ -58,6 +59,7 @@ enum class QivInputCommand : int {
 
 class QivInputManager {
 public:
+    // Kept for the player, but not used: match_keys.h has the keys that work.
     struct UserKey {
         short nKeyUp = 'w', nKeyDown = 's', nKeyLeft = 'a', nKeyRight = 'd';
         short nKeyWalk = 306, nKeyDuck = 304, nKeyJump = ' ';
@@ -68,8 +70,8 @@ public:
     };
     struct State;
 
-    static void Init();  // on every world entry; does its work once, until `init` is cleared
-    static void OnUpdate();
+    static void Init();      // called whenever a world is entered, but only works while init() is false
+    static void OnUpdate();  // in every frame
     static bool& init();
 
     static void RegKeyEvent(QivInputCommand Com, ButtonState BState, engine::Handler<> EventFunc);
@@ -77,11 +79,11 @@ public:
     static bool IsCommandOn(QivInputCommand command);
     static float GetAxis(InputAxis axis);
 
-    static float MouseSensitivity();  // 0 to 1
+    // Both are 0 to 1. Touch and mouse have their own, and those of the device that the player uses count.
+    static float MouseSensitivity();
     static void SetMouseSensitivity(float sensitivity);
-    static float& ZoomMouseSensitivity();
-    static float RadiansPerMouseStep(
-        float sensitivity);  // that one step of a mouse turns the view by, in radians
+    static float& ZoomMouseSensitivity();                 // the same while aiming
+    static float RadiansPerMouseStep(float sensitivity);  // how far one step of the mouse turns the view
     static const UserKey& GetUserKey();
     static void SetUserKey(const UserKey& keys);
 };

@@ -1,18 +1,24 @@
-// What the thumbs on the screen want. The HUD's controls keep it, and the player reads it in every frame.
+// The state of the stick and the buttons on the screen. The HUD writes it, and GamePlayer reads it in every
+// frame.
 #pragma once
 
 #include <glm/vec2.hpp>
 
 struct TouchInput {
-    glm::vec2 _stickDir{0, 0};   // right, ahead; as long as the stick is pulled
-    float _stickPower = 0;       // 0 to 1
-    glm::vec2 AngleDelta{0, 0};  // of the drags that turn the view, since the player last turned
-    bool IsFire = false, IsCancelFire = false, IsDuckMode = false;
-    bool IsAction = false;  // a finger is on one of the bomb's buttons
-    int ButtonKeyCode = 0;  // of a button that was pressed
+    glm::vec2 _stickDir{0, 0};  // x is to the right, y is forward
+    float _stickPower = 0;      // how far the stick is pulled, 0 to 1
+    // How far fingers were dragged over the screen to turn the view, since GamePlayer last read it: a whole
+    // screen is 120 to the right, and 2.5 up.
+    glm::vec2 AngleDelta{0, 0};
+    bool IsFire = false;        // the fire button is down
+    bool IsCancelFire = false;  // the fire button was released
+    bool IsDuckMode = false;    // the player wants to duck
+    bool IsAction = false;      // a button for planting or defusing the bomb is down
+    int ButtonKeyCode = 0;      // the key that another pressed button stands for; 0: none was pressed
 
     virtual ~TouchInput() = default;
-    virtual void Clear() = 0;  // of what was pressed: another weapon comes
+    virtual void Clear() = 0;  // forgets pressed buttons, because the player gets another weapon
     virtual void SetDuckMode(bool isDuck) = 0;
-    virtual bool ChooseRadioMessage(int place) = 0;  // of the calls to the team, if they are listed
+    // Calls out the radio message at this position of the list. False if the list isn't open.
+    virtual bool ChooseRadioMessage(int index) = 0;
 };

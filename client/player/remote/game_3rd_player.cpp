@@ -1,5 +1,5 @@
-// What a player is to the others: his name and numbers, his weapon, his voice. See
-// game_3rd_player_movement.cpp for where he goes and how he suffers.
+// A player as the others see him: his name and numbers, his weapon, his voice, and the actions that he shows.
+// How his figure moves, is hit and dies is in game_3rd_player_movement.cpp.
 #include "client/player/remote/game_3rd_player.h"
 
 #include "client/core/define.h"
@@ -36,19 +36,31 @@ bool Game3rdPlayer::IsLocalPlayer() const {
     const auto local = _gameMode.GetGamePlayer();
     return local && local->GetPlayerIndex() == playerIndex;
 }
+
 bool Game3rdPlayer::IsViewedInFirstPerson() const {
     return GameCameraManager::Instance().IsPVObserve(playerIndex);
 }
 
-// ---- in and out of the match ----
+Ref<QivGVModelObject> Game3rdPlayer::FigureModel() const {
+    return gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
+}
 
-void Game3rdPlayer::Init(const std::string& uKey, int Index, int Team, int itsCharacterID,
-                         const std::string& UserName, const WeaponList* equipWeaponInfos) {
+Ref<Animator> Game3rdPlayer::FigureAnimator() const {
+    const auto model = FigureModel();
+    return model ? model->GetAnimator() : nullptr;
+}
+
+// ---- joining and leaving the match ----
+
+// Fills the record of a player who joins the match or a new round. Without `equipWeaponInfos` he keeps his
+// weapons.
+void Game3rdPlayer::Init(const std::string& uKey, int index, int teamNumber, int characterItemID,
+                         const std::string& userName, const WeaponList* equipWeaponInfos) {
     ukey = uKey;
-    playerIndex = Index;
-    team = Team;
-    characterID = itsCharacterID;
-    strUserName = UserName;
+    playerIndex = index;
+    team = teamNumber;
+    characterID = characterItemID;
+    strUserName = userName;
     const auto* user = GameRoom::sData().Find(uKey);
     exp = user ? user->TE : 0;
     characterPassive = std::make_shared<ActionManager::Passive>(characterID);
@@ -68,15 +80,18 @@ void Game3rdPlayer::CreateGvViewer() {
     InitGvViewer();
 }
 
+// Gives the head of the figure its normal size.
 void Game3rdPlayer::InitGvViewer() {
     if (!gv_Viewer) return QivLog::LogError("gv_Viewr is null");
-    const auto& model = gv_Viewer->gv_CharacterModel;
+    const auto model = FigureModel();
     if (const auto head = model ? model->GetSocket("head") : nullptr) head->SetLocalScale(glm::vec3(1));
 }
 
-// Whoever waits for it to be made waits until it has stood for a frame, or until it is being fetched.
+// Creates the figure, in the clothes that the player wears. With `checkCreatingList` the game mode waits for
+// it before the match starts: until the figure has stood for a frame or, if its model has to be downloaded,
+// only until that has begun.
 void Game3rdPlayer::CreateModel(bool checkCreatingList) {
-    const bool isThere =
+    const bool isCreated =
         gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
                                {this, &Game3rdPlayer::OnAnimationSoundEvent});
     if (_gameMode.HasTeams()) gv_Viewer->SetTeamOutfit(team);
@@ -84,11 +99,11 @@ void Game3rdPlayer::CreateModel(bool checkCreatingList) {
     for (const auto& [slot, itemID] : GameMode::playerDatas()[ukey]._armors) costumes.push_back(itemID);
     gv_Viewer->WearCostumes(costumes);
     if (!checkCreatingList) return;
-    const auto done = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
-    if (isThere)
-        gv_Viewer->CallLater(0, {this, done});
+    const auto confirmCreation = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
+    if (isCreated)
+        gv_Viewer->CallLater(0, {this, confirmCreation});
     else
-        done();
+        confirmCreation();
 }
 
 void Game3rdPlayer::ExitWorld() {
@@ -98,79 +113,88 @@ void Game3rdPlayer::ExitWorld() {
     Destroy(&viewer->Owner());
 }
 
-// ---- voices and sounds ----
+// ---- voice and sounds ----
 
+// The name of the sound that the player's character has for this occasion. Empty if it has none.
 std::string Game3rdPlayer::VoiceSoundName(VoiceType type) const {
     const auto* item = QivData::GameData::ItemOf(characterID);
     const auto* characters = QivData::GameData::getCharacterInfotable();
     return item && characters ? characters->GetVoice(item->LinkID, type) : "";
 }
 
+// Looks up the sounds of the player's character.
 void Game3rdPlayer::InitVoice() {
-    for (const auto& [key, column] : {std::pair(PlayerVoiceType::KillEnemy, VoiceType::KillEnemy),
-                                      std::pair(PlayerVoiceType::LocateEnemy, VoiceType::LocateEnemy),
-                                      std::pair(PlayerVoiceType::Reload, VoiceType::Reload),
-                                      std::pair(PlayerVoiceType::EnemyMachineGun, VoiceType::EnemyMachinegun),
-                                      std::pair(PlayerVoiceType::EnemySniper, VoiceType::EnemySniper)})
-        Voices.emplace(key, VoiceSoundName(column));
+    for (const auto& [voice, column] :
+         {std::pair(PlayerVoiceType::KillEnemy, VoiceType::KillEnemy),
+          std::pair(PlayerVoiceType::LocateEnemy, VoiceType::LocateEnemy),
+          std::pair(PlayerVoiceType::Reload, VoiceType::Reload),
+          std::pair(PlayerVoiceType::EnemyMachineGun, VoiceType::EnemyMachinegun),
+          std::pair(PlayerVoiceType::EnemySniper, VoiceType::EnemySniper)})
+        Voices.emplace(voice, VoiceSoundName(column));
+
+    constexpr int kFirstRadioColumn = static_cast<int>(VoiceType::R_Rogerthat);  // in the order of eVoiceType
     for (int i = 0; i < static_cast<int>(eVoiceType::Max); ++i)
-        RadioVoices.emplace(
-            static_cast<eVoiceType>(i),
-            VoiceSoundName(static_cast<VoiceType>(i + static_cast<int>(VoiceType::R_Rogerthat))));
+        RadioVoices.emplace(static_cast<eVoiceType>(i),
+                            VoiceSoundName(static_cast<VoiceType>(kFirstRadioColumn + i)));
 }
 
+// Lets the player call something out, but not more often than every five seconds. Values that the server
+// sends and this client doesn't know are ignored.
 void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
-    constexpr double kPause = 5;
+    constexpr double kMinInterval = 5;  // seconds
     static constexpr const char* kNames[] = {"LocateEnemy", "Reload",          "KillEnemy",
                                              "EnemySniper", "EnemyMachineGun", "C4Deplite"};
-    if (static_cast<std::size_t>(voiceType) >= std::size(kNames)) return;  // servers may send anything
+    const auto index = static_cast<std::size_t>(voiceType);
+    if (index >= std::size(kNames)) return;
     const double now = World::current->clock.realTime;
-    if (now - LastVoicePlayed < kPause) return;
+    if (now - LastVoicePlayed < kMinInterval) return;
     LastVoicePlayed = now;
     const auto voice = Voices.find(voiceType);
     if (voice == Voices.end())
-        return QivLog::LogError(std::string("Voices.ContainsKey(voiceType) == false  = ") +
-                                kNames[static_cast<std::size_t>(voiceType)]);
+        return QivLog::LogError(std::string("Voices.ContainsKey(voiceType) == false  = ") + kNames[index]);
     if (!voice->second.empty()) Define::SoundMgr().PlaySound(voice->second, GetTrans(), true);
 }
 
+// Handles the events in the figure's animation clips: footsteps, and the sound of a shot. A player who is
+// viewed in first person has already been heard through the arms.
 void Game3rdPlayer::QivOnModelKey(QivModelObject& model, KeyType type) {
     if (!gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
     if (type == KeyType::GV_FootL || type == KeyType::GV_FootR) OnFootSound(type == KeyType::GV_FootL);
-    if (type == KeyType::GunFireSound && !IsViewedInFirstPerson() && curWeaponInfo &&
-        !curWeaponInfo->_GVGunSoundName[0].empty())
-        Define::SoundMgr().PlaySound(curWeaponInfo->_GVGunSoundName[0], GetTrans(), true);
+    if (type != KeyType::GunFireSound || IsViewedInFirstPerson() || !curWeaponInfo) return;
+    const std::string& sound = curWeaponInfo->_GVGunSoundName[0];
+    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
 }
 
+// Plays the weapon's sound for an event in an animation clip. The sounds of reloading stop when the player
+// dies or changes his weapon.
 void Game3rdPlayer::OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event) {
-    if (IsLocalPlayer() || IsViewedInFirstPerson() || !curWeaponInfo || !gv_Viewer ||
-        gv_Viewer->gv_CharacterModel.Get() != &model)
-        return;
-    const auto index = static_cast<std::size_t>(event);  // None is beyond the last one
+    if (IsLocalPlayer() || IsViewedInFirstPerson() || !curWeaponInfo) return;
+    if (!gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
+    const auto index = static_cast<std::size_t>(event);  // eAnimationSoundEvent::None is out of range
     const auto& sounds = curWeaponInfo->soundNameByEvent;
     if (index >= sounds.size() || sounds[index].empty()) return;
     const auto sound = Define::SoundMgr().PlaySound(sounds[index], GetTrans(), true);
-    if (sound && IsReload(event))
-        sound->shouldContinue = [me = Ref<Game3rdPlayer>(this), item = curWeaponItemID] {
-            return me && !me->IsDead && me->curWeaponItemID == item;
-        };
+    if (!sound || !IsReload(event)) return;
+    sound->shouldContinue = [self = Ref<Game3rdPlayer>(this), weaponItemID = curWeaponItemID] {
+        return self && !self->IsDead && self->curWeaponItemID == weaponItemID;
+    };
 }
 
-// ---- what he does, played back ----
+// ---- actions of the player, which the server announces ----
 
 void Game3rdPlayer::PlayAnimation(GVAnimType type, float speed) {
-    if (gv_Viewer && gv_Viewer->gv_CharacterModel)
-        GVModelAnimController::PlayAnim(*gv_Viewer->gv_CharacterModel, type, speed);
+    if (const auto model = FigureModel()) GVModelAnimController::PlayAnim(*model, type, speed);
 }
 
-void Game3rdPlayer::OnGvAnimSync(int nAnimIndex) {
+// Plays an animation that the player's own client has announced.
+void Game3rdPlayer::OnGvAnimSync(int animation) {
     using Sync = GamePlayer;
     using enum GVAnimType;
     static constexpr struct {
-        int sync;
-        GVAnimType animation;
+        int announced;
+        GVAnimType played;
         const char* sound = nullptr;
-    } kRows[] = {
+    } kAnimations[] = {
         {Sync::GVSync_JumpBegin, JumpStart, "jump"},
         {Sync::GVSync_KnifeCombo1, AttackA},
         {Sync::GVSync_KnifeCombo2, AttackB},
@@ -185,31 +209,33 @@ void Game3rdPlayer::OnGvAnimSync(int nAnimIndex) {
         {Sync::GVSync_Custom_A, Custom_A},
     };
     if (IsDead) return;
-    if (nAnimIndex == Sync::GVSync_ZoomIn || nAnimIndex == Sync::GVSync_ZoomOut) {
-        isZoom = nAnimIndex == Sync::GVSync_ZoomIn;
-        const auto model = gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
-        if (model && model->GetAnimator()) model->GetAnimator()->SetBool("zoom", isZoom);
-    }
-    for (const auto& row : kRows) {
-        if (row.sync != nAnimIndex) continue;
+    if (animation == Sync::GVSync_ZoomIn) SetZoomed(true);
+    if (animation == Sync::GVSync_ZoomOut) SetZoomed(false);
+    for (const auto& row : kAnimations) {
+        if (row.announced != animation) continue;
         if (row.sound) Define::SoundMgr().PlaySound(row.sound, GetPos());
-        PlayAnimation(row.animation, 1);
+        PlayAnimation(row.played, 1);
     }
 }
 
-// His shots are traced anew for their marks, tracers and flashes; what they do to others the server says.
-void Game3rdPlayer::OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& shotDir) {
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    const bool isOther = weapon && weapon->bPairWeapon && ammoPerMagazine % 2 != 0;
-    --ammoPerMagazine;  // also while he is seen from within
-    if (IsDead || IsLocalPlayer() || IsViewedInFirstPerson() || !weapon || !gv_Viewer ||
-        !gv_Viewer->gv_WeaponModel())
-        return;
-    const auto held = isOther ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
-    const auto muzzle = held ? held->GetSocket("gunfire") : nullptr;
+void Game3rdPlayer::SetZoomed(bool isZoomed) {
+    isZoom = isZoomed;
+    if (const auto animator = FigureAnimator()) animator->SetBool("zoom", isZoomed);
+}
+
+// Shows a shot of the player: muzzle flash, tracers, and marks on the walls, for which each pellet is traced
+// here again. Whom the shot has hurt is up to the server.
+void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
+    const bool isLeftOfPair = weapon && weapon->bPairWeapon && ammoPerMagazine % 2 != 0;
+    --ammoPerMagazine;
+    if (IsDead || IsLocalPlayer() || IsViewedInFirstPerson()) return;  // the arms show the shot
+    if (!weapon || !gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
+    const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
+    const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
     auto& effects = Define::EffectManager();
-    for (const glm::vec3& direction : shotDir) {
+    for (const glm::vec3& direction : directions) {
         const glm::vec3 start = muzzle->Global().position;
         const auto hit = _gameMode.ProcFire(*weapon, start, direction, GetEnemyHitBoxLayer(), false);
         PlayBulletFlyby(start, hit.IsHit ? hit.point : start + direction * weapon->fRange);
@@ -223,37 +249,40 @@ void Game3rdPlayer::OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& sho
 void Game3rdPlayer::OnReload() {
     if (IsDead || !curWeaponInfo) return;
     ammoPerMagazine = curWeaponInfo->u16AmmoPerMagazine;
-    PlayAnimation(GVAnimType::Reload,
-                  ActionManager::GetBuffedWeaponValue(ItemFuncType::AddReloadSpeed_Percent, *curWeaponInfo,
-                                                      {curWeaponInfo->weaponPassive.get()}));
+    const float speed = ActionManager::GetBuffedWeaponValue(
+        ItemFuncType::AddReloadSpeed_Percent, *curWeaponInfo, {curWeaponInfo->weaponPassive.get()});
+    PlayAnimation(GVAnimType::Reload, speed);
 }
 
-void Game3rdPlayer::OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3& vPos,
-                                   const glm::vec3& vVel) {
-    Grenade::Throw(nIndex, weaponIndex, vPos, vVel);
+// Shows the grenade, and lets the local player hear a teammate announce it. His own grenades have been
+// announced when he threw them.
+void Game3rdPlayer::OnThrowGrenade(int throwerIndex, int weaponItemID, const glm::vec3& position,
+                                   const glm::vec3& velocity) {
+    Grenade::Throw(throwerIndex, weaponItemID, position, velocity);
     const auto local = _gameMode.GetGamePlayer();
-    if (local && !IsLocalPlayer() &&
-        _gameMode.IsSameTeam(*local, *this))  // his own call was heard as he threw
-        PlayGrenadeWarning();
+    const bool isTeammate = local && !IsLocalPlayer() && _gameMode.IsSameTeam(*local, *this);
+    if (isTeammate) PlayGrenadeWarning();
 }
 
 void Game3rdPlayer::PlayGrenadeWarning() const {
     Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::GranadeFound), nullptr, true);
 }
 
-void Game3rdPlayer::OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos,
-                                   const glm::vec3& vDir) {
+void Game3rdPlayer::OnFireLauncher(int shooterIndex, int weaponItemID, const glm::vec3& start,
+                                   const glm::vec3& target) {
     if (IsLocalPlayer()) return;
     PlayAnimation(GVAnimType::Fire, 1);
-    QivRoketObject::Launch(weaponIndex, nIndex, vPos, vDir);
+    QivRoketObject::Launch(weaponItemID, shooterIndex, start, target);
 }
 
-void Game3rdPlayer::OnKnifeAttack(int, int weaponIndex, int attackType) {
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    if (!weapon || !gv_Viewer || IsLocalPlayer()) return;  // what his own blade meets he has seen already
-    const auto held = gv_Viewer->gv_WeaponModel();
-    _gameMode.ProcKnifeAttack(*weapon, attackType, held ? held->Owner().Global().position : GetPos(),
-                              Gv_Rotation() * glm::vec3(0, 0, 1), GetEnemyHitBoxLayer(), 0);
+// Shows what the player's knife hits. The local player has seen that already when he struck.
+void Game3rdPlayer::OnKnifeAttack(int /*attackerIndex*/, int weaponItemID, int attackType) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
+    if (!weapon || !gv_Viewer || IsLocalPlayer()) return;
+    const auto weaponModel = gv_Viewer->gv_WeaponModel();
+    const glm::vec3 start = weaponModel ? weaponModel->Owner().Global().position : GetPos();
+    const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
+    _gameMode.ProcKnifeAttack(*weapon, attackType, start, forward, GetEnemyHitBoxLayer(), 0);
 }
 
 void Game3rdPlayer::SetPoseState(CharPoseState state) {
@@ -263,9 +292,12 @@ void Game3rdPlayer::SetPoseState(CharPoseState state) {
 }
 
 void Game3rdPlayer::SetCurZoomStep(std::int16_t zoomStep) {
-    prevZoomStep = std::exchange(curZoomStep, zoomStep);
+    prevZoomStep = curZoomStep;
+    curZoomStep = zoomStep;
 }
 
+// Puts a weapon into the figure's hands. It isn't shown on the figure of the player whose eyes the camera
+// looks through.
 void Game3rdPlayer::ChangeWeapon(int weaponItemID) {
     if (IsDead) return;
     curWeaponItemID = weaponItemID;
@@ -281,62 +313,77 @@ void Game3rdPlayer::RemoveWeapon() {
     if (gv_Viewer) gv_Viewer->RemoveWeapon();
 }
 
-// Enemies see him on their map for a while; a new exchange of fire begins it anew.
+// Called whenever the player exchanges fire with an enemy. The time starts anew then.
 void Game3rdPlayer::WaitSetIsDiscoveredEnemy() {
-    constexpr double kSeconds = 3;
+    constexpr double kDuration = 3;  // seconds
     isDiscoveredEnemy = true;
     discoveredCoroutine.Stop();
     if (gv_Viewer)
-        discoveredCoroutine = gv_Viewer->CallLater(kSeconds, {this, [this] { isDiscoveredEnemy = false; }});
+        discoveredCoroutine = gv_Viewer->CallLater(kDuration, {this, [this] { isDiscoveredEnemy = false; }});
 }
 
-// ---- how he looks ----
+// ---- the figure: these do nothing while it hasn't been loaded ----
 
 void Game3rdPlayer::SetTeam(int marker) {
-    if (gv_Viewer && gv_Viewer->gv_CharacterModel) gv_Viewer->gv_CharacterModel->SetTeam(marker);
+    if (const auto model = FigureModel()) model->SetTeam(marker);
 }
+
 void Game3rdPlayer::SetHitBoxActiveCollider(bool isActive) {
     if (gv_Viewer) gv_Viewer->SetHitBoxActiveCollider(isActive, IsLocalPlayer());
 }
+
 void Game3rdPlayer::SetGVModelRender(bool shown) {
     if (gv_Viewer) gv_Viewer->SetGV_ModelRender(shown);
 }
+
 void Game3rdPlayer::SetGVWeaponRender(bool shown) {
     if (gv_Viewer) gv_Viewer->SetGV_WeaponRender(shown);
 }
+
 void Game3rdPlayer::SetAnimatorEnable(bool on) {
     if (gv_Viewer) gv_Viewer->SetAnimatorEnable(on);
 }
+
 void Game3rdPlayer::SetAnimLayerWeight(int layer, float value) {
-    const auto model = gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
-    if (model && model->GetAnimator()) model->GetAnimator()->SetLayerWeight(layer, value);
+    if (const auto animator = FigureAnimator()) animator->SetLayerWeight(layer, value);
 }
+
+// Whether the upper body turns to where the player looks.
 void Game3rdPlayer::Set_Gv_EnableLookIK(bool on) {
-    if (gv_Viewer && gv_Viewer->gv_CharacterModel) gv_Viewer->gv_CharacterModel->SetLookIKActive(on);
+    if (const auto model = FigureModel()) model->SetLookIKActive(on);
 }
+
 void Game3rdPlayer::SetModelTag(const std::string& tag) {
-    const auto model = gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
+    const auto model = FigureModel();
     if (!model) return;
     model->Owner().tag = tag;
-    if (model->GetAnimator()) model->GetAnimator()->Owner().tag = tag;
+    if (const auto animator = FigureAnimator()) animator->Owner().tag = tag;
 }
+
 void Game3rdPlayer::IgnoreCollision(const Ref<Collider>& collider) {
     if (gv_Viewer) gv_Viewer->IgnoreCollision(collider);
 }
 
+// ---- where the figure is, and what can be hit ----
+
 glm::vec3 Game3rdPlayer::GetPos() const { return gv_Viewer ? gv_Viewer->Model_Position() : m_vCurPos; }
 glm::vec3 Game3rdPlayer::GetEyePos() const { return GetPos() + glm::vec3(0, 4.5f, 0); }
+
 Ref<SceneObject> Game3rdPlayer::GetTrans() const {
     return gv_Viewer ? &gv_Viewer->Model_Transform() : nullptr;
 }
+
 glm::quat Game3rdPlayer::Gv_Rotation() const { return gv_Viewer ? gv_Viewer->LowerRotation() : lookRotation; }
 glm::quat Game3rdPlayer::Gv_LookRot() const { return gv_Viewer ? gv_Viewer->UpperRotation() : lookRotation; }
+
 Ref<SceneObject> Game3rdPlayer::Gv_InfoPos() const {
     return gv_Viewer ? gv_Viewer->Model_InfoPos() : nullptr;
 }
+
 glm::vec3 Game3rdPlayer::Gv_LookAtOffset() const {
     return gv_Viewer ? gv_Viewer->Model_LookAtOffset() : glm::vec3(0, 4.1f, 0);
 }
+
 Ref<HitBox> Game3rdPlayer::GetGvHitBox(eHitBoxType type) const {
     return gv_Viewer ? gv_Viewer->GetHitBox(type) : nullptr;
 }
@@ -355,9 +402,10 @@ bool Game3rdPlayer::IsSuperMode() const {
     return World::current->clock.gameTime - LastRecvSpawnTime <= Define::SUPERMODE_TIME;
 }
 
-// ---- everybody for himself ----
+// ---- death match ----
 
 int DMGame3rdPlayer::GetEnemyHitBoxLayer() const {
     return static_cast<int>(World::current->layers.Mask({"HitBox_BL", "HitBox_GR"}));
 }
+
 void DMGame3rdPlayer::SetTeam(int) {}

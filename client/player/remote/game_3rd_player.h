@@ -1,4 +1,5 @@
-// One player of the match as the others see it; the local player has one too.
+// A player of the match as the other players see him. There is a record for everybody, also for the local
+// player.
 #pragma once
 
 #include <array>
@@ -13,8 +14,12 @@
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/player/weapons/weapon_info.h"
 
+namespace engine {
+class Animator;
+}
 class GameMode;
 class GvPlayerViewer;
+class LadderTrigger;
 class QivGVModelObject;
 class QivModelObject;
 enum class GVAnimType : int;
@@ -25,7 +30,9 @@ enum class VoiceType : int;
 }
 
 enum class CharPoseState : int { Pose_Stand, Pose_Sit, Pose_Dash, Pose_Walk };
+// What a player calls out by himself.
 enum class PlayerVoiceType : int { LocateEnemy, Reload, KillEnemy, EnemySniper, EnemyMachineGun, C4Deplite };
+// Radio messages that a player can choose.
 enum class eVoiceType : int {
     Rogerthat,
     Negative,
@@ -44,14 +51,18 @@ enum class eVoiceType : int {
     DontShoot,
     Max
 };
+// Whether a player moves up or down, for example on stairs. He makes no footsteps then.
 enum class ChracFxVelocityState : int {
     CHARAC_Y_VELOCITY_UP,
     CHARAC_Y_VELOCITY_DOWN,
     CHARAC_Y_VELOCITY_ZERO
 };
 
+// Numbers that the server counts for each player.
 struct ReplicationData {
-    int _kill = 0, _death = 0, _assist = 0, _hp = 0, _ap = 0, _score = 0;
+    int _kill = 0, _death = 0, _assist = 0;
+    int _hp = 0, _ap = 0;  // health, armour
+    int _score = 0;
 };
 
 class Game3rdPlayer : public engine::Object {
@@ -62,40 +73,41 @@ public:
     explicit Game3rdPlayer(GameMode& gameMode);
     ~Game3rdPlayer() override;
 
-    // ---- in and out of the match ----
+    // ---- joining and leaving the match ----
 
-    virtual void Init(const std::string& uKey, int Index, int Team, int characterID,
-                      const std::string& UserName, const WeaponList* equipWeaponInfos);
+    virtual void Init(const std::string& uKey, int index, int teamNumber, int characterItemID,
+                      const std::string& userName, const WeaponList* equipWeaponInfos);
     virtual void CreateGvViewer();
     virtual void CreateModel(bool checkCreatingList);
     void ExitWorld();
 
-    // ---- what the server says it does ----
+    // ---- messages from the server ----
 
-    void Teleport(const glm::vec3& pos, const glm::quat& rot,
-                  CharPoseState pose);  // there, and not on the way
+    void Teleport(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
     virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode);
-    virtual void SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel);
+    // The player is at this position now. His figure moves there smoothly.
+    virtual void SetGoalPos(const glm::vec3& position, const glm::vec3& velocity);
     void SetLookRot(const glm::quat& rot, bool forceClampLowerBody);
     void OnHit(const glm::vec3& attackPos, int hitNodeIndex);
-    void OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& shotDir);
-    void OnKnifeAttack(int charIndex, int weaponIndex, int attackType);
-    void OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vVel);
-    void PlayGrenadeWarning() const;  // calls out that there is one
-    void OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vDir);
+    void OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions);
+    void OnKnifeAttack(int attackerIndex, int weaponItemID, int attackType);
+    void OnThrowGrenade(int throwerIndex, int weaponItemID, const glm::vec3& position,
+                        const glm::vec3& velocity);
+    void PlayGrenadeWarning() const;  // the player's voice warns of a grenade
+    void OnFireLauncher(int shooterIndex, int weaponItemID, const glm::vec3& start, const glm::vec3& target);
     void OnReload();
-    void OnGvAnimSync(int nAnimIndex);
+    void OnGvAnimSync(int animation);  // a GamePlayer::GVSyncIndex
     void SetPoseState(CharPoseState state);
     void SetCurZoomStep(std::int16_t zoomStep);
     void ChangeWeapon(int weaponItemID);
     void RemoveWeapon();
     virtual void PlayVoice(PlayerVoiceType voiceType);
-    void WaitSetIsDiscoveredEnemy();
+    void WaitSetIsDiscoveredEnemy();  // shows the player on the enemies' map for some seconds
 
-    // ---- how it looks ----
+    // ---- the figure ----
 
-    virtual void SetTeam(int team);  // 0 shows the enemy markers, -1 none
+    virtual void SetTeam(int team);  // which marker the figure wears: 0 that of enemies, -1 none
     virtual void SetHitBoxActiveCollider(bool isActive);
     void SetGVModelRender(bool shown);
     void SetGVWeaponRender(bool shown);
@@ -109,99 +121,122 @@ public:
     glm::vec3 GetPos() const;
     glm::vec3 GetEyePos() const;
     engine::Ref<engine::SceneObject> GetTrans() const;
-    glm::quat Gv_Rotation() const;  // of the lower body
+    glm::quat Gv_Rotation() const;  // where the legs point
     glm::quat Gv_LookRot() const;
     engine::Ref<HitBox> GetGvHitBox(eHitBoxType type) const;
-    virtual int GetEnemyHitBoxLayer() const;  // a mask
-    float GetBuffedValue(ItemFuncType type) const;
-    engine::Ref<engine::SceneObject> Gv_InfoPos() const;  // name and health stand there
-    glm::vec3 Gv_LookAtOffset() const;
-    bool IsSuperMode() const;  // protected for the first seconds after a respawn
+    virtual int GetEnemyHitBoxLayer() const;              // in spite of its name a mask of layers
+    float GetBuffedValue(ItemFuncType type) const;        // a value of the current weapon, see ActionManager
+    engine::Ref<engine::SceneObject> Gv_InfoPos() const;  // the HUD shows name and health there
+    glm::vec3 Gv_LookAtOffset() const;  // from the figure's feet to where a camera looks at it
+    bool IsSuperMode() const;           // protected for the first seconds after a respawn
 
-    std::string ukey = "none";
+    std::string ukey = "none";  // key of the user's account
     std::string strUserName;
     int playerIndex = -1;
     int team = -1;
-    int characterID = 0;
-    int exp = 0;
+    int characterID = 0;  // item id
+    int exp = 0;          // experience points
     bool IsDead = false;
     bool isParticipate = false;  // has spawned in this round
     bool isDiscoveredEnemy = false;
     bool isZoom = false;
     float respawnTime = 2000;  // milliseconds
     int lastKillerIndex = -1;
-    int ShootedPlayer = -1;  // who hit it last
+    int ShootedPlayer = -1;  // index of the player who hit this one last
     int killCombo = 0;
     int curWeaponItemID = 1;
     const WEAPONINFO* curWeaponInfo = nullptr;
-    int ammoPerMagazine = 0, maxAmmo = 0;  // as the server counted last
+    int ammoPerMagazine = 0;  // rounds left in the magazine
+    int maxAmmo = 0;          // rounds in reserve
     std::int16_t curZoomStep = 0, prevZoomStep = 0;
     CharPoseState PoseState = CharPoseState::Pose_Stand;
-    glm::vec3 deathFallDirection{0, 0, 1};  // level, from where he stood
+    glm::vec3 deathFallDirection{0, 0, 1};  // to which side the player fell when he died
     ReplicationData replicationData;
     std::shared_ptr<ActionManager::Passive> characterPassive;
-    std::map<PlayerVoiceType, std::string> Voices;
+    std::map<PlayerVoiceType, std::string> Voices;  // names of sounds, like the next
     std::map<eVoiceType, std::string> RadioVoices;
     engine::Owned<GameWeaponSlotMgr> weaponSlotMgr;
 
-    // How far round `vDir` is to the right of `vForward`, in degrees up to 360. Both lie flat.
+    // The angle from `vForward` to `vDir`, clockwise and in degrees from 0 to 360. Both are horizontal.
     static float GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vDir);
 
-    // Slower feet are not heard: those of who walks, half as fast as one runs.
+    // Slower players make no footsteps. Walking is half as fast as running, and therefore silent.
     static constexpr float MIN_MOVE_VELOCITY = 0.8f * QivData::MovementConstants::kRunSpeed;
 
 protected:
-    static constexpr float _MOVESOUNDGAP = 0.25f;  // between two steps, in seconds
+    static constexpr float _MOVESOUNDGAP = 0.25f;  // seconds between two footsteps
 
     virtual void InitVoice();
     virtual void PlayDieAnim(float targetDeg, int HitNode);
     void InitGvViewer();
     void PlayAnimation(GVAnimType type, float speed);
-    void SetPos(const glm::vec3& vPos);
+    void SetPos(const glm::vec3& position);
 
     GameMode& _gameMode;
     engine::Ref<GvPlayerViewer> gv_Viewer;
 
 private:
-    bool IsLocalPlayer() const;          // the local player's own record
-    bool IsViewedInFirstPerson() const;  // through its own eyes
+    bool IsLocalPlayer() const;
+    bool IsViewedInFirstPerson() const;                 // the camera looks through this player's eyes
+    engine::Ref<QivGVModelObject> FigureModel() const;  // null until the figure has been loaded
+    engine::Ref<engine::Animator> FigureAnimator() const;
     std::string VoiceSoundName(QivData::CharacterInfoTable::VoiceType type) const;
     void QivOnModelKey(QivModelObject& model, KeyType type);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event);
-    float AngleTo(const glm::vec3& place) const;
-    void SpawnBloodDecals(const glm::vec3& point, const glm::vec3& way, bool isBody);
+    void SetZoomed(bool isZoomed);
+    float AngleTo(const glm::vec3& position) const;
+    void SpawnBloodDecals(const glm::vec3& point, const glm::vec3& shotDirection, bool isBody);
     void _ProcessVelocityY(const glm::vec3& vecDir);
     void PlaySound(float deltaTime, bool isMoving);
-    bool HasJustSpawned() const;  // to where he starts from
-    void UpdateInterpolationTime(float sinceLast);
+    bool HasJustSpawned() const;
+    void UpdateInterpolationTime(float sinceLastUpdate);
+    void MoveTowardsGoal(float deltaTime);
     void AnimateLegs(float deltaTime, const glm::vec3& velocity);
     void OnFootSound(bool isLeft);
     void FadeNearCamera();
     void ClimbLadders(const glm::vec3& velocity);
+    const LadderTrigger* FindClimbedLadder(const glm::vec3& velocity) const;
+    void SetClimbing(bool isClimbing);
     void PlayClimbing(float speed);
-    void Drop(float deltaTime);
-    bool HasRoomToFall(const glm::vec3& way) const;
+    void FallAfterDeath(float deltaTime);
+    bool HasRoomToFall(const glm::vec3& direction) const;
 
-    double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
-    double m_nLastTime = 0;                         // of the last goal, on the real-time clock
-    std::optional<glm::vec3> _pendingStopPosition;  // by news that came too soon to be believed
-    bool _isInterpolating = false, _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
+    double LastRecvSpawnTime = 0;  // when the player was spawned last, in game time
+    double LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
+
+    // ---- movement: each update from the server gives a goal, and the figure moves there smoothly ----
+
+    double m_nLastTime = 0;  // when the last update came, in real time
+    // A message that the player stands still, which came so soon after his respawn that it may be older than
+    // that.
+    std::optional<glm::vec3> _pendingStopPosition;
+    bool _isInterpolating = false;  // the goal hasn't been reached yet
+    bool _wasUpdated = false;       // false until the first frame has put the figure in its place
+    static constexpr float kMinInterpolationTime = 0.1f;
+    float _interpolationTime = kMinInterpolationTime;  // seconds that the way to a goal takes
+    std::array<float, 16> _updateIntervals{};          // seconds between the last updates of a moving player
+    std::size_t _updateIntervalCount = 0;
+    glm::vec3 m_vGoalPos{0}, m_vCurPos{0};
+    glm::vec3 m_vGoalDelta{0};     // velocity that reaches the goal in time
+    glm::vec3 m_vCurGoalDelta{0};  // the same, smoothed
+    glm::vec3 m_vVel{0};           // velocity that the server has sent
+    glm::quat lookRotation{1, 0, 0, 0};
+
+    // ---- legs and footsteps ----
+
+    glm::vec3 _animatedVelocity{0};  // speed of the leg animation; 1 is running
     bool _isClimbing = false;
     GVAnimType _climbAnimation{};  // up or down
-    static constexpr float kMinInterpolationTime = 0.1f;
-    float _interpolationTime = kMinInterpolationTime;  // seconds to a goal
-    std::array<float, 16> _updateIntervals{};          // between the last news while he moved
-    std::size_t _updateIntervalCount = 0;
-    glm::vec3 _animatedVelocity{0};  // where his legs go, 1 is running
-    float _curMoveSoundTime = 0;
+    bool _isLeftFoot = false;
+    float _curMoveSoundTime = 0;  // seconds since the last footstep
+    bool m_bHasMoved = false;     // more than one unit since the player last stood still
+    glm::vec3 m_vOldPos{0};       // where he last stood still
     ChracFxVelocityState m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;
-    glm::vec3 m_vGoalPos{0}, m_vGoalDelta{0}, m_vCurGoalDelta{0}, m_vCurPos{0}, m_vVel{0};
-    glm::vec3 m_vOldPos{0};  // where it stood still last
-    glm::quat lookRotation{1, 0, 0, 0};
+
     engine::CoroutineHandle discoveredCoroutine;
 };
 
-// Every other player is an enemy, so nobody wears a team's markers.
+// A player in death match. Everybody is an enemy of everybody, so nobody wears the marker of a team.
 class DMGame3rdPlayer : public Game3rdPlayer {
 public:
     using Game3rdPlayer::Game3rdPlayer;

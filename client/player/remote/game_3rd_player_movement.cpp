@@ -1,5 +1,7 @@
-// How a player's figure follows what the server tells of him, by interpolation, and how it is hit, dies and
-// comes back.
+// How the figure of a player moves to where the server says that he is, and how it is hit, dies and comes
+// back.
+#include <algorithm>
+
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -24,9 +26,12 @@ using enum ChracFxVelocityState;
 
 namespace {
 
-glm::vec3 Flat(const glm::vec3& v) { return Normalised({v.x, 0, v.z}); }
+constexpr int kUpperBodyLayer = 1;  // animation layer of the figure
 
-LayerMask Walls() { return World::current->layers.Mask({"WorldModel", "Character_Collider"}); }
+glm::vec3 HorizontalDirection(const glm::vec3& v) { return Normalised({v.x, 0, v.z}); }
+float HorizontalSpeed(const glm::vec3& velocity) { return std::hypot(velocity.x, velocity.z); }
+
+LayerMask Obstacles() { return World::current->layers.Mask({"WorldModel", "Character_Collider"}); }
 
 }  // namespace
 
@@ -35,175 +40,239 @@ float Game3rdPlayer::GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vD
     return glm::cross(vForward, vDir).y < 0 ? 360 - angle : angle;
 }
 
-float Game3rdPlayer::AngleTo(const glm::vec3& place) const {
-    return GetTargetDeg(Flat(Gv_Rotation() * glm::vec3(0, 0, 1)), Flat(place - GetPos()));
+// The direction of a position as the figure sees it: 0 degrees is ahead, 90 to its right.
+float Game3rdPlayer::AngleTo(const glm::vec3& position) const {
+    return GetTargetDeg(HorizontalDirection(Gv_Rotation() * glm::vec3(0, 0, 1)),
+                        HorizontalDirection(position - GetPos()));
 }
 
 // ---- moving ----
 
 bool Game3rdPlayer::HasJustSpawned() const {
-    constexpr double kMoment = 0.2;
-    return World::current->clock.gameTime - LastRecvSpawnTime <= kMoment;
+    constexpr double kDuration = 0.2;  // seconds
+    return World::current->clock.gameTime - LastRecvSpawnTime <= kDuration;
 }
 
-// What arrives so soon after a respawn was sent before it, or a bad line has brought both at once. Who stands
-// still sends no other news, so that he does is believed later.
-void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel) {
-    if (IsDead) return;  // it was on its way
-    const bool isEarly = HasJustSpawned();
-    _pendingStopPosition = isEarly && vVel == glm::vec3(0) ? std::optional(vPos) : std::nullopt;
-    if (isEarly) return;
+// Updates that come right after a respawn are ignored, because a slow connection may have delayed them from
+// before it. But a player who stands still sends no more updates, so that his last position is used a little
+// later.
+void Game3rdPlayer::SetGoalPos(const glm::vec3& position, const glm::vec3& velocity) {
+    if (IsDead) return;
+    const bool isStanding = velocity == glm::vec3(0);
+    _pendingStopPosition.reset();
+    if (HasJustSpawned()) {
+        if (isStanding) _pendingStopPosition = position;
+        return;
+    }
     const double now = World::current->clock.realTime;
-    UpdateInterpolationTime(static_cast<float>(now - std::exchange(m_nLastTime, now)));
-    m_vGoalPos = vPos;
+    UpdateInterpolationTime(static_cast<float>(now - m_nLastTime));
+    m_nLastTime = now;
+    m_vGoalPos = position;
     _isInterpolating = true;
-    m_vGoalDelta = (vPos - m_vCurPos) / _interpolationTime;
-    m_vVel = vVel;
+    m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;
+    m_vVel = velocity;
 }
 
-// A bad line brings news of him late and several at once. He takes so long to each goal that he neither stops
-// before the next one is known nor leaps. What has happened once isn't how the line is.
-void Game3rdPlayer::UpdateInterpolationTime(float sinceLast) {
-    constexpr float kLongest = 0.4f;
-    if (m_vVel == glm::vec3(0)) return;  // who stands sends no news
-    _updateIntervals[_updateIntervalCount++ % _updateIntervals.size()] = sinceLast;
-    auto gaps = _updateIntervals;
-    std::ranges::nth_element(gaps, gaps.begin() + 1, std::greater());
-    _interpolationTime = std::clamp(gaps[1], kMinInterpolationTime, kLongest);
+// Adapts the time that the figure takes to each goal to the connection. If updates come late and several at
+// once, the figure moves more slowly, so that it neither waits for the next goal nor jumps to it. The second
+// longest of the last intervals counts, because the longest one may have been an exception.
+void Game3rdPlayer::UpdateInterpolationTime(float sinceLastUpdate) {
+    constexpr float kMaxInterpolationTime = 0.4f;  // seconds
+    const bool wasStanding = m_vVel == glm::vec3(0);
+    if (wasStanding) return;  // players who stand still send no updates
+    _updateIntervals[_updateIntervalCount % _updateIntervals.size()] = sinceLastUpdate;
+    ++_updateIntervalCount;
+    auto longestFirst = _updateIntervals;
+    std::ranges::nth_element(longestFirst, longestFirst.begin() + 1, std::greater());
+    _interpolationTime = std::clamp(longestFirst[1], kMinInterpolationTime, kMaxInterpolationTime);
 }
 
-// Each frame anew, for meanwhile he turns.
+// Lets the legs run in the direction of the velocity, relative to where the figure looks. Runs in every
+// frame, because the figure also turns.
 void Game3rdPlayer::AnimateLegs(float deltaTime, const glm::vec3& velocity) {
-    constexpr float kPace = 5;  // from standing to running in a fifth of a second
+    constexpr float kAcceleration = 5;  // from standing to running in a fifth of a second
+    constexpr float kMinLength = 1e-5f;
     if (!gv_Viewer) return;
-    const glm::vec3 flat(velocity.x, 0, velocity.z);
-    const float speed = std::min(glm::length(flat), gv_Viewer->MaxVelocity()) / gv_Viewer->VelocityRate();
-    const glm::vec3 change = Normalised(flat) * speed - _animatedVelocity;
-    _animatedVelocity += change * std::min(kPace * deltaTime / std::max(glm::length(change), 1e-5f), 1.0f);
-    const glm::vec3 seen = glm::clamp(glm::inverse(Gv_Rotation()) * _animatedVelocity, -1.0f, 1.0f);
-    gv_Viewer->SetMoveVelocity(seen.x, seen.z);
+    const glm::vec3 horizontal(velocity.x, 0, velocity.z);
+    const float speed =
+        std::min(glm::length(horizontal), gv_Viewer->MaxVelocity()) / gv_Viewer->VelocityRate();
+    const glm::vec3 change = Normalised(horizontal) * speed - _animatedVelocity;
+    const float changeFraction = kAcceleration * deltaTime / std::max(glm::length(change), kMinLength);
+    _animatedVelocity += change * std::min(changeFraction, 1.0f);
+    const glm::vec3 relative = glm::clamp(glm::inverse(Gv_Rotation()) * _animatedVelocity, -1.0f, 1.0f);
+    gv_Viewer->SetMoveVelocity(relative.x, relative.z);
 }
 
+// Messages that were sent before the player died may come later, and are ignored.
 void Game3rdPlayer::SetLookRot(const glm::quat& rot, bool forceClampLowerBody) {
-    if (IsDead && !forceClampLowerBody) return;  // news that was on its way
+    if (IsDead && !forceClampLowerBody) return;
     lookRotation = rot;
     if (gv_Viewer) gv_Viewer->SetLookRot(rot, forceClampLowerBody);
 }
 
-void Game3rdPlayer::SetPos(const glm::vec3& vPos) {
-    m_vCurPos = vPos;
-    if (gv_Viewer) gv_Viewer->SetPos(vPos);
+void Game3rdPlayer::SetPos(const glm::vec3& position) {
+    m_vCurPos = position;
+    if (gv_Viewer) gv_Viewer->SetPos(position);
 }
 
-// Once nothing new has come for a while he stands where he is. The first step of all leads right to the goal.
+// Runs in every frame. If no update has come for too long, the figure stops at its last goal.
 void Game3rdPlayer::Update(float deltaTime) {
-    constexpr float kLate = 0.08f;
+    constexpr float kTolerance = 0.08f;  // seconds that an update may be late
+    constexpr float kMinSpeed = 0.05f, kMinDistance = 1;
     FadeNearCamera();
-    if (IsDead) return Drop(deltaTime);
-    if (const auto place = _pendingStopPosition; place && !HasJustSpawned()) SetGoalPos(*place, glm::vec3(0));
-    const bool isFresh = World::current->clock.realTime < m_nLastTime + _interpolationTime + kLate;
-    const glm::vec3 velocity = isFresh ? m_vVel : glm::vec3(0);
+    if (IsDead) return FallAfterDeath(deltaTime);
+    const auto stopPosition = _pendingStopPosition;
+    if (stopPosition && !HasJustSpawned()) SetGoalPos(*stopPosition, glm::vec3(0));
+
+    const bool isUpToDate = World::current->clock.realTime < m_nLastTime + _interpolationTime + kTolerance;
+    const glm::vec3 velocity = isUpToDate ? m_vVel : glm::vec3(0);
     AnimateLegs(deltaTime, velocity);
-    if (isFresh) {
-        const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
-        m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, std::clamp(deltaTime * 40, 0.05f, 0.3f));
-        const float step = glm::length(m_vCurGoalDelta) * deltaTime, distance = glm::length(toGoal);
-        _ProcessVelocityY(Normalised(toGoal));
-        SetPos(_wasUpdated && distance > step ? m_vCurPos + toGoal * (step / distance) : m_vGoalPos);
-    } else if (std::exchange(_isInterpolating, false)) {
-        SetPos(m_vGoalPos);  // slow frames have left him no time to walk there
+    if (isUpToDate) {
+        MoveTowardsGoal(deltaTime);
+    } else if (_isInterpolating) {  // frames were too long to reach the goal in steps
+        _isInterpolating = false;
+        SetPos(m_vGoalPos);
     }
     _wasUpdated = true;
 
-    const bool isMoving = std::hypot(velocity.x, velocity.z) > 0.05f;
+    const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
     if (!isMoving) m_vOldPos = m_vCurPos;
-    m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > 1;
+    m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > kMinDistance;
     PlaySound(deltaTime, isMoving);
     ClimbLadders(velocity);
 }
 
-// A mate who stands close hides nothing: neither his back nor the arms and the gun that he holds past one's
-// eyes.
+// Moves the figure by one frame, but not beyond the goal. In its first frame it is put there at once.
+void Game3rdPlayer::MoveTowardsGoal(float deltaTime) {
+    constexpr float kSmoothing = 40, kMinSmoothing = 0.05f, kMaxSmoothing = 0.3f;
+    const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
+    const float smoothing = std::clamp(deltaTime * kSmoothing, kMinSmoothing, kMaxSmoothing);
+    m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, smoothing);
+    const float step = glm::length(m_vCurGoalDelta) * deltaTime, distance = glm::length(toGoal);
+    _ProcessVelocityY(Normalised(toGoal));
+    const bool isGoalInReach = !_wasUpdated || distance <= step;
+    SetPos(isGoalInReach ? m_vGoalPos : m_vCurPos + toGoal * (step / distance));
+}
+
+// Makes a teammate transparent who stands close to the camera, so that he doesn't block the view.
 void Game3rdPlayer::FadeNearCamera() {
-    constexpr float kGone = 2.5f, kWhole = 6;
-    const auto body = gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
-    if (!body) return;
     using Cameras = GameCameraManager;
-    const auto watched = _gameMode.Get3rdPlayer(Cameras::Instance().currentPlayer);
+    constexpr float kInvisibleDistance = 2.5f, kOpaqueDistance = 6;
+    const auto model = FigureModel();
+    if (!model) return;
+    const auto viewer = _gameMode.Get3rdPlayer(Cameras::Instance().currentPlayer);
+    const bool areBothAlive = viewer && !viewer->IsDead && !IsDead;
+    const bool isTeammate = areBothAlive && viewer != this && _gameMode.IsSameTeam(*viewer, *this);
     float opacity = 1;
-    if (watched && watched != this && !watched->IsDead && !IsDead && _gameMode.IsSameTeam(*watched, *this)) {
-        const float away = glm::distance(m_vCurPos + Cameras::PV_STAND_POSITION, Cameras::ViewPosition());
-        opacity = Clamp01((away - kGone) / (kWhole - kGone));
+    if (isTeammate) {
+        const glm::vec3 eyes = m_vCurPos + Cameras::PV_STAND_POSITION;
+        const float distance = glm::distance(eyes, Cameras::ViewPosition());
+        opacity = Clamp01((distance - kInvisibleDistance) / (kOpaqueDistance - kInvisibleDistance));
     }
-    body->SetOpacity(opacity);
-    for (const auto& held : {gv_Viewer->gv_WeaponModel(), gv_Viewer->gv_DualWeaponModel()})
-        if (held) held->SetOpacity(opacity);
+    model->SetOpacity(opacity);
+    for (const auto& weapon : {gv_Viewer->gv_WeaponModel(), gv_Viewer->gv_DualWeaponModel()})
+        if (weapon) weapon->SetOpacity(opacity);
 }
 
-// Hands and feet on the rungs, and the gun away.
-void Game3rdPlayer::ClimbLadders(const glm::vec3& velocity) {
-    constexpr float kClimbs = 1, kFlies = 8;  // a second; who goes aside has got off
-    const float aside = std::hypot(velocity.x, velocity.z), speed = std::abs(velocity.y);
-    const bool rises = speed > std::max(aside, kClimbs);
+// ---- ladders ----
+
+namespace {
+
+constexpr float kMinClimbSpeed = 1, kMaxClimbSpeed = 8;  // units per second; players who fall are faster
+
+bool MovesUpOrDown(const glm::vec3& velocity) {
+    return std::abs(velocity.y) > std::max(HorizontalSpeed(velocity), kMinClimbSpeed);
+}
+
+}  // namespace
+
+// The ladder that the player climbs, or null. The server doesn't announce climbing, so it shows in his
+// movement: he moves up or down beside a ladder, or stops there without ground under his feet.
+const LadderTrigger* Game3rdPlayer::FindClimbedLadder(const glm::vec3& velocity) const {
     const glm::vec3 knees = m_vCurPos + glm::vec3(0, 0.5f, 0);
-    const auto stands = [&] {
-        return CastRay(knees, {0, -1, 0}, 0.8f, World::current->layers.Mask({"WorldModel"}));
-    };
-    const bool holds = _isClimbing && aside < kClimbs && !stands();
-    const auto* const ladder = speed < kFlies && (rises || holds) ? LadderTrigger::FindAt(knees) : nullptr;
-    const bool climbs = ladder != nullptr;
-    if (climbs) PlayClimbing(rises ? velocity.y : 0);
-    if (climbs && gv_Viewer && gv_Viewer->gv_CharacterModel)
-        gv_Viewer->gv_CharacterModel->TurnBody(ladder->ClimbRotation());
-    if (std::exchange(_isClimbing, climbs) == climbs) return;
-    SetAnimLayerWeight(1, climbs ? 0 : 1);
-    Set_Gv_EnableLookIK(!climbs);
-    SetGVWeaponRender(!climbs && !IsViewedInFirstPerson() && !IsLocalPlayer());
-    if (!climbs) PlayAnimation(GVAnimType::Default, 1);
+    if (std::abs(velocity.y) >= kMaxClimbSpeed) return nullptr;
+    if (!MovesUpOrDown(velocity)) {
+        const bool canHoldOn = _isClimbing && HorizontalSpeed(velocity) < kMinClimbSpeed;
+        if (!canHoldOn) return nullptr;
+        const Hit ground = CastRay(knees, {0, -1, 0}, 0.8f, World::current->layers.Mask({"WorldModel"}));
+        if (ground) return nullptr;
+    }
+    return LadderTrigger::FindAt(knees);
 }
 
+// Plays the climbing animation while the player is on a ladder, and turns the figure towards it.
+void Game3rdPlayer::ClimbLadders(const glm::vec3& velocity) {
+    const LadderTrigger* const ladder = FindClimbedLadder(velocity);
+    if (ladder) {
+        PlayClimbing(MovesUpOrDown(velocity) ? velocity.y : 0);
+        if (const auto model = FigureModel()) model->TurnBody(ladder->ClimbRotation());
+    }
+    const bool isClimbing = ladder != nullptr;
+    if (isClimbing != _isClimbing) SetClimbing(isClimbing);
+}
+
+// A climbing player needs both hands: his weapon is hidden, and his upper body follows the climbing
+// animation.
+void Game3rdPlayer::SetClimbing(bool isClimbing) {
+    _isClimbing = isClimbing;
+    SetAnimLayerWeight(kUpperBodyLayer, isClimbing ? 0 : 1);
+    Set_Gv_EnableLookIK(!isClimbing);
+    SetGVWeaponRender(!isClimbing && !IsViewedInFirstPerson() && !IsLocalPlayer());
+    if (!isClimbing) PlayAnimation(GVAnimType::Default, 1);
+}
+
+// Climbs up or down, or holds still at speed 0.
 void Game3rdPlayer::PlayClimbing(float speed) {
-    const GVAnimType way = speed < 0 ? GVAnimType::LadderDown : GVAnimType::LadderUp;
-    if (!_isClimbing || (speed != 0 && way != _climbAnimation)) PlayAnimation(_climbAnimation = way, 1);
-    const auto animator =
-        gv_Viewer && gv_Viewer->gv_CharacterModel ? gv_Viewer->gv_CharacterModel->GetAnimator() : nullptr;
-    if (animator) animator->speed = speed != 0 ? 1 : 0;
+    const GVAnimType animation = speed < 0 ? GVAnimType::LadderDown : GVAnimType::LadderUp;
+    const bool hasTurnedBack = speed != 0 && animation != _climbAnimation;
+    if (!_isClimbing || hasTurnedBack) {
+        _climbAnimation = animation;
+        PlayAnimation(animation, 1);
+    }
+    if (const auto animator = FigureAnimator()) animator->speed = speed != 0 ? 1 : 0;
 }
 
+// ---- footsteps ----
+
+// Finds out whether the player goes up or down. `vecDir` is the direction to his goal.
 void Game3rdPlayer::_ProcessVelocityY(const glm::vec3& vecDir) {
-    const int slope = static_cast<int>(vecDir.y * 10);
+    constexpr float kMinSquaredHeight = 0.01f;
+    const int slopeInTenths = static_cast<int>(vecDir.y * 10);
     const float height = (m_vGoalPos - m_vCurPos).y;
-    if (slope >= 2) m_eVelState = CHARAC_Y_VELOCITY_UP;
-    if (slope <= -2) m_eVelState = CHARAC_Y_VELOCITY_DOWN;
-    if (height * height <= 0.01f) m_eVelState = CHARAC_Y_VELOCITY_ZERO;
+    if (slopeInTenths >= 2) m_eVelState = CHARAC_Y_VELOCITY_UP;
+    if (slopeInTenths <= -2) m_eVelState = CHARAC_Y_VELOCITY_DOWN;
+    if (height * height <= kMinSquaredHeight) m_eVelState = CHARAC_Y_VELOCITY_ZERO;
 }
 
+// Plays a footstep at regular intervals while the player runs on level ground.
 void Game3rdPlayer::PlaySound(float deltaTime, bool isMoving) {
-    if (!isMoving || !m_bHasMoved || m_eVelState != CHARAC_Y_VELOCITY_ZERO ||
-        PoseState == CharPoseState::Pose_Sit || !curWeaponInfo)
-        return;
+    const bool isDucking = PoseState == CharPoseState::Pose_Sit;
+    if (!isMoving || !m_bHasMoved || isDucking || !curWeaponInfo) return;
+    if (m_eVelState != CHARAC_Y_VELOCITY_ZERO) return;
     _curMoveSoundTime += deltaTime;
     if (_curMoveSoundTime < _MOVESOUNDGAP * (1 + curWeaponInfo->fMoveSpeedPenalty)) return;
-    OnFootSound(!std::exchange(_isLeftFoot, !_isLeftFoot));
+    _isLeftFoot = !_isLeftFoot;
+    OnFootSound(_isLeftFoot);
 }
 
-// Both the clock above and the clips put feet down: what comes close together is one step. Who ducks or aims
-// is as fast on a ladder as others, but silent there, too.
+// Both PlaySound and the animation clips call this, so that two calls close together are one step. Slow
+// players are silent. On a ladder all have the same speed, and those who duck or aim are silent there.
 void Game3rdPlayer::OnFootSound(bool isLeft) {
-    constexpr double kOneStep = 0.15;
+    constexpr double kMinInterval = 0.15;  // seconds
     _curMoveSoundTime = 0;
     const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
     const double now = World::current->clock.gameTime;
-    const bool isHeard = _isClimbing ? PoseState == CharPoseState::Pose_Stand
-                                     : glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
-    if (IsLocalPlayer() || !isHeard || now - _lastStepTime < kOneStep) return;
+    const bool isAudible = _isClimbing ? PoseState == CharPoseState::Pose_Stand
+                                       : glm::length(m_vCurGoalDelta) >= MIN_MOVE_VELOCITY * (1 - penalty);
+    if (IsLocalPlayer() || !isAudible || now - _lastStepTime < kMinInterval) return;
     _lastStepTime = now;
     const std::string sound = _isClimbing ? FootSoundOn("metal", isLeft) : FootSoundAt(GetPos(), isLeft);
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
 }
 
-// ---- coming back ----
+// ---- spawning ----
 
+// Puts the player at a position at once, instead of moving him there.
 void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose) {
     SetPos(pos);
     m_vGoalPos = m_vOldPos = pos;
@@ -215,73 +284,85 @@ void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPos
     SetLookRot(rot, true);
 }
 
+// Puts the player on the ground at a spawn point. Nothing can hurt him for the first seconds, which his
+// figure shows.
 void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     LastRecvSpawnTime = World::current->clock.gameTime;
     IsDead = false;
     isParticipate = true;
-    isDiscoveredEnemy = false;  // where he fell
+    isDiscoveredEnemy = false;
     curZoomStep = prevZoomStep = 0;
     Set_Gv_EnableLookIK(true);
-    if (gv_Viewer && gv_Viewer->gv_CharacterModel) gv_Viewer->gv_CharacterModel->RebindAnimator();  // he lay
+    const auto model = FigureModel();
+    if (model) model->RebindAnimator();  // ends the pose of the dead body
     PlayAnimation(GVAnimType::Default, 1);
-    const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Walls());
-    Teleport(hit ? hit.point : GetPos(), rot, CharPoseState::Pose_Stand);
+    const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Obstacles());
+    Teleport(ground ? ground.point : GetPos(), rot, CharPoseState::Pose_Stand);
     if (team == OBSERVER_TEAM) return;
-    if (gv_Viewer && gv_Viewer->gv_CharacterModel)
-        gv_Viewer->gv_CharacterModel->SetSuperMode(Define::SUPERMODE_TIME);
+    if (model) model->SetSuperMode(Define::SUPERMODE_TIME);
     SetGVWeaponRender(true);
     PlayAnimation(GVAnimType::Select, 1);
 }
 
 // ---- being hit ----
 
-void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
-    constexpr double kApart = 0.5;
-    const double now = World::current->clock.realTime;
-    if (IsDead || now - _lastHitTime < kApart) return;
-    _lastHitTime = now;
+namespace {
 
-    using enum GVAnimType;
-    const float angle = AngleTo(attackPos);
-    PlayAnimation(angle >= 315 || angle <= 45 ? DamageFront
-                  : angle <= 135              ? DamageRight
-                  : angle <= 225              ? DamageBack
-                                              : DamageLeft,
-                  1);
-    const auto box = GetGvHitBox(static_cast<eHitBoxType>(hitNodeIndex));
-    const glm::vec3 point = box ? box->Owner().Global().position : GetPos(), way = point - attackPos;
-    Define::EffectManager().Spawn(eEventName::BloodImpact, point, RotationFacing(way), 3);
-    SpawnBloodDecals(point, way, hitNodeIndex == static_cast<int>(eHitBoxType::Body));
+// The animation of a figure that is hit from this direction, see Game3rdPlayer::AngleTo.
+GVAnimType DamageAnimation(float angle) {
+    if (angle >= 315 || angle <= 45) return GVAnimType::DamageFront;
+    if (angle <= 135) return GVAnimType::DamageRight;
+    return angle <= 225 ? GVAnimType::DamageBack : GVAnimType::DamageLeft;
 }
 
-// On what stands behind him, else on the ground.
-void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& way, bool isBody) {
-    constexpr float kReach = 4.5f;
+}  // namespace
+
+// Shows that the player was hit, at most twice per second.
+void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
+    constexpr double kMinInterval = 0.5;  // seconds
+    const double now = World::current->clock.realTime;
+    if (IsDead || now - _lastHitTime < kMinInterval) return;
+    _lastHitTime = now;
+    PlayAnimation(DamageAnimation(AngleTo(attackPos)), 1);
+    const auto hitBoxType = static_cast<eHitBoxType>(hitNodeIndex);
+    const auto hitBox = GetGvHitBox(hitBoxType);
+    const glm::vec3 point = hitBox ? hitBox->Owner().Global().position : GetPos();
+    const glm::vec3 shotDirection = point - attackPos;
+    Define::EffectManager().Spawn(eEventName::BloodImpact, point, RotationFacing(shotDirection), 3);
+    SpawnBloodDecals(point, shotDirection, hitBoxType == eHitBoxType::Body);
+}
+
+// Leaves blood on the walls behind the player or, if there are none, on the ground near him.
+void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& point, const glm::vec3& shotDirection, bool isBody) {
+    constexpr float kMaxDistance = 4.5f, kDuration = 8, kDistanceFromSurface = 0.01f;
     Random& random = Random::Instance();
-    auto marks = Decal::GetArrEffectPosDir(point, way, kReach);
-    if (marks.empty()) {
-        const glm::vec3 aside = Normalised(way) * (isBody ? -1.0f : 1.0f) * random.NextFloat(0.1f, 0.7f);
-        const Hit ground =
-            CastRay(point, glm::vec3(0, -1, 0) + aside, kReach, World::current->layers.Mask({"WorldModel"}));
-        if (ground) marks.push_back({ground.point, ground.normal});
+    auto decals = Decal::GetArrEffectPosDir(point, shotDirection, kMaxDistance);
+    if (decals.empty()) {
+        const glm::vec3 sideways =
+            Normalised(shotDirection) * (isBody ? -1.0f : 1.0f) * random.NextFloat(0.1f, 0.7f);
+        const Hit ground = CastRay(point, glm::vec3(0, -1, 0) + sideways, kMaxDistance,
+                                   World::current->layers.Mask({"WorldModel"}));
+        if (ground) decals.push_back({ground.point, ground.normal});
     }
-    for (const EffectPosDir& mark : marks)
-        Define::EffectManager().Spawn(
-            random.NextInt(0, 2) ? eEventName::BloodMark1 : eEventName::BloodMark2,
-            mark._pos + mark._dir * 0.01f,
-            RotationFacing(mark._dir) * AxisAngle({0, 0, 1}, random.NextFloat(0, 360)), 8,
-            glm::vec3(random.NextFloat(1, 2.5f)));
+    for (const EffectPosDir& decal : decals) {
+        const eEventName texture = random.NextInt(0, 2) ? eEventName::BloodMark1 : eEventName::BloodMark2;
+        const glm::quat spin = AxisAngle({0, 0, 1}, random.NextFloat(0, 360));
+        const glm::vec3 scale(random.NextFloat(1, 2.5f));
+        Define::EffectManager().Spawn(texture, decal._pos + decal._dir * kDistanceFromSurface,
+                                      RotationFacing(decal._dir) * spin, kDuration, scale);
+    }
 }
 
 // ---- dying ----
 
+// Lets the figure fall to the ground, without its weapon. Shots don't hit it any more.
 void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int HitNode) {
     IsDead = true;
     _isClimbing = false;
     SetGVWeaponRender(false);
-    SetAnimLayerWeight(1, 0);
+    SetAnimLayerWeight(kUpperBodyLayer, 0);
     Set_Gv_EnableLookIK(false);
-    const Hit ground = CastRay(m_vCurPos + glm::vec3(0, 0.5f, 0), {0, -1, 0}, kUnlimited, Walls());
+    const Hit ground = CastRay(m_vCurPos + glm::vec3(0, 0.5f, 0), {0, -1, 0}, kUnlimited, Obstacles());
     m_vGoalPos = ground ? ground.point : m_vCurPos;
     m_vVel = glm::vec3(0);
     PlayDieAnim(AngleTo(attackPos), HitNode);
@@ -292,34 +373,41 @@ void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/,
         Define::SoundMgr().PlaySound(VoiceSoundName(VoiceType::EnemyDown), GetTrans(), true);
 }
 
-// Who dies in a jump or on a ladder comes down.
-void Game3rdPlayer::Drop(float deltaTime) {
+// A player who dies in a jump or on a ladder falls to the ground.
+void Game3rdPlayer::FallAfterDeath(float deltaTime) {
     constexpr float kGravity = 11.9f;
-    if (m_vCurPos.y <= m_vGoalPos.y) return;
+    const float groundHeight = m_vGoalPos.y;
+    if (m_vCurPos.y <= groundHeight) return;
     m_vVel.y -= kGravity * deltaTime;
-    SetPos({m_vCurPos.x, std::max(m_vCurPos.y + m_vVel.y * deltaTime, m_vGoalPos.y), m_vCurPos.z});
+    const float height = std::max(m_vCurPos.y + m_vVel.y * deltaTime, groundHeight);
+    SetPos({m_vCurPos.x, height, m_vCurPos.z});
 }
 
-// Nothing stands in the way, and there is ground to lie on.
-bool Game3rdPlayer::HasRoomToFall(const glm::vec3& way) const {
-    constexpr float kLength = 4.2f, kBody = 0.5f, kStep = 1;
-    const glm::vec3 from = m_vGoalPos + glm::vec3(0, 1, 0);
-    return !CastSphere(from, kBody, way, kLength - kBody, Walls()) &&
-           !CastRay(from, way, kLength, Walls()) &&  // what the ball touches already doesn't stop it
-           CastRay(from + way * (kLength / 2), {0, -1, 0}, 1 + kStep, Walls());
+// Whether a dead body can fall in this direction: no obstacle is in the way, and there is ground to lie on.
+bool Game3rdPlayer::HasRoomToFall(const glm::vec3& direction) const {
+    constexpr float kBodyLength = 4.2f, kBodyRadius = 0.5f, kMaxStep = 1;
+    const glm::vec3 start = m_vGoalPos + glm::vec3(0, 1, 0);
+    const bool isBlocked =
+        CastSphere(start, kBodyRadius, direction, kBodyLength - kBodyRadius, Obstacles()) ||
+        CastRay(start, direction, kBodyLength, Obstacles());  // finds walls that the sphere already touches
+    if (isBlocked) return false;
+    const glm::vec3 bodyCentre = start + direction * (kBodyLength / 2);
+    return bool(CastRay(bodyCentre, {0, -1, 0}, 1 + kMaxStep, Obstacles()));
 }
 
-// On his back, and whoever ducked on his face. Where something is in the way he falls the other way or sinks
-// down.
+// Players fall on their backs, and those who duck on their faces. Without room for that, a player falls to
+// the other side, or sinks to the ground where he stands.
 void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
     using enum GVAnimType;
-    const bool isHead = HitNode == static_cast<int>(eHitBoxType::Head),
-               ducks = PoseState == CharPoseState::Pose_Sit;
-    const glm::vec3 ahead = Gv_Rotation() * glm::vec3(0, 0, 1);
-    const bool isBack = !ducks && HasRoomToFall(-ahead);
-    deathFallDirection = isBack ? -ahead : ahead;
-    PlayAnimation(isBack                 ? isHead ? DieFrontHead : DieFrontBody
-                  : HasRoomToFall(ahead) ? ducks ? DieFrontCrouch : DieBackBody
-                                         : DieFrontUnder,
-                  1);
+    const bool isHeadShot = HitNode == static_cast<int>(eHitBoxType::Head);
+    const bool isDucking = PoseState == CharPoseState::Pose_Sit;
+    const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
+    const bool fallsOnBack = !isDucking && HasRoomToFall(-forward);
+    deathFallDirection = fallsOnBack ? -forward : forward;
+    GVAnimType animation = DieFrontUnder;
+    if (fallsOnBack)
+        animation = isHeadShot ? DieFrontHead : DieFrontBody;
+    else if (HasRoomToFall(forward))
+        animation = isDucking ? DieFrontCrouch : DieBackBody;
+    PlayAnimation(animation, 1);
 }

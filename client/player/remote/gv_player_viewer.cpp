@@ -9,22 +9,27 @@
 
 using namespace engine;
 
+// Lets several models load at a time, because the match waits for them.
 void GvPlayerViewer::OnCreated() {
-    if (auto* const loader = Define::QivDataLoader()) loader->StartLoadCoroutine(10);
+    constexpr int kParallelLoads = 10;
+    if (auto* const loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kParallelLoads);
 }
 
-// ---- the figure ----
+// ---- the model ----
 
+// Creates the figure's model at once, or after downloading it. `index` is the player's number in the match.
 bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
                                  const OnSound& animSoundEvt) {
-    const auto take = [=, this] {
+    const auto acquireModel = [=, this] {
         return AcquireModel(characterID, team, index, modelKeyFunc, animSoundEvt);
     };
-    if (take()) return true;
-    Define::QivGVModelFactory().DownloadCharacterAsset(characterID, {this, take});
+    if (acquireModel()) return true;
+    Define::QivGVModelFactory().DownloadCharacterAsset(characterID, {this, acquireModel});
     return false;
 }
 
+// Gets the model from the factory, and does everything that has been called for it until now. Answers false
+// if it hasn't been downloaded yet.
 bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
                                   const OnSound& animSoundEvt) {
     gv_CharacterModel = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
@@ -34,20 +39,22 @@ bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const On
     gv_CharacterModel->Owner().SetPosition(Owner().Global().position);
     gv_HitboxMgr.Init(&gv_CharacterModel->Owner(), index, team, characterID);
     gv_AssistColMgr.Init(index, gv_HitboxMgr);
-    for (const auto& request : std::exchange(gv_DownloadCallback, {})) request();
+    for (const auto& action : std::exchange(gv_DownloadCallback, {})) action();
     gv_HitboxMgr.SetActiveCollider(_canBeHit);
     SetLookRot(_lookRotation, true);
     SetPose(_pose);
     return true;
 }
 
-void GvPlayerViewer::RunWhenLoaded(std::function<void()> request) {
+// Runs the action at once if the model is there.
+void GvPlayerViewer::RunWhenLoaded(std::function<void()> action) {
     if (gv_CharacterModel)
-        request();
+        action();
     else
-        gv_DownloadCallback.push_back(std::move(request));
+        gv_DownloadCallback.push_back(std::move(action));
 }
 
+// Gives the model back to the factory, which uses it again for others.
 void GvPlayerViewer::RemoveGvModel() {
     gv_DownloadCallback.clear();
     gv_AssistColMgr.ClearAssistCollider();
@@ -80,30 +87,31 @@ void GvPlayerViewer::SetAnimatorEnable(bool isEnable) {
     });
 }
 
-// ---- the weapon in its hands ----
+// ---- the weapon ----
 
 Ref<QivModelObject> GvPlayerViewer::gv_WeaponModel() const {
     return gv_CharacterModel ? gv_CharacterModel->weaponObj : nullptr;
 }
+
 Ref<QivModelObject> GvPlayerViewer::gv_DualWeaponModel() const {
     return gv_CharacterModel ? gv_CharacterModel->_DualWeaponObj : nullptr;
 }
 
+// Puts a weapon into the figure's hands, after downloading it if necessary.
 void GvPlayerViewer::ChangeWeapon(int weaponID) {
     _weaponID = weaponID;
     RunWhenLoaded([this] {
-        if (!AttachWeapon())
-            Define::QivGVModelFactory().DownloadWeaponAssets(_weaponID,
-                                                             {this, &GvPlayerViewer::AttachWeapon});
+        if (AttachWeapon()) return;
+        Define::QivGVModelFactory().DownloadWeaponAssets(_weaponID, {this, &GvPlayerViewer::AttachWeapon});
     });
 }
 
-// The one wanted now, which may be another than the one that has just arrived. False if its clips are
-// missing.
+// Attaches the player's current weapon, which may have changed since its download began. Answers false if its
+// animations haven't been downloaded.
 bool GvPlayerViewer::AttachWeapon() {
-    if (!gv_CharacterModel ||
-        Define::QivGVModelFactory().ChangeWeapondDummy(gv_CharacterModel, _weaponID) < 0)
-        return false;
+    if (!gv_CharacterModel) return false;
+    const int result = Define::QivGVModelFactory().ChangeWeapondDummy(gv_CharacterModel, _weaponID);
+    if (result < 0) return false;
     if (const auto& animator = gv_CharacterModel->GetAnimator())
         animator->speed = GameOption::Current().ReloadRateDefault;
     ShowWeapon();
@@ -119,6 +127,7 @@ void GvPlayerViewer::SetGV_WeaponRender(bool render) {
     ShowWeapon();
 }
 
+// Shows or hides the weapon, as SetGV_WeaponRender has said last.
 void GvPlayerViewer::ShowWeapon() {
     for (const auto& weapon : {gv_WeaponModel(), gv_DualWeaponModel()}) {
         if (!weapon) continue;
@@ -127,27 +136,31 @@ void GvPlayerViewer::ShowWeapon() {
     }
 }
 
-// ---- what it does ----
+// ---- movement ----
 
 void GvPlayerViewer::SetPos(const glm::vec3& pos) {
     Owner().SetPosition(pos);
     if (gv_CharacterModel) gv_CharacterModel->Owner().SetPosition(pos);
 }
 
+// Turns the figure to where the player looks. The upper body turns first, and the legs follow; with
+// `forceClampLowerBody` all of it turns at once.
 void GvPlayerViewer::SetLookRot(const glm::quat& rRot, bool forceClampLowerBody) {
+    constexpr float kMinSpeed = 0.1f;
     _lookRotation = rRot;
     const glm::vec3 angles = ToEuler(rRot);
     Owner().SetRotation(FromEuler({0, angles.y, angles.z}));
     if (!gv_CharacterModel) return;
-    gv_CharacterModel->SetLookRot(rRot, curSpeed > 0.1f);
+    const bool isMoving = curSpeed > kMinSpeed;
+    gv_CharacterModel->SetLookRot(rRot, isMoving);
     if (forceClampLowerBody) gv_CharacterModel->ForceClampLowerBody();
 }
 
-void GvPlayerViewer::SetMoveVelocity(float fx, float fz) {
-    curSpeed = std::abs(fx) + std::abs(fz);
+void GvPlayerViewer::SetMoveVelocity(float right, float forward) {
+    curSpeed = std::abs(right) + std::abs(forward);
     if (!gv_CharacterModel || !gv_CharacterModel->GetAnimator()) return;
-    gv_CharacterModel->GetAnimator()->SetFloat("Move_X", fx);
-    gv_CharacterModel->GetAnimator()->SetFloat("Move_Z", fz);
+    gv_CharacterModel->GetAnimator()->SetFloat("Move_X", right);
+    gv_CharacterModel->GetAnimator()->SetFloat("Move_Z", forward);
 }
 
 void GvPlayerViewer::SetPose(CharPoseState state) {
@@ -158,17 +171,20 @@ void GvPlayerViewer::SetPose(CharPoseState state) {
     gv_CharacterModel->SetDashAnim(false);
 }
 
-// ---- what can be hit ----
+// ---- collisions ----
 
-// The local player's own figure never stands in his way.
+// Makes the figure hittable, and an obstacle for other players. The local player's own figure never is an
+// obstacle, because it would block him.
 void GvPlayerViewer::SetHitBoxActiveCollider(bool isActive, bool isLocalPlayer) {
-    gv_HitboxMgr.SetActiveCollider(_canBeHit = isActive);
-    RunWhenLoaded([this, on = isActive && !isLocalPlayer] {
-        if (const auto body = gv_CharacterModel->Owner().Get<BoxCollider>()) body->SetEnabled(on);
+    _canBeHit = isActive;
+    gv_HitboxMgr.SetActiveCollider(isActive);
+    const bool isObstacle = isActive && !isLocalPlayer;
+    RunWhenLoaded([this, isObstacle] {
+        if (const auto body = gv_CharacterModel->Owner().Get<BoxCollider>()) body->SetEnabled(isObstacle);
     });
 }
 
-// ---- where it is ----
+// ---- position and rotation ----
 
 SceneObject& GvPlayerViewer::Model_Transform() const {
     return gv_CharacterModel ? gv_CharacterModel->Owner() : Owner();

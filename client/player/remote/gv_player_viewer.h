@@ -1,5 +1,5 @@
-// A player's figure as the others see it: its weapon, its poses, and what of it can be hit. What is asked of
-// it before the figure has been fetched is done once it is there.
+// The third-person figure of a player: its model, weapon, poses and hit boxes. The model may have to be
+// downloaded first. What is called before that is remembered, and done as soon as the model is there.
 #pragma once
 
 #include <functional>
@@ -17,48 +17,49 @@ public:
     using OnKey = engine::Handler<QivModelObject&, KeyType>;
     using OnSound = engine::Handler<QivModelObject&, eAnimationSoundEvent>;
 
-    Ref<QivGVModelObject> gv_CharacterModel;  // none until it is fetched
+    Ref<QivGVModelObject> gv_CharacterModel;  // null until it has been loaded
 
-    // ---- the figure ----
+    // ---- the model ----
 
-    // False if it has to be fetched first; then it comes later.
+    // Answers false if the model has to be downloaded first, and creates it after that.
     bool CreateModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
                      const OnSound& animSoundEvt);
     void RemoveGvModel();
     void SetGV_ModelRender(bool render);
-    void SetTeamOutfit(int team);  // in its colours
+    void SetTeamOutfit(int team);  // clothes in the team's colours
     void WearCostumes(const std::vector<int>& itemIDs);
     void SetAnimatorEnable(bool isEnable);
 
-    // ---- the weapon in its hands ----
+    // ---- the weapon ----
 
     void ChangeWeapon(int weaponID);
     void RemoveWeapon();
     void SetGV_WeaponRender(bool render);
     Ref<QivModelObject> gv_WeaponModel() const;
-    Ref<QivModelObject> gv_DualWeaponModel() const;
+    Ref<QivModelObject> gv_DualWeaponModel() const;  // the left one of a pair
 
-    // ---- what it does ----
+    // ---- movement ----
 
     void SetPos(const glm::vec3& pos);
     void SetLookRot(const glm::quat& rRot, bool forceClampLowerBody);
-    void SetMoveVelocity(float fx, float fz);  // to its right and ahead, 1 is running
+    void SetMoveVelocity(float right, float forward);  // for the leg animation; 1 is running
     void SetPose(CharPoseState state);
 
-    // ---- what can be hit ----
+    // ---- collisions ----
 
     void SetHitBoxActiveCollider(bool isActive, bool isLocalPlayer);
     void IgnoreCollision(const Ref<engine::Collider>& collider) { gv_HitboxMgr.IgnoreCollision(collider); }
     Ref<HitBox> GetHitBox(eHitBoxType type) const { return gv_HitboxMgr.GetHitBox(type); }
 
-    // ---- where it is; without a figure this object answers ----
+    // ---- position and rotation; those of this object while there is no model ----
 
     engine::SceneObject& Model_Transform() const;
     const glm::vec3& Model_Position() const { return Model_Transform().Global().position; }
     const glm::quat& LowerRotation() const { return Model_Transform().Global().rotation; }
     const glm::quat& UpperRotation() const;
-    Ref<engine::SceneObject> Model_InfoPos() const;
+    Ref<engine::SceneObject> Model_InfoPos() const;  // where the HUD shows name and health
     glm::vec3 Model_LookAtOffset() const;
+    // The leg animation is at its fastest at MaxVelocity, and runs at normal speed at VelocityRate.
     float MaxVelocity() const { return gv_CharacterModel ? 4 : 1; }
     float VelocityRate() const { return gv_CharacterModel ? 3 : 1; }
 
@@ -66,16 +67,16 @@ private:
     void OnCreated() override;
     bool AcquireModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
                       const OnSound& animSoundEvt);
-    void RunWhenLoaded(std::function<void()> request);
+    void RunWhenLoaded(std::function<void()> action);
     bool AttachWeapon();
     void ShowWeapon();
 
     HitBoxManager gv_HitboxMgr;
     AssistColliderManager gv_AssistColMgr;
-    std::vector<std::function<void()>> gv_DownloadCallback;
-    int _weaponID = 0;
+    std::vector<std::function<void()>> gv_DownloadCallback;  // what to do once the model has been loaded
+    int _weaponID = 0;                                       // item id
     bool _isWeaponShown = true, _canBeHit = true;
-    float curSpeed = 0;
+    float curSpeed = 0;  // speed of the leg animation
     glm::quat _lookRotation{1, 0, 0, 0};
     CharPoseState _pose{};
 };

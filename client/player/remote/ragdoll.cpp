@@ -34,8 +34,8 @@ bool IsRaid() {
                        eModeSettingCategory::Category_AI;
 }
 
-// What a hit limb pulls along.
-RagdollInfo NeighbourOf(RagdollInfo limb) {
+// The limb that moves along when this one is hit.
+RagdollInfo ConnectedLimb(RagdollInfo limb) {
     switch (limb) {
         case LForeArm:
             return LUpperArm;
@@ -52,14 +52,20 @@ RagdollInfo NeighbourOf(RagdollInfo limb) {
     }
 }
 
-void Switch(RigidBody& limb, bool kinematic) {
-    limb.kinematic = kinematic;
-    limb.collisions = !kinematic;
-    if (const auto collider = limb.Owner().Get<Collider>()) collider->SetEnabled(!kinematic);
+bool IsLowerBody(RagdollInfo limb) {
+    return limb == RagdollInfo::Hip || limb == LHip || limb == LCalf || limb == RHip || limb == RCalf;
+}
+
+// Lets animations move the limb, or physics.
+void SetAnimated(RigidBody& limb, bool isAnimated) {
+    limb.kinematic = isAnimated;
+    limb.collisions = !isAnimated;
+    if (const auto collider = limb.Owner().Get<Collider>()) collider->SetEnabled(!isAnimated);
 }
 
 }  // namespace
 
+// Sets up the physics of all limbs that the model has.
 void Game3rdPlayerRagdollController::Init() {
     const int layer = World::current->layers.Number("RagDoll_Collider");
     HitinfoDictonary = {{RagdollInfo::Hip, Hip},   {RagdollInfo::Head, Head}, {RagdollInfo::Body, Body},
@@ -77,88 +83,103 @@ void Game3rdPlayerRagdollController::Init() {
     ResetAllBody(true);
 }
 
-void Game3rdPlayerRagdollController::ResetAllBody(bool Kinematic) {
+// Lets animations move the whole body, or physics.
+void Game3rdPlayerRagdollController::ResetAllBody(bool isAnimated) {
     for (const auto& [info, limb] : HitinfoDictonary) {
-        Switch(*limb, Kinematic);
-        if (const auto joint = limb->Owner().Get<CharacterJoint>()) joint->enableCollision = Kinematic;
+        SetAnimated(*limb, isAnimated);
+        if (const auto joint = limb->Owner().Get<CharacterJoint>()) joint->enableCollision = isAnimated;
     }
-    isDead = !Kinematic;
-    CurrentState = Kinematic ? RagdollState::animated : RagdollState::ragdolled;
+    isDead = !isAnimated;
+    CurrentState = isAnimated ? RagdollState::animated : RagdollState::ragdolled;
     StartCheck(false);
 }
 
 // ---- death ----
 
-void Game3rdPlayerRagdollController::SetForceVector(const glm::vec3& Dist) {
-    ForceVector = Dist;
+void Game3rdPlayerRagdollController::SetForceVector(const glm::vec3& attackPosition) {
+    ForceVector = attackPosition;
     isVectorSet = true;
 }
 
-void Game3rdPlayerRagdollController::SetDead(bool TF) {
+// Lets physics take over the whole body, which is thrown away from the attacker. With false, the figure is
+// alive again.
+void Game3rdPlayerRagdollController::SetDead(bool isDying) {
+    constexpr float kBodyForce = 300, kHeadForce = 150, kLimbForce = 100;
     StopCoroutines();
     CheckDeadAnimationCollider();
-    if (Anima) Anima->SetEnabled(!TF);
-    ResetAllBody(!TF);
-    if (!TF || !std::exchange(isVectorSet, false) || IsRaid()) return;
-    glm::vec3 away = Normalised(Owner().Global().position - ForceVector);
-    away.y = 0;
-    for (const auto& [info, limb] : HitinfoDictonary)
-        limb->AddForce(away * (info == RagdollInfo::Body   ? 300.0f
-                               : info == RagdollInfo::Head ? 150.0f
-                                                           : 100.0f));
+    if (Anima) Anima->SetEnabled(!isDying);
+    ResetAllBody(!isDying);
+    if (!isDying || !isVectorSet) return;
+    isVectorSet = false;
+    if (IsRaid()) return;
+    glm::vec3 direction = Normalised(Owner().Global().position - ForceVector);
+    direction.y = 0;
+    for (const auto& [info, limb] : HitinfoDictonary) {
+        float force = kLimbForce;
+        if (info == RagdollInfo::Body) force = kBodyForce;
+        if (info == RagdollInfo::Head) force = kHeadForce;
+        limb->AddForce(direction * force);
+    }
 }
 
 // ---- hits ----
 
+// Lets physics move a limb, and pushes it.
 void Game3rdPlayerRagdollController::Free(RagdollInfo info, const glm::vec3& force) {
     const auto limb = HitinfoDictonary.find(info);
     if (limb == HitinfoDictonary.end()) return;
-    Switch(*limb->second, false);
+    SetAnimated(*limb->second, false);
     limb->second->AddForce(force);
 }
 
-void Game3rdPlayerRagdollController::OnHit(RagdollInfo info, const glm::vec3& Dist, float Force) {
-    if (!isDead) RunCoroutine(Hit(info, Dist, IsRaid() ? Force / 2 : Force));
+void Game3rdPlayerRagdollController::OnHit(RagdollInfo info, const glm::vec3& direction, float force) {
+    if (!isDead) RunCoroutine(Hit(info, direction, IsRaid() ? force / 2 : force));
 }
 
-Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo info, glm::vec3 Dist, float Force) {
-    constexpr double kForEachClip = 0.2;
-    const bool isBelow =
-        info == RagdollInfo::Hip || info == LHip || info == LCalf || info == RHip || info == RCalf;
-    const std::size_t clips = Anima ? Anima->ClipsPlaying(isBelow ? 1 : 0).size() : 0;
+// Lets physics move the limb that was hit for a moment, and gives the body back to its animations. The moment
+// is longer while several clips are being blended.
+Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo info, glm::vec3 direction, float force) {
+    constexpr double kSecondsPerClip = 0.2;
+    const int animationLayer = IsLowerBody(info) ? 1 : 0;
+    const std::size_t clipCount = Anima ? Anima->ClipsPlaying(animationLayer).size() : 0;
     if (Anima) Anima->SetEnabled(false);
-    Free(info, -Dist * Force);
-    Free(NeighbourOf(info), Dist * Force * 0.5f);
-    co_await Seconds(kForEachClip * static_cast<double>(clips));
-    for (BodyPart& part : Parts) {
-        if (!part.transform) continue;
-        part.storedPosition = part.transform->Global().position;
-        part.storedRotation = part.transform->Global().rotation;
-    }
+    Free(info, -direction * force);
+    Free(ConnectedLimb(info), direction * force * 0.5f);
+    co_await Seconds(kSecondsPerClip * static_cast<double>(clipCount));
+    StoreBodyParts();
     if (Anima) Anima->SetEnabled(true);
     ResetAllBody(true);
     ragdollingEndTime = World::current->clock.gameTime;
     if (UseMotionBlend) CurrentState = RagdollState::blendToAnim;
 }
 
-// After the clips have put the limbs where they want them.
+void Game3rdPlayerRagdollController::StoreBodyParts() {
+    for (BodyPart& part : Parts) {
+        if (!part.transform) continue;
+        part.storedPosition = part.transform->Global().position;
+        part.storedRotation = part.transform->Global().rotation;
+    }
+}
+
+// Blends from where physics has left the body to its animation. This has to run after the animator has posed
+// the body for the frame.
 void Game3rdPlayerRagdollController::OnLateFrame() {
     if (CurrentState != RagdollState::blendToAnim) return;
-    const double since = World::current->clock.gameTime - ragdollingEndTime - animatorToGetUpTransitionTime;
-    const float left = Clamp01(1 - static_cast<float>(since) / ragdollToAnimatorBlendTime);
-    if (left == 0) CurrentState = RagdollState::animated;
+    const double elapsed = World::current->clock.gameTime - ragdollingEndTime - animatorToGetUpTransitionTime;
+    const float physicsFraction = Clamp01(1 - static_cast<float>(elapsed) / ragdollToAnimatorBlendTime);
+    if (physicsFraction == 0) CurrentState = RagdollState::animated;
     for (const BodyPart& part : Parts) {
         if (!part.transform) continue;
         const Pose animated = part.transform->Global();
-        part.transform->SetPosition(Lerp(animated.position, part.storedPosition, left));
-        part.transform->SetRotation(Slerp(animated.rotation, part.storedRotation, left));
+        part.transform->SetPosition(Lerp(animated.position, part.storedPosition, physicsFraction));
+        part.transform->SetRotation(Slerp(animated.rotation, part.storedRotation, physicsFraction));
     }
 }
 
 // ---- walls ----
 
-void Game3rdPlayerRagdollController::StartCheck(bool TF) {
-    if (WallcheckCollider) WallcheckCollider->SetCheck(TF);
+void Game3rdPlayerRagdollController::StartCheck(bool isChecking) {
+    if (WallcheckCollider) WallcheckCollider->SetCheck(isChecking);
 }
 
 void Game3rdPlayerRagdollController::CheckDeadAnimationCollider() {
@@ -168,10 +189,12 @@ void Game3rdPlayerRagdollController::CheckDeadAnimationCollider() {
     StartCheck(true);
 }
 
+// Waits until the body touches a wall, and lets physics take over.
 Coroutine Game3rdPlayerRagdollController::Check() {
     while (!isDead) {
         co_await NextFrame();
-        if (!std::exchange(WallcheckCollider->isHitWall, false)) continue;
+        if (!WallcheckCollider->isHitWall) continue;
+        WallcheckCollider->isHitWall = false;
         if (IsMyModel) WallcheckCollider->Owner().SetActive(false);
         SetDead(true);
         co_return;
@@ -185,6 +208,6 @@ void WallCheckCollider::OnCreated() {
 }
 
 void WallCheckCollider::OnTriggerEnter(Collider& other) {
-    if (isCheckStart && other.Owner().layer == World::current->layers.Number("Character_Collider"))
-        isHitWall = true;
+    const bool isWall = other.Owner().layer == World::current->layers.Number("Character_Collider");
+    if (isCheckStart && isWall) isHitWall = true;
 }

@@ -1,7 +1,8 @@
-// Waits for figures that carry it; those of today fall by their clips.
+// A ragdoll: physics moves the whole body of a figure when the player dies, and one limb for a moment when it
+// is hit.
 //
-// Lets a figure's body fall by itself: all of it when the player dies, one limb for a moment when it is hit.
-// A model can carry it; whoever drives it calls Init() first.
+// A character model can have this component, and the code that uses it calls Init() first. The current models
+// don't have it, because they die by animation clips.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -33,15 +34,17 @@ enum class RagdollState : int { animated, ragdolled, blendToAnim };
 
 struct BodyPart {
     engine::Ref<engine::SceneObject> transform;
-    glm::vec3 storedPosition{0};  // in the world, before it goes back to its clips
+    // Where physics has left the part, in the world. It moves back from there to its animation.
+    glm::vec3 storedPosition{0};
     glm::quat storedRotation{1, 0, 0, 0};
     HAS_FIELDS(BodyPart)
 };
 
-// Notices that a falling body touches a wall.
+// Notices that a figure touches a wall while its death animation plays.
 class WallCheckCollider : public engine::Component {
 public:
-    bool isHitWall = false, isCheckStart = false;
+    bool isHitWall = false;     // a wall was touched since isHitWall was last reset
+    bool isCheckStart = false;  // walls are ignored otherwise
     HAS_FIELDS(WallCheckCollider)
 
     void SetCheck(bool TF) { isCheckStart = TF; }
@@ -55,27 +58,30 @@ class Game3rdPlayerRagdollController : public engine::Component {
 public:
     using Limb = engine::Ref<engine::RigidBody>;
 
-    float angularDrag = 100, drag = 0.5f, maxAngularVelocity = 1000;  // of every limb
-    float ragdollToAnimatorBlendTime = 0.5f, animatorToGetUpTransitionTime = 0.05f;
+    // Physical properties of each limb.
+    float angularDrag = 100, drag = 0.5f, maxAngularVelocity = 1000;
+    // Seconds until a limb that was hit starts to move back to its animation, and how long that takes.
+    float animatorToGetUpTransitionTime = 0.05f, ragdollToAnimatorBlendTime = 0.5f;
     engine::Ref<engine::Animator> Anima;
     Limb Hip, Head, Body, LeftUpperArm, LeftForeArm, RightUpperArm, RightForeArm, LeftHip, LeftCalf, RightHip,
         RightCalf;
-    std::vector<BodyPart> Parts;  // that find back to their clips softly
-    bool UseMotionBlend = false;
-    bool IsMyModel = false;  // the local player's
+    std::vector<BodyPart> Parts;  // limbs that move back to their animation smoothly
+    bool UseMotionBlend = false;  // false: they jump back to it
+    bool IsMyModel = false;       // the figure is the local player's
     engine::Ref<WallCheckCollider> WallcheckCollider;
     HAS_FIELDS(Game3rdPlayerRagdollController)
 
     void Init();
-    void ResetAllBody(bool Kinematic);
-    void SetForceVector(const glm::vec3& Dist);  // the next death throws the body away from there
-    void SetDead(bool TF);
-    void OnHit(RagdollInfo info, const glm::vec3& Dist, float Force);  // starts Hit() on a living body
-    engine::Coroutine Hit(RagdollInfo info, glm::vec3 Dist, float Force);
+    void ResetAllBody(bool isAnimated);                    // moves the body by animations; false: by physics
+    void SetForceVector(const glm::vec3& attackPosition);  // the next death throws the body away from there
+    void SetDead(bool isDying);
+    void OnHit(RagdollInfo info, const glm::vec3& direction, float force);  // starts Hit() on a living body
+    engine::Coroutine Hit(RagdollInfo info, glm::vec3 direction, float force);
 
-    // While a death clip plays: at a wall the body falls by itself.
+    // From now on physics takes over as soon as the body touches a wall, so that a death animation doesn't
+    // move it into the wall.
     void CheckDeadAnimationCollider();
-    void StartCheck(bool TF);
+    void StartCheck(bool isChecking);
 
     RagdollState CurrentState = RagdollState::animated;
     bool isDead = false;
@@ -83,11 +89,12 @@ public:
 private:
     void OnLateFrame() override;
     void Free(RagdollInfo info, const glm::vec3& force);
+    void StoreBodyParts();
     engine::Coroutine Check();
 
     std::map<RagdollInfo, Limb> HitinfoDictonary;
-    glm::vec3 ForceVector{0};
-    bool isVectorSet = false;
-    double ragdollingEndTime = -100;
+    glm::vec3 ForceVector{0};         // see SetForceVector
+    bool isVectorSet = false;         // ForceVector applies to the next death
+    double ragdollingEndTime = -100;  // when physics last moved a limb, in game time
     engine::CoroutineHandle WallcheckCorutine;
 };

@@ -38,6 +38,8 @@ void ActionManager::Passive::InitValue(int itemID) {
         buffValue[type] = buffs->EffectValue(item->BuffList, static_cast<ItemFuncType>(type));
 }
 
+// A value of the weapon with the buffs of the player's character and items. See the declaration for the
+// units.
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                           std::initializer_list<const Passive*> passives) {
     float buff = 0;
@@ -71,6 +73,7 @@ bool ActionManager::IsPossible(WeaponActionType type, int value) {
     return items.GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(value)) > 0;
 }
 
+// Uses one of the player's items, like a first-aid kit. Answers whether the request was sent.
 bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& /*done*/) {
     if (type != WeaponActionType::UseItem || !IsPossible(type, value)) return false;
     const auto item = ItemManager::Instance().GetItemByID(value);

@@ -1,4 +1,4 @@
-// Whom and what an explosion damages.
+// Rules for what an explosion damages.
 #pragma once
 
 #include "client/data/tables/damage_rules.h"

@@ -1,5 +1,5 @@
-// One press of a button, from the finger going down until it leaves. Firing, throwing and planting the bomb
-// ask it whether they may start, so that a single press doesn't start something twice.
+// Tracks a press of a button until it is released. Firing, throwing and planting the bomb use it, so that a
+// single press doesn't start something twice.
 #pragma once
 
 class ButtonPress {

@@ -15,6 +15,7 @@ constexpr eEquipSlot kWeaponSlots[] = {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEA
 
 }  // namespace
 
+// Remembers the weapons with which the player starts each round.
 void GameWeaponSlotMgr::InitByServerData(
     const std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>& list) {
     _originalEquipWeapons.clear();
@@ -65,6 +66,7 @@ eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot() const {
     return WEAPONSLOT_MELEE;
 }
 
+// The first slot with a gun that can still fire, otherwise that of the knife.
 eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot_Bullet() const {
     for (const eEquipSlot slot : kGunSlots) {
         const Weapon weapon = GetPlayerWeapon(slot);
@@ -107,6 +109,7 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot sl
     return weapon;
 }
 
+// Puts a weapon into a slot, in place of the one that was there. `maxAmmo` is the ammunition in reserve.
 GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int maxAmmo,
                                                      int curAmmo, int magazine) {
     auto& content = _currentEquipWeapons[slot];

@@ -46,6 +46,7 @@ void Grenade::Throw(int throwIndex, int weaponItemID, const glm::vec3& pos, cons
         engine::Create("grenade")->Add<Grenade>()->Create(throwIndex, weaponItemID, pos, vel, kFuse);
 }
 
+// Throws the grenade, and starts the fuse or whatever else its kind does. `vel` is the velocity of the throw.
 void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm::vec3& vel, float fuse) {
     m_nThrowIndex = throwIndex;
     weaponItemID = itemID;
@@ -88,6 +89,7 @@ void Grenade::OnDestroyed() {
 
 // ---- explosion ----
 
+// Explodes when the fuse has burnt down. `fuse` is in seconds.
 Coroutine Grenade::Boom(float fuse) {
     RunCoroutine(WarnLocalPlayer());
     co_await WaitRealSeconds(fuse);
@@ -100,6 +102,7 @@ Coroutine Grenade::Boom(float fuse) {
     End();
 }
 
+// Shakes the local player's camera if the explosion is near him.
 void Grenade::ShakeCamera(const glm::vec3& position) const {
     constexpr float kSquaredReach = 1000;
     const auto player = Mode().GetGamePlayer();
@@ -168,7 +171,7 @@ Coroutine Grenade::WaitUntilLanded() {
     const LayerMask ground = World::current->layers.Mask({"WorldModel", "Character_Collider"});
     co_await WaitRealSeconds(kShortestFlight);
     while (!CastRay(GetPosition(), kDown, kHeightAboveGround, ground)) {
-        if (GetPosition().y < kLowestPoint) End();  // it has fallen off the map
+        if (GetPosition().y < kLowestPoint) End();  // the grenade has fallen off the map
         co_await NextFrame();
     }
 }
@@ -182,6 +185,7 @@ Coroutine Grenade::SmokeThrow() {
     End();
 }
 
+// The nearer the flash, the longer it blinds. A player who looked away is blinded half as long.
 float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) {
     // Each row is for squared distances of more than that fraction of the squared range.
     static constexpr struct {
@@ -198,6 +202,7 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
     return isHalved ? seconds / 2 : seconds;
 }
 
+// Explodes after landing, and blinds the local player unless something covers him.
 Coroutine Grenade::FlashBang() {
     co_await WaitUntilLanded();
     const glm::vec3 position = GetPosition();

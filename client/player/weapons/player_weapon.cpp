@@ -31,6 +31,7 @@ void PlayerWeapon::ProcFire() {
     SyncAmmoHud();
 }
 
+// Moves ammunition from the reserve into the magazine. Answers false if that isn't possible.
 bool PlayerWeapon::ProcReload() {
     if (!CanReload()) return false;
     // Weapons with a motion before and after reloading take shell by shell in between.
@@ -48,6 +49,7 @@ bool PlayerWeapon::ProcReload() {
     return true;
 }
 
+// Works out the full ammunition of a weapon, with its buffs, and passes it to the callback.
 void PlayerWeapon::SetAmmoByLocalData(
     const WEAPONINFO& weapon, const std::function<void(int maxAmmo, int curAmmo, int magazine)>& OnSetAmmo) {
     const auto buffedValue = [&](ItemFuncType type) {

@@ -1,4 +1,4 @@
-// One weapon that a player carries, with its ammunition.
+// A weapon that a player carries, with its ammunition.
 #pragma once
 
 #include <functional>

@@ -55,6 +55,7 @@ void ReadShotReact(const Row& row, std::initializer_list<Column> columns,
     }
 }
 
+// How much of the recoil moves the camera. Each column holds the entry for one part of a burst.
 void ReadCameraRecoil(const Row& row, WEAPONINFO& weapon) {
     constexpr Column kColumns[] = {&Row::CameraYawAndPitch1, &Row::CameraYawAndPitch2,
                                    &Row::CameraYawAndPitch3, &Row::CameraYawAndPitch4,
@@ -117,6 +118,7 @@ void ReadFireSounds(const Row& row, WEAPONINFO& weapon) {
     weapon._soundCount = firstPersonCount == 0 || thirdPersonCount == 0 ? 0 : thirdPersonCount - 1;
 }
 
+// Spread and recoil by zoom step, and how recoil grows and fades during a burst.
 void ReadSpreadAndRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
     ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);
@@ -169,6 +171,7 @@ void ReadModels(const Row& row, WEAPONINFO& weapon) {
     weapon.ZoomRot = engine::FromEuler(ParseVector(row.ZoomRot));
 }
 
+// Converts shots per minute to milliseconds between two shots.
 void ReadRateOfFire(const Row& row, WEAPONINFO& weapon) {
     weapon.fShootPerMin_Save = static_cast<float>(row.ShotsPerMinute);
     weapon.fShootPerMilliseconds = MillisecondsPerShot(weapon.fShootPerMin_Save);
@@ -191,6 +194,7 @@ void ReadCrossHair(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetArrData(row.CrossHairRatioPerRealSize, weapon.fCrossHairSizeRatioPerRealSize);
 }
 
+// The column holds five numbers that describe the flight of a grenade.
 void ReadGrenade(const Row& row, WEAPONINFO& weapon) {
     std::array<float, 5> flight{};
     JsonLoader::SetArrData(row.ThrowVelAngleGravityAirResTime, flight);
@@ -201,6 +205,7 @@ void ReadGrenade(const Row& row, WEAPONINFO& weapon) {
     weapon.fBoomTime = flight[4];
 }
 
+// Range, angle and damage of the knife's normal and heavy strikes.
 void ReadKnife(const Row& row, WEAPONINFO& weapon) {
     JsonLoader::SetArrData(row.KnifeNormalRange, weapon.fKnifeNormalRange);
     JsonLoader::SetArrData(row.KnifeNormalAngle, weapon.fKnifeNormalAngle);
@@ -211,6 +216,7 @@ void ReadKnife(const Row& row, WEAPONINFO& weapon) {
     weapon.fKnifeBigshotRange = {ParseVector(row.KnifeBigshotRange).x, 0, 0};
 }
 
+// Parses a row of the weapon table.
 WEAPONINFO ReadWeapon(const Row& row) {
     WEAPONINFO weapon;
     JsonLoader::SetGunAttributeType(weapon.tGunAttributes, row.GunAttributeType_LeftClick,

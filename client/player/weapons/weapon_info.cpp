@@ -6,6 +6,7 @@ bool WEAPONINFO::CheckGunAttribute(GunAttributeType type, int bits) const {
     return GetGunAttribute(type) & bits;
 }
 
+// The flags that describe how a gun fires, zooms or reloads. -1 for an unknown type.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
     switch (type) {
         case eGunTypeLeftClick:

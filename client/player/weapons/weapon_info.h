@@ -65,7 +65,7 @@ struct WEAPONINFO {
     eEquipSlot equipSlot = eEquipSlot::WEAPONSLOT_MAIN_1;
     GRENADE_TYPE_e grenadeType = GRENADE_TYPE_EXPLOSION;
     bool _isUseWeapon = false;
-    bool bPairWeapon = false;  // one in each hand, fired in turns
+    bool bPairWeapon = false;  // a weapon in each hand, fired in turns
 
     std::string szKillLogIcon, szHudIcon;
     std::string _PVManAnimController, _PVWomanAnimController, _PVWeaponModel, _PVDualWeaponModel;
@@ -117,7 +117,7 @@ struct WEAPONINFO {
     Grid<float, 3, 5> fDetailReactPitchShotRatio{}, fDetailReactYawShotRatio{};
     Grid<float, 3, 5> fFullReactPitch{}, fFullReactYaw{};
 
-    // These go by the number of shots in the burst.
+    // The next tables have an entry for each part of a burst.
     Grid<SHOTREACT, 3, 13> ShotReactYaw{}, ShotReactPitch{};
     std::array<CAMERAYAWPITCH, 13> CameraYawPitch{};
     // To which side the recoil goes. Each row holds the last shot that it applies to, then the chances in

@@ -1,0 +1,220 @@
+// Weapons and other items that the local player drops and picks up.
+#include <algorithm>
+
+#include "client/ai/raid/pve_mode.h"
+#include "client/ai/raid/pve_players.h"
+#include "client/core/qiv_log.h"
+#include "client/data/tables/game_data.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/match/match_events.h"
+#include "client/player/game_player.h"
+#include "client/player/input/touch_input.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/map/drop_item_element.h"
+#include "client/world/map/interact_item_element.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using Cameras = GameCameraManager;
+
+namespace {
+
+constexpr eEquipSlot kBombSlot = eEquipSlot::MODEITEMSLOT1;
+
+// Items that take effect as soon as they are picked up. Everything else that lies on the ground is a weapon.
+bool IsConsumable(int itemID) {
+    return QivData::Table::GetCode(itemID) == QivData::Table::eItemCode::InGameConsumable;
+}
+
+// Items with the same name are one weapon with different looks.
+bool IsSameWeapon(int itemID, int otherItemID) {
+    const auto nameOf = [](int id) {
+        const auto* item = QivData::GameData::ItemOf(id);
+        return item && item->NameStringID ? item->NameStringID : id;
+    };
+    return nameOf(itemID) == nameOf(otherItemID);
+}
+
+// Dropped items land one step ahead of the player, or in front of the wall that he faces.
+glm::vec3 DropPosition() {
+    constexpr float kDistance = 1, kWallClearance = 0.02f;
+    const glm::vec3 eye = Cameras::ViewPosition(), forward = Cameras::ViewDirection();
+    const Hit wall = CastRay(eye, forward, kDistance, World::current->layers.Mask({"WorldModel"}));
+    return wall ? wall.point - forward * kWallClearance : eye + forward * kDistance;
+}
+
+}  // namespace
+
+// ---- dropping ----
+
+// Drops a gun or the bomb, and answers whether that was possible.
+bool GamePlayer::DropItem(eEquipSlot targetSlot) {
+    const bool isBomb = targetSlot == kBombSlot;
+    const auto slots = weaponSlotMgr();
+    if (!slots || (!isBomb && !IsGunSlot(targetSlot))) return false;
+    const Weapon weapon = slots->GetPlayerWeapon(targetSlot);
+    if (!weapon) return false;
+    const glm::vec3 position = DropPosition();
+    slots->SetEnable(false, targetSlot);
+    const eEquipSlot nextSlot = slots->GetFirstEquipSlot();
+    const auto body = _my3rdPlayer->GetTrans();
+    const glm::quat bodyRotation = body ? body->Global().rotation : glm::quat(1, 0, 0, 0);
+    const glm::vec3 forward = bodyRotation * glm::vec3(0, 0, 1);
+    const glm::quat lookRotation = _my3rdPlayer->Gv_LookRot();
+    if (isBomb)
+        Mode().SendDropC4(*_my3rdPlayer, nextSlot, position, forward, lookRotation);
+    else
+        Mode().SendDropItem(*_my3rdPlayer, nextSlot, targetSlot, position, forward, lookRotation,
+                            weapon->CurMaxAmmo, weapon->CurAmmo);
+    return true;
+}
+
+// Empties the slot. The key of the main weapons selects the other one from now on.
+void GamePlayer::UpdateDropWeaponSlot(eEquipSlot dropSlot) {
+    const auto slots = weaponSlotMgr();
+    if (!slots) return;
+    if (IsMainWeaponSlot(dropSlot)) weaponSlotTargetByKey[kMainWeaponKey] = OtherMainWeaponSlot(dropSlot);
+    slots->Remove(dropSlot);
+    const bool hasMainWeapon = slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1) ||
+                               slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_2);
+    if (!hasMainWeapon) weaponSlotTargetByKey[kMainWeaponKey] = eEquipSlot::WEAPONSLOT_MAIN_1;
+}
+
+// ---- picking up items from the ground ----
+
+// The player has come within reach of an item. Consumables go before weapons in the list, because they are
+// picked up at once, while a weapon waits until the player asks for it.
+void GamePlayer::OnInteractDropItem(DropItemElement& item) {
+    const auto isWeapon = [](const auto& element) { return element && !IsConsumable(element->ItemID()); };
+    const auto position =
+        isWeapon(&item) ? _dropItemElements.end() : std::ranges::find_if(_dropItemElements, isWeapon);
+    _dropItemElements.insert(position, &item);
+    UpdateDisplayDropItem();
+}
+
+void GamePlayer::OnExitDropItem(DropItemElement& item) {
+    std::erase(_dropItemElements, Ref(&item));
+    UpdateDisplayDropItem();
+}
+
+// The slot that a weapon from the ground would go to: a free one if possible, otherwise that of a gun, which
+// is dropped in exchange. None for knives and grenades that the player already has, because he can't drop
+// those.
+std::optional<eEquipSlot> GamePlayer::FindSlotFor(int weaponItemID) const {
+    using enum eEquipSlot;
+    const auto slots = weaponSlotMgr();
+    const WEAPONINFO* weapon = slots ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
+    if (!weapon) return std::nullopt;
+    const auto emptySlots = slots->GetEmptySlotList();
+    const auto isEmpty = [&](eEquipSlot slot) { return std::ranges::count(emptySlots, slot) > 0; };
+    const eEquipSlot defaultSlot = weapon->equipSlot;
+    if (isEmpty(defaultSlot)) return defaultSlot;
+    if (defaultSlot == WEAPONSLOT_MAIN_1) {
+        if (isEmpty(WEAPONSLOT_MAIN_2)) return WEAPONSLOT_MAIN_2;
+        if (IsMainWeaponSlot(slots->curSlot)) return slots->curSlot;
+    }
+    return IsGunSlot(defaultSlot) ? std::optional(defaultSlot) : std::nullopt;
+}
+
+// Whether the player already carries this weapon, with ammunition in reserve.
+bool GamePlayer::HasWeaponWithAmmo(int itemID) const {
+    const auto slots = weaponSlotMgr();
+    if (!slots) return false;
+    for (int slot = 0; slot < static_cast<int>(kBombSlot); ++slot) {
+        const Weapon weapon = slots->GetPlayerWeapon(static_cast<eEquipSlot>(slot));
+        if (weapon && IsSameWeapon(weapon->weaponItemID, itemID) && weapon->IsExistFullAmmo()) return true;
+    }
+    return false;
+}
+
+// Picks up the first useful item within reach if it is a consumable, or offers it on the HUD if it is a
+// weapon. The request for a consumable is repeated at every call until the server has granted it.
+void GamePlayer::UpdateDisplayDropItem() {
+    std::erase_if(_dropItemElements, [](const auto& element) { return !element; });
+    const auto useful = std::ranges::find_if(_dropItemElements, [&](const auto& element) {
+        const int itemID = element->ItemID();
+        return IsConsumable(itemID) || (FindSlotFor(itemID) && !HasWeaponWithAmmo(itemID));
+    });
+    const Ref<DropItemElement> previous = _offeredItem;
+    const Ref<DropItemElement> next = useful == _dropItemElements.end() ? nullptr : *useful;
+    _offeredItem = next;
+    if (previous && previous != next) previous->OnExitBound();
+    if (!next) return;
+    const bool isOfferedAlready = previous == next && !IsConsumable(next->ItemID());
+    if (isOfferedAlready) return;
+    const Ref<GamePlayer> self = this;
+    next->OnInteraction(
+        [self](int itemID, int itemUID) { return self && self->SendGetDropItem(itemID, itemUID); });
+}
+
+void GamePlayer::ClearDropWeaponList() {
+    const auto elements = std::exchange(_dropItemElements, {});
+    _offeredItem = nullptr;
+    for (auto element = elements.rbegin(); element != elements.rend(); ++element)
+        if (*element) (*element)->OnExitBound();
+}
+
+// Asks the server for an item on the ground. A gun that has no free slot is exchanged for the one in its
+// slot, but not while the server still has to answer another request, because the old gun would be dropped
+// for nothing.
+bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
+    if (_bDead || !_PlayerObj) return false;
+    const auto slots = weaponSlotMgr();
+    if (!slots || Mode().IsPickupPending()) return false;
+    if (IsConsumable(itemID)) {
+        auto* const raid = PVE::PVEMode::Current();
+        return raid && raid->SendGetGameConsumable(itemUID);
+    }
+    if (!WeaponButeManager::GetWeaponInfo(itemID)) {
+        QivLog::LogError(" *** [ GamePlayer.WeaponSlot.SendGetDropItem ] Can't Find WeaponInfo ID : " +
+                         std::to_string(itemID));
+        return false;
+    }
+    const auto slot = FindSlotFor(itemID);
+    if (!slot) return false;
+    const Weapon oldWeapon = slots->GetPlayerWeapon(*slot);
+    const bool isSlotFree = !oldWeapon || !oldWeapon->enable;
+    if (!isSlotFree && !DropItem(*slot)) return false;
+    const bool isBetterThanCurrent = *slot < slots->curSlot;  // slots are in order of preference
+    return RequestPickup(itemUID, *slot, !isSlotFree || isBetterThanCurrent);
+}
+
+// `shouldEquip`: the player takes the weapon in his hands at once. Buttons that he holds down for the old one
+// are released. `cost` is in raid points.
+bool GamePlayer::RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost) {
+    const auto touchInput = MatchEvents::Instance().touchInput;
+    if (touchInput && shouldEquip) touchInput->Clear();
+    return Mode().SendGetDropItem(*_my3rdPlayer, itemUID, slot, shouldEquip, cost);
+}
+
+// ---- boxes in raids, which sell items for points ----
+
+void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
+    const auto* raidPlayer = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
+    if (!raidPlayer) return;
+    const Ref<GamePlayer> self = this;
+    item.OnInteraction([self](int itemID, int itemUID,
+                              int cost) { return self && self->SendGetInteractItem(itemID, itemUID, cost); },
+                       raidPlayer->_pvePoint);
+}
+
+void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }
+
+// Buys an item from a box in a raid, and answers whether the request was sent.
+bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
+    auto* const raid = PVE::PVEMode::Current();
+    auto* const raidPlayer = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
+    if (_bDead || !raid || !raidPlayer) return false;
+    if (raid->IsPickupPending() || raidPlayer->_pvePoint < cost) return false;
+    if (IsConsumable(itemID)) return raid->SendGetGameConsumable(itemUID, cost);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
+    if (!weapon) return false;
+    const auto& slots = *raidPlayer->weaponSlotMgr;
+    const bool isSlotFree = !slots.GetPlayerWeapon(weapon->equipSlot);
+    const bool isBetterThanCurrent =
+        weapon->equipSlot < slots.curSlot && slots.curSlot != eEquipSlot::WEAPONSLOT_MAIN_2;
+    return RequestPickup(itemUID, weapon->equipSlot, !isSlotFree || isBetterThanCurrent, cost);
+}
