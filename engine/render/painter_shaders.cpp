@@ -271,8 +271,8 @@ bool Painter::WarmUpShader(std::size_t step, const RenderTarget& world, const Re
     return true;
 }
 
-// Sets the same state as the pass in which the shader will be used. Nothing is drawn, because the scissor is
-// empty.
+// Sets the same state as the pass in which the shader will be used. With an empty scissor, nothing is
+// visible.
 void Painter::SetWarmUpState(const ShaderUse& use) {
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
@@ -290,7 +290,7 @@ void Painter::SetWarmUpState(const ShaderUse& use) {
     }
 }
 
-// Draws something with the kind of vertices that the shader will be used with.
+// Draws a triangle without an area, with the kind of vertices that the shader will get in a match.
 void Painter::DrawInvisibleTriangle(const ShaderUse& use) {
     if (use.vertices == ShaderUse::Instances) {
         DrawMesh({{invisibleMesh_, whiteTexture_}, 0, 1}, 0);
