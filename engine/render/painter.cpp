@@ -237,8 +237,8 @@ void Painter::SetInstanceAttributes(std::size_t first) {
         setAttribute(4 + row, 4, GL_FLOAT, offsetof(Instance, rows) + row * sizeof(glm::vec4));
     setAttribute(7, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
     setAttribute(8, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
-    setAttribute(9, 3, GL_FLOAT,
-                 offsetof(Instance, shading));  // with additive and softDistance, which follow it
+    // The last attribute has three members: shading, additive and softDistance.
+    setAttribute(9, 3, GL_FLOAT, offsetof(Instance, shading));
 }
 
 // ---- transparent objects ----

@@ -157,8 +157,8 @@ void Painter::SetPointLightUniforms(GLuint program) {
     constexpr std::size_t kMaxLights = 12;  // in the shader
     constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
-    std::vector<std::pair<float, std::size_t>>
-        nearest;  // distance from the edge of the light's range, and its index
+    // The camera's distance from the edge of each light's range, and the light's index.
+    std::vector<std::pair<float, std::size_t>> nearest;
     for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
         const glm::vec4& light = lighting.pointLights[i];
         nearest.emplace_back(glm::distance(glm::vec3(light), drawList_->eye) - light.w, i);
