@@ -64,7 +64,7 @@ void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decal,
     constexpr float kOffset = 0.004f;   // metres above the surface, so that the decal isn't hidden by it
     const Pose& pose = renderer.Owner().Global();
     const Mesh& mesh = *renderer.mesh;
-    std::vector<glm::vec3> polygon;  // a triangle in the decal's space, and what is left of it
+    std::vector<glm::vec3> polygon;  // a triangle in the decal's space, cut off at the decal's edges
     for (std::size_t i = 0; i + 2 < mesh.triangles.size(); i += 3) {
         const glm::vec3& meshNormal = mesh.vertices[mesh.triangles[i]].normal;
         const glm::vec3 normal = Normalised(pose.rotation * (meshNormal / pose.scale));

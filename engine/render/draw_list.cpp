@@ -148,7 +148,8 @@ void DrawList::DynamicBatch::Build() {
 // The vertices that the triangles of a draw call use, if all its copies are small enough together to be
 // merged. Otherwise the range is empty.
 DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::VerticesToMerge(const DrawCall& draw) {
-    constexpr std::size_t kMaxMerged = 1500;  // vertices, and triangles, of all copies
+    constexpr std::size_t kMaxMerged =
+        1500;  // the limit for all copies together, for vertices as for triangles
     if (!draw.isMergeable) return {};
     const auto triangles = draw.drawable.Triangles();
     if (triangles.empty() || triangles.size() / 3 * draw.count > kMaxMerged) return {};
@@ -251,11 +252,9 @@ void DrawList::SetCamera(const Camera& from) {
     zoomDistanceFactor_ = std::min(from.TanHalfFieldOfView() / defaultTangent, 1.0f);
 }
 
-// Sets the area for which the shadow map is drawn. Without a static batch that is a square in front of the
-// camera.
+// Sets the area that the shadow map covers. Without a static batch, that is a square before the camera.
 void DrawList::FitShadowFrustum() {
-    constexpr float kHalfDepth =
-        150;  // metres before and behind the square's centre that cast and get shadows
+    constexpr float kHalfDepth = 150;  // metres before and behind the centre that cast and get shadows
     const Light* const sun = lighting.sunLight;
     if (!sun || sun->shadows == Light::Shadows::None) return;
     if (!staticBatch.Empty()) {
@@ -570,8 +569,7 @@ bool DrawList::ContinuesLastTransparentDraw(const DrawCall& draw) const {
            transparent.back().depthOnly == draw.depthOnly;
 }
 
-// Appends a sorted mesh to the result, or adds it to the last draw call if that has the same mesh and
-// texture.
+// Appends a sorted mesh to the result, or adds it to the last draw call if both look the same.
 void DrawList::AppendTransparentMesh(DrawCall draw) {
     const Instance& instance = pendingInstances_[draw.first];
     draw.first = transparentInstances.size();

@@ -47,7 +47,7 @@ public:
     };
     struct DrawCall {
         Drawable drawable;
-        std::size_t first, count;  // the range of instances; without a mesh, that of the rectangles' vertices
+        std::size_t first, count;  // a range of instances; if there is no mesh, a range of vertices
         std::size_t instance = 0;  // the one instance that all rectangles share
         bool isMergeable = false;  // all copies look the same, except for transform and colour
         bool depthOnly = false;    // writes into the depth buffer, but no colours
@@ -97,9 +97,9 @@ public:
 
     const Camera* camera = nullptr;
     StaticBatch staticBatch;
-    StaticBatch::Triangles staticTriangles;  // the visible ones of the static batch
+    StaticBatch::Triangles staticTriangles;  // visible triangles of the static batch
     DynamicBatch opaque, shadowCasters;      // objects that aren't in the static batch
-    std::vector<Rect> shadowAreas;           // where those are in the shadow map, from 0 to 1
+    std::vector<Rect> shadowAreas;           // where the shadow casters are in the shadow map, from 0 to 1
     std::vector<DrawCall> transparent;       // in the order in which they have to be drawn
     std::vector<Instance> transparentInstances;
     std::vector<Mesh::Vertex> transparentVertices;  // four for each rectangle

@@ -72,8 +72,7 @@ void UploadAlphaTexture(const Texture& texture) {
 
 // Uploads a texture with premultiplied alpha, so that edges stay clean when it is scaled, and with mipmaps.
 void UploadColourTexture(const Texture& texture) {
-    constexpr int kStripHeight =
-        16;  // rows that are processed together; few enough for the processor's cache
+    constexpr int kStripHeight = 16;  // rows; few enough to stay in the processor's cache
     const glm::ivec2& size = texture.Size();
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
     const std::uint8_t* const source = texture.Pixels().data();

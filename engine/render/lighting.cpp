@@ -52,8 +52,7 @@ glm::vec3 Lighting::Sunlight(const glm::vec3& normal) const {
     return sunColour * std::max(glm::dot(normal, directionToSun), 0.0f) * glm::vec3(0.66f, 0.62f, 0.57f);
 }
 
-// The light of all point lights on a surface. It gets weaker with the distance, and on surfaces that face
-// away.
+// The light of all point lights on a surface. It gets weaker with distance, and where the surface faces away.
 glm::vec3 Lighting::PointLightsAt(const glm::vec3& position, const glm::vec3& normal) const {
     glm::vec3 light(0);
     for (std::size_t i = 0; i < pointLights.size(); ++i) {

@@ -192,8 +192,7 @@ void Painter::DrawStaticBatch() {
     }
 }
 
-// Draws all copies of a mesh. `firstInstance` is where the instances of its list begin in the instance
-// buffer.
+// Draws all copies of a mesh. `firstInstance` is where the instances of its list start in the buffer.
 void Painter::DrawMesh(const DrawList::DrawCall& draw, std::size_t firstInstance) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
@@ -224,8 +223,7 @@ void Painter::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.triangles.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Tells the shaders where the members of DrawList::Instance are in the instance buffer, from this instance
-// on.
+// Tells the shaders where DrawList::Instance has its members in the buffer, starting with this instance.
 void Painter::SetInstanceAttributes(std::size_t first) {
     using Instance = DrawList::Instance;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
@@ -239,13 +237,13 @@ void Painter::SetInstanceAttributes(std::size_t first) {
         setAttribute(4 + row, 4, GL_FLOAT, offsetof(Instance, rows) + row * sizeof(glm::vec4));
     setAttribute(7, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
     setAttribute(8, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
-    setAttribute(9, 3, GL_FLOAT, offsetof(Instance, shading));  // and the two members that follow it
+    // The last attribute has three members: shading, additive and softDistance.
+    setAttribute(9, 3, GL_FLOAT, offsetof(Instance, shading));
 }
 
 // ---- transparent objects ----
 
-// Draws from far to near, as the list is sorted. Smoke needs the depth of what is behind it to fade out
-// softly.
+// Draws from far to near, as the list is sorted. Smoke fades out before surfaces, so it needs their depths.
 void Painter::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);

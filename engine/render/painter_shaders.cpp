@@ -157,8 +157,8 @@ void Painter::SetPointLightUniforms(GLuint program) {
     constexpr std::size_t kMaxLights = 12;  // in the shader
     constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
-    std::vector<std::pair<float, std::size_t>>
-        nearest;  // distance from the edge of the light's range, and its index
+    // The camera's distance from the edge of each light's range, and the light's index.
+    std::vector<std::pair<float, std::size_t>> nearest;
     for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
         const glm::vec4& light = lighting.pointLights[i];
         nearest.emplace_back(glm::distance(glm::vec3(light), drawList_->eye) - light.w, i);
@@ -271,8 +271,8 @@ bool Painter::WarmUpShader(std::size_t step, const RenderTarget& world, const Re
     return true;
 }
 
-// Sets the same state as the pass in which the shader will be used. Nothing is drawn, because the scissor is
-// empty.
+// Sets the same state as the pass in which the shader will be used. With an empty scissor, nothing is
+// visible.
 void Painter::SetWarmUpState(const ShaderUse& use) {
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
@@ -290,7 +290,7 @@ void Painter::SetWarmUpState(const ShaderUse& use) {
     }
 }
 
-// Draws something with the kind of vertices that the shader will be used with.
+// Draws a triangle without an area, with the kind of vertices that the shader will get in a match.
 void Painter::DrawInvisibleTriangle(const ShaderUse& use) {
     if (use.vertices == ShaderUse::Instances) {
         DrawMesh({{invisibleMesh_, whiteTexture_}, 0, 1}, 0);

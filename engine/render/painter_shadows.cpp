@@ -7,7 +7,7 @@
 
 namespace engine {
 
-// Which variant of the surface shader applies the shadows.
+// The flags for the variant of the surface shader that draws the current kind of shadows.
 unsigned Painter::ShadowFlags() const {
     if (drawList_->isFirstPerson) return FirstPerson;
     const Light* const sun = drawList_->lighting.sunLight;

@@ -72,8 +72,7 @@ void StaticBatch::UpdateObject(StaticObject& object) {
     shadowChanges_.push_back(object.box);
 }
 
-// Whether the batch has to be built for new objects or a new light, and they have been at rest for some
-// frames.
+// Whether there are new objects or lights for the batch, and all have been at rest for some frames.
 bool StaticBatch::HasSettled(const Lighting& lighting) {
     constexpr std::size_t kMinNewObjects = 64;  // fewer aren't worth it
     constexpr int kMinFrames = 3;

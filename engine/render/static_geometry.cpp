@@ -276,7 +276,7 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
                   .normal = PackNormal(point.normal),
                   .shadowColour = PackChannels(colour * lightInShadow / 2.0f, 8),
                   .sunContribution = PackChannels(sunContribution / 2.0f, 8)};
-    if (kind == GroundLines) {  // their position and normal have another meaning, see SurfaceKind
+    if (kind == GroundLines) {  // positions and normals have another meaning here, see SurfaceKind
         const float halfWidth = std::min(glm::length(point.toLineCentre), kMaxLineHalfWidth);
         const auto packedWidth = static_cast<std::uint32_t>(std::lround(halfWidth / kMaxLineHalfWidth * 127));
         vertex.position += point.toLineCentre;
@@ -289,8 +289,8 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
 void StaticGeometry::BakeGroundLightMap() {
     constexpr float kPixelSize = 0.3f;  // metres
     constexpr int kMaxSize = 1021;
-    constexpr int kNoPowerOfTwo =
-        2;  // with this bit; some drivers compile other shader variants for powers of two
+    // With this bit, the size is never a power of two, for which some drivers compile shaders again.
+    constexpr int kNoPowerOfTwo = 2;
     LightMap& map = groundLightMap_;
     map.area = {{region_.low.x, region_.low.z}, {region_.high.x, region_.high.z}};
     const glm::ivec2 exactSize(map.area.Size() / kPixelSize);

@@ -56,7 +56,7 @@ public:
         SurfaceKind surface;
         Range triangles;
         glm::vec3 normal{0, 0, 0};   // common to all triangles; 0 if there is none
-        float minEyeDistance = 0;    // along `normal`: from a nearer point all triangles are seen from behind
+        float minEyeDistance = 0;    // below this distance along `normal`, the camera is behind all triangles
         float detailHeight = 0;      // metres by which a detail stands out from its surface; 0 for all others
         bool isDetailFront = false;  // the side of the detail that is parallel to the surface below
         glm::vec3 detailCentre{0, 0, 0};

@@ -60,8 +60,7 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
 
 }  // namespace
 
-// Adds all triangles of an object at one level of detail, sorted into groups that are drawn or culled
-// together.
+// Adds all triangles of an object at one level of detail, in groups that are drawn or culled together.
 void StaticGeometry::AddSurface(StaticObject& object, bool isLowDetail) {
     if (isLowDetail && object.mesh->lowDetailTriangles.empty()) {
         object.groupsByLod[1] = object.groupsByLod[2] = object.groupsByLod[0];
@@ -228,8 +227,7 @@ void StaticGeometry::AddGroups(StaticObject& object, bool isLowDetail, const Tri
     }
 }
 
-// Adds a group to the object's level of detail 0 or 1. The lowest one, 2, has the same triangles as 1, but
-// without details.
+// Adds a group to the object's level of detail 0 or 1. The lowest level, 2, is like 1 without the details.
 void StaticGeometry::AddGroup(StaticObject& object, bool isLowDetail, TriangleGroup group,
                               const Triangles& triangles) {
     object.groupsByLod[isLowDetail].push_back(group);

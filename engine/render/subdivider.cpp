@@ -80,8 +80,8 @@ void Subdivider::AddParts(const Triangle& triangle, int depth, std::vector<Trian
     AddParts({midpoint, to, opposite}, depth + 1, parts);
 }
 
-// Divides a large rectangle into a grid with narrow strips along its edges, where ambient occlusion changes
-// most.
+// Divides a large rectangle into a grid with narrow strips along its edges, where ambient occlusion is
+// strong.
 std::vector<Subdivider::Triangle> Subdivider::SeparateEdges(const Rectangle& rectangle) {
     const std::array<glm::vec3, 4> corners{points[rectangle[0]].position, points[rectangle[1]].position,
                                            points[rectangle[2]].position, points[rectangle[3]].position};
