@@ -14,60 +14,80 @@ FIELDS(Speaker, void, name, pace, tone)
 
 namespace {
 
-// A program of its own, and a new one for each text: within one, what was said before colours what comes
-// next.
-std::string Said(const std::string& text, const Speaker& speaker) {
-    std::string words[] = {"espeak-ng", "--stdout",
-                           "-v",        speaker.name,
-                           "-s",        std::to_string(static_cast<int>(speaker.pace)),
-                           "-p",        std::to_string(static_cast<int>(speaker.tone)),
-                           "--",        text};
+struct ChildProcess {
+    pid_t id = -1;    // -1 if it couldn't be started
+    int output = -1;  // a pipe to read what it prints
+};
+
+// Starts a program, and connects its standard output to a pipe.
+ChildProcess StartProcess(std::vector<std::string> command) {
     std::vector<char*> arguments;
-    for (std::string& word : words) arguments.push_back(word.data());
+    for (std::string& word : command) arguments.push_back(word.data());
     arguments.push_back(nullptr);
 
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) throw engine::JsonError("no pipe to hear espeak-ng through");
+    int pipeEnds[2];  // for reading and for writing
+    if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to " + command[0]);
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
-    pid_t process = 0;
-    const bool speaks =
-        posix_spawnp(&process, words[0].c_str(), &actions, nullptr, arguments.data(), environ) == 0;
+    posix_spawn_file_actions_adddup2(&actions, pipeEnds[1], STDOUT_FILENO);
+    ChildProcess process{.output = pipeEnds[0]};
+    const int error = posix_spawnp(&process.id, arguments[0], &actions, nullptr, arguments.data(), environ);
+    if (error != 0) process.id = -1;
     posix_spawn_file_actions_destroy(&actions);
-    close(ends[1]);
-    std::string wave;
-    char part[65536];
-    for (ssize_t size; speaks && (size = read(ends[0], part, sizeof part)) > 0;)
-        wave.append(part, static_cast<std::size_t>(size));
-    close(ends[0]);
-    int result = 0;
-    if (!speaks || waitpid(process, &result, 0) != process || result != 0)
-        throw engine::JsonError("espeak-ng can't say \"" + text + "\" as " + speaker.name);
+    close(pipeEnds[1]);
+    return process;
+}
+
+std::string ReadAll(int pipe) {
+    std::string bytes;
+    char buffer[65536];
+    for (;;) {
+        const ssize_t size = read(pipe, buffer, sizeof buffer);
+        if (size <= 0) return bytes;
+        bytes.append(buffer, static_cast<std::size_t>(size));
+    }
+}
+
+// Returns a WAV file. Each text gets a new process, because espeak-ng's earlier texts change how the next one
+// sounds.
+std::string RunEspeak(const std::string& text, const Speaker& speaker) {
+    const std::string pace = std::to_string(static_cast<int>(speaker.pace));
+    const std::string tone = std::to_string(static_cast<int>(speaker.tone));
+    const ChildProcess process =
+        StartProcess({"espeak-ng", "--stdout", "-v", speaker.name, "-s", pace, "-p", tone, "--", text});
+    const std::string wave = ReadAll(process.output);
+    close(process.output);
+    int status = 0;
+    const bool hasSucceeded = process.id >= 0 && waitpid(process.id, &status, 0) == process.id && status == 0;
+    if (!hasSucceeded)
+        throw engine::JsonError("espeak-ng can't say \"" + text + "\" with the voice " + speaker.name);
     return wave;
+}
+
+// Converts samples to another rate, with linear interpolation.
+std::vector<float> Resample(const std::vector<std::int16_t>& source, std::uint32_t sourceRate, int rate) {
+    std::vector<float> samples;
+    const double step = static_cast<double>(sourceRate) / rate;
+    for (double position = 0; position + 1 < static_cast<double>(source.size()); position += step) {
+        const auto index = static_cast<std::size_t>(position);
+        const auto fraction = static_cast<float>(position - static_cast<double>(index));
+        const auto before = static_cast<float>(source[index]), after = static_cast<float>(source[index + 1]);
+        samples.push_back(std::lerp(before, after, fraction) / 32768);
+    }
+    return samples;
 }
 
 }  // namespace
 
-std::vector<float> Speak(const std::string& text, const Speaker& speaker, int rate) {
-    constexpr std::size_t kHeader = 44, kRateAt = 24;
-    const std::string wave = Said(text, speaker);
-    if (wave.size() <= kHeader) throw engine::JsonError("espeak-ng says nothing for \"" + text + "\"");
-    std::uint32_t spokenRate;
-    std::memcpy(&spokenRate, wave.data() + kRateAt, sizeof spokenRate);
-    std::vector<std::int16_t> spoken((wave.size() - kHeader) / 2);
-    std::memcpy(spoken.data(), wave.data() + kHeader, spoken.size() * 2);
-
-    std::vector<float> samples;
-    const double step = static_cast<double>(spokenRate) / rate;
-    for (double at = 0; at + 1 < static_cast<double>(spoken.size()); at += step) {
-        const auto before = static_cast<std::size_t>(at);
-        const auto part = static_cast<float>(at - static_cast<double>(before));
-        samples.push_back(
-            std::lerp(static_cast<float>(spoken[before]), static_cast<float>(spoken[before + 1]), part) /
-            32768);
-    }
-    return samples;
+std::vector<float> SynthesiseSpeech(const std::string& text, const Speaker& speaker, int sampleRate) {
+    constexpr std::size_t kWaveHeaderSize = 44, kRateOffset = 24;  // bytes
+    const std::string wave = RunEspeak(text, speaker);
+    if (wave.size() <= kWaveHeaderSize) throw engine::JsonError("espeak-ng is silent for \"" + text + "\"");
+    std::uint32_t waveRate;
+    std::memcpy(&waveRate, wave.data() + kRateOffset, sizeof waveRate);
+    std::vector<std::int16_t> waveSamples((wave.size() - kWaveHeaderSize) / 2);
+    std::memcpy(waveSamples.data(), wave.data() + kWaveHeaderSize, waveSamples.size() * 2);
+    return Resample(waveSamples, waveRate, sampleRate);
 }
 
 }  // namespace tools

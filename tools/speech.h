@@ -1,4 +1,4 @@
-// Reads a text aloud. The same words always sound the same.
+// Turns texts into speech, with the program espeak-ng.
 #pragma once
 
 #include <string>
@@ -9,13 +9,14 @@
 namespace tools {
 
 struct Speaker {
-    std::string name;  // of espeak-ng's voices: "en-us+m3"
-    float pace = 175;  // words a minute
-    float tone = 50;   // how high, 0 to 99
+    std::string name;  // a voice of espeak-ng, like "en-us+m3"
+    float pace = 175;  // words per minute
+    float tone = 50;   // pitch, from 0 to 99
     HAS_FIELDS(Speaker)
 };
 
-// `rate` samples a second, from -1 to 1. Throws JsonError if there is no such voice.
-std::vector<float> Speak(const std::string& text, const Speaker& speaker, int rate);
+// Returns samples from -1 to 1, so many per second. The same text always sounds the same. Throws a JsonError
+// if there is no such voice.
+std::vector<float> SynthesiseSpeech(const std::string& text, const Speaker& speaker, int sampleRate);
 
 }  // namespace tools

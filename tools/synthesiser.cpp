@@ -15,39 +15,42 @@ namespace tools {
 
 namespace {
 
-constexpr int kRate = 32000;
-constexpr float kStep = 1.0f / kRate;
-constexpr float kTurn = 6.2831853f;
-constexpr float kLongest = 180;  // seconds
-constexpr int kControl = 16;     // slow things change every so many samples
-constexpr float kSilent = 0.0007f;
+constexpr int kSampleRate = 32000;
+constexpr float kSampleDuration = 1.0f / kSampleRate;  // seconds
+constexpr float kTwoPi = 6.2831853f;
+constexpr float kMaxSeconds = 180;
+constexpr float kDrumPitch = 440;  // hertz of sounds without notes, which only matters to layers with "ratio"
+
+// ---- descriptions, with the names that sources use ----
 
 struct Layer {
     enum class Wave : int { Sine, Triangle, Saw, Square, Noise, String, Speech };
 
     Wave wave = Wave::Sine;
-    float at = 0;  // seconds
+    float at = 0;  // seconds after the beginning of the note
     float volume = 1, pan = 0;
-    float attack = 0.002f, fade = 0.2f;     // up in the first, down to `sustain` in the second …
-    float sustain = 0, hold = 0;            // … there until the note or `hold` is over …
-    float release = 0.05f;                  // … then to silence
-    float from = 0, to = 0, glide = 0.05f;  // hertz; without, a note's own pitch times `ratio`
-    float ratio = 1;
-    float low = 0, high = 0;                   // hertz that pass, if any
-    float highTo = 0, sweep = 0.1f;            // where `high` goes, and how fast
-    float sharp = 0.7f;                        // of both edges
-    float fm = 0, fmRatio = 1, fmFade = 0.3f;  // a second wave that bends the first: bells, electric pianos
-    float vibrato = 0, vibratoRate = 5;        // in semitones
-    float drive = 0;
-    int copies = 1;
-    float detune = 0.1f;  // semitones from the lowest copy to the highest
+    float attack = 0.002f;                     // seconds from silence to full volume
+    float fade = 0.2f;                         // seconds from full volume to `sustain`
+    float sustain = 0;                         // volume until the note ends
+    float hold = 0;                            // seconds that replace the note's length; 0: none
+    float release = 0.05f;                     // seconds to silence after the note
+    float from = 0, to = 0, glide = 0.05f;     // hertz at the beginning and the end, and seconds between them
+    float ratio = 1;                           // without `from`: factor of the note's pitch
+    float low = 0, high = 0;                   // hertz between which the layer is heard; 0: no limit
+    float highTo = 0, sweep = 0.1f;            // what `high` changes to, and in how many seconds
+    float sharp = 0.7f;                        // resonance at both limits
+    float fm = 0, fmRatio = 1, fmFade = 0.3f;  // frequency modulation, for bells and electric pianos
+    float vibrato = 0, vibratoRate = 5;        // semitones, hertz
+    float drive = 0;                           // distortion
+    int copies = 1;                            // played at once, slightly out of tune
+    float detune = 0.1f;                       // semitones from the lowest copy to the highest
     int times = 1;
-    float gap = 0.1f;    // between them, in seconds
-    float vary = 0;      // share by which pitch, volume and moment differ each time
-    std::string vowels;  // formed like these by a mouth, from the first to the last
-    Speaker speaker;     // of a text
-    bool after = false;  // begins when the note or the text ends
-    std::vector<float> speech;
+    float gap = 0.1f;                // seconds between repetitions
+    float vary = 0;                  // fraction by which pitch, volume and time differ at random
+    std::string vowels = {};         // filters the wave like a mouth that forms these one after another
+    Speaker speaker = {};            // reads the text of "say"
+    bool after = false;              // begins when the note or the text ends
+    std::vector<float> speech = {};  // samples of the text; no key in sources
     HAS_FIELDS(Layer)
 };
 FIELDS_BUT(1, Layer, void, wave, at, volume, pan, attack, fade, sustain, hold, release, from, to, glide,
@@ -61,123 +64,139 @@ struct Instrument {
 };
 FIELDS(Instrument, void, name, layers)
 
+// What one instrument plays in a piece of music.
 struct Part {
     std::string instrument;
     std::vector<std::string> notes{"x"};
-    std::string say;  // this text, in place of notes
-    float at = 0;     // beats
+    std::string say;  // a text to read aloud instead of notes
+    float at = 0;     // beats after the beginning
     int times = 1;
     float volume = 1;
     HAS_FIELDS(Part)
 };
 FIELDS(Part, void, instrument, notes, say, at, times, volume)
 
-// What tells one gun from another. All of them crack, bark, blow and roll away between walls.
+// A gunshot. It begins with a sharp crack, followed by the blast, and ends with an echo that rolls away.
 struct Shot {
-    float weight = 0;      // 0 is none, 0.2 a small pistol, 1 shakes the ground
-    float crack = 0.5f;    // how sharp it begins
-    float bark = 700;      // hertz: the vowel by which an ear knows it
-    float length = 0.12f;  // seconds, before it rolls away
-    float tail = 1.5f;     // seconds
-    float action = 2800;   // hertz of the metal that moves, 45 ms later; 0: none does
-    float clatter = 0.1f;  // how loud that is
-    float ring = 0;        // hertz of a barrel like a bell
-    float hollow = 0;      // like a tube
+    float weight = 0;      // 0: this sound is no shot; 0.2: a small pistol; 1: shakes the ground
+    float crack = 0.5f;    // how sharp the beginning is
+    float bark = 700;      // hertz of the blast, by which players recognise a gun
+    float length = 0.12f;  // seconds of the blast
+    float tail = 1.5f;     // seconds of the rolling echo
+    float action = 2800;   // hertz of the moving metal parts; 0: there are none
+    float clatter = 0.1f;  // volume of the moving metal parts
+    float ring = 0;        // hertz of a barrel that rings like a bell; 0: it doesn't
+    float hollow = 0;      // volume of a hollow sound, as from a launcher's tube
     HAS_FIELDS(Shot)
 };
 FIELDS(Shot, void, weight, crack, bark, length, tail, action, clatter, ring, hollow)
 
-struct Description {
+struct SoundDescription {
     std::vector<std::string> names;
     std::vector<Layer> layers;
     Shot shot;
     std::vector<Part> play;
-    float tempo = 100;  // beats a minute
+    float tempo = 100;  // beats per minute
     float seconds = 0;  // 0: until it is silent
     bool stereo = false;
-    bool loop = false;          // what still sounds at the end sounds on at the start
-    float room = 0;             // how much of it comes back from the walls …
-    float roomSeconds = 0.5f;   // … and how long
-    std::vector<float> echoes;  // from far walls, each after so many seconds
-    float level = -16;          // decibels of its loudest moment
-    HAS_FIELDS(Description)
+    bool loop = false;          // what is still heard at the end continues at the beginning
+    float room = 0;             // volume of the reverb
+    float roomSeconds = 0.5f;   // length of the reverb
+    std::vector<float> echoes;  // seconds after which distant walls echo the sound
+    float level = -16;          // decibels of the loudest moment
+    HAS_FIELDS(SoundDescription)
 };
-FIELDS(Description, void, names, layers, shot, play, tempo, seconds, stereo, loop, room, roomSeconds, echoes,
-       level)
+FIELDS(SoundDescription, void, names, layers, shot, play, tempo, seconds, stereo, loop, room, roomSeconds,
+       echoes, level)
 
-struct File {
+struct SoundFile {
     std::vector<Instrument> instruments;
-    std::vector<Description> sounds;
-    HAS_FIELDS(File)
+    std::vector<SoundDescription> sounds;
+    HAS_FIELDS(SoundFile)
 };
-FIELDS(File, void, instruments, sounds)
+FIELDS(SoundFile, void, instruments, sounds)
 
-struct Chance {
-    std::uint32_t state;  // not 0
+// ---- tools for signals ----
 
-    float Between(float least, float most) {
+// An xorshift generator. The standard library's numbers could differ from machine to machine.
+struct RandomNumbers {
+    std::uint32_t state;  // must not be 0
+
+    float Between(float min, float max) {
         state ^= state << 13;
         state ^= state >> 17;
         state ^= state << 5;
-        return least + (most - least) * (static_cast<float>(state >> 8) / 16777216.0f);
+        return min + (max - min) * (static_cast<float>(state >> 8) / 16777216.0f);
     }
 };
 
-// What is left past the whole number below: std::floor is a slow call without newer processors' help.
-float Past(float value) {
-    const float past = value - static_cast<float>(static_cast<int>(value));
-    return past < 0 ? past + 1 : past;
+// Like value - std::floor(value), which is slow without the help of newer processors.
+float FractionalPart(float value) {
+    const float fraction = value - static_cast<float>(static_cast<int>(value));
+    return fraction < 0 ? fraction + 1 : fraction;
 }
 
-// Of a share of the full circle. Takes a quarter of the library's time, and most of ours goes here.
-float Sine(float turn) {
-    constexpr std::size_t kSteps = 2048;
+// Returns the sine of a phase from 0 to 1. The table makes it four times as fast as std::sin, and most of the
+// synthesiser's time is spent here.
+float SineOfPhase(float phase) {
+    constexpr std::size_t kTableSize = 2048;
     static const auto table = [] {
-        std::array<float, kSteps + 1> sines;
-        for (std::size_t i = 0; i <= kSteps; ++i) sines[i] = std::sin(kTurn * static_cast<float>(i) / kSteps);
+        std::array<float, kTableSize + 1> sines;
+        for (std::size_t i = 0; i <= kTableSize; ++i)
+            sines[i] = std::sin(kTwoPi * static_cast<float>(i) / kTableSize);
         return sines;
     }();
-    const float place = Past(turn) * kSteps;
-    const std::size_t step = std::min(static_cast<std::size_t>(place), kSteps - 1);
-    return table[step] + (table[step + 1] - table[step]) * (place - static_cast<float>(step));
+    const float position = FractionalPart(phase) * kTableSize;
+    const std::size_t index = std::min(static_cast<std::size_t>(position), kTableSize - 1);
+    return table[index] + (table[index + 1] - table[index]) * (position - static_cast<float>(index));
 }
 
-float Semitones(float count) { return std::exp2(count / 12); }
+// Returns the factor by which a tone's frequency grows when it rises by so many semitones.
+float SemitonesToRatio(float semitones) { return std::exp2(semitones / 12); }
 
-struct Mix {
-    std::vector<float> left, right;
+struct StereoBuffer {
+    std::vector<float> left, right;  // equally long
 
-    void Reach(std::size_t length) {
+    void GrowTo(std::size_t length) {
         if (length <= left.size()) return;
         left.resize(length);
         right.resize(length);
+    }
+    float Peak() const {
+        float peak = 1e-9f;  // not 0, because callers divide by it
+        for (const auto* channel : {&left, &right})
+            for (const float sample : *channel) peak = std::max(peak, std::abs(sample));
+        return peak;
+    }
+};
+
+// A state-variable filter. It divides a signal into what is below, around and above a frequency, and stays
+// stable while the frequency changes.
+struct Filter {
+    float g = 0, k = 1, a = 0;  // coefficients of the frequency, the damping, and both together
+    float state1 = 0, state2 = 0;
+
+    void Set(float hertz, float resonance) {
+        g = std::tan(kTwoPi / 2 * std::clamp(hertz, 20.0f, kSampleRate * 0.45f) / kSampleRate);
+        k = 1 / std::max(resonance, 0.1f);
+        a = 1 / (1 + g * (g + k));
+    }
+
+    struct Bands {
+        float low, middle, high;
+    };
+    Bands Split(float sample) {
+        const float middle = a * (state1 + g * (sample - state2));
+        const float low = state2 + g * middle;
+        state1 = 2 * middle - state1;
+        state2 = 2 * low - state2;
+        return {low, middle, sample - k * middle - low};
     }
 };
 
 // ---- one layer ----
 
-// Lets low, middle or high through; stable under sweeps.
-struct Filter {
-    float g = 0, k = 1, a = 0, first = 0, second = 0;
-
-    void Set(float hertz, float sharp) {
-        g = std::tan(kTurn / 2 * std::clamp(hertz, 20.0f, kRate * 0.45f) / kRate);
-        k = 1 / std::max(sharp, 0.1f);
-        a = 1 / (1 + g * (g + k));
-    }
-    struct Bands {
-        float low, middle, high;
-    };
-    Bands Pass(float value) {
-        const float middle = a * (first + g * (value - second));
-        const float low = second + g * middle;
-        first = 2 * middle - first;
-        second = 2 * low - second;
-        return {low, middle, value - k * middle - low};
-    }
-};
-
-// The three tones that make a vowel.
+// Returns the hertz of the three formants by which a vowel is recognised.
 constexpr std::array<float, 3> Formants(char vowel) {
     switch (vowel) {
         case 'e':
@@ -193,478 +212,622 @@ constexpr std::array<float, 3> Formants(char vowel) {
     }
 }
 
-// Rounds the jump of a saw or square wave, which would ring otherwise.
-float PolyBlep(float phase, float step) {
-    if (phase < step) {
-        const float t = phase / step;
+// Returns what rounds the jump of a saw or square wave at phase 0. A hard jump would contain frequencies that
+// are too high for the sample rate, and would be heard as noise.
+float PolyBlep(float phase, float phaseStep) {
+    if (phase < phaseStep) {
+        const float t = phase / phaseStep;
         return t + t - t * t - 1;
     }
-    if (phase > 1 - step) {
-        const float t = (phase - 1) / step;
+    if (phase > 1 - phaseStep) {
+        const float t = (phase - 1) / phaseStep;
         return t * t + t + t + 1;
     }
     return 0;
 }
 
-// One sounding of one copy of a layer.
+// Plays one note of one copy of a layer, sample by sample.
 class Voice {
 public:
-    Voice(const Layer& layer, float hertz, float held, Chance& chance)
-        : layer_(layer), hertz_(hertz), held_(held), chance_(chance) {
-        if (!(held > 0)) held_ = layer.sustain > 0 ? layer.attack + layer.fade : kLongest;
-        if (layer.copies > 1) phase_ = chance.Between(0, 1);
-        if (layer.wave == Layer::Wave::String) {
-            string_.resize(static_cast<std::size_t>(std::clamp(kRate / hertz, 4.0f, 4000.0f)));
-            float last = 0;
-            for (float& part : string_) part = last = last * 0.4f + chance.Between(-1, 1) * 0.6f;
-        }
+    // A note without a length lasts until the layer has faded.
+    Voice(const Layer& layer, float hertz, float noteSeconds, RandomNumbers& random)
+        : layer_(layer), hertz_(hertz), noteSeconds_(noteSeconds), random_(random) {
+        if (!(noteSeconds > 0)) noteSeconds_ = layer.sustain > 0 ? layer.attack + layer.fade : kMaxSeconds;
+        if (layer.copies > 1) phase_ = random.Between(0, 1);
+        if (layer.wave == Layer::Wave::String) PluckString();
     }
 
-    // Answers false when it has died away.
-    bool Next(float& value) {
-        if (count_ % kControl == 0) {
-            const float time = static_cast<float>(count_) * kStep;
-            loud_ = count_ ? nextLoud_ : Loudness(time);
-            nextLoud_ = Loudness(time + kControl * kStep);
-            if (loud_ < kSilent && time > layer_.attack) return false;
-            Follow(time);
+    // Computes the next sample, and returns false when the sound has faded away. Pitch and filters only
+    // change every few samples, to save time. The volume is interpolated in between, because steps would be
+    // heard.
+    bool NextSample(float& sample) {
+        if (sampleCount_ % kControlInterval == 0) {
+            const float time = static_cast<float>(sampleCount_) * kSampleDuration;
+            volume_ = sampleCount_ ? nextVolume_ : VolumeAt(time);
+            nextVolume_ = VolumeAt(time + kControlInterval * kSampleDuration);
+            if (volume_ < kSilence && time > layer_.attack) return false;
+            UpdateControls(time);
         }
-        const float loud = loud_ + (nextLoud_ - loud_) * static_cast<float>(count_ % kControl) / kControl;
-        float wave = Wave();
+        const float fraction = static_cast<float>(sampleCount_ % kControlInterval) / kControlInterval;
+        const float volume = volume_ + (nextVolume_ - volume_) * fraction;
+        float wave = NextWaveSample();
         if (layer_.drive > 0) wave = std::tanh(wave * (1 + layer_.drive)) / std::tanh(1 + layer_.drive);
-        if (!layer_.vowels.empty()) {
-            float formed = 0;
-            for (std::size_t i = 0; i < 3; ++i) formed += mouth_[i].Pass(wave).middle * kFormantVolumes[i];
-            wave = formed;
-        }
-        if (layer_.high > 0) wave = high_.Pass(wave).low;
-        if (layer_.low > 0) wave = low_.Pass(wave).high;
-        value = wave * loud;
-        ++count_;
+        if (!layer_.vowels.empty()) wave = FormVowel(wave);
+        if (layer_.high > 0) wave = highLimit_.Split(wave).low;
+        if (layer_.low > 0) wave = lowLimit_.Split(wave).high;
+        sample = wave * volume;
+        ++sampleCount_;
         return true;
     }
 
 private:
-    static constexpr std::array<float, 3> kFormantVolumes{1, 0.9f, 0.7f};
+    static constexpr int kControlInterval = 16;  // samples after which volume, pitch and filters are updated
+    static constexpr float kSilence = 0.0007f;
 
-    float Loudness(float time) const {
+    float VolumeAt(float time) const {
         if (time < layer_.attack) return time / layer_.attack;
-        const float since = (time - layer_.attack) / std::max(layer_.fade, 0.001f);
-        float loud = layer_.sustain + (1 - layer_.sustain) * std::exp(-5 * since);
-        if (time > held_) loud *= std::exp(-5 * (time - held_) / std::max(layer_.release, 0.001f));
-        return loud;
+        const float faded = (time - layer_.attack) / std::max(layer_.fade, 0.001f);
+        float volume = layer_.sustain + (1 - layer_.sustain) * std::exp(-5 * faded);
+        if (time > noteSeconds_)
+            volume *= std::exp(-5 * (time - noteSeconds_) / std::max(layer_.release, 0.001f));
+        return volume;
     }
 
-    void Follow(float time) {
-        if (layer_.fm > 0) fm_ = layer_.fm * std::exp(-5 * time / layer_.fmFade);
-        pitch_ = hertz_;
+    // Updates what changes slowly: frequency modulation, pitch and filters.
+    void UpdateControls(float time) {
+        if (layer_.fm > 0) modulation_ = layer_.fm * std::exp(-5 * time / layer_.fmFade);
+        currentHertz_ = hertz_;
         if (layer_.to > 0 && layer_.from > 0)
-            pitch_ *= 1 + (layer_.to / layer_.from - 1) * (1 - std::exp(-time / layer_.glide));
+            currentHertz_ *= 1 + (layer_.to / layer_.from - 1) * (1 - std::exp(-time / layer_.glide));
         if (layer_.vibrato > 0)
-            pitch_ *= Semitones(layer_.vibrato * Sine(layer_.vibratoRate * time) * std::min(time * 4, 1.0f));
+            currentHertz_ *= SemitonesToRatio(layer_.vibrato * SineOfPhase(layer_.vibratoRate * time) *
+                                              std::min(time * 4, 1.0f));
         if (layer_.high > 0) {
             const float to = layer_.highTo > 0 ? layer_.highTo : layer_.high;
-            high_.Set(to + (layer_.high - to) * std::exp(-time / layer_.sweep), layer_.sharp);
+            highLimit_.Set(to + (layer_.high - to) * std::exp(-time / layer_.sweep), layer_.sharp);
         }
-        if (layer_.low > 0 && count_ == 0) low_.Set(layer_.low, layer_.sharp);
-        if (!layer_.vowels.empty()) {
-            const float place = std::min(time / std::max(held_, 0.01f), 0.999f) *
-                                static_cast<float>(layer_.vowels.size() - 1);
-            const auto first = static_cast<std::size_t>(place);
-            const auto from = Formants(layer_.vowels[first]);
-            const auto to = Formants(layer_.vowels[std::min(first + 1, layer_.vowels.size() - 1)]);
-            for (std::size_t i = 0; i < 3; ++i) mouth_[i].Set(std::lerp(from[i], to[i], Past(place)), 9);
-        }
+        if (layer_.low > 0 && sampleCount_ == 0) lowLimit_.Set(layer_.low, layer_.sharp);
+        if (!layer_.vowels.empty()) UpdateVowel(time);
     }
 
-    float Wave() {
-        const float step = std::min(pitch_ * kStep, 0.45f);
-        phase_ = Past(phase_ + step);
+    // Moves the formants from one vowel to the next, evenly over the length of the note.
+    void UpdateVowel(float time) {
+        constexpr float kResonance = 9;
+        const std::size_t last = layer_.vowels.size() - 1;
+        const float position =
+            std::min(time / std::max(noteSeconds_, 0.01f), 0.999f) * static_cast<float>(last);
+        const auto index = static_cast<std::size_t>(position);
+        const auto from = Formants(layer_.vowels[index]);
+        const auto to = Formants(layer_.vowels[std::min(index + 1, last)]);
+        for (std::size_t i = 0; i < formants_.size(); ++i)
+            formants_[i].Set(std::lerp(from[i], to[i], FractionalPart(position)), kResonance);
+    }
+
+    float FormVowel(float wave) {
+        constexpr std::array<float, 3> kVolumes{1, 0.9f, 0.7f};
+        float vowel = 0;
+        for (std::size_t i = 0; i < formants_.size(); ++i)
+            vowel += formants_[i].Split(wave).middle * kVolumes[i];
+        return vowel;
+    }
+
+    // Returns the next sample of the bare wave, without filters and volume.
+    float NextWaveSample() {
+        const float phaseStep = std::min(currentHertz_ * kSampleDuration, 0.45f);
+        phase_ = FractionalPart(phase_ + phaseStep);
         switch (layer_.wave) {
             case Layer::Wave::Noise:
-                return chance_.Between(-1, 1);
+                return random_.Between(-1, 1);
             case Layer::Wave::Saw:
-                return 2 * phase_ - 1 - PolyBlep(phase_, step);
+                return 2 * phase_ - 1 - PolyBlep(phase_, phaseStep);
             case Layer::Wave::Square: {
-                const float half = phase_ < 0.5f ? phase_ + 0.5f : phase_ - 0.5f;
-                return (phase_ < 0.5f ? 1.0f : -1.0f) + PolyBlep(phase_, step) - PolyBlep(half, step);
+                const float oppositePhase = phase_ < 0.5f ? phase_ + 0.5f : phase_ - 0.5f;
+                return (phase_ < 0.5f ? 1.0f : -1.0f) + PolyBlep(phase_, phaseStep) -
+                       PolyBlep(oppositePhase, phaseStep);
             }
             case Layer::Wave::Triangle:
                 return 4 * std::abs(phase_ - 0.5f) - 1;
             case Layer::Wave::String:
-                return Pluck(step);
-            case Layer::Wave::Speech:
-                return static_cast<std::size_t>(count_) < layer_.speech.size()
-                           ? layer_.speech[static_cast<std::size_t>(count_)]
-                           : 0;
+                return NextStringSample(phaseStep);
+            case Layer::Wave::Speech: {
+                const auto index = static_cast<std::size_t>(sampleCount_);
+                return index < layer_.speech.size() ? layer_.speech[index] : 0;
+            }
             case Layer::Wave::Sine:
                 break;
         }
-        float bend = 0;
+        float phaseOffset = 0;
         if (layer_.fm > 0) {
-            fmPhase_ = Past(fmPhase_ + step * layer_.fmRatio);
-            bend = fm_ * Sine(fmPhase_);
+            modulatorPhase_ = FractionalPart(modulatorPhase_ + phaseStep * layer_.fmRatio);
+            phaseOffset = modulation_ * SineOfPhase(modulatorPhase_);
         }
-        return Sine(phase_ + bend / kTurn);
+        return SineOfPhase(phase_ + phaseOffset / kTwoPi);
     }
 
-    // A ring of samples that grows softer each time round.
-    float Pluck(float step) {
-        const auto size = static_cast<float>(string_.size());
-        place_ += step * size;
-        while (place_ >= 1) {
-            place_ -= 1;
-            const std::size_t next = (bead_ + 1) % string_.size();
-            string_[bead_] = 0.996f * (0.5f * string_[bead_] + 0.5f * string_[next]);
-            bead_ = next;
+    // Strings use the Karplus-Strong method: noise runs round a buffer that is as long as one oscillation,
+    // and is smoothed a little each time, so that it turns into a fading tone.
+    void PluckString() {
+        string_.resize(static_cast<std::size_t>(std::clamp(kSampleRate / hertz_, 4.0f, 4000.0f)));
+        float previous = 0;
+        for (float& sample : string_) {
+            sample = previous * 0.4f + random_.Between(-1, 1) * 0.6f;
+            previous = sample;
         }
-        const std::size_t next = (bead_ + 1) % string_.size();
-        return std::lerp(string_[bead_], string_[next], place_);
+    }
+
+    float NextStringSample(float phaseStep) {
+        stringFraction_ += phaseStep * static_cast<float>(string_.size());
+        while (stringFraction_ >= 1) {
+            stringFraction_ -= 1;
+            const std::size_t next = (stringIndex_ + 1) % string_.size();
+            string_[stringIndex_] = 0.996f * (0.5f * string_[stringIndex_] + 0.5f * string_[next]);
+            stringIndex_ = next;
+        }
+        const std::size_t next = (stringIndex_ + 1) % string_.size();
+        return std::lerp(string_[stringIndex_], string_[next], stringFraction_);
     }
 
     const Layer& layer_;
     const float hertz_;
-    float held_;
-    Chance& chance_;
-    int count_ = 0;
-    float loud_ = 0, nextLoud_ = 0;
-    float pitch_ = 0, phase_ = 0, fm_ = 0, fmPhase_ = 0;
-    Filter high_, low_;
-    std::array<Filter, 3> mouth_;
-    std::vector<float> string_;
-    std::size_t bead_ = 0;
-    float place_ = 0;
+    float noteSeconds_;
+    RandomNumbers& random_;
+    int sampleCount_ = 0;                 // samples played
+    float volume_ = 0, nextVolume_ = 0;   // at the last control update, and at the next one
+    float currentHertz_ = 0, phase_ = 0;  // with glide and vibrato
+    float modulation_ = 0, modulatorPhase_ = 0;
+    Filter highLimit_, lowLimit_;
+    std::array<Filter, 3> formants_;
+    std::vector<float> string_;    // samples of a string's oscillation
+    std::size_t stringIndex_ = 0;  // the position in `string_`,
+    float stringFraction_ = 0;     // and the fraction of the way to the next sample
 };
 
-// Brings wild numbers to where the sums above hold.
-Layer Tame(Layer layer) {
-    constexpr float kHighest = 15000;
-    const std::tuple<float Layer::*, float, float> bounds[] = {{&Layer::at, 0, kLongest},
+// Limits the numbers of a source to ranges in which the synthesiser neither hangs nor divides by zero.
+Layer ClampValues(Layer layer) {
+    constexpr float kMaxHertz = 15000;
+    const std::tuple<float Layer::*, float, float> ranges[] = {{&Layer::at, 0, kMaxSeconds},
                                                                {&Layer::volume, 0, 100},
                                                                {&Layer::attack, 0.0002f, 60},
-                                                               {&Layer::fade, 0.001f, kLongest},
+                                                               {&Layer::fade, 0.001f, kMaxSeconds},
                                                                {&Layer::sustain, 0, 1},
-                                                               {&Layer::from, 0, kHighest},
-                                                               {&Layer::to, 0, kHighest},
+                                                               {&Layer::from, 0, kMaxHertz},
+                                                               {&Layer::to, 0, kMaxHertz},
                                                                {&Layer::glide, 0.001f, 60},
                                                                {&Layer::ratio, 0.01f, 64},
                                                                {&Layer::sweep, 0.001f, 60},
                                                                {&Layer::fm, 0, 100},
                                                                {&Layer::fmRatio, 0, 100},
-                                                               {&Layer::fmFade, 0.001f, kLongest},
+                                                               {&Layer::fmFade, 0.001f, kMaxSeconds},
                                                                {&Layer::vibrato, 0, 24},
                                                                {&Layer::vibratoRate, 0, 100},
                                                                {&Layer::drive, 0, 100},
-                                                               {&Layer::gap, 0, kLongest},
+                                                               {&Layer::gap, 0, kMaxSeconds},
                                                                {&Layer::vary, 0, 0.9f},
                                                                {&Layer::detune, -24, 24},
                                                                {&Layer::sharp, 0.1f, 50}};
-    for (const auto& [field, least, most] : bounds) layer.*field = std::clamp(layer.*field, least, most);
+    for (const auto& [field, min, max] : ranges) layer.*field = std::clamp(layer.*field, min, max);
     return layer;
 }
 
-void Draw(const Layer& wild, float at, float hertz, float held, float volume, Chance& chance, Mix& mix) {
-    const Layer layer = Tame(wild);
-    for (int time = 0; time < std::clamp(layer.times, 1, 200); ++time) {
-        const auto vary = [&] { return 1 + chance.Between(-layer.vary, layer.vary); };
-        const float start =
-            at + (layer.after ? held : 0) + layer.at * vary() + static_cast<float>(time) * layer.gap * vary();
-        const float pitch = (layer.from > 0 ? layer.from : hertz * layer.ratio) * vary();
-        const float loud = volume * layer.volume * vary();
-        const int copies = std::clamp(layer.copies, 1, 9);
+struct Note {
+    float start = 0;  // seconds
+    float hertz = kDrumPitch;
+    float seconds = 0;  // 0: until the layer has faded
+    float volume = 1;
+};
+
+void AddVoice(Voice voice, float start, float leftVolume, float rightVolume, StereoBuffer& mix) {
+    constexpr std::size_t kGrowth = kSampleRate / 4;  // the buffer grows in large steps, not with each sample
+    auto position = static_cast<std::size_t>(std::clamp(start, 0.0f, kMaxSeconds) * kSampleRate);
+    float sample = 0;
+    while (position < kMaxSeconds * kSampleRate && voice.NextSample(sample)) {
+        if (position >= mix.left.size()) mix.GrowTo(position + kGrowth);
+        mix.left[position] += sample * leftVolume;
+        mix.right[position] += sample * rightVolume;
+        ++position;
+    }
+}
+
+// Plays a note with all repetitions and copies of a layer. The copies are spread from left to right.
+void AddLayer(const Layer& source, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+    const Layer layer = ClampValues(source);
+    const auto variation = [&] { return 1 + random.Between(-layer.vary, layer.vary); };
+    const int repetitions = std::clamp(layer.times, 1, 200), copies = std::clamp(layer.copies, 1, 9);
+    const float seconds = layer.hold > 0 ? layer.hold : layer.after ? 0 : note.seconds;
+    for (int repetition = 0; repetition < repetitions; ++repetition) {
+        const float offset = layer.at * variation();
+        const float gap = static_cast<float>(repetition) * layer.gap * variation();
+        const float start = note.start + (layer.after ? note.seconds : 0) + offset + gap;
+        const float hertz = (layer.from > 0 ? layer.from : note.hertz * layer.ratio) * variation();
+        const float volume = note.volume * layer.volume * variation();
         for (int copy = 0; copy < copies; ++copy) {
-            const float side =
+            const float side =  // from -1 to 1
                 copies > 1 ? 2 * static_cast<float>(copy) / static_cast<float>(copies - 1) - 1 : 0;
-            const float length = layer.hold > 0 ? layer.hold : layer.after ? 0 : held;
-            Voice voice(layer, pitch * Semitones(layer.detune / 2 * side), length, chance);
             const float pan = std::clamp(layer.pan + side * 0.6f, -1.0f, 1.0f);
-            const float share = loud / std::sqrt(static_cast<float>(copies));
-            const float left = share * std::min(1 - pan, 1.0f), right = share * std::min(1 + pan, 1.0f);
-            auto place = static_cast<std::size_t>(std::clamp(start, 0.0f, kLongest) * kRate);
-            for (float value; place < kLongest * kRate && voice.Next(value); ++place) {
-                if (place >= mix.left.size()) mix.Reach(place + kRate / 4);
-                mix.left[place] += value * left;
-                mix.right[place] += value * right;
-            }
+            const float copyVolume = volume / std::sqrt(static_cast<float>(copies));
+            const float copyHertz = hertz * SemitonesToRatio(layer.detune / 2 * side);
+            AddVoice(Voice(layer, copyHertz, seconds, random), start, copyVolume * std::min(1 - pan, 1.0f),
+                     copyVolume * std::min(1 + pan, 1.0f), mix);
         }
     }
 }
 
-// ---- notes ----
+// ---- music and speech ----
 
-float HertzOf(std::string_view note) {
-    if (note == "x") return 440;
-    constexpr std::string_view kLetters = "C D EF G A B";
-    const auto letter = note.empty() || note[0] == ' ' ? kLetters.npos : kLetters.find(note[0]);
-    std::size_t next = 1;
-    int half = 0;
-    if (note.size() > 1 && (note[1] == '#' || note[1] == 'b')) half = note[next++] == '#' ? 1 : -1;
-    if (letter == kLetters.npos || next + 1 != note.size() || note[next] < '0' || note[next] > '8')
-        throw JsonError("no note: " + std::string(note));
-    return 440 * Semitones(static_cast<float>((note[next] - '4') * 12 + static_cast<int>(letter) + half - 9));
+// Reads a note like "A4", "F#3" or "Eb5".
+float NoteToHertz(std::string_view note) {
+    if (note == "x") return kDrumPitch;
+    constexpr std::string_view kSemitones = "C D EF G A B";  // black keys are spaces
+    const auto semitone = note.empty() || note[0] == ' ' ? kSemitones.npos : kSemitones.find(note[0]);
+    std::size_t octaveIndex = 1;
+    int accidental = 0;
+    if (note.size() > 1 && (note[1] == '#' || note[1] == 'b')) {
+        accidental = note[1] == '#' ? 1 : -1;
+        octaveIndex = 2;
+    }
+    const bool hasOctave =
+        octaveIndex + 1 == note.size() && note[octaveIndex] >= '0' && note[octaveIndex] <= '8';
+    if (semitone == kSemitones.npos || !hasOctave)
+        throw JsonError('"' + std::string(note) + "\" is no note: write it like A4, F#3 or Eb5");
+    constexpr int kA = 9;  // 440 hertz is the A of octave 4
+    const int distance = (note[octaveIndex] - '4') * 12 + static_cast<int>(semitone) + accidental - kA;
+    return 440 * SemitonesToRatio(static_cast<float>(distance));
 }
 
-template <class Visit>
-void Split(std::string_view text, char by, Visit visit) {
+std::vector<std::string_view> Split(std::string_view text, char separator) {
+    std::vector<std::string_view> parts;
     while (!text.empty()) {
-        const auto end = std::min(text.find(by), text.size());
-        if (end > 0) visit(text.substr(0, end));
+        const auto end = std::min(text.find(separator), text.size());
+        if (end > 0) parts.push_back(text.substr(0, end));
         text.remove_prefix(std::min(end + 1, text.size()));
     }
+    return parts;
 }
 
-void Say(const Part& part, std::vector<Layer> layers, float at, Chance& chance, Mix& mix) {
-    float length = 0;
+// Reads a text aloud. The instrument's other layers last as long as the text.
+void AddSpeech(const Part& part, std::vector<Layer> layers, float start, RandomNumbers& random,
+               StereoBuffer& mix) {
+    float seconds = 0;
     for (Layer& layer : layers) {
         if (layer.wave != Layer::Wave::Speech) continue;
-        layer.speech = Speak(part.say, layer.speaker, kRate);
-        length = std::max(length, static_cast<float>(layer.speech.size()) * kStep);
+        layer.speech = SynthesiseSpeech(part.say, layer.speaker, kSampleRate);
+        seconds = std::max(seconds, static_cast<float>(layer.speech.size()) * kSampleDuration);
     }
-    for (const Layer& layer : layers) Draw(layer, at, 440, length, part.volume, chance, mix);
+    for (const Layer& layer : layers)
+        AddLayer(layer, {.start = start, .seconds = seconds, .volume = part.volume}, random, mix);
 }
 
-void Play(const Part& part, const std::vector<Instrument>& instruments, float beat, Chance& chance,
-          Mix& mix) {
-    const auto instrument = std::find_if(instruments.begin(), instruments.end(),
-                                         [&](auto& other) { return other.name == part.instrument; });
-    if (instrument == instruments.end()) throw JsonError("no instrument called " + part.instrument);
-    if (!part.say.empty()) return Say(part, instrument->layers, part.at * beat, chance, mix);
-    float at = part.at * beat, length = beat;
-    for (int time = 0; time < std::clamp(part.times, 1, 1000); ++time) {
-        for (const std::string& line : part.notes) {
-            Split(line, ' ', [&](std::string_view chord) {
-                if (const auto slash = chord.find('/'); slash != chord.npos) {
-                    float beats = 0;
-                    const auto number = chord.substr(slash + 1);
-                    std::from_chars(number.data(), number.data() + number.size(), beats);
-                    if (!(beats > 0)) throw JsonError("no length: " + std::string(chord));
-                    length = beats * beat;
-                    chord = chord.substr(0, slash);
-                }
-                Split(chord, '+', [&](std::string_view note) {
-                    if (note == "-") return;
-                    const auto colon = std::min(note.find(':'), note.size());
-                    const std::string_view vowels = note.substr(std::min(colon + 1, note.size()));
-                    for (Layer layer : instrument->layers) {
-                        if (!vowels.empty() && !layer.vowels.empty()) layer.vowels = vowels;
-                        Draw(layer, at, HertzOf(note.substr(0, colon)), length, part.volume, chance, mix);
-                    }
-                });
-                at += length;
-                if (at > kLongest) throw JsonError("the music is too long");
-            });
+// Plays notes like "C4+E4" at once. Vowels after a colon replace those of layers that sing.
+void AddChord(std::string_view chord, const Instrument& instrument, Note note, RandomNumbers& random,
+              StereoBuffer& mix) {
+    for (const std::string_view text : Split(chord, '+')) {
+        if (text == "-") continue;
+        const auto colon = std::min(text.find(':'), text.size());
+        const std::string_view vowels = text.substr(std::min(colon + 1, text.size()));
+        for (Layer layer : instrument.layers) {
+            if (!vowels.empty() && !layer.vowels.empty()) layer.vowels = vowels;
+            note.hertz = NoteToHertz(text.substr(0, colon));
+            AddLayer(layer, note, random, mix);
         }
     }
 }
 
-// ---- the whole ----
+float ReadBeats(std::string_view text, std::string_view chord) {
+    float beats = 0;
+    std::from_chars(text.data(), text.data() + text.size(), beats);
+    if (!(beats > 0)) throw JsonError('"' + std::string(chord) + "\" needs a length above 0 after the slash");
+    return beats;
+}
 
-std::vector<Layer> LayersOf(const Shot& shot) {
+// Plays one instrument's notes, or lets it speak.
+void AddPart(const Part& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
+             RandomNumbers& random, StereoBuffer& mix) {
+    const auto instrument = std::ranges::find(instruments, part.instrument, &Instrument::name);
+    if (instrument == instruments.end()) throw JsonError("there is no instrument \"" + part.instrument + '"');
+    Note note{.start = part.at * secondsPerBeat, .seconds = secondsPerBeat, .volume = part.volume};
+    if (!part.say.empty()) return AddSpeech(part, instrument->layers, note.start, random, mix);
+    for (int repetition = 0; repetition < std::clamp(part.times, 1, 1000); ++repetition)
+        for (const std::string& line : part.notes)
+            for (const std::string_view chord : Split(line, ' ')) {
+                const auto slash = chord.find('/');
+                if (slash != chord.npos)
+                    note.seconds = ReadBeats(chord.substr(slash + 1), chord) * secondsPerBeat;
+                AddChord(chord.substr(0, slash), *instrument, note, random, mix);
+                note.start += note.seconds;
+                if (note.start > kMaxSeconds) throw JsonError("the music is too long");
+            }
+}
+
+// ---- gunshots ----
+
+// Returns the layers that every gun has.
+std::vector<Layer> BlastLayers(const Shot& shot, float weight, float bark, float length) {
     using enum Layer::Wave;
-    const float weight = std::clamp(shot.weight, 0.05f, 1.5f), bark = std::clamp(shot.bark, 100.0f, 6000.0f),
-                length = std::clamp(shot.length, 0.01f, 2.0f);
     std::vector<Layer> layers;
-    const auto add = [&](Layer::Wave wave, float volume) -> Layer& {
-        layers.emplace_back().wave = wave;
-        layers.back().volume = volume;
-        return layers.back();
-    };
-    Layer& crack = add(Noise, 2 * shot.crack);
-    crack.attack = 0.0002f, crack.fade = 0.02f, crack.low = 2500, crack.drive = 2;
-    Layer& blast = add(Noise, 0.8f);
-    blast.attack = 0.0008f, blast.fade = 1.6f * length, blast.drive = 2;
-    blast.high = std::min(10 * bark, 12000.0f), blast.highTo = 1.6f * bark, blast.sweep = length / 2;
-    for (const auto& [ratio, volume] : {std::pair(1.0f, 2.2f), {2.7f, 1.0f}}) {
-        Layer& voice = add(Noise, volume);
-        voice.attack = 0.001f, voice.fade = length / ratio * 1.2f, voice.drive = 1;
-        voice.low = voice.high = bark * ratio, voice.sharp = 2.3f;
-    }
-    Layer& blow = add(Sine, 0.3f + 1.7f * weight);
-    blow.from = std::lerp(300.0f, 150.0f, weight), blow.to = std::lerp(120.0f, 38.0f, weight);
-    blow.glide = std::lerp(0.015f, 0.05f, weight), blow.fade = std::lerp(0.05f, 0.34f, weight);
-    blow.drive = 1 + weight;
-    Layer& tail = add(Noise, std::lerp(0.2f, 0.5f, weight));
-    tail.at = 0.025f, tail.attack = 0.03f, tail.fade = shot.tail, tail.low = 160;
-    tail.high = 4 * bark, tail.highTo = std::lerp(1300.0f, 400.0f, weight), tail.sweep = shot.tail / 3;
-    if (shot.action > 0) {
-        Layer& action = add(Sine, shot.clatter);
-        action.at = 0.045f, action.from = shot.action, action.fm = 2, action.fmRatio = 1.41f,
-        action.fade = 0.05f;
-        Layer& slap = add(Noise, 2 * shot.clatter);
-        slap.at = 0.045f, slap.fade = 0.018f, slap.low = shot.action * 0.6f;
-    }
-    if (shot.ring > 0)
-        for (const float ratio : {1.0f, 1.59f, 2.41f}) {
-            Layer& bell = add(Sine, 0.22f / ratio);
-            bell.from = shot.ring * ratio, bell.attack = 0.002f, bell.fade = 0.3f / ratio;
-        }
-    if (shot.hollow > 0) {
-        Layer& tube = add(Triangle, shot.hollow);
-        tube.from = bark, tube.to = bark * 0.45f, tube.glide = 0.03f, tube.fade = 0.16f, tube.drive = 1;
-    }
+    layers.push_back({.wave = Noise,  // the crack
+                      .volume = 2 * shot.crack,
+                      .attack = 0.0002f,
+                      .fade = 0.02f,
+                      .low = 2500,
+                      .drive = 2});
+    layers.push_back({.wave = Noise,  // the blast
+                      .volume = 0.8f,
+                      .attack = 0.0008f,
+                      .fade = 1.6f * length,
+                      .high = std::min(10 * bark, 12000.0f),
+                      .highTo = 1.6f * bark,
+                      .sweep = length / 2,
+                      .drive = 2});
+    for (const auto& [ratio, volume] : {std::pair(1.0f, 2.2f), {2.7f, 1.0f}})
+        layers.push_back({.wave = Noise,  // the frequencies that tell one gun from another
+                          .volume = volume,
+                          .attack = 0.001f,
+                          .fade = length / ratio * 1.2f,
+                          .low = bark * ratio,
+                          .high = bark * ratio,
+                          .sharp = 2.3f,
+                          .drive = 1});
+    layers.push_back({.wave = Sine,  // the pressure that is felt more than heard
+                      .volume = 0.3f + 1.7f * weight,
+                      .fade = std::lerp(0.05f, 0.34f, weight),
+                      .from = std::lerp(300.0f, 150.0f, weight),
+                      .to = std::lerp(120.0f, 38.0f, weight),
+                      .glide = std::lerp(0.015f, 0.05f, weight),
+                      .drive = 1 + weight});
+    layers.push_back({.wave = Noise,  // the rolling echo
+                      .at = 0.025f,
+                      .volume = std::lerp(0.2f, 0.5f, weight),
+                      .attack = 0.03f,
+                      .fade = shot.tail,
+                      .low = 160,
+                      .high = 4 * bark,
+                      .highTo = std::lerp(1300.0f, 400.0f, weight),
+                      .sweep = shot.tail / 3});
     return layers;
 }
 
-// A microphone beside a gun bends all that is loud to one height: what follows the crack is as loud as it.
-void Press(Mix& mix) {
-    constexpr float kHard = 4;
-    float peak = 1e-9f;
-    for (const auto* side : {&mix.left, &mix.right})
-        for (const float value : *side) peak = std::max(peak, std::abs(value));
-    for (auto* side : {&mix.left, &mix.right})
-        for (float& value : *side) value = peak * std::tanh(kHard * value / peak);
+// Appends the sounds of a gun's metal parts, which move a moment after the shot.
+void AddActionLayers(const Shot& shot, std::vector<Layer>& layers) {
+    constexpr float kDelay = 0.045f;
+    layers.push_back({.wave = Layer::Wave::Sine,
+                      .at = kDelay,
+                      .volume = shot.clatter,
+                      .fade = 0.05f,
+                      .from = shot.action,
+                      .fm = 2,
+                      .fmRatio = 1.41f});
+    layers.push_back({.wave = Layer::Wave::Noise,
+                      .at = kDelay,
+                      .volume = 2 * shot.clatter,
+                      .fade = 0.018f,
+                      .low = shot.action * 0.6f});
 }
 
-// Each comes from farther away, softer and duller.
-void AddEchoes(Mix& mix, const std::vector<float>& echoes) {
-    const Mix dry = mix;
-    float loud = 0.3f, high = 2400;
-    for (const float after : echoes) {
-        const auto from = static_cast<std::size_t>(std::clamp(after, 0.0f, 5.0f) * kRate);
-        mix.Reach(dry.left.size() + from);
+// Turns the few numbers that describe a gunshot into layers.
+std::vector<Layer> ShotLayers(const Shot& shot) {
+    const float weight = std::clamp(shot.weight, 0.05f, 1.5f);
+    const float bark = std::clamp(shot.bark, 100.0f, 6000.0f);
+    const float length = std::clamp(shot.length, 0.01f, 2.0f);
+    std::vector<Layer> layers = BlastLayers(shot, weight, bark, length);
+    if (shot.action > 0) AddActionLayers(shot, layers);
+    if (shot.ring > 0)
+        for (const float ratio : {1.0f, 1.59f, 2.41f})  // the overtones of a bell
+            layers.push_back({.wave = Layer::Wave::Sine,
+                              .volume = 0.22f / ratio,
+                              .attack = 0.002f,
+                              .fade = 0.3f / ratio,
+                              .from = shot.ring * ratio});
+    if (shot.hollow > 0)
+        layers.push_back({.wave = Layer::Wave::Triangle,
+                          .volume = shot.hollow,
+                          .fade = 0.16f,
+                          .from = bark,
+                          .to = bark * 0.45f,
+                          .glide = 0.03f,
+                          .drive = 1});
+    return layers;
+}
+
+// Makes everything loud equally loud, as a microphone beside a gun does: the blast isn't softer than the
+// crack.
+void Compress(StereoBuffer& mix) {
+    constexpr float kStrength = 4;
+    const float peak = mix.Peak();
+    for (auto* channel : {&mix.left, &mix.right})
+        for (float& sample : *channel) sample = peak * std::tanh(kStrength * sample / peak);
+}
+
+// ---- echoes and volume ----
+
+// Adds echoes after so many seconds each. Every echo comes from farther away, so it is softer and duller than
+// the one before.
+void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
+    const StereoBuffer original = mix;
+    float volume = 0.3f, maxHertz = 2400;
+    for (const float delay : delays) {
+        const auto offset = static_cast<std::size_t>(std::clamp(delay, 0.0f, 5.0f) * kSampleRate);
+        mix.GrowTo(original.left.size() + offset);
         Filter left, right;
-        left.Set(high, 0.6f), right.Set(high, 0.6f);
-        for (std::size_t i = 0; i < dry.left.size(); ++i) {
-            mix.left[from + i] += loud * left.Pass(dry.left[i]).low;
-            mix.right[from + i] += loud * right.Pass(dry.right[i]).low;
+        left.Set(maxHertz, 0.6f);
+        right.Set(maxHertz, 0.6f);
+        for (std::size_t i = 0; i < original.left.size(); ++i) {
+            mix.left[offset + i] += volume * left.Split(original.left[i]).low;
+            mix.right[offset + i] += volume * right.Split(original.right[i]).low;
         }
-        loud *= 0.65f, high *= 0.7f;
+        volume *= 0.65f;
+        maxHertz *= 0.7f;
     }
 }
 
-// Echoes between eight walls, growing dull on their way.
-void AddRoom(Mix& mix, float amount, float seconds) {
-    constexpr std::array<std::size_t, 8> kWalls{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
-    std::array<std::vector<float>, 8> lines;
-    std::array<float, 8> dull{}, back{};
-    for (std::size_t i = 0; i < 8; ++i) {
-        lines[i].resize(kWalls[i]);
-        back[i] = std::pow(0.001f, static_cast<float>(kWalls[i]) * kStep / seconds);
+// Adds the reverb of a room, with a feedback delay network: eight delay lines of different lengths feed back
+// into each other, and lose high frequencies each time.
+void AddReverb(StereoBuffer& mix, float volume, float seconds) {
+    constexpr std::size_t kLines = 8;
+    constexpr std::array<std::size_t, kLines> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
+    std::array<std::vector<float>, kLines> lines;
+    std::array<float, kLines> damped{}, feedback{};
+    std::array<std::size_t, kLines> positions{};
+    for (std::size_t i = 0; i < kLines; ++i) {
+        lines[i].resize(kLengths[i]);
+        feedback[i] = std::pow(0.001f, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
     }
-    mix.Reach(mix.left.size() + static_cast<std::size_t>(seconds * kRate));
-    Filter clear;
-    clear.Set(180, 0.7f);
-    std::array<std::size_t, 8> places{};
-    for (std::size_t at = 0; at < mix.left.size(); ++at) {
-        const float in = clear.Pass((mix.left[at] + mix.right[at]) * 0.5f).high;
-        float all = 0, left = 0, right = 0;
-        for (std::size_t i = 0; i < 8; ++i) {
-            dull[i] += 0.55f * (lines[i][places[i]] - dull[i]);
-            all += dull[i];
-            (i % 2 ? right : left) += i % 4 < 2 ? dull[i] : -dull[i];
+    mix.GrowTo(mix.left.size() + static_cast<std::size_t>(seconds * kSampleRate));
+    Filter bassFilter;  // reverb of low frequencies sounds muddy
+    bassFilter.Set(180, 0.7f);
+    for (std::size_t sample = 0; sample < mix.left.size(); ++sample) {
+        const float input = bassFilter.Split((mix.left[sample] + mix.right[sample]) * 0.5f).high;
+        float sum = 0, left = 0, right = 0;
+        for (std::size_t i = 0; i < kLines; ++i) {
+            damped[i] += 0.55f * (lines[i][positions[i]] - damped[i]);
+            sum += damped[i];
+            (i % 2 ? right : left) += i % 4 < 2 ? damped[i] : -damped[i];
         }
-        for (std::size_t i = 0; i < 8; ++i) {
-            lines[i][places[i]] = in + (dull[i] - all / 4) * back[i];
-            if (++places[i] == kWalls[i]) places[i] = 0;
+        for (std::size_t i = 0; i < kLines; ++i) {
+            lines[i][positions[i]] = input + (damped[i] - sum / 4) * feedback[i];
+            if (++positions[i] == kLengths[i]) positions[i] = 0;
         }
-        mix.left[at] += amount * left;
-        mix.right[at] += amount * right;
+        mix.left[sample] += volume * left;
+        mix.right[sample] += volume * right;
     }
 }
 
-// How loud the loudest moment is to an ear, which hears little of the lowest tones.
-float Loudest(const Mix& mix, std::size_t window) {
-    Filter ear;
-    ear.Set(200, 0.7f);
-    double sum = 0, most = 0;
+// Returns the highest average volume within a window of so many samples. The lowest tones are left out,
+// because people hardly hear them.
+float LoudestMoment(const StereoBuffer& mix, std::size_t window) {
+    Filter bassFilter;
+    bassFilter.Set(200, 0.7f);
+    double sum = 0, highestSum = 0;
     std::vector<float> squares(mix.left.size());
     for (std::size_t i = 0; i < squares.size(); ++i) {
-        const float heard = ear.Pass((mix.left[i] + mix.right[i]) * 0.5f).high;
-        sum += squares[i] = heard * heard;
+        const float sample = bassFilter.Split((mix.left[i] + mix.right[i]) * 0.5f).high;
+        squares[i] = sample * sample;
+        sum += squares[i];
         if (i >= window) sum -= squares[i - window];
-        most = std::max(most, sum);
+        highestSum = std::max(highestSum, sum);
     }
-    return static_cast<float>(std::sqrt(most / static_cast<double>(window)));
+    return static_cast<float>(std::sqrt(highestSum / static_cast<double>(window)));
 }
 
-// Leaves what is soft as it is and bends what would clip.
-std::int16_t Sample(float value) {
-    constexpr float kSoft = 0.7f, kRest = 0.27f;
-    const float size = std::abs(value);
-    const float held = size <= kSoft ? size : kSoft + kRest * std::tanh((size - kSoft) / kRest);
-    return static_cast<std::int16_t>(std::copysign(held, value) * 32767);
-}
-
-void Finish(const Description& description, Mix& mix) {
-    auto length = static_cast<std::size_t>(std::clamp(description.seconds, 0.0f, kLongest) * kRate);
-    if (description.loop && length > 0) {
-        for (std::size_t i = length; i < mix.left.size(); ++i) {
-            mix.left[i % length] += mix.left[i];
-            mix.right[i % length] += mix.right[i];
-        }
-    }
-    const float loudest = Loudest(mix, kRate / (description.stereo ? 3 : 20));
-    float peak = 1e-9f;
-    for (const auto* side : {&mix.left, &mix.right})
-        for (const float value : *side) peak = std::max(peak, std::abs(value));
-    constexpr float kHighest = 1.2f;  // what is mostly bass would be bent until it rattles
+// Gives the loudest moment the volume that the description asks for.
+void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
+    constexpr float kMaxPeak = 1.2f;  // higher peaks, which deep sounds would get, would be heard as rattling
+    const float loudness = LoudestMoment(mix, kSampleRate / (description.stereo ? 3 : 20));
+    const float peak = mix.Peak();
     const float gain =
-        loudest > 0 ? std::min(std::pow(10.0f, description.level / 20) / loudest, kHighest / peak) : 0;
-    for (auto* side : {&mix.left, &mix.right})
-        for (float& value : *side) value *= gain;
-    if (length == 0) {
-        for (length = mix.left.size(); length > 1; --length)
-            if (std::max(std::abs(mix.left[length - 1]), std::abs(mix.right[length - 1])) > 0.001f) break;
-    }
-    mix.left.resize(length);
-    mix.right.resize(length);
-    if (description.loop) return;
-    const std::size_t out = std::min<std::size_t>(length, kRate / 100);
-    for (std::size_t i = 0; i < out; ++i) {
-        const float loud = static_cast<float>(i) / static_cast<float>(out);
-        mix.left[length - 1 - i] *= loud;
-        mix.right[length - 1 - i] *= loud;
+        loudness > 0 ? std::min(std::pow(10.0f, description.level / 20) / loudness, kMaxPeak / peak) : 0;
+    for (auto* channel : {&mix.left, &mix.right})
+        for (float& sample : *channel) sample *= gain;
+}
+
+// Adds what is heard after the end of a loop to its beginning.
+void WrapLoop(StereoBuffer& mix, std::size_t length) {
+    for (std::size_t i = length; i < mix.left.size(); ++i) {
+        mix.left[i % length] += mix.left[i];
+        mix.right[i % length] += mix.right[i];
     }
 }
 
-std::shared_ptr<Sound> Make(const std::string& name, const Description& description,
-                            const std::vector<Instrument>& instruments) {
-    Chance chance{7};  // the same name always gives the same sound
-    for (const char letter : name) chance.state = chance.state * 31 + static_cast<std::uint8_t>(letter) + 1;
-    if (chance.state == 0) chance.state = 1;
-    for (int i = 0; i < 8; ++i) chance.Between(0, 1);  // names alike begin alike
-    Mix mix;
-    for (const Layer& layer : description.layers) Draw(layer, 0, 440, layer.hold, 1, chance, mix);
-    if (description.shot.weight > 0) {
-        for (const Layer& layer : LayersOf(description.shot)) Draw(layer, 0, 440, 0, 1, chance, mix);
-        Press(mix);
-    }
-    for (const Part& part : description.play)
-        Play(part, instruments, 60 / std::clamp(description.tempo, 20.0f, 400.0f), chance, mix);
-    AddEchoes(mix, description.echoes);
-    if (description.room > 0)
-        AddRoom(mix, description.room, std::clamp(description.roomSeconds, 0.05f, 8.0f));
-    Finish(description, mix);
+std::size_t LengthWithoutSilence(const StereoBuffer& mix) {
+    constexpr float kSilence = 0.001f;
+    const auto isSilent = [&](std::size_t i) {
+        return std::max(std::abs(mix.left[i]), std::abs(mix.right[i])) <= kSilence;
+    };
+    std::size_t length = mix.left.size();
+    while (length > 1 && isSilent(length - 1)) --length;
+    return length;
+}
 
+// Fades the last hundredth of a second, because a sound that is cut off ends with a click.
+void FadeOut(StereoBuffer& mix) {
+    const std::size_t length = mix.left.size();
+    const std::size_t fadeLength = std::min<std::size_t>(length, kSampleRate / 100);
+    for (std::size_t i = 0; i < fadeLength; ++i) {
+        const float volume = static_cast<float>(i) / static_cast<float>(fadeLength);
+        mix.left[length - 1 - i] *= volume;
+        mix.right[length - 1 - i] *= volume;
+    }
+}
+
+// ---- whole sounds ----
+
+// Converts to 16 bits. Loud samples are compressed, so that they don't clip.
+std::int16_t ToInt16(float sample) {
+    constexpr float kUnchanged = 0.7f, kRange = 0.27f;
+    const float size = std::abs(sample);
+    const float limited =
+        size <= kUnchanged ? size : kUnchanged + kRange * std::tanh((size - kUnchanged) / kRange);
+    return static_cast<std::int16_t>(std::copysign(limited, sample) * 32767);
+}
+
+std::vector<std::int16_t> ToSamples(const StereoBuffer& mix, bool isStereo) {
     std::vector<std::int16_t> samples;
     for (std::size_t i = 0; i < mix.left.size(); ++i) {
-        if (description.stereo) {
-            samples.push_back(Sample(mix.left[i]));
-            samples.push_back(Sample(mix.right[i]));
+        if (isStereo) {
+            samples.push_back(ToInt16(mix.left[i]));
+            samples.push_back(ToInt16(mix.right[i]));
         } else {
-            samples.push_back(Sample((mix.left[i] + mix.right[i]) * 0.5f));
+            samples.push_back(ToInt16((mix.left[i] + mix.right[i]) * 0.5f));
         }
     }
-    return std::make_shared<Sound>(name, kRate, description.stereo ? 2 : 1, samples);
+    return samples;
+}
+
+// Returns random numbers that are always the same for the same name.
+RandomNumbers SeedFromName(const std::string& name) {
+    RandomNumbers random{7};
+    for (const char letter : name) random.state = random.state * 31 + static_cast<std::uint8_t>(letter) + 1;
+    if (random.state == 0) random.state = 1;
+    for (int i = 0; i < 8; ++i) random.Between(0, 1);  // the first numbers of similar names are similar
+    return random;
+}
+
+// Makes a sound: first its layers, its gunshot and its music, then echoes and reverb, then the right length
+// and volume.
+std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription& description,
+                                 const std::vector<Instrument>& instruments) {
+    RandomNumbers random = SeedFromName(name);
+    StereoBuffer mix;
+    for (const Layer& layer : description.layers) AddLayer(layer, {.seconds = layer.hold}, random, mix);
+    if (description.shot.weight > 0) {
+        for (const Layer& layer : ShotLayers(description.shot)) AddLayer(layer, {}, random, mix);
+        Compress(mix);
+    }
+    const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
+    for (const Part& part : description.play) AddPart(part, instruments, secondsPerBeat, random, mix);
+    AddEchoes(mix, description.echoes);
+    if (description.room > 0)
+        AddReverb(mix, description.room, std::clamp(description.roomSeconds, 0.05f, 8.0f));
+
+    auto length = static_cast<std::size_t>(std::clamp(description.seconds, 0.0f, kMaxSeconds) * kSampleRate);
+    if (description.loop && length > 0) WrapLoop(mix, length);
+    SetLevel(description, mix);
+    if (length == 0) length = LengthWithoutSilence(mix);
+    mix.left.resize(length);
+    mix.right.resize(length);
+    if (!description.loop) FadeOut(mix);
+    return std::make_shared<Sound>(name, kSampleRate, description.stereo ? 2 : 1,
+                                   ToSamples(mix, description.stereo));
 }
 
 }  // namespace
 
+// Makes all sounds of a description. Unknown keys are errors, because they are probably misspelt.
 std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
     ReferenceResolver strict;
-    strict.unknownKey = [](std::string_view key) { throw JsonError("unknown: " + std::string(key)); };
+    strict.unknownKey = [](std::string_view key) {
+        throw JsonError("unknown key \"" + std::string(key) + "\": check its spelling");
+    };
     const ReferenceResolver::Use use(strict);
-    const auto file = FromJson<File>(description);
+    const auto file = FromJson<SoundFile>(description);
     std::vector<std::shared_ptr<Sound>> sounds;
-    for (const Description& sound : file.sounds) {
+    for (const SoundDescription& sound : file.sounds)
         for (const std::string& name : sound.names) {
             try {
-                sounds.push_back(Make(name, sound, file.instruments));
+                sounds.push_back(MakeSound(name, sound, file.instruments));
             } catch (const JsonError& error) {
                 throw JsonError(name + ": " + error.what());
             }
         }
-    }
     return sounds;
 }
 

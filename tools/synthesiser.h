@@ -1,26 +1,28 @@
-// Makes sounds from short descriptions, so that content/ holds no recordings.
+// Makes sounds from short descriptions, so that content/ needs no recordings.
 //
 //     { "instruments": [
 //         { "name": "beep", "layers": [ { "wave": "Sine", "attack": 0.005, "fade": 0.2 } ] } ],
 //       "sounds": [
-//         { "names": ["door_open"], "layers": [ { "wave": "Noise", "high": 2000, "highTo": 300, "fade": 0.4 }
-//         ] }, { "names": ["lobby_music"], "stereo": true, "loop": true, "tempo": 80, "room": 0.3,
+//         { "names": ["door_open"],
+//           "layers": [ { "wave": "Noise", "high": 2000, "highTo": 300, "fade": 0.4 } ] },
+//         { "names": ["lobby_music"], "stereo": true, "loop": true, "tempo": 80, "room": 0.3,
 //           "play": [ { "instrument": "beep", "notes": ["C4+E4/2 - G4/1 A4"], "times": 8 } ] } ] }
 //
-// A sound is made of layers, each one wave with its own course of loudness, pitch and brightness, or of
-// instruments (layers too) that play notes: a name with its octave, "+" for chords, "-" for a pause, "x" for
-// drums; "/2" lasts two beats, as do the notes after it; "C3:ae" sings these vowels. A sound with several
-// names is drawn once for each, a little different every time where a layer says "vary".
+// A sound consists of layers or of music. A layer is one wave, whose volume, pitch and brightness change over
+// time. Music is played by instruments, which consist of layers too. A note is a letter with its octave; "+"
+// joins notes to a chord, "-" is a rest, and "x" is for drums. "/2" gives this note and the following ones a
+// length of two beats, and "C3:ae" sings these vowels. A sound with several names is made once for each of
+// them, a little different every time if a layer has "vary".
 //
-// "say" in place of notes is read aloud by the instrument's speaker, and a "shot" is what a few numbers make of
-// it. In a file of content/sounds, "lines" give a speaker many texts at once:
+// "say" instead of notes is a text that the instrument's speaker reads aloud. "shot" describes a gunshot by a
+// few numbers. In a file of content/sounds, "lines" give a speaker many texts at once:
 //
 //     "lines": [ { "by": "soldier", "level": -15, "say": { "voice_a_00": "Enemy down!" } } ]
 //
-// A name with "_ptbr" at its end is heard in that language, one with "_2" or "_3" is another take: the game
-// picks any.
+// The game uses a sound whose name ends in "_ptbr" for that language, and picks one at random if there are
+// others that end in "_2" or "_3".
 //
-// However it is made, the loudest moment of a sound has the level it asks for, and nothing clips.
+// The loudest moment of each sound gets the volume that its "level" asks for, and nothing clips.
 #pragma once
 
 #include <memory>
@@ -31,6 +33,6 @@
 
 namespace tools {
 
-std::vector<std::shared_ptr<engine::Sound>> MakeSounds(std::string_view description);  // throws JsonError
+std::vector<std::shared_ptr<engine::Sound>> MakeSounds(std::string_view description);  // throws a JsonError
 
 }  // namespace tools

@@ -55,17 +55,17 @@ TEST(Synthesiser, AskedForLoudnessNeverClips) {
 TEST(Synthesiser, SaysWhatItCannotPlay) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"sounds": [{"names": ["a"], "play": [{"instrument": "tuba"}]}]})",
-         "a: no instrument called tuba"},
+         "a: there is no instrument \"tuba\""},
         {R"({"instruments": [{"name": "i", "layers": [{}]}],
              "sounds": [{"names": ["a"], "play": [{"instrument": "i", "notes": ["H4"]}]}]})",
-         "no note: H4"},
+         "\"H4\" is no note"},
         {R"({"instruments": [{"name": "i", "layers": [{}]}],
              "sounds": [{"names": ["a"], "play": [{"instrument": "i", "notes": ["C4/0"]}]}]})",
-         "no length: C4/0"},
+         "\"C4/0\" needs a length above 0"},
         {R"({"instruments": [{"name": "i"}],
              "sounds": [{"names": ["a"], "play": [{"instrument": "i", "notes": ["C4/1e30 C4"], "times": 999999}]}]})",
          "too long"},
-        {R"({"sounds": [{"names": ["a"], "layers": [{"volum": 1}]}]})", "unknown: volum"},
+        {R"({"sounds": [{"names": ["a"], "layers": [{"volum": 1}]}]})", "unknown key \"volum\""},
     };
     for (const auto& [text, message] : cases) {
         try {
