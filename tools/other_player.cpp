@@ -15,53 +15,66 @@ namespace tools {
 
 namespace {
 
-constexpr const char *kReached = "#reached", *kMissed = "#missed";
+// What the process answers after each step.
+constexpr const char *kSucceeded = "#succeeded", *kFailed = "#failed";
 
-// The next line that has come; `ended` when there will be none.
-std::optional<std::string> NextLine(int from, std::string& read, bool& ended) {
-    pollfd ready{from, POLLIN, 0};
-    char bytes[4096];
-    while (read.find('\n') == std::string::npos && poll(&ready, 1, 0) > 0) {
-        const ssize_t count = ::read(from, bytes, sizeof bytes);
-        if (count <= 0) return ended = true, std::nullopt;
-        read.append(bytes, static_cast<std::size_t>(count));
+// Returns the next line if one has come, without waiting. Sets `isClosed` when there will be no more.
+std::optional<std::string> ReadLine(int file, std::string& received, bool& isClosed) {
+    pollfd readable{file, POLLIN, 0};
+    char buffer[4096];
+    while (received.find('\n') == std::string::npos && poll(&readable, 1, 0) > 0) {
+        const ssize_t size = read(file, buffer, sizeof buffer);
+        if (size <= 0) {
+            isClosed = true;
+            return std::nullopt;
+        }
+        received.append(buffer, static_cast<std::size_t>(size));
     }
-    const std::size_t end = read.find('\n');
+    const std::size_t end = received.find('\n');
     if (end == std::string::npos) return std::nullopt;
-    std::string line = read.substr(0, end);
-    read.erase(0, end + 1);
+    std::string line = received.substr(0, end);
+    received.erase(0, end + 1);
     return line;
+}
+
+// Replaces this process by a program that reads from and writes to the socket. After fork(), nothing may
+// allocate memory, because another thread may have held the lock for it.
+[[noreturn]] void Execute(char* const* arguments, int socket) {
+    dup2(socket, STDIN_FILENO);
+    dup2(socket, STDOUT_FILENO);
+    constexpr int kFirstOtherFile = 3;     // after standard input, output and errors
+    close_range(kFirstOtherFile, ~0u, 0);  // otherwise this process would keep the servers' port open
+    execv(arguments[0], arguments);
+    constexpr int kCommandNotFound = 127;
+    _exit(kCommandNotFound);
 }
 
 }  // namespace
 
 OtherPlayer::OtherPlayer(std::vector<std::string> command) {
-    int ends[2];
-    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
-        throw std::runtime_error("no socket pair");
-    std::vector<char*> words;
-    for (std::string& word : command) words.push_back(word.data());
-    words.push_back(nullptr);
+    int sockets[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets) != 0)
+        throw std::runtime_error("can't connect to another player's process");
+    std::vector<char*> arguments;
+    for (std::string& word : command) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
     process_ = fork();
-    if (process_ == 0) {
-        dup2(ends[1], STDIN_FILENO);
-        dup2(ends[1], STDOUT_FILENO);
-        close_range(3, ~0u, 0);  // the servers' port among them
-        execv(words[0], words.data());
-        _exit(127);
-    }
-    close(ends[1]);
-    line_ = ends[0];
-    if (process_ < 0) throw std::runtime_error("no other player could be started");
+    if (process_ == 0) Execute(arguments.data(), sockets[1]);
+    close(sockets[1]);
+    socket_ = sockets[0];
+    if (process_ < 0) throw std::runtime_error("can't start a process for another player");
 }
 
 OtherPlayer::~OtherPlayer() { End(); }
 
+// Asks the process to end, and kills it if it still runs after half a minute.
 bool OtherPlayer::End() {
-    if (line_ < 0) return true;
-    close(std::exchange(line_, -1));  // it ends by itself then
+    if (socket_ < 0) return true;
+    close(socket_);  // the process ends when its standard input is closed
+    socket_ = -1;
+    constexpr int kMaxWait = 300;  // tenths of a second
     int status = -1;
-    for (int wait = 0; wait < 300; ++wait) {
+    for (int wait = 0; wait < kMaxWait; ++wait) {
         if (waitpid(process_, &status, WNOHANG) != 0) return status == 0;
         usleep(100'000);
     }
@@ -70,28 +83,36 @@ bool OtherPlayer::End() {
     return false;
 }
 
-bool OtherPlayer::Play(const std::string& step, const std::function<void()>& meanwhile,
+// Sends a step to the process, and waits for the answer. Passes on everything else that the process prints.
+bool OtherPlayer::Play(const std::string& step, const std::function<void()>& onWait,
                        const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";
-    if (send(line_, line.data(), line.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(line.size()))
+    if (send(socket_, line.data(), line.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(line.size()))
         return false;
-    for (bool ended = false; !ended; meanwhile())
-        while (const auto said = NextLine(line_, read_, ended)) {
-            if (*said == kReached || *said == kMissed) return *said == kReached;
-            print(*said);
+    bool isClosed = false;
+    while (!isClosed) {
+        while (const auto answer = ReadLine(socket_, received_, isClosed)) {
+            if (*answer == kSucceeded) return true;
+            if (*answer == kFailed) return false;
+            print(*answer);
         }
-    print("the other player has gone");
+        onWait();
+    }
+    print("the other player's process has ended unexpectedly");
     return false;
 }
 
 void OtherPlayer::Follow(const std::function<bool(const std::string& step)>& play,
-                         const std::function<void()>& meanwhile) {
-    std::string read;
-    for (bool ended = false; !ended; meanwhile())
-        while (const auto step = NextLine(STDIN_FILENO, read, ended)) {
-            std::printf("%s\n", play(*step) ? kReached : kMissed);
+                         const std::function<void()>& onWait) {
+    std::string received;
+    bool isClosed = false;
+    while (!isClosed) {
+        while (const auto step = ReadLine(STDIN_FILENO, received, isClosed)) {
+            std::printf("%s\n", play(*step) ? kSucceeded : kFailed);
             std::fflush(stdout);
         }
+        onWait();
+    }
 }
 
 }  // namespace tools

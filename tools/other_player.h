@@ -1,4 +1,4 @@
-// Another player of a tour: the same program in a process of its own, told what to do line by line.
+// Another player of a tour. The same program runs in a second process, and gets its steps as lines of text.
 #pragma once
 
 #include <functional>
@@ -9,24 +9,26 @@ namespace tools {
 
 class OtherPlayer {
 public:
-    explicit OtherPlayer(std::vector<std::string> command);  // the program and its words
+    explicit OtherPlayer(std::vector<std::string> command);  // the program and its arguments
     ~OtherPlayer();
     OtherPlayer(const OtherPlayer&) = delete;
 
-    // Hands it a step and passes on what it prints, until it is done. Answers whether it reached it.
-    bool Play(const std::string& step, const std::function<void()>& meanwhile,
+    // Sends a step, and prints what the process prints until the step is finished. Returns whether the step
+    // has succeeded. `onWait` is called again and again meanwhile.
+    bool Play(const std::string& step, const std::function<void()>& onWait,
               const std::function<void(const std::string& line)>& print);
 
-    bool End();  // answers whether it did so without a fault
+    // Ends the process. Returns false if it has failed or had to be killed.
+    bool End();
 
-    // The other side: plays the steps that come in, one a line, until there are no more.
+    // For the program in the second process: plays the steps from its standard input until that is closed.
     static void Follow(const std::function<bool(const std::string& step)>& play,
-                       const std::function<void()>& meanwhile);
+                       const std::function<void()>& onWait);
 
 private:
-    int line_ = -1;  // to and from its standard input and output
+    int socket_ = -1;  // connected to the process's standard input and output; -1 after the end
     int process_ = -1;
-    std::string read_;
+    std::string received_;  // text that isn't a whole line yet
 };
 
 }  // namespace tools

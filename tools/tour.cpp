@@ -36,282 +36,353 @@ struct TourFile {
 };
 FIELDS(TourFile, void, steps)
 
-constexpr double kTap = 0.08;    // seconds that a finger stays down
-constexpr double kAnswer = 0.5;  // until something comes of a touch, before another way is tried
-constexpr double kLongestFrame = 1;
-constexpr double kSlowFrame = 0.03;  // of the main thread alone: others on the machine don't count
+constexpr double kTapSeconds = 0.08;        // how long a finger or key stays down
+constexpr double kSlowFrameSeconds = 0.03;  // work on the main thread, without waiting
 
-// ---- the window's events ----
+// ---- window events ----
 
-void Mouse(Program& program, unsigned type, const glm::vec2& pixels) {
-    glm::ivec2 points;
-    SDL_GetWindowSize(program.window.Handle(), &points.x, &points.y);
-    const glm::vec2 part = pixels / glm::vec2(program.window.Size());
-    const int x = static_cast<int>(part.x * static_cast<float>(points.x)),
-              y = static_cast<int>((1 - part.y) * static_cast<float>(points.y));
+// Returns a position as fractions of the window. Events count y from the top, and pixels from the bottom.
+glm::vec2 ToWindowFraction(const Program& program, const glm::vec2& pixels) {
+    const glm::vec2 fraction = pixels / glm::vec2(program.window.Size());
+    return {fraction.x, 1 - fraction.y};
+}
+
+// Sends a movement, press or release of the left mouse button at a position.
+void PushMouseEvent(Program& program, unsigned type, const glm::vec2& pixels) {
+    glm::ivec2 windowSize;  // in the operating system's units, which aren't always pixels
+    SDL_GetWindowSize(program.window.Handle(), &windowSize.x, &windowSize.y);
+    const glm::ivec2 position = ToWindowFraction(program, pixels) * glm::vec2(windowSize);
     SDL_Event event{};
     event.type = type;
     if (type == SDL_MOUSEMOTION) {
-        event.motion.x = x, event.motion.y = y;
+        event.motion.x = position.x;
+        event.motion.y = position.y;
     } else {
         event.button.button = SDL_BUTTON_LEFT;
-        event.button.x = x, event.button.y = y;
+        event.button.x = position.x;
+        event.button.y = position.y;
     }
     SDL_PushEvent(&event);
 }
 
-void Finger(Program& program, unsigned type, std::size_t number, const glm::vec2& pixels) {
-    const glm::vec2 part = pixels / glm::vec2(program.window.Size());
+void PushFingerEvent(Program& program, unsigned type, std::size_t finger, const glm::vec2& pixels) {
+    const glm::vec2 position = ToWindowFraction(program, pixels);
     SDL_Event event{};
     event.type = type;
-    event.tfinger.fingerId = static_cast<SDL_FingerID>(number);
-    event.tfinger.x = part.x, event.tfinger.y = 1 - part.y;
+    event.tfinger.fingerId = static_cast<SDL_FingerID>(finger);
+    event.tfinger.x = position.x;
+    event.tfinger.y = position.y;
     SDL_PushEvent(&event);
 }
 
-// Where the world's camera looks, in degrees to the right and up.
-glm::vec2 View() {
-    for (const Camera* camera : Camera::AllInDrawOrder())
-        if (!camera->flat) {
-            const glm::vec3 angles = ToEuler(camera->Owner().Global().rotation);
-            return {angles.y, -angles.x};
-        }
+void PushKeyEvent(int key, bool isDown) {
+    SDL_Event event{};
+    if (key >= keys::Mouse0 && key <= keys::Mouse2) {
+        event.type = isDown ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP;
+        event.button.button = key == keys::Mouse0 ? SDL_BUTTON_LEFT : SDL_BUTTON_RIGHT;
+    } else {
+        event.type = isDown ? SDL_KEYDOWN : SDL_KEYUP;
+        event.key.keysym.sym = key;
+    }
+    SDL_PushEvent(&event);
+}
+
+void PushTextEvent(const std::string& character) {
+    SDL_Event event{};
+    event.type = SDL_TEXTINPUT;
+    character.copy(event.text.text, sizeof event.text.text - 1);
+    SDL_PushEvent(&event);
+}
+
+// ---- others ----
+
+// Returns the direction of the camera that shows the world, in degrees to the right and up.
+glm::vec2 CameraDirection() {
+    for (const Camera* camera : Camera::AllInDrawOrder()) {
+        if (camera->flat) continue;
+        const glm::vec3 angles = ToEuler(camera->Owner().Global().rotation);
+        return {angles.y, -angles.x};
+    }
     return {0, 0};
 }
 
-void MoveMouse(const glm::vec2& way, int moves, const std::function<void()>& frame) {
-    glm::ivec2 told(0);
-    for (int move = 1; move <= moves; ++move, frame()) {
-        const glm::ivec2 now = glm::round(way * static_cast<float>(move) / static_cast<float>(moves));
-        SDL_Event event{};
-        event.type = SDL_MOUSEMOTION;
-        event.motion.xrel = now.x - told.x, event.motion.yrel = told.y - now.y;
-        SDL_PushEvent(&event);
-        told = now;
-    }
-}
-
-void Key(int code, bool down) {
-    SDL_Event event{};
-    if (code >= keys::Mouse0 && code <= keys::Mouse2) {
-        event.type = down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP;
-        event.button.button = code == keys::Mouse0 ? SDL_BUTTON_LEFT : SDL_BUTTON_RIGHT;
-    } else {
-        event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
-        event.key.keysym.sym = code;
-    }
-    SDL_PushEvent(&event);
-}
-
-double Clock(clockid_t which) {
+double ReadClock(clockid_t clock) {
     timespec time{};
-    clock_gettime(which, &time);
+    clock_gettime(clock, &time);
     return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
 }
 
-std::string FileName(const std::string& text) {
+// Converts a step's description to a name like "a-new-player-takes-a-name".
+std::string ToFileName(const std::string& description) {
+    constexpr std::size_t kMaxLength = 60;
     std::string name;
-    for (const char letter : text) {
+    for (const char letter : description) {
         if (std::isalnum(static_cast<unsigned char>(letter)))
             name += static_cast<char>(std::tolower(letter));
         else if (!name.empty() && name.back() != '-')
             name += '-';
     }
-    name.resize(std::min<std::size_t>(name.size(), 60));
+    name.resize(std::min(name.size(), kMaxLength));
     while (name.ends_with('-')) name.pop_back();
     return name;
 }
 
+std::string Quote(const std::string& text) { return '"' + text + '"'; }
+
 }  // namespace
 
+// ---- frames and sounds ----
+
+// Runs a frame of the program, measures how long the main thread works, and records the sound that is played
+// meanwhile.
 void Tour::Frame() {
-    Program& now = program();
-    const double begin = Clock(CLOCK_MONOTONIC), before = Clock(CLOCK_THREAD_CPUTIME_ID);
-    now.Frame();
-    const double busy = Clock(CLOCK_THREAD_CPUTIME_ID) - before;
-    slowest_ = std::max(slowest_, busy);
-    if (busy > kSlowFrame) WriteSlow(begin, Clock(CLOCK_MONOTONIC), busy);
-    const double time = now.world.clock.realTime, passed = std::clamp(time - listened_, 0.0, kLongestFrame);
-    listened_ = time;
-    std::ranges::copy(now.sound.Record(passed), std::back_inserter(heard_));
-    std::ranges::move(std::exchange(now.sound.startedSounds, {}), std::back_inserter(begun_));
+    constexpr double kMaxRecording = 1;  // seconds; a restart of the game resets the clock
+    Program& current = program();
+    const double begin = ReadClock(CLOCK_MONOTONIC), busyBefore = ReadClock(CLOCK_THREAD_CPUTIME_ID);
+    current.Frame();
+    const double busySeconds = ReadClock(CLOCK_THREAD_CPUTIME_ID) - busyBefore;
+    longestFrame_ = std::max(longestFrame_, busySeconds);
+    if (busySeconds > kSlowFrameSeconds) LogSlowFrame(begin, ReadClock(CLOCK_MONOTONIC), busySeconds);
+
+    const double time = current.world.clock.realTime;
+    const double elapsed = std::clamp(time - recordedUntil_, 0.0, kMaxRecording);
+    recordedUntil_ = time;
+    std::ranges::copy(current.sound.Record(elapsed), std::back_inserter(recordedSound_));
+    std::ranges::move(current.sound.startedSounds, std::back_inserter(startedSounds_));
+    current.sound.startedSounds.clear();
 }
 
-// For slow_frames.py, which looks up what was done meanwhile.
-void Tour::WriteSlow(double begin, double end, double busy) const {
-    if (std::FILE* const file = std::fopen((folder_ / "frames.txt").c_str(), "a")) {
-        std::fprintf(file, "%.6f %.6f %d %.0f %s\n", begin, end, gettid(), busy * 1000, doing_.c_str());
-        std::fclose(file);
-    }
+// Adds a line for tools/slow_frames.py, which finds out what the program did in that time.
+void Tour::LogSlowFrame(double begin, double end, double busySeconds) const {
+    std::FILE* const file = std::fopen((folder_ / "frames.txt").c_str(), "a");
+    if (!file) return;
+    std::fprintf(file, "%.6f %.6f %d %.0f %s\n", begin, end, gettid(), busySeconds * 1000,
+                 currentStep_.c_str());
+    std::fclose(file);
 }
 
-bool Tour::Heard(const std::string& sound) const {
-    constexpr int kSilence = 30;
-    return std::ranges::any_of(begun_, [&](const auto& name) { return name.starts_with(sound); }) &&
-           std::ranges::any_of(heard_, [](int sample) { return std::abs(sample) > kSilence; });
-}
-
-std::string Tour::WhatBegan() const {
-    std::string list;
-    for (const std::string& name : std::set(begun_.begin(), begun_.end())) list += " " + name;
-    return list;
-}
-
-void Tour::Frames(double seconds) {
+void Tour::RunFrames(double seconds) {
     const double end = World::current->clock.realTime + seconds;
     do Frame();
     while (World::current->clock.realTime < end);
 }
 
-bool Tour::Wait(double seconds, const std::string& what, const std::function<bool()>& until) {
-    for (const double end = World::current->clock.realTime + seconds; !until();) {
-        if (World::current->clock.realTime >= end) {
-            missed_ = what;
-            return false;
+// Returns whether the sound has started, and whether anything could be heard at all.
+bool Tour::HasHeard(const std::string& sound) const {
+    constexpr int kSilence = 30;
+    const bool hasStarted =
+        std::ranges::any_of(startedSounds_, [&](const auto& name) { return name.starts_with(sound); });
+    return hasStarted &&
+           std::ranges::any_of(recordedSound_, [](int sample) { return std::abs(sample) > kSilence; });
+}
+
+std::string Tour::DescribeStartedSounds() const {
+    std::string list;
+    for (const std::string& name : std::set(startedSounds_.begin(), startedSounds_.end())) list += " " + name;
+    return list;
+}
+
+void Tour::ForgetSounds() {
+    recordedSound_.clear();
+    startedSounds_.clear();
+}
+
+// ---- waiting ----
+
+bool Tour::Fail(const std::string& reason) {
+    failure_ = reason;
+    return false;
+}
+
+// Runs frames until the function returns true. Fails after so many seconds.
+bool Tour::Wait(double seconds, const std::string& description, const std::function<bool()>& isFinished) {
+    const double end = World::current->clock.realTime + seconds;
+    while (!isFinished()) {
+        if (World::current->clock.realTime >= end) return Fail("waited in vain for " + description);
+        Frame();
+    }
+    return true;
+}
+
+// Waits for everything that a step expects, one after the other. `oldText` is the text that has to change.
+bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
+    const std::string &newObject = step.until, &oldObject = step.gone, &newText = step.says;
+    const std::string &changingLabel = step.changes, &condition = step.sees, &sound = step.hears;
+    const auto isVisible = [](const std::string& name) { return bool(FindVisible(name)); };
+    // Something that the step doesn't expect has an empty name, and isn't waited for.
+    const auto waitFor = [&](const std::string& name, const std::string& description,
+                             const std::function<bool()>& isFinished) {
+        return name.empty() || Wait(step.within, description, isFinished);
+    };
+    if (!step.ways.empty() &&
+        !Wait(step.within, "a way to close " + Quote(oldObject), [&] { return TryToClose(step); }))
+        return false;
+    return waitFor(newObject, Quote(newObject) + " to appear", [&] { return isVisible(newObject); }) &&
+           waitFor(oldObject, Quote(oldObject) + " to disappear", [&] { return !isVisible(oldObject); }) &&
+           waitFor(newText, "the text " + Quote(newText), [&] { return IsTextVisible(newText, step.at); }) &&
+           waitFor(changingLabel, "the text " + Quote(oldText) + " of " + Quote(changingLabel) + " to change",
+                   [&] { return isVisible(changingLabel) && TextOf(changingLabel) != oldText; }) &&
+           waitFor(condition, condition, [&] { return conditions.at(condition)(); }) &&
+           waitFor(sound, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
+}
+
+// Touches the first visible one of several objects, or presses the key. Returns whether the object `gone` has
+// disappeared. It may only be hidden by a cut scene for a moment, so the object `until` has to be visible as
+// well.
+bool Tour::TryToClose(const TourStep& step) {
+    constexpr double kReactionSeconds = 0.5;  // before the next attempt
+    if (!FindVisible(step.gone)) return step.until.empty() || FindVisible(step.until);
+    const auto name = std::ranges::find_if(step.ways, [](const auto& way) { return bool(FindVisible(way)); });
+    if (name != step.ways.end())
+        Touch(*name, {0, 0}, 1);
+    else
+        PressKey(step);
+    RunFrames(kReactionSeconds);
+    return false;
+}
+
+// ---- actions ----
+
+// Performs a step's actions in the order of its fields. Returns false if one of them fails.
+bool Tour::Act(const TourStep& step) {
+    const std::string &action = step.deed, &condition = step.sees, &textInput = step.into;
+    LiftThumbs();
+    if (!condition.empty() && !conditions.contains(condition))
+        return Fail("the program has no condition " + Quote(condition));
+    if (!action.empty() && !actions.contains(action))
+        return Fail("the program has no action " + Quote(action));
+    if (!action.empty()) actions.at(action)();
+    if (!textInput.empty() && !Touch(textInput, {0, 0}, step.within)) return false;
+    Type(step);
+    if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
+    if (step.key && step.ways.empty()) PressKey(step);
+    if (step.rate) Application::Instance().frameRate = step.rate;
+
+    const glm::vec2 oldDirection = CameraDirection();
+    if (!step.thumbs.empty() && !PutThumbsDown(step)) return false;
+    if (step.mouse != glm::vec2(0)) MoveMouse(step.mouse);
+    const auto hasTurned = [&] {
+        constexpr float kTolerance = 1;  // degrees
+        const glm::vec2 error = CameraDirection() - oldDirection - step.turns;
+        return std::abs(std::remainder(error.x, 360.0f)) < kTolerance &&
+               std::abs(std::remainder(error.y, 360.0f)) < kTolerance;
+    };
+    return step.turns == glm::vec2(0) || Wait(1, "the camera to turn", hasTurned);
+}
+
+// Touches an object, and drags it. Waits until the object doesn't move any more, as a player would.
+bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds) {
+    constexpr float kPixelsPerMove = 15;
+    std::optional<glm::vec2> point;
+    const auto isAtRest = [&] {
+        const auto lastPoint = point;
+        point = FindTouchPoint(name);
+        return point && lastPoint && glm::distance(*point, *lastPoint) < 0.5f;
+    };
+    if (!Wait(seconds, "a chance to touch " + Quote(name), isAtRest)) return false;
+    PushMouseEvent(program(), SDL_MOUSEMOTION, *point);
+    Frame();
+    PushMouseEvent(program(), SDL_MOUSEBUTTONDOWN, *point);
+    RunFrames(kTapSeconds);
+    const glm::vec2 distance = drag * Screen::Instance().PixelsPerUnit();
+    const int moves = static_cast<int>(glm::length(distance) / kPixelsPerMove);
+    for (int move = 1; move <= moves; ++move) {
+        const glm::vec2 moved = distance * static_cast<float>(move) / static_cast<float>(moves);
+        PushMouseEvent(program(), SDL_MOUSEMOTION, *point + moved);
+        Frame();
+    }
+    PushMouseEvent(program(), SDL_MOUSEBUTTONUP, *point + distance);
+    Frame();
+    return true;
+}
+
+// Puts one finger after another on the screen, and then drags all of them at once.
+bool Tour::PutThumbsDown(const TourStep& step) {
+    for (const TourThumb& thumb : step.thumbs) {
+        std::optional<glm::vec2> point;
+        const auto findPoint = [&] {
+            point = FindTouchPoint(thumb.on);
+            return point.has_value();
+        };
+        if (!Wait(step.within, "a chance to touch " + Quote(thumb.on), findPoint)) return false;
+        PushFingerEvent(program(), SDL_FINGERDOWN, thumbs_.size(), *point);
+        thumbs_.push_back(*point);
+        Frame();
+        Frame();  // the first touch makes the buttons for the others appear
+    }
+    constexpr int kMoves = 10;
+    const float pixelsPerUnit = Screen::Instance().PixelsPerUnit();
+    for (int move = 0; move < kMoves; ++move) {
+        for (std::size_t i = 0; i < step.thumbs.size(); ++i) {
+            thumbs_[i] += step.thumbs[i].drag * pixelsPerUnit / static_cast<float>(kMoves);
+            PushFingerEvent(program(), SDL_FINGERMOTION, i, thumbs_[i]);
         }
         Frame();
     }
     return true;
 }
 
-// What still moves is waited for, as a person would.
-bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds) {
-    std::optional<glm::vec2> place, before;
-    if (!Wait(seconds, "\"" + name + "\" to be touched", [&] {
-            before = std::exchange(place, FindTouchPoint(name));
-            return place && before && glm::distance(*place, *before) < 0.5f;
-        }))
-        return false;
-    Mouse(program(), SDL_MOUSEMOTION, *place);
-    Frames(0);
-    Mouse(program(), SDL_MOUSEBUTTONDOWN, *place);
-    Frames(kTap);
-    const glm::vec2 way = drag * Screen::Instance().PixelsPerUnit();
-    if (const int moves = static_cast<int>(glm::length(way) / 15); moves > 0)
-        for (int move = 1; move <= moves; ++move) {
-            Mouse(program(), SDL_MOUSEMOTION,
-                  *place + way * static_cast<float>(move) / static_cast<float>(moves));
-            Frames(0);
-        }
-    Mouse(program(), SDL_MOUSEBUTTONUP, *place + way);
-    Frames(0);
-    return true;
-}
-
-bool Tour::PutThumbs(const TourStep& step) {
-    for (const TourThumb& thumb : step.thumbs) {
-        std::optional<glm::vec2> place;
-        if (!Wait(step.within, "\"" + thumb.on + "\" to be touched",
-                  [&] { return bool(place = FindTouchPoint(thumb.on)); }))
-            return false;
-        Finger(program(), SDL_FINGERDOWN, thumbs_.size(), *place);
-        thumbs_.push_back(*place);
-        Frames(0), Frames(0);  // the first one brings the buttons for the others
-    }
-    constexpr int kMoves = 10;
-    for (int move = 0; move < kMoves; ++move, Frames(0))
-        for (std::size_t i = 0; i < step.thumbs.size(); ++i)
-            Finger(program(), SDL_FINGERMOTION, i,
-                   thumbs_[i] +=
-                   step.thumbs[i].drag * Screen::Instance().PixelsPerUnit() / static_cast<float>(kMoves));
-    return true;
-}
-
 void Tour::LiftThumbs() {
-    for (std::size_t i = 0; i < thumbs_.size(); ++i) Finger(program(), SDL_FINGERUP, i, thumbs_[i]);
+    for (std::size_t i = 0; i < thumbs_.size(); ++i) PushFingerEvent(program(), SDL_FINGERUP, i, thumbs_[i]);
     thumbs_.clear();
 }
 
-void Tour::Press(const TourStep& step) {
-    if (!held_.erase(step.key)) {
-        Key(step.key, true);
-        Frames(kTap);
+// Moves a locked mouse within a tenth of a second. Such a mouse has no position, so its events only say how
+// far it has moved since the last one.
+void Tour::MoveMouse(const glm::vec2& distance) {
+    const int moves = Application::Instance().frameRate / 10;
+    glm::ivec2 sent(0);
+    for (int move = 1; move <= moves; ++move) {
+        const glm::ivec2 moved = glm::round(distance * static_cast<float>(move) / static_cast<float>(moves));
+        SDL_Event event{};
+        event.type = SDL_MOUSEMOTION;
+        event.motion.xrel = moved.x - sent.x;
+        event.motion.yrel = sent.y - moved.y;
+        SDL_PushEvent(&event);
+        sent = moved;
+        Frame();
+    }
+}
+
+// Presses and releases a key. A key that is held already is only released.
+void Tour::PressKey(const TourStep& step) {
+    const bool wasHeld = heldKeys_.erase(step.key) > 0;
+    if (!wasHeld) {
+        PushKeyEvent(step.key, true);
+        RunFrames(kTapSeconds);
     }
     if (step.hold)
-        held_.insert(step.key);
+        heldKeys_.insert(step.key);
     else
-        Key(step.key, false);
+        PushKeyEvent(step.key, false);
 }
 
-void Tour::TryWays(const TourStep& step) {
-    const auto way =
-        std::ranges::find_if(step.ways, [](const auto& name) { return bool(FindVisible(name)); });
-    if (way != step.ways.end())
-        Touch(*way, {0, 0}, 1);
-    else
-        Press(step);
-    Frames(kAnswer);
-}
-
-void Tour::Write(const TourStep& step) {
-    for (int letter = 0; step.clear && letter < 64; ++letter)
-        Key(SDLK_BACKSPACE, true), Key(SDLK_BACKSPACE, false);
-    for (std::size_t at = 0; at < step.type.size();) {
-        std::string letter;
-        AddLetter(letter, NextLetter(step.type, at));
-        SDL_Event event{};
-        event.type = SDL_TEXTINPUT;
-        letter.copy(event.text.text, sizeof event.text.text - 1);
-        SDL_PushEvent(&event);
+// Types a text, character by character. Removes the old text first if the step says so.
+void Tour::Type(const TourStep& step) {
+    constexpr int kMaxOldText = 64;  // characters
+    if (!step.clear && step.type.empty()) return;
+    for (int i = 0; step.clear && i < kMaxOldText; ++i) {
+        PushKeyEvent(SDLK_BACKSPACE, true);
+        PushKeyEvent(SDLK_BACKSPACE, false);
     }
-    if (step.clear || !step.type.empty()) Frames(0);
-}
-
-bool Tour::Act(const TourStep& step) {
-    LiftThumbs();
-    if (!step.sees.empty() && !conditions.contains(step.sees))
-        return missed_ = "a fact that nobody knows of: " + step.sees, false;
-    if (!step.deed.empty()) {
-        if (!actions.contains(step.deed)) return missed_ = "a deed that nobody offers: " + step.deed, false;
-        actions.at(step.deed)();
+    for (std::size_t position = 0; position < step.type.size();) {
+        std::string character;
+        AddLetter(character, NextLetter(step.type, position));
+        PushTextEvent(character);
     }
-    if (!step.into.empty() && !Touch(step.into, {0, 0}, step.within)) return false;
-    Write(step);
-    if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
-    if (step.key && step.ways.empty()) Press(step);
-    if (step.rate) Application::Instance().frameRate = step.rate;
-    const glm::vec2 before = View();
-    if (!step.thumbs.empty() && !PutThumbs(step)) return false;
-    if (step.mouse != glm::vec2(0))
-        MoveMouse(step.mouse, Application::Instance().frameRate / 10, [&] { Frames(0); });
-    const auto hasTurned = [&] {
-        constexpr float kExact = 1;
-        const glm::vec2 off = View() - before - step.turns;
-        return std::abs(std::remainder(off.x, 360.0f)) < kExact &&
-               std::abs(std::remainder(off.y, 360.0f)) < kExact;
-    };
-    return step.turns == glm::vec2(0) || Wait(1, "the view to turn", hasTurned);
+    Frame();
 }
 
-bool Tour::Await(const TourStep& step, const std::string& read) {
-    const auto shows = [&](const std::string& name) { return [&name] { return bool(FindVisible(name)); }; };
-    const auto leads = [&] {
-        if (!FindVisible(step.gone))  // or a cut scene hides it for a moment
-            return step.until.empty() || FindVisible(step.until);
-        TryWays(step);
-        return false;
-    };
-    if (!step.ways.empty() && !Wait(step.within, "a way out of \"" + step.gone + "\"", leads)) return false;
-    return (step.until.empty() || Wait(step.within, "\"" + step.until + "\" to show", shows(step.until))) &&
-           (step.gone.empty() ||
-            Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
-           (step.says.empty() || Wait(step.within, "the text \"" + step.says + "\"",
-                                      [&] { return IsTextVisible(step.says, step.at); })) &&
-           (step.changes.empty() ||
-            Wait(step.within, "another text of \"" + step.changes + "\" than \"" + read + "\"",
-                 [&] { return FindVisible(step.changes) && TextOf(step.changes) != read; })) &&
-           (step.sees.empty() || Wait(step.within, step.sees, conditions.at(step.sees))) &&
-           (step.hears.empty() ||
-            Wait(step.within, "the sound \"" + step.hears + "\"", [&] { return Heard(step.hears); }));
-}
+// ---- the log ----
 
-// The whole line has to be one of those, so that no fault hides behind some of its words.
+// Harmless lines have to match from the beginning to the end. Otherwise an error that quotes one of them
+// would be overlooked.
 bool Tour::TellsOfFault(const std::string& line) {
     static const std::regex harmless(
         R"(\[Info\] .*)"
         R"(|connection to http\S+ ended: .*)"
         R"(|http\S+ didn't answer: .*)"
-        R"(|error: \[Info\] not fetched: \S+ 0 .*)"  // without any answer
+        R"(|error: \[Info\] not fetched: \S+ 0 .*)"  // status 0: there was no answer
         R"(|error: \[Info\] Hub Name : \w+ error : connection lost)"
         R"(|host: a broken connection came back too late to go on without a gap)");
     return !std::regex_match(line, harmless);
@@ -320,85 +391,114 @@ bool Tour::TellsOfFault(const std::string& line) {
 void Tour::Log(const std::string& line) {
     PrintLine(line);
     const std::scoped_lock lock(logMutex_);
-    if (TellsOfFault(line)) logged_.push_back(line);
+    if (TellsOfFault(line)) errors_.push_back(line);
 }
 
-// Who throws in a callback is heard of only there, often in every frame.
-std::string Tour::TakeSurprises(const std::vector<std::string>& expected) {
+// Returns the errors in the log since the last step, without those that the step expects. An exception in a
+// callback is noticed only here. It can occur in every frame, so equal lines are listed once.
+std::string Tour::DescribeUnexpectedLines(const std::vector<std::string>& expected) {
     const std::scoped_lock lock(logMutex_);
-    std::string all;
-    for (const std::string& line : std::exchange(logged_, {}))
-        if (all.find(line) == all.npos &&
-            std::ranges::none_of(expected, [&](const auto& words) { return line.find(words) != line.npos; }))
-            all += "\n      " + line;
-    return all;
+    std::string list;
+    for (const std::string& line : errors_) {
+        const bool isExpected = std::ranges::any_of(
+            expected, [&](const std::string& part) { return line.find(part) != line.npos; });
+        const bool isListed = list.find(line) != list.npos;
+        if (!isExpected && !isListed) list += "\n      " + line;
+    }
+    errors_.clear();
+    return list;
 }
 
+// ---- steps ----
+
+bool Tour::PlayAsOtherPlayer(const TourStep& step) {
+    otherPlayers_.insert(step.player);
+    ForgetSounds();
+    followsOtherPlayer_ = true;
+    TourStep theirStep = step;
+    theirStep.player.clear();  // for the other process, it is the first player's step
+    theirStep.number = ++stepCount_;
+    return elsewhere(step.player, ToJson(theirStep));
+}
+
+// Plays a step, and reports its result. A step also fails if there are errors in the log, or if the phone
+// hides a part of a widget.
 bool Tour::Play(const TourStep& step) {
-    if (step.number) steps_ = step.number - 1;
-    if (!step.player.empty()) {
-        others_.insert(step.player);
-        heard_.clear(), begun_.clear();
-        followsOther_ = true;
-        TourStep theirs = step;
-        theirs.number = ++steps_;
-        return elsewhere(std::exchange(theirs.player, ""), ToJson(theirs));
-    }
+    if (step.number) stepCount_ = step.number - 1;
+    if (!step.player.empty()) return PlayAsOtherPlayer(step);
     if (!step.when.empty() && !FindVisible(step.when)) return true;
-    const std::string number = Format("{0:00}", ++steps_);
-    const double start = Clock(CLOCK_MONOTONIC);  // the world begins anew with the game
-    if (!std::exchange(followsOther_, false)) heard_.clear(), begun_.clear();
-    missed_.clear();
-    slowest_ = 0, doing_ = number + " " + step.step;
-    const std::string read = TextOf(step.changes);
-    bool reached = Act(step) && Await(step, read);
-    if (reached) Frames(step.rest);
-    if (const std::string surprises = TakeSurprises(step.logs); !surprises.empty())
-        reached = false, missed_ += (missed_.empty() ? "a quiet log:" : "\n    and in the log:") + surprises;
-    if (const std::string hidden = DescribeHiddenWidgets(); !hidden.empty())
-        reached = false,
-        missed_ += (missed_.empty() ? "" : "\n    and ") + ("what the phone hides:" + hidden);
-    const std::string slowest =
-        slowest_ > kSlowFrame ? Format(", a frame of {0:F0} ms", slowest_ * 1000) : "";
-    if (reached && !step.picture) return print(number + "  " + step.step + slowest), true;
-    const std::string name = number + "-" + FileName(step.step) + (reached ? "" : "-failed"),
-                      file = name + ".png";
-    WriteFile(folder_ / file, program().Screenshot()->ToPng());
-    if (!step.hears.empty())
-        WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, heard_).ToWav());
-    if (reached) {
-        print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.step, Clock(CLOCK_MONOTONIC) - start,
-                     slowest, file));
-        return true;
-    }
-    print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file +
-          DescribeVisibleWidgets() + "\n    what began to sound:" + WhatBegan());
-    return false;
+    ++stepCount_;
+    currentStep_ = Format("{0:00}", stepCount_) + " " + step.step;
+    longestFrame_ = 0;
+    if (!followsOtherPlayer_) ForgetSounds();
+    followsOtherPlayer_ = false;
+
+    const double begin =
+        ReadClock(CLOCK_MONOTONIC);  // the world's clock starts again if the game is restarted
+    const std::string oldText = TextOf(step.changes);
+    std::string problems;
+    if (Act(step) && WaitForResults(step, oldText))
+        RunFrames(step.rest);
+    else
+        problems += "\n    " + failure_;
+    const std::string errors = DescribeUnexpectedLines(step.logs), hiddenWidgets = DescribeHiddenWidgets();
+    if (!errors.empty()) problems += "\n    errors in the log:" + errors;
+    if (!hiddenWidgets.empty()) problems += "\n    outside the phone's safe area:" + hiddenWidgets;
+    Report(step, problems, ReadClock(CLOCK_MONOTONIC) - begin);
+    return problems.empty();
 }
 
+// Prints the result of a step, and saves the screenshot and the sound. A step that has failed always gets a
+// screenshot.
+void Tour::Report(const TourStep& step, const std::string& problems, double seconds) {
+    const std::string number = Format("{0:00}", stepCount_);
+    const std::string slowFrame =
+        longestFrame_ > kSlowFrameSeconds ? Format(", a frame of {0:F0} ms", longestFrame_ * 1000) : "";
+    const bool hasFailed = !problems.empty();
+    if (!hasFailed && !step.picture) return print(number + "  " + step.step + slowFrame);
+
+    const std::string name = number + "-" + ToFileName(step.step) + (hasFailed ? "-failed" : "");
+    const std::string screenshot = name + ".png";
+    WriteFile(folder_ / screenshot, program().Screenshot()->ToPng());
+    if (!step.hears.empty())
+        WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, recordedSound_).ToWav());
+    if (hasFailed)
+        print(number + "  FAILED: " + step.step + problems + "\n    screenshot: " + screenshot +
+              DescribeVisibleWidgets() + "\n    sounds:" + DescribeStartedSounds());
+    else
+        print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.step, seconds, slowFrame, screenshot));
+}
+
+// Plays all files of a folder, until one of them fails.
 bool Tour::PlayAll(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> files(std::filesystem::directory_iterator(folder), {});
     std::ranges::sort(files);
     if (!std::ranges::all_of(files, [this](const auto& file) { return Play(file); })) return false;
-    const auto isQuiet = [this](const std::string& player) {
-        TourStep last;
-        last.step = "Nothing has gone wrong since", last.player = player, last.picture = false;
-        return Play(last);
+
+    // A last step without actions finds errors that have been logged since each player's last one.
+    const auto hasNoErrors = [this](const std::string& player) {
+        TourStep step;
+        step.step = "Nothing has gone wrong since";
+        step.player = player;
+        step.picture = false;
+        return Play(step);
     };
-    return isQuiet("") && std::ranges::all_of(others_, isQuiet);
+    return hasNoErrors("") && std::ranges::all_of(otherPlayers_, hasNoErrors);
 }
 
+// Plays the steps of a file, until one of them fails.
 bool Tour::Play(const std::filesystem::path& file) {
-    const auto text = ReadFile(file);
-    if (!text) throw std::runtime_error("no tour in " + file.string());
-    ReferenceResolver strict;  // a step whose wish nobody reads would always be reached
-    strict.unknownKey = [&](std::string_view key) {
-        throw std::runtime_error(file.string() + ": no step knows \"" + std::string(key) + "\"");
-    };
-    const auto steps = [&] {
+    const auto json = ReadFile(file);
+    if (!json) throw std::runtime_error("can't read the tour " + file.string());
+    std::vector<TourStep> steps;
+    {
+        ReferenceResolver strict;  // a step with a misspelt result would always succeed
+        strict.unknownKey = [&](std::string_view key) {
+            throw std::runtime_error(file.string() + ": unknown key \"" + std::string(key) + "\" in a step");
+        };
         const ReferenceResolver::Use use(strict);
-        return FromJson<TourFile>(*text).steps;
-    }();
+        steps = FromJson<TourFile>(*json).steps;
+    }
     return std::ranges::all_of(steps, [this](const TourStep& step) { return Play(step); });
 }
 

@@ -1,10 +1,10 @@
-// Plays the program by itself, through the same window events that a person causes.
+// Plays the game by a script, through the same window events that a player causes.
 //
 //     {"steps": [{"step": "A new player takes a name", "into": "nickname", "type": "Heron_7"},
 //                {"step": "and is in the lobby", "tap": "okay", "until": "lobbymain"}]}
 //
-// A step does what it says in the order of the fields below, then waits for what should come of it, and takes
-// a picture.
+// A step performs its actions in the order of the fields below, waits for their results, and takes a
+// screenshot.
 #pragma once
 
 #include <filesystem>
@@ -20,99 +20,121 @@
 namespace tools {
 
 struct TourThumb {
-    std::string on;  // as `tap`
+    std::string on;  // the object where the thumb comes down, as in TourStep::tap
     glm::vec2 drag{0, 0};
     HAS_FIELDS(TourThumb)
 };
 
 struct TourStep {
-    std::string step;      // one line about it
-    std::string player;    // another one on this machine does it; none is the first
-    int number = 0;        // none: the next one
-    std::string when;      // left out unless this object shows
-    std::string deed;      // one that the program offers: "restart"
-    std::string into;      // an input that is touched first
-    bool clear = false;    // what stood in it goes
-    std::string type;      // this is typed
-    std::string tap;       // the name of an object, or the end of its path: "mail/close"
-    glm::vec2 drag{0, 0};  // from there, in units
-    int key = 0;           // as SDL numbers it, left Shift 1073742049; mouse buttons as engine/input/keys.h
-    bool hold = false;     // it stays down until it is named again
+    std::string step;    // a description for the log
+    std::string player;  // name of another player on this machine who performs it; empty: the first player
+    int number = 0;      // in the log; 0: follows the last one
+    std::string when;    // the step is skipped unless this object is visible
 
-    int rate = 0;           // frames a second from now on
-    glm::vec2 mouse{0, 0};  // a locked mouse moves so far, in its own steps, within a tenth of a second
-    std::vector<TourThumb> thumbs;  // come down one after another and drag at once, until the next step
-    glm::vec2 turns{0, 0};          // by how many degrees this must turn the view, to the right and up
+    // ---- actions ----
 
-    // As long as what should go shows, whichever of these shows is touched, or else the key pressed.
+    std::string deed;      // an action that the program offers, like "restart"
+    std::string into;      // a text input to touch before typing
+    bool clear = false;    // removes the input's old text
+    std::string type;      // a text to type
+    std::string tap;       // an object to touch: its name, or the end of its path like "mail/close"
+    glm::vec2 drag{0, 0};  // moves the finger from there, in units of the layout
+    int key = 0;           // a key by SDL's number, or a mouse button of engine/input/keys.h
+    bool hold = false;     // the key stays down until another step names it
+
+    int rate = 0;                   // sets the frames per second, also for the following steps
+    glm::vec2 mouse{0, 0};          // moves a locked mouse by so many pixels, within a tenth of a second
+    std::vector<TourThumb> thumbs;  // fingers that stay on the screen until the next step
+    glm::vec2 turns{0, 0};          // degrees by which this has to turn the camera, right and up
+
+    // Several ways to get rid of the object `gone`. While that is visible, the first visible one of these
+    // objects is touched, or the key is pressed if there is none.
     std::vector<std::string> ways;
 
-    std::string until;    // an object that shows at the end
-    std::string gone;     // one that doesn't
-    std::string says;     // a text that is to be read …
-    std::string at;       // … there; none is anywhere
-    std::string changes;  // an object whose text must be another one than before
-    std::string sees;     // a fact that the program can tell: see `conditions`
-    std::string hears;  // a sound that begins, or the start of its name; what is heard is kept in a file, too
-    std::vector<std::string> logs;  // lines of the log with these words are no surprise; others fail the step
-    float within = 20;              // seconds, for each of these waits
-    float rest = 0.5f;              // seconds until the picture is taken
-    bool picture = true;
+    // ---- results to wait for ----
+
+    std::string until;    // an object that has to be visible
+    std::string gone;     // an object that must not be visible
+    std::string says;     // a text that has to be visible
+    std::string at;       // the object that shows the text `says`; empty: any
+    std::string changes;  // an object whose text has to change
+    std::string sees;     // a condition that the program offers, see Tour::conditions
+    std::string hears;    // a sound, or the beginning of its name; everything heard is saved to a file, too
+    std::vector<std::string> logs;  // parts of lines that are expected in the log; others make the step fail
+    float within = 20;              // seconds until each of these results
+    float rest = 0.5f;              // seconds from the results to the screenshot
+    bool picture = true;            // whether to take a screenshot
     HAS_FIELDS(TourStep)
 };
 
 class Tour {
 public:
-    std::map<std::string, std::function<void()>> actions;
-    std::map<std::string, std::function<bool()>> conditions;  // what no widget shows
-    std::function<engine::Program&()> program;                // a restart makes another one
+    std::map<std::string, std::function<void()>> actions;     // for TourStep::deed
+    std::map<std::string, std::function<bool()>> conditions;  // for TourStep::sees
+    std::function<engine::Program&()> program;  // returns the current one, because a restart replaces it
     std::function<void(const std::string& line)> print;
+    // Plays a step as another player, and returns whether it has succeeded.
     std::function<bool(const std::string& player, const std::string& step)> elsewhere;
 
-    explicit Tour(std::filesystem::path folder) : folder_(std::move(folder)) {}  // for the pictures
+    explicit Tour(std::filesystem::path folder) : folder_(std::move(folder)) {}  // for screenshots
 
-    // Answers whether all steps were reached. The first that isn't ends it and says what was on screen.
+    // Return whether all steps have succeeded. The first one that fails ends the tour, and the log says
+    // what was on the screen.
     bool Play(const std::filesystem::path& file);
     bool Play(const TourStep& step);
-    bool PlayAll(const std::filesystem::path& folder);  // its tours in the order of their names
+    bool PlayAll(const std::filesystem::path& folder);  // all files, in the order of their names
 
-    void Frame();  // one of the program, with its sounds
+    // Runs a frame of the program, and records its sounds.
+    void Frame();
 
-    void Log(const std::string& line);  // the program's and the servers' lines come here, from any thread
-    static bool TellsOfFault(const std::string& line);  // news and broken lines are none
+    // Gets all log lines of the program and the servers. Can be called by any thread.
+    void Log(const std::string& line);
+    // Returns whether a log line reports an error. Information and lost connections are none.
+    static bool TellsOfFault(const std::string& line);
 
 private:
-    void Frames(double seconds);
-    bool Wait(double seconds, const std::string& what, const std::function<bool()>& until);
+    bool PlayAsOtherPlayer(const TourStep& step);
     bool Act(const TourStep& step);
-    void Write(const TourStep& step);
-    bool Await(const TourStep& step, const std::string& read);  // what `changes` said before
+    bool WaitForResults(const TourStep& step, const std::string& oldText);
+    std::string DescribeUnexpectedLines(const std::vector<std::string>& expected);
+    void Report(const TourStep& step, const std::string& problems, double seconds);
+
+    void RunFrames(double seconds);
+    bool Wait(double seconds, const std::string& description, const std::function<bool()>& isFinished);
+    bool Fail(const std::string& reason);
+
     bool Touch(const std::string& name, const glm::vec2& drag, double seconds);
-    bool PutThumbs(const TourStep& step);
+    bool PutThumbsDown(const TourStep& step);
     void LiftThumbs();
-    void Press(const TourStep& step);
-    void TryWays(const TourStep& step);
-    bool Heard(const std::string& sound) const;
-    std::string WhatBegan() const;
-    void WriteSlow(double begin, double end, double busy) const;
-    std::string TakeSurprises(const std::vector<std::string>& expected);
+    void MoveMouse(const glm::vec2& distance);
+    void PressKey(const TourStep& step);
+    void Type(const TourStep& step);
+    bool TryToClose(const TourStep& step);
+
+    bool HasHeard(const std::string& sound) const;
+    std::string DescribeStartedSounds() const;
+    void ForgetSounds();
+    void LogSlowFrame(double begin, double end, double busySeconds) const;
 
     std::filesystem::path folder_;
-    int steps_ = 0;
-    std::set<std::string> others_;   // who took part
-    std::set<int> held_;             // keys
-    std::vector<glm::vec2> thumbs_;  // where they are, in pixels
-    std::string missed_;             // what it waited for in vain
+    int stepCount_ = 0;
+    std::string currentStep_;  // number and description
+    std::string failure_;      // why an action or a wait has failed
+    std::set<std::string> otherPlayers_;
+    std::set<int> heldKeys_;
+    std::vector<glm::vec2> thumbs_;  // positions in pixels
+
     std::mutex logMutex_;
-    std::vector<std::string> logged_;  // since the last step
+    std::vector<std::string> errors_;  // log lines since the last step
 
-    double slowest_ = 0;  // seconds that a frame of this step kept the main thread busy
-    std::string doing_;
+    double longestFrame_ = 0;  // seconds of work on the main thread, in this step
 
-    double listened_ = 0;        // until when, in real time
-    bool followsOther_ = false;  // what another one did may be heard at once, and belongs to the next step
-    std::vector<std::int16_t> heard_;
-    std::vector<std::string> begun_;
+    // Sounds since the beginning of the step. What another player does may be heard at once, so the sounds
+    // since his step belong to the next one, too.
+    std::vector<std::int16_t> recordedSound_;
+    std::vector<std::string> startedSounds_;
+    bool followsOtherPlayer_ = false;  // the last step was another player's
+    double recordedUntil_ = 0;         // seconds of the world's real time
 };
 
 }  // namespace tools

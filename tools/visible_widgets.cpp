@@ -15,137 +15,158 @@ namespace tools {
 
 namespace {
 
-constexpr float kFaint = 0.05f;  // what is fainter can't be seen
-
-bool Leads(const std::string& path, const std::string& name) {
-    return path.ends_with(name) && (path.size() == name.size() || path[path.size() - name.size() - 1] == '/');
+// Returns whether a path like "lobby/mail/close" ends with whole names like "mail/close".
+bool EndsWithNames(const std::string& path, const std::string& names) {
+    if (!path.ends_with(names)) return false;
+    return path.size() == names.size() || path[path.size() - names.size() - 1] == '/';
 }
 
-std::vector<VisibleWidget> Seen() {
-    auto shown = VisibleWidget::Find(~0u);
-    std::erase_if(shown, [](const VisibleWidget& one) {
-        const glm::vec2 size = one.clip.Size();
-        return one.tint.a < kFaint || size.x < 1 || size.y < 1;
+std::vector<VisibleWidget> FindVisibleWidgets() {
+    constexpr std::uint32_t kAllLayers = ~0u;
+    constexpr float kMinAlpha = 0.05f, kMinSize = 1;  // pixels
+    auto widgets = VisibleWidget::Find(kAllLayers);
+    std::erase_if(widgets, [](const VisibleWidget& widget) {
+        const glm::vec2 size = widget.clip.Size();
+        return widget.tint.a < kMinAlpha || size.x < kMinSize || size.y < kMinSize;
     });
-    return shown;
+    return widgets;
 }
 
-bool IsBelow(const SceneObject& object, const SceneObject* above) {
-    for (const SceneObject* at = &object; at; at = at->Parent().Get())
-        if (at == above) return true;
+// Returns whether an object is the other one, or one of its descendants.
+bool IsInside(const SceneObject& object, const SceneObject* ancestor) {
+    for (const SceneObject* current = &object; current; current = current->Parent().Get())
+        if (current == ancestor) return true;
     return false;
 }
 
-std::vector<Ref<SceneObject>> Called(const std::string& name) {
+void CollectActiveObjects(SceneObject& root, const std::string& name, std::vector<Ref<SceneObject>>& found) {
+    if (!root.IsActive()) return;
+    if (EndsWithNames(root.Path(), name)) found.push_back(&root);
+    for (const auto& child : root.Children()) CollectActiveObjects(*child, name, found);
+}
+
+std::vector<Ref<SceneObject>> FindActiveObjects(const std::string& name) {
     std::vector<Ref<SceneObject>> found;
-    const auto look = [&](auto& self, SceneObject& object) -> void {
-        if (!object.IsActive()) return;
-        if (Leads(object.Path(), name)) found.push_back(&object);
-        for (const auto& child : object.Children()) self(self, *child);
-    };
-    look(look, World::current->Scene());
-    look(look, World::current->PersistentRoot());
+    CollectActiveObjects(World::current->Scene(), name, found);
+    CollectActiveObjects(World::current->PersistentRoot(), name, found);
     return found;
+}
+
+// Returns a widget's visible bounds in pixels, or the area that reacts to touches if it has one.
+Rect BoundsInPixels(const VisibleWidget& widget) {
+    if (widget.area) return widget.Touched();
+    const auto toPixels = [&](const glm::vec2& corner) {
+        const glm::vec3 position = widget.widget->Owner().Global().FromLocal({corner, 0});
+        return Screen::Instance().ToPixels(glm::vec2(position));
+    };
+    const Rect area = widget.widget->Area();
+    return Rect{toPixels(area.low), toPixels(area.high)}.Intersection(widget.clip);
+}
+
+// Returns the label of a visible text that isn't part of a button, or null.
+const Label* ReadableLabel(const VisibleWidget& widget) {
+    const auto* label = dynamic_cast<const Label*>(widget.widget);
+    return label && !widget.area && !label->text.empty() ? label : nullptr;
+}
+
+bool IsButton(const VisibleWidget& widget) {
+    return widget.area && !widget.area->onClick.Empty() && Ui::current->AcceptsTouches(widget.area);
+}
+
+// Returns whether the phone hides a part of a widget. Widgets that are as wide as half the screen are
+// backgrounds, and don't count.
+bool IsOutsideSafeArea(const VisibleWidget& widget) {
+    constexpr float kTolerance = 1;  // pixels
+    const Screen& screen = Screen::Instance();
+    const Rect bounds = BoundsInPixels(widget);
+    if (bounds.Empty() || bounds.Size().x >= screen.size.x / 2) return false;
+    const Rect visible = bounds.Intersection(screen.SafeAreaInPixels());
+    const glm::vec2 hidden = bounds.Size() - visible.Size();
+    return std::max(hidden.x, hidden.y) > kTolerance;
 }
 
 }  // namespace
 
 Ref<SceneObject> FindVisible(const std::string& name) {
-    const auto seen = Seen();
-    for (const auto& object : Called(name)) {
-        const bool shows = std::ranges::any_of(
-            seen, [&](const VisibleWidget& one) { return IsBelow(one.widget->Owner(), object.Get()); });
-        if (shows || !object->FindInDescendants<Widget>()) return object;
+    const auto widgets = FindVisibleWidgets();
+    for (const auto& object : FindActiveObjects(name)) {
+        const bool isVisible = std::ranges::any_of(widgets, [&](const VisibleWidget& widget) {
+            return IsInside(widget.widget->Owner(), object.Get());
+        });
+        if (isVisible || !object->FindInDescendants<Widget>()) return object;
     }
     return {};
 }
 
-bool IsTextVisible(const std::string& text, const std::string& at) {
-    const auto places = at.empty() ? std::vector<Ref<SceneObject>>() : Called(at);
-    return std::ranges::any_of(Seen(), [&](const VisibleWidget& one) {
-        const auto* label = dynamic_cast<const Label*>(one.widget);
-        return label && label->text.find(text) != std::string::npos &&
-               (at.empty() || std::ranges::any_of(places, [&](const auto& place) {
-                    return IsBelow(label->Owner(), place.Get());
-                }));
+bool IsTextVisible(const std::string& text, const std::string& parentName) {
+    const auto parents = parentName.empty() ? std::vector<Ref<SceneObject>>() : FindActiveObjects(parentName);
+    return std::ranges::any_of(FindVisibleWidgets(), [&](const VisibleWidget& widget) {
+        const auto* label = dynamic_cast<const Label*>(widget.widget);
+        if (!label || label->text.find(text) == std::string::npos) return false;
+        return parentName.empty() || std::ranges::any_of(parents, [&](const auto& parent) {
+                   return IsInside(label->Owner(), parent.Get());
+               });
     });
 }
 
 std::string TextOf(const std::string& name) {
-    const auto found = name.empty() ? nullptr : FindVisible(name);
-    const auto label = found ? found->FindInDescendants<Label>() : nullptr;
+    const auto object = name.empty() ? nullptr : FindVisible(name);
+    const auto label = object ? object->FindInDescendants<Label>() : nullptr;
     return label ? label->text : "";
 }
 
+// A touch can also reach an object through the touch area of a parent, like a button around its label.
 std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
-    for (const auto& object : Called(name)) {
+    for (const auto& object : FindActiveObjects(name)) {
         const auto widget = object->FindInDescendants<Widget>(ObjectFilter::Active);
         if (!widget) continue;
         widget->UpdateSize();
-        const auto middle = widget->Owner().Global().FromLocal({widget->Area().At({0.5f, 0.5f}), 0});
-        const glm::vec2 pixels = Screen::Instance().ToPixels(glm::vec2(middle));
+        const glm::vec3 centre = widget->Owner().Global().FromLocal({widget->Area().At({0.5f, 0.5f}), 0});
+        const glm::vec2 pixels = Screen::Instance().ToPixels(glm::vec2(centre));
         const auto area = Ui::current->TouchAreaAt(pixels);
-        if (Ui::current->AcceptsTouches(area) &&
-            (IsBelow(area->Owner(), object.Get()) || IsBelow(*object, &area->Owner())))
-            return pixels;
+        if (!Ui::current->AcceptsTouches(area)) continue;
+        if (IsInside(area->Owner(), object.Get()) || IsInside(*object, &area->Owner())) return pixels;
     }
     return {};
 }
 
 std::vector<Touchable> AllTouchable() {
-    std::vector<Touchable> all;
-    for (const VisibleWidget& one : Seen())
-        if (one.area && Ui::current->AcceptsTouches(one.area) && !one.Touched().Empty())
-            all.push_back({one.area, one.Touched()});
-    return all;
+    std::vector<Touchable> result;
+    for (const VisibleWidget& widget : FindVisibleWidgets())
+        if (widget.area && Ui::current->AcceptsTouches(widget.area) && !widget.Touched().Empty())
+            result.push_back({widget.area, widget.Touched()});
+    return result;
 }
 
-namespace {
-
-Rect PlaceOf(const VisibleWidget& one) {
-    if (one.area) return one.Touched();
-    const auto pixels = [&](const glm::vec2& corner) {
-        return Screen::Instance().ToPixels(glm::vec2(one.widget->Owner().Global().FromLocal({corner, 0})));
-    };
-    return Rect{pixels(one.widget->Area().low), pixels(one.widget->Area().high)}.Intersection(one.clip);
-}
-
-}  // namespace
-
-// What lies below a popup is not meant, nor what fills the screen.
+// Lists buttons and texts that a phone's notch or rounded corners hide. What is covered by a popup doesn't
+// count.
 std::string DescribeHiddenWidgets() {
     const Screen& screen = Screen::Instance();
-    if (screen.SafeAreaInPixels() == Rect{{0, 0}, screen.size} || FindVisible("ingamehud")) return "";
+    const bool hasHiddenParts = screen.SafeAreaInPixels() != Rect{{0, 0}, screen.size};
+    if (!hasHiddenParts || FindVisible("ingamehud")) return "";
     std::string list;
-    const auto seen = Seen();
-    for (auto one = seen.begin(); one != seen.end(); ++one) {
-        const auto* label = dynamic_cast<const Label*>(one->widget);
-        const bool isTouched =
-            one->area && !one->area->onClick.Empty() && Ui::current->AcceptsTouches(one->area);
-        const bool isRead = !one->area && label && !label->text.empty();
-        const Rect place = PlaceOf(*one), safe = place.Intersection(screen.SafeAreaInPixels());
-        const bool fits = place.Size().x < screen.size.x / 2;
-        if ((!isTouched && !isRead) || place.Empty() || !fits) continue;
-        const bool isCovered = std::any_of(one + 1, seen.end(), [&](const VisibleWidget& other) {
-            return other.area && other.Touched().Holds(place.At({0.5f, 0.5f}));
+    const auto widgets = FindVisibleWidgets();  // from the lowest to the one on top
+    for (auto widget = widgets.begin(); widget != widgets.end(); ++widget) {
+        const Label* label = ReadableLabel(*widget);
+        if ((!label && !IsButton(*widget)) || !IsOutsideSafeArea(*widget)) continue;
+        const glm::vec2 centre = BoundsInPixels(*widget).At({0.5f, 0.5f});
+        const bool isBelowPopup = std::any_of(widget + 1, widgets.end(), [&](const VisibleWidget& other) {
+            return other.area && other.Touched().Holds(centre);
         });
-        constexpr float kEdge = 1;  // pixels
-        const glm::vec2 lost = place.Size() - safe.Size();
-        if (!isCovered && std::max(lost.x, lost.y) > kEdge)
-            list += "\n      " + one->widget->Owner().Path() + (isRead ? ": " + label->text : "");
+        if (isBelowPopup) continue;
+        list += "\n      " + widget->widget->Owner().Path();
+        if (label) list += ": " + label->text;
     }
     return list;
 }
 
 std::string DescribeVisibleWidgets() {
-    std::string list = "\n    what can be touched:";
-    for (const Touchable& one : AllTouchable()) list += "\n      " + one.area->Owner().Path();
-    if (Ui::current->blocked) list += " nothing, touches are blocked";
-    list += "\n    what can be read:";
-    for (const VisibleWidget& one : Seen())
-        if (const auto* label = dynamic_cast<const Label*>(one.widget);
-            label && !one.area && !label->text.empty())
-            list += "\n      " + label->text;
+    std::string list = "\n    touchable:";
+    for (const Touchable& touchable : AllTouchable()) list += "\n      " + touchable.area->Owner().Path();
+    if (Ui::current->blocked) list += " nothing, because the game blocks touches";
+    list += "\n    texts:";
+    for (const VisibleWidget& widget : FindVisibleWidgets())
+        if (const Label* label = ReadableLabel(widget)) list += "\n      " + label->text;
     return list;
 }
 

@@ -1,5 +1,5 @@
-// What a player sees of the widgets, and can touch. Objects go by their name or the end of their path:
-// "mail/close".
+// Finds the widgets that a player can see and touch. Objects are found by their name, or by the end of their
+// path like "mail/close".
 #pragma once
 
 #include <glm/vec2.hpp>
@@ -16,23 +16,28 @@ class TouchArea;
 
 namespace tools {
 
-// Something of it can be seen; what holds no widgets only has to be there.
+// Returns an object of which at least one widget is visible. An object without widgets only has to be active.
 engine::Ref<engine::SceneObject> FindVisible(const std::string& name);
-bool IsTextVisible(const std::string& text, const std::string& at = "");  // on that object or below it
-std::string TextOf(const std::string& name);                              // "" if it has none or isn't there
 
-// The middle of an object as a finger finds it, if it can be touched there.
+// Looks in all labels, or only in those of the object called `parentName`.
+bool IsTextVisible(const std::string& text, const std::string& parentName = "");
+
+std::string TextOf(const std::string& name);  // empty if the object isn't visible or has no label
+
+// Returns the centre of an object in pixels, if a touch there reaches the object.
 std::optional<glm::vec2> FindTouchPoint(const std::string& name);
 
 struct Touchable {
     engine::Ref<engine::TouchArea> area;
-    engine::Rect place;  // in pixels; something else may lie over a part of it
+    engine::Rect place;  // in pixels; another widget may cover a part of it
 };
-std::vector<Touchable> AllTouchable();  // at this moment: none while touches are blocked
+std::vector<Touchable> AllTouchable();  // empty while the game blocks touches
 
-// Outside a match: a line for each thing that a player would touch or read, but his phone hides.
+// Returns a line for each button or text outside the phone's safe area, where notches and rounded corners
+// hide it. Empty during matches.
 std::string DescribeHiddenWidgets();
 
-std::string DescribeVisibleWidgets();  // a line each: what can be touched, and what can be read
+// Returns a line for everything that can be touched, and for each text.
+std::string DescribeVisibleWidgets();
 
 }  // namespace tools
