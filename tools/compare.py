@@ -1,21 +1,26 @@
-"""Reads what the measurements print and sets each beside its baseline: "ray" beside "ray/baseline".
+"""Prints the measurements of Google Benchmark as a table. "ray cast" stands beside its baseline "ray cast/baseline".
 
-A baseline is others' code for the same work. What has none is compared with an earlier run on the same machine.
+A baseline does the same work with another library, or only the unavoidable part of it. Measurements without one are
+compared with an earlier run on the same machine.
 """
 import json
 import sys
 
+MICROSECONDS = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}
+
 text = sys.stdin.read()
 if not text:
     sys.exit("no measurement has that in its name")
-times = {}
+times = {}  # microseconds by name
 for row in json.loads(text)["benchmarks"]:
-    if row.get("aggregate_name") == "median":
-        factor = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}[row["time_unit"]]
-        # What waits for others is measured in real time; of the rest only our own work counts.
-        name = row["run_name"].removesuffix("/process_time")  # of all processors
-        elapsed = name.removesuffix("/real_time").removesuffix("/manual_time")
-        times[elapsed] = row["cpu_time" if name == elapsed else "real_time"] * factor
+    if row.get("aggregate_name") != "median":
+        continue
+    # "/process_time" counts the work of all threads, otherwise that of the main thread counts. The other two endings
+    # mark measurements that wait for something, so they are compared by elapsed time.
+    name = row["run_name"].removesuffix("/process_time")
+    short_name = name.removesuffix("/real_time").removesuffix("/manual_time")
+    time = row["cpu_time"] if name == short_name else row["real_time"]
+    times[short_name] = time * MICROSECONDS[row["time_unit"]]
 
 print(f"{'name':44} {'ours us':>12} {'baseline us':>12} {'ratio':>7}")
 for name, ours in times.items():
