@@ -1,5 +1,5 @@
-// What a frame costs with 1,000 animators that stand idle and unseen, as pools keep them, and with 16 figures
-// that run and shoot. As many virtual calls over a plain list are the baseline.
+// Measures a frame's animations: of 1,000 idle animators that nobody sees, as object pools keep them, and of
+// 16 characters that run. The baseline is 1,000 virtual calls.
 #include <benchmark/benchmark.h>
 
 #include "engine/animation/animator.h"
@@ -11,54 +11,56 @@ using namespace engine;
 
 namespace {
 
-constexpr int kIdle = 1000, kFigures = 16;
+constexpr int kIdleAnimators = 1000, kCharacters = 16;
 
-struct Counter : Component {
+struct CountingComponent : Component {
     int calls = 0;
     void OnFrame() override { ++calls; }
 };
 
-void PlainCalls(benchmark::State& state) {
+void CallVirtualMethods(benchmark::State& state) {
     World world([](const std::string&) {});
-    std::vector<Ref<Component>> list;
-    for (int i = 0; i < kIdle; ++i) list.push_back(Create("object")->Add<Counter>().Get());
+    std::vector<Ref<Component>> components;
+    for (int i = 0; i < kIdleAnimators; ++i)
+        components.push_back(Create("object")->Add<CountingComponent>().Get());
     for (auto _ : state)
-        for (const auto& component : list) component->OnFrame();
+        for (const auto& component : components) component->OnFrame();
 }
-BENCHMARK(PlainCalls)->Name("1000 idle animators/baseline")->Unit(benchmark::kMicrosecond);
+BENCHMARK(CallVirtualMethods)->Name("1000 idle animators/baseline")->Unit(benchmark::kMicrosecond);
 
-struct Crowd {
+// Animators that share a state machine, with or without a character's bones.
+struct AnimatedObjects {
     World world{[](const std::string&) {}};
-    std::shared_ptr<StateMachine> machine =
-        StateMachine::Read(tools::ReadFile("content/animation/gv_man_basecontroller.json"));
     std::vector<Ref<Animator>> animators;
-    double time = 0;
 
-    Crowd(int count, bool posed) {
-        const auto figure = tools::ReadSourceLayout("content", "parts/figure_bones");
+    AnimatedObjects(int count, bool hasBones) {
+        const auto controller =
+            StateMachine::Read(tools::ReadFile("content/animation/gv_man_basecontroller.json"));
+        const auto character = tools::ReadSourceLayout("content", "parts/figure_bones");
         for (int i = 0; i < count; ++i) {
-            const auto object = posed ? Copy(figure.get()) : Create("idle");
+            const auto object = hasBones ? Copy(character.get()) : Create("idle");
             animators.push_back(object->Add<Animator>());
-            animators.back()->SetController(machine);
+            animators.back()->SetController(controller);
         }
-        world.Frame(time);
+        world.Frame(0);
     }
     void Step() {
-        for (const auto& animator : animators) animator->Step(1 / 60.0);
+        constexpr double kFrameSeconds = 1 / 60.0;
+        for (const auto& animator : animators) animator->Step(kFrameSeconds);
     }
 };
 
-void IdleAnimators(benchmark::State& state) {
-    Crowd crowd(kIdle, false);
-    for (auto _ : state) crowd.Step();
+void UpdateIdleAnimators(benchmark::State& state) {
+    AnimatedObjects objects(kIdleAnimators, false);
+    for (auto _ : state) objects.Step();
 }
-BENCHMARK(IdleAnimators)->Name("1000 idle animators")->Unit(benchmark::kMicrosecond);
+BENCHMARK(UpdateIdleAnimators)->Name("1000 idle animators")->Unit(benchmark::kMicrosecond);
 
-void RunningFigures(benchmark::State& state) {
-    Crowd crowd(kFigures, true);
-    for (const auto& animator : crowd.animators) animator->SetFloat("Move_Z", 1);
-    for (auto _ : state) crowd.Step();
+void UpdateRunningCharacters(benchmark::State& state) {
+    AnimatedObjects characters(kCharacters, true);
+    for (const auto& animator : characters.animators) animator->SetFloat("Move_Z", 1);
+    for (auto _ : state) characters.Step();
 }
-BENCHMARK(RunningFigures)->Name("16 running figures")->Unit(benchmark::kMicrosecond);
+BENCHMARK(UpdateRunningCharacters)->Name("16 running characters")->Unit(benchmark::kMicrosecond);
 
 }  // namespace

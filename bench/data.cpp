@@ -1,9 +1,9 @@
-// How fast the client takes over its data.
+// Measures how fast the client reads tables and downloads bundles.
 //
-// "all tables": reading the texts of all tables into records. The baseline is the JSON parser alone.
-// "1,000 look-ups among 10,000 rows": the baseline is the standard library's map.
-// "queue of 1,000 bundles": opening as many that share dependencies. Ten queues of 100 have to
-// take as long.
+// "parse all tables": the baseline is the JSON parser without the client's records.
+// "1,000 lookups in a table": the baseline is the standard library's hash map.
+// "download 1,000 bundles": from a server in the same process. Ten times 100 bundles have to take as long,
+// otherwise the time grows faster than the number of bundles.
 #include <benchmark/benchmark.h>
 #include <simdjson.h>
 
@@ -34,101 +34,117 @@ namespace {
 
 struct TableText {
     DownloadFileSettingInfo file;
-    std::string text;
+    std::string json;
 };
 
-const std::vector<TableText>& TableTexts() {
-    static const std::vector<TableText> all = [] {
-        const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
-        tools::Pack("content", packed);
-        ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);
-        std::vector<TableText> tables;
-        for (const auto& file : BundlePatcher::AllFiles()) {
-            if (!file.IsEncrypt) continue;
-            std::string text = engine::ReadFile(packed / "files" / file.FileName).value();
-            Utils::AES::Decrypt(text);
-            tables.push_back({file, std::move(text)});
-        }
-        return tables;
-    }();
-    return all;
+// Packs the content, and returns all tables as clients have them after decryption.
+std::vector<TableText> ReadAllTables() {
+    const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
+    tools::Pack("content", packed);
+    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);
+    std::vector<TableText> tables;
+    for (const auto& file : BundlePatcher::AllFiles()) {
+        if (!file.IsEncrypt) continue;
+        std::string text = engine::ReadFile(packed / "files" / file.FileName).value();
+        Utils::AES::Decrypt(text);
+        tables.push_back({file, std::move(text)});
+    }
+    return tables;
 }
 
-void AllTables(benchmark::State& state) {
-    const auto& tables = TableTexts();
+const std::vector<TableText>& AllTables() {
+    static const std::vector<TableText> tables = ReadAllTables();
+    return tables;
+}
+
+void ParseTables(benchmark::State& state) {
+    const auto& tables = AllTables();
     for (auto _ : state) {
         state.PauseTiming();
-        engine::ProcessState::ResetGame();  // a start finds no older tables to throw away
+        engine::ProcessState::ResetGame();  // a starting game has no older tables to replace
         state.ResumeTiming();
-        for (const auto& table : tables) table.file.OnHandleDownloadData(table.text);
+        for (const auto& table : tables) table.file.OnHandleDownloadData(table.json);
     }
 }
-BENCHMARK(AllTables)->Name("all tables")->Unit(benchmark::kMicrosecond);
+BENCHMARK(ParseTables)->Name("parse all tables")->Unit(benchmark::kMicrosecond);
 
-void ParserAlone(benchmark::State& state) {
-    const auto& tables = TableTexts();
+void ParseJsonOnly(benchmark::State& state) {
+    const auto& tables = AllTables();
     simdjson::dom::parser parser;
     for (auto _ : state)
-        for (const auto& table : tables) benchmark::DoNotOptimize(parser.parse(table.text).error());
+        for (const auto& table : tables) benchmark::DoNotOptimize(parser.parse(table.json).error());
 }
-BENCHMARK(ParserAlone)->Name("all tables/baseline")->Unit(benchmark::kMicrosecond);
+BENCHMARK(ParseJsonOnly)->Name("parse all tables/baseline")->Unit(benchmark::kMicrosecond);
 
-constexpr int kRows = 10'000;
+constexpr int kRows = 10'000, kLookups = 1000;
+constexpr int kIdStep = 7;  // spreads the lookups over the whole table
 
-void LookUp(benchmark::State& state) {
-    std::string text = "[";
-    for (int id = 0; id < kRows; ++id) text += (id ? ",{\"ID\":" : "{\"ID\":") + std::to_string(id) + "}";
-    GameData::SetItemInfoTable(text + "]");
+// Looks up rows of the item table by their id.
+void LookUpItems(benchmark::State& state) {
+    std::string rows;
+    for (int id = 0; id < kRows; ++id) rows += (id ? ",{\"ID\":" : "{\"ID\":") + std::to_string(id) + "}";
+    GameData::SetItemInfoTable("[" + rows + "]");
     const auto* items = GameData::getItemInfoTable();
-    items->GetItem(0);  // makes the index
-    for (int id = 0; auto _ : state)
-        for (int i = 0; i < 1000; ++i) {
+    items->GetItem(0);  // the first lookup creates the table's index
+    int id = 0;
+    for (auto _ : state)
+        for (int i = 0; i < kLookups; ++i) {
             benchmark::DoNotOptimize(items->GetItem(id));
-            id = (id + 7) % kRows;
+            id = (id + kIdStep) % kRows;
         }
 }
-BENCHMARK(LookUp)->Name("1,000 look-ups among 10,000 rows");
+BENCHMARK(LookUpItems)->Name("1,000 lookups in a table");
 
 void LookUpInMap(benchmark::State& state) {
     std::unordered_map<int, int> rows;
     for (int id = 0; id < kRows; ++id) rows[id] = id;
-    for (int id = 0; auto _ : state)
-        for (int i = 0; i < 1000; ++i) {
+    int id = 0;
+    for (auto _ : state)
+        for (int i = 0; i < kLookups; ++i) {
             benchmark::DoNotOptimize(rows.find(id));
-            id = (id + 7) % kRows;
+            id = (id + kIdStep) % kRows;
         }
 }
-BENCHMARK(LookUpInMap)->Name("1,000 look-ups among 10,000 rows/baseline");
+BENCHMARK(LookUpInMap)->Name("1,000 lookups in a table/baseline");
 
 // ---- bundles ----
 
-// Each needs five of those before it, so that most are shared by many.
-class Queue {
+// Returns up to five bundles that a bundle depends on. Only every tenth one is a dependency, so that many
+// bundles share it.
+std::vector<std::string> Dependencies(int bundle) {
+    std::vector<std::string> names;
+    for (int other = bundle / 2; other < bundle && names.size() < 5; ++other)
+        if (other % 10 == 0) names.push_back("b" + std::to_string(other));
+    return names;
+}
+
+// Downloads bundles that depend on each other, from a mock server.
+class BundleDownload {
 public:
-    explicit Queue(int bundles) {
+    // Prepares a mock server with so many small bundles, and the tables by which the client finds them.
+    explicit BundleDownload(int bundleCount) {
         engine::Application::Instance().dataFolder = folder_;
         auto manifest = std::make_shared<engine::Manifest>();
-        std::string map = "[";
-        for (int i = 0; i < bundles; ++i) {
+        std::string rows;
+        for (int i = 0; i < bundleCount; ++i) {
             const std::string name = "b" + std::to_string(i);
-            auto& needs = manifest->needs[name];
-            for (int other = i / 2; other < i && needs.size() < 5; ++other)
-                if (other % 10 == 0) needs.push_back("b" + std::to_string(other));
+            manifest->needs[name] = Dependencies(i);
             files_[name] = engine::Bundle::Write({{"asset " + name, "text", name}});
-            map += (i ? ",{\"Name\":\"asset " : "{\"Name\":\"asset ") + name + R"(","QivABData":")" + name +
-                   R"(","Manifest":")" + engine::Bundle::HashIn(files_[name]) + "\"}";
+            rows += (i ? ",{\"Name\":\"asset " : "{\"Name\":\"asset ") + name + R"(","QivABData":")" + name +
+                    R"(","Manifest":")" + engine::Bundle::HashIn(files_[name]) + "\"}";
         }
-        GameData::SetDataInfoTable(map + "]");
+        GameData::SetDataInfoTable("[" + rows + "]");
         AssetBundles::AssetBundleManager::SetManifest(manifest);
         engine::Http::SetMockServer([this](const engine::HttpRequest& request) {
-            return engine::HttpResponse{.status = 200,
-                                        .body = files_.at(request.url.substr(0, request.url.find('?')))};
+            const std::string name = request.url.substr(0, request.url.find('?'));
+            return engine::HttpResponse{.status = 200, .body = files_.at(name)};
         });
     }
-    ~Queue() {
+    ~BundleDownload() {
         engine::ProcessState::ResetAll();
         fs::remove_all(folder_);
     }
+
     void Run() {
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         auto& loader = *Define::QivDataLoader();
@@ -140,23 +156,23 @@ public:
 private:
     const fs::path folder_ = fs::temp_directory_path() / "queue-for-measurements";
     engine::World world_{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
-    std::map<std::string, std::string> files_;
+    std::map<std::string, std::string> files_;  // bytes by name
 };
 
-template <int bundles, int queues>
-void Queues(benchmark::State& state) {
+template <int bundleCount, int repetitions>
+void DownloadBundles(benchmark::State& state) {
     for (auto _ : state)
-        for (int i = 0; i < queues; ++i) {
+        for (int i = 0; i < repetitions; ++i) {
             state.PauseTiming();
-            auto queue = std::make_unique<Queue>(bundles);
+            auto download = std::make_unique<BundleDownload>(bundleCount);
             state.ResumeTiming();
-            queue->Run();
+            download->Run();
             state.PauseTiming();
-            queue.reset();
+            download.reset();
             state.ResumeTiming();
         }
 }
-BENCHMARK(Queues<1000, 1>)->Name("queue of 1,000 bundles")->Unit(benchmark::kMillisecond);
-BENCHMARK(Queues<100, 10>)->Name("ten queues of 100 bundles")->Unit(benchmark::kMillisecond);
+BENCHMARK(DownloadBundles<1000, 1>)->Name("download 1,000 bundles")->Unit(benchmark::kMillisecond);
+BENCHMARK(DownloadBundles<100, 10>)->Name("download 100 bundles, ten times")->Unit(benchmark::kMillisecond);
 
 }  // namespace

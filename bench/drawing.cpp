@@ -1,5 +1,5 @@
-// 500 boxes and 16 figures of 25 moving parts, lit, with shadows. "Painter alone" draws the same copies of the
-// same meshes from plain arrays, without objects, layers or culling.
+// Measures drawing 500 boxes and 16 characters of 25 moving parts, with light and shadows. "Painter only"
+// draws the same meshes from plain arrays, without scene objects, layers and culling.
 #include <benchmark/benchmark.h>
 #include <epoxy/gl.h>
 
@@ -16,14 +16,15 @@ using namespace engine;
 
 namespace {
 
-constexpr int kBoxes = 500, kFigures = 16, kParts = 25;
+constexpr int kBoxes = 500, kCharacters = 16, kPartsPerCharacter = 25;
+constexpr int kParts = kCharacters * kPartsPerCharacter;
 
-glm::vec3 PlaceOfBox(int i) { return {(i % 25 - 12) * 2.0f, 0.5f, 4 + i / 25 * 2.0f}; }
-glm::vec3 PlaceOfFigure(int i) { return {(i % 4 - 1.5f) * 3, 1, 5 + i / 4 * 6.0f}; }
-glm::vec3 PlaceOfPart(int i) { return {(i % 5 - 2) * 0.2f, i / 5 * 0.3f, 0}; }
+glm::vec3 BoxPosition(int i) { return {(i % 25 - 12) * 2.0f, 0.5f, 4 + i / 25 * 2.0f}; }
+glm::vec3 CharacterPosition(int i) { return {(i % 4 - 1.5f) * 3, 1, 5 + i / 4 * 6.0f}; }
+glm::vec3 PartPosition(int i) { return {(i % 5 - 2) * 0.2f, i / 5 * 0.3f, 0}; }  // within the character
 
-struct Ground {
-    Ground() {
+struct TestScene {
+    TestScene() {
         tools::Shape shape;
         box = std::make_shared<Mesh>(tools::MakeMesh({shape}));
         shape.size = {0.15f, 0.25f, 0.15f};
@@ -38,7 +39,7 @@ struct Ground {
         camera->Owner().SetRotation(FromEuler({12, 0, 0}));
     }
 
-    // Small, so that the work of filling pixels hides nothing.
+    // The window is tiny, so that filling pixels takes no time.
     Window window{{64, 36}, Window::Headless};
     World world{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
     std::shared_ptr<Mesh> box, part;
@@ -46,66 +47,80 @@ struct Ground {
     Ref<Camera> camera;
 };
 
-void Objects(benchmark::State& state) {
-    Ground ground;
+// Adds a character whose parts each have a bone, and returns the bones.
+std::vector<Ref<SceneObject>> AddCharacter(const glm::vec3& position, const std::shared_ptr<Mesh>& part) {
+    const auto character = Create("character");
+    character->SetLocalPosition(position);
+    const auto renderer = character->Add<SkinnedRenderer>();
+    std::vector<Ref<SceneObject>> bones;
+    for (int i = 0; i < kPartsPerCharacter; ++i) {
+        const auto bone = Create("bone", character);
+        bone->SetLocalPosition(PartPosition(i));
+        renderer->parts.push_back({part, bone, 0});
+        bones.push_back(bone);
+    }
+    return bones;
+}
+
+// Draws boxes and characters as the game does. All bones turn in each frame.
+void DrawSceneObjects(benchmark::State& state) {
+    TestScene scene;
     for (int i = 0; i < kBoxes; ++i) {
         const auto object = Create("box");
-        object->SetLocalPosition(PlaceOfBox(i));
-        object->Add<MeshRenderer>()->mesh = ground.box;
+        object->SetLocalPosition(BoxPosition(i));
+        object->Add<MeshRenderer>()->mesh = scene.box;
     }
     std::vector<Ref<SceneObject>> bones;
-    for (int i = 0; i < kFigures; ++i) {
-        const auto figure = Create("figure");
-        figure->SetLocalPosition(PlaceOfFigure(i));
-        const auto skin = figure->Add<SkinnedRenderer>();
-        for (int j = 0; j < kParts; ++j) {
-            bones.push_back(Create("bone", figure));
-            bones.back()->SetLocalPosition(PlaceOfPart(j));
-            skin->parts.push_back({ground.part, bones.back(), 0});
-        }
-    }
-    float turn = 0;
+    for (int i = 0; i < kCharacters; ++i)
+        std::ranges::move(AddCharacter(CharacterPosition(i), scene.part), std::back_inserter(bones));
+    float degrees = 0;
     for (auto _ : state) {
-        const glm::quat turned = AxisAngle({0, 1, 0}, ++turn);
-        for (const auto& bone : bones) bone->SetLocalRotation(turned);
-        ground.window.Draw(*ground.camera);
+        const glm::quat rotation = AxisAngle({0, 1, 0}, ++degrees);
+        for (const auto& bone : bones) bone->SetLocalRotation(rotation);
+        scene.window.Draw(*scene.camera);
         glFinish();
     }
 }
-BENCHMARK(Objects)->Name("500 boxes, 16 figures")->Unit(benchmark::kMicrosecond);
+BENCHMARK(DrawSceneObjects)->Name("500 boxes, 16 characters")->Unit(benchmark::kMicrosecond);
 
-void ByHand(benchmark::State& state) {
-    Ground ground;
-    GpuResources card;
-    Painter painter(card);
-    const RenderTarget target(ground.window.Size(), 0);
-    DrawList scenery;
-    scenery.Collect(*ground.camera);  // the camera and the light
-    const auto rowsOf = [](const glm::vec3& place, const glm::quat& turned) {
-        const glm::mat3 matrix = glm::mat3_cast(turned);
-        std::array<glm::vec4, 3> rows;
-        for (int i = 0; i < 3; ++i)
-            rows[static_cast<std::size_t>(i)] = {matrix[0][i], matrix[1][i], matrix[2][i], place[i]};
-        return rows;
-    };
-    float turn = 0;
+// Returns the rows of the matrix from a mesh to the world.
+std::array<glm::vec4, 3> TransformRows(const glm::vec3& position, const glm::quat& rotation) {
+    const glm::mat3 matrix = glm::mat3_cast(rotation);
+    std::array<glm::vec4, 3> rows;
+    for (int i = 0; i < 3; ++i)
+        rows[static_cast<std::size_t>(i)] = {matrix[0][i], matrix[1][i], matrix[2][i], position[i]};
+    return rows;
+}
+
+// Draws the same meshes without scene objects, by filling the renderer's list directly.
+void DrawArrays(benchmark::State& state) {
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    TestScene scene;
+    GpuResources resources;
+    Painter painter(resources);
+    const RenderTarget target(scene.window.Size(), 0);
+    DrawList drawList;
+    drawList.Collect(*scene.camera);  // finds only the camera and the light
+    float degrees = 0;
     for (auto _ : state) {
-        const glm::quat turned = AxisAngle({0, 1, 0}, ++turn);
-        auto& instances = scenery.opaque.instances;
-        instances.resize(kBoxes + kFigures * kParts);
+        const glm::quat rotation = AxisAngle({0, 1, 0}, ++degrees);
+        auto& instances = drawList.opaque.instances;
+        instances.resize(kBoxes + kParts);
         for (int i = 0; i < kBoxes; ++i)
-            instances[static_cast<std::size_t>(i)].rows = rowsOf(PlaceOfBox(i), {1, 0, 0, 0});
-        for (int i = 0; i < kFigures * kParts; ++i)
-            instances[static_cast<std::size_t>(kBoxes + i)].rows =
-                rowsOf(PlaceOfFigure(i / kParts) + PlaceOfPart(i % kParts), turned);
-        scenery.opaque.draws = {{{ground.box, nullptr}, 0, kBoxes, {}},
-                                {{ground.part, nullptr}, kBoxes, kFigures * kParts, {}}};
-        scenery.shadowCasters.draws = scenery.opaque.draws;
-        scenery.shadowCasters.instances = instances;
-        painter.Draw(scenery, target);
+            instances[static_cast<std::size_t>(i)].rows = TransformRows(BoxPosition(i), kNoRotation);
+        for (int i = 0; i < kParts; ++i) {
+            const glm::vec3 position =
+                CharacterPosition(i / kPartsPerCharacter) + PartPosition(i % kPartsPerCharacter);
+            instances[static_cast<std::size_t>(kBoxes + i)].rows = TransformRows(position, rotation);
+        }
+        drawList.opaque.draws = {{{scene.box, nullptr}, 0, kBoxes, {}},
+                                 {{scene.part, nullptr}, kBoxes, kParts, {}}};
+        drawList.shadowCasters.draws = drawList.opaque.draws;
+        drawList.shadowCasters.instances = instances;
+        painter.Draw(drawList, target);
         glFinish();
     }
 }
-BENCHMARK(ByHand)->Name("500 boxes, 16 figures, painter alone")->Unit(benchmark::kMicrosecond);
+BENCHMARK(DrawArrays)->Name("500 boxes, 16 characters, Painter only")->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -1,4 +1,5 @@
-// A frame of 2,000 objects, 500 of which do something in each. The baseline calls as many virtual methods.
+// Measures a frame of 2,000 objects, of which 500 have a component that does something in each frame. The
+// baseline is 500 virtual calls.
 #include <benchmark/benchmark.h>
 
 #include <memory>
@@ -9,31 +10,34 @@ using namespace engine;
 
 namespace {
 
-constexpr int kObjects = 2000, kBusy = 500;
+constexpr int kObjects = 2000, kComponents = 500;
 
-class Counter : public Component {
+class CountingComponent : public Component {
 public:
     int count = 0;
     void OnFrame() override { benchmark::DoNotOptimize(++count); }
 };
 
-void Frame(benchmark::State& state) {
+void UpdateWorld(benchmark::State& state) {
     World world([](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
     for (int i = 0; i < kObjects; ++i) {
         const auto object = Create("object");
-        if (i % (kObjects / kBusy) == 0) object->Add<Counter>();
+        if (i % (kObjects / kComponents) == 0) object->Add<CountingComponent>();
     }
     double time = 0;
-    for (auto _ : state) world.Frame(time += 0.001);
+    for (auto _ : state) {
+        time += 0.001;
+        world.Frame(time);
+    }
 }
-BENCHMARK(Frame)->Name("frame of 2000 objects")->Unit(benchmark::kMicrosecond);
+BENCHMARK(UpdateWorld)->Name("frame of 2000 objects")->Unit(benchmark::kMicrosecond);
 
-void Calls(benchmark::State& state) {
-    std::vector<std::unique_ptr<Component>> all;
-    for (int i = 0; i < kBusy; ++i) all.push_back(std::make_unique<Counter>());
+void CallVirtualMethods(benchmark::State& state) {
+    std::vector<std::unique_ptr<Component>> components;
+    for (int i = 0; i < kComponents; ++i) components.push_back(std::make_unique<CountingComponent>());
     for (auto _ : state)
-        for (const auto& one : all) one->OnFrame();
+        for (const auto& component : components) component->OnFrame();
 }
-BENCHMARK(Calls)->Name("frame of 2000 objects/baseline")->Unit(benchmark::kMicrosecond);
+BENCHMARK(CallVirtualMethods)->Name("frame of 2000 objects/baseline")->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -1,5 +1,6 @@
-// A call to a hub and its answer over this machine's own network, beside a bare WebSocket that sends the same
-// text back and forth. In both a frame's thread waits while the network's does it.
+// Measures a call to a hub and its answer, over this machine's loopback network. The baseline is a plain
+// WebSocket that sends the same text back and forth. In both cases the main thread waits while the network
+// thread works.
 #include <benchmark/benchmark.h>
 
 #include <atomic>
@@ -19,7 +20,8 @@ namespace {
 
 const std::string kText(200, 'x');
 
-struct Parrot : host::HubHandler {
+// Answers each call with its own text.
+struct EchoHandler : host::HubHandler {
     bool Accepts(const host::Connection&) override { return true; }
     void OnConnected(host::Connection&) override {}
     void OnDisconnected(host::Connection&) override {}
@@ -30,72 +32,83 @@ struct Parrot : host::HubHandler {
 };
 
 struct Caller : Object {
-    bool answered = false;
-    void OnResult(HubProxy&, const HubMessage&, const std::string&) { answered = true; }
+    bool hasAnswer = false;
+    void OnResult(HubProxy&, const HubMessage&, const std::string&) { hasAnswer = true; }
 };
 
-void Calls(benchmark::State& state) {
+// Calls a method of a local server, and runs frames until the answer has come.
+void CallHub(benchmark::State& state) {
+    constexpr double kFrameSeconds = 1e-6;
     World world([](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
-    Parrot parrot;
+    double time = 0;
+    const auto runFrame = [&] {
+        time += kFrameSeconds;
+        world.Frame(time);
+    };
+    EchoHandler handler;
     host::Timers timers;
     const host::Files files;
     host::Listener server(0);
-    server.Start(files, parrot, timers, {.callsPerSecond = 1e9}, [](const std::string&) {});
+    server.Start(files, handler, timers, {.callsPerSecond = 1e9}, [](const std::string&) {});
     HubProxy hub("LobbyHub");
     HubConnection connection("http://127.0.0.1:" + std::to_string(server.Port()) + "/hub", {&hub});
     connection.Open();
-    double time = 0;
-    while (connection.CurrentState() != HubConnection::State::Connected) world.Frame(time += 1e-6);
+    while (connection.CurrentState() != HubConnection::State::Connected) runFrame();
     Caller caller;
     for (auto _ : state) {
-        caller.answered = false;
+        caller.hasAnswer = false;
         hub.Call("Repeat", {kText}, {&caller, &Caller::OnResult}, {&caller, &Caller::OnResult});
-        while (!caller.answered) world.Frame(time += 1e-6);
+        while (!caller.hasAnswer) runFrame();
     }
     connection.Close();
 }
-BENCHMARK(Calls)->Name("hub call")->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(CallHub)->Name("hub call")->UseRealTime()->Unit(benchmark::kMicrosecond);
 
-void Echo(benchmark::State& state) {
-    namespace asio = boost::asio;
-    namespace beast = boost::beast;
-    using Socket = beast::websocket::stream<asio::ip::tcp::socket>;
-    using Task = asio::awaitable<void>;
-    const auto repeat = [](Socket& socket) -> Task {
-        co_await socket.async_accept(asio::use_awaitable);
-        for (beast::flat_buffer buffer;; buffer.clear()) {
-            co_await socket.async_read(buffer, asio::use_awaitable);
-            co_await socket.async_write(buffer.cdata(), asio::use_awaitable);
-        }
-    };
-    const auto call = [](Socket& socket, std::atomic<bool>& answered) -> Task {
-        co_await socket.async_write(asio::buffer(kText), asio::use_awaitable);
-        beast::flat_buffer buffer;
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+using Socket = beast::websocket::stream<asio::ip::tcp::socket>;
+
+asio::awaitable<void> EchoForever(Socket& socket) {
+    co_await socket.async_accept(asio::use_awaitable);
+    for (beast::flat_buffer buffer;; buffer.clear()) {
         co_await socket.async_read(buffer, asio::use_awaitable);
-        answered = true;
-    };
-    asio::io_context here, there;
-    asio::ip::tcp::acceptor acceptor(there, {asio::ip::make_address("127.0.0.1"), 0});
-    Socket client(here);
+        co_await socket.async_write(buffer.cdata(), asio::use_awaitable);
+    }
+}
+
+asio::awaitable<void> SendAndReceive(Socket& socket, std::atomic<bool>& hasAnswer) {
+    co_await socket.async_write(asio::buffer(kText), asio::use_awaitable);
+    beast::flat_buffer buffer;
+    co_await socket.async_read(buffer, asio::use_awaitable);
+    hasAnswer = true;
+}
+
+// Sends a text over a plain WebSocket, and waits until it comes back.
+void CallWebSocket(benchmark::State& state) {
+    asio::io_context clientContext, serverContext;
+    asio::ip::tcp::acceptor acceptor(serverContext, {asio::ip::make_address("127.0.0.1"), 0});
+    Socket client(clientContext);
     client.next_layer().connect(acceptor.local_endpoint());
     Socket server(acceptor.accept());
     for (Socket* socket : {&client, &server}) socket->next_layer().set_option(asio::ip::tcp::no_delay(true));
-    asio::co_spawn(there, repeat(server), [](std::exception_ptr) {});
-    std::thread serving([&] { there.run(); });
+    asio::co_spawn(serverContext, EchoForever(server), [](std::exception_ptr) {});
+    std::thread serverThread([&] { serverContext.run(); });
     client.handshake("127.0.0.1", "/");
-    const auto work = asio::make_work_guard(here);
-    std::thread calling([&] { here.run(); });
+    const auto work = asio::make_work_guard(clientContext);  // keeps the thread running between the calls
+    std::thread clientThread([&] { clientContext.run(); });
 
-    std::atomic<bool> answered = false;
+    std::atomic<bool> hasAnswer = false;
     for (auto _ : state) {
-        answered = false;
-        asio::co_spawn(here, call(client, answered), asio::detached);
-        while (!answered) {
+        hasAnswer = false;
+        asio::co_spawn(clientContext, SendAndReceive(client, hasAnswer), asio::detached);
+        while (!hasAnswer) {
         }
     }
-    for (asio::io_context* each : {&here, &there}) each->stop();
-    for (std::thread* each : {&calling, &serving}) each->join();
+    clientContext.stop();
+    serverContext.stop();
+    clientThread.join();
+    serverThread.join();
 }
-BENCHMARK(Echo)->Name("hub call/baseline")->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(CallWebSocket)->Name("hub call/baseline")->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 }  // namespace

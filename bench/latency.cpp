@@ -1,5 +1,5 @@
-// From the hand to the picture: a mouse moves, and the frame comes that shows it. Beside it a frame of a
-// sixtieth of a second.
+// Measures the time from a movement of the mouse to the end of the frame that shows it. For comparison, there
+// is a frame without input, which takes a sixtieth of a second.
 #include <SDL.h>
 #include <benchmark/benchmark.h>
 
@@ -13,35 +13,37 @@ using namespace engine;
 
 namespace {
 
-struct Follower : Component {
+// Grows wider when the mouse moves.
+struct MouseFollower : Component {
     void OnFrame() override { Owner().Get<Widget>()->size.x += Controls::Instance().Axis("Mouse X"); }
 };
 
-template <bool Moves>
-void Latency(benchmark::State& state) {
+void PushMouseMotion() {
+    SDL_Event event{};
+    event.type = SDL_MOUSEMOTION;
+    event.motion.xrel = 1;
+    SDL_PushEvent(&event);
+}
+
+template <bool movesMouse>
+void InputLatency(benchmark::State& state) {
     {
         Program program({.size = {1280, 720}, .kind = Window::Headless});
         Application::Instance().frameRate = 60;
         const auto object = Create("follower");
-        object->Add<Sprite>();
-        object->Add<Follower>();
+        const auto sprite = object->Add<Sprite>();
+        object->Add<MouseFollower>();
         program.Frame();
         for (auto _ : state) {
-            const float before = object->Get<Widget>()->size.x;
-            SDL_Event event{};
-            event.type = SDL_MOUSEMOTION;
-            event.motion.xrel = 1;
-            if (Moves) SDL_PushEvent(&event);
+            const float oldWidth = sprite->size.x;
+            if (movesMouse) PushMouseMotion();
             do program.Frame();
-            while (Moves && object->Get<Widget>()->size.x == before);
+            while (movesMouse && sprite->size.x == oldWidth);
         }
     }
     ProcessState::ResetAll();
 }
-BENCHMARK(Latency<true>)->Name("from hand to picture")->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(Latency<false>)
-    ->Name("a frame without a hand")
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+BENCHMARK(InputLatency<true>)->Name("mouse to screen")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(InputLatency<false>)->Name("frame without input")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

@@ -1,7 +1,7 @@
-// A match as its players see it: places of each map with ten figures and a rifle in the hand, drawn at each
-// quality. What counts is the work of all processors, since without a graphics card they draw. The baseline
-// draws the same triangles of the same frames bare: one colour each, no light, no shadows, nothing
-// afterwards.
+// Measures a frame of a match: each map is seen from several places, with ten characters and a rifle in the
+// player's hand, at each quality level. The result is the work of all processors, because they draw where
+// there is no graphics card. The baseline draws the same triangles in a single colour each, without light,
+// shadows and effects.
 #include <benchmark/benchmark.h>
 #include <epoxy/gl.h>
 
@@ -30,226 +30,332 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kMaps[] = {"map_depot", "map_pier", "map_shipyard"};
-constexpr int kFigures = 10;
+constexpr int kCharacters = 10;
+constexpr int kFramesToSettle = 8;  // until static geometry has been built
 
-// All that the host would serve, open.
-std::vector<std::shared_ptr<Bundle>> OpenAll() {
-    const fs::path packed = fs::temp_directory_path() / "qiv-match-frame";
-    tools::Pack("content", packed);
-    std::vector<std::shared_ptr<Bundle>> open;
-    for (const auto& file : fs::recursive_directory_iterator(packed / "files")) {
-        if (!file.is_regular_file() || file.path().has_extension()) continue;
-        const std::string name = file.path().lexically_relative(packed / "files");
-        if (name != "Android") open.push_back(Bundle::OpenFile(name, file.path()));
-    }
-    return open;
+// ---- the scene ----
+
+// Packs the content, and opens all bundles that clients could download. Only the first call does anything.
+const std::vector<std::shared_ptr<Bundle>>& OpenContent() {
+    static const auto bundles = [] {
+        const fs::path packed = fs::temp_directory_path() / "qiv-match-frame";
+        tools::Pack("content", packed);
+        std::vector<std::shared_ptr<Bundle>> open;
+        for (const auto& file : fs::recursive_directory_iterator(packed / "files")) {
+            const std::string name = file.path().lexically_relative(packed / "files");
+            const bool isBundle = file.is_regular_file() && !file.path().has_extension() && name != "Android";
+            if (isBundle) open.push_back(Bundle::OpenFile(name, file.path()));
+        }
+        return open;
+    }();
+    return bundles;
 }
 
-class Match {
-    // Comes first: the packer has a world and a window of its own, and there is one at a time.
-    const std::vector<std::shared_ptr<Bundle>>& content_ = []() -> auto& {
-        static const auto open = OpenAll();
-        return open;
-    }
-    ();
+class MatchScene {
+    // Has to be initialised before the window and the world, because the packer creates its own, and there
+    // can be only one at a time.
+    const std::vector<std::shared_ptr<Bundle>>& content_ = OpenContent();
 
 public:
-    explicit Match(const char* map, bool draws = true) {
+    explicit MatchScene(const char* map) {
         Screen::Instance().size = window.Size();
-        window.keepsFrame = false;  // as for players
+        window.keepsFrame = false;  // as in the game
         const char* const layers[] = {"Default", "GVModel", "WorldModel", "Particle", "Model",
                                       "UI",      "C4",      "PV",         "Shell"};
         for (std::size_t i = 0; i < std::size(layers); ++i) world.layers[static_cast<int>(i)] = layers[i];
         world.SetNextScene(std::dynamic_pointer_cast<Scene>(FindAsset(map))->root);
-        world.Frame(time_ += 0.02);
-        for (const char* name :
-             {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3", "eye 2a", "eye 3a", "eye 4a", "eye 4c"})
-            if (const auto at = world.Find(name))
-                eyes_.push_back({at->Global().position + glm::vec3(0, name[0] == 'e' ? 0 : 3.5f, 0),
-                                 ToEuler(at->Global().rotation).y});
-        for (int i = 0; i < kFigures; ++i) {
-            const Eye& eye = eyes_[static_cast<std::size_t>(i) % eyes_.size()];
-            const auto figure = FindAsset<Template>(i % 2 ? "gv_char_a" : "gv_char_b")->Copy();
-            const glm::vec3 ahead = FromEuler({0, eye.turn + 12.0f * static_cast<float>(i % 3 - 1), 0}) *
-                                    glm::vec3(0, 0, 9 + i % 4 * 3);
-            figure->SetPosition({eye.place.x + ahead.x, 0.05f, eye.place.z + ahead.z});
-        }
-        camera_ = Create("camera")->Add<Camera>(), hand_ = Create("hand")->Add<Camera>();
-        camera_->order = 1, camera_->nearest = 0.2f, camera_->fieldOfView = 45;
-        camera_->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
-        hand_->order = 2, hand_->clear = Camera::Clear::Depth, hand_->fieldOfView = 40,
-        hand_->nearest = 0.01f;
-        hand_->layers = {"PV", "Shell"};
-        const auto arms = FindAsset<Template>("pv_arms_a")->Copy(),
-                   rifle = FindAsset<Template>("pv_rifle")->Copy();
-        arms->SetParent(&hand_->Owner());
-        rifle->SetParent(arms->Find("weapon"));
-        for (const auto& held : {arms, rifle}) held->SetLocal({});
-        for (int i = 0; draws && i < 8; ++i)
-            Draw(), window.WaitForBakedLight();  // until the scene has come to rest
+        RunFrame(0.02);
+        FindViewpoints();
+        AddCharacters();
+        AddCameras();
     }
 
+    // Runs a frame of the world, in which the camera looks from the next viewpoint in one of two directions.
     void Step() {
-        const Eye& eye = eyes_[frame_ / 2 % eyes_.size()];
-        for (const auto& camera : {camera_, hand_}) {
-            camera->Owner().SetPosition(eye.place);
-            camera->Owner().SetRotation(FromEuler({2, eye.turn + (frame_ % 2 ? 50.0f : 0.0f), 0}));
+        const Viewpoint& viewpoint = viewpoints_[frame_ / 2 % viewpoints_.size()];
+        const float direction = viewpoint.direction + (frame_ % 2 ? 50.0f : 0.0f);
+        for (const auto& camera : {worldCamera_, handCamera_}) {
+            camera->Owner().SetPosition(viewpoint.position);
+            camera->Owner().SetRotation(FromEuler({2, direction, 0}));
         }
         ++frame_;
-        world.Frame(time_ += 0.016);
+        RunFrame(0.016);
     }
 
     void Draw() {
         Step();
         window.Clear({0, 0, 0, 1});
-        window.Draw(*camera_);
-        window.Draw(*hand_);
+        window.Draw(*worldCamera_);
+        window.Draw(*handCamera_);
         window.Show();
         glFinish();
     }
 
-    std::size_t Places() const { return eyes_.size() * 2; }
-    const Camera& Eyes() const { return *camera_; }
+    std::size_t ViewCount() const { return viewpoints_.size() * 2; }
+    const Camera& WorldCamera() const { return *worldCamera_; }
 
     Window window{{1280, 720}, Window::Headless};
-    World world{[](const std::string&) {}};  // half of the game isn't there
+    World world{[](const std::string&) {
+    }};  // errors aren't logged, because most of the game's components are missing
 
 private:
-    struct Eye {
-        glm::vec3 place;
-        float turn;
+    struct Viewpoint {
+        glm::vec3 position;
+        float direction;  // degrees around the vertical axis
     };
-    Ref<Camera> camera_, hand_;
-    std::vector<Eye> eyes_;
+
+    void RunFrame(double seconds) {
+        time_ += seconds;
+        world.Frame(time_);
+    }
+
+    // Uses points where players start, at the height of their eyes, and points that maps define for cameras.
+    void FindViewpoints() {
+        constexpr float kEyeHeight = 3.5f;
+        const auto add = [&](const char* name, float height) {
+            const auto point = world.Find(name);
+            if (!point) return;
+            const Pose& pose = point->Global();
+            viewpoints_.push_back({pose.position + glm::vec3(0, height, 0), ToEuler(pose.rotation).y});
+        };
+        for (const char* startPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
+            add(startPoint, kEyeHeight);
+        for (const char* camera : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) add(camera, 0);
+    }
+
+    // Puts characters in front of the viewpoints, at different distances.
+    void AddCharacters() {
+        for (int i = 0; i < kCharacters; ++i) {
+            const Viewpoint& viewpoint = viewpoints_[static_cast<std::size_t>(i) % viewpoints_.size()];
+            const float direction = viewpoint.direction + 12.0f * static_cast<float>(i % 3 - 1);
+            const glm::vec3 offset = FromEuler({0, direction, 0}) * glm::vec3(0, 0, 9 + i % 4 * 3);
+            const auto character = FindAsset<Template>(i % 2 ? "gv_char_a" : "gv_char_b")->Copy();
+            character->SetPosition({viewpoint.position.x + offset.x, 0.05f, viewpoint.position.z + offset.z});
+        }
+    }
+
+    // Adds a camera for the world, and one that draws the player's arms and rifle over it.
+    void AddCameras() {
+        worldCamera_ = Create("camera")->Add<Camera>();
+        worldCamera_->order = 1;
+        worldCamera_->nearest = 0.2f;
+        worldCamera_->fieldOfView = 45;
+        worldCamera_->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
+        handCamera_ = Create("hand")->Add<Camera>();
+        handCamera_->order = 2;
+        handCamera_->clear = Camera::Clear::Depth;
+        handCamera_->nearest = 0.01f;
+        handCamera_->fieldOfView = 40;
+        handCamera_->layers = {"PV", "Shell"};
+        const auto arms = FindAsset<Template>("pv_arms_a")->Copy();
+        const auto rifle = FindAsset<Template>("pv_rifle")->Copy();
+        arms->SetParent(&handCamera_->Owner());
+        rifle->SetParent(arms->Find("weapon"));
+        arms->SetLocal({});
+        rifle->SetLocal({});
+    }
+
+    Ref<Camera> worldCamera_, handCamera_;
+    std::vector<Viewpoint> viewpoints_;
     std::size_t frame_ = 0;
     double time_ = 0;
 };
 
-void Lit(benchmark::State& state, const char* map, int level) {
-    GameOption::SetQualityLevel(level);
-    GameOption::PostProcessingEnable(level > 0);  // as it is until a player chooses otherwise
+// Draws a map as players see it, at a quality level from 0 to 2.
+void DrawMatch(benchmark::State& state, const char* map, int qualityLevel) {
+    GameOption::SetQualityLevel(qualityLevel);
+    GameOption::PostProcessingEnable(qualityLevel > 0);  // the default for each level
     {
-        Match match(map);
+        MatchScene match(map);
+        for (int i = 0; i < kFramesToSettle; ++i) {
+            match.Draw();
+            match.window.WaitForBakedLight();
+        }
         for (auto _ : state) match.Draw();
     }
     ProcessState::ResetAll();
 }
 
-// The triangles of each frame, gathered before.
-struct Bare {
-    StaticBatch::Triangles still;
-    DrawList::DynamicBatch moving;
-    glm::mat4 toClip{1};
+// ---- the baseline ----
+
+struct RecordedFrame {
+    StaticBatch::Triangles staticTriangles;
+    DrawList::DynamicBatch dynamicBatch;
+    glm::mat4 worldToClip{1};
 };
 
-void DrawBare(benchmark::State& state, const char* map) {
-    {
-        Match match(map, false);  // what stands still belongs to one scenery alone
-        DrawList scenery;
-        std::vector<Bare> frames;
-        for (std::size_t i = 0; i < match.Places() + 8; ++i) {
-            match.Step();
-            scenery.Collect(match.Eyes());
-            scenery.staticBatch.WaitForBuild();
-            if (i >= 8) frames.push_back({scenery.staticTriangles, scenery.opaque, scenery.view.ToClip()});
-        }
-        constexpr char kPixels[] = "in vec3 ink; out vec4 pixel; void main() { pixel = vec4(ink, 1.0); }";
-        const GLuint still = LinkProgram(R"(
-            uniform mat4 toClip; layout(location = 0) in vec3 position; layout(location = 2) in vec4 colour; out vec3 ink;
-            void main() { ink = colour.rgb; gl_Position = toClip * vec4(position, 1.0); })",
-                                         kPixels);
-        const GLuint moving = LinkProgram(R"(
-            uniform mat4 toClip; layout(location = 0) in vec3 position; layout(location = 3) in vec4 colour;
-            uniform vec4 rows[3]; out vec3 ink;
-            void main() {
-                ink = colour.rgb;
-                vec4 own = vec4(position, 1.0);
-                gl_Position = toClip * vec4(dot(rows[0], own), dot(rows[1], own), dot(rows[2], own), 1.0);
-            })",
-                                          kPixels);
-        GLuint layout = 0, buffers[2] = {0, 0};
-        glGenVertexArrays(1, &layout);
-        glGenBuffers(2, buffers);
-        glBindVertexArray(layout);
-        glBindBuffer(GL_ARRAY_BUFFER, buffers[0]);
-        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffers[1]);
-        using Corner = StaticBatch::Vertex;
-        const auto& corners = scenery.staticBatch.Vertices();
-        glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(corners.size() * sizeof(Corner)),
-                     corners.data(), GL_STATIC_DRAW);
-        glEnableVertexAttribArray(0), glEnableVertexAttribArray(2);
-        glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, sizeof(Corner), nullptr);
-        glVertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Corner),
-                              reinterpret_cast<const void*>(offsetof(Corner, shadowColour)));
-        GLuint small = 0, copies = 0, smallBuffers[2] = {0, 0};
-        glGenVertexArrays(1, &small);
-        glGenVertexArrays(1, &copies);
-        glGenBuffers(2, smallBuffers);
-        glBindVertexArray(small);
-        glBindBuffer(GL_ARRAY_BUFFER, smallBuffers[0]);
-        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, smallBuffers[1]);
+// Collects the triangles of each view.
+std::vector<RecordedFrame> RecordFrames(MatchScene& match, DrawList& drawList) {
+    std::vector<RecordedFrame> frames;
+    for (std::size_t i = 0; i < match.ViewCount() + kFramesToSettle; ++i) {
+        match.Step();
+        drawList.Collect(match.WorldCamera());
+        drawList.staticBatch.WaitForBuild();
+        if (i >= kFramesToSettle)
+            frames.push_back({drawList.staticTriangles, drawList.opaque, drawList.view.ToClip()});
+    }
+    return frames;
+}
+
+constexpr char kFragmentShader[] =
+    "in vec3 colour; out vec4 pixel; void main() { pixel = vec4(colour, 1.0); }";
+
+constexpr char kStaticVertexShader[] = R"(
+    uniform mat4 worldToClip;
+    layout(location = 0) in vec3 position;
+    layout(location = 2) in vec4 vertexColour;
+    out vec3 colour;
+    void main() {
+        colour = vertexColour.rgb;
+        gl_Position = worldToClip * vec4(position, 1.0);
+    })";
+
+constexpr char kDynamicVertexShader[] = R"(
+    uniform mat4 worldToClip;
+    uniform vec4 meshToWorld[3];  // rows of the matrix
+    layout(location = 0) in vec3 position;
+    layout(location = 3) in vec4 vertexColour;
+    out vec3 colour;
+    void main() {
+        colour = vertexColour.rgb;
+        vec4 local = vec4(position, 1.0);
+        vec3 world = vec3(dot(meshToWorld[0], local), dot(meshToWorld[1], local), dot(meshToWorld[2], local));
+        gl_Position = worldToClip * vec4(world, 1.0);
+    })";
+
+// A vertex array with its two buffers, all of them bound.
+struct BoundVertexArray {
+    GLuint array = 0, vertexBuffer = 0, indexBuffer = 0;
+
+    BoundVertexArray() {
+        glGenVertexArrays(1, &array);
+        glGenBuffers(1, &vertexBuffer);
+        glGenBuffers(1, &indexBuffer);
+        glBindVertexArray(array);
+        glBindBuffer(GL_ARRAY_BUFFER, vertexBuffer);
+        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indexBuffer);
+    }
+};
+
+void DrawTriangles(const std::vector<std::uint32_t>& indices) {
+    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(indices.size()), GL_UNSIGNED_INT, nullptr);
+}
+
+template <class T>
+void UploadBuffer(GLenum target, const std::vector<T>& values, GLenum usage) {
+    glBufferData(target, static_cast<GLsizeiptr>(values.size() * sizeof(T)), values.data(), usage);
+}
+
+// Draws recorded frames with as little work as possible.
+class UnlitRenderer {
+public:
+    // Uploads the static geometry, which is the same in all frames.
+    explicit UnlitRenderer(const StaticBatch& staticBatch) {
+        using Vertex = StaticBatch::Vertex;
+        constexpr GLuint kPosition = 0, kColour = 2;  // locations in kStaticVertexShader
+        glBindVertexArray(static_.array);
+        glBindBuffer(GL_ARRAY_BUFFER, static_.vertexBuffer);
+        UploadBuffer(GL_ARRAY_BUFFER, staticBatch.Vertices(), GL_STATIC_DRAW);
+        glEnableVertexAttribArray(kPosition);
+        glEnableVertexAttribArray(kColour);
+        glVertexAttribPointer(kPosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
+        glVertexAttribPointer(kColour, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Vertex),
+                              reinterpret_cast<const void*>(offsetof(Vertex, shadowColour)));
+        glBindVertexArray(merged_.array);
+        glBindBuffer(GL_ARRAY_BUFFER, merged_.vertexBuffer);
         GpuResources::SetVertexAttributes();
-        GpuResources card;
-        const RenderTarget target(match.window.Size(), 0);
-        std::size_t at = 0;
-        for (auto _ : state) {
-            const Bare& frame = frames[at++ % frames.size()];
-            glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
-            glViewport(0, 0, target.Size().x, target.Size().y);
-            glDisable(GL_SCISSOR_TEST);
-            glEnable(GL_DEPTH_TEST), glEnable(GL_CULL_FACE), glFrontFace(GL_CW);
-            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-            glUseProgram(still);
-            glUniformMatrix4fv(glGetUniformLocation(still, "toClip"), 1, GL_FALSE, &frame.toClip[0].x);
-            glBindVertexArray(layout);
-            for (const auto& side : frame.still) {
-                glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(side.size() * 4), side.data(),
-                             GL_STREAM_DRAW);
-                glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(side.size()), GL_UNSIGNED_INT, nullptr);
-            }
-            glUseProgram(moving);
-            glUniformMatrix4fv(glGetUniformLocation(moving, "toClip"), 1, GL_FALSE, &frame.toClip[0].x);
-            const auto place = [&](const DrawList::Instance& instance) {
-                glUniform4fv(glGetUniformLocation(moving, "rows"), 3, &instance.rows[0].x);
-            };
-            place({});
-            glBindVertexArray(small);
-            glBindBuffer(GL_ARRAY_BUFFER, smallBuffers[0]);
-            const auto& corners = frame.moving.vertices;
-            const auto& triangles = frame.moving.triangles;
-            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(corners.size() * sizeof(Mesh::Vertex)),
-                         corners.data(), GL_STREAM_DRAW);
-            glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(triangles.size() * 4),
-                         triangles.data(), GL_STREAM_DRAW);
-            glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(triangles.size()), GL_UNSIGNED_INT, nullptr);
-            glBindVertexArray(copies);
-            for (const auto& draw : frame.moving.draws) {
-                card.Bind(draw.drawable.mesh);
-                for (std::size_t i = 0; i < draw.count; ++i) {
-                    place(frame.moving.instances[draw.first + i]);
-                    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.drawable.mesh->triangles.size()),
-                                   GL_UNSIGNED_INT, nullptr);
-                }
-            }
-            glFinish();
+        glGenVertexArrays(1, &instancedArray_);
+    }
+    ~UnlitRenderer() { glBindVertexArray(0); }
+    UnlitRenderer(const UnlitRenderer&) = delete;
+
+    void Draw(const RecordedFrame& frame, const RenderTarget& target) {
+        glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
+        glViewport(0, 0, target.Size().x, target.Size().y);
+        glDisable(GL_SCISSOR_TEST);
+        glEnable(GL_DEPTH_TEST);
+        glEnable(GL_CULL_FACE);
+        glFrontFace(GL_CW);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        DrawStaticTriangles(frame);
+        DrawDynamicBatch(frame);
+        glFinish();
+    }
+
+private:
+    void UseProgram(GLuint program, const glm::mat4& worldToClip) {
+        glUseProgram(program);
+        glUniformMatrix4fv(glGetUniformLocation(program, "worldToClip"), 1, GL_FALSE, &worldToClip[0].x);
+    }
+
+    void SetTransform(const DrawList::Instance& instance) {
+        glUniform4fv(glGetUniformLocation(dynamicProgram_, "meshToWorld"), 3, &instance.rows[0].x);
+    }
+
+    void DrawStaticTriangles(const RecordedFrame& frame) {
+        UseProgram(staticProgram_, frame.worldToClip);
+        glBindVertexArray(static_.array);
+        for (const auto& indices : frame.staticTriangles) {
+            UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices, GL_STREAM_DRAW);
+            DrawTriangles(indices);
         }
-        glBindVertexArray(0);
+    }
+
+    // Draws the small meshes, which are merged into one, and then each instance of the others.
+    void DrawDynamicBatch(const RecordedFrame& frame) {
+        const DrawList::DynamicBatch& batch = frame.dynamicBatch;
+        UseProgram(dynamicProgram_, frame.worldToClip);
+        SetTransform({});
+        glBindVertexArray(merged_.array);
+        glBindBuffer(GL_ARRAY_BUFFER, merged_.vertexBuffer);
+        UploadBuffer(GL_ARRAY_BUFFER, batch.vertices, GL_STREAM_DRAW);
+        UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.triangles, GL_STREAM_DRAW);
+        DrawTriangles(batch.triangles);
+        glBindVertexArray(instancedArray_);
+        for (const auto& draw : batch.draws) {
+            resources_.Bind(draw.drawable.mesh);
+            for (std::size_t i = 0; i < draw.count; ++i) {
+                SetTransform(batch.instances[draw.first + i]);
+                DrawTriangles(draw.drawable.mesh->triangles);
+            }
+        }
+    }
+
+    const GLuint staticProgram_ = LinkProgram(kStaticVertexShader, kFragmentShader);
+    const GLuint dynamicProgram_ = LinkProgram(kDynamicVertexShader, kFragmentShader);
+    const BoundVertexArray static_, merged_;
+    GLuint instancedArray_ = 0;
+    GpuResources resources_;
+};
+
+void DrawMatchUnlit(benchmark::State& state, const char* map) {
+    {
+        MatchScene match(map);
+        DrawList drawList;
+        const std::vector<RecordedFrame> frames = RecordFrames(match, drawList);
+        UnlitRenderer renderer(drawList.staticBatch);
+        const RenderTarget target(match.window.Size(), 0);
+        std::size_t next = 0;
+        for (auto _ : state) renderer.Draw(frames[next++ % frames.size()], target);
     }
     ProcessState::ResetAll();
 }
 
-const bool kKnown = [] {
+// ---- registration ----
+
+void Register(const std::string& name, const std::function<void(benchmark::State&)>& function) {
+    benchmark::RegisterBenchmark(name.c_str(), function)
+        ->Unit(benchmark::kMillisecond)
+        ->MeasureProcessCPUTime();
+}
+
+const bool isRegistered = [] {
     for (const char* map : kMaps)
         for (const auto& [level, quality] : {std::pair{0, "low"}, {1, "medium"}, {2, "high"}}) {
-            const std::string name = std::string("match frame, ") + (map + 4) + ", " + quality;
-            const auto own = [=](benchmark::State& state) { Lit(state, map, level); };
-            const auto bare = [=](benchmark::State& state) { DrawBare(state, map); };
-            benchmark::RegisterBenchmark(name.c_str(), own)
-                ->Unit(benchmark::kMillisecond)
-                ->MeasureProcessCPUTime();
-            benchmark::RegisterBenchmark((name + "/baseline").c_str(), bare)
-                ->Unit(benchmark::kMillisecond)
-                ->MeasureProcessCPUTime();
+            const std::string shortName = std::string(map).substr(std::strlen("map_"));
+            const std::string name = "match frame, " + shortName + ", " + quality;
+            Register(name, [=](benchmark::State& state) { DrawMatch(state, map, level); });
+            Register(name + "/baseline", [=](benchmark::State& state) { DrawMatchUnlit(state, map); });
         }
     return true;
 }();

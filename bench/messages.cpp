@@ -1,4 +1,4 @@
-// A message with the members of a room, to text and back.
+// Measures a message with the members of a room, converted to JSON and back. The baseline is nlohmann/json.
 #include <benchmark/benchmark.h>
 
 #include <nlohmann/json.hpp>
@@ -16,51 +16,51 @@ struct Member {
     std::vector<int> items;
     HAS_FIELDS(Member)
 };
-struct Members {
-    int room = 0;
+struct Room {
+    int number = 0;
     std::string title;
     std::vector<Member> members;
-    HAS_FIELDS(Members)
+    HAS_FIELDS(Room)
 };
 FIELDS(Member, void, number, key, level, ready, name, items)
-FIELDS(Members, void, room, title, members)
+FIELDS(Room, void, number, title, members)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(Member, number, key, level, ready, name, items)
-NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(Members, room, title, members)
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(Room, number, title, members)
 
-Members Room() {
-    Members room{12, "Everybody \"welcome\"", {}};
+Room MakeRoom() {
+    Room room{12, "Everybody \"welcome\"", {}};
     for (int i = 0; i < 16; ++i)
-        room.members.push_back({i,
-                                1131000014 + i,
-                                12.25f * static_cast<float>(i),
-                                i % 2 == 0,
-                                "Player " + std::to_string(i),
-                                {1110000007, 1110000005, 1110000011, i}});
+        room.members.push_back({.number = i,
+                                .key = 1131000014 + i,
+                                .level = 12.25f * static_cast<float>(i),
+                                .ready = i % 2 == 0,
+                                .name = "Player " + std::to_string(i),
+                                .items = {1110000007, 1110000005, 1110000011, i}});
     return room;
 }
 
-void Write(benchmark::State& state) {
-    const Members room = Room();
+void WriteJson(benchmark::State& state) {
+    const Room room = MakeRoom();
     for (auto _ : state) benchmark::DoNotOptimize(engine::ToJson(room));
 }
-BENCHMARK(Write)->Name("message to JSON");
+BENCHMARK(WriteJson)->Name("message to JSON");
 
-void WriteByLibrary(benchmark::State& state) {
-    const Members room = Room();
+void WriteNlohmannJson(benchmark::State& state) {
+    const Room room = MakeRoom();
     for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json(room).dump());
 }
-BENCHMARK(WriteByLibrary)->Name("message to JSON/baseline");
+BENCHMARK(WriteNlohmannJson)->Name("message to JSON/baseline");
 
-void Read(benchmark::State& state) {
-    const std::string text = engine::ToJson(Room());
-    for (auto _ : state) benchmark::DoNotOptimize(engine::FromJson<Members>(text));
+void ReadJson(benchmark::State& state) {
+    const std::string json = engine::ToJson(MakeRoom());
+    for (auto _ : state) benchmark::DoNotOptimize(engine::FromJson<Room>(json));
 }
-BENCHMARK(Read)->Name("message from JSON");
+BENCHMARK(ReadJson)->Name("message from JSON");
 
-void ReadByLibrary(benchmark::State& state) {
-    const std::string text = engine::ToJson(Room());
-    for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json::parse(text).get<Members>());
+void ReadNlohmannJson(benchmark::State& state) {
+    const std::string json = engine::ToJson(MakeRoom());
+    for (auto _ : state) benchmark::DoNotOptimize(nlohmann::json::parse(json).get<Room>());
 }
-BENCHMARK(ReadByLibrary)->Name("message from JSON/baseline");
+BENCHMARK(ReadNlohmannJson)->Name("message from JSON/baseline");
 
 }  // namespace

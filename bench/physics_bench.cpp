@@ -1,4 +1,5 @@
-// Casts and walks through a map of 500 boxes, each beside what Bullet alone takes for it.
+// Measures ray casts, capsule casts and walking players on a map of 500 boxes. The baseline is the Bullet
+// library alone.
 #include <benchmark/benchmark.h>
 #include <btBulletDynamicsCommon.h>
 
@@ -13,156 +14,179 @@ using namespace engine;
 
 namespace {
 
-constexpr int kBoxes = 500, kRays = 256;
-constexpr float kHalf = 60;
+constexpr int kBoxes = 500, kRays = 256, kPlayers = 16;
+constexpr int kLayer = 8;
+constexpr unsigned kLayerMask = 1u << kLayer;
+constexpr float kMapSize = 120;
 
-struct Placed {
+glm::vec3 RandomPosition(Random& random, float height) {
+    const float x = random.NextFloat(-kMapSize / 2, kMapSize / 2);
+    const float z = random.NextFloat(-kMapSize / 2, kMapSize / 2);
+    return {x, height, z};
+}
+
+struct Box {
     glm::vec3 position, size;
     glm::quat rotation;
 };
 
-std::vector<Placed> Map() {
+// Returns the ground and boxes of different sizes on it, which are the same each time.
+std::vector<Box> MakeMap() {
     Random random(3);
-    std::vector<Placed> all{{{0, -0.5f, 0}, {2 * kHalf, 1, 2 * kHalf}, {1, 0, 0, 0}}};
-    while (all.size() < kBoxes)
-        all.push_back({{random.NextFloat(-kHalf, kHalf), 1.5f, random.NextFloat(-kHalf, kHalf)},
-                       {random.NextFloat(0.5f, 4), random.NextFloat(1, 5), random.NextFloat(0.5f, 4)},
-                       FromEuler({0, random.NextFloat(0, 360), 0})});
-    return all;
-}
-
-struct Line {
-    glm::vec3 from, direction;
-};
-std::vector<Line> Lines() {
-    Random random(4);
-    std::vector<Line> all(kRays);
-    for (auto& [from, direction] : all) {
-        from = {random.NextFloat(-kHalf, kHalf), 4.5f, random.NextFloat(-kHalf, kHalf)};
-        direction = glm::normalize(random.InSphere() * glm::vec3(1, 0.2f, 1));
+    std::vector<Box> boxes{{{0, -0.5f, 0}, {kMapSize, 1, kMapSize}, {1, 0, 0, 0}}};
+    while (boxes.size() < kBoxes) {
+        const glm::vec3 position = RandomPosition(random, 1.5f);
+        const float width = random.NextFloat(0.5f, 4), height = random.NextFloat(1, 5);
+        const float depth = random.NextFloat(0.5f, 4);
+        boxes.push_back({position, {width, height, depth}, FromEuler({0, random.NextFloat(0, 360), 0})});
     }
-    return all;
+    return boxes;
 }
 
-struct OurWorld {
+struct Ray {
+    glm::vec3 origin, direction;
+};
+
+std::vector<Ray> MakeRays() {
+    Random random(4);
+    std::vector<Ray> rays(kRays);
+    for (Ray& ray : rays) {
+        ray.origin = RandomPosition(random, 4.5f);
+        ray.direction = glm::normalize(random.InSphere() * glm::vec3(1, 0.2f, 1));
+    }
+    return rays;
+}
+
+struct EngineMap {
     World world{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
     double time = 0;
 
-    OurWorld() {
-        for (const auto& [position, size, rotation] : Map()) {
+    EngineMap() {
+        for (const auto& [position, size, rotation] : MakeMap()) {
             const auto object = Create("box");
-            object->layer = 8;
+            object->layer = kLayer;
             object->SetLocal({position, rotation});
-            const auto box = object->Add<BoxCollider>();
-            box->size = size;
-            box->fixed = true;
+            const auto collider = object->Add<BoxCollider>();
+            collider->size = size;
+            collider->fixed = true;
         }
-        Frame();
+        RunFrame();
     }
-    void Frame() { world.Frame(time += 0.02); }
+    void RunFrame() {
+        time += 0.02;
+        world.Frame(time);
+    }
 };
 
-struct BulletWorld {
+btVector3 ToBullet(const glm::vec3& v) { return {v.x, v.y, v.z}; }
+
+struct BulletMap {
     btDefaultCollisionConfiguration configuration;
     btCollisionDispatcher dispatcher{&configuration};
     btDbvtBroadphase broadphase;
     btCollisionWorld world{&dispatcher, &broadphase, &configuration};
     std::vector<std::unique_ptr<btBoxShape>> shapes;
-    std::vector<std::unique_ptr<btCollisionObject>> bodies;
+    std::vector<std::unique_ptr<btCollisionObject>> objects;
 
-    BulletWorld() {
-        for (const auto& [position, size, rotation] : Map()) {
-            const glm::vec3 half = size / 2.0f;
-            shapes.push_back(std::make_unique<btBoxShape>(btVector3(half.x, half.y, half.z)));
-            bodies.push_back(std::make_unique<btCollisionObject>());
-            bodies.back()->setCollisionShape(shapes.back().get());
-            bodies.back()->setWorldTransform(
-                btTransform(btQuaternion(rotation.x, rotation.y, rotation.z, rotation.w),
-                            btVector3(position.x, position.y, position.z)));
-            world.addCollisionObject(bodies.back().get());
+    BulletMap() {
+        for (const auto& [position, size, rotation] : MakeMap()) {
+            shapes.push_back(std::make_unique<btBoxShape>(ToBullet(size / 2.0f)));
+            objects.push_back(std::make_unique<btCollisionObject>());
+            btCollisionObject& object = *objects.back();
+            object.setCollisionShape(shapes.back().get());
+            const btQuaternion bulletRotation(rotation.x, rotation.y, rotation.z, rotation.w);
+            object.setWorldTransform(btTransform(bulletRotation, ToBullet(position)));
+            world.addCollisionObject(&object);
         }
     }
 };
 
-btVector3 Vector(const glm::vec3& v) { return {v.x, v.y, v.z}; }
-
-void OurRays(benchmark::State& state) {
-    OurWorld world;
-    const auto lines = Lines();
+void CastRays(benchmark::State& state) {
+    EngineMap map;
+    const auto rays = MakeRays();
     std::size_t next = 0;
     for (auto _ : state) {
-        const auto& [from, direction] = lines[next++ % kRays];
-        benchmark::DoNotOptimize(CastRay(from, direction, 100, 1u << 8));
+        const auto& [origin, direction] = rays[next++ % kRays];
+        benchmark::DoNotOptimize(CastRay(origin, direction, 100, kLayerMask));
     }
 }
-BENCHMARK(OurRays)->Name("ray cast");
+BENCHMARK(CastRays)->Name("ray cast");
 
-void BulletRays(benchmark::State& state) {
-    BulletWorld world;
-    const auto lines = Lines();
+void CastRaysInBullet(benchmark::State& state) {
+    BulletMap map;
+    const auto rays = MakeRays();
     std::size_t next = 0;
     for (auto _ : state) {
-        const auto& [from, direction] = lines[next++ % kRays];
-        const btVector3 start = Vector(from), end = Vector(from + direction * 100.0f);
+        const auto& [origin, direction] = rays[next++ % kRays];
+        const btVector3 start = ToBullet(origin), end = ToBullet(origin + direction * 100.0f);
         btCollisionWorld::ClosestRayResultCallback hit(start, end);
-        world.world.rayTest(start, end, hit);
+        map.world.rayTest(start, end, hit);
         benchmark::DoNotOptimize(hit);
     }
 }
-BENCHMARK(BulletRays)->Name("ray cast/baseline");
+BENCHMARK(CastRaysInBullet)->Name("ray cast/baseline");
 
-void OurCapsules(benchmark::State& state) {
-    OurWorld world;
-    const auto lines = Lines();
+constexpr float kCapsuleRadius = 0.8f, kCapsuleHeight = 2,
+                kCapsuleDistance = 5;  // the height without the ends
+
+void CastCapsules(benchmark::State& state) {
+    EngineMap map;
+    const auto rays = MakeRays();
     std::size_t next = 0;
     for (auto _ : state) {
-        const auto& [from, direction] = lines[next++ % kRays];
-        benchmark::DoNotOptimize(CastCapsule(from, from + glm::vec3(0, 2, 0), 0.8f, direction, 5, 1u << 8));
+        const auto& [bottom, direction] = rays[next++ % kRays];
+        const glm::vec3 top = bottom + glm::vec3(0, kCapsuleHeight, 0);
+        benchmark::DoNotOptimize(
+            CastCapsule(bottom, top, kCapsuleRadius, direction, kCapsuleDistance, kLayerMask));
     }
 }
-BENCHMARK(OurCapsules)->Name("capsule cast");
+BENCHMARK(CastCapsules)->Name("capsule cast");
 
-void BulletCapsules(benchmark::State& state) {
-    BulletWorld world;
-    const auto lines = Lines();
-    const btCapsuleShape capsule(0.8f, 2);
+// Moves the same capsules through Bullet's own world.
+void CastCapsulesInBullet(benchmark::State& state) {
+    BulletMap map;
+    const auto rays = MakeRays();
+    const btCapsuleShape capsule(kCapsuleRadius, kCapsuleHeight);
+    const btQuaternion noRotation = btQuaternion::getIdentity();
     std::size_t next = 0;
     for (auto _ : state) {
-        const auto& [from, direction] = lines[next++ % kRays];
-        const glm::vec3 middle = from + glm::vec3(0, 1, 0);
-        const btVector3 start = Vector(middle), end = Vector(middle + direction * 5.0f);
+        const auto& [bottom, direction] = rays[next++ % kRays];
+        const glm::vec3 centre = bottom + glm::vec3(0, kCapsuleHeight / 2, 0);
+        const btVector3 start = ToBullet(centre), end = ToBullet(centre + direction * kCapsuleDistance);
         btCollisionWorld::ClosestConvexResultCallback hit(start, end);
-        world.world.convexSweepTest(&capsule, btTransform(btQuaternion::getIdentity(), start),
-                                    btTransform(btQuaternion::getIdentity(), end), hit);
+        map.world.convexSweepTest(&capsule, btTransform(noRotation, start), btTransform(noRotation, end),
+                                  hit);
         benchmark::DoNotOptimize(hit);
     }
 }
-BENCHMARK(BulletCapsules)->Name("capsule cast/baseline");
+BENCHMARK(CastCapsulesInBullet)->Name("capsule cast/baseline");
 
-// A frame of sixteen people who run about; sixty of them a second leave 16.7 ms for each.
-void Walks(benchmark::State& state) {
-    OurWorld world;
-    std::vector<Ref<CharacterController>> people;
-    for (const auto& [from, direction] : Lines()) {
-        const auto object = Create("person");
-        object->SetPosition(from);
-        const auto person = object->Add<CharacterController>();
-        person->centre = {0, 1.73f, 0}, person->height = 3.83f, person->radius = 0.8f;
-        people.push_back(person);
-        if (people.size() == 16) break;
+// A frame of a match may take 16.7 ms in all.
+void MovePlayers(benchmark::State& state) {
+    EngineMap map;
+    const auto rays = MakeRays();  // start points, and directions to walk in
+    std::vector<Ref<CharacterController>> players;
+    for (std::size_t i = 0; i < kPlayers; ++i) {
+        const auto object = Create("player");
+        object->SetPosition(rays[i].origin);
+        const auto player = object->Add<CharacterController>();
+        player->centre = {0, 1.73f, 0};
+        player->height = 3.83f;
+        player->radius = 0.8f;
+        players.push_back(player);
     }
-    const auto lines = Lines();
-    int frame = 0;
+    std::size_t frame = 0;
     for (auto _ : state) {
         ++frame;
-        for (std::size_t i = 0; i < people.size(); ++i) {
-            const auto& way = lines[(i + static_cast<std::size_t>(frame / 50)) % kRays].direction;
-            people[i]->Move(glm::vec3(way.x, 0, way.z) * 0.2f);
-            people[i]->Move({0, -0.5f, 0});
+        const std::size_t firstDirection = frame / 50;  // players turn every 50 frames
+        for (std::size_t i = 0; i < players.size(); ++i) {
+            const glm::vec3& direction = rays[(i + firstDirection) % kRays].direction;
+            players[i]->Move(glm::vec3(direction.x, 0, direction.z) * 0.2f);
+            players[i]->Move({0, -0.5f, 0});
         }
-        world.Frame();
+        map.RunFrame();
     }
 }
-BENCHMARK(Walks)->Name("frame of 16 people walking")->Unit(benchmark::kMicrosecond);
+BENCHMARK(MovePlayers)->Name("frame of 16 walking players")->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -1,10 +1,10 @@
-// From the first frame to the login scene, with and without the content on this machine. The window is open
-// by then: what the driver takes for that isn't ours.
+// Measures the time from the first frame to the login scene. The window is open already, because the driver's
+// time for that doesn't depend on the game.
 //
-// "cold start": over a line as players have it, 100 Mbit/s and 20 ms away. "Files alone" fetches the same
-// ones and does nothing with them: what is left when all else takes no time. "cold start beside the host":
-// the files come at once; what is left is the client's own work, and its first pictures, which a software
-// driver takes long to draw.
+// "cold start": nothing has been downloaded yet. The connection has 100 Mbit/s and a latency of 20 ms.
+// "cold start, local server": the files come at once, so this is the client's own work. A software renderer
+// needs long for its first frames. "download only": downloads the same files and does nothing else, which no
+// start can beat. "warm start": everything has been downloaded before. The baseline only reads the files.
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>
@@ -24,94 +24,95 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct Service {
+// Two servers with the same content.
+struct Servers {
     const fs::path folder = fs::temp_directory_path() / "qiv-start";
-    std::vector<std::string> files;
-    std::unique_ptr<host::Host> near, far;
+    const fs::path packed = folder / "packed", playerData = folder / "player";
+    std::vector<std::string> files;  // names of everything that clients can download
+    std::unique_ptr<host::Host> local, distant;
 
-    Service() {
-        tools::Pack("content", folder / "packed");
-        near = std::make_unique<host::Host>(
-            host::HostSettings{.packed = folder / "packed", .data = folder / "near"});
-        far = std::make_unique<host::Host>(
-            host::HostSettings{.packed = folder / "packed",
+    Servers() {
+        tools::Pack("content", packed);
+        local = std::make_unique<host::Host>(host::HostSettings{.packed = packed, .data = folder / "near"});
+        distant = std::make_unique<host::Host>(
+            host::HostSettings{.packed = packed,
                                .data = folder / "far",
                                .limits = {.fileBytesPerSecond = 12.5e6, .latency = 0.02}});
-        for (const auto& file : fs::recursive_directory_iterator(folder / "packed/files"))
-            if (file.is_regular_file())
-                files.push_back(file.path().lexically_relative(folder / "packed/files"));
+        for (const auto& file : fs::recursive_directory_iterator(packed / "files"))
+            if (file.is_regular_file()) files.push_back(file.path().lexically_relative(packed / "files"));
     }
-    static Service& Now() {
-        static Service service;
-        return service;
+    static Servers& Instance() {
+        static Servers servers;
+        return servers;
     }
 };
 
-using Where = std::unique_ptr<host::Host> Service::*;
+using Server = std::unique_ptr<host::Host> Servers::*;
 
-double SecondsToLogin(Where host) {
-    Service& service = Service::Now();
-    const fs::path player = service.folder / "player";
-    WriteFile(player / "settings.json", R"({"USER_REGION":"US","USER_LOCALIZING":"2"})");
-    GameSession playing(service.folder / "packed", player, (service.*host)->Address(), Window::Headless);
+double SecondsToLogin(Server server) {
+    Servers& servers = Servers::Instance();
+    WriteFile(servers.playerData / "settings.json", R"({"USER_REGION":"US","USER_LOCALIZING":"2"})");
+    GameSession session(servers.packed, servers.playerData, (servers.*server)->Address(), Window::Headless);
     const auto begin = std::chrono::steady_clock::now();
-    while (!playing.Now().world.Find<XJLoginScene>())
-        if (!playing.Now().Frame()) std::exit(1);  // somebody ends the measurement
+    while (!session.Now().world.Find<XJLoginScene>()) {
+        const bool continues = session.Now().Frame();
+        if (!continues) std::exit(1);  // the measurement was interrupted
+    }
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
-template <Where host>
+template <Server server>
 void ColdStart(benchmark::State& state) {
-    Service& service = Service::Now();
     for (auto _ : state) {
-        fs::remove_all(service.folder / "player");
-        state.SetIterationTime(SecondsToLogin(host));
+        fs::remove_all(Servers::Instance().playerData);
+        state.SetIterationTime(SecondsToLogin(server));
     }
 }
-BENCHMARK(ColdStart<&Service::far>)->Name("cold start")->Unit(benchmark::kMillisecond)->UseManualTime();
-BENCHMARK(ColdStart<&Service::near>)
-    ->Name("cold start beside the host")
+BENCHMARK(ColdStart<&Servers::distant>)->Name("cold start")->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK(ColdStart<&Servers::local>)
+    ->Name("cold start, local server")
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
 
-template <Where host>
-void Fetching(benchmark::State& state) {
-    Service& service = Service::Now();
+// Downloads all files at once, and runs frames until the last one has come.
+template <Server server>
+void DownloadOnly(benchmark::State& state) {
+    Servers& servers = Servers::Instance();
     for (auto _ : state) {
         World world([](const std::string&) {});
         Object owner;
-        std::size_t come = 0;
-        for (const auto& file : service.files)
-            Http::Get({.url = (service.*host)->Address() + file},
-                      {&owner, [&](const HttpResponse&) { ++come; }});
-        for (double time = 0; come < service.files.size(); time += 0.001) {
+        std::size_t finished = 0;
+        for (const auto& file : servers.files)
+            Http::Get({.url = (servers.*server)->Address() + file},
+                      {&owner, [&](const HttpResponse&) { ++finished; }});
+        for (double time = 0; finished < servers.files.size(); time += 0.001) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             world.Frame(time);
         }
     }
     ProcessState::ResetAll();
 }
-BENCHMARK(Fetching<&Service::far>)
-    ->Name("cold start, files alone")
+BENCHMARK(DownloadOnly<&Servers::distant>)
+    ->Name("cold start, download only")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
-BENCHMARK(Fetching<&Service::near>)
-    ->Name("cold start beside the host, files alone")
+BENCHMARK(DownloadOnly<&Servers::local>)
+    ->Name("cold start, local server, download only")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
 void WarmStart(benchmark::State& state) {
-    SecondsToLogin(&Service::near);
-    for (auto _ : state) state.SetIterationTime(SecondsToLogin(&Service::near));
+    SecondsToLogin(&Servers::local);  // downloads everything
+    for (auto _ : state) state.SetIterationTime(SecondsToLogin(&Servers::local));
 }
 BENCHMARK(WarmStart)->Name("warm start")->Unit(benchmark::kMillisecond)->UseManualTime();
 
-void Reading(benchmark::State& state) {
-    Service& service = Service::Now();
+void ReadFiles(benchmark::State& state) {
+    const Servers& servers = Servers::Instance();
     for (auto _ : state)
-        for (const auto& file : service.files)
-            benchmark::DoNotOptimize(ReadFile(service.folder / "packed/files" / file));
+        for (const auto& file : servers.files)
+            benchmark::DoNotOptimize(ReadFile(servers.packed / "files" / file));
 }
-BENCHMARK(Reading)->Name("warm start/baseline")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(ReadFiles)->Name("warm start/baseline")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
