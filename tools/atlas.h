@@ -1,15 +1,15 @@
-// Draws small pictures from their descriptions into one, side by side.
+// Draws small images from their descriptions, and packs them side by side into one texture.
 //
 //     "back": "~M20 5 9 16l11 11"                      an icon of 32 x 32: the area to fill, "~", the lines
 //     "plate": { "radius": 16 }                         a white plate with round corners, to be stretched
 //     "button": { "radius": 10, "lip": 4 }              with a darker lip below; "mark": only the lip
 //     "frame": { "radius": 10, "ring": 4 }              only its outline
 //     "corners": { "radius": 8, "outside": true }       only what its round corners leave free
-//     "300041": { "as": "rank_1" }                      the same under another name
-//     "coin": { "size": [32, 32], "paths": [ { "fill": "#f1b62d", "d": "M…" }, { "line": "#fff…", "width": 2,
-//     "d": "…" } ] }
+//     "300041": { "as": "rank_1" }                      a copy of "rank_1" under another name
+//     "coin": { "size": [32, 32],
+//               "paths": [ { "fill": "#f1b62d", "d": "M…" }, { "line": "#fff…", "width": 2, "d": "…" } ] }
 //
-// Paths are written as in SVG, y down. All is drawn twice as large, so that edges stay sharp.
+// Paths are written as in SVG, with y pointing down. Each unit becomes two pixels, so that edges stay sharp.
 #pragma once
 
 #include <memory>
@@ -21,20 +21,22 @@
 
 namespace tools {
 
+// A file with descriptions of images.
 struct AtlasSource {
-    std::string file;  // for messages
-    JsonNode pictures;
+    std::string file;  // for error messages
+    JsonNode images;   // descriptions by name
 };
-std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder);  // all files in it
+std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder);
 
-struct Atlas {
+struct PackedAtlas {
     std::shared_ptr<engine::Texture> texture;
-    std::string layout;  // an object of this name with the component that lists the pieces
+    std::string layout;  // JSON of an object whose Atlas component lists the images
 };
 
-std::shared_ptr<engine::Texture> DrawPicture(const JsonNode& picture);  // one by itself
+// The atlas expects a material called NAME_material.
+PackedAtlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources);
 
-// Its material is called NAME_material.
-Atlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources);
+// Draws a single image that is described as in an atlas.
+std::shared_ptr<engine::Texture> DrawPicture(const JsonNode& image);
 
 }  // namespace tools

@@ -16,24 +16,40 @@ namespace tools {
 
 namespace {
 
-constexpr const char* kBuiltIn = "builtin";
+constexpr const char* kBuiltInBundle = "builtin";
 constexpr const char* kBuiltInFile = "builtin.bundle";
 
-// The line of what "children/0/Label/" leads to, or of the last part of that which is there.
-int LineOf(const JsonNode& source, std::string_view path) {
-    const auto leadsTo = [&](const std::string& key) { return path.starts_with(key + "/"); };
-    for (const auto& [key, value] : source.members)
-        if (leadsTo(key)) return LineOf(value, path.substr(key.size() + 1));
-    for (std::size_t i = 0; i < source.items.size(); ++i)
-        if (const std::string key = std::to_string(i); leadsTo(key))
-            return LineOf(source.items[i], path.substr(key.size() + 1));
-    return source.line;
+// Returns the line of the value at a path like "children/0/Label/", or of its last parent that exists.
+int FindLine(const JsonNode& node, std::string_view path) {
+    for (const auto& [key, value] : node.members)
+        if (path.starts_with(key + "/")) return FindLine(value, path.substr(key.size() + 1));
+    for (std::size_t i = 0; i < node.items.size(); ++i) {
+        const std::string index = std::to_string(i);
+        if (path.starts_with(index + "/")) return FindLine(node.items[i], path.substr(index.size() + 1));
+    }
+    return node.line;
 }
 
-void WriteChanged(const fs::path& file, const std::string& bytes) {
-    std::error_code none;
-    if (fs::file_size(file, none) == bytes.size() && !none && engine::ReadFile(file) == bytes) return;
-    if (!WriteFile(file, bytes)) throw std::runtime_error(file.string() + " can't be written");
+// Leaves an unchanged file alone, so that it keeps its date.
+void WriteIfChanged(const fs::path& file, const std::string& bytes) {
+    std::error_code error;
+    const bool hasSameSize = fs::file_size(file, error) == bytes.size() && !error;
+    if (hasSameSize && engine::ReadFile(file) == bytes) return;
+    if (!WriteFile(file, bytes)) throw std::runtime_error("can't write " + file.string());
+}
+
+// Returns the row by which clients find an asset.
+std::string AssetRow(const Bundle::Stored& asset, const std::string& bundle, const std::string& hash) {
+    const bool isScene = asset.kind == "scene";
+    std::string row = "{\"Name\":";
+    WriteText(asset.name, row);
+    row += ",\"QivABData\":";
+    WriteText(bundle, row);
+    row += ",\"LocalData\":";
+    WriteText(isScene ? asset.name : "", row);
+    row += ",\"Manifest\":";
+    WriteText(hash, row);
+    return row + "}";
 }
 
 }  // namespace
@@ -41,38 +57,43 @@ void WriteChanged(const fs::path& file, const std::string& bytes) {
 ContentBuilder::ContentBuilder(fs::path content, fs::path out)
     : content(std::move(content)), out(std::move(out)) {}
 
-std::vector<ContentBuilder::File> ContentBuilder::Files(const std::string& folder,
-                                                        const std::string& ending) const {
-    std::vector<File> files;
-    std::error_code none;
-    for (const auto& entry : fs::recursive_directory_iterator(content / folder, none))
-        if (entry.is_regular_file() && entry.path().extension() == ending) {
+// ---- sources ----
+
+JsonNode ContentBuilder::SourceFile::Read() const {
+    return generated ? *generated : ParseSource(name, ReadFile(path));
+}
+
+// Returns the sources in a folder. Those that were generated from weapons come first.
+std::vector<ContentBuilder::SourceFile> ContentBuilder::Files(const std::string& folder,
+                                                              const std::string& extension) const {
+    std::vector<SourceFile> files;
+    std::error_code ignored;  // the folder may be missing
+    for (const auto& entry : fs::recursive_directory_iterator(content / folder, ignored))
+        if (entry.is_regular_file() && entry.path().extension() == extension) {
             const std::string name = entry.path().lexically_relative(content);
             files.push_back({name, name, entry.path().stem(), entry.path()});
         }
-    std::sort(files.begin(), files.end(), [](const File& a, const File& b) { return a.name < b.name; });
-    std::vector<File> weapons;
-    for (const SourcePart& part : weapons_)
-        if (part.virtualPath.starts_with(folder + "/") && part.virtualPath.ends_with(ending))
-            weapons.push_back(
-                {part.file, part.virtualPath, fs::path(part.virtualPath).stem(), {}, &part.source});
-    files.insert(files.begin(), weapons.begin(), weapons.end());
+    std::ranges::sort(files, {}, &SourceFile::name);
+
+    std::vector<SourceFile> generated;
+    for (const auto& [file, virtualPath, root] : weaponSources_)
+        if (virtualPath.starts_with(folder + "/") && virtualPath.ends_with(extension))
+            generated.push_back({file, virtualPath, fs::path(virtualPath).stem(), {}, &root});
+    files.insert(files.begin(), generated.begin(), generated.end());
     return files;
 }
 
-JsonNode ContentBuilder::File::Read() const { return part ? *part : ParseSource(name, ReadFile(path)); }
-
 void ContentBuilder::ReadWeapons() {
-    weapons_ =
-        tools::ReadWeapons(content, {[this](const std::string& mistake) { report.errors.push_back(mistake); },
-                                     [this](const std::string& file, int line, const std::string& text) {
-                                         ReportMissing(file, line, text);
-                                     }});
+    const auto onError = [this](const std::string& message) { report.errors.push_back(message); };
+    const auto onMissing = [this](const std::string& file, int line, const std::string& text) {
+        ReportMissing(file, line, text);
+    };
+    weaponSources_ = tools::ReadWeapons(content, {onError, onMissing});
 }
 
-void ContentBuilder::CollectErrors(const std::string& file, const std::function<void()>& work) {
+void ContentBuilder::CollectErrors(const std::string& file, const std::function<void()>& function) {
     try {
-        work();
+        function();
     } catch (const SourceError& error) {
         report.errors.push_back(error.what());
     } catch (const std::exception& error) {
@@ -81,164 +102,197 @@ void ContentBuilder::CollectErrors(const std::string& file, const std::function<
 }
 
 void ContentBuilder::ReportMissing(const std::string& file, int line, const std::string& text) {
-    if (!missed_.insert(text).second) return;
-    report.missing.push_back(SourceError(file, line, text).what());
+    const bool isNew = reportedMissing_.insert(text).second;
+    if (isNew) report.missing.push_back(SourceError(file, line, text).what());
 }
 
+// ---- cache ----
+
+// Each result is a file that begins with the hash of the rest, because a power cut may have left half a file.
 std::string ContentBuilder::BuildCached(const std::string& recipe, const std::function<std::string()>& make) {
+    constexpr std::size_t kHashSize = 32;
     const std::string name = HashOf("hash, then what was made " + std::string(kMaker) + recipe);
     {
-        const std::lock_guard lock(recipes_);
+        const std::lock_guard lock(recipeMutex_);
         usedRecipes_.insert(name);
     }
     const fs::path file = out / "made" / name;
-    constexpr std::size_t kHash = 32;  // before what was made: a power cut may have left half of it
-    if (const auto kept = engine::ReadFile(file); kept && kept->size() >= kHash)
-        if (std::string made = kept->substr(kHash); kept->starts_with(HashOf(made))) return made;
-    std::string made = make();
-    WriteFile(file, HashOf(made) + made, false);  // it can be made again
-    return made;
+    const auto cached = engine::ReadFile(file);
+    if (cached && cached->size() >= kHashSize) {
+        std::string result = cached->substr(kHashSize);
+        if (cached->starts_with(HashOf(result))) return result;
+    }
+    std::string result = make();
+    constexpr bool kFlush = false;  // not needed: after a power cut, the result can be made again
+    WriteFile(file, HashOf(result) + result, kFlush);
+    return result;
 }
 
-void ContentBuilder::Add(const std::string& bundle, PackedAsset piece) {
-    const auto [other, isNew] = bundleOf_.emplace(ToLower(piece.asset.name), bundle);
-    if (!isNew && (piece.listed || other->second == bundle))
-        throw std::runtime_error("there is another asset called " + piece.asset.name + ", in " +
-                                 other->second);
-    bundles_[bundle].push_back(std::move(piece));
+// ---- assets ----
+
+void ContentBuilder::Add(const std::string& bundle, PackedAsset asset) {
+    const auto [existing, isNew] = bundleOfAsset_.emplace(ToLower(asset.asset.name), bundle);
+    const bool mayExistTwice = !asset.isListed && existing->second != bundle;
+    if (!isNew && !mayExistTwice)
+        throw std::runtime_error("the bundle " + existing->second + " already has an asset called " +
+                                 asset.asset.name + ": choose another name");
+    bundles_[bundle].push_back(std::move(asset));
 }
 
-bool ContentBuilder::HasAsset(const std::string& name) const { return bundleOf_.contains(ToLower(name)); }
+bool ContentBuilder::HasAsset(const std::string& name) const {
+    return bundleOfAsset_.contains(ToLower(name));
+}
 
+// Returns the assets with these names, and all assets that they refer to. Names without an asset are skipped.
 std::vector<ContentBuilder::PackedAsset> ContentBuilder::WithDependencies(std::set<std::string> names) const {
-    std::vector<PackedAsset> all;
-    std::set<std::string> known;
+    std::vector<PackedAsset> result;
+    std::set<std::string> visited;
     while (!names.empty()) {
         const std::string name = ToLower(names.extract(names.begin()).value());
-        const auto bundle = bundleOf_.find(name);
-        if (bundle == bundleOf_.end() || !known.insert(name).second) continue;
-        const auto& pieces = bundles_.at(bundle->second);
-        const auto piece = std::ranges::find_if(
-            pieces, [&](const PackedAsset& other) { return ToLower(other.asset.name) == name; });
-        names.insert(piece->names.begin(), piece->names.end());
-        all.push_back(*piece);
+        const auto bundle = bundleOfAsset_.find(name);
+        if (bundle == bundleOfAsset_.end() || !visited.insert(name).second) continue;
+        const auto asset = std::ranges::find(bundles_.at(bundle->second), name, [](const PackedAsset& other) {
+            return ToLower(other.asset.name);
+        });
+        names.insert(asset->texts.begin(), asset->texts.end());
+        result.push_back(*asset);
     }
-    return all;
+    return result;
 }
 
-// Screens that come with the program show before anything is downloaded, so what they name comes with them.
-void ContentBuilder::CompleteBuiltIn() {
-    std::vector<PackedAsset>& all = bundles_[kBuiltIn];
-    std::set<std::string> here, asked{"atlas_ver2", "dynamicfonttype2", "ui_click", "ui_back",
-                                      "ui_error"};  // of all letters, pictures and buttons
-    for (const PackedAsset& piece : all) {
-        here.insert(ToLower(piece.asset.name));
-        asked.insert(piece.names.begin(), piece.names.end());
+// ---- bundles ----
+
+// The built-in screens are shown before anything has been downloaded, so the built-in bundle gets copies of
+// all assets that they need.
+void ContentBuilder::AddBuiltInDependencies() {
+    std::vector<PackedAsset>& builtIn = bundles_[kBuiltInBundle];
+    // The program uses these itself: the default atlas, font and sounds of buttons.
+    std::set<std::string> needed{"atlas_ver2", "dynamicfonttype2", "ui_click", "ui_back", "ui_error"};
+    std::set<std::string> existing;
+    for (const PackedAsset& asset : builtIn) {
+        existing.insert(ToLower(asset.asset.name));
+        needed.insert(asset.texts.begin(), asset.texts.end());
     }
-    for (PackedAsset& piece : WithDependencies(std::move(asked)))
-        if (here.insert(ToLower(piece.asset.name)).second) all.push_back(std::move(piece));
+    for (PackedAsset& asset : WithDependencies(std::move(needed))) {
+        const bool isNew = existing.insert(ToLower(asset.asset.name)).second;
+        if (isNew) builtIn.push_back(std::move(asset));
+    }
 }
 
-void ContentBuilder::WriteBundles() {
-    CompleteBuiltIn();
-    Manifest manifest;
-    std::string map = "[";
-    for (const auto& [bundle, pieces] : bundles_) {
-        std::vector<Bundle::Stored> assets;
-        std::set<std::string> needs;
-        for (const PackedAsset& piece : pieces) {
-            assets.push_back(piece.asset);
-            for (const std::string& name : piece.names)
-                if (const auto found = bundleOf_.find(ToLower(name)); found != bundleOf_.end())
-                    needs.insert(found->second);
+// Returns the other bundles that have to be loaded for this one. The built-in bundle is always loaded.
+std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundle) const {
+    std::set<std::string> required;
+    for (const PackedAsset& asset : bundles_.at(bundle))
+        for (const std::string& text : asset.texts) {
+            const auto found = bundleOfAsset_.find(ToLower(text));
+            if (found != bundleOfAsset_.end()) required.insert(found->second);
         }
-        std::string bytes = Bundle::Write(assets, Bundle::Compression::Deflate);
-        if (bundle == kBuiltIn) {
-            Keep(kBuiltInFile, std::move(bytes));
+    required.erase(bundle);
+    required.erase(kBuiltInBundle);
+    return {required.begin(), required.end()};
+}
+
+// Writes each bundle, a manifest that lists which bundles need which others, and a table by which clients
+// find the bundle of an asset. The built-in bundle is part of the program, so that clients don't have to find
+// it.
+void ContentBuilder::WriteBundles() {
+    AddBuiltInDependencies();
+    Manifest manifest;
+    std::string rows;
+    for (const auto& [bundle, assets] : bundles_) {
+        std::vector<Bundle::Stored> stored;
+        for (const PackedAsset& asset : assets) stored.push_back(asset.asset);
+        std::string bytes = Bundle::Write(stored, Bundle::Compression::Deflate);
+        if (bundle == kBuiltInBundle) {
+            AddLocalFile(kBuiltInFile, std::move(bytes));
             continue;
         }
-        needs.erase(bundle);
-        needs.erase(kBuiltIn);
-        manifest.needs[bundle] = {needs.begin(), needs.end()};
-        for (const PackedAsset& piece : pieces) {
-            if (!piece.listed) continue;
-            map += map.size() > 1 ? ",\n{" : "\n{";
-            const bool isScene = piece.asset.kind == "scene";
-            const std::pair<const char*, std::string> columns[] = {
-                {"\"Name\":", piece.asset.name},
-                {",\"QivABData\":", bundle},
-                {",\"LocalData\":", isScene ? piece.asset.name : ""},
-                {",\"Manifest\":", Bundle::HashIn(bytes)}};
-            for (const auto& [key, value] : columns) WriteText(value, map += key);
-            map += '}';
-        }
-        Serve(bundle, std::move(bytes));
+        manifest.needs[bundle] = RequiredBundles(bundle);
+        for (const PackedAsset& asset : assets)
+            if (asset.isListed)
+                rows += (rows.empty() ? "\n" : ",\n") + AssetRow(asset.asset, bundle, Bundle::HashIn(bytes));
+        AddServedFile(bundle, std::move(bytes));
     }
-    Serve("QivDataTable_Client.json", EncryptTable(map + "\n]"));
-    Serve("Android", Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}}));
+    AddServedFile("QivDataTable_Client.json", EncryptTable("[" + rows + "\n]"));
+    AddServedFile("Android", Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}}));
 }
 
-// In a log, a line about a layout begins with its name and the way to what is wrong.
-std::string ContentBuilder::WithPlace(const std::string& line) const {
-    const std::string way = line.substr(0, line.find(": ")) + "/";
-    for (const File& file : Files("layouts", ".json")) {
-        const std::string name =
-            fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("");
-        if (!way.starts_with(name + "/")) continue;
-        const int number = LineOf(file.Read(), way.substr(name.size() + 1));
-        return SourceError(file.name, number, line.substr(way.rfind('/', way.size() - 2) + 1)).what();
+// Adds file and line to a message of the engine about a layout. Such a message begins with the layout's name
+// and the path of the wrong value, like "ui_core/shop/children/0/Label/fontSize: not a number".
+std::string ContentBuilder::AddLineNumber(const std::string& message) const {
+    const std::string path = message.substr(0, message.find(": ")) + "/";
+    for (const SourceFile& file : Files("layouts", ".json")) {
+        const std::string layout =
+            fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("").string() + "/";
+        if (!path.starts_with(layout)) continue;
+        const int line = FindLine(file.Read(), path.substr(layout.size()));
+        const std::size_t lastKey = path.rfind('/', path.size() - 2) + 1;
+        return SourceError(file.name, line, message.substr(lastKey)).what();
     }
-    return line;
+    return message;
 }
 
-void ContentBuilder::OpenBundles() {
-    if (!report.errors.empty()) return;  // they would be said again, by all who need what is wrong
-    std::set<std::string> log;
-    World world([&](const std::string& line) { log.insert(line); });
-    std::vector<std::shared_ptr<Bundle>> open{Bundle::Open(kBuiltIn, kept_.at(kBuiltInFile))};
-    const auto readAll = [](const std::shared_ptr<Bundle>& bundle) {
+// Loads all assets as the game does, because it logs errors that the packer doesn't look for, like a button
+// whose action doesn't exist.
+void ContentBuilder::CheckBundles() {
+    if (!report.errors.empty()) return;  // errors in sources cause others here, which say nothing new
+    std::set<std::string> messages;
+    World world([&](const std::string& line) { messages.insert(line); });
+    const auto loadAssets = [](const std::shared_ptr<Bundle>& bundle) {
         for (const std::string& asset : bundle->Names()) bundle->Find(asset);
     };
-    readAll(open[0]);  // before there are others, as when the game starts
-    for (const auto& [bundle, pieces] : bundles_)
-        if (bundle != kBuiltIn) open.push_back(Bundle::Open(bundle, served_.at(bundle)));
-    std::ranges::for_each(open, readAll);
-    for (const std::string& line : log) {
-        if (line.ends_with("no such layer")) continue;  // the game itself names them
-        const bool isMissing = line.find("no such asset") != line.npos;
-        (isMissing ? report.missing : report.errors).push_back(WithPlace(line));
+    // The game starts with the built-in bundle alone, so that its assets have to load without the others.
+    std::vector<std::shared_ptr<Bundle>> open{Bundle::Open(kBuiltInBundle, local_.at(kBuiltInFile))};
+    loadAssets(open[0]);
+    for (const auto& [bundle, assets] : bundles_)
+        if (bundle != kBuiltInBundle) open.push_back(Bundle::Open(bundle, served_.at(bundle)));
+    std::ranges::for_each(open, loadAssets);
+
+    for (const std::string& message : messages) {
+        if (message.ends_with("no such layer")) continue;  // only the game itself defines the layers
+        const bool isMissingAsset = message.find("no such asset") != message.npos;
+        (isMissingAsset ? report.missing : report.errors).push_back(AddLineNumber(message));
     }
 }
 
+// ---- files ----
+
+// Writes the packed files, unless there are errors: the game can still use the old ones then.
 void ContentBuilder::WriteFiles() {
     const std::size_t maxSize = HttpRequest().maxSize;
     for (const auto& [name, bytes] : served_)
         if (bytes.size() > maxSize)
             report.errors.push_back(
-                Format("{0} has {1} MB, and players can't load more than {2} in one file", name,
+                Format("{0} is too large: it has {1} MB, and clients download at most {2} MB", name,
                        bytes.size() >> 20, maxSize >> 20));
     if (!report.errors.empty()) return;
     report.changed = true;
-    for (const auto& [name, bytes] : served_) WriteChanged(out / "files" / name, bytes);
-    for (const auto& [name, bytes] : kept_) WriteChanged(out / name, bytes);
-
-    std::error_code none;
-    std::vector<fs::path> old;
-    for (const auto& entry : fs::recursive_directory_iterator(out / "files", none))
-        if (entry.is_regular_file() &&
-            !served_.contains(entry.path().lexically_relative(out / "files").string()))
-            old.push_back(entry.path());
-    for (const auto& entry : fs::directory_iterator(out / "made", none))
-        if (!usedRecipes_.contains(entry.path().filename())) old.push_back(entry.path());
-    for (const auto& file : old) fs::remove(file, none);
+    for (const auto& [name, bytes] : served_) WriteIfChanged(out / "files" / name, bytes);
+    for (const auto& [name, bytes] : local_) WriteIfChanged(out / name, bytes);
+    RemoveOldFiles();
 }
 
-void CollectTexts(const JsonNode& value, std::set<std::string>& texts) {
-    if (value.kind == JsonNode::Kind::Text)
-        texts.insert(value.text.starts_with('@') ? value.text.substr(1) : value.text);
-    for (const JsonNode& item : value.items) CollectTexts(item, texts);
-    for (const auto& [key, member] : value.members)
-        if (key != "name" && key != "tag" && key != "text") CollectTexts(member, texts);
+// Removes served files and cached results that the sources no longer lead to.
+void ContentBuilder::RemoveOldFiles() const {
+    std::vector<fs::path> oldFiles;
+    std::error_code ignored;
+    for (const auto& entry : fs::recursive_directory_iterator(out / "files", ignored)) {
+        const std::string name = entry.path().lexically_relative(out / "files");
+        if (entry.is_regular_file() && !served_.contains(name)) oldFiles.push_back(entry.path());
+    }
+    for (const auto& entry : fs::directory_iterator(out / "made", ignored))
+        if (!usedRecipes_.contains(entry.path().filename())) oldFiles.push_back(entry.path());
+    for (const auto& file : oldFiles) fs::remove(file, ignored);
+}
+
+void CollectTexts(const JsonNode& source, std::set<std::string>& texts) {
+    if (source.kind == JsonNode::Kind::Text) {
+        const bool hasPrefix = source.text.starts_with('@');  // "@name" is a reference to a template
+        texts.insert(hasPrefix ? source.text.substr(1) : source.text);
+    }
+    for (const JsonNode& item : source.items) CollectTexts(item, texts);
+    for (const auto& [key, value] : source.members)
+        if (key != "name" && key != "tag" && key != "text") CollectTexts(value, texts);
 }
 
 }  // namespace tools

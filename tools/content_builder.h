@@ -1,4 +1,4 @@
-// Where the packer's parts bring what they make.
+// Collects everything that the packer makes, and writes it at the end.
 #pragma once
 
 #include <filesystem>
@@ -25,95 +25,111 @@ public:
 
     // ---- sources ----
 
-    struct File {
-        std::string name;  // below content/, for messages
-        std::string
-            virtualPath;   // the same, but for what a weapon's file stands for: as if it were a file there
-        std::string stem;  // of the place, without folders and ending
+    // A file in content/, or a source that was generated from a weapon's file.
+    struct SourceFile {
+        std::string name;         // the path in content/, for error messages
+        std::string virtualPath;  // for a generated source, the path that such a file would have
+        std::string stem;         // the file name of `virtualPath` without its extension
         std::filesystem::path path;
-        const JsonNode* part = nullptr;  // of a weapon's file
+        const JsonNode* generated = nullptr;  // null for files
 
-        JsonNode Read() const;  // JSON
+        JsonNode Read() const;
     };
-    // In the order of their names, with those in folders below; what weapons bring comes first. None if there
-    // is no such folder.
-    std::vector<File> Files(const std::string& folder, const std::string& ending) const;
 
-    void ReadWeapons();
+    // Returns the sources of a folder and the folders in it. Generated sources come first, then files in the
+    // order of their names.
+    std::vector<SourceFile> Files(const std::string& folder, const std::string& extension) const;
 
-    // Runs it; a mistake that it throws is noted, and the next file has its turn.
-    void CollectErrors(const std::string& file, const std::function<void()>& work);
-    // What is named but not there: said once, where it is named first.
+    void ReadWeapons();  // to be called before Files()
+
+    // Calls the function. If it throws, the error is added to the report, so that the other files are
+    // checked, too.
+    void CollectErrors(const std::string& file, const std::function<void()>& function);
+
+    // Adds something that a source refers to, but that doesn't exist. The same text is reported only once.
     void ReportMissing(const std::string& file, int line, const std::string& text);
 
-    // ---- what was made before ----
+    // ---- cache ----
 
-    // `recipe` says all that the result follows from; as long as that stays, it is made once. Several threads
-    // may make different things.
+    // Returns what `make` has returned for the same recipe, now or in an earlier run. The recipe has to
+    // contain everything that the result depends on. Can be called by several threads at once, for different
+    // recipes.
     std::string BuildCached(const std::string& recipe, const std::function<std::string()>& make);
 
     // ---- assets ----
 
     struct PackedAsset {
         engine::Bundle::Stored asset;
-        std::string file;                  // where it comes from
-        std::set<std::string> names = {};  // all it says: which of them are assets is known in the end
-        bool listed = true;                // clients may ask for it by name
+        std::string file;                  // the source, for error messages
+        std::set<std::string> texts = {};  // all texts in the source; some of them are names of other assets
+        bool isListed = true;              // clients can load the asset by its name
     };
-    void Add(const std::string& bundle, PackedAsset piece);
+    void Add(const std::string& bundle, PackedAsset asset);
     bool HasAsset(const std::string& name) const;
-    std::vector<PackedAsset> WithDependencies(
-        std::set<std::string> names) const;  // these assets, and all that they name
     bool HasBundle(const std::string& name) const { return bundles_.contains(name); }
 
-    std::vector<std::pair<std::string, JsonNode>> shownTexts;  // their numbers, with the file that says so
-    std::set<std::string> icons;                               // that atlases have
+    // Returns the assets with these names, and all assets that they refer to.
+    std::vector<PackedAsset> WithDependencies(std::set<std::string> names) const;
+
+    struct TextReference {
+        std::string file;
+        JsonNode id;
+    };
+    std::vector<TextReference> textReferences;  // the texts that layouts show
+    std::set<std::string> icons;                // names of the images in atlases
 
     // ---- files ----
 
-    void Serve(const std::string& name, std::string bytes) { served_[name] = std::move(bytes); }
-    void Keep(const std::string& name, std::string bytes) { kept_[name] = std::move(bytes); }
+    void AddServedFile(const std::string& name, std::string bytes) { served_[name] = std::move(bytes); }
+    void AddLocalFile(const std::string& name, std::string bytes) { local_[name] = std::move(bytes); }
 
-    void WriteBundles();  // all but the built-in one are served, with a map and the list of who needs whom
-    void OpenBundles();   // as clients do: what they would only log, with a button that does nothing, is said
-    void WriteFiles();    // unless there are mistakes
+    // Turns the assets into bundles, and adds the lists by which clients find them.
+    void WriteBundles();
+    // Loads all assets as clients do, and reports what the game would log.
+    void CheckBundles();
+    // Writes the files that have changed, and removes old ones. Does nothing if there are errors.
+    void WriteFiles();
 
 private:
-    void CompleteBuiltIn();
-    std::string WithPlace(const std::string& line) const;
+    void AddBuiltInDependencies();
+    std::vector<std::string> RequiredBundles(const std::string& bundle) const;
+    std::string AddLineNumber(const std::string& message) const;
+    void RemoveOldFiles() const;
 
     std::map<std::string, std::vector<PackedAsset>> bundles_;
-    std::map<std::string, std::string> bundleOf_;  // by the asset's name in lower case
-    std::map<std::string, std::string> served_, kept_;
-    std::set<std::string> usedRecipes_, missed_;
-    std::vector<SourcePart> weapons_;
-    std::mutex recipes_;
+    std::map<std::string, std::string> bundleOfAsset_;  // by the asset's name in lower case
+    std::map<std::string, std::string> served_, local_;
+    std::set<std::string> usedRecipes_, reportedMissing_;
+    std::vector<GeneratedSource> weaponSources_;
+    std::mutex recipeMutex_;
 };
 
-extern const char* const kMaker;   // changes with the code that draws, models and plays what sources describe
-extern const char* const kCamera;  // changes with the code that shows models
+// Hashes of the code that makes assets from sources (kMaker), and of the code that renders photos (kCamera).
+// The build generates them, so that cached assets are made again when that code changes.
+extern const char* const kMaker;
+extern const char* const kCamera;
 
-void CollectTexts(const JsonNode& value, std::set<std::string>& texts);
+// Adds all texts in a source that could be names of assets.
+void CollectTexts(const JsonNode& source, std::set<std::string>& texts);
 
-// The text as clients get tables: enciphered.
-std::string EncryptTable(const std::string& text);
+// Returns a table as clients download it: encrypted, and encoded as text.
+std::string EncryptTable(const std::string& json);
 
-// One sound by itself, so that only what changed is played again.
+// A single sound, so that the others come from the cache when it changes.
 struct SoundRecipe {
     std::string file, bundle;
     JsonNode name;
-    std::string text;  // for the synthesiser
+    std::string text;  // JSON for the synthesiser
 };
-std::vector<SoundRecipe> ReadSounds(ContentBuilder& shop);
+std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder);
 
-// The packer's parts.
-void PackTables(ContentBuilder& shop);
-void PackLayouts(ContentBuilder& shop);
-void PackPictures(ContentBuilder& shop);
-void PackAtlases(ContentBuilder& shop);
-void PackSounds(ContentBuilder& shop);
-void PackAnimations(ContentBuilder& shop);
-void PackMaterials(ContentBuilder& shop);
-void PackFonts(ContentBuilder& shop);
+void PackTables(ContentBuilder& builder);
+void PackLayouts(ContentBuilder& builder);
+void PackTextures(ContentBuilder& builder);
+void PackAtlases(ContentBuilder& builder);
+void PackSounds(ContentBuilder& builder);
+void PackAnimations(ContentBuilder& builder);
+void PackMaterials(ContentBuilder& builder);
+void PackFonts(ContentBuilder& builder);
 
 }  // namespace tools

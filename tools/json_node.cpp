@@ -15,196 +15,238 @@ namespace {
 
 class Parser {
 public:
-    Parser(const std::string& file, std::string_view text, bool keepsDoubles)
-        : file_(file), text_(text), keepsDoubles_(keepsDoubles) {}
+    Parser(const std::string& file, std::string_view text, DuplicateKeys duplicateKeys)
+        : file_(file), text_(text), duplicateKeys_(duplicateKeys) {}
 
-    JsonNode ParseAll() {
-        JsonNode all = Value(0);
-        if (Next() != '\0' || at_ < text_.size()) Fail("more than one value");
-        return all;
+    JsonNode ParseFile() {
+        JsonNode root = ParseValue(0);
+        SkipWhitespace();
+        if (position_ < text_.size()) Fail("the file should end here, after its first value");
+        return root;
     }
 
 private:
-    static constexpr int kDeepest = 200;
-
     [[noreturn]] void Fail(const std::string& text) const { throw SourceError(file_, line_, text); }
 
-    char Next() {
-        for (; at_ < text_.size(); ++at_) {
-            const char c = text_[at_];
-            if (c == '\n')
-                ++line_;
-            else if (c != ' ' && c != '\t' && c != '\r')
-                return c;
+    char Current() const { return position_ < text_.size() ? text_[position_] : '\0'; }
+
+    void SkipWhitespace() {
+        constexpr std::string_view kWhitespace = " \t\r\n";
+        while (position_ < text_.size() && kWhitespace.find(text_[position_]) != kWhitespace.npos) {
+            if (text_[position_] == '\n') ++line_;
+            ++position_;
         }
-        return '\0';
-    }
-    void Expect(char c) {
-        if (Next() != c) Fail(std::string("here should be ") + c);
-        ++at_;
     }
 
-    JsonNode Value(int depth) {
-        if (depth > kDeepest) Fail("too deep");
+    void Expect(char c) {
+        SkipWhitespace();
+        if (Current() != c) Fail(std::string("expected ") + c);
+        ++position_;
+    }
+
+    // Parses any value. `depth` is the number of lists and objects around it.
+    JsonNode ParseValue(int depth) {
+        constexpr int kMaxDepth = 200;
+        if (depth > kMaxDepth) Fail("too many lists and objects inside each other");
+        SkipWhitespace();
         JsonNode value;
-        const char first = Next();
         value.line = line_;
-        if (first == '{') {
-            value.kind = JsonNode::Kind::Object;
-            All('}', [&] {
-                std::string key = Text();
-                if (value.Find(key) && !(keepsDoubles_ && depth == 0))
-                    Fail("\"" + key + "\" stands here twice");
-                Expect(':');
-                JsonNode member = Value(depth + 1);
-                value.members.push_back({std::move(key), std::move(member)});
-            });
-        } else if (first == '[') {
-            value.kind = JsonNode::Kind::List;
-            All(']', [&] { value.items.push_back(Value(depth + 1)); });
-        } else if (first == '"') {
-            value.kind = JsonNode::Kind::Text;
-            value.text = Text();
-        } else {
-            value.text = Word();
-            value.kind = value.text == "null"                            ? JsonNode::Kind::Null
-                         : value.text == "true" || value.text == "false" ? JsonNode::Kind::Bool
-                                                                         : JsonNode::Kind::Number;
-            if (value.kind == JsonNode::Kind::Number && !IsNumber(value.text))
-                Fail(value.text.empty() ? "a value is missing" : "no value: " + value.text);
+        switch (Current()) {
+            case '{':
+                value.kind = JsonNode::Kind::Object;
+                ParseItems('}', [&] { ParseMember(value, depth); });
+                break;
+            case '[':
+                value.kind = JsonNode::Kind::List;
+                ParseItems(']', [&] { value.items.push_back(ParseValue(depth + 1)); });
+                break;
+            case '"':
+                value.kind = JsonNode::Kind::Text;
+                value.text = ParseText();
+                break;
+            default:
+                ParseWord(value);
         }
         return value;
     }
 
+    // Parses what is between brackets, separated by commas.
     template <class Function>
-    void All(char end, Function&& each) {
-        ++at_;
-        if (Next() == end) return void(++at_);
+    void ParseItems(char closingBracket, Function&& parseItem) {
+        ++position_;
+        SkipWhitespace();
+        if (Current() == closingBracket) {
+            ++position_;
+            return;
+        }
         for (;;) {
-            each();
-            const char c = Next();
-            if (c != ',' && c != end) Fail(std::string("here should be , or ") + end);
-            ++at_;
-            if (c == end) return;
+            parseItem();
+            SkipWhitespace();
+            const char separator = Current();
+            if (separator != ',' && separator != closingBracket)
+                Fail(std::string("expected , or ") + closingBracket);
+            ++position_;
+            if (separator == closingBracket) return;
         }
     }
 
-    std::string Word() {
-        const std::size_t start = at_;
-        while (at_ < text_.size() && (std::isalnum(static_cast<unsigned char>(text_[at_])) ||
-                                      std::string_view("+-._").find(text_[at_]) != std::string_view::npos))
-            ++at_;
-        return std::string(text_.substr(start, at_ - start));
+    void ParseMember(JsonNode& object, int depth) {
+        std::string key = ParseText();
+        const bool mayRepeat = duplicateKeys_ == DuplicateKeys::Keep && depth == 0;
+        if (object.Find(key) && !mayRepeat) Fail("this object has the key \"" + key + "\" twice");
+        Expect(':');
+        JsonNode value = ParseValue(depth + 1);
+        object.members.push_back({std::move(key), std::move(value)});
     }
 
-    // As the game reads it, which takes no "007" or "1.".
+    // Parses a number, true, false or null.
+    void ParseWord(JsonNode& value) {
+        const auto isPartOfWord = [](char c) {
+            return std::isalnum(static_cast<unsigned char>(c)) ||
+                   std::string_view("+-._").find(c) != std::string_view::npos;
+        };
+        const std::size_t start = position_;
+        while (position_ < text_.size() && isPartOfWord(text_[position_])) ++position_;
+        value.text = text_.substr(start, position_ - start);
+        if (value.text.empty()) Fail("a value is missing");
+        if (value.text == "null")
+            value.kind = JsonNode::Kind::Null;
+        else if (value.text == "true" || value.text == "false")
+            value.kind = JsonNode::Kind::Bool;
+        else if (IsNumber(value.text))
+            value.kind = JsonNode::Kind::Number;
+        else
+            Fail(value.text +
+                 " is no valid value: texts need quotation marks, and numbers look like 7 or 0.5");
+    }
+
+    // Asks the parser that the game uses. It rejects numbers like "007" and "1.".
     bool IsNumber(const std::string& text) {
         double number;
-        return !parser_.parse(text).get(number);
+        return !numberParser_.parse(text).get(number);
     }
 
-    std::string Text() {
-        if (Next() != '"') Fail("here should be a text in \"\"");
+    // Parses a text in quotation marks.
+    std::string ParseText() {
+        SkipWhitespace();
+        if (Current() != '"') Fail("expected a text in quotation marks");
         std::string text;
-        for (++at_; at_ < text_.size(); ++at_) {
-            const char c = text_[at_];
+        for (++position_; position_ < text_.size(); ++position_) {
+            const char c = text_[position_];
             if (c == '"') {
-                if (!simdjson::validate_utf8(text)) Fail("the text isn't UTF-8");
-                return ++at_, text;
+                if (!simdjson::validate_utf8(text)) Fail("this text isn't valid UTF-8");
+                ++position_;
+                return text;
             }
-            if (c == '\n') Fail("the text does not end on its line");
+            if (c == '\n') Fail("a text has to end on the line where it begins");
             if (c == '\\')
-                Escaped(text);
+                ParseEscape(text);
             else
                 text += c;
         }
-        Fail("the text does not end");
+        Fail("the quotation mark at the end of a text is missing");
     }
 
-    void Escaped(std::string& text) {
-        constexpr std::string_view kNames = "\"\\/bfnrt", kMeant = "\"\\/\b\f\n\r\t";
-        const char c = ++at_ < text_.size() ? text_[at_] : '\0';
-        if (const auto name = kNames.find(c); name != kNames.npos) {
-            text += kMeant[name];
+    // Parses what follows a backslash: one of a few letters, or "u" with four hexadecimal digits. Characters
+    // that need two such codes are written directly in sources.
+    void ParseEscape(std::string& text) {
+        constexpr std::string_view kLetters = "\"\\/bfnrt", kCharacters = "\"\\/\b\f\n\r\t";
+        ++position_;
+        const char letter = Current();
+        if (const auto index = kLetters.find(letter); index != kLetters.npos) {
+            text += kCharacters[index];
             return;
         }
-        unsigned unit = 0;
-        const char* digits = text_.data() + at_ + 1;
-        if (c != 'u' || at_ + 4 >= text_.size() ||
-            std::from_chars(digits, digits + 4, unit, 16).ptr != digits + 4)
-            Fail("no such sign: \\" + std::string(1, c));
-        at_ += 4;
-        engine::AddLetter(text, unit);  // sources write what lies beyond as it is
+        unsigned code = 0;
+        const char* digits = text_.data() + position_ + 1;
+        const bool isCode = letter == 'u' && position_ + 4 < text_.size() &&
+                            std::from_chars(digits, digits + 4, code, 16).ptr == digits + 4;
+        if (!isCode) Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");
+        position_ += 4;
+        engine::AddLetter(text, code);
     }
 
     const std::string& file_;
     std::string_view text_;
-    std::size_t at_ = 0;
+    std::size_t position_ = 0;
     int line_ = 1;
-    simdjson::dom::parser parser_;
-    const bool keepsDoubles_;  // of the outermost object
+    simdjson::dom::parser numberParser_;
+    const DuplicateKeys duplicateKeys_;
 };
 
-void Write(const JsonNode& value, std::string& out) {
-    switch (value.kind) {
+// Appends "a,b,c" to the text. `write` appends one of the values.
+template <class Values, class Function>
+void WriteSeparated(const Values& values, std::string& out, Function&& write) {
+    bool isFirst = true;
+    for (const auto& value : values) {
+        if (!isFirst) out += ',';
+        isFirst = false;
+        write(value);
+    }
+}
+
+// Appends a value and everything in it as JSON.
+void Write(const JsonNode& node, std::string& out) {
+    switch (node.kind) {
+        case JsonNode::Kind::Null:
+            out += "null";
+            break;
+        case JsonNode::Kind::Bool:
+        case JsonNode::Kind::Number:
+            out += node.text;
+            break;
         case JsonNode::Kind::Text:
-            return engine::WriteText(value.text, out);
+            engine::WriteText(node.text, out);
+            break;
         case JsonNode::Kind::List:
             out += '[';
-            for (const JsonNode& item : value.items) {
-                if (&item != value.items.data()) out += ',';
-                Write(item, out);
-            }
+            WriteSeparated(node.items, out, [&](const JsonNode& item) { Write(item, out); });
             out += ']';
-            return;
+            break;
         case JsonNode::Kind::Object:
             out += '{';
-            for (const auto& member : value.members) {
-                if (&member != value.members.data()) out += ',';
+            WriteSeparated(node.members, out, [&](const JsonNode::Member& member) {
                 engine::WriteText(member.key, out);
                 out += ':';
                 Write(member.value, out);
-            }
+            });
             out += '}';
-            return;
-        case JsonNode::Kind::Null:
-            out += "null";
-            return;
-        default:
-            out += value.text;
+            break;
     }
+}
+
+JsonNode MakeNode(JsonNode::Kind kind, std::string text, int line) {
+    JsonNode node;
+    node.kind = kind;
+    node.text = std::move(text);
+    node.line = line;
+    return node;
 }
 
 }  // namespace
 
-JsonNode JsonNode::OfText(std::string text, int line) {
-    JsonNode value;
-    value.kind = Kind::Text;
-    value.text = std::move(text);
-    value.line = line;
-    return value;
+JsonNode JsonNode::MakeText(std::string text, int line) {
+    return MakeNode(Kind::Text, std::move(text), line);
 }
 
-JsonNode JsonNode::OfBool(bool value, int line) {
-    JsonNode source = OfText(value ? "true" : "false", line);
-    source.kind = Kind::Bool;
-    return source;
+JsonNode JsonNode::MakeBool(bool value, int line) {
+    return MakeNode(Kind::Bool, value ? "true" : "false", line);
 }
 
-JsonNode JsonNode::OfNumber(double number, int line) {
-    JsonNode value;
-    value.kind = Kind::Number;
-    engine::WriteDouble(number, true, value.text);
-    value.line = line;
-    return value;
+JsonNode JsonNode::MakeNumber(double number, int line) {
+    std::string text;
+    engine::WriteDouble(number, true, text);
+    return MakeNode(Kind::Number, std::move(text), line);
 }
 
-JsonNode JsonNode::OfList(std::vector<JsonNode> items, int line) {
-    JsonNode value;
-    value.kind = Kind::List;
-    value.items = std::move(items);
-    value.line = line;
-    return value;
+JsonNode JsonNode::MakeInteger(int number, int line) {
+    return MakeNode(Kind::Number, std::to_string(number), line);
+}
+
+JsonNode JsonNode::MakeList(std::vector<JsonNode> items, int line) {
+    JsonNode list = MakeNode(Kind::List, "", line);
+    list.items = std::move(items);
+    return list;
 }
 
 const JsonNode* JsonNode::Find(std::string_view key) const {
@@ -226,26 +268,36 @@ void JsonNode::Remove(std::string_view key) {
     std::erase_if(members, [&](const auto& member) { return member.key == key; });
 }
 
-void JsonNode::RefuseOthersThan(std::initializer_list<std::string_view> known,
-                                const std::string& file) const {
+void JsonNode::AddMissingMembers(const JsonNode* defaults) {
+    if (!defaults) return;
+    for (const auto& [key, value] : defaults->members)
+        if (!Find(key)) (*this)[key] = value;
+}
+
+void JsonNode::RejectUnknownKeys(std::initializer_list<std::string_view> known,
+                                 const std::string& file) const {
     for (const auto& [key, value] : members)
         if (std::ranges::find(known, key) == known.end())
-            throw SourceError(file, value.line, "nothing reads \"" + key + '"');
+            throw SourceError(file, value.line, "unknown key \"" + key + "\": check its spelling");
 }
 
-std::string JsonNode::Text(std::string_view key, std::string_view usual) const {
+std::string JsonNode::Text(std::string_view key, std::string_view fallback) const {
     const JsonNode* value = Find(key);
-    return std::string(value && value->kind == Kind::Text ? std::string_view(value->text) : usual);
+    return value && value->kind == Kind::Text ? value->text : std::string(fallback);
 }
 
-double JsonNode::Number(std::string_view key, double usual) const {
+double JsonNode::Number(std::string_view key, double fallback) const {
     const JsonNode* value = Find(key);
-    return value && value->kind == Kind::Number ? value->Numbers()[0] : usual;
+    return value && value->kind == Kind::Number ? value->Numbers()[0] : fallback;
 }
 
 std::vector<double> JsonNode::Numbers() const {
     std::vector<double> numbers;
-    if (kind == Kind::Number) std::from_chars(text.data(), text.data() + text.size(), numbers.emplace_back());
+    if (kind == Kind::Number) {
+        double number = 0;
+        std::from_chars(text.data(), text.data() + text.size(), number);
+        numbers.push_back(number);
+    }
     for (const JsonNode& item : items)
         for (const double number : item.Numbers()) numbers.push_back(number);
     return numbers;
@@ -257,13 +309,13 @@ std::string JsonNode::Json() const {
     return out;
 }
 
-JsonNode ParseSource(const std::string& file, std::string_view text, bool keepsDoubles) {
-    return Parser(file, text, keepsDoubles).ParseAll();
+JsonNode ParseSource(const std::string& file, std::string_view text, DuplicateKeys duplicateKeys) {
+    return Parser(file, text, duplicateKeys).ParseFile();
 }
 
 std::string ReadFile(const std::filesystem::path& file) {
     auto bytes = engine::ReadFile(file);
-    if (!bytes) throw std::runtime_error("no file " + file.string());
+    if (!bytes) throw std::runtime_error("can't read the file " + file.string());
     return std::move(*bytes);
 }
 

@@ -1,4 +1,4 @@
-// A readable JSON file as a tree that knows its lines, so that a mistake can be shown where it stands.
+// JSON sources of the content as a tree that remembers line numbers, so that errors can say where they are.
 #pragma once
 
 #include <filesystem>
@@ -17,27 +17,31 @@ public:
 
     Kind kind = Kind::Null;
     int line = 0;
-    std::string text;             // of texts, numbers and bools
-    std::vector<JsonNode> items;  // of lists
-    std::vector<Member> members;  // of objects, in order
+    std::string text;             // the value of a text, number or bool
+    std::vector<JsonNode> items;  // the values in a list
+    std::vector<Member> members;  // the keys and values of an object, in the file's order
 
-    static JsonNode OfText(std::string text, int line = 0);
-    static JsonNode OfBool(bool value, int line = 0);
-    static JsonNode OfNumber(double number, int line = 0);
-    static JsonNode OfList(std::vector<JsonNode> items, int line = 0);
+    static JsonNode MakeText(std::string text, int line = 0);
+    static JsonNode MakeBool(bool value, int line = 0);
+    static JsonNode MakeNumber(double number, int line = 0);
+    static JsonNode MakeInteger(int number, int line = 0);
+    static JsonNode MakeList(std::vector<JsonNode> items, int line = 0);
 
-    const JsonNode* Find(std::string_view key) const;  // none if it is no object or has no such key
-    JsonNode& operator[](std::string_view key);        // made at the end if it is missing
+    const JsonNode* Find(std::string_view key) const;  // null if this is no object or has no such key
+    JsonNode& operator[](std::string_view key);        // adds the key at the end if it is missing
     void Remove(std::string_view key);
-    // What nobody reads is a slip of the pen.
-    void RefuseOthersThan(std::initializer_list<std::string_view> known, const std::string& file) const;
+    void AddMissingMembers(const JsonNode* defaults);  // `defaults` may be null
 
-    // What is missing or of another kind reads as `usual`.
-    std::string Text(std::string_view key, std::string_view usual = "") const;
-    double Number(std::string_view key, double usual = 0) const;
-    std::vector<double> Numbers() const;  // of a list of them, or a single one
+    // Throws a SourceError for a key that isn't in the list, because it is probably misspelt.
+    void RejectUnknownKeys(std::initializer_list<std::string_view> known, const std::string& file) const;
 
-    std::string Json() const;  // in one line
+    // Return `fallback` if the key is missing or its value is of another kind.
+    std::string Text(std::string_view key, std::string_view fallback = "") const;
+    double Number(std::string_view key, double fallback = 0) const;
+
+    std::vector<double> Numbers() const;  // this number, or all numbers in this list
+
+    std::string Json() const;  // without line breaks
 };
 
 struct JsonNode::Member {
@@ -45,14 +49,19 @@ struct JsonNode::Member {
     JsonNode value;
 };
 
-// Says "FILE:LINE: what is wrong".
+// An error in a source file. The message has the form "FILE:LINE: text".
 struct SourceError : std::runtime_error {
     SourceError(const std::string& file, int line, const std::string& text)
         : std::runtime_error(file + ":" + std::to_string(line) + ": " + text) {}
 };
 
-// `file` is for messages. Whoever has a better word for a key that stands there twice keeps both.
-JsonNode ParseSource(const std::string& file, std::string_view text, bool keepsDoubles = false);
-std::string ReadFile(const std::filesystem::path& file);  // throws if there is none
+// Whether the outermost object may have the same key twice. A caller that allows it reports such keys itself.
+enum class DuplicateKeys { Reject, Keep };
+
+// Throws a SourceError. `file` is only the name in its message.
+JsonNode ParseSource(const std::string& file, std::string_view text,
+                     DuplicateKeys duplicateKeys = DuplicateKeys::Reject);
+
+std::string ReadFile(const std::filesystem::path& file);  // throws if the file can't be read
 
 }  // namespace tools

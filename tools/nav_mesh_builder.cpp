@@ -1,5 +1,6 @@
 #include "tools/nav_mesh_builder.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/assets/template.h"
@@ -14,89 +15,108 @@ namespace tools {
 
 namespace {
 
-constexpr NavMesh::AgentSettings kPerson{.radius = 1, .height = 3.9f, .stepHeight = 0.8f, .slopeLimit = 46};
+constexpr NavMesh::AgentSettings kPlayer{.radius = 1, .height = 3.9f, .stepHeight = 0.8f, .slopeLimit = 46};
 
-// Two triangles a side, clockwise as seen from outside. `low` and `high`: from where to where, as parts of
-// its height.
-void AddSlice(const BoxCollider& box, float low, float high, std::vector<glm::vec3>& corners,
-              std::vector<std::uint32_t>& triangles) {
+struct Triangles {
+    std::vector<glm::vec3> vertices;
+    std::vector<std::uint32_t> indices;
+};
+
+// Adds the part of a box between two heights, which are fractions of the box's height. Each side has two
+// triangles, clockwise as seen from outside.
+void AddSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
+    // The corners of each side. Bits 0 to 2 of a corner's index tell its side on the axes x, y and z.
     static constexpr int kSides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
                                          {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
-    const auto first = static_cast<std::uint32_t>(corners.size());
+    const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
     for (int corner = 0; corner < 8; ++corner) {
-        const glm::vec3 side(corner & 1 ? 1 : -1, 2 * (corner & 2 ? high : low) - 1, corner & 4 ? 1 : -1);
-        corners.push_back(box.Owner().Global().FromLocal(box.centre + box.size / 2.0f * side));
+        const float height = corner & 2 ? top : bottom;
+        const glm::vec3 signs(corner & 1 ? 1 : -1, 2 * height - 1, corner & 4 ? 1 : -1);
+        const glm::vec3 position = box.centre + box.size / 2.0f * signs;
+        triangles.vertices.push_back(box.Owner().Global().FromLocal(position));
     }
     for (const auto& side : kSides)
-        for (const int at : {0, 2, 1, 0, 3, 2}) triangles.push_back(first + static_cast<unsigned>(side[at]));
+        for (const int i : {0, 2, 1, 0, 3, 2})
+            triangles.indices.push_back(firstVertex + static_cast<unsigned>(side[i]));
 }
 
-// In slices too low for anybody: a hollow box would have ground inside.
-void AddBox(const BoxCollider& box, std::vector<glm::vec3>& corners, std::vector<std::uint32_t>& triangles) {
+// Adds a box in slices that are too low for a player to stand in. Otherwise the navigation mesh would have a
+// floor inside the box.
+void AddBox(const BoxCollider& box, Triangles& triangles) {
     const float height = std::abs(box.size.y * box.Owner().Global().scale.y);
-    const int slices = 1 + static_cast<int>(height / (0.8f * kPerson.height));
-    for (int i = 0; i < slices; ++i)
-        AddSlice(box, static_cast<float>(i) / static_cast<float>(slices),
-                 static_cast<float>(i + 1) / static_cast<float>(slices), corners, triangles);
+    const int slices = 1 + static_cast<int>(height / (0.8f * kPlayer.height));
+    for (int i = 0; i < slices; ++i) {
+        const float bottom = static_cast<float>(i) / static_cast<float>(slices);
+        const float top = static_cast<float>(i + 1) / static_cast<float>(slices);
+        AddSlice(box, bottom, top, triangles);
+    }
 }
 
-// Whatever moves or breaks does more than show, and what comes later is switched off.
-bool StandsStill(const SceneObject& object) {
+bool HasOnlyMeshes(const SceneObject& object) {
+    return std::ranges::all_of(object.Components(), [](const auto& component) {
+        return dynamic_cast<const MeshRenderer*>(component.get()) != nullptr;
+    });
+}
+
+// Returns whether an object can't move, break or appear later. Movable and breakable objects have more
+// components than meshes, and objects that appear later are switched off. The two outermost objects hold the
+// whole map and aren't checked.
+bool IsStatic(const SceneObject& object) {
     if (!object.IsLocallyActive()) return false;
-    for (Ref<SceneObject> at = object.Parent(); at && at->Parent() && at->Parent()->Parent();
-         at = at->Parent()) {
-        if (!at->IsLocallyActive()) return false;
-        for (const auto& component : at->Components())
-            if (!dynamic_cast<const MeshRenderer*>(component.get())) return false;
-    }
+    for (Ref<SceneObject> parent = object.Parent(); parent && parent->Parent() && parent->Parent()->Parent();
+         parent = parent->Parent())
+        if (!parent->IsLocallyActive() || !HasOnlyMeshes(*parent)) return false;
     return true;
+}
+
+// Reads a scene, and calls a function for each fixed box on one of its layers. The scene's other components
+// and its assets are missing here, which doesn't matter and isn't logged.
+template <class Function>
+void ForEachFixedBox(std::string_view scene, const char* layerName, Function&& function) {
+    constexpr int kLayer = 1;
+    World world([](const std::string&) {});
+    world.layers[kLayer] = layerName;
+    const auto content = Template::Read(scene);
+    for (const auto& box : content->root->FindAllInDescendants<BoxCollider>())
+        if (box->fixed && !box->trigger && box->Owner().layer == kLayer) function(*box);
 }
 
 }  // namespace
 
-std::vector<Wall> WallsOf(std::string_view scene) {
-    constexpr int kSolid = 1;
-    World world([](const std::string&) {});
-    world.layers[kSolid] = "WorldModel";
-    const auto read = Template::Read(scene);
+std::vector<Wall> FindWalls(std::string_view scene) {
     std::vector<Wall> walls;
-    for (const auto& box : read->root->FindAllInDescendants<BoxCollider>()) {
-        if (!box->fixed || box->trigger || box->Owner().layer != kSolid || !StandsStill(box->Owner()))
-            continue;
-        const auto& pose = box->Owner().Global();
-        walls.push_back(
-            {pose.FromLocal(box->centre), glm::abs(box->size * pose.scale) / 2.0f, pose.rotation});
-    }
+    ForEachFixedBox(scene, "WorldModel", [&](const BoxCollider& box) {
+        if (!IsStatic(box.Owner())) return;
+        const Pose& pose = box.Owner().Global();
+        const glm::vec3 halfSize = glm::abs(box.size * pose.scale) / 2.0f;
+        walls.push_back({pose.FromLocal(box.centre), halfSize, pose.rotation});
+    });
     return walls;
 }
 
 std::string BuildNavMesh(std::string_view scene) {
-    World world([](const std::string&) {});  // how the scene looks doesn't matter, and isn't there yet
-    constexpr int kSolid = 1;
-    world.layers[kSolid] = "Character_Collider";
-    const auto read = Template::Read(scene);
-    std::vector<glm::vec3> corners;
-    std::vector<std::uint32_t> triangles;
-    for (const auto& box : read->root->FindAllInDescendants<BoxCollider>())
-        if (box->fixed && !box->trigger && box->Owner().layer == kSolid) AddBox(*box, corners, triangles);
-    return NavMesh::Build(std::move(corners), std::move(triangles), kPerson)->Write();
+    Triangles triangles;
+    ForEachFixedBox(scene, "Character_Collider", [&](const BoxCollider& box) { AddBox(box, triangles); });
+    return NavMesh::Build(std::move(triangles.vertices), std::move(triangles.indices), kPlayer)->Write();
 }
 
-Aabb ReachOf(std::string_view ground, const glm::vec3& start) {
-    constexpr int kFar = 200, kDeep = 40, kStep = 4;
-    const auto mesh = NavMesh::Read(ground);
-    Aabb reach{start, start};
-    for (int x = -kFar; x <= kFar; x += kStep)
-        for (int z = -kFar; z <= kFar; z += kStep) {
-            bool isInside = false;
-            for (int y = -kDeep; y <= kDeep; y += kStep) {
-                const auto place = mesh->Nearest({x, y, z}, kStep);
-                if (!place) continue;
-                isInside = isInside || mesh->FindPath(start, *place).status == NavPath::Complete;
-                if (isInside) reach.Include(*place);
+// Tries points on a grid, in columns from the bottom to the top. As soon as one of them can be reached, the
+// ones above it count as well.
+Aabb FindReachableBounds(std::string_view navMesh, const glm::vec3& start) {
+    constexpr int kMaxDistance = 200, kMaxHeight = 40, kStep = 4;
+    const auto mesh = NavMesh::Read(navMesh);
+    Aabb bounds{start, start};
+    for (int x = -kMaxDistance; x <= kMaxDistance; x += kStep)
+        for (int z = -kMaxDistance; z <= kMaxDistance; z += kStep) {
+            bool isReachable = false;
+            for (int y = -kMaxHeight; y <= kMaxHeight; y += kStep) {
+                const auto point = mesh->Nearest({x, y, z}, kStep);
+                if (!point) continue;
+                if (!isReachable) isReachable = mesh->FindPath(start, *point).status == NavPath::Complete;
+                if (isReachable) bounds.Include(*point);
             }
         }
-    return reach;
+    return bounds;
 }
 
 }  // namespace tools

@@ -1,4 +1,4 @@
-// Where people can walk on a map.
+// Derives from a map's scene where players can walk, and what stops bullets.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -10,18 +10,19 @@
 
 namespace tools {
 
-// A navigation mesh as bundles hold it, from what stands in the way of people's feet: the fixed boxes of a
-// scene on the layer "Character_Collider". Throws if nobody could walk there.
+// Builds a navigation mesh around the fixed boxes on the layer "Character_Collider". Both the scene and the
+// mesh are in the format of bundles. Throws if players could walk nowhere.
 std::string BuildNavMesh(std::string_view scene);
 
-// All of such a mesh that one can walk to from there, with what lies above it.
-engine::Aabb ReachOf(std::string_view ground, const glm::vec3& start);
+// Returns the bounds of everything on a navigation mesh that can be reached from the start, including floors
+// above it.
+engine::Aabb FindReachableBounds(std::string_view navMesh, const glm::vec3& start);
 
-// The boxes of a scene that stop bullets and that nothing moves or breaks.
+// A box that stops bullets, and that nothing can move or break.
 struct Wall {
-    glm::vec3 middle, half;
-    glm::quat turn;
+    glm::vec3 centre, halfSize;
+    glm::quat rotation;
 };
-std::vector<Wall> WallsOf(std::string_view scene);
+std::vector<Wall> FindWalls(std::string_view scene);
 
 }  // namespace tools

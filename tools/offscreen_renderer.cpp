@@ -18,13 +18,13 @@ namespace tools {
 
 namespace {
 
-// All corners of all surfaces that are seen, in the world.
-std::vector<glm::vec3> CornersOf(SceneObject& scene) {
-    std::vector<glm::vec3> corners;
+// Returns the vertices of everything visible, in the world's space.
+std::vector<glm::vec3> FindVisibleVertices(SceneObject& scene) {
+    std::vector<glm::vec3> vertices;
     const auto add = [&](const std::shared_ptr<Mesh>& mesh, const SceneObject& object) {
         if (!mesh) return;
         const Pose& pose = object.Global();
-        for (const auto& corner : mesh->vertices) corners.push_back(pose.FromLocal(corner.position));
+        for (const auto& vertex : mesh->vertices) vertices.push_back(pose.FromLocal(vertex.position));
     };
     scene.Walk([&](SceneObject& object) {
         if (!object.IsActive()) return false;
@@ -33,131 +33,175 @@ std::vector<glm::vec3> CornersOf(SceneObject& scene) {
             for (const auto& part : renderer->parts) add(part.mesh, part.bone ? *part.bone : object);
         return false;
     });
-    return corners;
+    return vertices;
 }
 
-// Steps back from the middle of what it sees until all of it is in the picture.
-Pose FindPlace(const Shot& shot, const glm::quat& rotation, const std::vector<glm::vec3>& corners) {
-    const float high = std::tan(glm::radians(shot.lens) / 2) * shot.fill;
-    const float wide = high * static_cast<float>(shot.size.x) / static_cast<float>(shot.size.y);
-    Pose place;
-    place.rotation = rotation;
-    if (corners.empty()) return place;
-    Aabb box{corners[0], corners[0]};
-    for (const glm::vec3& corner : corners) box.Include(corner);
-    place.position = box.Centre() - place.Forward() * glm::length(box.Size()) * 4.0f;
-    for (int i = 0; i < 8; ++i) {
-        glm::vec2 least(1e9f), most(-1e9f);
-        float near = 1e9f;
-        for (const glm::vec3& corner : corners) {
-            const glm::vec3 seen = place.ToLocal(corner);
-            const glm::vec2 at = glm::vec2(seen) / std::max(seen.z, 1e-3f);
-            least = glm::min(least, at), most = glm::max(most, at);
-            near = std::min(near, seen.z);
+// Returns a pose for the camera from which all vertices fit into the image. The first guess is far away, and
+// each further step brings the camera closer to the right position.
+Pose FitIntoView(const PhotoSettings& settings, const glm::quat& rotation,
+                 const std::vector<glm::vec3>& vertices) {
+    // The largest distance from the image's centre, for a vertex one unit in front of the camera.
+    const float maxY = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.fill;
+    const float maxX = maxY * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
+    Pose camera;
+    camera.rotation = rotation;
+    if (vertices.empty()) return camera;
+    Aabb bounds{vertices[0], vertices[0]};
+    for (const glm::vec3& vertex : vertices) bounds.Include(vertex);
+    camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * 4.0f;
+    for (int step = 0; step < 8; ++step) {
+        glm::vec2 low(1e9f), high(-1e9f);
+        float nearestDepth = 1e9f;
+        for (const glm::vec3& vertex : vertices) {
+            const glm::vec3 local = camera.ToLocal(vertex);
+            const glm::vec2 projected = glm::vec2(local) / std::max(local.z, 1e-3f);
+            low = glm::min(low, projected);
+            high = glm::max(high, projected);
+            nearestDepth = std::min(nearestDepth, local.z);
         }
-        const glm::vec2 middle = (least + most) / 2.0f, half = (most - least) / 2.0f;
-        const float times = std::max(half.x / wide, half.y / high);
-        const float depth = place.ToLocal(box.Centre()).z;
-        place.position += rotation * glm::vec3(middle * depth, std::min(depth * (1 - times), near * 0.9f));
+        const glm::vec2 centre = (low + high) / 2.0f, half = (high - low) / 2.0f;
+        const float scale = std::max(half.x / maxX, half.y / maxY);  // above 1 if the models don't fit
+        const float depth = camera.ToLocal(bounds.Centre()).z;
+        const float forward = std::min(depth * (1 - scale), nearestDepth * 0.9f);
+        camera.position += rotation * glm::vec3(centre * depth, forward);
     }
-    return place;
+    return camera;
 }
 
-// From several pixels to one, so that fine things stay fine.
-std::shared_ptr<Texture> Shrink(const Texture& picture, const Shot& shot, int times) {
-    const glm::ivec2 size = shot.size;
-    const auto& from = picture.Pixels();
+// Averages a square of pixels, weighted by their alpha. `pixel` is the first one.
+glm::vec4 AveragePixels(const Texture& image, const glm::ivec2& pixel, int squareSize) {
+    glm::vec4 sum(0);
+    for (int y = 0; y < squareSize; ++y)
+        for (int x = 0; x < squareSize; ++x) {
+            const int index = (pixel.y + y) * image.Size().x + pixel.x + x;
+            const std::uint8_t* rgba = &image.Pixels()[static_cast<std::size_t>(index) * 4];
+            sum += glm::vec4(glm::vec3(rgba[0], rgba[1], rgba[2]) * (rgba[3] / 255.0f), rgba[3]);
+        }
+    const glm::vec3 colour = sum.a > 0 ? glm::vec3(sum) * (255 / sum.a) : glm::vec3(0);
+    return {colour, sum.a};
+}
+
+// Reduces an image that was rendered larger, which smooths its edges. Adds the outline's colour and the
+// fading lower edge that the settings ask for.
+std::shared_ptr<Texture> Downsample(const Texture& image, const PhotoSettings& settings, int scale) {
+    const glm::ivec2 size = settings.size;
     std::vector<std::uint8_t> pixels;
     pixels.reserve(static_cast<std::size_t>(size.x * size.y) * 4);
     for (int y = 0; y < size.y; ++y) {
-        const float above = static_cast<float>(size.y - y) / static_cast<float>(size.y);  // the lower edge
-        const float there = shot.fades > 0 ? glm::smoothstep(0.0f, shot.fades, above) : 1;
+        const float height = static_cast<float>(size.y - y) / static_cast<float>(size.y);
+        const float opacity =
+            settings.fadeHeight > 0 ? glm::smoothstep(0.0f, settings.fadeHeight, height) : 1;
         for (int x = 0; x < size.x; ++x) {
-            glm::vec4 sum(0);
-            for (int j = 0; j < times; ++j)
-                for (int i = 0; i < times; ++i) {
-                    const std::uint8_t* pixel =
-                        &from[static_cast<std::size_t>((y * times + j) * picture.Size().x + x * times + i) *
-                              4];
-                    sum += glm::vec4(glm::vec3(pixel[0], pixel[1], pixel[2]) * (pixel[3] / 255.0f), pixel[3]);
-                }
-            glm::vec3 colour = sum.a > 0 ? glm::vec3(sum) * (255 / sum.a) : glm::vec3(0);
-            if (shot.tint) colour = glm::vec3(shot.tint->r, shot.tint->g, shot.tint->b) * 255.0f;
-            const float alpha = sum.a * there / static_cast<float>(times * times);
-            for (const float part : {colour.r, colour.g, colour.b, alpha})
-                pixels.push_back(static_cast<std::uint8_t>(std::clamp(std::lround(part), 0l, 255l)));
+            glm::vec4 pixel = AveragePixels(image, glm::ivec2(x, y) * scale, scale);
+            if (const auto& tint = settings.outlineColour)
+                pixel = {glm::vec3(tint->r, tint->g, tint->b) * 255.0f, pixel.a};
+            pixel.a = pixel.a * opacity / static_cast<float>(scale * scale);
+            for (int channel = 0; channel < 4; ++channel)
+                pixels.push_back(
+                    static_cast<std::uint8_t>(std::clamp(std::lround(pixel[channel]), 0l, 255l)));
         }
     }
-    auto small = std::make_shared<Texture>(size);
-    small->Write({0, 0}, size, pixels);
-    return small;
+    auto texture = std::make_shared<Texture>(size);
+    texture->Write({0, 0}, size, pixels);
+    return texture;
+}
+
+// Sets the global screen size and quality for a photo, and restores them afterwards.
+class RenderSettings {
+public:
+    explicit RenderSettings(const glm::ivec2& size) {
+        Screen::Instance().size = size;
+        Quality::Instance().lodDistanceScale = 1e3f;  // photos show all details, however far away
+    }
+    ~RenderSettings() {
+        Screen::Instance().size = screenSize_;
+        Quality::Instance() = quality_;
+    }
+    RenderSettings(const RenderSettings&) = delete;
+
+private:
+    const glm::vec2 screenSize_ = Screen::Instance().size;
+    const Quality quality_ = Quality::Instance();
+};
+
+void AddSun(const glm::quat& cameraRotation) {
+    const auto sun = Create("sun");
+    sun->SetLocalRotation(cameraRotation * FromEuler({38, 32, 0}));
+    sun->Add<Light>();
 }
 
 }  // namespace
 
-Shot Shot::Read(const std::string& file, const JsonNode& source) {
-    Shot shot;
-    const auto numbers = [&](const char* key, std::size_t count) {
+// Reads the settings that a source has, and keeps the defaults of the others.
+PhotoSettings PhotoSettings::Read(const std::string& file, const JsonNode& source) {
+    PhotoSettings settings;
+    const auto readNumbers = [&](const char* key, std::size_t count) {
         const JsonNode* value = source.Find(key);
-        const auto all = value ? value->Numbers() : std::vector<double>();
-        if (value && all.size() != count)
-            throw SourceError(file, value->line, std::string(key) + " takes " + std::to_string(count));
-        return all;
+        const auto numbers = value ? value->Numbers() : std::vector<double>();
+        if (value && numbers.size() != count)
+            throw SourceError(file, value->line,
+                              '"' + std::string(key) + "\" needs " + std::to_string(count) + " numbers");
+        return numbers;
     };
-    if (const auto size = numbers("size", 2); !size.empty()) shot.size = {size[0], size[1]};
-    if (const auto turn = numbers("turn", 2); !turn.empty()) shot.turn = {turn[0], turn[1]};
-    if (const auto eye = numbers("eye", 3); !eye.empty()) shot.eye = {eye[0], eye[1], eye[2]};
-    shot.lens = static_cast<float>(std::clamp(source.Number("lens", shot.lens), 1.0, 150.0));
-    shot.fill = static_cast<float>(std::clamp(source.Number("fill", shot.fill), 0.05, 10.0));
-    shot.fades = static_cast<float>(std::clamp(source.Number("fades", shot.fades), 0.0, 1.0));
-    shot.seconds = std::clamp(source.Number("seconds"), 0.0, 10.0);
+    const auto readClamped = [&](const char* key, float fallback, double min, double max) {
+        return static_cast<float>(std::clamp(source.Number(key, fallback), min, max));
+    };
+    if (const auto size = readNumbers("size", 2); !size.empty()) settings.size = {size[0], size[1]};
+    if (const auto turn = readNumbers("turn", 2); !turn.empty()) settings.cameraAngles = {turn[0], turn[1]};
+    if (const auto eye = readNumbers("eye", 3); !eye.empty())
+        settings.cameraPosition = {eye[0], eye[1], eye[2]};
+    settings.fieldOfView = readClamped("lens", settings.fieldOfView, 1, 150);
+    settings.fill = readClamped("fill", settings.fill, 0.05, 10);
+    settings.fadeHeight = readClamped("fades", settings.fadeHeight, 0, 1);
+    settings.animationSeconds = std::clamp(source.Number("seconds"), 0.0, 10.0);
     if (const std::string tint = source.Text("tint"); !tint.empty()) {
-        shot.tint = tint.starts_with('#') ? ParseColour(std::string_view(tint).substr(1)) : std::nullopt;
-        if (!shot.tint) throw SourceError(file, source.line, "no colour: " + tint);
+        if (tint.starts_with('#')) settings.outlineColour = ParseColour(std::string_view(tint).substr(1));
+        if (!settings.outlineColour)
+            throw SourceError(file, source.line, '"' + tint + "\" is no colour: write it like #f1b62d");
     }
-    if (std::min(shot.size.x, shot.size.y) < 1 || std::max(shot.size.x, shot.size.y) > 4096)
-        throw SourceError(file, source.line, "a picture is 1 to 4096 pixels wide and high");
-    return shot;
+    const glm::ivec2 size = settings.size;
+    if (std::min(size.x, size.y) < 1 || std::max(size.x, size.y) > 4096)
+        throw SourceError(file, source.line,
+                          "the \"size\" has to be from 1 to 4096 pixels in both directions");
+    return settings;
 }
 
-std::shared_ptr<Texture> OffscreenRenderer::Take(const Shot& shot, const std::string& scene) {
-    std::string log;
+// Loads a scene, lets it run as long as the settings say, and takes a photo of it.
+std::shared_ptr<Texture> OffscreenRenderer::Render(const PhotoSettings& settings, const std::string& scene) {
+    std::string errors;
     World world([&](const std::string& line) {
-        // What belongs to the game itself means nothing here.
-        if (!line.ends_with("no such layer") && !line.ends_with("no such component")) log += line + "\n";
+        // The game's own layers and components don't exist in the packer.
+        if (!line.ends_with("no such layer") && !line.ends_with("no such component")) errors += line + "\n";
     });
     Template::Read(scene)->Copy();
-    double time = 0;
-    world.Frame(time += 0.02);
-    while (time < shot.seconds) world.Frame(time += 0.05);
-    if (!log.empty()) throw std::runtime_error(log);
+    double time = 0.02;
+    world.Frame(time);
+    while (time < settings.animationSeconds) {
+        time += 0.05;
+        world.Frame(time);
+    }
+    if (!errors.empty()) throw std::runtime_error(errors);
 
-    const glm::quat rotation = FromEuler({shot.turn.x, shot.turn.y, 0});
-    Pose place = shot.eye ? Pose{*shot.eye, rotation, glm::vec3(1)}
-                          : FindPlace(shot, rotation, CornersOf(world.Scene()));
-    const int times = shot.size.x > 640 ? 1 : 2;
-    const glm::ivec2 size = shot.size * times;
-    if (!window_) window_ = std::make_unique<Window>(size, Window::Headless);
-    SDL_SetWindowSize(window_->Handle(), size.x, size.y);
-    const glm::vec2 screen = std::exchange(Screen::Instance().size, size);
-    const Quality quality = Quality::Instance();
-    Quality::Instance().lodDistanceScale = 1e3f;  // who looks at a picture sees all of it
+    const glm::quat rotation = FromEuler({settings.cameraAngles, 0});
+    const Pose pose = settings.cameraPosition
+                          ? Pose{*settings.cameraPosition, rotation, glm::vec3(1)}
+                          : FitIntoView(settings, rotation, FindVisibleVertices(world.Scene()));
+    const int scale = settings.size.x > 640 ? 1 : 2;  // small images are rendered larger, for smooth edges
+    const glm::ivec2 renderSize = settings.size * scale;
+    if (!window_) window_ = std::make_unique<Window>(renderSize, Window::Headless);
+    SDL_SetWindowSize(window_->Handle(), renderSize.x, renderSize.y);
+    const RenderSettings restoredAfterwards(renderSize);
 
     const auto camera = Create("camera")->Add<Camera>();
-    camera->Owner().SetLocal(place);
-    camera->fieldOfView = shot.lens;
+    camera->Owner().SetLocal(pose);
+    camera->fieldOfView = settings.fieldOfView;
     camera->background = {0, 0, 0, 0};
     camera->farthest = 2000;
-    if (!world.Find<Light>()) {
-        const auto sun = Create("sun");
-        sun->SetLocalRotation(rotation * FromEuler({38, 32, 0}));
-        sun->Add<Light>();
-    }
-    world.Frame(time += 0.02);
-    const auto picture = window_->Capture(*camera);
-    Screen::Instance().size = screen;
-    Quality::Instance() = quality;
-    return times == 1 && !shot.tint && shot.fades <= 0 ? picture : Shrink(*picture, shot, times);
+    if (!world.Find<Light>()) AddSun(rotation);
+    world.Frame(time + 0.02);
+    const auto image = window_->Capture(*camera);
+    const bool isFinished = scale == 1 && !settings.outlineColour && settings.fadeHeight <= 0;
+    return isFinished ? image : Downsample(*image, settings, scale);
 }
 
 }  // namespace tools

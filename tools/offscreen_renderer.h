@@ -1,4 +1,4 @@
-// Takes pictures of models: thumbnails, loading screens, maps from above. Needs OpenGL, but no display.
+// Renders models into textures: thumbnails, loading screens, maps from above. Needs OpenGL, but no display.
 #pragma once
 
 #include <memory>
@@ -11,28 +11,29 @@
 
 namespace tools {
 
-struct Shot {
-    glm::ivec2 size{280, 168};  // in pixels
-    glm::vec2 turn{12, 220};    // where the camera looks: down, and round about. It finds its place by itself
-    float lens = 20;            // degrees it sees from top to bottom
-    float fill = 0.9f;          // how much of the picture the models take
-    std::optional<glm::vec3> eye;        // a place for the camera, which then looks as `turn` says
-    std::optional<engine::Colour> tint;  // only the outline, filled with this
-    float fades = 0;     // how much of the picture, from below, lets what it cuts off fade out
-    double seconds = 0;  // that the models move before
+// How the camera shows a scene. The names of the JSON keys are behind the members.
+struct PhotoSettings {
+    glm::ivec2 size{280, 168};                    // "size": pixels
+    glm::vec2 cameraAngles{12, 220};              // "turn": degrees down, and around the vertical axis
+    float fieldOfView = 20;                       // "lens": degrees from top to bottom
+    float fill = 0.9f;                            // "fill": fraction of the image that the models take
+    std::optional<glm::vec3> cameraPosition;      // "eye"; without it, the camera moves until all models fit
+    std::optional<engine::Colour> outlineColour;  // "tint": shows only the models' outline, filled with this
+    float fadeHeight = 0;         // "fades": fraction of the image, from its lower edge, that fades out
+    double animationSeconds = 0;  // "seconds" that the models move before the photo is taken
 
-    // The keys of the same names; throws for what makes no sense.
-    static Shot Read(const std::string& file, const JsonNode& source);
+    // Throws a SourceError for values that make no sense.
+    static PhotoSettings Read(const std::string& file, const JsonNode& source);
 };
 
 class OffscreenRenderer {
 public:
-    // What is empty in the scene, which is packed as templates are, is see-through in the picture. Without a
-    // light it gets a sun.
-    std::shared_ptr<engine::Texture> Take(const Shot& shot, const std::string& scene);
+    // The scene is in the format of templates in bundles. Where it is empty, the texture is transparent. A
+    // scene without a light gets a sun.
+    std::shared_ptr<engine::Texture> Render(const PhotoSettings& settings, const std::string& scene);
 
 private:
-    std::unique_ptr<engine::Window> window_;  // as large as the last picture
+    std::unique_ptr<engine::Window> window_;  // created for the first photo, and resized for the others
 };
 
 }  // namespace tools

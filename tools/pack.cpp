@@ -14,43 +14,44 @@ namespace tools {
 
 namespace {
 
-// Changes with any source, with the program, and with what was made of them: a full disk, a power cut or a
-// tidy hand may have taken some of that.
-std::string StateOf(const fs::path& content, const fs::path& out) {
-    std::vector<std::string> files;
-    const auto add = [&](const fs::path& file) {
-        std::error_code none;
-        const auto size = fs::file_size(file, none);
-        const auto written = fs::last_write_time(file, none).time_since_epoch().count();
-        files.push_back(file.string() + " " + std::to_string(size) + " " + std::to_string(written));
-    };
-    std::error_code none;
-    for (const fs::path& file :
-         {fs::read_symlink("/proc/self/exe", none), out / "host.json", out / "builtin.bundle"})
-        add(file);
+std::string DescribeFile(const fs::path& file) {
+    std::error_code ignored;  // a missing file has a description, too
+    const auto size = fs::file_size(file, ignored);
+    const auto written = fs::last_write_time(file, ignored).time_since_epoch().count();
+    return file.string() + " " + std::to_string(size) + " " + std::to_string(written) + "\n";
+}
+
+// Returns a hash that changes with any source, with the program, and with any packed file. The packed files
+// are part of it because a full disk or a power cut may have damaged them.
+std::string HashOfState(const fs::path& content, const fs::path& out) {
+    std::error_code ignored;
+    const fs::path program = fs::read_symlink("/proc/self/exe", ignored);
+    std::vector<std::string> files{DescribeFile(program), DescribeFile(out / "host.json"),
+                                   DescribeFile(out / "builtin.bundle")};
     for (const fs::path& folder : {content, out / "files"})
-        for (const auto& entry : fs::recursive_directory_iterator(folder, none))
-            if (entry.is_regular_file(none)) add(entry.path());
+        for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
+            if (entry.is_regular_file(ignored)) files.push_back(DescribeFile(entry.path()));
     std::sort(files.begin(), files.end());
     std::string all;
-    for (const std::string& file : files) all += file + "\n";
+    for (const std::string& file : files) all += file;
     return engine::HashOf(all);
 }
 
-// Two players on one machine may start at the same time: the second finds what the first has made.
-class Lock {
+// Lets only one process pack at a time. If two players on one machine start together, the second one waits,
+// and then uses what the first has packed.
+class FileLock {
 public:
-    explicit Lock(const fs::path& file) {
-        std::error_code none;
-        fs::create_directories(file.parent_path(), none);
-        file_ = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+    explicit FileLock(const fs::path& path) {
+        std::error_code ignored;
+        fs::create_directories(path.parent_path(), ignored);
+        file_ = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
         if (file_ >= 0) flock(file_, LOCK_EX);
     }
-    ~Lock() {
+    ~FileLock() {
         if (file_ >= 0) close(file_);
     }
-    Lock(const Lock&) = delete;
-    Lock& operator=(const Lock&) = delete;
+    FileLock(const FileLock&) = delete;
+    FileLock& operator=(const FileLock&) = delete;
 
 private:
     int file_;
@@ -58,23 +59,31 @@ private:
 
 }  // namespace
 
+// Packs everything, unless nothing has changed since the last time.
 PackReport Pack(const fs::path& content, const fs::path& out) {
-    const Lock lock(out / "lock");
-    ContentBuilder shop(content, out);
-    if (engine::ReadFile(out / "state") == StateOf(content, out)) return {};
+    const FileLock lock(out / "lock");
+    const fs::path stateFile = out / "state";
+    if (engine::ReadFile(stateFile) == HashOfState(content, out)) return {};
 
-    shop.ReadWeapons();
-    // Tables come last: they name what the others bring.
-    for (const auto part : {&PackFonts, &PackPictures, &PackAtlases, &PackMaterials, &PackSounds,
-                            &PackAnimations, &PackLayouts, &PackTables})
-        part(shop);
-    shop.WriteBundles();
-    shop.OpenBundles();
-    shop.WriteFiles();
-    // What is missing is said again next time.
-    if (shop.report.errors.empty() && shop.report.missing.empty())
-        engine::WriteFile(out / "state", StateOf(content, out));
-    return std::move(shop.report);
+    ContentBuilder builder(content, out);
+    builder.ReadWeapons();
+    PackFonts(builder);
+    PackTextures(builder);
+    PackAtlases(builder);
+    PackMaterials(builder);
+    PackSounds(builder);
+    PackAnimations(builder);
+    PackLayouts(builder);
+    PackTables(builder);  // last, because tables refer to all other assets
+    builder.WriteBundles();
+    builder.CheckBundles();
+    builder.WriteFiles();
+
+    // Without a state file, the next run reports again what is missing.
+    const PackReport& report = builder.report;
+    if (report.errors.empty() && report.missing.empty())
+        engine::WriteFile(stateFile, HashOfState(content, out));
+    return std::move(builder.report);
 }
 
 }  // namespace tools

@@ -1,10 +1,10 @@
-// Turns the readable sources in content/ into what the content host serves:
+// The packer. It turns the readable sources in content/ into the files that the content server delivers:
 //
-//     OUT/files/...        config aside, all that clients ask for, by the names they use
-//     OUT/host.json        what the host itself must know of the tables
-//     OUT/builtin.bundle   what comes with the program
+//     OUT/files/...        everything that clients download, under the names that they ask for
+//     OUT/host.json        what the servers themselves need of the tables
+//     OUT/builtin.bundle   assets that come with the program
 //
-// content/README.md tells which source becomes what.
+// content/README.md says what becomes of each source.
 #pragma once
 
 #include <filesystem>
@@ -14,12 +14,12 @@
 namespace tools {
 
 struct PackReport {
-    std::vector<std::string> errors;   // nothing is written as long as there are any
-    std::vector<std::string> missing;  // what is named but not there yet
-    bool changed = false;              // otherwise all was as it should be
+    std::vector<std::string> errors;   // if there are any, the old files stay as they are
+    std::vector<std::string> missing;  // warnings about assets and texts that don't exist yet
+    bool changed = false;              // false if all files were up to date
 };
 
-// Takes some hundredths of a second when the sources are as they were.
+// Takes only some hundredths of a second if no source has changed.
 PackReport Pack(const std::filesystem::path& content, const std::filesystem::path& out);
 
 }  // namespace tools

@@ -1,4 +1,5 @@
-// Everything that clients find by name in bundles. A file's place says in which bundle.
+// Packs all assets that clients load by name, except sounds. The folder of a source decides which bundle gets
+// it.
 #include "engine/animation/animation_controller.h"
 #include "engine/assets/font.h"
 #include "engine/assets/material.h"
@@ -20,375 +21,453 @@ namespace tools {
 
 namespace {
 
-// "pictures/hud/icon.png" -> "hud"; what lies in no folder of its own goes to `usual`.
-std::string BundleOf(const ContentBuilder::File& file, const std::string& usual) {
-    const fs::path below =
-        fs::path(file.virtualPath).parent_path().lexically_relative(*fs::path(file.virtualPath).begin());
-    return below == "." ? usual : below.generic_string();
+// Returns the folder between the kind of source and the file, like "hud" for "pictures/hud/icon.png". Files
+// without such a folder belong to the default bundle.
+std::string BundleOf(const ContentBuilder::SourceFile& file, const std::string& defaultBundle) {
+    const fs::path path = file.virtualPath;
+    const fs::path folder = path.parent_path().lexically_relative(*path.begin());
+    return folder == "." ? defaultBundle : folder.generic_string();
 }
 
 // ---- layouts ----
 
-class Layouts {
+// Returns the name by which other layouts include this one, like "parts/button".
+std::string LayoutName(const ContentBuilder::SourceFile& file) {
+    return fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("");
+}
+
+JsonNode ToJsonList(const glm::vec3& vector) {
+    std::vector<JsonNode> numbers;
+    for (int i = 0; i < 3; ++i)
+        numbers.push_back(JsonNode::MakeNumber(std::round(vector[i] * 1e4) / 1e4));  // four decimals
+    return JsonNode::MakeList(std::move(numbers));
+}
+
+// Renderers without materials show the colours of the mesh.
+void SetDefaultMaterial(JsonNode& renderer) {
+    if (!renderer.Find("materials"))
+        renderer["materials"] = JsonNode::MakeList({JsonNode::MakeText("paint")});
+}
+
+// Packs layouts, the meshes that they describe, and photos of them.
+class LayoutPacker {
 public:
-    explicit Layouts(ContentBuilder& shop) : shop_(shop) {
-        const JsonNode tokens = ParseSource("tokens.json", ReadFile(shop.content / "tokens.json"));
-        for (const auto& file : shop.Files("shapes", ".json"))
-            shop.CollectErrors(file.name, [&] { groups_.Add(file.name, file.Read()); });
-        for (const auto& file : shop.Files("photos", ".json"))
-            shop.CollectErrors(file.name, [&] { ReadPhotos(file); });
-        for (const auto& file : shop.Files("layouts", ".json"))
-            shop.CollectErrors(file.name, [&] {
-                const std::string name =
-                    fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("");
-                JsonNode layout = file.Read();
-                ReplaceTokens(file.name, layout, tokens);
-                AddMeshes(file.name, layout);
-                Note(file.name, layout, includes_[name]);
-                texts_[name] = layout.Json();
-                CollectTexts(layout, names_[name]);
-            });
+    explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
+        const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.content / "tokens.json"));
+        for (const auto& file : builder.Files("shapes", ".json"))
+            builder.CollectErrors(file.name, [&] { shapes_.Add(file.name, file.Read()); });
+        for (const auto& file : builder.Files("photos", ".json"))
+            builder.CollectErrors(file.name, [&] { ReadPhotos(file); });
+        for (const auto& file : builder.Files("layouts", ".json"))
+            builder.CollectErrors(file.name, [&] { ReadLayout(file, tokens); });
     }
 
-    void Pack(const ContentBuilder::File& file) {
-        const std::string name =
-            fs::path(file.virtualPath).lexically_relative("layouts").replace_extension("");
-        const std::string folder = BundleOf(file, "ui_core");
-        if (folder.starts_with("parts") || folder == "look" || !texts_.contains(name)) return;
-        for (const JsonNode& include : includes_[name])
-            if (!texts_.contains(include.text))
-                throw SourceError(file.name, include.line, "no layout is called " + include.text);
-        const bool builtIn = folder.starts_with("builtin");
+    // Packs a layout as a scene or as a template. Layouts that others only include aren't packed.
+    void Pack(const ContentBuilder::SourceFile& file) {
+        const std::string name = LayoutName(file), folder = BundleOf(file, "ui_core");
+        const bool isOnlyIncluded = folder.starts_with("parts") || folder == "look";
+        const auto layout = layouts_.find(name);
+        if (isOnlyIncluded || layout == layouts_.end()) return;
+        for (const JsonNode& include : layout->second.includes)
+            if (!layouts_.contains(include.text))
+                throw SourceError(file.name, include.line, "there is no layout \"" + include.text + '"');
+
+        const bool isBuiltIn = folder.starts_with("builtin");
         const bool isScene = folder == "scenes" || folder == "builtin/scenes";
         const std::string bytes = WriteTemplate(name);
-        ContentBuilder::PackedAsset piece{{file.stem, isScene ? "scene" : "template", bytes}, file.name};
-        CollectNames(name, piece.names);
-        const std::string ground = file.stem + "_ground";  // of a map that asks for it, see NavGround
-        if (isScene && piece.names.contains(ground)) {
-            const std::string mesh =
-                shop_.BuildCached("ground 2" + bytes, [&] { return BuildNavMesh(bytes); });
-            shop_.Add(file.stem, {{ground, "ground", mesh}, file.name, {}, false});
-        }
-        shop_.Add(builtIn ? "builtin" : isScene ? file.stem : folder, std::move(piece));
+        ContentBuilder::PackedAsset asset{{file.stem, isScene ? "scene" : "template", bytes}, file.name};
+        CollectTextsOf(name, asset.texts);
+        if (isScene) PackNavMesh(file, asset);
+        builder_.Add(isBuiltIn ? "builtin" : isScene ? file.stem : folder, std::move(asset));
     }
 
-    void TakePhotos() {
+    void PackPhotos() {
         for (Photo& photo : photos_)
-            shop_.CollectErrors(photo.file, [&] {
-                shop_.Add("textures",
-                          {{photo.name, "texture", TakePhoto(photo.file, photo.source)}, photo.file});
+            builder_.CollectErrors(photo.file, [&] {
+                builder_.Add("textures", {{photo.name, "texture", RenderPhoto(photo)}, photo.file});
             });
     }
 
 private:
+    struct Layout {
+        std::string json;
+        std::set<std::string> texts;     // texts in it that could be names of assets or layouts
+        std::vector<JsonNode> includes;  // names of other layouts
+    };
     struct Photo {
         std::string file, name;
         JsonNode source;
     };
 
-    // { "usual": settings, "pictures": { "lobby_rifle": "gv_rifle", "lobby_cap": { "show": layout, settings }
-    // } }
-    void ReadPhotos(const ContentBuilder::File& file) {
+    // ---- reading sources ----
+
+    void ReadLayout(const ContentBuilder::SourceFile& file, const JsonNode& tokens) {
+        JsonNode source = file.Read();
+        ReplaceTokens(file.name, source, tokens);
+        ExpandShapes(file.name, source);
+        Layout& layout = layouts_[LayoutName(file)];
+        CollectReferences(file.name, source, layout.includes);
+        layout.json = source.Json();
+        CollectTexts(source, layout.texts);
+    }
+
+    // Collects the layouts that a layout includes and the texts that it shows, and reports missing icons.
+    void CollectReferences(const std::string& file, const JsonNode& node, std::vector<JsonNode>& includes) {
+        static const std::set<std::string> kSprites{"Sprite", "ProgressBar", "ScrollBar", "Slider"};
+        for (const JsonNode& item : node.items) CollectReferences(file, item, includes);
+        for (const auto& [key, value] : node.members) {
+            if (key == "include") includes.push_back(value);
+            if (key == "_stringID") builder_.textReferences.push_back({file, value});
+            const JsonNode* icon = kSprites.contains(key) ? value.Find("name") : nullptr;
+            if (icon && !icon->text.empty() && !builder_.icons.contains(icon->text))
+                builder_.ReportMissing(file, icon->line, "there is no icon \"" + icon->text + '"');
+            CollectReferences(file, value, includes);
+        }
+    }
+
+    // Reads a file with photos:
+    //
+    //     { "usual": settings for all,
+    //       "pictures": { "lobby_rifle": "gv_rifle", "lobby_cap": { "show": layout, further settings } } }
+    void ReadPhotos(const ContentBuilder::SourceFile& file) {
         const JsonNode source = file.Read();
-        const JsonNode* pictures = source.Find("pictures");
-        if (!pictures) throw SourceError(file.name, 1, "no \"pictures\"");
-        for (const auto& [name, picture] : pictures->members) {
-            JsonNode photo = picture;
-            if (picture.kind != JsonNode::Kind::Object) {
-                photo = {};
-                photo["show"] = picture;
-            }
-            if (const JsonNode* usual = source.Find("usual"))
-                for (const auto& [key, value] : usual->members)
-                    if (!photo.Find(key)) photo[key] = value;
+        const JsonNode* photos = source.Find("pictures");
+        if (!photos) throw SourceError(file.name, 1, "a file with photos needs \"pictures\"");
+        for (const auto& [name, description] : photos->members) {
+            JsonNode photo;
+            if (description.kind == JsonNode::Kind::Object)
+                photo = description;
+            else
+                photo["show"] = description;
+            photo.AddMissingMembers(source.Find("usual"));
             photos_.push_back({file.name, name, std::move(photo)});
         }
     }
 
-    std::string TakePhoto(const std::string& file, JsonNode& photo) {
-        const Shot shot = Shot::Read(file, photo);
-        JsonNode& show = photo["show"];
-        if (show.kind == JsonNode::Kind::Text) {
-            JsonNode model;
-            model["include"] = JsonNode::OfText("models/" + show.text, show.line);
-            show = std::move(model);
-        }
-        AddMeshes(file, show);
-        JsonNode scene;
-        scene["children"] = JsonNode::OfList({show});
-        texts_["photo"] = scene.Json();
-        names_["photo"].clear();
-        CollectTexts(scene, names_["photo"]);
-        std::set<std::string> names;
-        CollectNames("photo", names);
-        std::vector<Bundle::Stored> assets;
-        for (const auto& piece : shop_.WithDependencies(std::move(names))) assets.push_back(piece.asset);
-        const std::string made = WriteTemplate("photo"), needed = Bundle::Write(assets);
-        return shop_.BuildCached(kCamera + photo.Json() + made + Bundle::HashIn(needed), [&] {
-            const auto open = Bundle::Open("photo", needed);
-            if (!photographer_) photographer_ = std::make_unique<OffscreenRenderer>();
-            return photographer_->Take(shot, made)->ToPng();
-        });
-    }
+    // ---- meshes from shapes ----
 
-    std::string WriteTemplate(const std::string& name) const {
-        return Template::Write(name, [&](const std::string& layout) -> std::optional<std::string> {
-            const auto text = texts_.find(layout);
-            return text == texts_.end() ? std::nullopt : std::optional(text->second);
-        });
-    }
-
-    // What it includes, and the texts and icons it shows.
-    void Note(const std::string& file, const JsonNode& value, std::vector<JsonNode>& includes) {
-        static const std::set<std::string> kSprites{"Sprite", "ProgressBar", "ScrollBar", "Slider"};
-        for (const JsonNode& item : value.items) Note(file, item, includes);
-        for (const auto& [key, member] : value.members) {
-            if (key == "include") includes.push_back(member);
-            if (key == "_stringID") shop_.shownTexts.push_back({file, member});
-            const JsonNode* icon = kSprites.contains(key) ? member.Find("name") : nullptr;
-            if (icon && !icon->text.empty() && !shop_.icons.contains(icon->text))
-                shop_.ReportMissing(file, icon->line, "no icon " + icon->text);
-            Note(file, member, includes);
-        }
-    }
-
-    // A map is as large as what its photo from above shows of the ground.
-    void Measure(JsonNode& plane) const {
-        const auto photo = std::ranges::find(photos_, plane.Text("texture"), &Photo::name);
-        if (photo == photos_.end()) return;
-        const Shot shot = Shot::Read(photo->file, photo->source);
-        if (!shot.eye) throw SourceError(photo->file, photo->source.line, "a map is seen from an \"eye\"");
-        const float high = 2 * shot.eye->y * std::tan(glm::radians(shot.lens) / 2);
-        const float wide = high * static_cast<float>(shot.size.x) / static_cast<float>(shot.size.y);
-        plane["size"] = JsonNode::OfList({JsonNode::OfNumber(wide), JsonNode::OfNumber(high)});
-    }
-
-    // Puts surfaces in place of "shapes", on this object and on those below.
-    void AddMeshes(const std::string& file, JsonNode& object) {
+    // Replaces descriptions of shapes by meshes and colliders, in an object and in its children.
+    void ExpandShapes(const std::string& file, JsonNode& object) {
         const JsonNode* children = object.Find("children");
-        if (children && children->kind != JsonNode::Kind::List)  // a single one may stand alone
-            object["children"] = JsonNode::OfList({*children}, children->line);
-        if (object.Find("MinimapPlane")) Measure(object["MinimapPlane"]);
-        if (object.Find("solid")) AddSolids(file, object);
+        if (children && children->kind != JsonNode::Kind::List)  // a single child needs no list
+            object["children"] = JsonNode::MakeList({*children}, children->line);
+        if (object.Find("MinimapPlane")) SetMinimapSize(object["MinimapPlane"]);
+        if (object.Find("solid")) AddColliders(file, object);
         if (const JsonNode* shapes = object.Find("shapes")) {
-            JsonNode mesh = SharedMesh(file, *shapes, nullptr);
+            JsonNode mesh = PackMesh(file, *shapes, nullptr);
             JsonNode& renderer = object["MeshRenderer"];
             renderer["mesh"] = std::move(mesh);
-            Paint(renderer);
+            SetDefaultMaterial(renderer);
             object.Remove("shapes");
         }
-        if (JsonNode* skin = object.Find("SkinnedRenderer") ? &object["SkinnedRenderer"] : nullptr)
-            if (const JsonNode* figure = skin->Find("figure")) {
-                std::vector<JsonNode> parts;
-                for (const auto& [bone, shapes] : groups_.Bones(file, *figure)) {
-                    JsonNode& part = parts.emplace_back();
-                    part["bone"] = JsonNode::OfText(bone);
-                    part["mesh"] = SharedMesh(file, shapes, skin->Find("colours"));
-                }
-                skin->Remove("figure");
-                skin->Remove("colours");
-                (*skin)["parts"] = JsonNode::OfList(std::move(parts));
-                Paint(*skin);
-            }
+        if (object.Find("SkinnedRenderer")) ExpandFigure(file, object["SkinnedRenderer"]);
         if (object.Find("children"))
-            for (JsonNode& child : object["children"].items) AddMeshes(file, child);
-        if (JsonNode* changes = object.Find("change") ? &object["change"] : nullptr)
-            for (auto& [path, change] : changes->members) AddMeshes(file, change);
+            for (JsonNode& child : object["children"].items) ExpandShapes(file, child);
+        if (object.Find("change"))
+            for (auto& [path, change] : object["change"].members) ExpandShapes(file, change);
     }
 
-    // What walks bumps into other layers than what flies; the tag says what it sounds like.
-    void AddSolids(const std::string& file, JsonNode& object) {
-        const JsonNode tag = object["solid"];
+    // Replaces "figure" by a mesh for each bone.
+    void ExpandFigure(const std::string& file, JsonNode& renderer) {
+        const JsonNode* figure = renderer.Find("figure");
+        if (!figure) return;
+        std::vector<JsonNode> parts;
+        for (const auto& [bone, shapes] : shapes_.Bones(file, *figure)) {
+            JsonNode& part = parts.emplace_back();
+            part["bone"] = JsonNode::MakeText(bone);
+            part["mesh"] = PackMesh(file, shapes, renderer.Find("colours"));
+        }
+        renderer.Remove("figure");
+        renderer.Remove("colours");
+        renderer["parts"] = JsonNode::MakeList(std::move(parts));
+        SetDefaultMaterial(renderer);
+    }
+
+    // Returns the name of the mesh. Equal shapes share one mesh, so that the renderer can draw them together.
+    JsonNode PackMesh(const std::string& file, const JsonNode& shapes, const JsonNode* colours) {
+        const std::string bytes = MakeMesh(shapes_.Expand(file, shapes, colours)).Write();
+        const std::string name = "mesh " + HashOf(bytes);
+        if (!builder_.HasAsset(name)) {
+            ContentBuilder::PackedAsset mesh{{name, "mesh", bytes}, file};
+            mesh.isListed = false;
+            builder_.Add("models", std::move(mesh));
+        }
+        return JsonNode::MakeText(name);
+    }
+
+    // Adds colliders for bodies and for shots, which are on different layers. "solid" names the material,
+    // which decides how a hit sounds.
+    void AddColliders(const std::string& file, JsonNode& object) {
+        const JsonNode material = object["solid"];
         object.Remove("solid");
         JsonNode& children = object["children"];
         children.kind = JsonNode::Kind::List;
         const JsonNode* shapes = object.Find("shapes");
-        if (!shapes) throw SourceError(file, tag.line, "solid, but without shapes");
-        using enum ShapeGroups::Meets;
-        for (const auto& [layer, meets] : {std::pair("Character_Collider", Bodies), {"WorldModel", Shots}})
-            for (const Shape& shape : groups_.Expand(file, *shapes, nullptr, meets)) {
-                JsonNode solid;
-                solid["name"] = JsonNode::OfText("solid");
-                solid["position"] = ListOf(shape.pose.position);
-                solid["rotation"] = ListOf(ToEuler(shape.pose.rotation));
-                solid["layer"] = JsonNode::OfText(layer);
-                if (meets == Shots) solid["tag"] = tag;
-                JsonNode& collider = solid["BoxCollider"];
-                collider["size"] = ListOf(2.0f * shape.Half() * shape.pose.scale);
-                collider["fixed"] = JsonNode::OfBool(true);
-                children.items.push_back(std::move(solid));
-            }
+        if (!shapes) throw SourceError(file, material.line, "an object with \"solid\" needs \"shapes\", too");
+        using enum ShapeGroups::Purpose;
+        for (const Shape& shape : shapes_.Expand(file, *shapes, nullptr, BodyCollisions))
+            children.items.push_back(MakeCollider(shape, "Character_Collider", nullptr));
+        for (const Shape& shape : shapes_.Expand(file, *shapes, nullptr, ShotCollisions))
+            children.items.push_back(MakeCollider(shape, "WorldModel", &material));
     }
 
-    static JsonNode ListOf(const glm::vec3& numbers) {
-        std::vector<JsonNode> list;
-        for (int i = 0; i < 3; ++i) list.push_back(JsonNode::OfNumber(std::round(numbers[i] * 1e4) / 1e4));
-        return JsonNode::OfList(std::move(list));
+    static JsonNode MakeCollider(const Shape& shape, const char* layer, const JsonNode* tag) {
+        JsonNode object;
+        object["name"] = JsonNode::MakeText("solid");
+        object["position"] = ToJsonList(shape.pose.position);
+        object["rotation"] = ToJsonList(ToEuler(shape.pose.rotation));
+        object["layer"] = JsonNode::MakeText(layer);
+        if (tag) object["tag"] = *tag;
+        JsonNode& collider = object["BoxCollider"];
+        collider["size"] = ToJsonList(2.0f * shape.HalfExtents() * shape.pose.scale);
+        collider["fixed"] = JsonNode::MakeBool(true);
+        return object;
     }
 
-    // Equal ones are one, so that they are drawn in one go.
-    JsonNode SharedMesh(const std::string& file, const JsonNode& shapes, const JsonNode* colours) {
-        const std::string bytes = MakeMesh(groups_.Expand(file, shapes, colours)).Write();
-        const std::string name = "mesh " + HashOf(bytes);
-        if (!shop_.HasAsset(name)) shop_.Add("models", {{name, "mesh", bytes}, file, {}, false});
-        return JsonNode::OfText(name);
+    // Sets the size of the ground that a minimap shows. It follows from the camera of the photo from above.
+    void SetMinimapSize(JsonNode& plane) const {
+        const auto photo = std::ranges::find(photos_, plane.Text("texture"), &Photo::name);
+        if (photo == photos_.end()) return;
+        const PhotoSettings settings = PhotoSettings::Read(photo->file, photo->source);
+        if (!settings.cameraPosition)
+            throw SourceError(photo->file, photo->source.line, "the photo of a minimap needs an \"eye\"");
+        const float depth = 2 * settings.cameraPosition->y * std::tan(glm::radians(settings.fieldOfView) / 2);
+        const float width = depth * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
+        plane["size"] = JsonNode::MakeList({JsonNode::MakeNumber(width), JsonNode::MakeNumber(depth)});
     }
 
-    static void Paint(JsonNode& renderer) {
-        if (!renderer.Find("materials"))
-            renderer["materials"] = JsonNode::OfList({JsonNode::OfText("paint")});
+    // ---- writing ----
+
+    std::string WriteTemplate(const std::string& name) const {
+        return Template::Write(name, [&](const std::string& included) -> std::optional<std::string> {
+            const auto layout = layouts_.find(included);
+            return layout == layouts_.end() ? std::nullopt : std::optional(layout->second.json);
+        });
     }
 
-    void CollectNames(const std::string& layout, std::set<std::string>& names) const {
-        const auto own = names_.find(layout);
-        if (own == names_.end()) return;
-        for (const std::string& name : own->second)
-            if (names.insert(name).second) CollectNames(name, names);  // what it includes
+    // Adds the texts of a layout and of all layouts that it includes.
+    void CollectTextsOf(const std::string& name, std::set<std::string>& texts) const {
+        const auto layout = layouts_.find(name);
+        if (layout == layouts_.end()) return;
+        for (const std::string& text : layout->second.texts) {
+            const bool isNew = texts.insert(text).second;
+            if (isNew) CollectTextsOf(text, texts);
+        }
     }
 
-    ContentBuilder& shop_;
-    ShapeGroups groups_;
+    // Adds a navigation mesh to a map if its NavGround component asks for one, by the name MAP_ground.
+    void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::PackedAsset& scene) {
+        const std::string name = file.stem + "_ground";
+        const std::string& bytes = scene.asset.bytes;
+        if (!scene.texts.contains(name)) return;
+        const std::string navMesh =
+            builder_.BuildCached("ground 2" + bytes, [&] { return BuildNavMesh(bytes); });
+        ContentBuilder::PackedAsset asset{{name, "ground", navMesh}, file.name};
+        asset.isListed = false;
+        builder_.Add(file.stem, std::move(asset));
+    }
+
+    // Makes a layout called "photo" that contains the model of a photo. It replaces the one of the last
+    // photo.
+    void MakePhotoLayout(Photo& photo) {
+        JsonNode& model = photo.source["show"];
+        if (model.kind == JsonNode::Kind::Text) {
+            JsonNode object;
+            object["include"] = JsonNode::MakeText("models/" + model.text, model.line);
+            model = std::move(object);
+        }
+        ExpandShapes(photo.file, model);
+        JsonNode scene;
+        scene["children"] = JsonNode::MakeList({model});
+        Layout layout;
+        layout.json = scene.Json();
+        CollectTexts(scene, layout.texts);
+        layouts_["photo"] = std::move(layout);
+    }
+
+    // Returns a PNG file. Photos are cached, because rendering takes long.
+    std::string RenderPhoto(Photo& photo) {
+        const PhotoSettings settings = PhotoSettings::Read(photo.file, photo.source);
+        MakePhotoLayout(photo);
+        std::set<std::string> names;
+        CollectTextsOf("photo", names);
+        std::vector<Bundle::Stored> assets;
+        for (const auto& asset : builder_.WithDependencies(std::move(names))) assets.push_back(asset.asset);
+        const std::string sceneBytes = WriteTemplate("photo"), bundleBytes = Bundle::Write(assets);
+        const std::string recipe = kCamera + photo.source.Json() + sceneBytes + Bundle::HashIn(bundleBytes);
+        return builder_.BuildCached(recipe, [&] {
+            const auto openBundle = Bundle::Open("photo", bundleBytes);  // the scene finds its assets there
+            if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
+            return renderer_->Render(settings, sceneBytes)->ToPng();
+        });
+    }
+
+    ContentBuilder& builder_;
+    ShapeGroups shapes_;
     std::vector<Photo> photos_;
-    std::map<std::string, std::string> texts_;
-    std::map<std::string, std::set<std::string>> names_;
-    std::map<std::string, std::vector<JsonNode>> includes_;
-    std::unique_ptr<OffscreenRenderer> photographer_;  // once there is something to take
+    std::map<std::string, Layout> layouts_;        // by name
+    std::unique_ptr<OffscreenRenderer> renderer_;  // null until there is a photo that isn't cached
 };
 
 }  // namespace
 
-void PackLayouts(ContentBuilder& shop) {
-    Layouts layouts(shop);
-    for (const auto& file : shop.Files("layouts", ".json"))
-        shop.CollectErrors(file.name, [&] { layouts.Pack(file); });
-    layouts.TakePhotos();
+void PackLayouts(ContentBuilder& builder) {
+    LayoutPacker packer(builder);
+    for (const auto& file : builder.Files("layouts", ".json"))
+        builder.CollectErrors(file.name, [&] { packer.Pack(file); });
+    packer.PackPhotos();
 }
 
-// ---- the others ----
+// ---- textures and atlases ----
 
-void PackPictures(ContentBuilder& shop) {
-    for (const auto& file : shop.Files("pictures", ".png"))
-        shop.CollectErrors(file.name, [&] {
+// Packs PNG files, and images that are described by vector paths.
+void PackTextures(ContentBuilder& builder) {
+    for (const auto& file : builder.Files("pictures", ".png"))
+        builder.CollectErrors(file.name, [&] {
             std::string png = ReadFile(file.path);
-            if (!Texture::FromPng(png)) throw std::runtime_error("no picture");
-            shop.Add(BundleOf(file, "textures"), {{file.stem, "texture", std::move(png)}, file.name});
+            if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
+            builder.Add(BundleOf(file, "textures"), {{file.stem, "texture", std::move(png)}, file.name});
         });
-    for (const auto& file : shop.Files("pictures", ".json"))
-        shop.CollectErrors(file.name, [&] {
-            for (const auto& [name, picture] : file.Read().members) {
-                const auto draw = [&picture = picture] { return DrawPicture(picture)->ToPng(); };
-                std::string png = shop.BuildCached("picture " + picture.Json(), draw);
-                shop.Add(BundleOf(file, "textures"), {{name, "texture", std::move(png)}, file.name});
+    for (const auto& file : builder.Files("pictures", ".json"))
+        builder.CollectErrors(file.name, [&] {
+            const JsonNode source = file.Read();
+            for (const auto& [name, image] : source.members) {
+                const auto draw = [&image = image] { return DrawPicture(image)->ToPng(); };
+                std::string png = builder.BuildCached("picture " + image.Json(), draw);
+                builder.Add(BundleOf(file, "textures"), {{name, "texture", std::move(png)}, file.name});
             }
         });
 }
 
-void PackAtlases(ContentBuilder& shop) {
-    if (!fs::exists(shop.content / "atlas")) return;
-    for (const auto& folder : fs::directory_iterator(shop.content / "atlas"))
-        shop.CollectErrors("atlas", [&] {
-            const std::string name = folder.path().filename();
-            const auto sources = ReadAtlas(folder);
-            std::string recipe = name;
-            for (const AtlasSource& source : sources) {
-                recipe += source.pictures.Json();
-                for (const auto& [icon, picture] : source.pictures.members) shop.icons.insert(icon);
-            }
-            const std::string made = shop.BuildCached(recipe, [&] {
-                const Atlas atlas = MakeAtlas(name, sources);
-                ByteWriter out;
-                out.WriteText(atlas.texture->ToPng());
-                out.WriteText(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
-                return out.bytes;
-            });
-            ByteReader in(made);
-            shop.Add("ui_core",
-                     {{name + "_picture", "texture", std::string(in.ReadText())}, "atlas/" + name});
-            shop.Add("ui_core",
-                     {{name, "template", std::string(in.ReadText())}, "atlas/" + name, {name + "_material"}});
-        });
+namespace {
+
+// Adds the texture and the template of an atlas. Both are cached together.
+void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
+    const std::string name = folder.filename(), file = "atlas/" + name;
+    const auto sources = ReadAtlas(folder);
+    std::string recipe = name;
+    for (const AtlasSource& source : sources) {
+        recipe += source.images.Json();
+        for (const auto& [icon, image] : source.images.members) builder.icons.insert(icon);
+    }
+    const std::string cached = builder.BuildCached(recipe, [&] {
+        const PackedAtlas atlas = MakeAtlas(name, sources);
+        ByteWriter writer;
+        writer.WriteText(atlas.texture->ToPng());
+        writer.WriteText(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
+        return writer.bytes;
+    });
+    ByteReader reader(cached);
+    const std::string texture(reader.ReadText()), layout(reader.ReadText());
+    builder.Add("ui_core", {{name + "_picture", "texture", texture}, file});
+    builder.Add("ui_core", {{name, "template", layout}, file, {name + "_material"}});
 }
 
-void PackMaterials(ContentBuilder& shop) {
-    for (const auto& file : shop.Files("materials", ".json"))
-        shop.CollectErrors(file.name, [&] {
-            for (const auto& [name, material] : file.Read().members) {
-                JsonNode plain = material;  // its textures can't be found yet
-                plain.Remove("texture"), plain.Remove("textures");
+}  // namespace
+
+void PackAtlases(ContentBuilder& builder) {
+    const fs::path folder = builder.content / "atlas";
+    if (!fs::exists(folder)) return;
+    for (const auto& atlas : fs::directory_iterator(folder))
+        builder.CollectErrors("atlas", [&] { PackAtlas(builder, atlas); });
+}
+
+// ---- materials, animations and fonts ----
+
+// Packs materials, after checking that the game can read them.
+void PackMaterials(ContentBuilder& builder) {
+    for (const auto& file : builder.Files("materials", ".json"))
+        builder.CollectErrors(file.name, [&] {
+            const JsonNode source = file.Read();
+            for (const auto& [name, material] : source.members) {
+                JsonNode withoutTextures = material;  // the textures can't be loaded before there are bundles
+                withoutTextures.Remove("texture");
+                withoutTextures.Remove("textures");
                 try {
-                    Material::Read(plain.Json());
+                    Material::Read(withoutTextures.Json());
                 } catch (const JsonError& error) {
                     throw SourceError(file.name, material.line, name + ": " + error.what());
                 }
-                ContentBuilder::PackedAsset piece{{name, "material", material.Json()}, file.name};
-                CollectTexts(material, piece.names);
-                shop.Add(file.stem, std::move(piece));
+                ContentBuilder::PackedAsset asset{{name, "material", material.Json()}, file.name};
+                CollectTexts(material, asset.texts);
+                builder.Add(file.stem, std::move(asset));
             }
         });
 }
 
-// { "of": "pv_basecontroller", "poses": …, "clips": … } is all that one does, with other poses and some clips
-// of its own.
-void CompleteClips(const ContentBuilder& shop, const ContentBuilder::File& file, JsonNode& set) {
-    const JsonNode* of = set.Find("of");
-    if (!of) return;
-    const auto like = shop.content / "animation" / (of->text + ".json");
-    if (!fs::exists(like)) throw SourceError(file.name, of->line, "no animation is called " + of->text);
-    JsonNode base = ParseSource(of->text, ReadFile(like));
-    CompleteClips(shop, file, base);
+namespace {
+
+// Completes a set of clips that is "of" another one, like { "of": "pv_basecontroller", "clips": [ … ] }. It
+// gets all poses and clips of the other set that it doesn't have itself.
+void InheritClips(const ContentBuilder& builder, const ContentBuilder::SourceFile& file, JsonNode& set) {
+    const JsonNode* parentName = set.Find("of");
+    if (!parentName) return;
+    const auto parentFile = builder.content / "animation" / (parentName->text + ".json");
+    if (!fs::exists(parentFile))
+        throw SourceError(file.name, parentName->line, "there is no animation \"" + parentName->text + '"');
+    JsonNode parent = ParseSource(parentName->text, ReadFile(parentFile));
+    InheritClips(builder, file, parent);
     set.Remove("of");
-    if (const JsonNode* poses = base.Find("poses"))
-        for (const auto& [name, pose] : poses->members)
-            if (JsonNode& own = set["poses"]; !own.Find(name)) own[name] = pose;
+    const JsonNode* poses = parent.Find("poses");
+    if (poses && !poses->members.empty()) set["poses"].AddMissingMembers(poses);
     JsonNode& clips = set["clips"];
     clips.kind = JsonNode::Kind::List;
-    if (const JsonNode* others = base.Find("clips"))
-        for (const JsonNode& clip : others->items)
-            if (std::ranges::none_of(
-                    clips.items, [&](const JsonNode& own) { return own.Text("name") == clip.Text("name"); }))
-                clips.items.push_back(clip);
+    const JsonNode* parentClips = parent.Find("clips");
+    if (!parentClips) return;
+    for (const JsonNode& clip : parentClips->items) {
+        const auto hasSameName = [&](const JsonNode& own) { return own.Text("name") == clip.Text("name"); };
+        if (std::ranges::none_of(clips.items, hasSameName)) clips.items.push_back(clip);
+    }
 }
 
-// Controllers, clips and what lays other clips over a controller: bundles hold them as they are written.
-void PackAnimations(ContentBuilder& shop) {
-    for (const auto& file : shop.Files("animation", ".json"))
-        shop.CollectErrors(file.name, [&] {
+// Checks an animation by reading it as the game does.
+void CheckAnimation(const std::string& file, const std::string& kind, const std::string& json) {
+    try {
+        if (kind == "controller") StateMachine::Read(json);
+        if (kind == "clips") ClipSet::Read(json);
+    } catch (const JsonError& error) {
+        throw SourceError(file, 1, error.what());
+    }
+}
+
+}  // namespace
+
+// Packs state machines (controllers), sets of clips, and overrides, which replace the clips of a controller.
+void PackAnimations(ContentBuilder& builder) {
+    for (const auto& file : builder.Files("animation", ".json"))
+        builder.CollectErrors(file.name, [&] {
             JsonNode source = file.Read();
-            CompleteClips(shop, file, source);
-            const char* kind = source.Find("layers") ? "controller"
-                               : source.Find("base") ? "override"
-                                                     : "clips";
-            ContentBuilder::PackedAsset piece{{file.stem, kind, source.Json()}, file.name};
-            try {
-                if (source.Find("layers"))
-                    StateMachine::Read(piece.asset.bytes);
-                else if (!source.Find("base"))
-                    ClipSet::Read(piece.asset.bytes);
-            } catch (const JsonError& error) {
-                throw SourceError(file.name, 1, error.what());
-            }
-            CollectTexts(source, piece.names);
-            shop.Add(BundleOf(file, "anim"), std::move(piece));
+            InheritClips(builder, file, source);
+            const std::string kind = source.Find("layers") ? "controller"
+                                     : source.Find("base") ? "override"
+                                                           : "clips";
+            ContentBuilder::PackedAsset asset{{file.stem, kind, source.Json()}, file.name};
+            CheckAnimation(file.name, kind, asset.asset.bytes);
+            CollectTexts(source, asset.texts);
+            builder.Add(BundleOf(file, "anim"), std::move(asset));
         });
 }
 
-void PackFonts(ContentBuilder& shop) {
-    const fs::path folder = "/usr/share";  // where Debian's packages put them
-    const auto file = shop.content / "fonts.json";
+// Packs the fonts that are installed on this machine, after checking that they can be read.
+void PackFonts(ContentBuilder& builder) {
+    const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
+    const auto file = builder.content / "fonts.json";
     if (!fs::exists(file)) return;
-    shop.CollectErrors("fonts.json", [&] {
-        for (const auto& [name, font] : ParseSource("fonts.json", ReadFile(file)).members) {
-            const auto letters = [&](const char* kind) {
-                const std::string path = font.Text(kind);
-                return path.empty() ? "" : ReadFile(folder / path);
+    builder.CollectErrors("fonts.json", [&] {
+        const JsonNode source = ParseSource("fonts.json", ReadFile(file));
+        for (const auto& [name, font] : source.members) {
+            const auto readFont = [&](const char* style) {
+                const std::string path = font.Text(style);
+                return path.empty() ? "" : ReadFile(fontFolder / path);
             };
-            const std::string bytes = Font::Write(letters("regular"), letters("bold"), font.Text("fallback"));
+            const std::string bytes =
+                Font::Write(readFont("regular"), readFont("bold"), font.Text("fallback"));
             try {
-                for (const bool bold : {false, true}) GlyphAtlas().FaceFor(Font::Read(bytes), bold, 'A');
+                for (const bool isBold : {false, true}) GlyphAtlas().FaceFor(Font::Read(bytes), isBold, 'A');
             } catch (const std::runtime_error& error) {
                 throw SourceError("fonts.json", font.line, name + ": " + error.what());
             }
-            shop.Add("fonts", {{name, "font", bytes}, "fonts.json"});
+            builder.Add("fonts", {{name, "font", bytes}, "fonts.json"});
         }
     });
 }

@@ -9,97 +9,118 @@ namespace tools {
 
 namespace {
 
-// What a speaker says: each line is a sound with the text in place of notes.
-void AddLines(const JsonNode& file, std::vector<JsonNode>& sounds) {
+// Adds a sound for each text that a speaker says. In such a sound, the text stands in place of notes.
+void AddSpokenLines(const JsonNode& file, std::vector<JsonNode>& sounds) {
     const JsonNode* speakers = file.Find("lines");
     if (!speakers) return;
     for (const JsonNode& speaker : speakers->items) {
-        const JsonNode* says = speaker.Find("say");
-        if (!says) continue;
-        for (const auto& [name, text] : says->members) {
-            JsonNode part, sound = speaker;
-            part["instrument"] = JsonNode::OfText(speaker.Text("by"), text.line);
+        const JsonNode* lines = speaker.Find("say");
+        if (!lines) continue;
+        for (const auto& [name, text] : lines->members) {
+            JsonNode part;
+            part["instrument"] = JsonNode::MakeText(speaker.Text("by"), text.line);
             part["say"] = text;
+            JsonNode sound = speaker;  // with its level, room and so on
             sound.Remove("by");
             sound.Remove("say");
-            sound["names"] = JsonNode::OfList({JsonNode::OfText(name, text.line)});
-            sound["play"] = JsonNode::OfList({part});
+            sound["names"] = JsonNode::MakeList({JsonNode::MakeText(name, text.line)});
+            sound["play"] = JsonNode::MakeList({part});
             sounds.push_back(std::move(sound));
         }
     }
 }
 
-// Only those that it plays, so that it isn't made anew when others change.
-JsonNode InstrumentsOf(const JsonNode& sound, const JsonNode& own, const JsonNode& all) {
-    JsonNode used = JsonNode::OfList({});
+const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
+    const auto found =
+        std::ranges::find_if(list.items, [&](const JsonNode& item) { return item.Text("name") == name; });
+    return found == list.items.end() ? nullptr : &*found;
+}
+
+// Returns the instruments that a sound uses. The recipe has no others, so that a change to them doesn't cause
+// the sound to be made again. Those of the same file are preferred.
+JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstruments,
+                             const JsonNode& allInstruments) {
+    JsonNode used = JsonNode::MakeList({});
     const JsonNode* parts = sound.Find("play");
-    for (const JsonNode& part : parts ? parts->items : std::vector<JsonNode>()) {
+    if (!parts) return used;
+    for (const JsonNode& part : parts->items) {
         const std::string name = part.Text("instrument");
-        const auto isIt = [&](const JsonNode& one) { return one.Text("name") == name; };
-        if (std::ranges::any_of(used.items, isIt)) continue;
-        for (const JsonNode* list : {&own, &all}) {
-            const auto found = std::ranges::find_if(list->items, isIt);
-            if (found == list->items.end()) continue;
-            used.items.push_back(*found);
-            break;
-        }
+        if (FindByName(used, name)) continue;
+        const JsonNode* instrument = FindByName(fileInstruments, name);
+        if (!instrument) instrument = FindByName(allInstruments, name);
+        if (instrument) used.items.push_back(*instrument);
     }
     return used;
 }
 
+struct MadeSound {
+    std::string bytes;
+    std::string error;  // empty if the sound could be made
+};
+
+// Makes the sounds in the order of their recipes, on several threads.
+std::vector<MadeSound> MakeAllSounds(ContentBuilder& builder, const std::vector<SoundRecipe>& recipes) {
+    std::vector<MadeSound> sounds(recipes.size());
+    std::atomic<std::size_t> nextSound = 0;
+    const auto work = [&] {
+        for (std::size_t i = nextSound++; i < recipes.size(); i = nextSound++) {
+            const std::string& recipe = recipes[i].text;
+            try {
+                sounds[i].bytes =
+                    builder.BuildCached(recipe, [&] { return MakeSounds(recipe).at(0)->Write(); });
+            } catch (const std::exception& error) {
+                sounds[i].error = error.what();
+            }
+        }
+    };
+    std::vector<std::jthread> threads;
+    const unsigned threadCount = std::clamp(std::thread::hardware_concurrency(), 1u, 16u);
+    for (unsigned i = 0; i < threadCount; ++i) threads.emplace_back(work);
+    threads.clear();  // waits for them
+    return sounds;
+}
+
 }  // namespace
 
-std::vector<SoundRecipe> ReadSounds(ContentBuilder& shop) {
-    const auto files = shop.Files("sounds", ".json");
-    JsonNode all = JsonNode::OfList({});
-    std::vector<JsonNode> sources;
-    for (const auto& file : files) {
-        sources.emplace_back();
-        shop.CollectErrors(file.name, [&] { sources.back() = file.Read(); });
-        if (const JsonNode* own = sources.back().Find("instruments"))
-            std::ranges::copy(own->items, std::back_inserter(all.items));
+// Returns a recipe for each name of each sound. Sounds can use the instruments of all files.
+std::vector<SoundRecipe> ReadSounds(ContentBuilder& builder) {
+    const auto files = builder.Files("sounds", ".json");
+    std::vector<JsonNode> sources(files.size());
+    JsonNode allInstruments = JsonNode::MakeList({});
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        builder.CollectErrors(files[i].name, [&] { sources[i] = files[i].Read(); });
+        if (const JsonNode* instruments = sources[i].Find("instruments"))
+            std::ranges::copy(instruments->items, std::back_inserter(allInstruments.items));
     }
+
     std::vector<SoundRecipe> recipes;
     for (std::size_t i = 0; i < files.size(); ++i) {
-        const JsonNode* list = sources[i].Find("sounds");
-        std::vector<JsonNode> sounds = list ? list->items : std::vector<JsonNode>();
-        AddLines(sources[i], sounds);
-        const JsonNode* own = sources[i].Find("instruments");
-        for (JsonNode& sound : sounds)
-            for (const JsonNode& name : std::vector(sound["names"].items)) {
-                JsonNode description;
-                description["instruments"] = InstrumentsOf(sound, own ? *own : all, all);
-                sound["names"] = JsonNode::OfList({name});
-                description["sounds"] = JsonNode::OfList({sound});
-                recipes.push_back({files[i].name, files[i].stem, name, description.Json()});
+        const JsonNode *sounds = sources[i].Find("sounds"), *instruments = sources[i].Find("instruments");
+        std::vector<JsonNode> allSounds = sounds ? sounds->items : std::vector<JsonNode>();
+        AddSpokenLines(sources[i], allSounds);
+        for (JsonNode& sound : allSounds) {
+            const JsonNode names = sound["names"];
+            for (const JsonNode& name : names.items) {
+                sound["names"] = JsonNode::MakeList({name});
+                JsonNode recipe;
+                recipe["instruments"] =
+                    FindUsedInstruments(sound, instruments ? *instruments : allInstruments, allInstruments);
+                recipe["sounds"] = JsonNode::MakeList({sound});
+                recipes.push_back({files[i].name, files[i].stem, name, recipe.Json()});
             }
+        }
     }
     return recipes;
 }
 
-void PackSounds(ContentBuilder& shop) {
-    const auto recipes = ReadSounds(shop);
-    std::vector<std::string> sounds(recipes.size()), mistakes(recipes.size());
-    {
-        std::atomic<std::size_t> next = 0;
-        std::vector<std::jthread> players;
-        for (unsigned i = std::clamp(std::thread::hardware_concurrency(), 1u, 16u); i > 0; --i)
-            players.emplace_back([&] {
-                for (std::size_t at; (at = next++) < recipes.size();) {
-                    try {
-                        const std::string& text = recipes[at].text;
-                        sounds[at] = shop.BuildCached(text, [&] { return MakeSounds(text).at(0)->Write(); });
-                    } catch (const std::exception& error) {
-                        mistakes[at] = error.what();
-                    }
-                }
-            });
-    }
+void PackSounds(ContentBuilder& builder) {
+    const auto recipes = ReadSounds(builder);
+    std::vector<MadeSound> sounds = MakeAllSounds(builder, recipes);
     for (std::size_t i = 0; i < recipes.size(); ++i)
-        shop.CollectErrors(recipes[i].file, [&] {
-            const auto& [file, bundle, name, text] = recipes[i];
-            if (!mistakes[i].empty()) throw SourceError(file, name.line, mistakes[i]);
-            shop.Add(bundle, {{name.text, "sound", std::move(sounds[i])}, file});
+        builder.CollectErrors(recipes[i].file, [&] {
+            const auto& [file, bundle, name, recipe] = recipes[i];
+            if (!sounds[i].error.empty()) throw SourceError(file, name.line, sounds[i].error);
+            builder.Add(bundle, {{name.text, "sound", std::move(sounds[i].bytes)}, file});
         });
 }
 

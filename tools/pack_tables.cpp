@@ -1,4 +1,4 @@
-// Tables, texts and agreements.
+// Packs tables, texts and agreements, and what the servers need to know about maps.
 #include <algorithm>
 #include <array>
 #include <charconv>
@@ -28,235 +28,272 @@ namespace tools {
 
 namespace {
 
-struct Columns {
-    const RecordType& (*all)();
-    void (*read)(std::string_view row);  // as clients do
+// The record that clients use for a table's rows.
+struct RowType {
+    const RecordType& (*fields)();
+    void (*read)(std::string_view json);  // throws a JsonError if clients couldn't read the row
 };
 template <class Row>
-constexpr Columns ColumnsOf{&Row::Fields, [](std::string_view row) { FromJson<Row>(row); }};
+constexpr RowType RowTypeOf{&Row::Fields, [](std::string_view json) { FromJson<Row>(json); }};
 
 struct Table {
     const char* name;
-    const char* file;  // as clients ask for it; none: only the host reads it
-    const char* key;   // two rows may not have the same; none: they may
-    Columns columns;
-    bool isObject = false;  // one, in place of rows
+    const char* file;  // the name under which clients download it; null if only the servers use it
+    const char* key;   // the column in which each row has another value; null if there is none
+    RowType rowType;
+    bool isObject = false;  // the table is a single object instead of a list of rows
 };
 
 constexpr Table kTables[] = {
-    {"WeaponProperties", "json/WeaponProperties_Client.json", "ID", ColumnsOf<WeaponInfo::Info>},
-    {"BotLevelTable", "json/BotLevelTable_Client.json", "Level", ColumnsOf<BotLevelInfo::Info>},
+    {"WeaponProperties", "json/WeaponProperties_Client.json", "ID", RowTypeOf<WeaponInfo::Info>},
+    {"BotLevelTable", "json/BotLevelTable_Client.json", "Level", RowTypeOf<BotLevelInfo::Info>},
     {"CharacaterInfoTable", "json/CharacaterInfoTable_Client.json", "ID",
-     ColumnsOf<CharacterInfoTable::Info>},
-    {"MapInfoTable", "json/MapInfoTable_Client.json", "ID", ColumnsOf<MapInfoTable::Info>},
-    {"ModeInfoTable", "json/ModeInfoTable_Client.json", "ID", ColumnsOf<ModeInfoTable::Info>},
-    {"SoundTable", "json/SoundTable_Client.json", "CodeSoundName", ColumnsOf<SoundTableInfo::Info>},
-    {"ExpInfoTable", "json/ExpInfoTable_Client.json", "Level", ColumnsOf<ExpInfoTable::Info>},
-    {"SlangTable", "json/SlangTable_Client.json", "Text", ColumnsOf<SlangChatTable::Info>},
+     RowTypeOf<CharacterInfoTable::Info>},
+    {"MapInfoTable", "json/MapInfoTable_Client.json", "ID", RowTypeOf<MapInfoTable::Info>},
+    {"ModeInfoTable", "json/ModeInfoTable_Client.json", "ID", RowTypeOf<ModeInfoTable::Info>},
+    {"SoundTable", "json/SoundTable_Client.json", "CodeSoundName", RowTypeOf<SoundTableInfo::Info>},
+    {"ExpInfoTable", "json/ExpInfoTable_Client.json", "Level", RowTypeOf<ExpInfoTable::Info>},
+    {"SlangTable", "json/SlangTable_Client.json", "Text", RowTypeOf<SlangChatTable::Info>},
     {"CreateCheckWordsTable", "json/CreateCheckWordsTable_Client.json", "Text",
-     ColumnsOf<SlangNameTable::Info>},
+     RowTypeOf<SlangNameTable::Info>},
     {"WeaponSpawnNumTable", "json/WeaponSpawnNumTable_Client.json", "ID",
-     ColumnsOf<WeaponSpawnNumTable::Info>},
-    {"CostumeTable", "json/CostumeTable_Client.json", "ID", ColumnsOf<CostumeTable::Info>},
-    {"ServiceItemTable", "json/ServiceItemTable_Client.json", nullptr, ColumnsOf<ServiceItemTable::Info>},
-    {"ItemCategoryTable", "json/ItemCategoryTable_Client.json", nullptr, ColumnsOf<ItemCategoryTable::Info>},
-    {"ShopTable", "json/ShopTable_Client.json", "ID", ColumnsOf<ShopItemInfo::Info>},
-    {"ZombieInfo", "json/ZombieInfo_Client.json", "ID", ColumnsOf<ZombieInfoTable::Info>},
-    {"ZombieRoundInfo", "json/ZombieRoundInfo_Client.json", nullptr, ColumnsOf<ZombieRoundInfoTable::Info>},
-    {"BuffSkillTable", "json/BuffSkillTable_Client.json", "ID", ColumnsOf<BuffSkillTable::Info>},
-    {"ClanMarkTable", "json/ClanMarkTable_Client.json", "Index", ColumnsOf<ClanMarkTable::Info>},
-    {"MissionInfoTable", "json/MissionInfoTable_Client.json", "ID", ColumnsOf<MissionInfoTable::Info>},
-    {"ItemInfoTable", "json/ItemInfoTable_Client.json", "ID", ColumnsOf<ItemInfoTable::Info>},
-    {"RandomboxTable", "json/RandomboxTable_Client.json", nullptr, ColumnsOf<RandomBoxInfoTable::Info>},
-    {"ConsumableItemTable", "json/ConsumableItemTable_Client.json", "ID", ColumnsOf<ConsumableInfo::Info>},
-    {"FixedItemTable", "json/FixedItemTable_Client.json", "Index", ColumnsOf<FixedItemTable::Info>},
-    {"Eventdata", "json/Eventdata_Client.json", "EventID", ColumnsOf<EventDataTable::Info>},
+     RowTypeOf<WeaponSpawnNumTable::Info>},
+    {"CostumeTable", "json/CostumeTable_Client.json", "ID", RowTypeOf<CostumeTable::Info>},
+    {"ServiceItemTable", "json/ServiceItemTable_Client.json", nullptr, RowTypeOf<ServiceItemTable::Info>},
+    {"ItemCategoryTable", "json/ItemCategoryTable_Client.json", nullptr, RowTypeOf<ItemCategoryTable::Info>},
+    {"ShopTable", "json/ShopTable_Client.json", "ID", RowTypeOf<ShopItemInfo::Info>},
+    {"ZombieInfo", "json/ZombieInfo_Client.json", "ID", RowTypeOf<ZombieInfoTable::Info>},
+    {"ZombieRoundInfo", "json/ZombieRoundInfo_Client.json", nullptr, RowTypeOf<ZombieRoundInfoTable::Info>},
+    {"BuffSkillTable", "json/BuffSkillTable_Client.json", "ID", RowTypeOf<BuffSkillTable::Info>},
+    {"ClanMarkTable", "json/ClanMarkTable_Client.json", "Index", RowTypeOf<ClanMarkTable::Info>},
+    {"MissionInfoTable", "json/MissionInfoTable_Client.json", "ID", RowTypeOf<MissionInfoTable::Info>},
+    {"ItemInfoTable", "json/ItemInfoTable_Client.json", "ID", RowTypeOf<ItemInfoTable::Info>},
+    {"RandomboxTable", "json/RandomboxTable_Client.json", nullptr, RowTypeOf<RandomBoxInfoTable::Info>},
+    {"ConsumableItemTable", "json/ConsumableItemTable_Client.json", "ID", RowTypeOf<ConsumableInfo::Info>},
+    {"FixedItemTable", "json/FixedItemTable_Client.json", "Index", RowTypeOf<FixedItemTable::Info>},
+    {"Eventdata", "json/Eventdata_Client.json", "EventID", RowTypeOf<EventDataTable::Info>},
     {"AttendanceRewardItemTable", "json/AttendanceRewardItemTable_Client.json", nullptr,
-     ColumnsOf<AttendanceRewardTable::Info>},
-    {"PackageTable", "json/PackageTable_Client.json", "ID", ColumnsOf<PackageInfoTable::Info>},
-    {"EffectDataTable", "json/EffectDataTable.json", "eventName", ColumnsOf<EffectDataTable::Info>},
-    {"ItemPieceTable", "json/ItemPieceTable_Client.json", "ID", ColumnsOf<ItemPieceInfoTable::Info>},
-    {"RewardInfoTable", "json/RewardInfoTable_Client.json", nullptr, ColumnsOf<RewardInfoTable::Info>},
+     RowTypeOf<AttendanceRewardTable::Info>},
+    {"PackageTable", "json/PackageTable_Client.json", "ID", RowTypeOf<PackageInfoTable::Info>},
+    {"EffectDataTable", "json/EffectDataTable.json", "eventName", RowTypeOf<EffectDataTable::Info>},
+    {"ItemPieceTable", "json/ItemPieceTable_Client.json", "ID", RowTypeOf<ItemPieceInfoTable::Info>},
+    {"RewardInfoTable", "json/RewardInfoTable_Client.json", nullptr, RowTypeOf<RewardInfoTable::Info>},
     {"ZombieRewardTable", "json/ZombieRewardTable_Client.json", nullptr,
-     ColumnsOf<AiZombieRewordInfoTable::Info>},
-    {"Coupons", nullptr, "Code", ColumnsOf<Coupon>},
-    {"News", nullptr, "ID", ColumnsOf<NewsLine>},
-    {"FormerItems", nullptr, "ID", ColumnsOf<FormerItem>},
-    {"PVEMapData", "json/PVEMapData.json", nullptr, ColumnsOf<MapTool::DataV2::MapDataManager>, true},
+     RowTypeOf<AiZombieRewordInfoTable::Info>},
+    {"Coupons", nullptr, "Code", RowTypeOf<Coupon>},
+    {"News", nullptr, "ID", RowTypeOf<NewsLine>},
+    {"FormerItems", nullptr, "ID", RowTypeOf<FormerItem>},
+    {"PVEMapData", "json/PVEMapData.json", nullptr, RowTypeOf<MapTool::DataV2::MapDataManager>, true},
 };
 
 struct Row {
     std::string file;
     JsonNode value;
 };
-using Rows = std::map<std::string, std::vector<Row>>;  // by table
+using RowsByTable = std::map<std::string, std::vector<Row>>;
 
-// Notes what of a row can't be read, each with its line: a part that is wrong is so alone, too.
-bool NoteMistakes(ContentBuilder& shop, const std::string& file, JsonNode& part,
-                  const std::function<std::string()>& mistakeInRow) {
-    const std::string mistake = mistakeInRow();
-    if (mistake.empty()) return false;
-    bool isWithin = false;
-    const auto lookWithin = [&](auto& parts, const auto& valueOf) {
-        const auto all = std::exchange(parts, {});
-        for (const auto& one : all) {
-            parts.assign(1, one);
-            isWithin |= NoteMistakes(shop, file, valueOf(parts[0]), mistakeInRow);
-        }
-        parts = all;
-    };
-    lookWithin(part.items, [](JsonNode& item) -> JsonNode& { return item; });
-    lookWithin(part.members, [](JsonNode::Member& member) -> JsonNode& { return member.value; });
-    const std::string text = SourceError(file, part.line, mistake).what();
-    auto& known = shop.report.errors;  // a row that stands for several has it once
-    if (!isWithin && std::ranges::find(known, text) == known.end()) known.push_back(text);
+constexpr int kBombMode = 8, kBotMode = 12;  // ids in ModeInfoTable
+
+// ---- checking rows ----
+
+// Finds out which values of a row are wrong, and reports each of them with its line. `findError` checks the
+// whole row and returns an error message or "". To locate an error, each part of the row is checked without
+// the parts beside it. Returns whether there was an error.
+bool LocateErrors(ContentBuilder& builder, const std::string& file, JsonNode& node,
+                  const std::function<std::string()>& findError) {
+    const std::string error = findError();
+    if (error.empty()) return false;
+    bool isInside = false;  // the error is in a part, and has been reported there
+    const std::vector<JsonNode> items = std::exchange(node.items, {});
+    for (const JsonNode& item : items) {
+        node.items.assign(1, item);
+        if (LocateErrors(builder, file, node.items[0], findError)) isInside = true;
+    }
+    node.items = items;
+    const std::vector<JsonNode::Member> members = std::exchange(node.members, {});
+    for (const JsonNode::Member& member : members) {
+        node.members.assign(1, member);
+        if (LocateErrors(builder, file, node.members[0].value, findError)) isInside = true;
+    }
+    node.members = members;
+    if (isInside) return true;
+
+    const std::string message = SourceError(file, node.line, error).what();
+    auto& errors = builder.report.errors;
+    const bool isKnown =
+        std::ranges::find(errors, message) != errors.end();  // rows that were split have the same errors
+    if (!isKnown) errors.push_back(message);
     return true;
 }
 
-// What texts stand for: clients leave out what they can't make out.
+// Checks columns whose texts are dates or lists of numbers. Clients skip those that they can't parse, without
+// an error.
 void CheckText(const std::string& column, const std::string& text) {
-    static const std::set<std::string> kMoments{"StartDate", "EndDate", "SellStartDay", "SellEndDay",
-                                                "BuyChekStartday"};
-    static const std::set<std::string> kNumbers{"MapList",    "BuffList",          "Acquisition",
-                                                "OptionGoal", "DefaultOptionGoal", "OptionPerson",
-                                                "OptionTime", "DefaultOptionTime", "DefaultOptionPerson"};
+    static const std::set<std::string> kDates{"StartDate", "EndDate", "SellStartDay", "SellEndDay",
+                                              "BuyChekStartday"};
+    static const std::set<std::string> kNumberLists{
+        "MapList",    "BuffList",          "Acquisition",  "OptionGoal",         "DefaultOptionGoal",
+        "OptionTime", "DefaultOptionTime", "OptionPerson", "DefaultOptionPerson"};
     if (text.empty()) return;
-    if (kMoments.contains(column) && !ParseDateTime(text))
-        throw JsonError(column + ": no moment as in 2020-01-31 23:59:59");
-    if (kNumbers.contains(column) &&
-        DataUtil::SplitValueBy(text).size() != DataUtil::StringToList(text).size())
-        throw JsonError(column + ": no whole numbers as in 1,4");
+    if (kDates.contains(column) && !ParseDateTime(text))
+        throw JsonError(column + ": write the date and time like 2020-01-31 23:59:59");
+    const auto isNumberList = [](const std::string& list) {
+        return DataUtil::SplitValueBy(list).size() == DataUtil::StringToList(list).size();
+    };
+    if (kNumberLists.contains(column) && !isNumberList(text))
+        throw JsonError(column + ": write whole numbers with commas between them, like 1,4");
 }
 
-// Clients that can't read a row take nothing of its table, and don't start without it.
-void ReadAsClientsDo(ContentBuilder& shop, const Table& table, Row row) {
+// Reads a row as clients do, and reports errors. Clients reject a whole table if they can't read one of its
+// rows, and don't start without it.
+void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
     if (table.key) row.value.Remove("like");
-    ReferenceResolver strict;
-    strict.unknownKey = [](std::string_view) { throw JsonError("no such column"); };
+    ReferenceResolver strict;  // clients ignore unknown columns, but here they are probably misspelt
+    strict.unknownKey = [](std::string_view) { throw JsonError("the table has no such column"); };
     const ReferenceResolver::Use use(strict);
-    NoteMistakes(shop, row.file, row.value, [&]() -> std::string {
+    LocateErrors(builder, row.file, row.value, [&]() -> std::string {
         try {
-            table.columns.read(row.value.Json());
+            table.rowType.read(row.value.Json());
             for (const auto& [column, value] : row.value.members) CheckText(column, value.text);
-            return {};
+            return "";
         } catch (const JsonError& error) {
             return std::string(table.name) + ": " + error.what();
         }
     });
 }
 
-// What a row does not say itself it has from the one it is "like": an earlier one of its table.
-void Inherit(const Table& table, const std::vector<Row>& rows, Row& row) {
+// ---- reading rows ----
+
+// Completes a row that is "like" an earlier row of its table, with the columns that it doesn't have itself.
+void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row& row) {
     const JsonNode* like = table.key ? row.value.Find("like") : nullptr;
     if (!like) return;
-    const auto model = std::ranges::find_if(rows, [&](const Row& other) {
-        const JsonNode* id = other.value.Find(table.key);
-        return id && id->text == like->text;
+    const auto parent = std::ranges::find_if(earlierRows, [&](const Row& other) {
+        const JsonNode* key = other.value.Find(table.key);
+        return key && key->text == like->text;
     });
-    if (model == rows.end())
-        throw SourceError(row.file, like->line,
-                          "no row before this one has the " + std::string(table.key) + " " + like->text);
+    if (parent == earlierRows.end())
+        throw SourceError(
+            row.file, like->line,
+            "\"like\" needs an earlier row, and none has the " + std::string(table.key) + " " + like->text);
     row.value.Remove("like");
-    for (const auto& [column, value] : model->value.members) {
+    for (const auto& [column, value] : parent->value.members) {
         if (row.value.Find(column)) continue;
-        JsonNode& own = row.value[column] = value;
-        own.line = row.value.line;
+        JsonNode& inherited = row.value[column];
+        inherited = value;
+        inherited.line = row.value.line;
     }
 }
 
-// A row whose id is a list stands for that many rows.
-std::vector<Row> Split(const Table& table, const Row& row) {
-    const JsonNode* ids = table.key ? row.value.Find(table.key) : nullptr;
-    if (!ids || ids->kind != JsonNode::Kind::List) return {row};
+// Returns a row for each id, if the row has a list of them.
+std::vector<Row> SplitByKey(const Table& table, const Row& row) {
+    const JsonNode* keys = table.key ? row.value.Find(table.key) : nullptr;
+    if (!keys || keys->kind != JsonNode::Kind::List) return {row};
     std::vector<Row> rows;
-    for (const JsonNode& id : ids->items) {
+    for (const JsonNode& key : keys->items) {
         rows.push_back(row);
-        rows.back().value[table.key] = id;
+        rows.back().value[table.key] = key;
     }
     return rows;
 }
 
-Rows ReadRows(ContentBuilder& shop) {
-    Rows rows;
-    for (const auto& file : shop.Files("tables", ".json"))
-        shop.CollectErrors(file.name, [&] {
-            for (auto& [table, value] : file.Read().members) {
-                const Table* known = std::ranges::find(kTables, table, &Table::name);
-                if (known == std::end(kTables))
-                    throw SourceError(file.name, value.line, "no table is called " + table);
-                auto& all = rows[table];
-                if (value.kind != JsonNode::Kind::List) value = JsonNode::OfList({value}, value.line);
-                for (JsonNode& written : value.items) {
-                    if (written.kind != JsonNode::Kind::Object)
-                        throw SourceError(file.name, written.line, "a row is an object");
-                    std::vector<Row> same = Split(*known, {file.name, std::move(written)});
-                    for (Row& row : same) {
-                        ReadAsClientsDo(shop, *known, row);  // first: what it is like has been read
-                        Inherit(*known, all, row);
-                    }
-                    std::ranges::move(same, std::back_inserter(all));
-                }
+// Appends the rows that a file has for a table to those from earlier files.
+void ReadTable(ContentBuilder& builder, const std::string& file, const Table& table, JsonNode source,
+               std::vector<Row>& rows) {
+    if (source.kind != JsonNode::Kind::List) source = JsonNode::MakeList({source}, source.line);
+    for (JsonNode& item : source.items) {
+        if (item.kind != JsonNode::Kind::Object)
+            throw SourceError(file, item.line, "a row has to be an object, in curly brackets");
+        std::vector<Row> newRows = SplitByKey(table, {file, std::move(item)});
+        for (Row& row : newRows) {
+            CheckRow(builder, table, row);  // before it inherits columns, which have been checked already
+            InheritColumns(table, rows, row);
+        }
+        std::ranges::move(newRows, std::back_inserter(rows));
+    }
+}
+
+// Reads all files. Each of them can have rows for several tables.
+RowsByTable ReadTables(ContentBuilder& builder) {
+    RowsByTable rows;
+    for (const auto& file : builder.Files("tables", ".json"))
+        builder.CollectErrors(file.name, [&] {
+            for (auto& [name, source] : file.Read().members) {
+                const Table* table = std::ranges::find(kTables, name, &Table::name);
+                if (table == std::end(kTables))
+                    throw SourceError(file.name, source.line, "there is no table \"" + name + '"');
+                ReadTable(builder, file.name, *table, std::move(source), rows[name]);
             }
         });
     return rows;
 }
 
-// The next number that none of these has.
+// ---- ids ----
+
+// Returns a hint like "; 7 is free" with the next number that isn't used yet. Ids that are names get no hint.
 template <class Known>
-std::string NextFree(const std::string& id, const Known& known) {
+std::string SuggestId(const std::string& id, const Known& known) {
     std::int64_t next = 0;
-    std::from_chars(id.data(), id.data() + id.size(), next);
+    const bool isNumber = std::from_chars(id.data(), id.data() + id.size(), next).ec == std::errc();
+    if (!isNumber) return "";
     do ++next;
     while (known.contains(std::to_string(next)));
-    return std::to_string(next) + " is free";
+    return "; " + std::to_string(next) + " is free";
 }
 
-void RefuseDoubles(ContentBuilder& shop, const Table& table, const std::vector<Row>& rows) {
-    std::map<std::string, const Row*> known;
-    std::vector<std::pair<const Row*, const JsonNode*>> doubles;
+// Reports rows without a key, and rows whose key another row has.
+void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows) {
+    if (!table.key) return;
+    std::map<std::string, const Row*> rowsByKey;
+    std::vector<const Row*> duplicates;
     for (const Row& row : rows) {
-        const JsonNode* id = table.key ? row.value.Find(table.key) : nullptr;
-        if (!id) {
-            if (table.key)
-                shop.report.errors.push_back(
-                    SourceError(row.file, row.value.line, std::string("no ") + table.key).what());
-            continue;
-        }
-        if (!known.emplace(id->text, &row).second) doubles.emplace_back(&row, id);
+        const JsonNode* key = row.value.Find(table.key);
+        if (!key)
+            builder.report.errors.push_back(
+                SourceError(row.file, row.value.line, "the row needs the column " + std::string(table.key))
+                    .what());
+        else if (!rowsByKey.emplace(key->text, &row).second)
+            duplicates.push_back(&row);
     }
-    for (const auto& [row, id] : doubles) {
-        const Row& other = *known.at(id->text);
-        shop.report.errors.push_back(
-            SourceError(row->file, id->line,
-                        std::string(table.name) + " has " + id->text + " already, from " + other.file + ":" +
-                            std::to_string(other.value.line) + "; " + NextFree(id->text, known))
-                .what());
+    for (const Row* row : duplicates) {  // after all keys are known, so that the suggested ones are free
+        const JsonNode& key = *row->value.Find(table.key);
+        const Row& other = *rowsByKey.at(key.text);
+        const std::string message = std::string(table.name) + " already has a row with the " + table.key +
+                                    " " + key.text + ", in " + other.file + ":" +
+                                    std::to_string(other.value.line) + SuggestId(key.text, rowsByKey);
+        builder.report.errors.push_back(SourceError(row->file, key.line, message).what());
     }
 }
 
-// What a card says of a weapon, of a hundred: 0 for what it hasn't.
-void RateWeapon(JsonNode& row) {
-    const auto first = [&](const char* column) { return std::atof(row.Text(column).c_str()); };
-    const auto rate = [&](const char* column, double value) {
-        row[column] = JsonNode::OfNumber(std::round(std::clamp(value, 0.0, 100.0)), row.line);
+// ---- changes to rows ----
+
+// Adds the ratings on a weapon's card, from 0 to 100. Something that a weapon doesn't have is rated 0.
+void AddRatings(JsonNode& weapon) {
+    const auto numberIn = [&](const char* column) {  // the first number in a text like "0.5,0.7"
+        return std::atof(weapon.Text(column).c_str());
     };
-    const auto kind = static_cast<int>(row.Number("Class"));
-    const bool isGun = kind < WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
-    rate("Status_Damage", kind == WEAPON_CLASS_STRIKE
-                              ? first("KnifeBigshotAmmoDamage")
-                              : row.Number("AmmoDamage") * row.Number("ShotsPerAmmo"));
-    rate("Status_Speed", row.Number("ShotsPerMinute") / (isGun ? 10 : 1));
-    // How near to where he aims the first shot lands, and how near the next ones do. A burst climbs on.
-    const bool aims = row.Text("GunAttributeType_Zoom") != "nozoom";
-    const double spread = first(aims ? "PerturbMin2" : "PerturbMin1");
-    const int climb = row.Text("GunAttributeType_LeftClick") == "singlefire" ? 45 : 180;
+    const auto rate = [&](const char* column, double value) {
+        weapon[column] = JsonNode::MakeNumber(std::round(std::clamp(value, 0.0, 100.0)), weapon.line);
+    };
+    const auto weaponClass = static_cast<int>(weapon.Number("Class"));
+    const bool isGun = weaponClass < WEAPON_CLASS_THROWN || weaponClass == WEAPON_CLASS_LAUNCHER;
+    rate("Status_Damage", weaponClass == WEAPON_CLASS_STRIKE
+                              ? numberIn("KnifeBigshotAmmoDamage")
+                              : weapon.Number("AmmoDamage") * weapon.Number("ShotsPerAmmo"));
+    rate("Status_Speed", weapon.Number("ShotsPerMinute") / (isGun ? 10 : 1));
+
+    // Accuracy rates how far the first shot may miss, recoil how far the gun climbs with the next ones.
+    const bool hasZoom = weapon.Text("GunAttributeType_Zoom") != "nozoom";
+    const double spread = numberIn(hasZoom ? "PerturbMin2" : "PerturbMin1");
     rate("Status_Accuracy", isGun && spread > 0 ? -32 - 40 * std::log10(spread) : 0);
-    rate("Status_Recoil", isGun ? 100 - climb * first("DetailReactPitchShot1") : 0);
+    const bool isSingleFire = weapon.Text("GunAttributeType_LeftClick") == "singlefire";
+    const int recoilWeight = isSingleFire ? 45 : 180;  // the recoil of a burst adds up
+    rate("Status_Recoil", isGun ? 100 - recoilWeight * numberIn("DetailReactPitchShot1") : 0);
 }
 
-// Columns stand in the order of the client's records: it reads them fastest so.
+// Puts the columns into the order of the client's record, because clients read that fastest.
 void SortColumns(const Table& table, Row& row) {
-    const auto fields = table.columns.all().fields;
+    const auto fields = table.rowType.fields().fields;
     std::ranges::sort(row.value.members, {}, [&](const JsonNode::Member& column) {
         return std::ranges::find(fields, column.key, &Field::name) - fields.begin();
     });
@@ -265,328 +302,453 @@ void SortColumns(const Table& table, Row& row) {
 // ---- texts ----
 
 struct Language {
-    const char* code;
-    const char* ending;
+    const char* code;        // in sources
+    const char* fileSuffix;  // in the names of tables
 };
 constexpr std::array kLanguages{Language{"en", "ENG"}, Language{"br", "PTBR"}};
 
-// A text that is the same in all languages, or not translated yet, stands alone.
-std::string TextIn(const JsonNode& text, const std::string& language) {
+// Returns a text in a language. A source can be a single text, if it is the same in all languages or hasn't
+// been translated yet.
+std::string Translation(const JsonNode& text, const std::string& language) {
     if (text.kind == JsonNode::Kind::Text) return text.text;
     return text.Text(language, text.Text(kLanguages[0].code));
 }
 
-// The host gets them in plain words: it writes to players, too.
-std::set<std::string> PackTexts(ContentBuilder& shop, std::string& plain) {
-    std::map<std::string, std::string> places;
-    std::vector<std::tuple<std::string, int, std::string>> doubles;  // file, line and number
-    std::array<std::string, kLanguages.size()> tables;
-    const auto add = [&](const std::string& file, const std::string& id, const JsonNode& text) {
-        const std::string place = file + ":" + std::to_string(text.line);
-        if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
-            throw SourceError(file, text.line, "the number of a text is no number: " + id);
-        if (!places.emplace(id, place).second) return void(doubles.emplace_back(file, text.line, id));
+// Collects the texts of all files into a table for each language.
+class TextPacker {
+public:
+    explicit TextPacker(ContentBuilder& builder) : builder_(builder) {}
+
+    // Reads all files, and reports texts whose id another text has.
+    void ReadFiles() {
+        for (const auto& file : builder_.Files("texts", ".json"))
+            builder_.CollectErrors(file.name, [&] {
+                const JsonNode texts = file.generated
+                                           ? *file.generated
+                                           : ParseSource(file.name, ReadFile(file.path), DuplicateKeys::Keep);
+                for (const auto& [id, text] : texts.members) {
+                    builder_.CollectErrors(file.name, [&] { Add(file.name, id, text); });
+                    if (!file.generated)
+                        ReportMissingTranslations(file.name, id, text);  // weapons do it themselves
+                }
+            });
+        for (const auto& [file, line, id] : duplicates_) {
+            const std::string message =
+                "text " + id + " already exists, in " + places_.at(id) + SuggestId(id, places_);
+            builder_.report.errors.push_back(SourceError(file, line, message).what());
+        }
+    }
+
+    // Adds a file for each language, and returns the same tables as members of a JSON object for the servers,
+    // which write to players too and can't read the encrypted files.
+    std::string WriteTables() const {
+        std::string members;
         for (std::size_t i = 0; i < kLanguages.size(); ++i) {
-            const std::string shown = TextIn(text, kLanguages[i].code);
-            if (IsBlank(shown)) throw SourceError(file, text.line, "text " + id + " is empty");
+            const std::string suffix = kLanguages[i].fileSuffix, rows = "[" + rows_[i] + "]";
+            builder_.AddServedFile("json/StringInfoTable_Client_" + suffix + ".json", EncryptTable(rows));
+            members += (members.empty() ? "" : ",\n") + ("\"Texts_" + suffix + "\":" + rows);
+        }
+        return members;
+    }
+
+    bool Has(const std::string& id) const { return places_.contains(id); }
+
+private:
+    struct Duplicate {
+        std::string file;
+        int line;
+        std::string id;
+    };
+
+    // Adds a text to the table of each language.
+    void Add(const std::string& file, const std::string& id, const JsonNode& text) {
+        if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
+            throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
+        const bool isNew = places_.emplace(id, file + ":" + std::to_string(text.line)).second;
+        if (!isNew) {
+            duplicates_.push_back({file, text.line, id});
+            return;
+        }
+        for (std::size_t i = 0; i < kLanguages.size(); ++i) {
+            const std::string translation = Translation(text, kLanguages[i].code);
+            if (IsBlank(translation)) throw SourceError(file, text.line, "text " + id + " is empty");
             std::string row = "{\"Index\":" + id + ",\"Value\":";
-            WriteText(shown, row);
+            WriteText(translation, row);
             row += '}';
             try {
-                FromJson<StringInfoTable::Info>(row);
+                FromJson<StringInfoTable::Info>(row);  // as clients do
             } catch (const JsonError& error) {
                 throw SourceError(file, text.line, "text " + id + ": " + error.what());
             }
-            tables[i] += (tables[i].empty() ? "" : ",\n") + row;
+            rows_[i] += (rows_[i].empty() ? "" : ",\n") + row;
         }
-    };
-    for (const auto& file : shop.Files("texts", ".json"))
-        shop.CollectErrors(file.name, [&] {
-            const JsonNode texts = file.part ? *file.part : ParseSource(file.name, ReadFile(file.path), true);
-            for (const auto& [id, text] : texts.members) {
-                shop.CollectErrors(file.name, [&] { add(file.name, id, text); });
-                for (const Language& language : kLanguages)  // a weapon's are said with its name
-                    if (!file.part && text.kind == JsonNode::Kind::Object && !text.Find(language.code))
-                        shop.ReportMissing(file.name, text.line,
-                                           "text " + id + " has no \"" + language.code + '"');
-            }
-        });
-    for (const auto& [file, line, id] : doubles)
-        shop.report.errors.push_back(
-            SourceError(file, line,
-                        "text " + id + " is there already, in " + places.at(id) + "; " + NextFree(id, places))
-                .what());
-    for (std::size_t i = 0; i < kLanguages.size(); ++i) {
-        shop.Serve(Format("json/StringInfoTable_Client_{0}.json", kLanguages[i].ending),
-                   EncryptTable("[" + tables[i] + "]"));
-        plain +=
-            Format("{0}\"Texts_{1}\":[{2}]", plain.empty() ? "{" : ",\n", kLanguages[i].ending, tables[i]);
     }
-    std::set<std::string> ids;
-    for (const auto& [id, place] : places) ids.insert(id);
-    return ids;
-}
 
-// ---- what rows name ----
+    void ReportMissingTranslations(const std::string& file, const std::string& id, const JsonNode& text) {
+        if (text.kind != JsonNode::Kind::Object) return;
+        for (const Language& language : kLanguages)
+            if (!text.Find(language.code))
+                builder_.ReportMissing(file, text.line,
+                                       "text " + id + " has no translation \"" + language.code + '"');
+    }
 
-void CheckNames(ContentBuilder& shop, const std::string& table, const Row& row,
-                const std::set<std::string>& texts, const std::set<std::string>& items) {
-    static const std::set<std::string> kItems{"GetItemCode", "PriceType", "RewardItem", "RewardItemID",
-                                              "ItemPieceID"};
-    static const std::set<std::string> kBundles{"BundleName", "ThumbnailBundleName", "HudBundleName",
-                                                "KillLogBundleName", "SoundBundleName"};
-    static const std::set<std::string> kAssets{"LobbyIcon",
-                                               "ThumbNail",
-                                               "LoadingImageName",
-                                               "MapData",
-                                               "HudIcon",
-                                               "KillLogIcon",
-                                               "PVModel",
-                                               "GVModel",
-                                               "PVWeaponModel",
-                                               "GVWeaponModel",
-                                               "GVDualWeaponModel",
-                                               "PVManAnimController",
-                                               "PVWomanAnimController",
-                                               "GVManAnimController",
-                                               "GVWomanAnimController",
-                                               "EventImage",
-                                               "Icon_Texture",
-                                               "prefabPath",
-                                               "Model"};
-    for (const auto& [column, value] : row.value.members) {
-        if (value.text.empty()) continue;
-        if (column.ends_with("StringID") && value.text != "0" && !texts.contains(value.text))
-            shop.ReportMissing(row.file, value.line, "no text " + value.text);
-        if (kItems.contains(column) && value.text != "0" && !items.contains(value.text))
-            shop.ReportMissing(row.file, value.line, "no item " + value.text);
-        const bool isAsset = table == "ZombieInfo" && column == "BundleName";
-        if (kBundles.contains(column) && !isAsset && table != "ShopTable" && !shop.HasBundle(value.text))
-            shop.ReportMissing(row.file, value.line, "no bundle " + value.text);
-        if ((kAssets.contains(column) || isAsset) && !shop.HasAsset(value.text))
-            shop.ReportMissing(row.file, value.line, "no asset " + value.text);
+    ContentBuilder& builder_;
+    std::map<std::string, std::string> places_;  // file and line of each text, by its id
+    std::vector<Duplicate> duplicates_;
+    std::array<std::string, kLanguages.size()> rows_;  // JSON in each language
+};
+
+// ---- references to texts, items and assets ----
+
+// Columns that refer to items, bundles and other assets.
+const std::set<std::string> kItemColumns{"GetItemCode", "PriceType", "RewardItem", "RewardItemID",
+                                         "ItemPieceID"};
+const std::set<std::string> kBundleColumns{"BundleName", "ThumbnailBundleName", "HudBundleName",
+                                           "KillLogBundleName", "SoundBundleName"};
+const std::set<std::string> kAssetColumns{"LobbyIcon",
+                                          "ThumbNail",
+                                          "LoadingImageName",
+                                          "MapData",
+                                          "HudIcon",
+                                          "KillLogIcon",
+                                          "PVModel",
+                                          "GVModel",
+                                          "PVWeaponModel",
+                                          "GVWeaponModel",
+                                          "GVDualWeaponModel",
+                                          "PVManAnimController",
+                                          "PVWomanAnimController",
+                                          "GVManAnimController",
+                                          "GVWomanAnimController",
+                                          "EventImage",
+                                          "Icon_Texture",
+                                          "prefabPath",
+                                          "Model"};
+
+// Reports what a row refers to, but what doesn't exist.
+void CheckReferences(ContentBuilder& builder, const std::string& table, const Row& row,
+                     const TextPacker& texts, const std::set<std::string>& items) {
+    for (const JsonNode::Member& member : row.value.members) {
+        const std::string &column = member.key, &name = member.value.text;
+        if (name.empty()) continue;
+        const auto reportMissing = [&](const std::string& kind) {
+            builder.ReportMissing(row.file, member.value.line, "there is no " + kind + " " + name);
+        };
+        const bool isId = name != "0";
+        if (column.ends_with("StringID") && isId && !texts.Has(name)) reportMissing("text");
+        if (kItemColumns.contains(column) && isId && !items.contains(name)) reportMissing("item");
+        // The column BundleName holds a model's name for monsters, and isn't used for offers.
+        const bool isMonsterModel = table == "ZombieInfo" && column == "BundleName";
+        const bool isBundle = kBundleColumns.contains(column) && !isMonsterModel && table != "ShopTable";
+        const bool isAsset = kAssetColumns.contains(column) || isMonsterModel;
+        if (isBundle && !builder.HasBundle(name)) reportMissing("bundle");
+        if (isAsset && !builder.HasAsset(name)) reportMissing("asset");
     }
 }
 
-// ---- what the host must know of maps ----
+// Reports items that stand for a costume or a character that doesn't exist.
+void CheckItemLinks(ContentBuilder& builder, const std::vector<Row>& items, const std::string& idPrefix,
+                    const std::string& table, const std::set<std::string>& knownIds) {
+    constexpr std::size_t kIdLength = 9;
+    for (const Row& item : items) {
+        const JsonNode* link = item.value.Find("LinkID");
+        const bool isInTable = link && link->text.size() == kIdLength && link->text.starts_with(idPrefix);
+        if (isInTable && !knownIds.contains(link->text))
+            builder.ReportMissing(item.file, link->line, table + " has no row with the ID " + link->text);
+    }
+}
 
-const JsonNode* FindNamed(const JsonNode& tree, const std::string& name) {
-    if (tree.Text("name") == name) return &tree;
-    const JsonNode* children = tree.Find("children");
-    for (std::size_t i = 0; children && i < children->items.size(); ++i)
-        if (const JsonNode* found = FindNamed(children->items[i], name)) return found;
+// ---- layouts of maps ----
+
+// Returns the first object in a layout for which the function returns true, or null.
+template <class Function>
+const JsonNode* FindObject(const JsonNode& object, const Function& matches) {
+    if (matches(object)) return &object;
+    const JsonNode* children = object.Find("children");
+    if (!children) return nullptr;
+    for (const JsonNode& child : children->items)
+        if (const JsonNode* found = FindObject(child, matches)) return found;
     return nullptr;
 }
 
-// The object with that component.
-const JsonNode* FindWith(const JsonNode& tree, const char* component) {
-    if (tree.Find(component)) return &tree;
-    const JsonNode* children = tree.Find("children");
-    for (std::size_t i = 0; children && i < children->items.size(); ++i)
-        if (const JsonNode* found = FindWith(children->items[i], component)) return found;
-    return nullptr;
+const JsonNode* FindByName(const JsonNode& layout, const std::string& name) {
+    return FindObject(layout, [&](const JsonNode& object) { return object.Text("name") == name; });
 }
 
-std::string Json(const glm::vec3& at) { return Format(R"({"x":{0},"y":{1},"z":{2}})", at.x, at.y, at.z); }
-std::string Json(const glm::quat& turn) {
-    return Format(R"({"x":{0},"y":{1},"z":{2},"w":{3}})", turn.x, turn.y, turn.z, turn.w);
-}
-
-std::string AreaRow(int map, int site, const Aabb& box) {
-    return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, Json(box.low), Json(box.high));
-}
-
-std::string WallRows(ContentBuilder& shop, int map, const std::string& scene) {
-    std::string rows;
-    for (const ContentBuilder::PackedAsset& piece : shop.WithDependencies({scene}))
-        if (piece.asset.kind == "scene")
-            rows += shop.BuildCached(Format("walls 4 {0} ", map) + piece.asset.bytes, [&] {
-                std::string all;
-                for (const Wall& wall : WallsOf(piece.asset.bytes))
-                    all += Format(
-                        ",\n"
-                        R"({"Map":{0},"Middle":{1},"Half":{2},"Turn":{3}})",
-                        map, Json(wall.middle), Json(wall.half), Json(wall.turn));
-                return all;
-            });
-    return rows;
-}
-
-// What one can walk on, and the bomb's sites.
-std::vector<std::string> Areas(ContentBuilder& shop, int map, const std::string& scene, const JsonNode& tree,
-                               const glm::vec3& start) {
-    std::vector<std::string> rows;
-    for (const ContentBuilder::PackedAsset& ground : shop.WithDependencies({scene + "_ground"})) {
-        const std::string recipe = Format("reach {0} {1} {2} ", start.x, start.y, start.z);
-        rows.push_back(shop.BuildCached(Format("{0}{1}", map, recipe) + ground.asset.bytes,
-                                        [&] { return AreaRow(map, 0, ReachOf(ground.asset.bytes, start)); }));
-    }
-    for (const int site : {1, 2}) {
-        const JsonNode* found = FindNamed(tree, "BombSite" + std::to_string(site));
-        const JsonNode* body = found ? found->Find("BoxCollider") : nullptr;
-        if (!body || !body->Find("size") || !found->Find("position")) continue;
-        const auto size = body->Find("size")->Numbers(), at = found->Find("position")->Numbers();
-        Aabb box;
-        for (int i = 0; i < 3; ++i) {
-            box.low[i] = static_cast<float>(at.at(i) - size.at(i) / 2);
-            box.high[i] = static_cast<float>(at.at(i) + size.at(i) / 2);
-        }
-        rows.push_back(AreaRow(map, site, box));
-    }
-    return rows;
+const JsonNode* FindWithComponent(const JsonNode& layout, const char* component) {
+    return FindObject(layout, [&](const JsonNode& object) { return object.Find(component) != nullptr; });
 }
 
 bool IsPlayedOn(const Row& mode, int map) {
-    const std::string number = "," + std::to_string(map) + ",";
-    return ("," + mode.value.Text("MapList") + ",").find(number) != std::string::npos;
+    const std::string maps = "," + mode.value.Text("MapList") + ",";  // like ",4,5,"
+    return maps.find("," + std::to_string(map) + ",") != std::string::npos;
 }
 
-// Without these a match begins all the same, and goes wrong.
-void MissOfMap(ContentBuilder& shop, const std::vector<Row>& modes, int map, const ContentBuilder::File& file,
-               const JsonNode& tree) {
-    constexpr int kBotMode = 12;
-    const auto need = [&](const JsonNode* in, const std::string& what, const char* otherwise) {
-        if (!in || !in->Find(what))
-            shop.ReportMissing(file.name, 1, file.stem + " has no " + what + ": " + otherwise);
+bool HasMode(const std::vector<Row>& modes, int mode, int map) {
+    return std::ranges::any_of(
+        modes, [&](const Row& row) { return row.value.Number("ID") == mode && IsPlayedOn(row, map); });
+}
+
+// Reports what a map should have. Matches begin without these things, but don't go well.
+void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int map,
+                          const ContentBuilder::SourceFile& file, const JsonNode& layout) {
+    const auto report = [&](const std::string& name, const std::string& consequence) {
+        builder.ReportMissing(file.name, 1, file.stem + " has no " + name + ": " + consequence);
     };
-    const JsonNode* world = FindWith(tree, "QivWorld");
-    const JsonNode* points = world ? world->Find("QivWorld") : nullptr;
-    for (const char* starts : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
-        need(points, starts, "all begin in its middle");
-    for (const Row& mode : modes)
-        if (mode.value.Number("ID") == kBotMode && IsPlayedOn(mode, map))
-            for (const char* targets : {"RedMoveStartTarget", "BlueMoveStartTarget"})
-                need(points ? points->Find("aiBot") : nullptr, targets, "bots wait where they begin");
-    need(FindWith(tree, "NavGround"), "NavGround", "bots can't walk");
-    need(FindWith(tree, "MinimapPlane"), "MinimapPlane", "players see no map of it");
-    if (!FindNamed(tree, "DeadZone"))
-        shop.ReportMissing(file.name, 1, file.stem + " has no DeadZone: who falls off it falls for ever");
+    const auto hasComponent = [&](const char* name) { return FindWithComponent(layout, name) != nullptr; };
+    const JsonNode* world = FindWithComponent(layout, "QivWorld");
+    const JsonNode* settings = world ? world->Find("QivWorld") : nullptr;
+    for (const char* startPoints : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
+        if (!settings || !settings->Find(startPoints)) report(startPoints, "all players start at its centre");
+    const JsonNode* botSettings = settings ? settings->Find("aiBot") : nullptr;
+    if (HasMode(modes, kBotMode, map))
+        for (const char* targets : {"RedMoveStartTarget", "BlueMoveStartTarget"})
+            if (!botSettings || !botSettings->Find(targets)) report(targets, "bots stay where they start");
+    if (!hasComponent("NavGround")) report("NavGround", "bots can't walk");
+    if (!hasComponent("MinimapPlane")) report("MinimapPlane", "players have no minimap");
+    if (!FindByName(layout, "DeadZone")) report("DeadZone", "players who fall off the map fall forever");
 }
 
-// Where one plays for a bomb there has to be somewhere to plant it.
-void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& scene, const JsonNode& tree) {
-    constexpr int kBombMode = 8;
-    for (const Row& mode : modes)
-        for (const char* site : {"BombSite1", "BombSite2"})
-            if (mode.value.Number("ID") == kBombMode && !FindNamed(tree, site) && IsPlayedOn(mode, map))
-                throw SourceError(mode.file, mode.value.line,
-                                  Format("mode {0} plants bombs, and {1} has no {2}: add it, or give that "
-                                         "mode a MapList without {3}",
-                                         kBombMode, scene, site, map));
-}
-
-// Where players begin and weapons lie, a row each, and its areas. All stand where nothing above moves them.
-std::string MapFacts(ContentBuilder& shop, const std::vector<Row>& maps, const std::vector<Row>& modes) {
-    constexpr const char* kLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos", "AttackStartPos",
-                                      "DefenceStartPos"};
-    constexpr int kWeapons = static_cast<int>(std::size(kLists));
-    std::string rows, areas, walls;
-    const auto add = [&](int map, int team, const JsonNode& point) {
-        const auto place = point.Find("position")->Numbers();
-        const JsonNode* rotation = point.Find("rotation");
-        rows += Format(R"({0}{"Map":{1},"Team":{2},"X":{3},"Y":{4},"Z":{5},"Turn":{6}})",
-                       rows.empty() ? "" : ",\n", map, team, place.at(0), place.at(1), place.at(2),
-                       rotation ? rotation->Numbers().at(1) : 0.0);
-        return glm::vec3(place.at(0), place.at(1), place.at(2));
-    };
-    for (const Row& map : maps) {
-        const std::string scene = map.value.Text("MapData");
-        const int number = static_cast<int>(map.value.Number("ID"));
-        for (const auto& file : shop.Files("layouts/scenes", ".json"))
-            shop.CollectErrors(file.name, [&] {
-                if (file.stem != scene) return;
-                const JsonNode tree = file.Read();
-                CheckBombSites(modes, number, scene, tree);
-                MissOfMap(shop, modes, number, file, tree);
-                const JsonNode* world = FindWith(tree, "QivWorld");
-                std::optional<glm::vec3> start;
-                for (int team = 0; world && team < kWeapons; ++team) {
-                    const JsonNode* list = world->Find("QivWorld")->Find(kLists[team]);
-                    if (!list) continue;
-                    for (const JsonNode& name : list->items) {
-                        const JsonNode* point = FindNamed(tree, name.text);
-                        if (!point || !point->Find("position"))
-                            throw SourceError(file.name, name.line, "no start point " + name.text);
-                        const glm::vec3 place = add(number, team, *point);
-                        if (!start) start = place;
-                    }
-                }
-                if (const JsonNode* weapons = FindWith(tree, "WeaponSpawns"))
-                    for (const JsonNode& place : weapons->Find("children")->items)
-                        add(number, kWeapons, place);
-                walls += WallRows(shop, number, scene);
-                if (!start) return;
-                for (const std::string& row : Areas(shop, number, scene, tree, *start))
-                    areas += (areas.empty() ? "" : ",\n") + row;
-            });
+// Throws a SourceError if bombs are to be planted on a map that has no place for them.
+void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& scene,
+                    const JsonNode& layout) {
+    for (const Row& mode : modes) {
+        if (mode.value.Number("ID") != kBombMode || !IsPlayedOn(mode, map)) continue;
+        for (const std::string site : {"BombSite1", "BombSite2"})
+            if (!FindByName(layout, site))
+                throw SourceError(
+                    mode.file, mode.value.line,
+                    Format("bombs are planted in mode {0}, but {1} has no {2}: add it, or remove "
+                           "{3} from the mode's MapList",
+                           kBombMode, scene, site, map));
     }
-    return "\"StartPoints\":[" + rows + "],\n\"MapAreas\":[" + areas + "],\n\"Walls\":[" +
-           walls.substr(std::min<std::size_t>(walls.size(), 1)) + "]";
+}
+
+// ---- what the servers need to know about maps ----
+
+std::string ToJson(const glm::vec3& vector) {
+    return Format(R"({"x":{0},"y":{1},"z":{2}})", vector.x, vector.y, vector.z);
+}
+std::string ToJson(const glm::quat& rotation) {
+    return Format(R"({"x":{0},"y":{1},"z":{2},"w":{3}})", rotation.x, rotation.y, rotation.z, rotation.w);
+}
+
+// Collects the rows of three tables: where players start and weapons lie, which areas can be reached, and
+// which walls stop bullets.
+class MapFacts {
+public:
+    explicit MapFacts(ContentBuilder& builder) : builder_(builder) {}
+
+    void AddMap(int map, const ContentBuilder::SourceFile& file, const JsonNode& layout) {
+        const auto start = AddStartPoints(map, file.name, layout);
+        AddWeapons(map, layout);
+        AddWalls(map, file.stem);
+        if (!start) return;
+        AddReachableArea(map, file.stem, *start);
+        for (const int site : {1, 2}) AddBombSite(map, site, layout);
+    }
+
+    // Returns the tables as members of a JSON object.
+    std::string Json() const {
+        const std::string walls = walls_.empty() ? "" : "\n" + walls_;
+        return "\"StartPoints\":[" + startPoints_ + "],\n\"MapAreas\":[" + areas_ + "],\n\"Walls\":[" +
+               walls + "]";
+    }
+
+private:
+    // The keys of the component QivWorld that list start points. A row's "Team" is the index of its list.
+    static constexpr const char* kStartLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos",
+                                                  "AttackStartPos", "DefenceStartPos"};
+    static constexpr int kWeaponTeam = static_cast<int>(std::size(kStartLists));  // points where weapons lie
+
+    static void AddRow(std::string& table, const std::string& row) {
+        if (!table.empty()) table += ",\n";
+        table += row;
+    }
+
+    // The objects with points have no parents that move them, so that their positions count for the whole
+    // map.
+    glm::vec3 AddPoint(int map, int team, const JsonNode& object) {
+        const auto position = object.Find("position")->Numbers();
+        const JsonNode* rotation = object.Find("rotation");
+        const double direction = rotation ? rotation->Numbers().at(1) : 0.0;
+        AddRow(startPoints_, Format(R"({"Map":{0},"Team":{1},"X":{2},"Y":{3},"Z":{4},"Turn":{5}})", map, team,
+                                    position.at(0), position.at(1), position.at(2), direction));
+        return {position.at(0), position.at(1), position.at(2)};
+    }
+
+    // Returns the first start point, or null if the map has none.
+    std::optional<glm::vec3> AddStartPoints(int map, const std::string& file, const JsonNode& layout) {
+        std::optional<glm::vec3> first;
+        const JsonNode* world = FindWithComponent(layout, "QivWorld");
+        if (!world) return first;
+        for (int team = 0; team < kWeaponTeam; ++team) {
+            const JsonNode* names = world->Find("QivWorld")->Find(kStartLists[team]);
+            if (!names) continue;
+            for (const JsonNode& name : names->items) {
+                const JsonNode* object = FindByName(layout, name.text);
+                if (!object || !object->Find("position"))
+                    throw SourceError(file, name.line,
+                                      "there is no object \"" + name.text + "\" with a position to start at");
+                const glm::vec3 position = AddPoint(map, team, *object);
+                if (!first) first = position;
+            }
+        }
+        return first;
+    }
+
+    void AddWeapons(int map, const JsonNode& layout) {
+        const JsonNode* spawns = FindWithComponent(layout, "WeaponSpawns");
+        if (!spawns) return;
+        for (const JsonNode& point : spawns->Find("children")->items) AddPoint(map, kWeaponTeam, point);
+    }
+
+    // Adds the walls of a map. They are cached, because finding them takes a while.
+    void AddWalls(int map, const std::string& scene) {
+        for (const ContentBuilder::PackedAsset& asset : builder_.WithDependencies({scene})) {
+            if (asset.asset.kind != "scene") continue;
+            const std::string& bytes = asset.asset.bytes;
+            const std::string rows = builder_.BuildCached(Format("walls 5 {0} ", map) + bytes, [&] {
+                std::string walls;
+                for (const Wall& wall : FindWalls(bytes))
+                    AddRow(walls, Format(R"({"Map":{0},"Middle":{1},"Half":{2},"Turn":{3}})", map,
+                                         ToJson(wall.centre), ToJson(wall.halfSize), ToJson(wall.rotation)));
+                return walls;
+            });
+            if (!rows.empty()) AddRow(walls_, rows);
+        }
+    }
+
+    // An area's "Site" is the number of a bomb site, or 0 for everything that players can reach.
+    static std::string AreaRow(int map, int site, const Aabb& bounds) {
+        return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, ToJson(bounds.low),
+                      ToJson(bounds.high));
+    }
+
+    void AddReachableArea(int map, const std::string& scene, const glm::vec3& start) {
+        for (const ContentBuilder::PackedAsset& asset : builder_.WithDependencies({scene + "_ground"})) {
+            const std::string& navMesh = asset.asset.bytes;
+            const std::string recipe =
+                Format("{0}reach {1} {2} {3} ", map, start.x, start.y, start.z) + navMesh;
+            AddRow(areas_, builder_.BuildCached(
+                               recipe, [&] { return AreaRow(map, 0, FindReachableBounds(navMesh, start)); }));
+        }
+    }
+
+    void AddBombSite(int map, int site, const JsonNode& layout) {
+        const JsonNode* object = FindByName(layout, "BombSite" + std::to_string(site));
+        const JsonNode* collider = object ? object->Find("BoxCollider") : nullptr;
+        if (!collider || !collider->Find("size") || !object->Find("position")) return;
+        const auto size = collider->Find("size")->Numbers(), centre = object->Find("position")->Numbers();
+        Aabb bounds;
+        for (int i = 0; i < 3; ++i) {
+            bounds.low[i] = static_cast<float>(centre.at(i) - size.at(i) / 2);
+            bounds.high[i] = static_cast<float>(centre.at(i) + size.at(i) / 2);
+        }
+        AddRow(areas_, AreaRow(map, site, bounds));
+    }
+
+    ContentBuilder& builder_;
+    std::string startPoints_, areas_, walls_;  // rows, separated by commas
+};
+
+// Checks the layout of each map in MapInfoTable, and returns what the servers need to know about them.
+std::string CollectMapFacts(ContentBuilder& builder, const std::vector<Row>& maps,
+                            const std::vector<Row>& modes) {
+    MapFacts facts(builder);
+    for (const Row& row : maps) {
+        const std::string scene = row.value.Text("MapData");
+        const int map = static_cast<int>(row.value.Number("ID"));
+        for (const auto& file : builder.Files("layouts/scenes", ".json")) {
+            if (file.stem != scene) continue;
+            builder.CollectErrors(file.name, [&] {
+                const JsonNode layout = file.Read();
+                CheckBombSites(modes, map, scene, layout);
+                ReportMissingObjects(builder, modes, map, file, layout);
+                facts.AddMap(map, file, layout);
+            });
+        }
+    }
+    return facts.Json();
+}
+
+// ---- writing tables ----
+
+std::set<std::string> FindIds(const std::vector<Row>& rows) {
+    std::set<std::string> ids;
+    for (const Row& row : rows)
+        if (const JsonNode* id = row.value.Find("ID")) ids.insert(id->text);
+    return ids;
+}
+
+// Fills columns whose values follow from others.
+void AddDerivedColumns(RowsByTable& rows) {
+    for (Row& sound : rows["SoundTable"])
+        if (!sound.value.Find("SoundName"))
+            sound.value["SoundName"] = JsonNode::MakeText(ToLower(sound.value.Text("CodeSoundName")));
+    for (Row& weapon : rows["WeaponProperties"]) AddRatings(weapon.value);
+}
+
+// Returns a table's JSON. Columns are sorted, and references to missing assets are reported.
+std::string WriteTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
+                       const TextPacker& texts, const std::set<std::string>& items) {
+    if (table.isObject) {
+        if (rows.size() > 1)
+            builder.report.errors.push_back(rows[1].file + ": " + table.name + " is already in " +
+                                            rows[0].file);
+        return rows.empty() ? "{}" : rows[0].value.Json();
+    }
+    std::string json;
+    for (Row& row : rows) {
+        CheckReferences(builder, table.name, row, texts, items);
+        SortColumns(table, row);
+        json += (json.empty() ? "" : ",\n") + row.value.Json();
+    }
+    return "[" + json + "]";
 }
 
 }  // namespace
 
-std::string EncryptTable(const std::string& text) {
-    std::string bytes;
-    for (const char16_t unit : ToUtf16(text)) {
-        bytes += static_cast<char>(unit & 0xff);
-        bytes += static_cast<char>(unit >> 8);
+std::string EncryptTable(const std::string& json) {
+    std::string utf16;  // little-endian
+    for (const char16_t unit : ToUtf16(json)) {
+        utf16 += static_cast<char>(unit & 0xff);
+        utf16 += static_cast<char>(unit >> 8);
     }
-    return ToBase64(EncryptAes(bytes, "tablelocal-files", "local-start-text"));
+    return ToBase64(EncryptAes(utf16, "tablelocal-files", "local-start-text"));
 }
 
-void PackTables(ContentBuilder& shop) {
-    std::string plain;  // for the host, which can't read what clients get
-    const auto texts = PackTexts(shop, plain);
-    for (const auto& [file, id] : shop.shownTexts)
-        if (!id.text.starts_with('-') && !texts.contains(id.text))
-            shop.ReportMissing(file, id.line, "no text " + id.text);
-    Rows rows = ReadRows(shop);
-    for (Row& sound : rows["SoundTable"])
-        if (!sound.value.Find("SoundName"))
-            sound.value["SoundName"] = JsonNode::OfText(ToLower(sound.value.Text("CodeSoundName")));
-    for (Row& weapon : rows["WeaponProperties"]) RateWeapon(weapon.value);
-
-    const auto idsOf = [&](const char* table) {
-        std::set<std::string> ids;
-        for (const Row& row : rows[table])
-            if (const JsonNode* id = row.value.Find("ID")) ids.insert(id->text);
-        return ids;
-    };
-    const auto items = idsOf("ItemInfoTable");
-    for (const auto& [beginning, table] : {std::pair("12", "CostumeTable"), {"13", "CharacaterInfoTable"}}) {
-        const auto known = idsOf(table);
-        for (const Row& item : rows["ItemInfoTable"])
-            if (const JsonNode* link = item.value.Find("LinkID"); link && link->text.size() == 9 &&
-                                                                  link->text.starts_with(beginning) &&
-                                                                  !known.contains(link->text))
-                shop.ReportMissing(item.file, link->line, std::string(table) + " has no " + link->text);
+// Writes each table twice: encrypted for clients, and as plain JSON for the servers, together with texts and
+// facts about maps.
+void PackTables(ContentBuilder& builder) {
+    TextPacker texts(builder);
+    texts.ReadFiles();
+    for (const auto& [file, id] : builder.textReferences) {
+        const bool isUnset = id.text.starts_with("-");
+        if (!isUnset && !texts.Has(id.text))
+            builder.ReportMissing(file, id.line, "there is no text " + id.text);
     }
 
-    const auto serve = [&](const std::string& table, const char* file, const std::string& json) {
-        if (file) shop.Serve(file, EncryptTable(json));
-        plain += ",\n\"" + table + "\":" + json;
-    };
+    RowsByTable rows = ReadTables(builder);
+    AddDerivedColumns(rows);
+    const std::vector<Row>& itemRows = rows["ItemInfoTable"];
+    CheckItemLinks(builder, itemRows, "12", "CostumeTable", FindIds(rows["CostumeTable"]));
+    CheckItemLinks(builder, itemRows, "13", "CharacaterInfoTable", FindIds(rows["CharacaterInfoTable"]));
+
+    const std::set<std::string> items = FindIds(itemRows);
+    std::string hostTables = texts.WriteTables();  // for the servers, which can't read the encrypted tables
     for (const Table& table : kTables) {
-        auto& all = rows[table.name];
-        RefuseDoubles(shop, table, all);
-        if (table.isObject) {
-            if (all.size() > 1)
-                shop.report.errors.push_back(all[1].file + ": " + table.name + " stands in two files");
-            serve(table.name, table.file, all.empty() ? "{}" : all[0].value.Json());
-            continue;
-        }
-        std::string json = "[";
-        for (Row& row : all) {
-            CheckNames(shop, table.name, row, texts, items);
-            SortColumns(table, row);
-            json += (json.size() > 1 ? ",\n" : "") + row.value.Json();
-        }
-        serve(table.name, table.file, json + "]");
+        std::vector<Row>& tableRows = rows[table.name];
+        CheckKeys(builder, table, tableRows);
+        const std::string json = WriteTable(builder, table, tableRows, texts, items);
+        if (table.file) builder.AddServedFile(table.file, EncryptTable(json));
+        hostTables += ",\n\"" + std::string(table.name) + "\":" + json;
     }
-    shop.Keep("host.json", plain + ",\n" + MapFacts(shop, rows["MapInfoTable"], rows["ModeInfoTable"]) + "}");
+    const std::string maps = CollectMapFacts(builder, rows["MapInfoTable"], rows["ModeInfoTable"]);
+    builder.AddLocalFile("host.json", "{" + hostTables + ",\n" + maps + "}");
 
-    for (const auto& file : shop.Files("agreements", ".txt")) shop.Serve(file.name, ReadFile(file.path));
+    for (const auto& file : builder.Files("agreements", ".txt"))
+        builder.AddServedFile(file.name, ReadFile(file.path));
 }
 
 }  // namespace tools

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 #include "engine/core/maths.h"
 
@@ -10,415 +11,547 @@ using namespace engine;
 
 namespace tools {
 
+// ---- reading descriptions ----
+
+struct ShapeGroups::Context {
+    Purpose purpose;
+    const JsonNode* colours = nullptr;  // the meanings of colour names
+    Pose pose{};
+    Colour colour{0.6f, 0.6f, 0.6f, 1};  // for shapes without a colour
+    int depth = 0;                       // number of groups around the shapes
+};
+
 namespace {
 
-glm::vec3 Vector(const std::string& file, const JsonNode* source, const glm::vec3& usual) {
-    if (!source) return usual;
+// Reads a list of three numbers, or a single number that counts for all axes.
+glm::vec3 ReadVector(const std::string& file, const JsonNode* source, const glm::vec3& fallback) {
+    if (!source) return fallback;
     const auto numbers = source->Numbers();
     if (numbers.size() == 1) return glm::vec3(static_cast<float>(numbers[0]));
-    if (numbers.size() != 3) throw SourceError(file, source->line, "here should be three numbers, or one");
+    if (numbers.size() != 3) throw SourceError(file, source->line, "write three numbers here, or one");
     return {numbers[0], numbers[1], numbers[2]};
 }
 
-constexpr int kDeepest = 20;
+// Reads a shape's colour, which is "#rrggbb" or one of `names`. Returns null if the name stands for null:
+// such a shape is left out.
+std::optional<Colour> ReadColour(const std::string& file, const JsonNode& source, const JsonNode* names,
+                                 const Colour& inherited) {
+    std::string colour = source.Text("colour");
+    const bool isName = !colour.empty() && colour[0] != '#';
+    const JsonNode* meaning = isName && names ? names->Find(colour) : nullptr;
+    if (meaning && meaning->kind == JsonNode::Kind::Null) return std::nullopt;
+    if (meaning) colour = meaning->text;
+    if (colour.empty()) return inherited;
+    const auto parsed =
+        colour.starts_with('#') ? ParseColour(std::string_view(colour).substr(1)) : std::nullopt;
+    if (!parsed)
+        throw SourceError(
+            file, source.line,
+            '"' + colour + "\" is no colour: write it like #f1b62d, or use a name in \"colours\"");
+    return parsed;
+}
+
+// Reads a box between two points. The box's y axis goes from one point to the other, and its depth stays in
+// front.
+void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& limb, Shape& shape) {
+    const auto numbers = limb.Numbers();
+    if (numbers.size() != 8)
+        throw SourceError(file, source.line, "a limb has 8 numbers: two points, the width and the depth");
+    const glm::vec3 from(numbers[0], numbers[1], numbers[2]), to(numbers[3], numbers[4], numbers[5]);
+    shape.size = {numbers[6], glm::length(to - from), numbers[7]};
+    if (!source.Find("bevel")) shape.bevel = 0.25f;
+    shape.pose.position = (from + to) / 2.0f;
+    const glm::vec3 y = Normalised(to - from), x = Normalised(glm::cross(y, {0, 0.01f, 1}));
+    shape.pose.rotation = glm::quat_cast(glm::mat3(x, y, glm::cross(x, y)));
+}
+
+// Reads what the source says itself, without the groups around it. For the name of a group, only the pose and
+// the colour have a meaning.
+Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& colour) {
+    Shape shape;
+    shape.colour = colour;
+    shape.bevel = static_cast<float>(source.Number("bevel", 0.12));
+    shape.taper = static_cast<float>(source.Number("taper", 1));
+    shape.sides = static_cast<int>(std::clamp(source.Number("sides", 10), 3.0, 64.0));
+    shape.pose.rotation = FromEuler(ReadVector(file, source.Find("turn"), {0, 0, 0}));
+    shape.pose.scale = ReadVector(file, source.Find("size"), {1, 1, 1});
+    if (const JsonNode* box = source.Find("box")) {
+        shape.size = ReadVector(file, box, {1, 1, 1});
+    } else if (const JsonNode* tube = source.Find("tube")) {
+        shape.kind = Shape::Kind::Tube;
+        shape.size = ReadVector(file, tube, {1, 1, 1});
+    } else if (const JsonNode* ball = source.Find("ball")) {
+        shape.kind = Shape::Kind::Ball;
+        shape.size = ReadVector(file, ball, {1, 1, 1});
+    } else if (const JsonNode* limb = source.Find("limb")) {
+        ReadLimb(file, source, *limb, shape);
+    }
+    shape.pose.position += ReadVector(file, source.Find("at"), {0, 0, 0});
+    return shape;
+}
+
+bool IsGroupName(const JsonNode& source) {
+    const auto has = [&](const char* kind) { return source.Find(kind) != nullptr; };
+    return !has("box") && !has("tube") && !has("ball") && !has("limb");
+}
 
 }  // namespace
 
-glm::vec3 Shape::Half() const {
+glm::vec3 Shape::HalfExtents() const {
     if (kind == Kind::Box) return size / 2.0f;
     if (kind == Kind::Ball) return size;
     const float radius = std::max(size.x, size.y);
     return {radius, size.z / 2, radius};
 }
 
-// ---- reading ----
-
-struct ShapeGroups::Around {
-    Pose pose;
-    Colour colour{0.6f, 0.6f, 0.6f, 1};
-    const JsonNode* colours = nullptr;  // by name
-    int depth = 0;
-};
-
 void ShapeGroups::Add(const std::string& file, JsonNode groups) {
     for (auto& [name, group] : groups.members) {
-        const auto [other, isNew] = groups_.emplace(name, Group{file, std::move(group)});
+        const auto [existing, isNew] = groups_.emplace(name, Group{file, std::move(group)});
         if (!isNew)
-            throw SourceError(file, group.line,
-                              "there is a shape called " + name + " in " + other->second.file);
+            throw SourceError(
+                file, group.line,
+                existing->second.file + " already has a shape called " + name + ": choose another name");
     }
 }
 
 const std::vector<JsonNode::Member>& ShapeGroups::Bones(const std::string& file,
                                                         const JsonNode& figure) const {
-    const auto found = groups_.find(figure.text);
-    const JsonNode* bones = found == groups_.end() ? nullptr : found->second.source.Find("bones");
-    if (!bones) throw SourceError(file, figure.line, "no such figure: " + figure.text);
+    const auto group = groups_.find(figure.text);
+    const JsonNode* bones = group == groups_.end() ? nullptr : group->second.source.Find("bones");
+    if (!bones)
+        throw SourceError(file, figure.line, "there is no figure \"" + figure.text + "\" in content/shapes");
     return bones->members;
 }
 
 std::vector<Shape> ShapeGroups::Expand(const std::string& file, const JsonNode& shapes,
-                                       const JsonNode* colours, Meets meets) const {
-    std::vector<Shape> all;
-    Around around;
-    around.colours = colours;
-    Expand(file, shapes, around, meets, all);
-    return all;
+                                       const JsonNode* colours, Purpose purpose) const {
+    std::vector<Shape> result;
+    ExpandInto(result, file, shapes, {.purpose = purpose, .colours = colours});
+    return result;
 }
 
-void ShapeGroups::Expand(const std::string& file, const JsonNode& shapes, const Around& around, Meets meets,
-                         std::vector<Shape>& out) const {
-    if (shapes.kind == JsonNode::Kind::List) {
-        for (const JsonNode& shape : shapes.items) Expand(file, shape, around, meets, out);
+void ShapeGroups::ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
+                             const Context& parent) const {
+    if (source.kind == JsonNode::Kind::List) {
+        for (const JsonNode& item : source.items) ExpandInto(result, file, item, parent);
         return;
     }
-    shapes.RefuseOthersThan({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
-                             "colours", "times", "step", "bevel", "taper", "sides"},
-                            file);
-    const auto fail = [&](const std::string& text) { throw SourceError(file, shapes.line, text); };
-    if (around.depth > kDeepest) fail("shapes within shapes without end");
-    Around inner = around;
-    ++inner.depth;
-    if (const JsonNode* colours = shapes.Find("colours")) inner.colours = colours;
-    std::string colour = shapes.Text("colour");
-    if (!colour.empty() && colour[0] != '#' && around.colours) {
-        const JsonNode* meant = around.colours->Find(colour);
-        if (meant && meant->kind == JsonNode::Kind::Null) return;
-        if (meant) colour = meant->text;
-    }
-    if (!colour.empty()) {
-        const auto read =
-            colour.starts_with('#') ? ParseColour(std::string_view(colour).substr(1)) : std::nullopt;
-        if (!read) fail("no colour: " + colour);
-        inner.colour = *read;
-    }
-    Pose pose;
-    pose.rotation = FromEuler(Vector(file, shapes.Find("turn"), {0, 0, 0}));
-    pose.scale = Vector(file, shapes.Find("size"), {1, 1, 1});
+    source.RejectUnknownKeys({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
+                              "colours", "times", "step", "bevel", "taper", "sides"},
+                             file);
+    constexpr int kMaxDepth = 20;
+    if (parent.depth > kMaxDepth)
+        throw SourceError(file, source.line, "this group of shapes contains itself");
+    const auto colour = ReadColour(file, source, parent.colours, parent.colour);
+    if (!colour) return;
 
-    Shape shape;
-    shape.colour = inner.colour;
-    shape.bevel = static_cast<float>(shapes.Number("bevel", 0.12));
-    shape.taper = static_cast<float>(shapes.Number("taper", 1));
-    shape.sides = static_cast<int>(std::clamp(shapes.Number("sides", 10), 3.0, 64.0));
     const Group* group = nullptr;
-    if (const JsonNode* box = shapes.Find("box")) {
-        shape.size = Vector(file, box, {1, 1, 1});
-    } else if (const JsonNode* tube = shapes.Find("tube")) {
-        shape.kind = Shape::Kind::Tube;
-        shape.size = Vector(file, tube, {1, 1, 1});
-    } else if (const JsonNode* ball = shapes.Find("ball")) {
-        shape.kind = Shape::Kind::Ball;
-        shape.size = Vector(file, ball, {1, 1, 1});
-    } else if (const JsonNode* limb = shapes.Find("limb")) {
-        const auto numbers = limb->Numbers();
-        if (numbers.size() != 8) fail("a limb is [from, to, width, depth]");
-        const glm::vec3 from(numbers[0], numbers[1], numbers[2]), to(numbers[3], numbers[4], numbers[5]);
-        shape.size = {numbers[6], glm::length(to - from), numbers[7]};
-        if (!shapes.Find("bevel")) shape.bevel = 0.25f;
-        pose.position = (from + to) / 2.0f;
-        const glm::vec3 y = Normalised(to - from), x = Normalised(glm::cross(y, {0, 0.01f, 1}));
-        pose.rotation = glm::quat_cast(glm::mat3(x, y, glm::cross(x, y)));  // its depth stays in front
-    } else {
-        const auto found = groups_.find(shapes.Text("shape"));
-        if (found == groups_.end()) fail("no such shape: " + shapes.Text("shape", "(none said)"));
+    if (IsGroupName(source)) {
+        const std::string name = source.Text("shape");
+        if (name.empty())
+            throw SourceError(file, source.line,
+                              "a shape needs \"box\", \"tube\", \"ball\", \"limb\" or \"shape\"");
+        const auto found = groups_.find(name);
+        if (found == groups_.end())
+            throw SourceError(file, source.line, "there is no shape \"" + name + "\" in content/shapes");
         group = &found->second;
     }
+    Context context = parent;
+    ++context.depth;
+    context.colour = *colour;
+    if (const JsonNode* colours = source.Find("colours")) context.colours = colours;
 
-    const glm::vec3 start = pose.position + Vector(file, shapes.Find("at"), {0, 0, 0});
-    const glm::vec3 step = Vector(file, shapes.Find("step"), {0, 0, 0});
-    const int times = static_cast<int>(std::clamp(shapes.Number("times", 1), 0.0, 1000.0));
-    for (int i = 0; i < times; ++i) {
-        pose.position = start + step * static_cast<float>(i);
-        inner.pose = around.pose.FromLocal(pose);
-        if (!group) {
-            shape.pose = inner.pose;
-            out.push_back(shape);
-            continue;
+    Shape shape = ReadShape(file, source, *colour);
+    const Pose firstPose = shape.pose;
+    const glm::vec3 step = ReadVector(file, source.Find("step"), {0, 0, 0});
+    const int copies = static_cast<int>(std::clamp(source.Number("times", 1), 0.0, 1000.0));
+    for (int i = 0; i < copies; ++i) {
+        Pose pose = firstPose;
+        pose.position += step * static_cast<float>(i);
+        context.pose = parent.pose.FromLocal(pose);
+        if (group) {
+            const JsonNode* shapes = FindShapes(*group, parent.purpose);
+            if (!shapes)
+                throw SourceError(file, source.line,
+                                  "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
+            ExpandInto(result, group->file, *shapes, context);
+        } else {
+            shape.pose = context.pose;
+            result.push_back(shape);
         }
-        const JsonNode* parts = &group->source;
-        const JsonNode *solids = parts->Find("solids"), *open = parts->Find("open");
-        const bool isSeenThrough = meets == Meets::Eyes || (meets == Meets::Shots && open);
-        if (parts->kind == JsonNode::Kind::Object)
-            parts = solids && !isSeenThrough ? solids : parts->Find("shapes");
-        if (!parts) fail("that shape lists no \"shapes\"");
-        Expand(group->file, *parts, inner, meets, out);
     }
 }
 
-// ---- surfaces ----
+// Returns the simpler "solids" of a group if they serve the purpose, otherwise what is visible of it. A group
+// that is only a list has no solids.
+const JsonNode* ShapeGroups::FindShapes(const Group& group, Purpose purpose) const {
+    const JsonNode& source = group.source;
+    if (source.kind != JsonNode::Kind::Object) return &source;
+    const bool usesVisibleShapes =
+        purpose == Purpose::Rendering || (purpose == Purpose::ShotCollisions && source.Find("open"));
+    const JsonNode* solids = source.Find("solids");
+    return solids && !usesVisibleShapes ? solids : source.Find("shapes");
+}
+
+// ---- building meshes ----
 
 namespace {
 
-using Corners = std::vector<glm::vec3>;
+using Polygon = std::vector<glm::vec3>;
 
-// All shapes are convex and stand around their middle, so faces look away from it.
-class Builder {
+std::uint32_t PackColour(const Colour& colour) {
+    const auto toByte = [](float value) {
+        return static_cast<std::uint32_t>(std::lround(Clamp01(value) * 255));
+    };
+    return toByte(colour.r) | toByte(colour.g) << 8 | toByte(colour.b) << 16 | toByte(colour.a) << 24;
+}
+
+class MeshBuilder {
 public:
     Mesh mesh;
+    std::vector<Mesh::Occluder> solidBoxes;  // faces inside them are left out, because nobody sees them
 
-    std::vector<Mesh::Occluder> filled;  // nobody sees what lies inside
-
-    void Begin(const Shape& shape, bool coarse) {
-        triangles_ = coarse ? &mesh.lowDetailTriangles : &mesh.triangles;
+    // The following faces belong to this shape.
+    void Begin(const Shape& shape, bool isLowDetail) {
+        triangles_ = isLowDetail ? &mesh.lowDetailTriangles : &mesh.triangles;
         shape_ = &shape;
-        const auto part = [](float value) {
-            return static_cast<std::uint32_t>(std::lround(Clamp01(value) * 255));
-        };
-        const Colour& c = shape.colour;
-        colour_ = part(c.r) | part(c.g) << 8 | part(c.b) << 16 | part(c.a) << 24;
+        colour_ = PackColour(shape.colour);
     }
 
-    void Face(Corners corners) {
-        glm::vec3 normal(0), middle(0);
-        for (std::size_t i = 0; i < corners.size(); ++i) {
-            normal += glm::cross(corners[i], corners[(i + 1) % corners.size()]);
-            middle += corners[i];
+    // Adds a convex polygon in the shape's space. All shapes are convex and have the origin inside, so the
+    // face is turned away from the origin.
+    void AddFace(Polygon polygon) {
+        glm::vec3 normal(0), sum(0);
+        for (std::size_t i = 0; i < polygon.size(); ++i) {
+            normal += glm::cross(polygon[i], polygon[(i + 1) % polygon.size()]);
+            sum += polygon[i];
         }
         if (glm::length(normal) < 1e-12f) return;
-        if (glm::dot(normal, middle) < 0) {
-            std::reverse(corners.begin(), corners.end());
+        if (glm::dot(normal, sum) < 0) {
+            std::reverse(polygon.begin(), polygon.end());
             normal = -normal;
         }
-        // A shape may be squeezed, so its normals are not just turned.
+        // Normals are divided by the scale, so that they stay perpendicular to a stretched face.
         normal = Normalised(shape_->pose.rotation * (normal / glm::length(normal) / shape_->pose.scale));
-        for (glm::vec3& corner : corners) corner = shape_->pose.FromLocal(corner);
-        if (IsInside(corners)) return;
+        for (glm::vec3& vertex : polygon) vertex = shape_->pose.FromLocal(vertex);
+        if (IsHidden(polygon)) return;
         const auto first = static_cast<std::uint32_t>(mesh.vertices.size());
-        for (const glm::vec3& corner : corners) mesh.vertices.push_back({corner, normal, {0, 0}, colour_});
-        for (std::uint32_t i = 1; i + 1 < corners.size(); ++i)
+        for (const glm::vec3& vertex : polygon) mesh.vertices.push_back({vertex, normal, {0, 0}, colour_});
+        for (std::uint32_t i = 1; i + 1 < polygon.size(); ++i)
             triangles_->insert(triangles_->end(), {first, first + i, first + i + 1});
     }
 
+    // Connects polygons that have equally many vertices, like the rings of a barrel.
+    void AddBands(const std::vector<Polygon>& rings) {
+        for (std::size_t ring = 0; ring + 1 < rings.size(); ++ring) {
+            const Polygon &from = rings[ring], &to = rings[ring + 1];
+            for (std::size_t i = 0; i < from.size(); ++i) {
+                const std::size_t next = (i + 1) % from.size();
+                AddFace({from[i], from[next], to[next], to[i]});
+            }
+        }
+    }
+
 private:
-    bool IsInside(const Corners& corners) const {
-        return std::ranges::any_of(filled, [&](const Mesh::Occluder& block) {
-            return std::ranges::all_of(corners, [&](const glm::vec3& corner) {
-                const glm::vec3 at = glm::abs(glm::inverse(block.rotation) * (corner - block.centre));
-                return at.x < block.half.x && at.y < block.half.y && at.z < block.half.z;
+    bool IsHidden(const Polygon& polygon) const {
+        return std::ranges::any_of(solidBoxes, [&](const Mesh::Occluder& box) {
+            return std::ranges::all_of(polygon, [&](const glm::vec3& vertex) {
+                const glm::vec3 offset = glm::abs(glm::inverse(box.rotation) * (vertex - box.centre));
+                return offset.x < box.half.x && offset.y < box.half.y && offset.z < box.half.z;
             });
         });
     }
 
     std::vector<std::uint32_t>* triangles_ = &mesh.triangles;
     const Shape* shape_ = nullptr;
-    std::uint32_t colour_ = 0;
+    std::uint32_t colour_ = 0;  // 0xaabbggrr
 };
 
-// What is painted on the ground is a top without sides. Lines are cut into pieces, and their corners know the
-// way to the middle: from afar they are drawn wider, or they would break into dashes.
-constexpr float kPaint = 0.005f, kLine = 0.3f;
-
+// A very flat box on the ground is paint. Only its upper side is drawn.
 bool IsPaint(const Shape& shape) {
+    constexpr float kMaxHeight = 0.005f;
     const glm::vec3 up = shape.pose.rotation * glm::vec3(0, 1, 0);
-    return shape.kind == Shape::Kind::Box && shape.size.y <= kPaint && up.y > 0.999f;
+    return shape.kind == Shape::Kind::Box && shape.size.y <= kMaxHeight && up.y > 0.999f;
 }
 
-void AddPaint(Builder& builder, const Shape& shape) {
-    constexpr float kLongest = 3;  // light and width change along it
+// Stores in the `uv` of a painted line's vertices how far it is to the line's centre. From afar the renderer
+// widens the line by that, because thinner lines would break into dashes.
+void StoreOffsetsToCentre(MeshBuilder& builder, std::size_t firstVertex, const Shape& line, int widthAxis) {
+    for (std::size_t i = firstVertex; i < builder.mesh.vertices.size(); ++i) {
+        Mesh::Vertex& vertex = builder.mesh.vertices[i];
+        glm::vec3 centre = line.pose.ToLocal(vertex.position);
+        centre[widthAxis] = 0;
+        const glm::vec3 offset = line.pose.FromLocal(centre) - vertex.position;
+        vertex.uv = {offset.x, offset.z};
+    }
+}
+
+// Adds the upper side of a flat box. Long lines are divided, because light and width change along them.
+void AddPaint(MeshBuilder& builder, const Shape& shape) {
+    constexpr float kMaxLineWidth = 0.3f, kMaxPieceLength = 3;
     const glm::vec3 half = shape.size / 2.0f;
-    const int along = half.x > half.z ? 0 : 2;
-    const bool isLine = half[2 - along] * 2 <= kLine && half[along] > half[2 - along] * 2;
-    const int pieces = isLine ? static_cast<int>(half[along] * 2 / kLongest) + 1 : 1;
+    const int lengthAxis = half.x > half.z ? 0 : 2, widthAxis = 2 - lengthAxis;
+    const bool isLine = half[widthAxis] * 2 <= kMaxLineWidth && half[lengthAxis] > half[widthAxis] * 2;
+    const int pieces = isLine ? static_cast<int>(half[lengthAxis] * 2 / kMaxPieceLength) + 1 : 1;
     for (int i = 0; i < pieces; ++i) {
+        const float begin = static_cast<float>(i) / static_cast<float>(pieces);
+        const float end = static_cast<float>(i + 1) / static_cast<float>(pieces);
         glm::vec3 low = -half, high = half;
-        low[along] = half[along] * (2.0f * static_cast<float>(i) / static_cast<float>(pieces) - 1);
-        high[along] = half[along] * (2.0f * static_cast<float>(i + 1) / static_cast<float>(pieces) - 1);
-        const std::size_t first = builder.mesh.vertices.size();
-        builder.Face({{low.x, half.y, low.z},
-                      {low.x, half.y, high.z},
-                      {high.x, half.y, high.z},
-                      {high.x, half.y, low.z}});
-        if (!isLine) continue;
-        for (std::size_t corner = first; corner < builder.mesh.vertices.size(); ++corner) {
-            auto& [position, normal, texel, colour] = builder.mesh.vertices[corner];
-            glm::vec3 middle = shape.pose.ToLocal(position);
-            middle[2 - along] = 0;
-            const glm::vec3 way = shape.pose.FromLocal(middle) - position;
-            texel = {way.x, way.z};
-        }
+        low[lengthAxis] = half[lengthAxis] * (2.0f * begin - 1);
+        high[lengthAxis] = half[lengthAxis] * (2.0f * end - 1);
+        const std::size_t firstVertex = builder.mesh.vertices.size();
+        builder.AddFace({{low.x, half.y, low.z},
+                         {low.x, half.y, high.z},
+                         {high.x, half.y, high.z},
+                         {high.x, half.y, low.z}});
+        if (isLine) StoreOffsetsToCentre(builder, firstVertex, shape, widthAxis);
     }
 }
 
-// How wide the cut edges of a box are. None where that would be a hair along a wall, which breaks into
-// dashes.
-float CutOf(const Shape& shape) {
-    constexpr float kHair = 1 / 250.0f;  // of its length
-    const auto [least, most] = std::minmax({shape.size.x, shape.size.y, shape.size.z});
-    const float cut = least * shape.bevel;
-    return cut < most * kHair ? 0 : cut;
+// Returns the width of a box's bevelled edges. On a long wall, very narrow edges would break into dashes on
+// the screen, so it has none.
+float BevelWidth(const Shape& shape) {
+    constexpr float kMinFraction = 1 / 250.0f;  // fraction of the longest side
+    const auto [shortest, longest] = std::minmax({shape.size.x, shape.size.y, shape.size.z});
+    const float width = shortest * shape.bevel;
+    return width < longest * kMinFraction ? 0 : width;
 }
 
-void AddBox(Builder& builder, const Shape& shape) {
-    if (IsPaint(shape)) return AddPaint(builder, shape);
-    const glm::vec3 half = shape.size / 2.0f;
-    const float cut = CutOf(shape);
-    const auto at = [&](const glm::ivec3& sign, int axis) {
-        glm::vec3 corner;
+// A box with bevelled edges. A corner is given by -1 or 1 on each axis. It has three vertices, one on each of
+// the sides that meet there.
+struct BevelledBox {
+    glm::vec3 half;
+    float bevel, taper;
+
+    // `sideAxis` is the axis that is perpendicular to the side.
+    glm::vec3 Vertex(const glm::ivec3& corner, int sideAxis) const {
+        glm::vec3 position;
         for (int i = 0; i < 3; ++i)
-            corner[i] = static_cast<float>(sign[i]) * (half[i] - (i == axis ? 0 : cut));
-        if (corner.y < 0) corner.x *= shape.taper, corner.z *= shape.taper;
-        return corner;
-    };
-    for (int axis = 0; axis < 3; ++axis) {
-        const int u = (axis + 1) % 3, v = (axis + 2) % 3;
-        const auto sign = [&](int a, int s, int t) {
-            glm::ivec3 signs;
-            signs[axis] = a, signs[u] = s, signs[v] = t;
-            return signs;
-        };
-        for (const int a : {-1, 1}) {
-            builder.Face({at(sign(a, -1, -1), axis), at(sign(a, 1, -1), axis), at(sign(a, 1, 1), axis),
-                          at(sign(a, -1, 1), axis)});
-            if (cut <= 0) continue;
-            for (const int s : {-1, 1})
-                builder.Face({at(sign(a, s, -1), axis), at(sign(a, s, 1), axis), at(sign(a, s, 1), u),
-                              at(sign(a, s, -1), u)});
+            position[i] = static_cast<float>(corner[i]) * (half[i] - (i == sideAxis ? 0 : bevel));
+        if (position.y < 0) {
+            position.x *= taper;
+            position.z *= taper;
         }
+        return position;
     }
-    if (cut <= 0) return;
+};
+
+// Returns the corner that has these signs on an axis and on the two axes after it.
+glm::ivec3 CornerOf(int axis, int sign, int secondSign, int thirdSign) {
+    glm::ivec3 corner;
+    corner[axis] = sign;
+    corner[(axis + 1) % 3] = secondSign;
+    corner[(axis + 2) % 3] = thirdSign;
+    return corner;
+}
+
+// Adds the six sides of a box, the bevels along its twelve edges, and the triangles at its eight corners.
+void AddBox(MeshBuilder& builder, const Shape& shape) {
+    const BevelledBox box{shape.size / 2.0f, BevelWidth(shape), shape.taper};
+    const bool isBevelled = box.bevel > 0;
+    for (int axis = 0; axis < 3; ++axis)
+        for (const int sign : {-1, 1}) {
+            builder.AddFace({box.Vertex(CornerOf(axis, sign, -1, -1), axis),
+                             box.Vertex(CornerOf(axis, sign, 1, -1), axis),
+                             box.Vertex(CornerOf(axis, sign, 1, 1), axis),
+                             box.Vertex(CornerOf(axis, sign, -1, 1), axis)});
+            if (!isBevelled) continue;
+            const int nextAxis = (axis + 1) % 3;
+            for (const int secondSign : {-1, 1}) {  // the edges between this side and those of the next axis
+                const glm::ivec3 begin = CornerOf(axis, sign, secondSign, -1);
+                const glm::ivec3 end = CornerOf(axis, sign, secondSign, 1);
+                builder.AddFace({box.Vertex(begin, axis), box.Vertex(end, axis), box.Vertex(end, nextAxis),
+                                 box.Vertex(begin, nextAxis)});
+            }
+        }
+    if (!isBevelled) return;
     for (const int x : {-1, 1})
         for (const int y : {-1, 1})
-            for (const int z : {-1, 1}) builder.Face({at({x, y, z}, 0), at({x, y, z}, 1), at({x, y, z}, 2)});
+            for (const int z : {-1, 1})
+                builder.AddFace(
+                    {box.Vertex({x, y, z}, 0), box.Vertex({x, y, z}, 1), box.Vertex({x, y, z}, 2)});
 }
 
-Corners Ring(int count, float radiusX, float radiusZ, float y) {
-    Corners ring;
-    for (int i = 0; i < count; ++i) {
-        const float angle = static_cast<float>(i) * 2 * std::numbers::pi_v<float> / static_cast<float>(count);
-        ring.push_back({radiusX * std::cos(angle), y, radiusZ * std::sin(angle)});
+Polygon HorizontalEllipse(int vertexCount, float radiusX, float radiusZ, float y) {
+    Polygon ellipse;
+    for (int i = 0; i < vertexCount; ++i) {
+        const float angle =
+            static_cast<float>(i) * 2 * std::numbers::pi_v<float> / static_cast<float>(vertexCount);
+        ellipse.push_back({radiusX * std::cos(angle), y, radiusZ * std::sin(angle)});
     }
-    return ring;
+    return ellipse;
 }
 
-void AddBands(Builder& builder, const std::vector<Corners>& rings) {
-    for (std::size_t r = 0; r + 1 < rings.size(); ++r)
-        for (std::size_t i = 0, count = rings[r].size(); i < count; ++i)
-            builder.Face(
-                {rings[r][i], rings[r][(i + 1) % count], rings[r + 1][(i + 1) % count], rings[r + 1][i]});
+void AddTube(MeshBuilder& builder, const Shape& shape) {
+    const float lowerRadius = shape.size.x, upperRadius = shape.size.y, halfHeight = shape.size.z / 2;
+    const Polygon bottom = HorizontalEllipse(shape.sides, lowerRadius, lowerRadius, -halfHeight);
+    const Polygon top = HorizontalEllipse(shape.sides, upperRadius, upperRadius, halfHeight);
+    builder.AddFace(bottom);
+    builder.AddFace(top);
+    builder.AddBands({bottom, top});
 }
 
-void AddTube(Builder& builder, const Shape& shape) {
-    const float half = shape.size.z / 2;
-    const Corners low = Ring(shape.sides, shape.size.x, shape.size.x, -half);
-    const Corners high = Ring(shape.sides, shape.size.y, shape.size.y, half);
-    builder.Face(low);
-    builder.Face(high);
-    AddBands(builder, {low, high});
-}
-
-void AddBall(Builder& builder, const Shape& shape) {
-    const int rows = std::max(4, shape.sides * 3 / 5);
-    std::vector<Corners> rings;
-    for (int i = 0; i <= rows; ++i) {
-        const float angle = static_cast<float>(i) * std::numbers::pi_v<float> / static_cast<float>(rows);
-        rings.push_back(Ring(shape.sides, shape.size.x * std::sin(angle), shape.size.z * std::sin(angle),
-                             shape.size.y * std::cos(angle)));
+void AddBall(MeshBuilder& builder, const Shape& shape) {
+    const int bandCount = std::max(4, shape.sides * 3 / 5);
+    std::vector<Polygon> rings;
+    for (int i = 0; i <= bandCount; ++i) {
+        const float angle = static_cast<float>(i) * std::numbers::pi_v<float> / static_cast<float>(bandCount);
+        rings.push_back(HorizontalEllipse(shape.sides, shape.size.x * std::sin(angle),
+                                          shape.size.z * std::sin(angle), shape.size.y * std::cos(angle)));
     }
-    AddBands(builder, rings);
+    builder.AddBands(rings);
 }
 
-// Of what lies only the upper and lower edges are cut, for there the light changes most; of what stands,
-// those that stand, too.
-void AddCoarseBox(Builder& builder, const Shape& shape) {
+// ---- meshes for a distance ----
+
+// Adds a box that is higher than wide. From afar only its upright edges are bevelled.
+void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
     const glm::vec3 half = shape.size / 2.0f;
-    const float cut = CutOf(shape);
-    const bool stands = half.y > std::max(half.x, half.z);
-    const float upright = std::max(half.y - cut, 0.0f);
-    const auto ring = [&](float less, float y) {
-        const float part = y < 0 ? shape.taper : 1, x = half.x * part, z = half.z * part;
-        if (stands)
-            return Corners{{cut - x, y, -z}, {x - cut, y, -z}, {x, y, cut - z},  {x, y, z - cut},
-                           {x - cut, y, z},  {cut - x, y, z},  {-x, y, z - cut}, {-x, y, cut - z}};
-        return Corners{{less - x, y, less - z},
-                       {x - less, y, less - z},
-                       {x - less, y, z - less},
-                       {less - x, y, z - less}};
+    const float bevel = BevelWidth(shape);
+    const auto octagon = [&](float y) {
+        const float taper = y < 0 ? shape.taper : 1, x = half.x * taper, z = half.z * taper;
+        return Polygon{{bevel - x, y, -z}, {x - bevel, y, -z}, {x, y, bevel - z},  {x, y, z - bevel},
+                       {x - bevel, y, z},  {bevel - x, y, z},  {-x, y, z - bevel}, {-x, y, bevel - z}};
     };
-    const Corners low = ring(cut, -half.y), high = ring(cut, half.y);
-    builder.Face(low);
-    builder.Face(high);
-    if (stands)
-        AddBands(builder, {low, high});
-    else if (upright < half.y * 0.3f)
-        AddBands(builder, {low, ring(0, 0), high});
+    const Polygon bottom = octagon(-half.y), top = octagon(half.y);
+    builder.AddFace(bottom);
+    builder.AddFace(top);
+    builder.AddBands({bottom, top});
+}
+
+// Adds a box that is wider than high. From afar only its upper and lower edges are bevelled, because the
+// light changes most there.
+void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
+    const glm::vec3 half = shape.size / 2.0f;
+    const float bevel = BevelWidth(shape);
+    const float sideHeight = std::max(half.y - bevel, 0.0f);  // half the height between the bevelled edges
+    const auto rectangle = [&](float inset, float y) {
+        const float taper = y < 0 ? shape.taper : 1, x = half.x * taper, z = half.z * taper;
+        return Polygon{{inset - x, y, inset - z},
+                       {x - inset, y, inset - z},
+                       {x - inset, y, z - inset},
+                       {inset - x, y, z - inset}};
+    };
+    const Polygon bottom = rectangle(bevel, -half.y), top = rectangle(bevel, half.y);
+    builder.AddFace(bottom);
+    builder.AddFace(top);
+    if (sideHeight < half.y * 0.3f)
+        builder.AddBands({bottom, rectangle(0, 0), top});
     else
-        AddBands(builder, {low, ring(0, -upright), ring(0, upright), high});
+        builder.AddBands({bottom, rectangle(0, -sideHeight), rectangle(0, sideHeight), top});
 }
 
-void Add(Builder& builder, const Shape& shape, bool coarse = false) {
-    builder.Begin(shape, coarse);
-    if (shape.kind == Shape::Kind::Box && coarse && CutOf(shape) > 0)
-        AddCoarseBox(builder, shape);
-    else if (shape.kind == Shape::Kind::Box)
-        AddBox(builder, shape);
-    if (shape.kind == Shape::Kind::Tube) AddTube(builder, shape);
-    if (shape.kind == Shape::Kind::Ball) AddBall(builder, shape);
-}
-
-// A rib, a handle, a small sign: it lies on another shape so close that from afar only that one is seen.
-bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
-    constexpr float kSticksOut = 0.07f, kSmall = 0.03f;
-    if (IsPaint(shape)) return false;
-    const glm::vec3 half = shape.Half(), size = half * 2.0f * glm::abs(shape.pose.scale);
-    const float face = size.x * size.y * size.z / std::min({size.x, size.y, size.z});
-    return std::ranges::any_of(all, [&](const Shape& other) {
-        if (&other == &shape || other.kind != Shape::Kind::Box) return false;
-        if (!(other.colour == shape.colour) && face > kSmall) return false;
-        const glm::vec3 room = other.Half() + kSticksOut;  // larger things stick out further
-        const glm::vec3 otherSize = other.size * glm::abs(other.pose.scale);
-        if (otherSize.x * otherSize.y * otherSize.z <= size.x * size.y * size.z) return false;
-        for (int corner = 0; corner < 8; ++corner) {
-            const glm::vec3 side(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
-            const glm::vec3 at = glm::abs(other.pose.ToLocal(shape.pose.FromLocal(half * side)));
-            if (at.x > room.x || at.y > room.y || at.z > room.z) return false;
-        }
-        return true;
-    });
-}
-
-Shape Coarse(Shape shape) {
-    constexpr float kRound = 0.15f, kWide = 0.05f;  // enough to be seen from afar: a bag is no plank
-    if (shape.bevel < kRound || CutOf(shape) < kWide) shape.bevel = 0;
+// Leaves out bevels that are too small to be seen from afar. Rounder things keep theirs: a bag must not
+// become a plank.
+Shape ReduceDetail(Shape shape) {
+    constexpr float kMinBevel = 0.15f, kMinBevelWidth = 0.05f;
+    if (shape.bevel < kMinBevel || BevelWidth(shape) < kMinBevelWidth) shape.bevel = 0;
     if (shape.kind != Shape::Kind::Box) shape.sides = std::min(shape.sides, std::max(5, shape.sides * 3 / 5));
     return shape;
 }
 
-// The largest box without corners that its cut edges leave.
-Mesh::Occluder BlockOf(const Shape& shape) {
-    const glm::vec3 half = shape.size / 2.0f;
-    return {shape.pose.position, (half - CutOf(shape) * 0.67f) * glm::abs(shape.pose.scale),
-            shape.pose.rotation};
+// ---- whole meshes ----
+
+void AddShape(MeshBuilder& builder, const Shape& shape) {
+    builder.Begin(shape, false);
+    if (shape.kind == Shape::Kind::Tube)
+        AddTube(builder, shape);
+    else if (shape.kind == Shape::Kind::Ball)
+        AddBall(builder, shape);
+    else if (IsPaint(shape))
+        AddPaint(builder, shape);
+    else
+        AddBox(builder, shape);
+}
+
+// Adds a simpler version of a shape, which is drawn from afar.
+void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
+    const Shape shape = ReduceDetail(fullShape);
+    builder.Begin(shape, true);
+    const bool isBevelledBox = shape.kind == Shape::Kind::Box && BevelWidth(shape) > 0;
+    const bool isPillar = shape.size.y > std::max(shape.size.x, shape.size.z);
+    if (shape.kind == Shape::Kind::Tube)
+        AddTube(builder, shape);
+    else if (shape.kind == Shape::Kind::Ball)
+        AddBall(builder, shape);
+    else if (isBevelledBox && isPillar)
+        AddLowDetailPillar(builder, shape);
+    else if (isBevelledBox)
+        AddLowDetailSlab(builder, shape);
+    else if (IsPaint(shape))
+        AddPaint(builder, shape);
+    else
+        AddBox(builder, shape);
+}
+
+// Returns whether a shape is inside another box, or sticks out of it only a little.
+bool LiesOn(const Shape& shape, const Shape& box) {
+    constexpr float kMaxDistance = 0.07f;  // in the box's own scale, so that larger things stick out further
+    const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxDistance;
+    for (int corner = 0; corner < 8; ++corner) {
+        const glm::vec3 signs(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
+        const glm::vec3 offset = glm::abs(box.pose.ToLocal(shape.pose.FromLocal(half * signs)));
+        if (offset.x > limit.x || offset.y > limit.y || offset.z > limit.z) return false;
+    }
+    return true;
+}
+
+// Returns whether a shape is a rib, a handle or a small sign on a larger box. From afar such details aren't
+// drawn. Large details of another colour are, because they would be missed.
+bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
+    constexpr float kMaxColouredArea = 0.03f;
+    if (IsPaint(shape)) return false;
+    const glm::vec3 size = shape.HalfExtents() * 2.0f * glm::abs(shape.pose.scale);
+    const float volume = size.x * size.y * size.z, largestSide = volume / std::min({size.x, size.y, size.z});
+    return std::ranges::any_of(all, [&](const Shape& other) {
+        if (&other == &shape || other.kind != Shape::Kind::Box) return false;
+        if (!(other.colour == shape.colour) && largestSide > kMaxColouredArea) return false;
+        const glm::vec3 otherSize = other.size * glm::abs(other.pose.scale);
+        const bool isLarger = otherSize.x * otherSize.y * otherSize.z > volume;
+        return isLarger && LiesOn(shape, other);
+    });
+}
+
+// Returns the largest boxes that the shapes fill completely, without the bevelled edges.
+std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
+    std::vector<Mesh::Occluder> boxes;
+    for (const Shape& shape : shapes) {
+        if (shape.kind != Shape::Kind::Box || shape.taper != 1) continue;
+        const glm::vec3 half = (shape.size / 2.0f - BevelWidth(shape) * 0.67f) * glm::abs(shape.pose.scale);
+        boxes.push_back({shape.pose.position, half, shape.pose.rotation});
+    }
+    return boxes;
 }
 
 }  // namespace
 
+// Trimmings come last in the lists of triangles, so that the renderer can leave them out from afar. They can
+// be missing then, so they hide no faces of the other shapes.
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
-    constexpr float kLeast = 0.3f;  // less fills no corner
+    constexpr float kMinOccluderSize = 0.3f;
     std::vector<Shape> body, trimmings;
     for (const Shape& shape : shapes) (IsTrimming(shape, shapes) ? trimmings : body).push_back(shape);
-    const auto blocksOf = [](const std::vector<Shape>& all) {
-        std::vector<Mesh::Occluder> blocks;
-        for (const Shape& shape : all)
-            if (shape.kind == Shape::Kind::Box && shape.taper == 1) blocks.push_back(BlockOf(shape));
-        return blocks;
-    };
-    Builder builder;
-    for (const Mesh::Occluder& block : blocksOf(shapes))
-        if (std::min({block.half.x, block.half.y, block.half.z}) * 2 > kLeast)
-            builder.mesh.occluders.push_back(block);
-    builder.filled = blocksOf(body);  // sometimes there is nothing else
-    for (const Shape& shape : body) Add(builder, shape);
-    const std::size_t bodyCount = builder.mesh.triangles.size();
-    builder.filled = blocksOf(shapes);
-    for (const Shape& shape : trimmings) Add(builder, shape);
-    builder.mesh.trimIndexCount = static_cast<std::uint32_t>(builder.mesh.triangles.size() - bodyCount);
-    builder.filled = blocksOf(body);
-    for (const Shape& shape : body) Add(builder, Coarse(shape), true);
-    builder.mesh.farIndexCount = static_cast<std::uint32_t>(builder.mesh.lowDetailTriangles.size());
-    builder.filled = blocksOf(shapes);
-    for (const Shape& shape : trimmings) Add(builder, Coarse(shape), true);
-    return std::move(builder.mesh);
+    const auto bodyBoxes = FindSolidBoxes(body), allBoxes = FindSolidBoxes(shapes);
+
+    MeshBuilder builder;
+    Mesh& mesh = builder.mesh;
+    for (const Mesh::Occluder& box : allBoxes)
+        if (std::min({box.half.x, box.half.y, box.half.z}) * 2 > kMinOccluderSize)
+            mesh.occluders.push_back(box);
+
+    builder.solidBoxes = bodyBoxes;
+    for (const Shape& shape : body) AddShape(builder, shape);
+    const std::size_t bodyIndexCount = mesh.triangles.size();
+    builder.solidBoxes = allBoxes;
+    for (const Shape& shape : trimmings) AddShape(builder, shape);
+    mesh.trimIndexCount = static_cast<std::uint32_t>(mesh.triangles.size() - bodyIndexCount);
+
+    builder.solidBoxes = bodyBoxes;
+    for (const Shape& shape : body) AddLowDetailShape(builder, shape);
+    mesh.farIndexCount = static_cast<std::uint32_t>(mesh.lowDetailTriangles.size());
+    builder.solidBoxes = allBoxes;
+    for (const Shape& shape : trimmings) AddLowDetailShape(builder, shape);
+    return std::move(mesh);
 }
 
 }  // namespace tools

@@ -1,22 +1,23 @@
-// Models out of a few simple shapes, as sources write them:
+// Builds meshes from a few simple shapes, as sources describe them:
 //
 //     { "box": [0.3, 0.1, 0.05], "bevel": 0.12, "taper": 0.9 }
-//         with cut edges; taper narrows its lower end
+//         a box with bevelled edges; taper narrows its lower end
 //     { "tube": [0.1, 0.1, 0.5], "sides": 10 }
-//         radius below, radius above, height
+//         lower radius, upper radius, height
 //     { "ball": [0.1, 0.2, 0.1] }
-//         half its size each way
+//         half its size along each axis
 //     { "limb": [0, 0, 0, 0, 1, 0, 0.2, 0.2] }
-//         a box from here to there, so wide and deep
+//         a box from one point to another, with a width and a depth
 //     { "shape": "crate" }
-//         what content/shapes calls so
+//         the group of that name in content/shapes
 //
-// Each may say "at", "turn" (degrees), "size" (times), "colour", and "times" with "step" for a row of them.
-// Shapes without a colour take that of the group around them. A colour without # is a name, which "colours"
-// around it explains; where that says null the shape is left out.
+// Each may have "at" (a position), "turn" (degrees), "size" (a scale), "colour", and "times" with "step" for
+// a row of copies. Shapes without a colour take that of the group around them. A colour without # is a name,
+// which "colours" of a group around it explains; where that says null the shape is left out.
 //
-// A group lists its shapes, and may say with "solids" what things bump into instead of them. Through one that
-// is "open" shots fly wherever one sees through it. A figure lists them under "bones", each around its bone.
+// A group lists its "shapes", and may have simpler "solids" for collisions. If it is "open", shots collide
+// with the visible shapes, so that they pass where a player sees through. A figure lists its shapes under
+// "bones", relative to each bone.
 #pragma once
 
 #include <map>
@@ -34,25 +35,29 @@ struct Shape {
     enum class Kind { Box, Tube, Ball };
 
     Kind kind = Kind::Box;
-    glm::vec3 size{1, 1, 1};  // as its source says
-    float bevel = 0.12f, taper = 1;
-    int sides = 10;
+    glm::vec3 size{1, 1, 1};  // what it means depends on the kind: see above
+    float bevel = 0.12f;      // width of a box's bevelled edges, as a fraction of its shortest side
+    float taper = 1;          // scales the lower end of a box
+    int sides = 10;           // number of sides around a tube or ball
     engine::Colour colour;
     engine::Pose pose;
 
-    glm::vec3 Half() const;  // its size, each way from the middle
+    glm::vec3 HalfExtents() const;
 };
 
 class ShapeGroups {
 public:
-    void Add(const std::string& file, JsonNode groups);  // refuses a name with two meanings
+    // Throws a SourceError if another file has a group of the same name.
+    void Add(const std::string& file, JsonNode groups);
 
-    enum class Meets { Eyes, Bodies, Shots };
+    enum class Purpose { Rendering, BodyCollisions, ShotCollisions };
 
-    // What eyes see of them, bodies bump into, or shots hit. Throws a SourceError.
+    // Replaces groups by the simple shapes in them. `colours` explains names of colours.
     std::vector<Shape> Expand(const std::string& file, const JsonNode& shapes,
-                              const JsonNode* colours = nullptr, Meets meets = Meets::Eyes) const;
-    // The shapes on each bone. Throws if there is no such figure.
+                              const JsonNode* colours = nullptr, Purpose purpose = Purpose::Rendering) const;
+
+    // Returns the shapes of a figure by the name of their bone. Throws a SourceError if there is no such
+    // figure.
     const std::vector<JsonNode::Member>& Bones(const std::string& file, const JsonNode& figure) const;
 
 private:
@@ -60,11 +65,12 @@ private:
         std::string file;
         JsonNode source;
     };
-    struct Around;
-    void Expand(const std::string& file, const JsonNode& shapes, const Around& around, Meets meets,
-                std::vector<Shape>& out) const;
+    struct Context;
+    void ExpandInto(std::vector<Shape>& result, const std::string& file, const JsonNode& shapes,
+                    const Context& parent) const;
+    const JsonNode* FindShapes(const Group& group, Purpose purpose) const;
 
-    std::map<std::string, Group> groups_;
+    std::map<std::string, Group> groups_;  // by name
 };
 
 engine::Mesh MakeMesh(const std::vector<Shape>& shapes);

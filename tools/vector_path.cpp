@@ -20,249 +20,323 @@ namespace tools {
 
 namespace {
 
+// A cubic Bézier curve from the end of the previous curve. The second control point of a straight line is its
+// end.
 struct Curve {
-    glm::vec2 towards, from, end;  // two pulls and where it ends; straight lines are curves too
+    glm::vec2 control1, control2, end;
 };
-struct Line {
+
+// A part of a path that is drawn without lifting the pen.
+struct SubPath {
     glm::vec2 start;
     std::vector<Curve> curves;
-    bool closed = false;
+    bool isClosed = false;
 };
 
+// Reads the commands of an SVG path, and turns all lines and arcs into Bézier curves.
 class PathReader {
 public:
-    explicit PathReader(std::string_view path) : path_(path) {}
+    explicit PathReader(std::string_view text) : text_(text) {}
 
-    std::vector<Line> Read() {
-        for (char command = 0; Skip(), at_ < path_.size();) {
-            if (std::isalpha(static_cast<unsigned char>(path_[at_]))) command = path_[at_++];
-            Do(command);
-            if (command == 'M') command = 'L';  // more pairs are lines
+    // Reads the whole path. A command isn't repeated if further arguments for it follow.
+    std::vector<SubPath> Read() {
+        char command = 0;
+        SkipSeparators();
+        while (position_ < text_.size()) {
+            if (std::isalpha(static_cast<unsigned char>(text_[position_]))) command = text_[position_++];
+            ReadArguments(command);
+            // Further points after a "move to" are lines.
+            if (command == 'M') command = 'L';
             if (command == 'm') command = 'l';
+            SkipSeparators();
         }
-        return std::move(lines_);
+        return std::move(subPaths_);
     }
 
 private:
-    void Skip() {
-        while (at_ < path_.size() && (path_[at_] == ' ' || path_[at_] == ',' || path_[at_] == '\n')) ++at_;
+    void SkipSeparators() {
+        constexpr std::string_view kSeparators = " ,\n";
+        while (position_ < text_.size() && kSeparators.find(text_[position_]) != kSeparators.npos)
+            ++position_;
     }
-    float Number() {
-        Skip();
+
+    float ReadNumber() {
+        SkipSeparators();
         float number = 0;
-        const char* end = path_.data() + path_.size();
-        const auto read = std::from_chars(path_.data() + at_, end, number);
-        if (read.ec != std::errc())
-            throw std::runtime_error("a number is missing in the path " + std::string(path_));
-        at_ = static_cast<std::size_t>(read.ptr - path_.data());
+        const char* end = text_.data() + text_.size();
+        const auto result = std::from_chars(text_.data() + position_, end, number);
+        if (result.ec != std::errc())
+            throw std::runtime_error("a number is missing in the path " + std::string(text_));
+        position_ = static_cast<std::size_t>(result.ptr - text_.data());
         return number;
     }
-    bool Flag() {  // may stand right before the next number
-        Skip();
-        return at_ < path_.size() && path_[at_++] == '1';
-    }
-    glm::vec2 Point(bool relative) {
-        const float x = Number(), y = Number();
-        return relative ? now_ + glm::vec2(x, y) : glm::vec2(x, y);
+
+    // Reads a 0 or 1, which may stand directly before the next number.
+    bool ReadFlag() {
+        SkipSeparators();
+        return position_ < text_.size() && text_[position_++] == '1';
     }
 
-    void CurveTo(const glm::vec2& towards, const glm::vec2& from, const glm::vec2& end) {
-        if (lines_.empty() || lines_.back().closed) lines_.push_back({now_, {}, false});
-        lines_.back().curves.push_back({towards, from, end});
-        pull_ = from;
-        now_ = end;
+    glm::vec2 ReadPoint(bool isRelative) {
+        const float x = ReadNumber(), y = ReadNumber();
+        return isRelative ? pen_ + glm::vec2(x, y) : glm::vec2(x, y);
     }
-    void LineTo(const glm::vec2& end) { CurveTo(now_, end, end); }
 
-    void Do(char command) {
-        const bool relative = std::islower(static_cast<unsigned char>(command));
-        const char last = std::exchange(last_, static_cast<char>(std::toupper(command)));
-        switch (last_) {
+    void MoveTo(const glm::vec2& start) {
+        pen_ = start;
+        subPaths_.push_back({pen_, {}, false});
+    }
+
+    void CurveTo(const glm::vec2& control1, const glm::vec2& control2, const glm::vec2& end) {
+        if (subPaths_.empty() || subPaths_.back().isClosed) MoveTo(pen_);
+        subPaths_.back().curves.push_back({control1, control2, end});
+        lastControl_ = control2;
+        pen_ = end;
+    }
+
+    void LineTo(const glm::vec2& end) { CurveTo(pen_, end, end); }
+
+    // A quadratic curve has one control point, which is two thirds of the way to those of an equal cubic one.
+    void QuadraticCurveTo(const glm::vec2& control, const glm::vec2& end) {
+        CurveTo(pen_ + (control - pen_) * (2 / 3.0f), end + (control - end) * (2 / 3.0f), end);
+    }
+
+    // Reads what follows an SVG command, and draws it. Commands in lower case have relative coordinates.
+    void ReadArguments(char command) {
+        const bool isRelative = std::islower(static_cast<unsigned char>(command));
+        const char previous = lastCommand_;
+        lastCommand_ = static_cast<char>(std::toupper(command));
+        switch (lastCommand_) {
             case 'M':
-                now_ = Point(relative);
-                lines_.push_back({now_, {}, false});
-                return;
+                return MoveTo(ReadPoint(isRelative));
             case 'L':
-                return LineTo(Point(relative));
+                return LineTo(ReadPoint(isRelative));
             case 'H': {
-                const float x = Number();
-                return LineTo({relative ? now_.x + x : x, now_.y});
+                const float x = ReadNumber();
+                return LineTo({isRelative ? pen_.x + x : x, pen_.y});
             }
             case 'V': {
-                const float y = Number();
-                return LineTo({now_.x, relative ? now_.y + y : y});
+                const float y = ReadNumber();
+                return LineTo({pen_.x, isRelative ? pen_.y + y : y});
             }
             case 'C': {
-                const glm::vec2 towards = Point(relative), from = Point(relative);
-                return CurveTo(towards, from, Point(relative));
+                const glm::vec2 control1 = ReadPoint(isRelative), control2 = ReadPoint(isRelative);
+                return CurveTo(control1, control2, ReadPoint(isRelative));
             }
-            case 'S': {
-                const glm::vec2 towards = last == 'C' || last == 'S' ? now_ * 2.0f - pull_ : now_;
-                const glm::vec2 from = Point(relative);
-                return CurveTo(towards, from, Point(relative));
+            case 'S': {  // continues the previous curve smoothly
+                const bool followsCurve = previous == 'C' || previous == 'S';
+                const glm::vec2 control1 = followsCurve ? pen_ * 2.0f - lastControl_ : pen_;
+                const glm::vec2 control2 = ReadPoint(isRelative);
+                return CurveTo(control1, control2, ReadPoint(isRelative));
             }
             case 'Q': {
-                const glm::vec2 pull = Point(relative), end = Point(relative);
-                return CurveTo(now_ + (pull - now_) * (2 / 3.0f), end + (pull - end) * (2 / 3.0f), end);
+                const glm::vec2 control = ReadPoint(isRelative);
+                return QuadraticCurveTo(control, ReadPoint(isRelative));
             }
             case 'A': {
-                const float x = Number(), y = Number(), turn = Number();
-                const bool large = Flag(), clockwise = Flag();
-                return Arc({x, y}, turn, large, clockwise, Point(relative));
+                const float radiusX = ReadNumber(), radiusY = ReadNumber(), rotation = ReadNumber();
+                const bool isLarge = ReadFlag(), isClockwise = ReadFlag();
+                return ArcTo({radiusX, radiusY}, rotation, isLarge, isClockwise, ReadPoint(isRelative));
             }
             case 'Z':
-                if (lines_.empty()) break;
-                lines_.back().closed = true;
-                now_ = lines_.back().start;
+                if (subPaths_.empty()) break;
+                subPaths_.back().isClosed = true;
+                pen_ = subPaths_.back().start;
                 return;
         }
-        throw std::runtime_error("no such command in a path: " + std::string(1, command));
+        throw std::runtime_error("a path can't have the command " + std::string(1, command));
     }
 
-    // Finds the ellipse's middle, then goes round it in quarters at most.
-    void Arc(glm::vec2 radius, float degrees, bool large, bool clockwise, const glm::vec2& end) {
-        const glm::vec2 start = now_;
+    // Draws an arc of an ellipse whose x axis is rotated by so many degrees. The arc is computed on a circle
+    // of radius 1, and each quarter of it becomes a Bézier curve.
+    void ArcTo(glm::vec2 radius, float degrees, bool isLarge, bool isClockwise, const glm::vec2& end) {
+        const glm::vec2 start = pen_;
         if (start == end) return;
         if (radius.x == 0 || radius.y == 0) return LineTo(end);
-        const float turn = degrees * std::numbers::pi_v<float> / 180;
-        const glm::vec2 along(std::cos(turn), std::sin(turn)), across(-along.y, along.x);
+        const float rotation = degrees * std::numbers::pi_v<float> / 180;
+        const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
         const glm::vec2 half = (start - end) / 2.0f;
-        const glm::vec2 unit = glm::vec2(glm::dot(half, along), glm::dot(half, across)) / radius;
-        const float length = glm::dot(unit, unit);
-        if (length > 1) radius *= std::sqrt(length);
-        const glm::vec2 from = unit / std::sqrt(std::max(length, 1.0f));
-        const float rest =
-            std::sqrt(std::max(0.0f, 1 / glm::dot(from, from) - 1)) * (large == clockwise ? -1.0f : 1.0f);
-        const glm::vec2 middle = glm::vec2(from.y, -from.x) * rest;  // of the circle of radius 1
-        const auto outside = [&](const glm::vec2& point) {
-            const glm::vec2 scaled = point * radius;
-            return (start + end) / 2.0f + along * scaled.x + across * scaled.y;
+        const glm::vec2 unit = glm::vec2(glm::dot(half, xAxis), glm::dot(half, yAxis)) / radius;
+        const float lengthSquared = glm::dot(unit, unit);
+        if (lengthSquared > 1) radius *= std::sqrt(lengthSquared);  // too small to reach the end
+
+        // On the unit circle, the arc goes from unitStart to -unitStart.
+        const glm::vec2 unitStart = unit / std::sqrt(std::max(lengthSquared, 1.0f));
+        const float centreDistance = std::sqrt(std::max(0.0f, 1 / glm::dot(unitStart, unitStart) - 1)) *
+                                     (isLarge == isClockwise ? -1.0f : 1.0f);
+        const glm::vec2 centre = glm::vec2(unitStart.y, -unitStart.x) * centreDistance;
+        const auto toPath = [&](const glm::vec2& unitPoint) {
+            const glm::vec2 scaled = unitPoint * radius;
+            return (start + end) / 2.0f + xAxis * scaled.x + yAxis * scaled.y;
         };
-        const float first = std::atan2(from.y - middle.y, from.x - middle.x);
-        float sweep = std::atan2(-from.y - middle.y, -from.x - middle.x) - first;
-        constexpr float kRound = 2 * std::numbers::pi_v<float>;
-        if (clockwise && sweep < 0) sweep += kRound;
-        if (!clockwise && sweep > 0) sweep -= kRound;
-        const int parts = std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / (kRound / 4) - 1e-3f)));
-        const float step = sweep / static_cast<float>(parts), pull = std::tan(step / 4) * 4 / 3;
-        for (int i = 0; i < parts; ++i) {
-            const float a = first + step * static_cast<float>(i), b = a + step;
-            const glm::vec2 p(std::cos(a), std::sin(a)), q(std::cos(b), std::sin(b));
-            CurveTo(outside(middle + p + glm::vec2(-p.y, p.x) * pull),
-                    outside(middle + q - glm::vec2(-q.y, q.x) * pull),
-                    i + 1 == parts ? end : outside(middle + q));
+
+        constexpr float kFullCircle = 2 * std::numbers::pi_v<float>;
+        const float startAngle = std::atan2(unitStart.y - centre.y, unitStart.x - centre.x);
+        float sweep = std::atan2(-unitStart.y - centre.y, -unitStart.x - centre.x) - startAngle;
+        if (isClockwise && sweep < 0) sweep += kFullCircle;
+        if (!isClockwise && sweep > 0) sweep -= kFullCircle;
+        const int count =
+            std::max(1, static_cast<int>(std::ceil(std::abs(sweep) / (kFullCircle / 4) - 1e-3f)));
+        const float step = sweep / static_cast<float>(count);
+        const float controlLength = std::tan(step / 4) * 4 / 3;
+        for (int i = 0; i < count; ++i) {
+            const float from = startAngle + step * static_cast<float>(i), to = from + step;
+            const glm::vec2 p(std::cos(from), std::sin(from)), q(std::cos(to), std::sin(to));
+            const bool isLast = i + 1 == count;
+            CurveTo(toPath(centre + p + glm::vec2(-p.y, p.x) * controlLength),
+                    toPath(centre + q - glm::vec2(-q.y, q.x) * controlLength),
+                    isLast ? end : toPath(centre + q));
         }
     }
 
-    std::string_view path_;
-    std::size_t at_ = 0;
-    char last_ = 0;
-    glm::vec2 now_{0, 0}, pull_{0, 0};
-    std::vector<Line> lines_;
+    std::string_view text_;
+    std::size_t position_ = 0;
+    char lastCommand_ = 0;                     // in upper case
+    glm::vec2 pen_{0, 0}, lastControl_{0, 0};  // end of the last curve, and its second control point
+    std::vector<SubPath> subPaths_;
 };
 
-// FreeType draws letters out of such lines; ours are no different.
+// An outline in FreeType's format. FreeType fills the outlines of letters, and fills ours as well.
 class Outline {
 public:
     FT_Outline outline{};
     std::vector<FT_Vector> points;
-    std::vector<std::decay_t<decltype(*outline.tags)>> tags;  // their types differ from version to version
-    std::vector<std::decay_t<decltype(*outline.contours)>> ends;
+    std::vector<std::decay_t<decltype(*outline.tags)>> tags;  // the types depend on FreeType's version
+    std::vector<std::decay_t<decltype(*outline.contours)>> contourEnds;
 
-    FT_Outline* Get() {
+    // Points the outline to the vectors. To be called after they have changed their size.
+    void Update() {
         outline.points = points.data();
         outline.tags = tags.data();
-        outline.contours = ends.data();
+        outline.contours = contourEnds.data();
         outline.n_points = static_cast<short>(points.size());
-        outline.n_contours = static_cast<short>(ends.size());
-        return &outline;
+        outline.n_contours = static_cast<short>(contourEnds.size());
     }
 };
 
-struct Letters {
+struct FreeType {
     FT_Library library = nullptr;
     FT_Stroker stroker = nullptr;
-    Letters() {
+
+    FreeType() {
         if (FT_Init_FreeType(&library) || FT_Stroker_New(library, &stroker))
-            throw std::runtime_error("FreeType does not start");
+            throw std::runtime_error("can't start FreeType");
     }
-    ~Letters() {
+    ~FreeType() {
         FT_Stroker_Done(stroker);
         FT_Done_FreeType(library);
     }
+    static FreeType& Instance() {
+        static FreeType instance;
+        return instance;
+    }
 };
+
+// Converts points of a path to FreeType's units, which are 64ths of a pixel with y pointing up.
+struct ToFreeType {
+    int pixelsPerUnit, height;
+
+    FT_Vector operator()(const glm::vec2& point) const {
+        const auto scale = [&](float value) {
+            return std::lround(value * static_cast<float>(pixelsPerUnit) * 64);
+        };
+        return {scale(point.x), height * 64 - scale(point.y)};
+    }
+};
+
+// Passes a line to FreeType's stroker, which computes the outline around it.
+void AddStroke(FT_Stroker stroker, const SubPath& subPath, const ToFreeType& convert) {
+    FT_Vector start = convert(subPath.start);
+    const auto hasLength = [&](const Curve& curve) {
+        const FT_Vector end = convert(curve.end), control = convert(curve.control2);
+        return end.x != start.x || end.y != start.y || control.x != start.x || control.y != start.y;
+    };
+    if (std::ranges::none_of(subPath.curves, hasLength)) return;  // FreeType can't stroke a single point
+    FT_Stroker_BeginSubPath(stroker, &start, !subPath.isClosed);
+    for (const Curve& curve : subPath.curves) {
+        FT_Vector control1 = convert(curve.control1), control2 = convert(curve.control2),
+                  end = convert(curve.end);
+        if (curve.control2 == curve.end)
+            FT_Stroker_LineTo(stroker, &end);
+        else
+            FT_Stroker_CubicTo(stroker, &control1, &control2, &end);
+    }
+    FT_Stroker_EndSubPath(stroker);
+}
+
+// Returns the outline of lines with this width along the path.
+Outline StrokeOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, float lineWidth) {
+    FT_Stroker stroker = FreeType::Instance().stroker;
+    const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * 32);
+    FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
+    for (const SubPath& subPath : subPaths) AddStroke(stroker, subPath, convert);
+
+    FT_UInt pointCount = 0, contourCount = 0;
+    FT_Stroker_GetCounts(stroker, &pointCount, &contourCount);
+    Outline stroke;
+    stroke.points.resize(pointCount);
+    stroke.tags.resize(pointCount);
+    stroke.contourEnds.resize(contourCount);
+    stroke.Update();
+    stroke.outline.n_points = stroke.outline.n_contours = 0;  // FreeType appends to the outline
+    FT_Stroker_Export(stroker, &stroke.outline);
+    return stroke;
+}
+
+// Returns the outline of the area that the path encloses.
+Outline FillOutline(const std::vector<SubPath>& subPaths, const ToFreeType& convert, bool evenOdd) {
+    Outline area;
+    const auto add = [&](const glm::vec2& point, char tag) {
+        area.points.push_back(convert(point));
+        area.tags.push_back(tag);
+    };
+    for (const SubPath& subPath : subPaths) {
+        add(subPath.start, FT_CURVE_TAG_ON);
+        for (const Curve& curve : subPath.curves) {
+            if (curve.control2 != curve.end) {
+                add(curve.control1, FT_CURVE_TAG_CUBIC);
+                add(curve.control2, FT_CURVE_TAG_CUBIC);
+            }
+            add(curve.end, FT_CURVE_TAG_ON);
+        }
+        area.contourEnds.push_back(static_cast<short>(area.points.size() - 1));
+    }
+    area.Update();
+    area.outline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
+    return area;
+}
 
 }  // namespace
 
-VectorCanvas::VectorCanvas(const glm::ivec2& size, int scale)
-    : size_(size * scale),
-      scale_(scale),
+VectorCanvas::VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit)
+    : size_(sizeInUnits * pixelsPerUnit),
+      pixelsPerUnit_(pixelsPerUnit),
       pixels_(static_cast<std::size_t>(size_.x * size_.y), glm::vec4(0)) {}
 
-void VectorCanvas::Draw(std::string_view path, const Colour& colour, float width, bool evenOdd) {
-    static Letters letters;
-    const auto place = [&](const glm::vec2& point) {
-        const auto fixed = [&](float value) { return std::lround(value * static_cast<float>(scale_) * 64); };
-        return FT_Vector{fixed(point.x), size_.y * 64 - fixed(point.y)};
-    };
-    Outline all;
-    const auto lines = PathReader(path).Read();
-    if (width > 0) {
-        FT_Stroker_Set(letters.stroker, std::lround(width * static_cast<float>(scale_) * 32),
-                       FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
-        for (const Line& line : lines) {
-            FT_Vector start = place(line.start);
-            const auto leads = [&](const Curve& curve) {
-                const FT_Vector end = place(curve.end), from = place(curve.from);
-                return end.x != start.x || end.y != start.y || from.x != start.x || from.y != start.y;
-            };
-            if (std::ranges::none_of(line.curves, leads)) continue;  // FreeType falls over a mere point
-            FT_Stroker_BeginSubPath(letters.stroker, &start, !line.closed);
-            for (const Curve& curve : line.curves) {
-                FT_Vector towards = place(curve.towards), from = place(curve.from), end = place(curve.end);
-                if (curve.from == curve.end)
-                    FT_Stroker_LineTo(letters.stroker, &end);
-                else
-                    FT_Stroker_CubicTo(letters.stroker, &towards, &from, &end);
-            }
-            FT_Stroker_EndSubPath(letters.stroker);
-        }
-        FT_UInt points = 0, ends = 0;
-        FT_Stroker_GetCounts(letters.stroker, &points, &ends);
-        all.points.resize(points), all.tags.resize(points), all.ends.resize(ends);
-        all.Get();
-        all.outline.n_points = all.outline.n_contours = 0;  // it adds to what is there
-        FT_Stroker_Export(letters.stroker, &all.outline);
-    } else {
-        for (const Line& line : lines) {
-            const auto add = [&](const glm::vec2& point, char tag) {
-                all.points.push_back(place(point));
-                all.tags.push_back(tag);
-            };
-            add(line.start, FT_CURVE_TAG_ON);
-            for (const Curve& curve : line.curves) {
-                if (curve.from != curve.end)
-                    add(curve.towards, FT_CURVE_TAG_CUBIC), add(curve.from, FT_CURVE_TAG_CUBIC);
-                add(curve.end, FT_CURVE_TAG_ON);
-            }
-            all.ends.push_back(static_cast<short>(all.points.size() - 1));
-        }
-        all.Get();
-        all.outline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
-    }
+// Converts the path to an outline, lets FreeType compute which pixels it covers, and colours these.
+void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineWidth, bool evenOdd) {
+    const auto subPaths = PathReader(path).Read();
+    const ToFreeType convert{pixelsPerUnit_, size_.y};
+    Outline shape =
+        lineWidth > 0 ? StrokeOutline(subPaths, convert, lineWidth) : FillOutline(subPaths, convert, evenOdd);
 
-    std::vector<unsigned char> covered(pixels_.size());
+    std::vector<unsigned char> coverage(pixels_.size());
     FT_Bitmap bitmap{};
     bitmap.rows = static_cast<unsigned>(size_.y);
     bitmap.width = static_cast<unsigned>(size_.x);
     bitmap.pitch = size_.x;
-    bitmap.buffer = covered.data();
+    bitmap.buffer = coverage.data();
     bitmap.num_grays = 256;
     bitmap.pixel_mode = FT_PIXEL_MODE_GRAY;
-    if (FT_Outline_Get_Bitmap(letters.library, &all.outline, &bitmap))
-        throw std::runtime_error("can't be drawn: " + std::string(path));
+    if (FT_Outline_Get_Bitmap(FreeType::Instance().library, &shape.outline, &bitmap))
+        throw std::runtime_error("FreeType can't draw the path " + std::string(path));
+    Blend(coverage, colour);
+}
+
+// Draws the colour over the canvas. `coverage` says for each pixel how much of it the shape fills, up to 255.
+void VectorCanvas::Blend(const std::vector<unsigned char>& coverage, const Colour& colour) {
     for (std::size_t i = 0; i < pixels_.size(); ++i) {
-        const float alpha = static_cast<float>(covered[i]) / 255 * colour.a;
+        const float alpha = static_cast<float>(coverage[i]) / 255 * colour.a;
         if (alpha <= 0) continue;
         glm::vec4& pixel = pixels_[i];
         const float below = pixel.a * (1 - alpha), sum = below + alpha;
@@ -270,14 +344,14 @@ void VectorCanvas::Draw(std::string_view path, const Colour& colour, float width
     }
 }
 
-std::shared_ptr<Texture> VectorCanvas::Picture() const {
+std::shared_ptr<Texture> VectorCanvas::ToTexture() const {
     std::vector<std::uint8_t> bytes;
     bytes.reserve(pixels_.size() * 4);
     for (const glm::vec4& pixel : pixels_)
         for (int i = 0; i < 4; ++i) bytes.push_back(static_cast<std::uint8_t>(std::lround(pixel[i] * 255)));
-    auto picture = std::make_shared<Texture>(size_);
-    picture->Write({0, 0}, size_, bytes);
-    return picture;
+    auto texture = std::make_shared<Texture>(size_);
+    texture->Write({0, 0}, size_, bytes);
+    return texture;
 }
 
 }  // namespace tools

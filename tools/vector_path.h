@@ -1,4 +1,4 @@
-// Fills and strokes paths.
+// Draws SVG paths into textures.
 #pragma once
 
 #include <glm/vec4.hpp>
@@ -10,20 +10,21 @@
 
 namespace tools {
 
-// A picture to draw on. Units are scaled up to its pixels.
 class VectorCanvas {
 public:
-    VectorCanvas(const glm::ivec2& size, int scale);
+    VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit);
 
-    // Commands as in SVG; throws if it has others. `width` 0 fills the area, lines have round ends and
-    // corners.
-    void Draw(std::string_view path, const engine::Colour& colour, float width = 0, bool evenOdd = false);
+    // Fills the path's area, or strokes the path with round ends and corners if there is a line width. Throws
+    // if the path has a command that isn't supported.
+    void Draw(std::string_view path, const engine::Colour& colour, float lineWidth = 0, bool evenOdd = false);
 
-    std::shared_ptr<engine::Texture> Picture() const;
+    std::shared_ptr<engine::Texture> ToTexture() const;
 
 private:
-    const glm::ivec2 size_;
-    const int scale_;
+    void Blend(const std::vector<unsigned char>& coverage, const engine::Colour& colour);
+
+    const glm::ivec2 size_;  // in pixels
+    const int pixelsPerUnit_;
     std::vector<glm::vec4> pixels_;  // colours not multiplied by alpha
 };
 

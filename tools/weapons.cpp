@@ -10,353 +10,449 @@ namespace tools {
 
 namespace {
 
-constexpr int kItems = 1000000000, kTexts = 320000;  // what the numbers of items and texts begin with
+constexpr int kFirstItemId = 1000000000;  // the item's id is this plus the weapon's
+constexpr int kFirstTextId = 320000;      // each weapon has two texts
 
 struct Weapon {
     std::string name, file;
     JsonNode source;
 
-    int Number() const { return static_cast<int>(source.Number("id")) - kItems; }
+    int Id() const { return static_cast<int>(source.Number("id")) - kFirstItemId; }
 };
 
-JsonNode OfWhole(int number, int line) {
-    JsonNode source = JsonNode::OfText(std::to_string(number), line);
-    source.kind = JsonNode::Kind::Number;
-    return source;
-}
-
-void Fill(JsonNode& row, const JsonNode* usual) {
-    if (usual)
-        for (const auto& [key, value] : usual->members)
-            if (!row.Find(key)) row[key] = value;
-}
-
-class Workbench {
+// Turns one weapon's description into the sources that it stands for.
+class WeaponExpander {
 public:
-    Workbench(const fs::path& content, const Weapon& weapon, const JsonNode& usual, const Weapon* like)
-        : content_(content), weapon_(weapon), usual_(usual), like_(like), line_(weapon.source.line) {}
+    // `parent` is the weapon that this one is like, or null.
+    WeaponExpander(const fs::path& content, const Weapon& weapon, const JsonNode& defaults,
+                   const Weapon* parent)
+        : content_(content),
+          weapon_(weapon),
+          defaults_(defaults),
+          parent_(parent),
+          line_(weapon.source.line) {}
 
-    std::vector<SourcePart> TakeApart() {
+    std::vector<GeneratedSource> Expand() {
         AddTexts();
         AddTables();
         AddModels();
-        AddPictures();
+        AddPhotos();
         AddSounds();
-        return std::move(parts_);
+        return std::move(sources_);
     }
 
 private:
-    const JsonNode* Own(const char* key) const { return weapon_.source.Find(key); }
-    JsonNode Named(
-        const std::string& beginning) const {  // without a model of its own it looks like the other
-        return JsonNode::OfText(beginning + (Own("model") || !like_ ? weapon_ : *like_).name, line_);
+    const JsonNode* Find(const char* key) const { return weapon_.source.Find(key); }
+    JsonNode FindOrEmpty(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
+
+    void AddSource(const std::string& path, JsonNode root) {
+        sources_.push_back({weapon_.file, path + ".json", std::move(root)});
     }
+
+    // Returns the name of a model or icon, like "gv_rifle". A weapon without a model looks like its parent.
+    JsonNode AssetName(const std::string& prefix) const {
+        const bool hasOwnLook = Find("model") || !parent_;
+        return JsonNode::MakeText(prefix + (hasOwnLook ? weapon_ : *parent_).name, line_);
+    }
+
+    // Returns whether the player holds one of these in each hand.
     bool IsPair() const {
-        const JsonNode* pair = Own("row") ? Own("row")->Find("PairWeapon") : nullptr;
+        const JsonNode* pair = Find("row") ? Find("row")->Find("PairWeapon") : nullptr;
         return pair && pair->text == "true";
     }
-    JsonNode NameText() const { return OfWhole(kTexts + weapon_.Number() % 1000 * 2, line_); }
-    JsonNode AboutText() const { return OfWhole(kTexts + weapon_.Number() % 1000 * 2 + 1, line_); }
-    void Add(const std::string& place, JsonNode source) {
-        parts_.push_back({weapon_.file, place + ".json", std::move(source)});
+
+    // ---- texts and tables ----
+
+    JsonNode NameTextId() const {
+        return JsonNode::MakeInteger(kFirstTextId + weapon_.Id() % 1000 * 2, line_);
+    }
+    JsonNode DescriptionTextId() const {
+        return JsonNode::MakeInteger(kFirstTextId + weapon_.Id() % 1000 * 2 + 1, line_);
     }
 
     void AddTexts() {
         JsonNode texts;
-        for (const auto& [key, number] : {std::pair("name", NameText()), std::pair("about", AboutText())})
-            if (const JsonNode* text = Own(key)) texts[number.text] = *text;
-        Add("texts/weapons", std::move(texts));
+        if (const JsonNode* name = Find("name")) texts[NameTextId().text] = *name;
+        if (const JsonNode* description = Find("about")) texts[DescriptionTextId().text] = *description;
+        AddSource("texts/weapons", std::move(texts));
     }
 
     void AddTables() {
-        const JsonNode id = *Own("id");
-        JsonNode item = Own("item") ? *Own("item") : JsonNode();
-        item.line = id.line;
-        item["ID"] = id;
-        item["LinkID"] = OfWhole(weapon_.Number(), id.line);
-        item["NameStringID"] = NameText();
-        for (const char* column : {"DescStringID", "Desc2StringID"}) item[column] = AboutText();
-        item["LobbyIcon"] = Named("lobby_");
-        Fill(item, usual_.Find("item"));
-        JsonNode bare;  // some name the weapon, not the item
-        bare.line = id.line;
-        bare["ID"] = item["LinkID"];
-        bare["like"] = id;
-
-        JsonNode row = Own("row") ? *Own("row") : JsonNode();
-        row.line = line_;
-        row["ID"] = OfWhole(weapon_.Number(), id.line);
-        for (const auto& [column, beginning] :
-             {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
-              std::pair("PVWeaponModel", "pv_"), std::pair("GVWeaponModel", "gv_")})
-            if (!row.Find(column)) row[column] = Named(beginning);
-        NameSounds(row);
-        if (IsPair()) row["GVDualWeaponModel"] = Named("gv_");
-        if (like_)
-            row["like"] = OfWhole(like_->Number(), Own("like")->line);
-        else
-            Fill(row, usual_.Find("row"));
-
         JsonNode tables;
         tables["SoundTable"] = SoundRows();
-        tables["ItemInfoTable"] = JsonNode::OfList({std::move(item), std::move(bare)}, line_);
-        tables["WeaponProperties"] = JsonNode::OfList({std::move(row)}, line_);
-        if (const JsonNode* offers = Own("offers")) {
-            std::vector<JsonNode> all = offers->items;
-            for (JsonNode& offer : all) {
-                offer["GetItemCode"] = id;
-                offer["ItemNameID"] = NameText();
-                offer["Explain"] = AboutText();
-                offer["ThumbNail"] = Named("lobby_");
-                if (!offer.Find("ItemGroup")) offer["ItemGroup"] = offers->items[0].members.at(0).value;
-                Fill(offer, usual_.Find("offer"));
-            }
-            tables["ShopTable"] = JsonNode::OfList(std::move(all), offers->line);
+        tables["ItemInfoTable"] = JsonNode::MakeList({ItemRow(), WeaponIdItemRow()}, line_);
+        tables["WeaponProperties"] = JsonNode::MakeList({WeaponRow()}, line_);
+        if (const JsonNode* offers = Find("offers")) tables["ShopTable"] = ShopRows(*offers);
+        AddSource("tables/" + weapon_.name, std::move(tables));
+    }
+
+    // Returns the row of ItemInfoTable by which players own the weapon.
+    JsonNode ItemRow() const {
+        const JsonNode& id = *Find("id");
+        JsonNode row = FindOrEmpty("item");
+        row.line = id.line;
+        row["ID"] = id;
+        row["LinkID"] = JsonNode::MakeInteger(weapon_.Id(), id.line);
+        row["NameStringID"] = NameTextId();
+        row["DescStringID"] = DescriptionTextId();
+        row["Desc2StringID"] = DescriptionTextId();
+        row["LobbyIcon"] = AssetName("lobby_");
+        row.AddMissingMembers(defaults_.Find("item"));
+        return row;
+    }
+
+    // Returns a copy of the item under the weapon's id, because some messages and tables use that instead.
+    JsonNode WeaponIdItemRow() const {
+        const JsonNode& id = *Find("id");
+        JsonNode row;
+        row.line = id.line;
+        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), id.line);
+        row["like"] = id;
+        return row;
+    }
+
+    // Returns the row of WeaponProperties. Missing columns come from the parent, or else from the defaults.
+    JsonNode WeaponRow() const {
+        JsonNode row = FindOrEmpty("row");
+        row.line = line_;
+        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), Find("id")->line);
+        for (const auto& [column, prefix] :
+             {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
+              std::pair("PVWeaponModel", "pv_"), std::pair("GVWeaponModel", "gv_")})
+            if (!row.Find(column)) row[column] = AssetName(prefix);
+        if (Find("sound")) AddSoundColumns(row);
+        if (IsPair()) row["GVDualWeaponModel"] = AssetName("gv_");
+        if (parent_)
+            row["like"] = JsonNode::MakeInteger(parent_->Id(), Find("like")->line);
+        else
+            row.AddMissingMembers(defaults_.Find("row"));
+        return row;
+    }
+
+    void AddSoundColumns(JsonNode& row) const {
+        const std::string fire = "fire_" + weapon_.name, dry = "dry_" + weapon_.name;
+        for (const auto& [column, sound] :
+             {std::pair("PvGunFireSound", fire), std::pair("GvGunFireSound", fire),
+              std::pair("sound_Fire", fire + "," + dry), std::pair("sound_Reload", "reload_" + weapon_.name)})
+            if (!row.Find(column)) row[column] = JsonNode::MakeText(sound, line_);
+    }
+
+    // Returns a row of ShopTable for each offer. All offers of a weapon form a group.
+    JsonNode ShopRows(const JsonNode& offers) const {
+        std::vector<JsonNode> rows = offers.items;
+        for (JsonNode& row : rows) {
+            row["GetItemCode"] = *Find("id");
+            row["ItemNameID"] = NameTextId();
+            row["Explain"] = DescriptionTextId();
+            row["ThumbNail"] = AssetName("lobby_");
+            const JsonNode& firstId = offers.items[0].members.at(0).value;  // offers begin with their ID
+            if (!row.Find("ItemGroup")) row["ItemGroup"] = firstId;
+            row.AddMissingMembers(defaults_.Find("offer"));
         }
-        Add("tables/" + weapon_.name, std::move(tables));
+        return JsonNode::MakeList(std::move(rows), offers.line);
     }
 
-    // What a gun's few numbers stand for: a shot, a reload and the click of an empty magazine.
-    void AddSounds() {
-        std::vector<JsonNode> sounds = Own("sounds") ? Own("sounds")->items : std::vector<JsonNode>();
-        if (const JsonNode* gun = Own("sound")) {
-            JsonNode shot, reload, dry, handling;
-            const float weight = static_cast<float>(gun->Number("weight", 0.5));
-            shot["names"] = SoundName("fire_");
-            for (const char* take : {"_2", "_3"})
-                shot["names"].items.push_back(JsonNode::OfText("fire_" + weapon_.name + take, line_));
-            shot["level"] = JsonNode::OfNumber(gun->Number("level", -12.5 + 2 * weight));
-            shot["room"] = JsonNode::OfNumber(0.12);
-            shot["roomSeconds"] = JsonNode::OfNumber(0.5 + weight);
-            shot["echoes"] = JsonNode::OfList({JsonNode::OfNumber(0.085), JsonNode::OfNumber(0.19)});
-            shot["shot"] = *gun;
-            for (const char* other : {"level", "reload", "note"}) shot["shot"].Remove(other);
-            for (const char* more : {"layers", "play", "echoes"})
-                if (const JsonNode* own = gun->Find(more)) shot[more] = *own, shot["shot"].Remove(more);
-            shot["tempo"] = JsonNode::OfNumber(60);
-            handling["notes"] = JsonNode::OfList({JsonNode::OfText(gun->Text("note", "A4"))});
-            for (const auto& [sound, names, instrument, level] :
-                 {std::tuple(&reload, "reload_", "reload_" + gun->Text("reload", "magazine"), -20),
-                  {&dry, "dry_", "dry", -24}}) {
-                handling["instrument"] = JsonNode::OfText(instrument, gun->line);
-                (*sound)["names"] = SoundName(names);
-                (*sound)["level"] = JsonNode::OfNumber(level);
-                (*sound)["tempo"] = JsonNode::OfNumber(60);
-                (*sound)["play"] = JsonNode::OfList({handling});
-            }
-            for (JsonNode* sound : {&shot, &reload, &dry}) sounds.push_back(std::move(*sound));
-        }
-        if (sounds.empty()) return;
-        JsonNode all;
-        all["sounds"] = JsonNode::OfList(std::move(sounds));
-        Add("sounds/sound_weapon", std::move(all));
-    }
-    JsonNode SoundName(const std::string& beginning) const {
-        return JsonNode::OfList({JsonNode::OfText(beginning + weapon_.name, line_)});
-    }
-
-    void NameSounds(JsonNode& row) const {
-        if (!Own("sound")) return;
-        const auto name = [&](const char* column, const std::string& sound) {
-            if (!row.Find(column)) row[column] = JsonNode::OfText(sound, line_);
-        };
-        name("PvGunFireSound", "fire_" + weapon_.name);
-        name("GvGunFireSound", "fire_" + weapon_.name);
-        name("sound_Fire", "fire_" + weapon_.name + ",dry_" + weapon_.name);
-        name("sound_Reload", "reload_" + weapon_.name);
-    }
-
-    // Heavy guns are heard farther, moving hands hardly.
+    // Returns how far each of the weapon's sounds is heard. A heavy gun's shots are heard farther.
     JsonNode SoundRows() const {
-        JsonNode rows = JsonNode::OfList({}, line_);
-        const auto add = [&](const std::string& name) -> JsonNode& {
+        JsonNode rows = JsonNode::MakeList({}, line_);
+        const auto addRow = [&](const std::string& name) -> JsonNode& {
             JsonNode& row = rows.items.emplace_back();
             row.line = line_;
-            row["CodeSoundName"] = JsonNode::OfText(name, line_);
+            row["CodeSoundName"] = JsonNode::MakeText(name, line_);
             return row;
         };
-        if (const JsonNode* sounds = Own("sounds"))
-            for (const JsonNode& sound : sounds->items)
-                for (const JsonNode& name : std::vector(JsonNode(sound)["names"].items)) add(name.text);
-        if (const JsonNode* gun = Own("sound"))
-            for (const auto& [beginning, inner, outer, volume] :
+        const JsonNode sounds = FindOrEmpty("sounds");
+        for (const JsonNode& sound : sounds.items)
+            if (const JsonNode* names = sound.Find("names"))
+                for (const JsonNode& name : names->items) addRow(name.text);
+        if (const JsonNode* gun = Find("sound"))
+            for (const auto& [prefix, innerRadius, outerRadius, volume] :
                  {std::tuple("fire_", 2.5, 200 + 200 * gun->Number("weight", 0.5), 1.0),
                   {"reload_", 3.0, 45.0, 0.8},
                   {"dry_", 2.0, 20.0, 0.8}}) {
-                JsonNode& row = add(beginning + weapon_.name);
-                row["InnerRadius"] = JsonNode::OfNumber(inner, line_);
-                row["OuterRadius"] = JsonNode::OfNumber(outer, line_);
-                row["volume"] = JsonNode::OfNumber(volume, line_);
+                JsonNode& row = addRow(prefix + weapon_.name);
+                row["InnerRadius"] = JsonNode::MakeNumber(innerRadius, line_);
+                row["OuterRadius"] = JsonNode::MakeNumber(outerRadius, line_);
+                row["volume"] = JsonNode::MakeNumber(volume, line_);
             }
-        for (JsonNode& row : rows.items) Fill(row, usual_.Find("sound"));
+        for (JsonNode& row : rows.items) row.AddMissingMembers(defaults_.Find("sound"));
         return rows;
     }
 
-    // The player's own has what moves apart; the others see it in one piece.
+    // ---- models ----
+
+    // In first person, each movable part is an object of its own. Other players see the weapon in one piece.
     void AddModels() {
-        const JsonNode* model = Own("model");
+        const JsonNode* model = Find("model");
         if (!model) return;
-        const std::string& name = weapon_.name;
-        const bool isPair = IsPair();
-        JsonNode shapes, moving;
-        std::vector<JsonNode> whole;
-        for (const char* part : {"body", "magazine", "bolt", "bullet", "glow"}) {
-            const JsonNode* own = model->Find(part);
-            if (!own) continue;
-            const bool isBody = part == std::string("body");
-            const JsonNode& drawn = own->Find("shapes") ? *own->Find("shapes") : *own;
-            const std::string group = name + "_" + part;
-            shapes[group] =
-                drawn.kind == JsonNode::Kind::List ? drawn : JsonNode::OfList({drawn}, drawn.line);
-            JsonNode piece;
-            piece["shape"] = JsonNode::OfText(group, own->line);
-            JsonNode& held = moving[isBody ? "weapon_root" : part];
-            held["shapes"] = piece;
-            if (part == std::string("glow"))
-                held["MeshRenderer"]["materials"] =
-                    JsonNode::OfList({JsonNode::OfText("glowing", own->line)});
-            if (const JsonNode* at = own->Find("at")) piece["at"] = held["position"] = *at;
-            whole.push_back(std::move(piece));
-        }
-        shapes[name] = JsonNode::OfList(std::move(whole), model->line);
-        Add("shapes/" + name, std::move(shapes));
+        JsonNode shapes;                    // groups of shapes by name
+        JsonNode firstPerson, thirdPerson;  // changes to the objects of the templates for both views
+        std::vector<JsonNode> parts;
+        for (const char* name : {"body", "magazine", "bolt", "bullet", "glow"})
+            if (const JsonNode* part = model->Find(name))
+                parts.push_back(AddPart(name, *part, shapes, firstPerson));
+        shapes[weapon_.name] = JsonNode::MakeList(std::move(parts), model->line);
+        AddSource("shapes/" + weapon_.name, std::move(shapes));
 
-        JsonNode outside;
-        outside["weapon_root"]["shapes"]["shape"] = JsonNode::OfText(name, model->line);
-        for (const char* socket : {"gunfire", "shell"})
-            if (const JsonNode* at = model->Find(socket)) {
-                moving[socket]["position"] = *at;
-                if (socket == std::string("gunfire")) outside[socket]["position"] = *at;
-            }
-        if (const JsonNode* moves = model->Find("moves"))
-            moving["weapon_root"]["Animator"]["controller"] = *moves;
-        AddLayout("pv_", isPair ? "parts/world/pv_pair" : "parts/world/pv_weapon", std::move(moving), isPair);
-        AddLayout("gv_", "parts/world/gv_weapon", std::move(outside), false);
+        thirdPerson["weapon_root"]["shapes"]["shape"] = JsonNode::MakeText(weapon_.name, model->line);
+        if (const JsonNode* muzzle = model->Find("gunfire")) {
+            firstPerson["gunfire"]["position"] = *muzzle;
+            thirdPerson["gunfire"]["position"] = *muzzle;
+        }
+        if (const JsonNode* shell = model->Find("shell")) firstPerson["shell"]["position"] = *shell;
+        if (const JsonNode* controller = model->Find("moves"))
+            firstPerson["weapon_root"]["Animator"]["controller"] = *controller;
+        if (IsPair())
+            AddLayout("pv_", "parts/world/pv_pair", ForBothHands(firstPerson));
+        else
+            AddLayout("pv_", "parts/world/pv_weapon", std::move(firstPerson));
+        AddLayout("gv_", "parts/world/gv_weapon", std::move(thirdPerson));
     }
 
-    void AddLayout(const std::string& view, const std::string& like, JsonNode changes, bool isPair) {
-        const std::string place = "layouts/models/" + view + weapon_.name;
-        if (fs::exists(content_ / (place + ".json"))) return;
+    // Adds a part's shapes as a group, and an object that shows them in first person. Returns a shape that
+    // refers to the group.
+    JsonNode AddPart(const std::string& name, const JsonNode& part, JsonNode& shapes,
+                     JsonNode& firstPerson) const {
+        const JsonNode& partShapes = part.Find("shapes") ? *part.Find("shapes") : part;
+        const bool isList = partShapes.kind == JsonNode::Kind::List;
+        const std::string group = weapon_.name + "_" + name;
+        shapes[group] = isList ? partShapes : JsonNode::MakeList({partShapes}, partShapes.line);
+
+        JsonNode reference;
+        reference["shape"] = JsonNode::MakeText(group, part.line);
+        JsonNode& object = firstPerson[name == "body" ? "weapon_root" : name];
+        object["shapes"] = reference;
+        if (name == "glow") {
+            const JsonNode material = JsonNode::MakeText("glowing", part.line);
+            object["MeshRenderer"]["materials"] = JsonNode::MakeList({material});
+        }
+        if (const JsonNode* position = part.Find("at")) {
+            object["position"] = *position;
+            reference["at"] = *position;
+        }
+        return reference;
+    }
+
+    // Returns the changes to one weapon's objects for the weapons in both hands.
+    static JsonNode ForBothHands(const JsonNode& changes) {
+        JsonNode result;
+        for (const std::string hand : {"weapon_root_R/held", "weapon_root_L/held"})
+            for (const auto& [object, change] : changes.members)
+                result[object == "weapon_root" ? hand : hand + "/" + object] = change;
+        return result;
+    }
+
+    // Adds a model that includes a template and changes its objects, unless there is a layout written by
+    // hand.
+    void AddLayout(const std::string& prefix, const std::string& templateName, JsonNode changes) {
+        const std::string path = "layouts/models/" + prefix + weapon_.name;
+        if (fs::exists(content_ / (path + ".json"))) return;
         JsonNode layout;
-        layout["include"] = JsonNode::OfText(like, line_);
-        layout["name"] = Named(view);
-        if (isPair) {  // the same in either hand
-            JsonNode both;
-            for (const char* hand : {"weapon_root_R", "weapon_root_L"})
-                for (const auto& [part, change] : changes.members)
-                    both[std::string(hand) + "/held" + (part == "weapon_root" ? "" : "/" + part)] = change;
-            changes = std::move(both);
-        }
+        layout["include"] = JsonNode::MakeText(templateName, line_);
+        layout["name"] = AssetName(prefix);
         layout["change"] = std::move(changes);
-        Add(place, std::move(layout));
+        AddSource(path, std::move(layout));
     }
 
-    void AddPictures() {
-        const JsonNode* usual = usual_.Find("pictures");
-        if (!Own("model") || !usual) return;
-        JsonNode pictures, shown = IsPair() ? PairToSee() : Named("gv_");
-        for (const auto& [kind, settings] : usual->members) {
-            JsonNode& picture = pictures["pictures"][kind + "_" + weapon_.name] = settings;
-            picture["show"] = shown;
+    // ---- photos for icons ----
+
+    void AddPhotos() {
+        const JsonNode* kinds = defaults_.Find("pictures");
+        if (!Find("model") || !kinds) return;
+        const JsonNode model = IsPair() ? PairModel() : AssetName("gv_");
+        JsonNode photos;
+        for (const auto& [kind, settings] : kinds->members) {
+            JsonNode& photo = photos["pictures"][kind + "_" + weapon_.name];
+            photo = settings;
+            photo["show"] = model;
         }
-        Add("photos/" + weapon_.name, std::move(pictures));
+        AddSource("photos/" + weapon_.name, std::move(photos));
     }
 
-    JsonNode PairToSee() const {  // one behind the other
-        std::vector<JsonNode> both(2);
+    // Returns a layout with two weapons, one behind the other.
+    JsonNode PairModel() const {
+        std::vector<JsonNode> weapons(2);
         for (int i = 0; i < 2; ++i) {
-            both[i]["include"] = JsonNode::OfText("models/gv_" + weapon_.name, line_);
-            both[i]["position"] = JsonNode::OfList(
-                {JsonNode::OfNumber(0), JsonNode::OfNumber(0.03 * i), JsonNode::OfNumber(0.26 * i)}, line_);
+            weapons[i]["include"] = JsonNode::MakeText("models/gv_" + weapon_.name, line_);
+            weapons[i]["position"] = JsonNode::MakeList(
+                {JsonNode::MakeNumber(0), JsonNode::MakeNumber(0.03 * i), JsonNode::MakeNumber(0.26 * i)},
+                line_);
         }
         JsonNode pair;
-        pair["children"] = JsonNode::OfList(std::move(both), line_);
+        pair["children"] = JsonNode::MakeList(std::move(weapons), line_);
         return pair;
+    }
+
+    // ---- sounds ----
+
+    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine.
+    void AddSounds() {
+        std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
+        if (const JsonNode* gun = Find("sound")) {
+            sounds.push_back(ShotSound(*gun));
+            sounds.push_back(
+                HandlingSound(*gun, "reload_", "reload_" + gun->Text("reload", "magazine"), -20));
+            sounds.push_back(HandlingSound(*gun, "dry_", "dry", -24));
+        }
+        if (sounds.empty()) return;
+        JsonNode root;
+        root["sounds"] = JsonNode::MakeList(std::move(sounds));
+        AddSource("sounds/sound_weapon", std::move(root));
+    }
+
+    JsonNode SoundName(const std::string& prefix) const {
+        return JsonNode::MakeText(prefix + weapon_.name, line_);
+    }
+
+    // Returns three variants of a shot, from which the game picks one at random.
+    JsonNode ShotSound(const JsonNode& gun) const {
+        const float weight = static_cast<float>(gun.Number("weight", 0.5));
+        JsonNode sound;
+        sound["names"] =
+            JsonNode::MakeList({SoundName("fire_"), SoundName("fire_"), SoundName("fire_")}, line_);
+        sound["names"].items[1].text += "_2";
+        sound["names"].items[2].text += "_3";
+        sound["level"] = JsonNode::MakeNumber(gun.Number("level", -12.5 + 2 * weight));
+        sound["room"] = JsonNode::MakeNumber(0.12);
+        sound["roomSeconds"] = JsonNode::MakeNumber(0.5 + weight);
+        sound["echoes"] = JsonNode::MakeList({JsonNode::MakeNumber(0.085), JsonNode::MakeNumber(0.19)});
+        JsonNode shot = gun;
+        for (const char* key : {"level", "reload", "note"}) shot.Remove(key);  // not part of a shot
+        for (const char* key : {"layers", "play", "echoes"})
+            if (const JsonNode* value = gun.Find(key)) {
+                sound[key] = *value;
+                shot.Remove(key);
+            }
+        sound["shot"] = std::move(shot);
+        sound["tempo"] = JsonNode::MakeNumber(60);
+        return sound;
+    }
+
+    // Returns the sound of a reload or of an empty magazine, which an instrument plays with a single note.
+    JsonNode HandlingSound(const JsonNode& gun, const std::string& prefix, const std::string& instrument,
+                           double level) const {
+        JsonNode part;
+        part["notes"] = JsonNode::MakeList({JsonNode::MakeText(gun.Text("note", "A4"))});
+        part["instrument"] = JsonNode::MakeText(instrument, gun.line);
+        JsonNode sound;
+        sound["names"] = JsonNode::MakeList({SoundName(prefix)}, line_);
+        sound["level"] = JsonNode::MakeNumber(level);
+        sound["tempo"] = JsonNode::MakeNumber(60);
+        sound["play"] = JsonNode::MakeList({std::move(part)});
+        return sound;
     }
 
     const fs::path& content_;
     const Weapon& weapon_;
-    const JsonNode& usual_;
-    const Weapon* like_;
+    const JsonNode& defaults_;
+    const Weapon* parent_;
     const int line_;
-    std::vector<SourcePart> parts_;
+    std::vector<GeneratedSource> sources_;
 };
 
-void SayWhatIsMissing(const Weapon& weapon, const WeaponReport& report) {
-    if (!report.missing) return;
-    for (const char* key : {"name", "about", "model"})
-        if (!weapon.source.Find(key) && (key != std::string("model") || !weapon.source.Find("like")))
-            report.missing(weapon.file, weapon.source.line, weapon.name + " has no \"" + key + '"');
-    for (const char* key : {"name", "about"})
-        if (const JsonNode* text = weapon.source.Find(key); text && text->kind == JsonNode::Kind::Object)
-            for (const char* language : {"en", "br"})
-                if (!text->Find(language))
-                    report.missing(weapon.file, text->line,
-                                   weapon.name + " has no \"" + key + "\" in \"" + language + '"');
+// Reports what every weapon should have: names, descriptions and their translations, and a model.
+void ReportMissingKeys(const Weapon& weapon, const WeaponReport& report) {
+    if (!report.onMissing) return;
+    const bool hasParent = weapon.source.Find("like") != nullptr;
+    for (const std::string key : {"name", "about", "model"}) {
+        const JsonNode* value = weapon.source.Find(key);
+        const bool isInherited = key == "model" && hasParent;
+        if (!value && !isInherited)
+            report.onMissing(weapon.file, weapon.source.line, weapon.name + " has no \"" + key + '"');
+        if (!value || key == "model" || value->kind != JsonNode::Kind::Object) continue;
+        for (const std::string language : {"en", "br"})
+            if (!value->Find(language))
+                report.onMissing(weapon.file, value->line,
+                                 weapon.name + " has no \"" + key + "\" in the language \"" + language + '"');
+    }
+}
+
+// Calls the function, and reports the exception that it throws.
+template <class Function>
+void ReportErrors(const WeaponReport& report, const std::string& file, Function&& function) {
+    std::string message;
+    try {
+        function();
+        return;
+    } catch (const SourceError& error) {
+        message = error.what();
+    } catch (const std::exception& error) {
+        message = file + ": " + error.what();
+    }
+    if (report.onError) report.onError(message);
+}
+
+// Reads all weapons in the order of their ids, and their defaults from "usual.json".
+std::vector<Weapon> ReadFiles(const fs::path& content, JsonNode& defaults, const WeaponReport& report) {
+    std::vector<Weapon> weapons;
+    std::error_code ignored;  // the folder may be missing
+    for (const auto& entry : fs::directory_iterator(content / "weapons", ignored)) {
+        const std::string name = entry.path().stem(), file = "weapons/" + name + ".json";
+        ReportErrors(report, file, [&] {
+            JsonNode source = ParseSource(file, ReadFile(entry.path()));
+            if (name == "usual") {
+                defaults = std::move(source);
+                return;
+            }
+            if (source.Number("id") < kFirstItemId)
+                throw SourceError(file, source.line,
+                                  "a weapon needs the \"id\" of its item, like 1110000100");
+            weapons.push_back({name, file, std::move(source)});
+        });
+    }
+    std::ranges::sort(weapons, {}, &Weapon::Id);
+    return weapons;
+}
+
+const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapon) {
+    const auto parent = std::ranges::find(weapons, weapon.source.Text("like"), &Weapon::name);
+    return parent == weapons.end() ? nullptr : &*parent;
+}
+
+// Takes the weapons out of the list in an order in which parents come first. Weapons whose parent doesn't
+// exist stay in the list.
+std::vector<Weapon> TakeParentsFirst(std::vector<Weapon>& weapons) {
+    std::vector<Weapon> sorted;
+    for (;;) {
+        const auto next = std::ranges::find_if(weapons, [&](const Weapon& weapon) {
+            return weapon.source.Text("like").empty() || FindParent(sorted, weapon);
+        });
+        if (next == weapons.end()) return sorted;
+        sorted.push_back(std::move(*next));
+        weapons.erase(next);
+    }
+}
+
+void CheckKeys(const Weapon& weapon) {
+    weapon.source.RejectUnknownKeys(
+        {"id", "like", "name", "about", "model", "row", "item", "offers", "sound", "sounds"}, weapon.file);
+    if (const JsonNode* model = weapon.source.Find("model"))
+        model->RejectUnknownKeys({"body", "magazine", "bolt", "bullet", "glow", "moves", "gunfire", "shell"},
+                                 weapon.file);
 }
 
 }  // namespace
 
-std::vector<SourcePart> ReadWeapons(const fs::path& content, const WeaponReport& report) {
-    std::vector<Weapon> waiting, done;
-    std::vector<SourcePart> parts;
-    JsonNode usual;
-    const auto attempt = [&](const std::string& file, const auto& work) {
-        try {
-            work();
-        } catch (const SourceError& error) {
-            if (report.mistake) report.mistake(error.what());
-        } catch (const std::exception& error) {
-            if (report.mistake) report.mistake(file + ": " + error.what());
-        }
-    };
-    std::error_code none;
-    for (const auto& entry : fs::directory_iterator(content / "weapons", none)) {
-        const std::string name = entry.path().stem(), file = "weapons/" + name + ".json";
-        attempt(file, [&] {
-            JsonNode source = ParseSource(file, ReadFile(entry.path()));
-            if (name == "usual") {
-                usual = std::move(source);
-                return;
-            }
-            if (source.Number("id") < kItems)
-                throw SourceError(file, source.line, "the \"id\" of an item is missing");
-            waiting.push_back({name, file, std::move(source)});
+// Reads all weapons, parents first. A weapon whose parent doesn't exist is an error.
+std::vector<GeneratedSource> ReadWeapons(const fs::path& content, const WeaponReport& report) {
+    JsonNode defaults;
+    std::vector<Weapon> remaining = ReadFiles(content, defaults, report);
+    const std::vector<Weapon> weapons = TakeParentsFirst(remaining);
+    std::vector<GeneratedSource> sources;
+    for (const Weapon& weapon : weapons)
+        ReportErrors(report, weapon.file, [&] {
+            CheckKeys(weapon);
+            ReportMissingKeys(weapon, report);
+            WeaponExpander expander(content, weapon, defaults, FindParent(weapons, weapon));
+            std::ranges::move(expander.Expand(), std::back_inserter(sources));
         });
-    }
-    std::ranges::sort(waiting, {}, &Weapon::Number);
-    done.reserve(waiting.size());
-    while (!waiting.empty()) {
-        const auto known = [&](const Weapon& weapon) {
-            const std::string like = weapon.source.Text("like");
-            return like.empty() || std::ranges::find(done, like, &Weapon::name) != done.end();
-        };
-        const auto next = std::ranges::find_if(waiting, known);
-        if (next == waiting.end()) {
-            for (const Weapon& weapon : waiting)
-                attempt(weapon.file, [&] {
-                    const JsonNode& like = *weapon.source.Find("like");
-                    throw SourceError(weapon.file, like.line, "no weapon is called " + like.text);
-                });
-            break;
-        }
-        done.push_back(std::move(*next));
-        waiting.erase(next);
-        const Weapon& weapon = done.back();
-        const auto like = std::ranges::find(done, weapon.source.Text("like"), &Weapon::name);
-        attempt(weapon.file, [&] {
-            weapon.source.RefuseOthersThan(
-                {"id", "like", "name", "about", "model", "row", "item", "offers", "sound", "sounds"},
-                weapon.file);
-            if (const JsonNode* model = weapon.source.Find("model"))
-                model->RefuseOthersThan(
-                    {"body", "magazine", "bolt", "bullet", "glow", "moves", "gunfire", "shell"}, weapon.file);
-            SayWhatIsMissing(weapon, report);
-            Workbench bench(content, weapon, usual, like == done.end() ? nullptr : &*like);
-            for (SourcePart& part : bench.TakeApart()) parts.push_back(std::move(part));
+    for (const Weapon& weapon : remaining)
+        ReportErrors(report, weapon.file, [&] {
+            const JsonNode& parent = *weapon.source.Find("like");
+            throw SourceError(weapon.file, parent.line,
+                              "there is no weapon \"" + parent.text + "\" to be like");
         });
-    }
-    return parts;
+    return sources;
 }
 
 }  // namespace tools

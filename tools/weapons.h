@@ -1,29 +1,25 @@
-// A weapon's file says all that makes it. The packer reads it as the sources that it stands for: rows of
-// tables, texts, shapes, models, pictures and sounds.
+// Reads weapons. One file describes everything about a weapon, and is turned into the other kinds of sources
+// that the packer knows: rows of tables, texts, shapes, models, photos and sounds.
 //
-//     { "id": 1110000100,                      the item's; the weapon's row has it without the first digit
-//       "like": "rifle",                       another weapon's file: its row has what this one doesn't say
-//       "name": { "en": …, "br": … }, "about": { … },
-//       "model": {
+//     { "id": 1110000100,                      of the item; the weapon's own id has no first digit
+//       "like": "rifle",                       another weapon, whose row has the columns that are missing
+//       here "name": { "en": …, "br": … }, "about": { … }, "model": {
 //         "body": shapes,
-//         "magazine": { "at": [0, -0.06, 0.15], "shapes": shapes }, "bolt": { … },    what moves,
-//         "moves": "pv_weapon_pump",                                 as this controller says
-//         "bullet": { … },                                           what leaves it with a shot
-//         "glow": shapes,                                            what its player sees in any light
-//         "gunfire": [0, 0.05, 0.7], "shell": [0.02, 0.07, 0.16] },    where flash and shells come out
-//       "row": { … }, "item": { … },           columns of the tables of weapons and of items
+//         "magazine": { "at": [0, -0.06, 0.15], "shapes": shapes }, "bolt": { … },    movable parts,
+//         "moves": "pv_weapon_pump",                                 and the controller that animates them
+//         "bullet": { … },                                           disappears when it is fired
+//         "glow": shapes,                                            bright even in the dark, for its player
+//         "gunfire": [0, 0.05, 0.7], "shell": [0.02, 0.07, 0.16] },  where muzzle flash and shells appear
+//       "row": { … }, "item": { … },           columns of the tables WeaponProperties and ItemInfoTable
 //       "offers": [ { "ID": 50, "Price": 700 } ],    in the shop
-//       "sound": { "weight": 0.5, "crack": 0.6, "bark": 760, "length": 0.13,    a shot, see the
-//       synthesiser's,
-//         "reload": "magazine", "note": "A4",    an instrument "reload_…", lower for heavy ones
-//         "layers": [ … ], "play": [ … ], "echoes": [ … ] },    what else is heard of it, as in
-//         content/sounds
-//       "sounds": [ … ] }                      more of them, as in content/sounds
+//       "sound": {
+//         "weight": 0.5, "crack": 0.6, "bark": 760, "length": 0.13,  a shot, see tools/synthesiser.cpp
+//         "reload": "magazine", "note": "A4",    plays the instrument "reload_magazine"; heavy guns are lower
+//         "layers": [ … ], "play": [ … ], "echoes": [ … ] },         added to the shot, see content/sounds
+//       "sounds": [ … ] }                      further sounds, as in content/sounds
 //
-// A gun's sounds are called fire_NAME, reload_NAME and dry_NAME. What its card says of it follows from its row.
-//
-// "usual.json" beside them has what they all share. A model with a layout of its own, like "models/gv_c4",
-// keeps it.
+// A gun's sounds are called fire_NAME, reload_NAME and dry_NAME. The file "usual.json" has defaults for all
+// weapons. If content/layouts/models has a layout for a weapon's model, like gv_c4, that one is used.
 #pragma once
 
 #include <functional>
@@ -34,18 +30,20 @@
 
 namespace tools {
 
-struct SourcePart {
-    std::string file;   // where it is written, for messages
-    std::string virtualPath;  // where such a source would stand: "layouts/models/pv_rifle.json"
-    JsonNode source;
+// A source that exists only in memory.
+struct GeneratedSource {
+    std::string file;         // the weapon's file, for error messages
+    std::string virtualPath;  // where such a source would be in content/, like "layouts/models/pv_rifle.json"
+    JsonNode root;
 };
 
 struct WeaponReport {
-    std::function<void(const std::string& mistake)> mistake;
-    std::function<void(const std::string& file, int line, const std::string& text)> missing;
+    std::function<void(const std::string& message)> onError;
+    std::function<void(const std::string& file, int line, const std::string& message)> onMissing;
 };
 
-// Each after the one that it is like.
-std::vector<SourcePart> ReadWeapons(const std::filesystem::path& content, const WeaponReport& report = {});
+// Returns the sources of all weapons. A weapon comes after the one that it is "like".
+std::vector<GeneratedSource> ReadWeapons(const std::filesystem::path& content,
+                                         const WeaponReport& report = {});
 
 }  // namespace tools

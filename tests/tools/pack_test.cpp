@@ -343,13 +343,14 @@ TEST_F(ContentErrors, MistakesAreShownWhereTheyStand) {
         std::string mistake;
     } cases[] = {
         {{{"tables/a.json", "{\n\"SlangTable\": [\n{\"Text\": }]}"}}, "tables/a.json:3: a value is missing"},
-        {{{"tables/a.json", "{\"Slang\": []}"}}, "tables/a.json:1: no table is called Slang"},
+        {{{"tables/a.json", "{\"Slang\": []}"}}, "tables/a.json:1: there is no table \"Slang\""},
         {{{"tables/a.json", "{\"MapInfoTable\": [{\"ID\": 1}]}"},
           {"tables/b.json", "{\"MapInfoTable\": [{\"ID\": 2},\n{\"ID\": 1}]}"}},
-         "tables/b.json:2: MapInfoTable has 1 already, from tables/a.json:1"},
+         "tables/b.json:2: MapInfoTable already has a row with the ID 1, in tables/a.json:1; 3 is free"},
         {{{"tables/a.json", "{\"MapInfoTable\": [{\"like\": 5, \"ID\": 6}]}"}},
-         "tables/a.json:1: no row before this one has the ID 5"},
-        {{{"tables/a.json", "{\"MapInfoTable\": [{\"Use\": true}]}"}}, "tables/a.json:1: no ID"},
+         "tables/a.json:1: \"like\" needs an earlier row, and none has the ID 5"},
+        {{{"tables/a.json", "{\"MapInfoTable\": [{\"Use\": true}]}"}},
+         "tables/a.json:1: the row needs the column ID"},
         {{{"tables/a.json",
            "{\"SoundTable\": [{\"CodeSoundName\": [\"a\", \"b\"],\n\"volume\": \"0.8\"},"
            "{\"CodeSoundName\": \"c\", \"like\": \"a\"}]}"}},
@@ -358,32 +359,34 @@ TEST_F(ContentErrors, MistakesAreShownWhereTheyStand) {
          "tables/a.json:2: ZombieInfo: Attack_Range: not a whole number"},
         {{{"tables/a.json",
            "{\"ModeInfoTable\": [{\"ID\": 1, \"OptionGoal\": \"20, 40\",\n\"OptionTime\": \"90;120\"}]}"}},
-         "tables/a.json:2: ModeInfoTable: OptionTime: no whole numbers as in 1,4"},
+         "tables/a.json:2: ModeInfoTable: OptionTime: write whole numbers with commas between them, like "
+         "1,4"},
         {{{"tables/a.json",
            "{\"ShopTable\": [{\"ID\": 1, \"SellStartDay\": \"\",\n\"SellEndDay\": \"2099-01-01\"}]}"}},
-         "tables/a.json:2: ShopTable: SellEndDay: no moment as in 2020-01-31 23:59:59"},
+         "tables/a.json:2: ShopTable: SellEndDay: write the date and time like 2020-01-31 23:59:59"},
         {{{"tables/a.json", "{\"MapInfoTable\": [{\"ID\": 1,\n\"Usse\": true}]}"}},
-         "tables/a.json:2: MapInfoTable: Usse: no such column"},
+         "tables/a.json:2: MapInfoTable: Usse: the table has no such column"},
         {{{"tables/a.json",
            "{\"PVEMapData\": {\"_dataList\": [{\"_mapID\": 7, \"_ratio\": [50,\n\"70\"]}]}}"}},
          "tables/a.json:2: PVEMapData: _dataList: _ratio: not a number"},
-        {{{"tables/a.json", "{\"MapInfoTable\": [{\"ID\": 007}]}"}}, "tables/a.json:1: no value: 007"},
+        {{{"tables/a.json", "{\"MapInfoTable\": [{\"ID\": 007}]}"}},
+         "tables/a.json:1: 007 is no valid value"},
         {{{"texts/a.json", "{\"99999999999\": \"one\"}"}}, "texts/a.json:1: text 99999999999: "},
         {{{"texts/a.json", "{\"1\": \"one\",\n\"2\": \" \"}"}}, "texts/a.json:2: text 2 is empty"},
         {{{"texts/a.json", "{\"1\": \"one\"}"}, {"texts/b.json", "{\"1\": \"two\"}"}},
-         "texts/b.json:1: text 1 is there already, in texts/a.json:1"},
+         "texts/b.json:1: text 1 already exists, in texts/a.json:1"},
         {{{"texts/a.json", "{\"1\": \"one\",\n\"1\": \"two\"}"}},
-         "texts/a.json:2: text 1 is there already, in texts/a.json:1; 2 is free"},
+         "texts/a.json:2: text 1 already exists, in texts/a.json:1; 2 is free"},
         {{{"weapons/a.json", "{\"id\": 1110000001,\n\"ofers\": []}"}},
-         "weapons/a.json:2: nothing reads \"ofers\""},
+         "weapons/a.json:2: unknown key \"ofers\""},
         {{{"layouts/ui/a.json", "{\n\"include\": \"parts/b\"}"}},
-         "layouts/ui/a.json:2: no layout is called parts/b"},
+         "layouts/ui/a.json:2: there is no layout \"parts/b\""},
         {{{"layouts/ui/a.json", "{\"Label\": {\n\"colour\": \"$papper\"}}"}},
-         "layouts/ui/a.json:2: no token called $papper"},
+         "layouts/ui/a.json:2: tokens.json has no token $papper"},
         {{{"layouts/ui/a.json", "{}"}, {"layouts/lobby/A.json", "{}"}},
-         "layouts/ui/a.json: there is another asset called a, in lobby"},
+         "layouts/ui/a.json: the bundle lobby already has an asset called a"},
         {{{"layouts/ui/a.json", "{\n\"shapes\": {\"shape\": \"crate\"}}"}},
-         "layouts/ui/a.json:2: no such shape: crate"},
+         "layouts/ui/a.json:2: there is no shape \"crate\""},
         {{{"layouts/parts/b.json", "{\"children\": [{},\n{\"Label\": {\n\"fontSize\": \"20\"}}]}"},
           {"layouts/ui/a.json", "{\"include\": \"parts/b\"}"}},
          "layouts/parts/b.json:3: fontSize: not a number"},
@@ -392,13 +395,14 @@ TEST_F(ContentErrors, MistakesAreShownWhereTheyStand) {
         {{{"sounds/ui.json", "{\"sounds\": [{\n\"names\": [\"a\"], \"layers\": [{\"volum\": 1}]}]}"}},
          "sounds/ui.json:2: "},
         {{{"atlas/icons/a.json", "{\"a\": \"~M0 0\",\n\"b\": {\"as\": \"c\"}}"}},
-         "atlas/icons/a.json:2: b: there is no picture called c"},
-        {{{"pictures/a.png", "no picture"}}, "pictures/a.png: no picture"},
-        {{{"agreements/ToS_en.txt", std::string(65 << 20, 'x')}}, "agreements/ToS_en.txt has 65 MB"},
+         "atlas/icons/a.json:2: b: this file has no image called c"},
+        {{{"pictures/a.png", "no picture"}}, "pictures/a.png: this is no valid PNG file"},
+        {{{"agreements/ToS_en.txt", std::string(65 << 20, 'x')}},
+         "agreements/ToS_en.txt is too large: it has 65 MB"},
         {{{"tables/a.json", R"({"MapInfoTable": [{"ID": 5, "MapData": "map_a"}],
 "ModeInfoTable": [{"ID": 0, "MapList": "4,5"}, {"ID": 8, "like": 0}]})"},
           {"layouts/scenes/map_a.json", R"({"children": [{"name": "BombSite1"}]})"}},
-         "tables/a.json:2: mode 8 plants bombs, and map_a has no BombSite2"},
+         "tables/a.json:2: bombs are planted in mode 8, but map_a has no BombSite2"},
     };
     for (const auto& [files, mistake] : cases) {
         const auto report = Pack(files);
@@ -423,7 +427,7 @@ TEST_F(ContentErrors, AWeaponIsOneFile) {
                                R"({"children": [{"name": "weapon_root"}, {"name": "gunfire"}]})"}});
     EXPECT_EQ(report.errors, std::vector<std::string>());
     const auto said = [&](const std::string& text) { return std::ranges::count(report.missing, text); };
-    EXPECT_EQ(said("weapons/axe.json:1: axe has no \"name\" in \"br\""), 1);
+    EXPECT_EQ(said("weapons/axe.json:1: axe has no \"name\" in the language \"br\""), 1);
     const std::string rows = engine::ReadFile(out / "host.json").value_or("");
     for (
         const char* row :
@@ -440,10 +444,12 @@ TEST_F(ContentErrors, WhatIsNamedButMissingIsSaidOnce) {
          "{\n\"UILabelEx\": {\"_stringID\": 8},\n\"Sprite\": {\"name\": \"icon_freinds\"}}"},
     });
     EXPECT_TRUE(report.errors.empty());
-    EXPECT_EQ(report.missing, (std::vector<std::string>{
-                                  "layouts/ui/a.json:3: no icon icon_freinds",
-                                  "layouts/ui/a.json:2: no text 8", "tables/a.json:1: no text 7",
-                                  "tables/a.json:1: no asset Gold", "tables/a.json:1: no bundle textures"}));
+    EXPECT_EQ(
+        report.missing,
+        (std::vector<std::string>{
+            "layouts/ui/a.json:3: there is no icon \"icon_freinds\"",
+            "layouts/ui/a.json:2: there is no text 8", "tables/a.json:1: there is no text 7",
+            "tables/a.json:1: there is no asset Gold", "tables/a.json:1: there is no bundle textures"}));
 }
 
 TEST_F(ContentErrors, OnlyWhatChangedIsMadeAnew) {

@@ -17,7 +17,7 @@ namespace {
 
 bool IsBetween(const Shape& shape, const glm::vec3& from, const glm::vec3& to) {
     const glm::vec3 begin = shape.pose.ToLocal(from), way = shape.pose.ToLocal(to) - begin,
-                    half = shape.Half();
+                    half = shape.HalfExtents();
     float enters = 0, leaves = 1;
     for (int i = 0; i < 3; ++i) {
         const float a = (-half[i] - begin[i]) / way[i], b = (half[i] - begin[i]) / way[i];
@@ -78,12 +78,12 @@ TEST(Shapes, StopShotsOnlyWhereOneSeesThem) {
     }
     for (const std::string& name : names) {
         JsonNode shape;
-        shape["shape"] = JsonNode::OfText(name);
+        shape["shape"] = JsonNode::MakeText(name);
         const auto seen = groups.Expand(name, shape),
-                   solid = groups.Expand(name, shape, nullptr, ShapeGroups::Meets::Shots);
+                   solid = groups.Expand(name, shape, nullptr, ShapeGroups::Purpose::ShotCollisions);
         engine::Aabb box{glm::vec3(0), glm::vec3(0)};
         for (const Shape& one : solid)
-            for (const float side : {-1.0f, 1.0f}) box.Include(one.pose.FromLocal(one.Half() * side));
+            for (const float side : {-1.0f, 1.0f}) box.Include(one.pose.FromLocal(one.HalfExtents() * side));
         int stopped = 0, inTheAir = 0;
         for (int i = 0; i < 4000; ++i) {
             const glm::vec3 part(i % 11 + 0.5f, i % 13 + 0.5f, i % 17 + 0.5f);
@@ -120,7 +120,7 @@ TEST(Shapes, MonstersCanBeHitWhereOneSeesThem) {
         };
         for (const auto& [bone, shapes] : groups.Bones(name, *skin.Find("figure")))
             for (const Shape& shape : groups.Expand(name, shapes, skin.Find("colours"))) {
-                const glm::vec3 half = shape.Half(), middle = shape.pose.position;
+                const glm::vec3 half = shape.HalfExtents(), middle = shape.pose.position;
                 if (std::min({half.x, half.y, half.z}) * 2 < kThick) continue;
                 EXPECT_TRUE(canBeHit(model->Find(bone)->Global().FromLocal(middle)))
                     << name << ", " << bone << " at " << middle.x << " " << middle.y << " " << middle.z;
