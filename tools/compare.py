@@ -1,7 +1,7 @@
-"""Prints the results of the measurements as a table. ./measure calls it with Google Benchmark's JSON on standard input.
+"""Prints the measurements of Google Benchmark as a table. "ray cast" stands beside its baseline "ray cast/baseline".
 
-A measurement called "ray/baseline" is the time that other code needs for the same work as "ray". Both are printed in one
-line. Measurements without a baseline can only be compared with an earlier run on the same machine.
+A baseline does the same work with another library, or only the unavoidable part of it. Measurements without one are
+compared with an earlier run on the same machine.
 """
 import json
 import sys
@@ -10,17 +10,17 @@ MICROSECONDS = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}
 
 text = sys.stdin.read()
 if not text:
-    sys.exit("No measurement has that in its name.")
-times = {}  # microseconds, by the measurement's name
+    sys.exit("no measurement has that in its name")
+times = {}  # microseconds by name
 for row in json.loads(text)["benchmarks"]:
     if row.get("aggregate_name") != "median":
         continue
-    # Google Benchmark adds to the name which clock the measurement uses. Those that wait for something use real time.
-    # Others use processor time, so that other programs don't matter.
-    full_name = row["run_name"].removesuffix("/process_time")
-    name = full_name.removesuffix("/real_time").removesuffix("/manual_time")
-    uses_real_time = name != full_name
-    times[name] = row["real_time" if uses_real_time else "cpu_time"] * MICROSECONDS[row["time_unit"]]
+    # "/process_time" counts the work of all threads, otherwise that of the main thread counts. The other two endings
+    # mark measurements that wait for something, so they are compared by elapsed time.
+    name = row["run_name"].removesuffix("/process_time")
+    short_name = name.removesuffix("/real_time").removesuffix("/manual_time")
+    time = row["cpu_time"] if name == short_name else row["real_time"]
+    times[short_name] = time * MICROSECONDS[row["time_unit"]]
 
 print(f"{'name':44} {'ours us':>12} {'baseline us':>12} {'ratio':>7}")
 for name, ours in times.items():

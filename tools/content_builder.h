@@ -27,10 +27,9 @@ public:
 
     // A file in content/, or a source that was generated from a weapon's file.
     struct SourceFile {
-        std::string name;  // the path in content/, for error messages
-        std::string
-            virtualPath;   // the same, but for a generated source the path that it would have as a file
-        std::string stem;  // the file name of `virtualPath` without its extension
+        std::string name;         // the path in content/, for error messages
+        std::string virtualPath;  // for a generated source, the path that such a file would have
+        std::string stem;         // the file name of `virtualPath` without its extension
         std::filesystem::path path;
         const JsonNode* generated = nullptr;  // null for files
 

@@ -14,10 +14,9 @@
 namespace tools {
 
 struct PackReport {
-    std::vector<std::string> errors;  // if there are any, the old files stay as they are
-    std::vector<std::string>
-        missing;           // assets, texts and so on that sources refer to, but that don't exist yet
-    bool changed = false;  // false if all files were up to date
+    std::vector<std::string> errors;   // if there are any, the old files stay as they are
+    std::vector<std::string> missing;  // warnings about assets and texts that don't exist yet
+    bool changed = false;              // false if all files were up to date
 };
 
 // Takes only some hundredths of a second if no source has changed.

@@ -267,9 +267,9 @@ private:
         builder_.Add(file.stem, std::move(asset));
     }
 
-    // Returns a PNG file. Photos are cached, because rendering takes long.
-    std::string RenderPhoto(Photo& photo) {
-        const PhotoSettings settings = PhotoSettings::Read(photo.file, photo.source);
+    // Makes a layout called "photo" that contains the model of a photo. It replaces the one of the last
+    // photo.
+    void MakePhotoLayout(Photo& photo) {
         JsonNode& model = photo.source["show"];
         if (model.kind == JsonNode::Kind::Text) {
             JsonNode object;
@@ -279,11 +279,16 @@ private:
         ExpandShapes(photo.file, model);
         JsonNode scene;
         scene["children"] = JsonNode::MakeList({model});
-        Layout& layout = layouts_["photo"];
+        Layout layout;
         layout.json = scene.Json();
-        layout.texts.clear();  // the last photo's
         CollectTexts(scene, layout.texts);
+        layouts_["photo"] = std::move(layout);
+    }
 
+    // Returns a PNG file. Photos are cached, because rendering takes long.
+    std::string RenderPhoto(Photo& photo) {
+        const PhotoSettings settings = PhotoSettings::Read(photo.file, photo.source);
+        MakePhotoLayout(photo);
         std::set<std::string> names;
         CollectTextsOf("photo", names);
         std::vector<Bundle::Stored> assets;
@@ -291,8 +296,7 @@ private:
         const std::string sceneBytes = WriteTemplate("photo"), bundleBytes = Bundle::Write(assets);
         const std::string recipe = kCamera + photo.source.Json() + sceneBytes + Bundle::HashIn(bundleBytes);
         return builder_.BuildCached(recipe, [&] {
-            const auto bundle =
-                Bundle::Open("photo", bundleBytes);  // makes the assets available to the scene
+            const auto openBundle = Bundle::Open("photo", bundleBytes);  // the scene finds its assets there
             if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
             return renderer_->Render(settings, sceneBytes)->ToPng();
         });
@@ -301,7 +305,7 @@ private:
     ContentBuilder& builder_;
     ShapeGroups shapes_;
     std::vector<Photo> photos_;
-    std::map<std::string, Layout> layouts_;  // by name; the one called "photo" is that of the current photo
+    std::map<std::string, Layout> layouts_;        // by name
     std::unique_ptr<OffscreenRenderer> renderer_;  // null until there is a photo that isn't cached
 };
 

@@ -248,9 +248,8 @@ public:
             if (volume_ < kSilence && time > layer_.attack) return false;
             UpdateControls(time);
         }
-        const float volume = volume_ + (nextVolume_ - volume_) *
-                                           static_cast<float>(sampleCount_ % kControlInterval) /
-                                           kControlInterval;
+        const float fraction = static_cast<float>(sampleCount_ % kControlInterval) / kControlInterval;
+        const float volume = volume_ + (nextVolume_ - volume_) * fraction;
         float wave = NextWaveSample();
         if (layer_.drive > 0) wave = std::tanh(wave * (1 + layer_.drive)) / std::tanh(1 + layer_.drive);
         if (!layer_.vowels.empty()) wave = FormVowel(wave);

@@ -204,29 +204,26 @@ bool Tour::Wait(double seconds, const std::string& description, const std::funct
     return true;
 }
 
-// Waits for everything that a step expects, one after the other. `oldText` is what the object `changes`
-// showed before the step.
+// Waits for everything that a step expects, one after the other. `oldText` is the text that has to change.
 bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
-    const auto wait = [&](const std::string& description, const std::function<bool()>& isFinished) {
-        return Wait(step.within, description, isFinished);
-    };
+    const std::string &newObject = step.until, &oldObject = step.gone, &newText = step.says;
+    const std::string &changingLabel = step.changes, &condition = step.sees, &sound = step.hears;
     const auto isVisible = [](const std::string& name) { return bool(FindVisible(name)); };
-    if (!step.ways.empty() && !wait("a way to close " + Quote(step.gone), [&] { return TryToClose(step); }))
+    // Something that the step doesn't expect has an empty name, and isn't waited for.
+    const auto waitFor = [&](const std::string& name, const std::string& description,
+                             const std::function<bool()>& isFinished) {
+        return name.empty() || Wait(step.within, description, isFinished);
+    };
+    if (!step.ways.empty() &&
+        !Wait(step.within, "a way to close " + Quote(oldObject), [&] { return TryToClose(step); }))
         return false;
-    if (!step.until.empty() && !wait(Quote(step.until) + " to appear", [&] { return isVisible(step.until); }))
-        return false;
-    if (!step.gone.empty() &&
-        !wait(Quote(step.gone) + " to disappear", [&] { return !isVisible(step.gone); }))
-        return false;
-    if (!step.says.empty() &&
-        !wait("the text " + Quote(step.says), [&] { return IsTextVisible(step.says, step.at); }))
-        return false;
-    if (!step.changes.empty() &&
-        !wait("the text " + Quote(oldText) + " of " + Quote(step.changes) + " to change",
-              [&] { return isVisible(step.changes) && TextOf(step.changes) != oldText; }))
-        return false;
-    if (!step.sees.empty() && !wait(step.sees, conditions.at(step.sees))) return false;
-    return step.hears.empty() || wait("the sound " + Quote(step.hears), [&] { return HasHeard(step.hears); });
+    return waitFor(newObject, Quote(newObject) + " to appear", [&] { return isVisible(newObject); }) &&
+           waitFor(oldObject, Quote(oldObject) + " to disappear", [&] { return !isVisible(oldObject); }) &&
+           waitFor(newText, "the text " + Quote(newText), [&] { return IsTextVisible(newText, step.at); }) &&
+           waitFor(changingLabel, "the text " + Quote(oldText) + " of " + Quote(changingLabel) + " to change",
+                   [&] { return isVisible(changingLabel) && TextOf(changingLabel) != oldText; }) &&
+           waitFor(condition, condition, [&] { return conditions.at(condition)(); }) &&
+           waitFor(sound, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
 }
 
 // Touches the first visible one of several objects, or presses the key. Returns whether the object `gone` has
@@ -248,13 +245,14 @@ bool Tour::TryToClose(const TourStep& step) {
 
 // Performs a step's actions in the order of its fields. Returns false if one of them fails.
 bool Tour::Act(const TourStep& step) {
+    const std::string &action = step.deed, &condition = step.sees, &textInput = step.into;
     LiftThumbs();
-    if (!step.sees.empty() && !conditions.contains(step.sees))
-        return Fail("the program has no condition " + Quote(step.sees));
-    if (!step.deed.empty() && !actions.contains(step.deed))
-        return Fail("the program has no action " + Quote(step.deed));
-    if (!step.deed.empty()) actions.at(step.deed)();
-    if (!step.into.empty() && !Touch(step.into, {0, 0}, step.within)) return false;
+    if (!condition.empty() && !conditions.contains(condition))
+        return Fail("the program has no condition " + Quote(condition));
+    if (!action.empty() && !actions.contains(action))
+        return Fail("the program has no action " + Quote(action));
+    if (!action.empty()) actions.at(action)();
+    if (!textInput.empty() && !Touch(textInput, {0, 0}, step.within)) return false;
     Type(step);
     if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
     if (step.key && step.ways.empty()) PressKey(step);

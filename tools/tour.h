@@ -39,14 +39,13 @@ struct TourStep {
     std::string type;      // a text to type
     std::string tap;       // an object to touch: its name, or the end of its path like "mail/close"
     glm::vec2 drag{0, 0};  // moves the finger from there, in units of the layout
-    int key = 0;        // a key of SDL (left Shift is 1073742049), or a mouse button of engine/input/keys.h
-    bool hold = false;  // the key stays down until another step names it
+    int key = 0;           // a key by SDL's number, or a mouse button of engine/input/keys.h
+    bool hold = false;     // the key stays down until another step names it
 
-    int rate = 0;           // sets the frames per second, also for the following steps
-    glm::vec2 mouse{0, 0};  // moves a locked mouse by so many pixels, within a tenth of a second
-    std::vector<TourThumb>
-        thumbs;             // touch one after another, drag at once, and stay down until the next step
-    glm::vec2 turns{0, 0};  // degrees by which this has to turn the camera, right and up
+    int rate = 0;                   // sets the frames per second, also for the following steps
+    glm::vec2 mouse{0, 0};          // moves a locked mouse by so many pixels, within a tenth of a second
+    std::vector<TourThumb> thumbs;  // fingers that stay on the screen until the next step
+    glm::vec2 turns{0, 0};          // degrees by which this has to turn the camera, right and up
 
     // Several ways to get rid of the object `gone`. While that is visible, the first visible one of these
     // objects is touched, or the key is pressed if there is none.

@@ -185,8 +185,8 @@ private:
     void AddModels() {
         const JsonNode* model = Find("model");
         if (!model) return;
-        JsonNode shapes, firstPerson,
-            thirdPerson;  // shapes by name, and changes to the objects of a template
+        JsonNode shapes;                    // groups of shapes by name
+        JsonNode firstPerson, thirdPerson;  // changes to the objects of the templates for both views
         std::vector<JsonNode> parts;
         for (const char* name : {"body", "magazine", "bolt", "bullet", "glow"})
             if (const JsonNode* part = model->Find(name))
@@ -436,8 +436,8 @@ void CheckKeys(const Weapon& weapon) {
 // Reads all weapons, parents first. A weapon whose parent doesn't exist is an error.
 std::vector<GeneratedSource> ReadWeapons(const fs::path& content, const WeaponReport& report) {
     JsonNode defaults;
-    std::vector<Weapon> unsorted = ReadFiles(content, defaults, report);
-    const std::vector<Weapon> weapons = TakeParentsFirst(unsorted);
+    std::vector<Weapon> remaining = ReadFiles(content, defaults, report);
+    const std::vector<Weapon> weapons = TakeParentsFirst(remaining);
     std::vector<GeneratedSource> sources;
     for (const Weapon& weapon : weapons)
         ReportErrors(report, weapon.file, [&] {
@@ -446,7 +446,7 @@ std::vector<GeneratedSource> ReadWeapons(const fs::path& content, const WeaponRe
             WeaponExpander expander(content, weapon, defaults, FindParent(weapons, weapon));
             std::ranges::move(expander.Expand(), std::back_inserter(sources));
         });
-    for (const Weapon& weapon : unsorted)
+    for (const Weapon& weapon : remaining)
         ReportErrors(report, weapon.file, [&] {
             const JsonNode& parent = *weapon.source.Find("like");
             throw SourceError(weapon.file, parent.line,
