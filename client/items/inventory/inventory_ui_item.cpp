@@ -193,7 +193,7 @@ bool InventoryUiItem::ShowRemainingTime(const ItemBase& item) {
     const int now = static_cast<int>(World::current->clock.realTime);
     const bool isUsable = item.remainTime >= now;
     Owner().SetActive(isUsable);
-    const bool isExpiryTime = itemlocate != eItemLocate::none;  // otherwise remainTime is a number of seconds
+    const bool isExpiryTime = itemlocate != eItemLocate::none;  // otherwise remainTime holds seconds
     if (isUsable) SetText(_remainText, Etc::GetRemainTime(item.remainTime, isExpiryTime));
     return isUsable;
 }

@@ -43,8 +43,8 @@ void GachaEffectSlot::Open(const Gacha::SelectedItem& resultItem) {
 
 // ---- item ----
 
-// Shows an item with its number, or the hours for which it can be used. The grades range from 1 to 3, the
-// best.
+// Shows an item with its number, or the hours for which it can be used. The grades go from 1 up to 3,
+// the best.
 void GachaItemSlot::Show(int itemID, int hours, int count, int grade, bool isRare) {
     static constexpr Colour BACKGROUND_COLORS[] = {
         {0.98f, 0.5f, 0.66f, 0.78f}, {0.5f, 0.64f, 0.98f, 0.78f}, {0.66f, 0.92f, 0.56f, 0.78f}};

@@ -37,7 +37,7 @@ Coroutine GachaOpenAnimationController::OpenBox(Animator selectedBox, Ref<SceneO
     selectedBox->Owner().SetActive(true);
     selectedOpenEffect->SetActive(true);
     Define::SoundMgr().PlaySound("ui_open", {}, false);
-    co_await Seconds(0);  // the animator starts in the next frame
+    co_await NextFrame();
     const double duration = selectedBox->controller ? selectedBox->controller->SecondsOfAllClips() : 0;
     co_await Seconds(duration);
     std::exchange(_onAnimationDone, {})();
