@@ -22,114 +22,138 @@ METHODS(BagPreset, OnClickUpperBtn, OnClickUiBtn_ChangeMainWeapon, OnClickUiBtn_
 REGISTER_COMPONENT(BagPreset)
 
 struct BagPreset::State : Object {
-    Ref<BagPreset> bag;
-    int refused = -1;  // a bag that he had chosen although it has no gun
+    Ref<BagPreset> panel;  // the one that was opened last
+    int rejectedBag = -1;  // a bag without a gun that the player had chosen when he closed the panel
 
     static State& Instance() { return ProcessState::Of<State>(); }
 };
 
 namespace {
 
+constexpr int kOtherBagTaken = 110853;        // "Bag {0} has no gun, so you take bag {1}. …"
+constexpr int kUnarmedBagConfirmed = 110875;  // "You take bag {0}, which has no gun."
+
 bool HasGun(int bag) {
     using enum eEquipSlot;
-    const ItemManager& mine = ItemManager::Instance();
-    return mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_1, bag) ||
-           mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_2, bag) || mine.GetItemByEquipInfo(WEAPONSLOT_PISTOL, bag);
+    const ItemManager& inventory = ItemManager::Instance();
+    return inventory.GetItemByEquipInfo(WEAPONSLOT_MAIN_1, bag) ||
+           inventory.GetItemByEquipInfo(WEAPONSLOT_MAIN_2, bag) ||
+           inventory.GetItemByEquipInfo(WEAPONSLOT_PISTOL, bag);
 }
 
-// The bag that he takes along without a gun because he wants to.
+// The bag that the player wants to take into matches although it has no gun. -1: none. It is stored in the
+// settings of his account.
 std::string SettingsKey() { return "BagWithoutGun " + MyInfo::Instance().UKey; }
-int Wanted() { return Settings::Instance().GetInt(SettingsKey(), -1); }
+int ConfirmedUnarmedBag() { return Settings::Instance().GetInt(SettingsKey(), -1); }
 
-void Say(const std::string& text) { MessageManager::AddMessage(MessageManager::Normal, text, 3); }
+void SaveConfirmedUnarmedBag(int bag) {
+    Settings::Instance().Set(SettingsKey(), bag);
+    Settings::Instance().Save();
+}
+
+void ShowMessage(const std::string& text) {
+    constexpr float kSeconds = 3;
+    MessageManager::AddMessage(MessageManager::Normal, text, kSeconds);
+}
 
 }  // namespace
 
 void BagPreset::UpdateUI(eEquipSlot slot) {
-    if (const auto& last = State::Instance().bag) last->UpdateBag(slot);
+    if (const auto& panel = State::Instance().panel) panel->UpdateBag(slot);
 }
 
 bool BagPreset::Show() {
-    State::Instance().bag = this;
-    const bool begins = UiContents::Show();
+    State::Instance().panel = this;
+    const bool isOpening = UiContents::Show();
     SetBagInfo(ItemManager::Instance().currentBagIndex, false);
     _expiryCheck.Stop();
     _expiryCheck = RunCoroutine(ReplaceExpiredItems());
-    return begins;
+    return isOpening;
 }
 
-// Where something has run out comes what the server puts there.
+// While the panel is open, asks the server to replace items as soon as they expire.
 Coroutine BagPreset::ReplaceExpiredItems() {
-    constexpr int kLook = 1, kAskAgain = 10;  // seconds
-    const auto filled = [this] {
+    constexpr double kCheckInterval = 1, kRetryInterval = 10;  // seconds
+    const auto onReplaced = [this] {
         SetBagInfo(ItemManager::Instance().currentBagIndex, true);
         ItemUI::Base::onUpdateChildItems()({});
     };
     for (;;) {
-        const bool someRanOut = std::ranges::any_of(ItemManager::Instance().All<ItemBase>(),
-                                                    [](const auto& item) { return item->IsExpired(); });
-        if (someRanOut) ItemManager::RequestExpiredItemRemoval({this, filled});
-        co_await Seconds(someRanOut ? kAskAgain : kLook);
+        const bool hasExpiredItem = std::ranges::any_of(ItemManager::Instance().All<ItemBase>(),
+                                                        [](const auto& item) { return item->IsExpired(); });
+        if (hasExpiredItem) ItemManager::RequestExpiredItemRemoval({this, onReplaced});
+        co_await Seconds(hasExpiredItem ? kRetryInterval : kCheckInterval);
     }
 }
 
-// Who chooses a bag without a gun once more, the next time he is here, wants to have it.
+// Changes to a bag with a gun if the chosen one has none. If the player chooses the same bag again the next
+// time, he means it, and the choice is remembered.
 void BagPreset::Exit() {
     UiContents::Exit();
     _expiryCheck.Stop();
-    const int chosen = ItemManager::Instance().currentBagIndex;
-    const bool isMeant = std::exchange(State::Instance().refused, HasGun(chosen) ? -1 : chosen) == chosen ||
-                         Wanted() == chosen;
-    const int wanted = !HasGun(chosen) && isMeant ? chosen : -1;
-    if (wanted != Wanted()) {
-        Settings::Instance().Set(SettingsKey(), wanted);
-        Settings::Instance().Save();
-        constexpr int kAllTheSame = 110875;
-        if (wanted >= 0) Say(Format(UILabelEx::GetString(kAllTheSame), wanted + 1));
+    const int chosenBag = ItemManager::Instance().currentBagIndex;
+    const bool isArmed = HasGun(chosenBag);
+    const bool wasRejectedBefore = State::Instance().rejectedBag == chosenBag;
+    State::Instance().rejectedBag = isArmed ? -1 : chosenBag;
+
+    const bool isConfirmed = wasRejectedBefore || ConfirmedUnarmedBag() == chosenBag;
+    const int confirmedBag = !isArmed && isConfirmed ? chosenBag : -1;
+    if (confirmedBag != ConfirmedUnarmedBag()) {
+        SaveConfirmedUnarmedBag(confirmedBag);
+        const int bagNumber = confirmedBag + 1;
+        if (confirmedBag >= 0) ShowMessage(Format(UILabelEx::GetString(kUnarmedBagConfirmed), bagNumber));
     }
     SwitchToArmedBag();
 }
 
+// If the current bag has no gun, changes to the first bag that has one, and tells the player. A bag without a
+// gun is kept if the player has confirmed that he wants it.
 void BagPreset::SwitchToArmedBag() {
-    const int chosen = ItemManager::Instance().currentBagIndex;
-    if (HasGun(chosen) || Wanted() == chosen) return;
+    const int chosenBag = ItemManager::Instance().currentBagIndex;
+    if (HasGun(chosenBag) || ConfirmedUnarmedBag() == chosenBag) return;
     for (int bag = 0; bag < GameDefine::MAX_BAGPACK_SIZE; ++bag) {
         if (!HasGun(bag)) continue;
         Inventory::update_ChangeBag(bag);
         if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
-        constexpr int kAnother = 110853;
-        return Say(Format(UILabelEx::GetString(kAnother), chosen + 1, bag + 1));
+        return ShowMessage(Format(UILabelEx::GetString(kOtherBagTaken), chosenBag + 1, bag + 1));
     }
 }
 
+// Shows the contents of the current bag, and marks the button of bag `idx`. With `sendToServer`, the player
+// changes to that bag first.
 void BagPreset::SetBagInfo(int idx, bool sendToServer) {
-    if (sendToServer) Inventory::update_ChangeBag(idx);
-    if (const auto lobby = LobbyScene::instance(); lobby && sendToServer) lobby->ResetCharacterPreview();
+    if (sendToServer) {
+        Inventory::update_ChangeBag(idx);
+        if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
+    }
     for (const auto& slot : slots) UpdateBag(slot.BagSlot);
     for (std::size_t i = 0; i < upperBtns.size(); ++i)
         upperBtns[i]->SetSelect(i == static_cast<std::size_t>(idx));
 }
 
+// Shows what a slot of the current bag contains now.
 void BagPreset::UpdateBag(eEquipSlot slot) {
-    const auto shown = std::ranges::find(slots, slot, &InventorySlotInfo::BagSlot);
-    if (shown == slots.end() || !shown->_uiItem) return;
+    const auto slotInfo = std::ranges::find(slots, slot, &InventorySlotInfo::BagSlot);
+    if (slotInfo == slots.end() || !slotInfo->_uiItem) return;
     const auto item = ItemManager::Instance().GetItemByEquipInfo(slot);
-    if (shown->_emptyUi) shown->_emptyUi->SetActive(!item);
-    ItemUI::EquipItem::Show(*shown->_uiItem, item, InventoryUiItem::eItemLocate::bag);
+    if (slotInfo->_emptyUi) slotInfo->_emptyUi->SetActive(!item);
+    ItemUI::EquipItem::Show(*slotInfo->_uiItem, item, InventoryUiItem::eItemLocate::bag);
 }
 
+// Swaps the two main weapons of the current bag, and reports it to the server.
 void BagPreset::OnClickUiBtn_ChangeMainWeapon() {
     using enum eEquipSlot;
-    ItemManager& mine = ItemManager::Instance();
-    const auto first = mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_1);
-    if (!first || !mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_2)) return;
-    ItemManager::EventLog log;  // the second one moves up by itself
-    mine.SetEquipWeapon(first->UID, WEAPONSLOT_MAIN_2, -1, &log);
+    ItemManager& inventory = ItemManager::Instance();
+    const auto firstWeapon = inventory.GetItemByEquipInfo(WEAPONSLOT_MAIN_1);
+    if (!firstWeapon || !inventory.GetItemByEquipInfo(WEAPONSLOT_MAIN_2)) return;
+    ItemManager::EventLog log;
+    // The second weapon moves to the first slot by itself.
+    inventory.SetEquipWeapon(firstWeapon->UID, WEAPONSLOT_MAIN_2, -1, &log);
     _loadingTicket = LobbyScene::instance()->ShowLoadingUi();
     Inventory::RequestCalcBagpackEvent(log, {this, &BagPreset::OnChangedMainWeapon});
 }
 
-// The bag stays changed whatever the server says.
+// The server has answered. The weapons stay swapped even if it has refused.
 void BagPreset::OnChangedMainWeapon(int) {
     LobbyScene::instance()->OnLoadingUiDone(_loadingTicket);
     UpdateBag(eEquipSlot::WEAPONSLOT_MAIN_1);

@@ -1,5 +1,5 @@
-// The bag that the player takes along, beside the inventory or in a waiting room: he picks one of four, and
-// sees what is in it.
+// The panel beside the inventory and in waiting rooms on which the player chooses one of his four bags for
+// the next match, and sees what it contains.
 #pragma once
 
 #include <vector>
@@ -13,7 +13,7 @@ public:
     struct InventorySlotInfo {
         eEquipSlot BagSlot = eEquipSlot::None;
         engine::Ref<InventoryUiItem> _uiItem;
-        engine::Ref<engine::SceneObject> _emptyUi;  // shown instead
+        engine::Ref<engine::SceneObject> _emptyUi;  // visible if the slot is empty
         HAS_FIELDS(InventorySlotInfo)
     };
     std::vector<engine::Ref<UIButtonContainer>> upperBtns;  // by bag
@@ -24,13 +24,14 @@ public:
 
     void SetBagInfo(int idx, bool sendToServer);
     void OnClickUpperBtn(int idx) { SetBagInfo(idx, true); }
-    void OnClickUiBtn_ChangeMainWeapon();  // the two main weapons change places
+    void OnClickUiBtn_ChangeMainWeapon();  // swaps the two main weapons
     void Exit() override;
     void OnClickUiBtn_Hide();
 
-    static void UpdateUI(eEquipSlot slot);  // of the one that was shown last
-    // Who has looked into an empty bag, or whose only gun has run out, doesn't go into the next match with
-    // bare hands.
+    static void UpdateUI(eEquipSlot slot);  // updates the panel that was opened last
+
+    // Changes to a bag with a gun if the current one has none. The player may only have looked into an empty
+    // bag, or his only gun has expired.
     static void SwitchToArmedBag();
 
 private:
@@ -39,6 +40,6 @@ private:
     void OnChangedMainWeapon(int result);
     struct State;
 
-    int _loadingTicket = 0;  // until the server has heard
+    int _loadingTicket = 0;  // ends the loading screen that is visible until the server has answered
     engine::CoroutineHandle _expiryCheck;
 };

@@ -28,35 +28,38 @@ void BuffDetailToopTip::Show(const std::string& descriptionString, const Ref<Sce
     Owner().SetActive(true);
 }
 
-// Some of these texts have a place for the buff's number.
+// Shows the buff's name and prepares the tooltip. Both texts can contain the buff's value, like "+{0}%".
 void BuffDescriptionUI::Init(int buffID) {
     Owner().SetActive(true);
     const auto* buffs = GameData::getBuffSkillTable();
     const auto* buff = buffs ? buffs->GetItem(buffID) : nullptr;
-    if (!buff) return QivLog::LogError("BuffInfo is null");
+    if (!buff) return QivLog::LogError("unknown buff: " + std::to_string(buffID));
     _buffExplain->SetText(Format(UILabelEx::GetString(buff->NameStringID), buff->Value1));
     _toolTipString = Format(UILabelEx::GetString(buff->DescStringID), buff->Value1);
 }
 
-int BuffDescriptionUI::ShowBuffsOfItem(int itemID, const Ref<SceneObject>& lines,
+// Lists the buffs of an item below `listRoot`. Its lines are reused, and more are created if necessary.
+int BuffDescriptionUI::ShowBuffsOfItem(int itemID, const Ref<SceneObject>& listRoot,
                                        const Ref<BuffDetailToopTip>& toolTip) {
     if (toolTip) toolTip->Hide();
     UiElementPool<BuffDescriptionUI> pool;
-    pool.InitPool(lines);
+    pool.InitPool(listRoot);
     pool.DisableObjects();
     const auto* items = GameData::getItemInfoTable();
-    const auto buffs = items ? items->GetBuffIDs(itemID) : std::vector<int>();
-    for (const int buff : buffs) {
+    const auto buffIDs = items ? items->GetBuffIDs(itemID) : std::vector<int>();
+    for (const int buffID : buffIDs) {
         const auto line = pool.GetPoolElement();
-        line->Init(buff);
+        line->Init(buffID);
         line->SetToolTipObj(toolTip);
     }
-    if (const auto grid = lines->Get<Grid>()) grid->LayOutLater();
-    return static_cast<int>(buffs.size());
+    if (const auto grid = listRoot->Get<Grid>()) grid->LayOutLater();
+    return static_cast<int>(buffIDs.size());
 }
 
+// Shows the tooltip above this line.
 void BuffDescriptionUI::Over() {
-    if (toolTip) toolTip->Show(_toolTipString, &Owner(), {0, _backGround ? _backGround->size.y : 0, 0});
+    const float lineHeight = _backGround ? _backGround->size.y : 0;
+    if (toolTip) toolTip->Show(_toolTipString, &Owner(), {0, lineHeight, 0});
 }
 
 void BuffDescriptionUI::OnOverOut() {

@@ -1,4 +1,4 @@
-// What a premium item does for its owner: a line for each buff. Touching one explains it.
+// The list of a premium item's buffs. Touching a buff or pointing at it opens a tooltip with the details.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -7,6 +7,7 @@
 #include "engine/scene/scene_object.h"
 #include "engine/ui/sprite.h"
 
+// The tooltip, which all buffs of a list share.
 class BuffDetailToopTip : public engine::Component {
 public:
     engine::Ref<UILabelEx> _detailDescription;
@@ -19,9 +20,10 @@ public:
 private:
     void OnCreated() override;
 
-    bool _wasShown = false;  // it is made hidden, unless it is wanted already
+    bool _wasShown = false;  // the tooltip starts hidden, unless Show() was called before OnCreated()
 };
 
+// A line of the list: one buff.
 class BuffDescriptionUI : public engine::Component {
 public:
     engine::Ref<UILabelEx> _buffExplain;
@@ -29,15 +31,15 @@ public:
     HAS_FIELDS(BuffDescriptionUI)
 
     void Init(int buffID);
-    void SetToolTipObj(const engine::Ref<BuffDetailToopTip>& shared) { toolTip = shared; }
+    void SetToolTipObj(const engine::Ref<BuffDetailToopTip>& sharedToolTip) { toolTip = sharedToolTip; }
 
-    // All of an item, in the lines below that object. Answers how many there are.
-    static int ShowBuffsOfItem(int itemID, const engine::Ref<engine::SceneObject>& lines,
+    // Shows a line for each buff of the item. `listRoot` contains the lines. Returns the number of buffs.
+    static int ShowBuffsOfItem(int itemID, const engine::Ref<engine::SceneObject>& listRoot,
                                const engine::Ref<BuffDetailToopTip>& toolTip);
 
 private:
-    void OnHover(bool over) override { over ? Over() : OnOverOut(); }
-    void OnPress(bool down) override { down ? Over() : OnOverOut(); }  // a finger doesn't hover
+    void OnHover(bool isOver) override { isOver ? Over() : OnOverOut(); }
+    void OnPress(bool isDown) override { isDown ? Over() : OnOverOut(); }  // for touch screens
     void Over();
     void OnOverOut();
 

@@ -34,98 +34,125 @@ REGISTER_COMPONENT(InventoryEquipPremium)
 
 namespace {
 
-struct Opened : Object {
-    ItemManager::Item item;
-    InventoryUiItem::eItemLocate by = InventoryUiItem::eItemLocate::none;
+constexpr int kPermanent = 403;              // "Permanent"
+constexpr int kAcquisitionTexts = 101126;    // where pieces can be found: add the number of an eAcquisition
+constexpr int kTakenOutOfOtherBag = 110863;  // "Taken out of {0}. Each thing is in one bag only."
 
-    static Opened& Now() { return ProcessState::Of<Opened>(); }
+// What the open popup shows, and the list in which the player has clicked the item.
+struct OpenedItem : Object {
+    ItemManager::Item item;
+    InventoryUiItem::eItemLocate openedFrom = InventoryUiItem::eItemLocate::none;
+
+    static OpenedItem& Instance() { return ProcessState::Of<OpenedItem>(); }
 };
 
+// The slot for this kind of item. None if it can't be put into a bag.
 eEquipSlot SlotOf(const ItemBase& item) {
     if (const auto* weapon = dynamic_cast<const WeaponItem*>(&item)) return weapon->equipSlot();
     if (const auto* costume = dynamic_cast<const CostumeItem*>(&item)) return costume->equipSlot();
     return eEquipSlot::None;
 }
 
+bool CanBeEquipped(const ItemBase& item) {
+    return item.kind == Kind::weapon || item.kind == Kind::costumeItem || item.kind == Kind::character;
+}
+
+// Whether the item is in the player's current bag, or is his current character.
+bool IsEquipped(const ItemBase& item) {
+    const ItemManager& inventory = ItemManager::Instance();
+    if (item.kind == Kind::character) return item.UID == inventory.currentCharacterUID;
+    return inventory.GetCurrentBagEquipSlot(item.UID) != eEquipSlot::None;
+}
+
+// The number of items that are used up, or for how long the player can use the item.
+std::string AmountOrRemainingTime(const ItemBase& item) {
+    const bool isCounted = item.ItemCount > 1 || item.kind == Kind::fixedItem;
+    if (isCounted) return Format(UILabelEx::GetString(text_id::kItemCount), item.ItemCount);
+    if (item.remainTime == -1 && item.expiredHour == -1) return UILabelEx::GetString(kPermanent);
+    const bool isTimeRunning = item.remainTime != -1 && item.isActive;
+    if (!isTimeRunning) return Etc::GetRemainTime(Etc::HourToSecond(item.expiredHour));
+    // Rewards for attendance are previews, whose remainTime is a number of seconds and not the time of
+    // expiry.
+    const bool isExpiryTime = OpenedItem::Instance().openedFrom != InventoryUiItem::eItemLocate::attendance;
+    return Etc::GetRemainTime(item.remainTime, isExpiryTime);
+}
+
 }  // namespace
 
-// ---- what a weapon can do ----
+// ---- values of weapons ----
 
 void InventoryUiStatus::SetOriginal(int value) const {
-    if (_value) _value->text = value > 0 ? std::to_string(value) : "–";  // it has no such thing
+    if (_value) _value->text = value > 0 ? std::to_string(value) : "–";  // the weapon has no such value
     if (_slider) _slider->value = static_cast<float>(value) / 100;
 }
 
+// Shows the values of a weapon. For other items, everything is hidden. The ammunition includes what this item
+// adds to its weapon.
 void WeaponStats::Show(int itemID) const {
-    const WEAPONINFO* known =
-        QivData::Table::GetCode(itemID) == Kind::weapon ? WeaponButeManager::GetWeaponInfo(itemID) : nullptr;
-    if (StatRoot) StatRoot->SetActive(known != nullptr);
-    if (magazineRoot) magazineRoot->SetActive(known && known->equipSlot != eEquipSlot::WEAPONSLOT_MELEE);
-    if (!known) return;
-    PowerStat.SetOriginal(known->WeaponStatus_Damage);
-    SpeedStat.SetOriginal(known->WeaponStatus_RapidSpeed);
-    ControlStat.SetOriginal(known->WeaponStatus_RecoilControl);
-    AccuracyStat.SetOriginal(known->WeaponStatus_Accuracy);
+    const bool isWeapon = QivData::Table::GetCode(itemID) == Kind::weapon;
+    const WEAPONINFO* info = isWeapon ? WeaponButeManager::GetWeaponInfo(itemID) : nullptr;
+    if (StatRoot) StatRoot->SetActive(info != nullptr);
+    if (magazineRoot) magazineRoot->SetActive(info && info->equipSlot != eEquipSlot::WEAPONSLOT_MELEE);
+    if (!info) return;
+    PowerStat.SetOriginal(info->WeaponStatus_Damage);
+    SpeedStat.SetOriginal(info->WeaponStatus_RapidSpeed);
+    ControlStat.SetOriginal(info->WeaponStatus_RecoilControl);
+    AccuracyStat.SetOriginal(info->WeaponStatus_Accuracy);
 
-    WEAPONINFO weapon = *known;  // with what this very item adds
-    weapon.InitWeaponPassive(itemID);
-    const bool isThrown = known->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;  // then: how many, of how many
-    PlayerWeapon::SetAmmoByLocalData(weapon, [&](int spare, int, int magazine) {
-        if (AmmoLable) AmmoLable->text = Format("{0}/{1}", magazine, isThrown ? magazine + spare : spare);
+    WEAPONINFO weaponWithBuffs = *info;
+    weaponWithBuffs.InitWeaponPassive(itemID);
+    const bool isThrown = info->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
+    PlayerWeapon::SetAmmoByLocalData(weaponWithBuffs, [&](int reserve, int /*loaded*/, int magazineSize) {
+        // For grenades, the second number is all that the player can carry; for guns, only the reserve.
+        const int secondNumber = isThrown ? magazineSize + reserve : reserve;
+        if (AmmoLable) AmmoLable->text = Format("{0}/{1}", magazineSize, secondNumber);
     });
 }
 
-// ---- opening ----
+// ---- opening and closing ----
 
 void InventoryEquipPopup::ShowPopup(std::int64_t uid, eItemLocate openWith) {
     ShowPopup(ItemManager::Instance().GetItem(uid), openWith);
 }
 
+// Opens the popup for this kind of item: pieces and premium items have their own. `openWith` is the list in
+// which the player has clicked the item.
 void InventoryEquipPopup::ShowPopup(const ItemManager::Item& itembase, eItemLocate openWith) {
     const auto lobby = LobbyScene::instance();
     if (!itembase || !lobby) return;
-    Opened::Now().item = itembase;
-    Opened::Now().by = openWith;
+    OpenedItem::Instance().item = itembase;
+    OpenedItem::Instance().openedFrom = openWith;
     const bool canBePremium = itembase->kind == Kind::weapon || itembase->kind == Kind::character;
     const bool isPremium = canBePremium && itembase->IsPremium() == 1;
-    lobby->LoadContents_popup(itembase->kind == Kind::Item_Piece ? eLoadContents::itempiecepopup
-                              : isPremium                        ? eLoadContents::invenPItemPopup
-                                                                 : eLoadContents::invenNItemPopup,
-                              "");
+    eLoadContents popup = eLoadContents::invenNItemPopup;
+    if (itembase->kind == Kind::Item_Piece) popup = eLoadContents::itempiecepopup;
+    if (isPremium) popup = eLoadContents::invenPItemPopup;
+    lobby->LoadContents_popup(popup, "");
 }
 
 bool InventoryEquipPremium::Show() {
-    const bool begins = InventoryEquipPopup::Show();
-    if (const auto item = Opened::Now().item)
+    const bool isOpening = InventoryEquipPopup::Show();
+    if (const auto item = OpenedItem::Instance().item)
         BuffDescriptionUI::ShowBuffsOfItem(item->itemID, BuffDescRoot, _toolTipUi);
-    return begins;
+    return isOpening;
 }
 
+// Fills the popup with the item for which ShowPopup() was called.
 bool InventoryEquipPopup::Show() {
-    const bool begins = UiContents::Show();
-    const auto item = Opened::Now().item;
-    if (!item) return begins;
+    const bool isOpening = UiContents::Show();
+    const auto item = OpenedItem::Instance().item;
+    if (!item) return isOpening;
     ItemTextureLoader->SetTextureInBundle(item->lobbyIcon());
     ItemName->SetStringID(item->nameStringID());
     ItemDesc->SetStringID(item->descStringID());
-
-    const std::string where = ItemUI::Base::GetEquipString(item->UID);
-    SetLable->Owner().SetActive(!where.empty());
-    SetLable->SetText(where);
-    const bool ticks = Opened::Now().by != eItemLocate::attendance;
-    if (item->ItemCount > 1 || item->kind == Kind::fixedItem)  // those are used up
-        DateLable->SetText(Format(UILabelEx::GetString(text_id::kItemCount), item->ItemCount));
-    else if (item->remainTime == -1 && item->expiredHour == -1)
-        DateLable->SetText(UILabelEx::GetString(403));
-    else if (item->remainTime == -1 || !item->isActive)
-        DateLable->SetText(Etc::GetRemainTime(Etc::HourToSecond(item->expiredHour)));
-    else
-        DateLable->SetText(Etc::GetRemainTime(item->remainTime, ticks));
-
+    const std::string equippedIn = ItemUI::Base::GetEquipString(item->UID);
+    SetLable->Owner().SetActive(!equippedIn.empty());
+    SetLable->SetText(equippedIn);
+    DateLable->SetText(AmountOrRemainingTime(*item));
     stats.Show(item->itemID);
     if (item->kind == Kind::Item_Piece) ShowPieceProgress(*item);
     SetButtonState(*item);
-    return begins;
+    return isOpening;
 }
 
 void InventoryEquipPopup::Exit() {
@@ -133,114 +160,131 @@ void InventoryEquipPopup::Exit() {
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
 }
 
+// Shows which item the player gets for his pieces, how many he has and needs, and where he finds more.
 void InventoryEquipPopup::ShowPieceProgress(const ItemBase& piece) {
     const auto* table = QivData::GameData::getItemPieceInfoTable();
     const auto* row = table ? table->GetByItemID(piece.itemID) : nullptr;
     if (!row) return;
     stats.Show(row->GetItemCode);
-    const auto* goal = QivData::GameData::ItemOf(row->GetItemCode);
-    if (pieceGoalLabel && goal) pieceGoalLabel->SetStringID(goal->NameStringID);
+    const auto* wholeItem = QivData::GameData::ItemOf(row->GetItemCode);
+    if (pieceGoalLabel && wholeItem) pieceGoalLabel->SetStringID(wholeItem->NameStringID);
     DateLable->SetText("");
-    constexpr int kSources = 101126;  // their texts follow
-    const auto sources = table->GetAcquisitions(row->ID);
+
+    const auto acquisitions = table->GetAcquisitions(row->ID);
     for (std::size_t i = 0; i < acquisitionLabel.size(); ++i) {
-        acquisitionLabel[i]->Owner().SetActive(i < sources.size());
-        if (i < sources.size()) acquisitionLabel[i]->SetStringID(kSources + static_cast<int>(sources[i]));
+        const bool isUsed = i < acquisitions.size();
+        acquisitionLabel[i]->Owner().SetActive(isUsed);
+        if (isUsed) acquisitionLabel[i]->SetStringID(kAcquisitionTexts + static_cast<int>(acquisitions[i]));
     }
-    if (pieceProgressLabel) pieceProgressLabel->text = Format("{0}/{1}", piece.ItemCount, row->NeedCount);
-    if (pieceProgressBar && row->NeedCount > 0)
-        pieceProgressBar->value = static_cast<float>(std::min(piece.ItemCount, row->NeedCount)) /
-                                  static_cast<float>(row->NeedCount);
+
+    const int ownedPieces = piece.ItemCount, neededPieces = row->NeedCount;
+    if (pieceProgressLabel) pieceProgressLabel->text = Format("{0}/{1}", ownedPieces, neededPieces);
+    if (pieceProgressBar && neededPieces > 0)
+        pieceProgressBar->value =
+            static_cast<float>(std::min(ownedPieces, neededPieces)) / static_cast<float>(neededPieces);
 }
 
+// Shows the buttons that make sense for the item. In the inventory it can be equipped, and a main weapon has
+// a button for each of its two slots. In the bag it can be taken off, except for the default knife. Otherwise
+// there is only a button to close the popup, which the popup for pieces in the inventory doesn't need.
 void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
-    const ItemManager& mine = ItemManager::Instance();
-    const eEquipSlot slot = SlotOf(item);
-    const bool isOn = item.kind == Kind::character
-                          ? item.UID == mine.currentCharacterUID
-                          : mine.GetCurrentBagEquipSlot(item.UID) != eEquipSlot::None;
-    const eItemLocate by = Opened::Now().by;
-    const bool canChange =
-        item.kind == Kind::weapon || item.kind == Kind::costumeItem || item.kind == Kind::character;
-    const bool offers = by == eItemLocate::inven && canChange && !isOn;
-    const bool takesOff = by == eItemLocate::bag && item.itemID != ItemManager::kDefaultKnifeID;
-    const auto show = [](const Ref<SceneObject>& button, bool shown) {
-        if (button) button->SetActive(shown);
+    const eItemLocate openedFrom = OpenedItem::Instance().openedFrom;
+    const bool isInInventory = openedFrom == eItemLocate::inven;
+    const bool isInBag = openedFrom == eItemLocate::bag;
+    const bool canEquip = isInInventory && CanBeEquipped(item) && !IsEquipped(item);
+    const bool canTakeOff = isInBag && item.itemID != ItemManager::kDefaultKnifeID;
+    const bool isMainWeapon = IsMainWeaponSlot(SlotOf(item));
+    const bool isPieceInInventory = isInInventory && item.kind == Kind::Item_Piece;
+    const auto setVisible = [](const Ref<SceneObject>& button, bool isVisible) {
+        if (button) button->SetActive(isVisible);
     };
-    show(btnMainWeaponEquip, offers && IsMainWeaponSlot(slot));
-    show(btnEquip, offers && !IsMainWeaponSlot(slot));
-    show(btnUnEquip, takesOff);
-    show(btnOk, !offers && !takesOff && !(by == eItemLocate::inven && item.kind == Kind::Item_Piece));
+    setVisible(btnMainWeaponEquip, canEquip && isMainWeapon);
+    setVisible(btnEquip, canEquip && !isMainWeapon);
+    setVisible(btnUnEquip, canTakeOff);
+    setVisible(btnOk, !canEquip && !canTakeOff && !isPieceInInventory);
 }
 
-// ---- what the player does with it ----
+// ---- buttons ----
 
+// Puts the item into the current bag, or makes it the current character. If it was in another bag, the player
+// is told that it was taken out of there.
 void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
-    ItemManager& mine = ItemManager::Instance();
-    const auto item = Opened::Now().item;
-    if (!item || !mine.GetItem(item->UID)) return OnClickUiBtn_Close();
+    ItemManager& inventory = ItemManager::Instance();
+    const auto item = OpenedItem::Instance().item;
+    if (!item || !inventory.GetItem(item->UID)) return OnClickUiBtn_Close();
     if (item->kind == Kind::character) return ChangeCharacter(item->UID);
     if (equipErrorMessage != -1) return;
-    const int before = mine.GetEquipBagIdx(item->UID);
+    const int previousBag = inventory.GetEquipBagIdx(item->UID);
     ItemManager::EventLog log;
-    mine.SetEquipWeapon(item->UID, slot == eEquipSlot::None ? SlotOf(*item) : slot, -1, &log);
+    inventory.SetEquipWeapon(item->UID, slot == eEquipSlot::None ? SlotOf(*item) : slot, -1, &log);
     SendBagChanges(log);
-    constexpr int kFirstBag = 100404, kTakenOut = 110863;
-    if (before != -1 && before != mine.currentBagIndex)
-        MessageManager::AddMessage(
-            MessageManager::Normal,
-            Format(UILabelEx::GetString(kTakenOut), UILabelEx::GetString(kFirstBag + before)), 3);
+    const bool wasInOtherBag = previousBag != -1 && previousBag != inventory.currentBagIndex;
+    if (!wasInOtherBag) return;
+    constexpr float kMessageSeconds = 3;
+    const std::string bagName = UILabelEx::GetString(text_id::kFirstBag + previousBag);
+    MessageManager::AddMessage(MessageManager::Normal,
+                               Format(UILabelEx::GetString(kTakenOutOfOtherBag), bagName), kMessageSeconds);
 }
 
+// Makes this the player's character as soon as the server has agreed.
 void InventoryEquipPopup::ChangeCharacter(std::int64_t uid) {
-    const auto changed = [this, uid] {
-        ItemManager& mine = ItemManager::Instance();
-        const std::int64_t before = std::exchange(mine.currentCharacterUID, uid);
+    const auto onAccepted = [this, uid] {
+        ItemManager& inventory = ItemManager::Instance();
+        const std::int64_t previousUID = inventory.currentCharacterUID;
+        inventory.currentCharacterUID = uid;
         ItemUI::Base::CharacterViewChangeCharacter(uid);
-        ItemUI::Base::onUpdateChildItems()({before, uid});
+        ItemUI::Base::onUpdateChildItems()({previousUID, uid});
         OnClickUiBtn_Close();
     };
-    Inventory::request_ChangeCharacter(uid, {this, changed});
+    Inventory::request_ChangeCharacter(uid, {this, onAccepted});
 }
 
 void InventoryEquipPopup::OnClickUiBtn_UnEquipItem() {
-    const auto item = Opened::Now().item;
-    if (!item) return OnClickUiBtn_Close();  // it has run out meanwhile
+    const auto item = OpenedItem::Instance().item;
+    if (!item) return OnClickUiBtn_Close();  // the item has expired while the popup was open
     ItemManager::EventLog log;
     ItemManager::Instance().UnEquipWeapon(item->UID, true, &log);
     SendBagChanges(log);
 }
 
+// Reports the changes to the server, and shows the loading screen until it has answered.
 void InventoryEquipPopup::SendBagChanges(const ItemManager::EventLog& log) {
     if (log.empty()) return;
-    const int waiting = LobbyScene::instance()->ShowLoadingUi();
-    const auto reported = [this, log, waiting](int result) {
-        if (const auto lobby = LobbyScene::instance()) lobby->OnLoadingUiDone(waiting);
+    const int loadingTicket = LobbyScene::instance()->ShowLoadingUi();
+    const auto onAnswer = [this, log, loadingTicket](int result) {
+        if (const auto lobby = LobbyScene::instance()) lobby->OnLoadingUiDone(loadingTicket);
         OnBagChangesSent(log, result);
     };
-    Inventory::RequestCalcBagpackEvent(log, {this, reported});
+    Inventory::RequestCalcBagpackEvent(log, {this, onAnswer});
 }
 
-// The bags stay as they are here, whatever the server says.
+// Redraws what has changed in the bags, and closes the popup. If the server has refused the changes (`result`
+// isn't 0), the player is told so, but the bags stay changed here.
 void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& log, int result) {
-    const auto gone = [this] { equipErrorMessage = -1; };
-    constexpr int kNotSaved = 110145;
+    const auto onMessageGone = [this] { equipErrorMessage = -1; };
     if (result != 0)
-        equipErrorMessage =
-            MessageManager::AddNetWorkError(result, {this, gone}, QivSignalR::ErrorTextId(result, kNotSaved));
-    ItemManager& mine = ItemManager::Instance();
-    std::vector<std::int64_t> changed;
+        equipErrorMessage = MessageManager::AddNetWorkError(
+            result, {this, onMessageGone}, QivSignalR::ErrorTextId(result, text_id::kNotSaved));
+    std::vector<std::int64_t> changedUIDs;
     for (const auto& event : log) {
-        changed.push_back(event.uid);
-        if (event.bagpackIndex == mine.currentBagIndex)
+        changedUIDs.push_back(event.uid);
+        if (event.bagpackIndex == ItemManager::Instance().currentBagIndex)
             BagPreset::UpdateUI(static_cast<eEquipSlot>(event.slotIndex));
     }
-    ItemUI::Base::onUpdateChildItems()(changed);
+    ItemUI::Base::onUpdateChildItems()(changedUIDs);
     OnClickUiBtn_Close();
-    const auto item = Opened::Now().item;  // the figure holds what was put on, not what was taken off
-    const bool isOn = item && mine.GetCurrentBagEquipSlot(item->UID) != eEquipSlot::None;
-    const auto held = isOn && item->kind == Kind::weapon ? item : mine.GetEquipFirstWeapon();
-    if (held) ItemUI::Base::CharacterViewChangeWeapon(held->UID);
+    UpdateWeaponOfCharacter();
+}
+
+// The lobby's character holds the weapon that was just equipped. If another item was equipped, or one was
+// taken off, it holds the first weapon of the bag.
+void InventoryEquipPopup::UpdateWeaponOfCharacter() {
+    const ItemManager& inventory = ItemManager::Instance();
+    const auto item = OpenedItem::Instance().item;
+    const bool isInBag = item && inventory.GetCurrentBagEquipSlot(item->UID) != eEquipSlot::None;
+    const bool isEquippedWeapon = isInBag && item->kind == Kind::weapon;
+    const auto weapon = isEquippedWeapon ? item : inventory.GetEquipFirstWeapon();
+    if (weapon) ItemUI::Base::CharacterViewChangeWeapon(weapon->UID);
 }
 
 void InventoryEquipPopup::OnClickUiBtn_Close() {

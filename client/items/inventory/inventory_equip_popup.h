@@ -1,4 +1,4 @@
-// One item in full: what it is and can do, and buttons to put it on or take it off.
+// The popup with an item's details, and buttons to equip it or take it off.
 #pragma once
 
 #include <vector>
@@ -10,7 +10,7 @@
 
 struct WEAPONINFO;
 
-// What a weapon can do, of a hundred.
+// A weapon's value between 0 and 100, as a number and a bar.
 struct InventoryUiStatus {
     engine::Ref<engine::Label> _value;
     engine::Ref<engine::ProgressBar> _slider;
@@ -19,7 +19,7 @@ struct InventoryUiStatus {
     void SetOriginal(int value) const;
 };
 
-// The four of them, and what is in its magazine. Other items show neither.
+// A weapon's damage, fire rate, recoil control and accuracy, and its ammunition. Hidden for other items.
 struct WeaponStats {
     engine::Ref<engine::SceneObject> StatRoot, magazineRoot;
     InventoryUiStatus PowerStat, SpeedStat, ControlStat, AccuracyStat;
@@ -38,14 +38,15 @@ public:
     WeaponStats stats;
     engine::Ref<engine::SceneObject> btnMainWeaponEquip, btnEquip, btnUnEquip, btnOk;
 
-    // Of pieces: what they make, where they come from, and how many there are of those it takes.
+    // Only for pieces: the item that the player gets for them, where he finds more, and how many he has and
+    // needs.
     engine::Ref<UILabelEx> pieceGoalLabel;
     std::vector<engine::Ref<UILabelEx>> acquisitionLabel;
     engine::Ref<engine::Label> pieceProgressLabel;
     engine::Ref<engine::ProgressBar> pieceProgressBar;
     HAS_FIELDS(InventoryEquipPopup)
 
-    static void ShowPopup(std::int64_t uid, eItemLocate openWith);  // an item of the player
+    static void ShowPopup(std::int64_t uid, eItemLocate openWith);
     static void ShowPopup(const ItemManager::Item& itembase, eItemLocate openWith);
     bool Show() override;
     void Exit() override;
@@ -59,15 +60,17 @@ public:
 private:
     void ShowPieceProgress(const ItemBase& piece);
     void SetButtonState(const ItemBase& item);
-    void OnClickUiBtn_EquipItem(eEquipSlot slot);  // None: where it belongs
+    void OnClickUiBtn_EquipItem(eEquipSlot slot);  // None: the slot for this kind of item
     void ChangeCharacter(std::int64_t uid);
     void SendBagChanges(const ItemManager::EventLog& log);
     void OnBagChangesSent(const ItemManager::EventLog& log, int result);
+    static void UpdateWeaponOfCharacter();
 
-    int equipErrorMessage = -1;  // while it shows nothing is put on
+    // The error message that is visible, or -1. Nothing can be equipped until the message has disappeared.
+    int equipErrorMessage = -1;
 };
 
-// The same with what a premium item does for its owner.
+// The popup for premium items, which also lists their buffs.
 class InventoryEquipPremium : public InventoryEquipPopup {
 public:
     engine::Ref<engine::SceneObject> BuffDescRoot;

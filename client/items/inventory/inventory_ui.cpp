@@ -17,56 +17,67 @@ FIELDS(InventoryUi, UiContents, _tabs, CurrentSelectFilter, filterRoot, _filters
 METHODS(InventoryUi, SelectTab, SelectFilter, OnClick_OpenFilter, ShowBag)
 REGISTER_COMPONENT(InventoryUi)
 
-// ---- what a tab lists ----
+// ---- contents of the tabs ----
 
 namespace {
 
+constexpr int kAll = 1080;  // "All"
+
 using Items = std::vector<ItemManager::Item>;
-using Options = std::vector<int>;  // kinds of weapons, grenades or costumes
+using Options = std::vector<int>;  // classes of weapons or types of grenades
 
-bool Has(const Options& options, int value) { return std::ranges::count(options, value) > 0; }
+bool Contains(const Options& options, int value) { return std::ranges::count(options, value) > 0; }
 
-template <class T, class Fits>
-Items Owned(Fits fits) {
+// The player's items of a class for which the condition holds.
+template <class T, class Condition>
+Items FindItems(Condition isListed) {
     Items items;
     for (const auto& item : ItemManager::Instance().All<T>())
-        if (fits(*item)) items.push_back(item.Get());
+        if (isListed(*item)) items.push_back(item.Get());
     return items;
 }
 
-// The knife that everybody has is in his bags only.
+// The default knife isn't listed, because every player has it. It is only visible in the bags.
 Items Weapons(const Options& classes) {
-    return Owned<WeaponItem>([&](const WeaponItem& weapon) {
-        return Has(classes, weapon.weaponClass()) && weapon.itemID != ItemManager::kDefaultKnifeID;
+    return FindItems<WeaponItem>([&](const WeaponItem& weapon) {
+        return Contains(classes, weapon.weaponClass()) && weapon.itemID != ItemManager::kDefaultKnifeID;
     });
 }
 
+// GRENADE_TYPE_NUM as the only type means all of them.
 Items Grenades(const Options& types) {
-    return Owned<WeaponItem>([&](const WeaponItem& weapon) {
+    const bool areAllListed = types[0] == GRENADE_TYPE_NUM;
+    return FindItems<WeaponItem>([&](const WeaponItem& weapon) {
         const auto* info = weapon.linkData();
-        return info && weapon.weaponClass() == WEAPON_CLASS_THROWN &&
-               (types[0] == GRENADE_TYPE_NUM || Has(types, info->grenadeType));
+        const bool isGrenade = info && weapon.weaponClass() == WEAPON_CLASS_THROWN;
+        return isGrenade && (areAllListed || Contains(types, info->grenadeType));
     });
 }
 
 Items Characters(const Options&) {
-    return Owned<CharacterItem>([](const CharacterItem&) { return true; });
+    return FindItems<CharacterItem>([](const CharacterItem&) { return true; });
 }
-Items Outfits(const Options&) {
-    return Owned<ItemBase>([](const ItemBase& item) { return item.kind == ItemBase::Kind::costumeItem; });
+Items Costumes(const Options&) {
+    return FindItems<ItemBase>([](const ItemBase& item) { return item.kind == ItemBase::Kind::costumeItem; });
 }
 
-// Pieces, and those counters that are things.
-Items Others(const Options&) {
-    const auto* pieces = QivData::GameData::getItemPieceInfoTable();
-    Items items = Owned<ItemPiece>(
-        [&](const ItemPiece& piece) { return pieces && pieces->GetByItemID(piece.itemID) != nullptr; });
-    std::ranges::copy(Owned<FixedItem>([](const FixedItem& item) {
-                          const int slot = ItemManager::GetFixedItemIndexByItemID(item.itemID);
-                          return item.ItemCount > 0 && (slot == static_cast<int>(eFixedItem::Revival_coin) ||
-                                                        slot > static_cast<int>(eFixedItem::RandomboxTicket));
-                      }),
-                      std::back_inserter(items));
+// Counters that the player uses as items, like revival coins and syringes. Others, like currencies and
+// tickets, aren't listed.
+bool IsUsableCounter(const FixedItem& item) {
+    const int counterIndex = ItemManager::GetFixedItemIndexByItemID(item.itemID);
+    return counterIndex == static_cast<int>(eFixedItem::Revival_coin) ||
+           counterIndex > static_cast<int>(eFixedItem::RandomboxTicket);
+}
+
+// Pieces of items, and consumables.
+Items OtherItems(const Options&) {
+    const auto* pieceTable = QivData::GameData::getItemPieceInfoTable();
+    Items items = FindItems<ItemPiece>([&](const ItemPiece& piece) {
+        return pieceTable && pieceTable->GetByItemID(piece.itemID) != nullptr;
+    });
+    const Items consumables = FindItems<FixedItem>(
+        [](const FixedItem& item) { return item.ItemCount > 0 && IsUsableCounter(item); });
+    items.insert(items.end(), consumables.begin(), consumables.end());
     return items;
 }
 
@@ -75,12 +86,12 @@ struct Filter {
     Options options;
 };
 struct TabInfo {
-    Items (*get)(const Options&);
-    std::vector<Filter> filters;  // the first one shows all
+    Items (*getItems)(const Options&);
+    std::vector<Filter> filters;  // the first one lists everything
 };
 const TabInfo kTabs[] = {
     {&Weapons,
-     {{1080,
+     {{kAll,
        {WEAPON_CLASS_RIFLE, WEAPON_CLASS_SNIPER, WEAPON_CLASS_MACHINEGUN, WEAPON_CLASS_SUBMACHINEGUN,
         WEAPON_CLASS_SHOTGUN}},
       {text_id::kRifles, {WEAPON_CLASS_RIFLE}},
@@ -88,21 +99,22 @@ const TabInfo kTabs[] = {
       {text_id::kMachineGuns, {WEAPON_CLASS_MACHINEGUN}},
       {text_id::kSubmachineGuns, {WEAPON_CLASS_SUBMACHINEGUN}},
       {text_id::kShotguns, {WEAPON_CLASS_SHOTGUN}}}},
-    {&Weapons, {{1080, {WEAPON_CLASS_PISTOL}}}},
-    {&Weapons, {{1080, {WEAPON_CLASS_STRIKE}}}},
+    {&Weapons, {{kAll, {WEAPON_CLASS_PISTOL}}}},
+    {&Weapons, {{kAll, {WEAPON_CLASS_STRIKE}}}},
     {&Grenades,
-     {{1080, {GRENADE_TYPE_NUM}},
+     {{kAll, {GRENADE_TYPE_NUM}},
       {text_id::kFlashGrenades, {GRENADE_TYPE_FLASH_BANG}},
       {text_id::kFragGrenades, {GRENADE_TYPE_EXPLOSION}},
       {text_id::kSmokeGrenades, {GRENADE_TYPE_SMOKE}}}},
-    {&Characters, {{1080, {}}}},
-    {&Outfits, {{1080, {}}}},
-    {&Others, {{1080, {}}}},
+    {&Characters, {{kAll, {}}}},
+    {&Costumes, {{kAll, {}}}},
+    {&OtherItems, {{kAll, {}}}},
 };
 
-Items ListOf(int tab, int filter) {
+// The player's items for a tab and one of its filters, without those that have expired.
+Items ItemsOfTab(int tab, int filter) {
     const TabInfo& info = kTabs[tab];
-    Items items = info.get(info.filters[static_cast<std::size_t>(filter)].options);
+    Items items = info.getItems(info.filters[static_cast<std::size_t>(filter)].options);
     std::erase_if(items, [](const auto& item) { return item->IsExpired(); });
     return items;
 }
@@ -111,7 +123,7 @@ bool IsNew(const ItemManager::Item& item) { return ItemManager::Check_Inven_NewI
 
 }  // namespace
 
-// ---- the page ----
+// ---- page ----
 
 void InventoryUi::OnCreated() {
     _pages->onPage = {this, &InventoryUi::UpdateUiApplyFilter};
@@ -120,14 +132,15 @@ void InventoryUi::OnCreated() {
 
 void InventoryUi::OnDestroyed() { ItemUI::Base::onUpdateChildItems() = {}; }
 
+// Opens the inventory with the first tab, and the player's bag beside it.
 bool InventoryUi::Show() {
-    const bool begins = UiContents::Show();
+    const bool isOpening = UiContents::Show();
     _selectTabID = -1;
     SelectTab(0);
     SetTabIndicator();
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     ShowBag();
-    return begins;
+    return isOpening;
 }
 
 void InventoryUi::Exit() {
@@ -136,10 +149,12 @@ void InventoryUi::Exit() {
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
 
+// Opens the panel with the player's current bag.
 void InventoryUi::ShowBag() {
     if (const auto lobby = LobbyScene::instance()) lobby->LoadContents_addon(eLoadContents::bagpreset);
 }
 
+// Shows a tab with its filters. The first filter, which lists everything, is selected.
 void InventoryUi::SelectTab(int idx) {
     if (idx == _selectTabID || idx < 0 || idx >= std::ssize(kTabs)) return;
     _selectTabID = idx;
@@ -150,21 +165,29 @@ void InventoryUi::SelectTab(int idx) {
     SelectFilter(0);
 }
 
+// Marks the tabs that list a new item.
 void InventoryUi::SetTabIndicator() {
-    for (std::size_t i = 0; i < std::min(_tabs.size(), std::size(kTabs)); ++i)
-        _tabs[i].indicator->SetActive(std::ranges::any_of(ListOf(static_cast<int>(i), 0), &IsNew));
+    constexpr int kAllItems = 0;  // the first filter
+    for (std::size_t i = 0; i < std::min(_tabs.size(), std::size(kTabs)); ++i) {
+        const Items items = ItemsOfTab(static_cast<int>(i), kAllItems);
+        _tabs[i].indicator->SetActive(std::ranges::any_of(items, &IsNew));
+    }
 }
 
+// Labels the buttons for the filters of the selected tab, and hides the others.
 void InventoryUi::SetUiFilter() {
     const auto& filters = kTabs[_selectTabID].filters;
     for (std::size_t i = 0; i < _filters.size(); ++i) {
-        _filters[i]->Owner().SetActive(i < filters.size());
-        if (i < filters.size()) _filters[i]->SetText(filters[i].textID);
+        const bool isUsed = i < filters.size();
+        _filters[i]->Owner().SetActive(isUsed);
+        if (isUsed) _filters[i]->SetText(filters[i].textID);
     }
 }
 
 void InventoryUi::OnClick_OpenFilter() { filterRoot->SetActive(!filterRoot->IsLocallyActive()); }
 
+// Lists the selected tab's items for a filter: new items first, then the ones that the player got last.
+// Listed items count as seen, and lose their mark when the inventory is closed.
 void InventoryUi::SelectFilter(int idx) {
     filterRoot->SetActive(false);
     const auto& filters = kTabs[_selectTabID].filters;
@@ -174,32 +197,38 @@ void InventoryUi::SelectFilter(int idx) {
     for (std::size_t i = 0; i < _filters.size(); ++i)
         _filters[i]->SetSelect(i == static_cast<std::size_t>(idx));
 
-    _lastViewItems = ListOf(_selectTabID, idx);
-    std::ranges::sort(_lastViewItems, std::ranges::greater(),
-                      [](const auto& item) { return std::pair(IsNew(item), item->UID); });
+    const auto sortKey = [](const auto& item) { return std::pair(IsNew(item), item->UID); };
+    _lastViewItems = ItemsOfTab(_selectTabID, idx);
+    std::ranges::sort(_lastViewItems, std::ranges::greater(), sortKey);
     for (const auto& item : _lastViewItems)
         if (IsNew(item)) ItemManager::Add_Checked_NewItem(item->UID);
     UpdateUiApplyFilter(0);
 }
 
+// Shows a page of the list. If there are fewer pages, it shows the last one.
 void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
     if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
     const auto cells = _itemPoolParent->FindAllInDescendants<InventoryUiItem>();
-    const int perPage = static_cast<int>(cells.size());
-    const int pages = PageButtons::PageCountFor(static_cast<int>(_lastViewItems.size()), perPage);
-    pageIndex = std::max(std::min(pageIndex, pages - 1), 0);
-    _pages->Show(pageIndex, pages);
-    auto next = static_cast<std::size_t>(pageIndex * perPage);
+    const int cellsPerPage = static_cast<int>(cells.size());
+    const int itemCount = static_cast<int>(_lastViewItems.size());
+    const int pageCount = PageButtons::PageCountFor(itemCount, cellsPerPage);
+    pageIndex = std::max(std::min(pageIndex, pageCount - 1), 0);
+    _pages->Show(pageIndex, pageCount);
+    auto itemIndex = static_cast<std::size_t>(pageIndex * cellsPerPage);
     for (const auto& cell : cells) {
-        const auto item = next < _lastViewItems.size() ? _lastViewItems[next] : nullptr;
-        ++next;
+        const auto item = itemIndex < _lastViewItems.size() ? _lastViewItems[itemIndex] : nullptr;
+        ++itemIndex;
         ItemUI::EquipItem::Show(*cell, item, InventoryUiItem::eItemLocate::inven);
     }
 }
 
-void InventoryUi::UpdateChildItemsUi(const std::vector<std::int64_t>& uids) {
-    if (std::erase_if(_lastViewItems, [](const auto& item) { return !item; }) > 0)
-        return UpdateUiApplyFilter(_pages->CurrentPage());
-    for (const auto& cell : _itemPoolParent->FindAllInDescendants<InventoryUiItem>())
-        if (std::ranges::count(uids, cell->UID()) > 0 && cell->Owner().IsLocallyActive()) cell->UpdateUi();
+// Redraws the cells of items that have changed. If an item no longer exists, the whole page is drawn anew,
+// because the following items move up.
+void InventoryUi::UpdateChildItemsUi(const std::vector<std::int64_t>& changedUIDs) {
+    const auto removedItems = std::erase_if(_lastViewItems, [](const auto& item) { return !item; });
+    if (removedItems > 0) return UpdateUiApplyFilter(_pages->CurrentPage());
+    for (const auto& cell : _itemPoolParent->FindAllInDescendants<InventoryUiItem>()) {
+        const bool hasChanged = std::ranges::count(changedUIDs, cell->UID()) > 0;
+        if (hasChanged && cell->Owner().IsLocallyActive()) cell->UpdateUi();
+    }
 }

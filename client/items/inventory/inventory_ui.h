@@ -1,4 +1,5 @@
-// The inventory: what the player owns, by kind, the newest first. His bag stands beside it.
+// The inventory's page. It lists the player's items by kind, the newest first, with his current bag beside
+// them.
 #pragma once
 
 #include <vector>
@@ -11,17 +12,17 @@ class PageButtons;
 
 class InventoryUi : public UiContents {
 public:
-    struct Tab {
+    struct Tab {  // a kind of item
         engine::Ref<UIButtonContainer> button;
-        engine::Ref<engine::SceneObject> indicator;  // there is something new
+        engine::Ref<engine::SceneObject> indicator;  // visible if the tab lists a new item
         HAS_FIELDS(Tab)
     };
-    std::vector<Tab> _tabs;  // by their number
+    std::vector<Tab> _tabs;  // in the order of kTabs
     engine::Ref<UILabelEx> CurrentSelectFilter;
-    engine::Ref<engine::SceneObject> filterRoot;  // the list of filters, which drops down
+    engine::Ref<engine::SceneObject> filterRoot;  // the drop-down list of filters
     std::vector<engine::Ref<UIButtonContainer>> _filters;
-    engine::Ref<engine::SceneObject> _itemPoolParent;  // holds as many cells as a page has
-    engine::Ref<engine::SceneObject> _emptyList;       // shows where there is nothing to list
+    engine::Ref<engine::SceneObject> _itemPoolParent;  // contains the InventoryUiItem cells of a page
+    engine::Ref<engine::SceneObject> _emptyList;       // visible if there is nothing to list
     engine::Ref<PageButtons> _pages;
     HAS_FIELDS(InventoryUi)
 
@@ -39,8 +40,8 @@ private:
     void OnDestroyed() override;
     void SetUiFilter();
     void SetTabIndicator();
-    void UpdateChildItemsUi(const std::vector<std::int64_t>& uids);
+    void UpdateChildItemsUi(const std::vector<std::int64_t>& changedUIDs);
 
     int _selectTabID = -1, _selectFilter = -1;
-    std::vector<ItemManager::Item> _lastViewItems;
+    std::vector<ItemManager::Item> _lastViewItems;  // what the list contains, on all pages
 };

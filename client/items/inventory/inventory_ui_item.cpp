@@ -24,46 +24,55 @@ REGISTER_COMPONENT(InventoryUiItemPiece)
 
 namespace {
 
-void ShowText(const Ref<UILabelEx>& label, std::string text) {
+constexpr int kInUse = 100913;  // "In use"
+
+void SetText(const Ref<UILabelEx>& label, std::string text) {
     if (label) label->SetText(std::move(text));
 }
 template <class T>
-void Show(const Ref<T>& part, bool shown) {
-    if (part) part->Owner().SetActive(shown);
+void SetVisible(const Ref<T>& part, bool isVisible) {
+    if (part) part->Owner().SetActive(isVisible);
 }
+
+bool IsPermanent(const ItemBase& item) { return item.remainTime == -1 && item.expiredHour == -1; }
 
 }  // namespace
 
-// ---- what a cell shows ----
+// ---- what a cell shows about its item ----
 
+// Where an item is equipped: the name of its bag, or "In use" for the current character. "" if it isn't.
 std::string ItemUI::Base::GetEquipString(std::int64_t uid) {
-    const ItemManager& mine = ItemManager::Instance();
-    const auto item = mine.GetItem(uid);
+    constexpr int kLastBag = 3;
+    const ItemManager& inventory = ItemManager::Instance();
+    const auto item = inventory.GetItem(uid);
     if (!item) return "";
     if (item->kind == ItemBase::Kind::character)
-        return uid == mine.currentCharacterUID ? UILabelEx::GetString(100913) : "";
-    const int bag = mine.GetEquipBagIdx(uid);
-    return bag >= 0 && bag <= 3 ? UILabelEx::GetString(text_id::kFirstBag + bag) : "";
+        return uid == inventory.currentCharacterUID ? UILabelEx::GetString(kInUse) : "";
+    const int bag = inventory.GetEquipBagIdx(uid);
+    return bag >= 0 && bag <= kLastBag ? UILabelEx::GetString(text_id::kFirstBag + bag) : "";
 }
 
+// Shows the item's icon, name, count and lifetime.
 void ItemUI::Base::UpdateUi(InventoryUiItem& cell, const ItemBase& item) {
     cell.SetIcon(item.lobbyIcon());
     if (cell._name) cell._name->SetStringID(item.nameStringID());
     cell.Owner().SetActive(true);
-    const bool lasts = item.remainTime == -1 && item.expiredHour == -1;
-    ShowText(cell._remainText, Etc::GetRemainTime(lasts ? -1 : Etc::HourToSecond(item.expiredHour)));
-    ShowText(cell.countText, Format(UILabelEx::GetString(text_id::kItemCount), item.ItemCount));
+    const int lifetime = IsPermanent(item) ? -1 : Etc::HourToSecond(item.expiredHour);
+    SetText(cell._remainText, Etc::GetRemainTime(lifetime));
+    SetText(cell.countText, Format(UILabelEx::GetString(text_id::kItemCount), item.ItemCount));
     if (cell._inventoryItemPremiumUI) cell._inventoryItemPremiumUI->SetUI(item.IsPremium() == 1, 0);
 }
 
+// Shows in which bag the item is, and hides the mark if it is in none.
 void ItemUI::Base::UpdateUiEquipInfo(InventoryUiItem& cell, std::int64_t uid) {
     if (!cell._equip) return;
-    const std::string where = GetEquipString(uid);
-    cell._equip->SetActive(!where.empty());
-    if (where.empty()) return;
-    ItemManager::Instance().GetItem(uid)->isActive = true;  // its time runs since it was put on
-    Show(cell._equipValue, true);
-    ShowText(cell._equipValue, where);
+    const std::string equippedIn = GetEquipString(uid);
+    const bool isEquipped = !equippedIn.empty();
+    cell._equip->SetActive(isEquipped);
+    if (!isEquipped) return;
+    ItemManager::Instance().GetItem(uid)->isActive = true;  // an item's time starts when it is equipped
+    SetVisible(cell._equipValue, true);
+    SetText(cell._equipValue, equippedIn);
 }
 
 void ItemUI::Base::CharacterViewChangeCharacter(std::int64_t uid) {
@@ -90,6 +99,7 @@ Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
     return ProcessState::Of<Listener>().changed;
 }
 
+// Shows an item of the player in this cell. Null hides the cell.
 void ItemUI::EquipItem::Show(InventoryUiItem& cell, const ItemManager::Item& item,
                              InventoryUiItem::eItemLocate itemLocate) {
     if (!cell.HasItemUi()) {
@@ -100,6 +110,7 @@ void ItemUI::EquipItem::Show(InventoryUiItem& cell, const ItemManager::Item& ite
     cell.Init(item ? item->UID : 0, itemLocate);
 }
 
+// Shows the item on the lobby's character, and opens the popup with its details.
 void ItemUI::EquipItem::OnClick(std::int64_t uid) {
     const auto item = ItemManager::Instance().GetItem(uid);
     if (!uiElement || !item) return;
@@ -111,24 +122,26 @@ void ItemUI::EquipItem::OnClick(std::int64_t uid) {
 
 // ---- parts of a cell ----
 
-void InventoryItemPremiumUI::SetUI(bool isVIP, int increaseAmmorCount) const {
-    Show(_premiumEffect, isVIP);
-    Show(_increaseAmmorIcon, increaseAmmorCount != 0);
-    if (_increaseAmmoText)
-        _increaseAmmoText->text = increaseAmmorCount != 0 ? Format("+{0}", increaseAmmorCount) : "";
+void InventoryItemPremiumUI::SetUI(bool isPremium, int additionalAmmo) const {
+    const bool hasAdditionalAmmo = additionalAmmo != 0;
+    SetVisible(_premiumEffect, isPremium);
+    SetVisible(_increaseAmmorIcon, hasAdditionalAmmo);
+    if (_increaseAmmoText) _increaseAmmoText->text = hasAdditionalAmmo ? Format("+{0}", additionalAmmo) : "";
 }
 
+// Shows for example "3/10": the player has 3 of the 10 pieces that he needs.
 void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
     const auto* table = QivData::GameData::getItemPieceInfoTable();
-    const auto* currentItemPiece = table ? table->GetByItemID(piece.itemID) : nullptr;
-    Owner().SetActive(currentItemPiece && piece.ItemCount > 0);
-    if (!currentItemPiece) return;
-    ShowText(pieceCountText, Format("{0}/{1}", piece.ItemCount, currentItemPiece->NeedCount));
-    if (quadFillBg) quadFillBg->SetActive(piece.ItemCount >= currentItemPiece->NeedCount);
+    const auto* row = table ? table->GetByItemID(piece.itemID) : nullptr;
+    Owner().SetActive(row && piece.ItemCount > 0);
+    if (!row) return;
+    SetText(pieceCountText, Format("{0}/{1}", piece.ItemCount, row->NeedCount));
+    if (quadFillBg) quadFillBg->SetActive(piece.ItemCount >= row->NeedCount);
 }
 
-// ---- the cell ----
+// ---- cell ----
 
+// Shows an item of the player, and from now on updates its remaining time.
 ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate) {
     _uid = uid;
     itemlocate = itemLocate;
@@ -139,11 +152,12 @@ ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate
     if (!_itemUi) SetItemUi(new ItemUI::Base);
     _itemUi->UpdateUi(*this, *item);
     const bool isPiece = item->kind == ItemBase::Kind::Item_Piece;
-    const bool counts = item->kind == ItemBase::Kind::fixedItem;  // how many matters, not how long
-    if (isPiece) ShowText(_remainText, "");
-    if (counts) ShowText(_remainText, Format(UILabelEx::GetString(text_id::kItemCount), item->ItemCount));
-    Show(countText, !isPiece);
-    Show(_inventoryItemPieceUI, isPiece);
+    const bool isCounter = item->kind == ItemBase::Kind::fixedItem;
+    if (isPiece) SetText(_remainText, "");
+    // Counters never expire, so the label for the remaining time shows their number.
+    if (isCounter) SetText(_remainText, Format(UILabelEx::GetString(text_id::kItemCount), item->ItemCount));
+    SetVisible(countText, !isPiece);
+    SetVisible(_inventoryItemPieceUI, isPiece);
     if (isPiece && _inventoryItemPieceUI) _inventoryItemPieceUI->SetInformation(*item);
     OnActivated();
     return item;
@@ -153,6 +167,8 @@ void InventoryUiItem::SetIcon(const std::string& iconName) {
     if (uiTextureLoader) uiTextureLoader->SetTextureInBundle(iconName);
 }
 
+// Updates what can change while the cell is visible: where the item is equipped, whether it is new, and for
+// how long it can still be used. An expired item is hidden.
 bool InventoryUiItem::UpdateUi() {
     const auto item = ItemManager::Instance().GetItem(_uid);
     Owner().SetActive(bool(item));
@@ -161,26 +177,34 @@ bool InventoryUiItem::UpdateUi() {
     const bool isNew = ItemManager::Check_Inven_NewItem(_uid);
     const bool isCounted =
         item->kind == ItemBase::Kind::Item_Piece || item->kind == ItemBase::Kind::fixedItem;
-    const bool lasts = isCounted || (item->remainTime == -1 && item->expiredHour == -1);
-    Show(_newItemText, isNew);
-    Show(_unusedText, !isNew && !lasts && !item->isActive);
-    if (lasts) return false;
-    if (!item->isActive) {
-        ShowText(_remainText, Etc::GetRemainTime(Etc::HourToSecond(item->expiredHour)));
+    const bool canExpire = !isCounted && !IsPermanent(*item);
+    SetVisible(_newItemText, isNew);
+    SetVisible(_unusedText, !isNew && canExpire && !item->isActive);
+    return canExpire && ShowRemainingTime(*item);
+}
+
+// Shows for how long the item can still be used. Returns false if the time doesn't run: the item was never
+// used, or it has expired.
+bool InventoryUiItem::ShowRemainingTime(const ItemBase& item) {
+    if (!item.isActive) {
+        SetText(_remainText, Etc::GetRemainTime(Etc::HourToSecond(item.expiredHour)));
         return false;
     }
-    const bool runs = item->remainTime >= static_cast<int>(World::current->clock.realTime);
-    Owner().SetActive(runs);
-    if (runs) ShowText(_remainText, Etc::GetRemainTime(item->remainTime, itemlocate != eItemLocate::none));
-    return runs;
+    const int now = static_cast<int>(World::current->clock.realTime);
+    const bool isUsable = item.remainTime >= now;
+    Owner().SetActive(isUsable);
+    const bool isExpiryTime = itemlocate != eItemLocate::none;  // otherwise remainTime holds seconds
+    if (isUsable) SetText(_remainText, Etc::GetRemainTime(item.remainTime, isExpiryTime));
+    return isUsable;
 }
 
 void InventoryUiItem::OnActivated() {
     _coRemainTime.Stop();
-    if (_uid != -1 && Owner().IsActive()) _coRemainTime = RunCoroutine(UpdateRemainTime());
+    if (_uid != -1 && Owner().IsActive()) _coRemainTime = RunCoroutine(UpdateEverySecond());
 }
 
-Coroutine InventoryUiItem::UpdateRemainTime() {
+// Updates the cell every second while the item's time is running out.
+Coroutine InventoryUiItem::UpdateEverySecond() {
     while (UpdateUi()) co_await Seconds(1);
 }
 

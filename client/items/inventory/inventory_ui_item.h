@@ -1,5 +1,6 @@
-// The cell that shows one item in a list of the lobby. What it shows of it, and what a click does, is up to
-// its ItemUI. Layouts leave out the parts that a list doesn't need.
+// A cell that shows an item in the lists of the lobby. The cell's ItemUI decides what is shown about the item
+// and what a click does. All parts of a cell are optional, so that each list's layout has only the ones that
+// it needs.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +16,7 @@ class InventoryUiItem;
 
 namespace ItemUI {
 
-enum class eItemLocate : int { none, bag, inven, attendance };  // where a cell stands
+enum class eItemLocate : int { none, bag, inven, attendance };  // the list that a cell is in
 
 class Base : public engine::Object {
 public:
@@ -23,21 +24,20 @@ public:
     virtual void UpdateUiEquipInfo(InventoryUiItem& cell, std::int64_t uid);
     virtual void OnClick(std::int64_t /*uid*/) {}
 
-    static std::string GetEquipString(std::int64_t uid);  // where the player has it on, "" if he hasn't
+    static std::string GetEquipString(std::int64_t uid);  // "Bag 1" or "In use"; "" if it isn't equipped
 
-    // The lobby's figure wears or holds it.
+    // Show an item of the player on the lobby's character.
     static void CharacterViewChangeCharacter(std::int64_t uid);
     static void CharacterViewChangeWeapon(std::int64_t uid);
     static void CharacterViewChangeCostume(std::int64_t uid);
 
-    // These items have changed: the page that lists them draws them anew.
+    // To be called with the unique ids of items that have changed, so that the open page redraws them.
     static engine::Handler<const std::vector<std::int64_t>&>& onUpdateChildItems();
 };
 
-// Something the player owns; a click shows all of it.
+// An item that the player owns. A click opens the popup with its details.
 class EquipItem : public Base {
 public:
-    // Without an item it hides.
     static void Show(InventoryUiItem& cell, const ItemManager::Item& item, eItemLocate itemLocate);
     void OnClick(std::int64_t uid) override;
 
@@ -45,7 +45,8 @@ private:
     engine::Ref<InventoryUiItem> uiElement;
 };
 
-class MailItem : public Base {  // something to take
+// An item that is attached to a mail. A click takes it.
+class MailItem : public Base {
 public:
     engine::Handler<> _getItem;
     void OnClick(std::int64_t) override { _getItem(); }
@@ -53,21 +54,22 @@ public:
 
 }  // namespace ItemUI
 
-// Sets a premium item off from the others.
+// The part of a cell that marks premium items, and weapons with additional ammunition.
 class InventoryItemPremiumUI : public engine::Component {
 public:
     engine::Ref<engine::Sprite> _premiumEffect, _increaseAmmorIcon;
     engine::Ref<engine::Label> _increaseAmmoText;
     HAS_FIELDS(InventoryItemPremiumUI)
 
-    void SetUI(bool isVIP, int increaseAmmorCount) const;
+    void SetUI(bool isPremium, int additionalAmmo) const;
 };
 
-// How many pieces of a thing there are, and how many it takes.
+// The part of a cell that shows how many pieces of an item the player has, and how many he needs for the
+// whole item.
 class InventoryUiItemPiece : public engine::Component {
 public:
     engine::Ref<UILabelEx> pieceCountText;
-    engine::Ref<engine::SceneObject> quadFillBg;  // there are enough
+    engine::Ref<engine::SceneObject> quadFillBg;  // visible if the player has enough pieces
     HAS_FIELDS(InventoryUiItemPiece)
 
     void SetInformation(const ItemBase& piece);
@@ -79,14 +81,14 @@ public:
 
     engine::Ref<UITextureLoader> uiTextureLoader;
     engine::Ref<UILabelEx> _name, _remainText, countText, _newItemText, _unusedText, _equipValue;
-    engine::Ref<engine::SceneObject> _equip;  // shown while the player has it on
+    engine::Ref<engine::SceneObject> _equip;  // visible while the item is equipped
     engine::Ref<InventoryItemPremiumUI> _inventoryItemPremiumUI;
     engine::Ref<InventoryUiItemPiece> _inventoryItemPieceUI;
     HAS_FIELDS(InventoryUiItem)
 
-    // An item of the player; none hides the cell.
+    // Shows an item of the player. If he has no such item, the cell is hidden and null is returned.
     virtual ItemManager::Item Init(std::int64_t uid, eItemLocate itemLocate);
-    virtual bool UpdateUi();  // answers whether the time it shows goes on running
+    virtual bool UpdateUi();  // returns whether the remaining time has to be updated again
     void OnClick();
 
     void SetItemUi(ItemUI::Base* itemUi) { _itemUi.reset(itemUi); }
@@ -100,9 +102,10 @@ protected:
 
 private:
     void OnActivated() override;
-    engine::Coroutine UpdateRemainTime();
+    engine::Coroutine UpdateEverySecond();
+    bool ShowRemainingTime(const ItemBase& item);
 
-    std::int64_t _uid = -1;
+    std::int64_t _uid = -1;  // the item's unique id
     eItemLocate itemlocate = eItemLocate::none;
     engine::CoroutineHandle _coRemainTime;
 };

@@ -8,28 +8,31 @@ using namespace QivServerCommon::LobbyProtocol;
 using QivSignalR::eHubType;
 using QivSignalR::Manager;
 
-// Answers are for this account: after a log-out they reach nobody.
+// The callbacks below belong to the account's ItemManager, so that answers are ignored after a logout.
 
+// Tells the server what was put into the bags and taken out of them, and updates the items that it returns.
 void Inventory::RequestCalcBagpackEvent(const ItemManager::EventLog& list,
                                         engine::Handler<int> requestResult) {
     REQ_BAGPACK_EVENT request;
     request.EL = list;
-    const auto answered = [requestResult](const ANS_BAGPACK_EVENT& answer) {
+    const auto onAnswer = [requestResult](const ANS_BAGPACK_EVENT& answer) {
         for (const InventoryItem& item : answer.II) ItemManager::CreateItem(item);
         requestResult(answer.RS);
     };
-    Manager::Request<ANS_BAGPACK_EVENT>(eHubType::lobby, request, {&ItemManager::Instance(), answered}, true);
+    Manager::Request<ANS_BAGPACK_EVENT>(eHubType::lobby, request, {&ItemManager::Instance(), onAnswer}, true);
 }
 
+// Asks the server to make this the player's character. `onSuccess` isn't called if the server refuses.
 void Inventory::request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSuccess) {
     REQ_CHANGE_CHARACTER request;
     request.UID = uid;
-    const auto answered = [onSuccess](const ANS_CHANGE_CHARACTER& answer) {
-        if (answer.RS != 0) return;
+    const auto onAnswer = [onSuccess](const ANS_CHANGE_CHARACTER& answer) {
+        const bool isAccepted = answer.RS == 0;
+        if (!isAccepted) return;
         ItemManager::CreateItem(answer.activeCharacter);
         onSuccess();
     };
-    Manager::Request<ANS_CHANGE_CHARACTER>(eHubType::lobby, request, {&ItemManager::Instance(), answered},
+    Manager::Request<ANS_CHANGE_CHARACTER>(eHubType::lobby, request, {&ItemManager::Instance(), onAnswer},
                                            true);
 }
 

@@ -1,4 +1,4 @@
-// Tells the server what the player takes along: bags, their contents, his character.
+// Tells the server which bag and character the player has chosen, and what was put into the bags.
 #pragma once
 
 #include <cstdint>
@@ -7,12 +7,13 @@
 
 class Inventory {
 public:
-    // What was done to the bags. They stay as they are, whatever the server says.
+    // Reports changes that were already made to the bags. They aren't undone if the server refuses them.
     static void RequestCalcBagpackEvent(const ItemManager::EventLog& list,
                                         engine::Handler<int> requestResult);
 
-    // The caller changes the character once the server has agreed; otherwise nothing happens.
+    // Calls `onSuccess` once the server has accepted the new character. The caller then sets it as the
+    // current one. A refusal is ignored.
     static void request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSuccess);
 
-    static void update_ChangeBag(int bagIdx);
+    static void update_ChangeBag(int bagIdx);  // makes it the current bag
 };

@@ -8,14 +8,18 @@
 
 using QivData::GameData;
 
-void ItemBase::Set(int count, int remainTime, bool isActive, int expireHour, bool applyRealTime) {
+// Sets what can change about an item. With `applyRealTime`, the seconds that remain are stored as the time on
+// the real-time clock at which the item expires.
+void ItemBase::Set(int count, int remainingSeconds, bool isInUse, int lifetimeHours, bool applyRealTime) {
     ItemCount = count;
-    this->isActive = isActive;
-    expiredHour = static_cast<std::int16_t>(expireHour);
-    this->remainTime = remainTime;
-    if (remainTime == -1 || !applyRealTime) return;
-    const auto end = remainTime + static_cast<std::int64_t>(engine::World::current->clock.realTime);
-    this->remainTime = static_cast<int>(std::min<std::int64_t>(end, std::numeric_limits<int>::max()));
+    isActive = isInUse;
+    expiredHour = static_cast<std::int16_t>(lifetimeHours);
+    remainTime = remainingSeconds;
+    const bool isPermanent = remainingSeconds == -1;
+    if (isPermanent || !applyRealTime) return;
+    const auto now = static_cast<std::int64_t>(engine::World::current->clock.realTime);
+    const std::int64_t expiryTime = remainingSeconds + now;
+    remainTime = static_cast<int>(std::min<std::int64_t>(expiryTime, std::numeric_limits<int>::max()));
 }
 
 bool ItemBase::IsExpired() const {

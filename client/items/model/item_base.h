@@ -1,6 +1,7 @@
-// Items that somebody owns or could get, by what kind they are.
+// Items that a player owns or is offered, with a class for each kind of item.
 //
-// What the tables say of an item is looked up when it is asked for: tables can be loaded anew.
+// What the tables contain about an item is looked up at each call and never stored, because tables can be
+// reloaded.
 #pragma once
 
 #include <cstdint>
@@ -16,19 +17,21 @@ class ItemBase : public engine::Object {
 public:
     using Kind = QivData::Table::eItemCode;
 
-    std::int64_t UID = 0;  // the server's; below 0 if the client made it
+    std::int64_t UID = 0;  // unique id, assigned by the server; negative if the client made the item
     int itemID = 0;
     Kind kind = Kind::none;
-    int remainTime = -1;  // seconds, or the moment on the real-time clock at which it ends; -1 lasts
+    // When the item expires, in seconds on the real-time clock. For previews, it is the number of seconds
+    // that remain. -1: never
+    int remainTime = -1;
     int ItemCount = 0;
-    std::int16_t expiredHour = -1;  // its whole period; -1 lasts
-    bool isActive = false;          // whether its time runs
+    std::int16_t expiredHour = -1;  // how long the item can be used in total, in hours; -1: for ever
+    bool isActive = false;          // whether the item has been used, so that its time is running out
 
-    // With `applyRealTime` the time that remains counts from now on.
-    void Set(int count, int remainTime, bool isActive, int expireHour, bool applyRealTime);
+    // With `applyRealTime`, the remaining seconds are counted down from now on.
+    void Set(int count, int remainingSeconds, bool isInUse, int lifetimeHours, bool applyRealTime);
     bool IsExpired() const;
 
-    const QivData::ItemInfoTable::Info* data() const;  // none if the item table doesn't know it
+    const QivData::ItemInfoTable::Info* data() const;  // null if the item isn't in the table
     int linkItemID() const { return data() ? data()->LinkID : 0; }
     int nameStringID() const { return data() ? data()->NameStringID : 0; }
     int descStringID() const { return data() ? data()->DescStringID : 0; }
@@ -41,7 +44,7 @@ public:
 
 class WeaponItem : public ItemBase {
 public:
-    const WEAPONINFO* linkData() const;  // none if the weapon table doesn't know it
+    const WEAPONINFO* linkData() const;  // null if the weapon isn't in the table
     eWeaponClass weaponClass() const;
     eEquipSlot equipSlot() const;
 };
@@ -58,7 +61,7 @@ public:
 };
 
 class GoodsItem : public ItemBase {};  // experience and the two currencies
-class FixedItem : public ItemBase {};  // what else everybody has
-class ItemPiece : public ItemBase {};
+class FixedItem : public ItemBase {};  // other items that every account has a count of, like tickets
+class ItemPiece : public ItemBase {};  // enough pieces are exchanged for a whole item
 class RandomBoxItem : public ItemBase {};
 class PackageItem : public ItemBase {};

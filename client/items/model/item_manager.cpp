@@ -20,44 +20,54 @@ using Kind = ItemBase::Kind;
 
 struct ItemManager::State : engine::Object {
     std::map<std::string, Owned<ItemManager>> managers;  // by user key
-    std::int64_t lastMade = 0;                           // the client's own unique ids run downwards
+    std::int64_t lastClientUID = 0;
+
+    // Items that the client makes get negative unique ids, because the server's are positive.
+    std::int64_t NextClientUID() { return --lastClientUID; }
 
     static State& Instance() { return engine::ProcessState::Of<State>(); }
 };
 
 namespace {
 
+bool IsCounter(int counterIndex) {
+    return counterIndex >= 0 && counterIndex < static_cast<int>(eFixedItem::Max);
+}
+bool IsExperienceOrCurrency(int counterIndex) {
+    return counterIndex >= 0 && counterIndex <= static_cast<int>(eFixedItem::Point2);
+}
+
 template <class T>
-Owned<ItemBase> Make() {
+Owned<ItemBase> New() {
     return Owned<ItemBase>(new T);
 }
 
-// None for what can't be owned.
-Owned<ItemBase> MakeOfKind(Kind kind, int fixedIndex) {
+// Makes an object of the class for this kind of item. Null for kinds that a player can't own.
+Owned<ItemBase> NewItemOfKind(Kind kind, int counterIndex) {
     switch (kind) {
         case Kind::weapon:
-            return Make<WeaponItem>();
+            return New<WeaponItem>();
         case Kind::costumeItem:
-            return Make<CostumeItem>();
+            return New<CostumeItem>();
         case Kind::character:
-            return Make<CharacterItem>();
+            return New<CharacterItem>();
         case Kind::RandomBox:
-            return Make<RandomBoxItem>();
+            return New<RandomBoxItem>();
         case Kind::Package:
-            return Make<PackageItem>();
+            return New<PackageItem>();
         case Kind::fixedItem:
-            return fixedIndex >= 0 && fixedIndex <= static_cast<int>(eFixedItem::Point2) ? Make<GoodsItem>()
-                                                                                         : Make<FixedItem>();
+            return IsExperienceOrCurrency(counterIndex) ? New<GoodsItem>() : New<FixedItem>();
         case Kind::Item_Piece:
-            return Make<ItemPiece>();
+            return New<ItemPiece>();
         default:
             return nullptr;
     }
 }
 
-Owned<ItemBase> MakeRecord(std::int64_t uid, int id) {
+// Makes an item that belongs to no account yet. Null if a player can't own such an item.
+Owned<ItemBase> NewItem(std::int64_t uid, int id) {
     const Kind kind = id == 0 ? Kind::none : QivData::Table::GetCode(id);
-    auto item = MakeOfKind(kind, ItemManager::GetFixedItemIndexByItemID(id));
+    auto item = NewItemOfKind(kind, ItemManager::GetFixedItemIndexByItemID(id));
     if (!item) return nullptr;
     item->UID = uid;
     item->itemID = id;
@@ -65,11 +75,9 @@ Owned<ItemBase> MakeRecord(std::int64_t uid, int id) {
     return item;
 }
 
-bool IsCounter(int idx) { return idx >= 0 && idx < static_cast<int>(eFixedItem::Max); }
-
 }  // namespace
 
-// ---- whose ----
+// ---- accounts ----
 
 ItemManager& ItemManager::Instance() { return Get(MyInfo::Instance().UKey); }
 
@@ -88,66 +96,75 @@ void ItemManager::Clear(const std::string& uKey) {
 
 int ItemManager::GetFixedItemID(eFixedItem type) {
     const auto& ids = fixedItemIds();
-    const auto idx = static_cast<std::size_t>(type);
-    return type != eFixedItem::None && idx < ids.size() ? ids[idx] : 0;
+    const auto index = static_cast<std::size_t>(type);
+    return type != eFixedItem::None && index < ids.size() ? ids[index] : 0;
 }
 
 int ItemManager::GetFixedItemIndexByItemID(int itemID) {
     const auto& ids = fixedItemIds();
     const auto found = std::ranges::find(ids, itemID);
-    const int idx = static_cast<int>(found - ids.begin());
-    return found != ids.end() && IsCounter(idx) ? idx : -1;
+    const int index = static_cast<int>(found - ids.begin());
+    return found != ids.end() && IsCounter(index) ? index : -1;
 }
 
+// An item's name with its number, like "3,000 Gold" or "Crate Ticket x3". A single item is only named.
 std::string ItemManager::FormatItemCount(int itemID, int count) {
-    constexpr int kOfMoney = 110856;
+    constexpr int kAmountOfCurrency = 110856;  // "{0:N0} {1}"
     const auto* item = QivData::GameData::ItemOf(itemID);
     if (!item) return "";
     const std::string name = UILabelEx::GetString(item->NameStringID);
-    const int counter = GetFixedItemIndexByItemID(itemID);
-    const bool isMoney = counter >= 0 && counter <= static_cast<int>(eFixedItem::Point2);
-    if (!isMoney && count <= 1) return name;
-    return engine::Format(isMoney ? UILabelEx::GetString(kOfMoney) : "{1} x{0:N0}", count, name);
+    if (IsExperienceOrCurrency(GetFixedItemIndexByItemID(itemID)))
+        return engine::Format(UILabelEx::GetString(kAmountOfCurrency), count, name);
+    return count > 1 ? engine::Format("{1} x{0:N0}", count, name) : name;
 }
 
 // ---- items ----
 
+// Updates the item with this unique id, or adds it to the account if it isn't there yet. An item without a
+// unique id (0) is the account's counter of that kind, or a new item.
 ItemManager::Item ItemManager::CreateItem(std::int64_t uid, int id, int remainTime, bool isActive,
                                           int expireHour, int count, bool applyRealTime,
                                           ItemManager* manager) {
     if (id == 0 || !manager) return nullptr;
-    const int counter = GetFixedItemIndexByItemID(id);
-    if (uid == 0 && counter >= 0) uid = manager->fixedItemUID[counter];
-    Item item = uid ? manager->GetItem(uid) : nullptr;
-    if (!item) {
-        auto made = MakeRecord(uid ? uid : --State::Instance().lastMade, id);
-        if (!made) return nullptr;
-        item = made.get();
-        if (counter >= 0) manager->fixedItemUID[counter] = made->UID;
-        manager->_items.push_back(std::move(made));
-    }
+    const int counterIndex = GetFixedItemIndexByItemID(id);
+    if (uid == 0 && counterIndex >= 0) uid = manager->fixedItemUID[counterIndex];
+    Item item = uid != 0 ? manager->GetItem(uid) : nullptr;
+    if (!item) item = manager->AddItem(uid != 0 ? uid : State::Instance().NextClientUID(), id);
+    if (!item) return nullptr;
     item->Set(count, remainTime, isActive, expireHour, applyRealTime);
     return item;
+}
+
+ItemManager::Item ItemManager::AddItem(std::int64_t uid, int id) {
+    auto newItem = NewItem(uid, id);
+    if (!newItem) return nullptr;
+    const int counterIndex = GetFixedItemIndexByItemID(id);
+    if (counterIndex >= 0) fixedItemUID[counterIndex] = uid;
+    _items.push_back(std::move(newItem));
+    return _items.back().get();
 }
 
 ItemManager::Item ItemManager::CreateItem(const InventoryItem& item) {
     return CreateItem(item.UID, item.ID, item.RemainTime, item.IA, item.EH, item.C, true, &Instance());
 }
 
-// Pieces come with how many there are now: none once they have become what they are pieces of.
-void ItemManager::ApplyReceivedItem(const InventoryItem& item) {
-    const auto known = CreateItem(item);
-    if (known && known->kind == Kind::Item_Piece && known->ItemCount == 0) {
-        Instance().Remove(item.UID);
-        Remove_Inven_NewItem(item.UID);
-    } else if (known) {
-        Add_Inven_NewItem(item.UID);
+// Adds or updates an item that the server has sent, and marks it as new. Pieces are removed when the server
+// says that none are left, because they have been exchanged for the whole item.
+void ItemManager::ApplyReceivedItem(const InventoryItem& received) {
+    const Item item = CreateItem(received);
+    if (!item) return;
+    const bool areAllPiecesUsed = item->kind == Kind::Item_Piece && item->ItemCount == 0;
+    if (areAllPiecesUsed) {
+        Instance().Remove(received.UID);
+        Remove_Inven_NewItem(received.UID);
+    } else {
+        Add_Inven_NewItem(received.UID);
     }
 }
 
 Owned<ItemBase> ItemManager::CreatePreviewItem(int id, int remainTime, bool isActive, int expireHour,
                                                int count) {
-    auto item = MakeRecord(--State::Instance().lastMade, id);
+    auto item = NewItem(State::Instance().NextClientUID(), id);
     if (item) item->Set(count, remainTime, isActive, expireHour, false);
     return item;
 }
@@ -163,17 +180,18 @@ ItemManager::Item ItemManager::GetItemByID(int itemID) const {
 }
 
 std::vector<ItemManager::Item> ItemManager::GetAllItemByID(int itemID) const {
-    auto all = All();
-    std::erase_if(all, [&](const Item& item) { return item->itemID != itemID; });
-    return all;
+    auto items = All();
+    std::erase_if(items, [&](const Item& item) { return item->itemID != itemID; });
+    return items;
 }
 
 int ItemManager::AddItemCount(std::int64_t uid, int count, bool zeroIsRemove) {
     const Item item = GetItem(uid);
     if (!item) return -1;
-    const int now = item->ItemCount += count;
-    if (now == 0 && zeroIsRemove) Remove(uid);
-    return now;
+    item->ItemCount += count;
+    const int newCount = item->ItemCount;
+    if (newCount == 0 && zeroIsRemove) Remove(uid);
+    return newCount;
 }
 
 int ItemManager::currentCharactorID() const {
@@ -185,27 +203,32 @@ void ItemManager::Remove(std::int64_t uid) {
     std::erase_if(_items, [&](const auto& item) { return item->UID == uid; });
 }
 
+// Asks the server which items have expired and what replaces them, and applies the answer.
 void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
-    ItemManager* const mine = &Instance();
-    const auto answered = [mine, done](const ANS_DELETE_EXPIRE_ITEM& answer) {
-        mine->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, answer.BPL);
+    ItemManager* const manager = &Instance();
+    const auto onAnswer = [manager, done](const ANS_DELETE_EXPIRE_ITEM& answer) {
+        manager->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, answer.BPL);
         done();
     };
-    Manager::Request<ANS_DELETE_EXPIRE_ITEM>(eHubType::lobby, REQ_DELETE_EXPIRE_ITEM(), {mine, answered},
+    Manager::Request<ANS_DELETE_EXPIRE_ITEM>(eHubType::lobby, REQ_DELETE_EXPIRE_ITEM(), {manager, onAnswer},
                                              true);
 }
 
-void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& ItemUID, std::int64_t defaultCharcterUID,
-                                    const std::vector<BagPackItem>& BPL) {
-    for (const std::int64_t uid : ItemUID) {
+// Removes items whose time has run out. The server says which character replaces an expired one (0: none has
+// expired), and what the bags contain now.
+void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs,
+                                    std::int64_t newCharacterUID,
+                                    const std::vector<BagPackItem>& refilledBags) {
+    for (const std::int64_t uid : expiredUIDs) {
         UnEquipWeapon(uid, false);
         Remove(uid);
     }
-    if (defaultCharcterUID != 0) {
-        currentCharacterUID = defaultCharcterUID;  // at once: the one before is gone
-        Inventory::request_ChangeCharacter(defaultCharcterUID, {});
+    if (newCharacterUID != 0) {
+        // Doesn't wait for the server's answer, because the old character no longer exists.
+        currentCharacterUID = newCharacterUID;
+        Inventory::request_ChangeCharacter(newCharacterUID, {});
     }
-    for (const BagPackItem& bag : BPL) InitBag(bag.Idx, bag.UID);
+    for (const BagPackItem& bag : refilledBags) InitBag(bag.Idx, bag.UID);
 }
 
 void ItemManager::DownLoadTextures() const {
@@ -233,12 +256,14 @@ int ItemManager::GetFixedItemCountByIdx(int idx) const {
 
 void ItemManager::SetFixedItemCountByIdx(int idx, int count) {
     if (!IsCounter(idx)) return;
-    if (fixedItemUID[idx] == 0)
+    const bool isNew = fixedItemUID[idx] == 0;
+    if (isNew)
         CreateItem(0, GetFixedItemID(static_cast<eFixedItem>(idx)), -1, true, -1, count, true, this);
     else if (const Item item = GetFixedItemBaseByIdx(idx))
         item->ItemCount = count;
 }
 
+// Sets the player's experience and all counters, which the server sends in the order of eFixedItem.
 void ItemManager::SetFixedItemByArray(const std::vector<int>& counts) {
     if (!counts.empty()) MyInfo::Instance().SetExp(counts[0]);
     for (std::size_t i = 1; i < counts.size(); ++i) SetFixedItemCountByIdx(static_cast<int>(i), counts[i]);
@@ -251,6 +276,7 @@ const BagInfo* ItemManager::Bag(int idx) const {
     return found == _bags.end() ? nullptr : &found->second;
 }
 
+// Replaces the contents of a bag. Ignores items that the player doesn't own or that can't be put into a bag.
 void ItemManager::InitBag(int idx, const std::vector<std::int64_t>& uids) {
     if (idx < 0) return;
     _bags[idx] = {};
@@ -263,57 +289,71 @@ void ItemManager::InitBag(int idx, const std::vector<std::int64_t>& uids) {
 
 namespace {
 
-void Record(ItemManager::EventLog* log, const ItemManager& manager, int bag, eEquipSlot slot,
-            std::int64_t uid, bool equipped) {
+// Adds to the log that an item was put into a bag (`isEquipped`) or taken out of it. Without a log, it does
+// nothing.
+void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag, eEquipSlot slot,
+                 std::int64_t uid, bool isEquipped) {
     if (!log) return;
     BagPackEvent event;
     event.bagpackIndex = bag;
     event.slotIndex = static_cast<int>(slot);
     event.uid = uid;
-    event.equip = equipped;
+    event.equip = isEquipped;
     if (const auto item = manager.GetItem(uid)) event.itemID = item->itemID;
     log->push_back(event);
 }
 
 }  // namespace
 
+// Puts an item into a slot of a bag, in place of what is there. If the first main weapon's slot is taken and
+// the second one is free, the item goes into the second.
 void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, EventLog* eventLog) {
     using enum eEquipSlot;
     if (bagIdx == -1) bagIdx = currentBagIndex;
     BagInfo* bag = Bag(bagIdx);
     if (!bag || uid == 0 || !BagInfo::IsValidSlot(slot)) return;
-    if (slot == WEAPONSLOT_MAIN_1 && bag->GetSlotItemUID(slot) != 0) {
-        if (bag->GetSlotItemUID(slot) == uid) return;
-        if (bag->GetSlotItemUID(WEAPONSLOT_MAIN_2) == 0) slot = WEAPONSLOT_MAIN_2;
+
+    const std::int64_t firstMainWeapon = bag->GetSlotItemUID(WEAPONSLOT_MAIN_1);
+    if (slot == WEAPONSLOT_MAIN_1 && firstMainWeapon != 0) {
+        if (firstMainWeapon == uid) return;
+        const bool isSecondSlotFree = bag->GetSlotItemUID(WEAPONSLOT_MAIN_2) == 0;
+        if (isSecondSlotFree) slot = WEAPONSLOT_MAIN_2;
     }
-    FillEmptySlot(RemoveFromBag(uid, eventLog), uid, eventLog);
+
+    const BagPosition previousPosition = RemoveFromBag(uid, eventLog);
+    FillEmptySlot(previousPosition, uid, eventLog);
     RemoveFromBag(bag->GetSlotItemUID(slot), eventLog);
     bag->Equip(slot, uid);
-    Record(eventLog, *this, bagIdx, slot, uid, true);
+    LogBagEvent(eventLog, *this, bagIdx, slot, uid, true);
 }
 
 void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* eventLog) {
-    const BagPosition left = RemoveFromBag(uid, eventLog);
-    if (autoEquip) FillEmptySlot(left, 0, eventLog);
+    const BagPosition freePosition = RemoveFromBag(uid, eventLog);
+    if (autoEquip) FillEmptySlot(freePosition, 0, eventLog);
 }
 
+// Returns the bag and slot that the item was in.
 ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, EventLog* eventLog) {
-    const BagPosition place{GetEquipBagIdx(uid), GetEquipSlot(uid)};
-    if (place.bag == -1) return place;
-    _bags[place.bag].UnEquip(uid);
-    Record(eventLog, *this, place.bag, place.slot, uid, false);
-    return place;
+    const BagPosition position{GetEquipBagIdx(uid), GetEquipSlot(uid)};
+    if (position.bag == -1) return position;
+    _bags[position.bag].UnEquip(uid);
+    LogBagEvent(eventLog, *this, position.bag, position.slot, uid, false);
+    return position;
 }
 
-void ItemManager::FillEmptySlot(const BagPosition& place, std::int64_t except, EventLog* eventLog) {
+// Fills a slot that has become free, because a bag shouldn't be without a knife or a first main weapon: a
+// default knife that is in no bag is put into the knife's slot, and the second main weapon moves to the first
+// slot. `excludedUID` is the item that has just left the slot.
+void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* eventLog) {
     using enum eEquipSlot;
-    if (place.slot == WEAPONSLOT_MELEE) {
-        for (const Item& knife : GetAllItemByID(kDefaultKnifeID))
-            if (knife->UID != except && GetEquipBagIdx(knife->UID) == -1)
-                return SetEquipWeapon(knife->UID, WEAPONSLOT_MELEE, place.bag, eventLog);
-    } else if (place.slot == WEAPONSLOT_MAIN_1) {
-        SetEquipWeapon(_bags[place.bag].GetSlotItemUID(WEAPONSLOT_MAIN_2), WEAPONSLOT_MAIN_1, place.bag,
-                       eventLog);
+    if (position.slot == WEAPONSLOT_MELEE) {
+        for (const Item& knife : GetAllItemByID(kDefaultKnifeID)) {
+            const bool isAvailable = knife->UID != excludedUID && GetEquipBagIdx(knife->UID) == -1;
+            if (isAvailable) return SetEquipWeapon(knife->UID, WEAPONSLOT_MELEE, position.bag, eventLog);
+        }
+    } else if (position.slot == WEAPONSLOT_MAIN_1) {
+        const std::int64_t secondWeapon = _bags[position.bag].GetSlotItemUID(WEAPONSLOT_MAIN_2);
+        SetEquipWeapon(secondWeapon, WEAPONSLOT_MAIN_1, position.bag, eventLog);
     }
 }
 
@@ -329,17 +369,21 @@ ItemManager::Item ItemManager::GetEquipFirstWeapon() const {
     return nullptr;
 }
 
-std::array<std::int64_t, 8> ItemManager::GetBagItemUIDs() const {
-    std::array<std::int64_t, 8> uids{};
+// Unique ids of what is in the current bag: first the weapons, then the parts of the costume, and 0 for empty
+// slots.
+std::array<std::int64_t, ItemManager::kBagItemCount> ItemManager::GetBagItemUIDs() const {
+    std::array<std::int64_t, kBagItemCount> uids{};
     const BagInfo* bag = Bag(-1);
     if (!bag) return uids;
-    const auto costumes = bag->items.begin() + static_cast<int>(eEquipSlot::HELMET);
-    std::copy(costumes, bag->items.end(), std::copy_n(bag->items.begin(), MaxWeaponSlot, uids.begin()));
+    const auto firstWeapon = bag->items.begin();
+    const auto firstCostume = bag->items.begin() + static_cast<int>(eEquipSlot::HELMET);
+    const auto endOfWeapons = std::copy_n(firstWeapon, MaxWeaponSlot, uids.begin());
+    std::copy(firstCostume, bag->items.end(), endOfWeapons);
     return uids;
 }
 
-std::array<int, 8> ItemManager::GetBagItemIDs() const {
-    std::array<int, 8> ids{};
+std::array<int, ItemManager::kBagItemCount> ItemManager::GetBagItemIDs() const {
+    std::array<int, kBagItemCount> ids{};
     std::ranges::transform(GetBagItemUIDs(), ids.begin(), [this](std::int64_t uid) {
         const Item item = GetItem(uid);
         return item ? item->itemID : -1;
@@ -373,24 +417,29 @@ eEquipSlot ItemManager::GetCurrentBagEquipSlot(std::int64_t uid) const {
 
 // ---- new items ----
 
+// Asks the server which items are marked as new.
 void ItemManager::RequestInventoryNewItems(engine::Handler<> callback) {
-    ItemManager* const mine = &Instance();
-    const auto answered = [mine, callback](const ANS_INVETORY_NEW_ITEM& answer) {
-        if (answer.RS != 0) return;
-        mine->inventoryNewUIDList = answer.NewItemList;
+    ItemManager* const manager = &Instance();
+    const auto onAnswer = [manager, callback](const ANS_INVETORY_NEW_ITEM& answer) {
+        const bool isRefused = answer.RS != 0;
+        if (isRefused) return;
+        manager->inventoryNewUIDList = answer.NewItemList;
         callback();
     };
+    // The answer's name is given, because it is spelled differently from the name of its record.
     Manager::Request<ANS_INVETORY_NEW_ITEM>(eHubType::lobby, "ANS_INVENTORY_NEW_ITEM",
-                                            REQ_INVENTORY_NEW_ITEM(), {mine, answered}, true);
+                                            REQ_INVENTORY_NEW_ITEM(), {manager, onAnswer}, true);
 }
 
+// Removes the marks of all items that the player has seen, and tells the server which ones are still new.
 void ItemManager::NotifyInventoryNewItems() {
-    ItemManager& mine = Instance();
-    auto& marked = mine.inventoryNewUIDList;
-    const auto seen = std::exchange(mine.checkedInvenNewItems, {});
-    std::erase_if(marked, [&](std::int64_t uid) { return uid == 0 || std::ranges::count(seen, uid) > 0; });
+    auto& newItems = Instance().inventoryNewUIDList;
+    auto& seenItems = Instance().checkedInvenNewItems;
+    std::erase_if(newItems,
+                  [&](std::int64_t uid) { return uid == 0 || std::ranges::count(seenItems, uid) > 0; });
+    seenItems.clear();
     UPDATE_INVENTORY_NEW_ITEM notification;
-    notification.NewItemList = marked;
+    notification.NewItemList = newItems;
     Manager::Notify(eHubType::lobby, notification);
 }
 
@@ -402,15 +451,15 @@ bool ItemManager::Check_Inven_NewItem(std::int64_t uid) {
 
 bool ItemManager::Add_Inven_NewItem(std::int64_t uid) {
     if (Check_Inven_NewItem(uid)) return false;
-    auto& marked = Instance().inventoryNewUIDList;
-    marked.push_back(uid);
-    std::ranges::sort(marked);
+    auto& newItems = Instance().inventoryNewUIDList;
+    newItems.push_back(uid);
+    std::ranges::sort(newItems);
     return true;
 }
 
 void ItemManager::Remove_Inven_NewItem(std::int64_t uid) { std::erase(Instance().inventoryNewUIDList, uid); }
 
 void ItemManager::Add_Checked_NewItem(std::int64_t uid) {
-    auto& seen = Instance().checkedInvenNewItems;
-    if (std::ranges::count(seen, uid) == 0) seen.push_back(uid);
+    auto& seenItems = Instance().checkedInvenNewItems;
+    if (std::ranges::count(seenItems, uid) == 0) seenItems.push_back(uid);
 }

@@ -1,9 +1,10 @@
-// What an account owns: its items, the counters that everybody has, its bags, and what is new.
+// Everything that an account owns: items, counters (experience, currencies, tickets and the like), the
+// contents of the bags, and which items are marked as new.
 //
-//     ItemManager& mine = ItemManager::Instance();
-//     if (const auto weapon = mine.GetEquipFirstWeapon()) Show(weapon->itemID);
+//     ItemManager& inventory = ItemManager::Instance();
+//     if (const auto weapon = inventory.GetEquipFirstWeapon()) Show(weapon->itemID);
 //
-// Bags change here first, and the server is told afterwards (see Inventory).
+// Changes to the bags are made here first and reported to the server afterwards (see Inventory).
 #pragma once
 
 #include <array>
@@ -31,84 +32,91 @@ public:
     using BagPackItem = QivServerCommon::BaseProtocol::BagPackItem;
     using InventoryItem = QivServerCommon::LobbyProtocol::InventoryItem;
 
-    // What happened to the bags, in order, as the server wants to hear it.
+    // Every item that was put into a bag or taken out of it. The server repeats these changes in this order.
     using EventLog = std::vector<QivServerCommon::LobbyProtocol::BagPackEvent>;
 
-    static constexpr int MaxWeaponSlot = 5;  // in a list of equipment, costumes come after them
-    static constexpr int kDefaultKnifeID = 1110000007;
+    static constexpr int MaxWeaponSlot = 5;  // number of weapon slots in a bag
+    static constexpr int kBagItemCount = 8;  // a bag's weapon slots, followed by its three costume slots
+    static constexpr int kDefaultKnifeID = 1110000007;  // the knife that every player always has
 
-    static ItemManager& Instance();  // of who is signed in
+    static ItemManager& Instance();  // for the account that is logged in
     static ItemManager& Get(const std::string& uKey);
-    static void Clear(const std::string& uKey);  // "": of everybody
+    static void Clear(const std::string& uKey);  // "" clears all accounts
 
     static std::vector<int>& fixedItemIds() { return FixedItemIds(); }
-    static int GetFixedItemID(eFixedItem type);  // 0 if there is none
-    static int GetFixedItemIndexByItemID(int itemID);
+    static int GetFixedItemID(eFixedItem type);                 // 0 if the table has no such counter
+    static int GetFixedItemIndexByItemID(int itemID);           // -1 if the item isn't a counter
     static std::string FormatItemCount(int itemID, int count);  // "3,000 Gold", "Crate Ticket x3"
 
     // ---- items ----
 
-    // Refreshes the item with that unique id, or makes it. Without an id, a counter's item is refreshed and
-    // others get one from the client. None for what can't be owned.
+    // Updates the item with this unique id, or adds it to the account. Without a unique id (0), a counter's
+    // item is updated, and any other item is added with an id made by the client. Null if a player can't own
+    // such an item.
     static Item CreateItem(std::int64_t uid, int id, int remainTime, bool isActive, int expireHour, int count,
                            bool applyRealTime, ItemManager* manager);
-    static Item CreateItem(const InventoryItem& item);         // the player's, as the server has just sent it
-    static void ApplyReceivedItem(const InventoryItem& item);  // the same, and marks it as new
+    static Item CreateItem(const InventoryItem& item);  // the same with an item that the server has just sent
+    static void ApplyReceivedItem(const InventoryItem& received);  // the same, and marks the item as new
 
-    // To be shown only: nobody owns it, and its time stands still.
+    // Makes an item that is only displayed: no account owns it, and its remaining time doesn't run down.
     static engine::Owned<ItemBase> CreatePreviewItem(int id, int remainTime, bool isActive, int expireHour,
                                                      int count);
 
     Item GetItem(std::int64_t _uid) const;
-    Item GetItemByID(int itemID) const;  // the first
+    Item GetItemByID(int itemID) const;  // the first one, if there are several
     std::vector<Item> GetAllItemByID(int itemID) const;
-    template <class T = ItemBase>  // all of a kind, in the order they came
+    template <class T = ItemBase>  // all items of a class, the oldest first
     std::vector<engine::Ref<T>> All() const;
-    int AddItemCount(std::int64_t uid, int count, bool zeroIsRemove);  // the new count; -1 for no such item
-    int currentCharactorID() const;                                    // its item id; -1 if there is none
+    // Returns the new count, or -1 if there is no such item. `zeroIsRemove` removes items that are used up.
+    int AddItemCount(std::int64_t uid, int count, bool zeroIsRemove);
+    int currentCharactorID() const;  // item id of the current character, -1 without one
 
-    static void RequestExpiredItemRemoval(
-        engine::Handler<> done);  // the server says which, and what takes their places
-    void RemoveExpiredItem(const std::vector<std::int64_t>& ItemUID, std::int64_t defaultCharcterUID,
-                           const std::vector<BagPackItem>& BPL);
-    void DownLoadTextures() const;  // of the weapons, for the lobby's pages
+    // Asks the server which items have expired, and calls `done` after they have been replaced.
+    static void RequestExpiredItemRemoval(engine::Handler<> done);
+    void RemoveExpiredItem(const std::vector<std::int64_t>& expiredUIDs, std::int64_t newCharacterUID,
+                           const std::vector<BagPackItem>& refilledBags);
+    void DownLoadTextures() const;  // loads the weapons' icons for the lobby's pages in advance
 
-    // ---- counters ----
+    // ---- counters, by eFixedItem ----
 
     Item GetFixedItemBaseByIdx(int _idx) const;
-    int GetFixedItemIndexByUID(std::int64_t _uid) const;  // -1 if it is none
+    int GetFixedItemIndexByUID(std::int64_t _uid) const;  // -1 if the item isn't a counter
     int GetFixedItemCountByIdx(int idx) const;            // -1 if there is no such counter
     void SetFixedItemCountByIdx(int idx, int count);
-    void SetFixedItemByArray(const std::vector<int>& counts);  // by eFixedItem, experience first
+    void SetFixedItemByArray(const std::vector<int>& counts);  // the first one is the experience
 
-    // ---- bags; -1 is the current one ----
+    // ---- bags; the index -1 means the current bag ----
 
-    void InitBag(int idx, const std::vector<std::int64_t>& uids);  // by slot; the rest stays empty
+    void InitBag(int idx, const std::vector<std::int64_t>& uids);  // unique ids by slot
 
-    // An item sits in one bag only. Where it leaves, the second weapon moves up and a default knife comes in.
+    // Puts an item into a bag, and takes it out of the bag in which it was before, because an item can be in
+    // one bag only. The slot that becomes free is filled with the second main weapon or a default knife.
     void SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx = -1, EventLog* eventLog = nullptr);
     void UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* eventLog = nullptr);
 
     Item GetItemByEquipInfo(eEquipSlot slot, int bagIdx = -1) const;
-    Item GetEquipFirstWeapon() const;                           // nothing that is thrown
-    std::array<std::int64_t, 8> GetBagItemUIDs() const;         // of the current bag: weapons, then costumes
-    std::array<int, 8> GetBagItemIDs() const;                   // the same by item, -1 where it is empty
-    std::vector<int> GetAllEqupItemIDs() const;                 // of all bags
-    int GetEquipBagIdx(std::int64_t uid) const;                 // -1 if it is in none
-    eEquipSlot GetEquipSlot(std::int64_t uid) const;            // in whatever bag it is
-    eEquipSlot GetCurrentBagEquipSlot(std::int64_t uid) const;  // None if it isn't in that one
+    Item GetEquipFirstWeapon() const;  // the first gun of the current bag, otherwise the knife
+    // The current bag's weapons, followed by its costume parts: unique ids (0 for empty slots), and item ids
+    // (-1 for empty slots).
+    std::array<std::int64_t, kBagItemCount> GetBagItemUIDs() const;
+    std::array<int, kBagItemCount> GetBagItemIDs() const;
+    std::vector<int> GetAllEqupItemIDs() const;                 // item ids of what is in any bag
+    int GetEquipBagIdx(std::int64_t uid) const;                 // -1 if the item isn't in a bag
+    eEquipSlot GetEquipSlot(std::int64_t uid) const;            // in whichever bag the item is
+    eEquipSlot GetCurrentBagEquipSlot(std::int64_t uid) const;  // None if it isn't in the current bag
 
-    // ---- new items, of who is signed in ----
+    // ---- items that are marked as new, of the account that is logged in ----
 
-    static void RequestInventoryNewItems(engine::Handler<> callback);  // called if the server told them
-    static void NotifyInventoryNewItems();                             // what was seen is no longer new
+    static void RequestInventoryNewItems(engine::Handler<> callback);  // not called if the server refuses
+    static void NotifyInventoryNewItems();  // removes the marks of items that the player has seen
     static int InvenNewItemUID_Count();
-    static bool Add_Inven_NewItem(std::int64_t uid);  // false if it is marked already
+    static bool Add_Inven_NewItem(std::int64_t uid);  // false if the item was already marked
     static bool Check_Inven_NewItem(std::int64_t uid);
     static void Remove_Inven_NewItem(std::int64_t uid);
-    static void Add_Checked_NewItem(std::int64_t uid);  // the player has seen it
+    static void Add_Checked_NewItem(std::int64_t uid);  // remembers that the player has seen the item
 
-    std::array<std::int64_t, static_cast<int>(eFixedItem::Max)> fixedItemUID{};  // 0 where there is none yet
+    // Unique ids of the counters' items, by eFixedItem; 0 if the account has no such item yet.
+    std::array<std::int64_t, static_cast<int>(eFixedItem::Max)> fixedItemUID{};
     std::int64_t currentCharacterUID = 0;
     int currentBagIndex = 0;
 
@@ -118,21 +126,23 @@ private:
         eEquipSlot slot = eEquipSlot::None;
     };
 
+    Item AddItem(std::int64_t uid, int id);
     void Remove(std::int64_t uid);
     BagPosition RemoveFromBag(std::int64_t uid, EventLog* eventLog);
-    void FillEmptySlot(const BagPosition& place, std::int64_t except, EventLog* eventLog);
+    void FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* eventLog);
     const BagInfo* Bag(int idx) const;
     BagInfo* Bag(int idx) { return const_cast<BagInfo*>(std::as_const(*this).Bag(idx)); }
 
-    std::vector<engine::Owned<ItemBase>> _items;  // in the order they came
+    std::vector<engine::Owned<ItemBase>> _items;  // the oldest first
     std::map<int, BagInfo> _bags;
-    std::vector<std::int64_t> inventoryNewUIDList, checkedInvenNewItems;
+    std::vector<std::int64_t> inventoryNewUIDList;   // items that are marked as new
+    std::vector<std::int64_t> checkedInvenNewItems;  // items whose mark is removed with the next notification
 };
 
 template <class T>
 std::vector<engine::Ref<T>> ItemManager::All() const {
-    std::vector<engine::Ref<T>> all;
+    std::vector<engine::Ref<T>> items;
     for (const auto& item : _items)
-        if (T* fits = dynamic_cast<T*>(item.get())) all.push_back(fits);
-    return all;
+        if (T* itemOfClass = dynamic_cast<T*>(item.get())) items.push_back(itemOfClass);
+    return items;
 }

@@ -31,23 +31,32 @@ REGISTER_COMPONENT(BuyGpPopup)
 
 namespace {
 
-constexpr int kCash = static_cast<int>(eFixedItem::Point2);
+constexpr int kBonusAmount = 100538;   // "+{0}"
+constexpr int kBonusPercent = 100546;  // "+{0}%"
+constexpr int kThankYou = 100556;      // "Thank you for your purchase."
 
+constexpr float kErrorSeconds = 2;  // how long a message about an error is displayed
+
+constexpr int kCashCounter = static_cast<int>(eFixedItem::Point2);
+
+// The price as the platform's store displays it. "" if there is no store, or it doesn't sell this.
 std::string MarketPrice(int shopItemID) {
     const auto* store = Elements::iap();
     return store ? store->GetMarketPrice(shopItemID) : "";
 }
 
-void ShowBonus(const Ref<Label>& label, int text, int number) {
+// Shows a bonus like "+50", and hides the label if there is none.
+void ShowBonus(const Ref<Label>& label, int textID, int bonus) {
     if (!label) return;
-    label->text = Format(UILabelEx::GetString(text), Format("{0:N0}", number));
-    label->Owner().SetActive(number != 0);
+    label->text = Format(UILabelEx::GetString(textID), Format("{0:N0}", bonus));
+    label->Owner().SetActive(bonus != 0);
 }
 
 }  // namespace
 
-// ---- an amount ----
+// ---- one offer ----
 
+// Shows how much gold or cash the player gets, the bonus and the price. Null hides the offer.
 void ShopProductItem::Init(const Shop::Row* row) {
     co.Stop();
     Owner().SetActive(row != nullptr);
@@ -57,103 +66,126 @@ void ShopProductItem::Init(const Shop::Row* row) {
     if (uiTextureLoader) uiTextureLoader->SetTextureInBundle(row->ThumbNail);
     getItemCount->text = Format("{0:N0}", row->GetItemCount);
     getItemType->name = Shop::CurrencyIcon(row->GetItemCode);
-    ShowBonus(getItemBonusCount, 100538, row->BonusGetItemCount);
-    ShowBonus(getItemBonusPer, 100546, row->BonusRate);
+    ShowBonus(getItemBonusCount, kBonusAmount, row->BonusGetItemCount);
+    ShowBonus(getItemBonusPer, kBonusPercent, row->BonusRate);
     priceType->name = Shop::CurrencyIcon(row->PriceType);
-    const std::string market = MarketPrice(row->ID);
-    price->text = market.empty() ? Shop::PriceText(*row) : market;
-    if (const auto* store = Elements::iap(); store && market == store->priceReady())
-        co = RunCoroutine(WaitForMarketPrice());
+
+    const std::string marketPrice = MarketPrice(row->ID);
+    price->text = marketPrice.empty() ? Shop::PriceText(*row) : marketPrice;
+    const auto* store = Elements::iap();
+    const bool isPriceLoading = store && marketPrice == store->priceReady();
+    if (isPriceLoading) co = RunCoroutine(WaitForMarketPrice());
 }
 
+// Checks every second whether the platform's store has loaded its prices, and then shows this one.
 Coroutine ShopProductItem::WaitForMarketPrice() {
     for (;;) {
         co_await Seconds(1);
         const auto* store = Elements::iap();
         if (!store) co_return;
-        const std::string market = store->GetMarketPrice(shopItemInfo);
-        if (market == store->priceReady()) continue;
-        if (!market.empty()) price->text = market;
+        const std::string marketPrice = store->GetMarketPrice(shopItemInfo);
+        const bool isPriceLoading = marketPrice == store->priceReady();
+        if (isPriceLoading) continue;
+        if (!marketPrice.empty()) price->text = marketPrice;
         co_return;
     }
 }
 
-// Gold costs cash; cash costs money, which only a store can take.
+// Starts the purchase. Gold is paid with cash, after a popup has asked for confirmation. Cash is paid with
+// real money, through the platform's store.
 void ShopProductItem::OnClick() {
     const auto* row = Shop::FindRow(shopItemInfo);
     if (!row) return;
-    if (ItemManager::GetFixedItemIndexByItemID(row->PriceType) == kCash)
-        return LobbyScene::instance()->LoadContents_popup(eLoadContents::buygp, std::to_string(row->ID));
+    const bool isPaidWithCash = ItemManager::GetFixedItemIndexByItemID(row->PriceType) == kCashCounter;
+    if (isPaidWithCash)
+        LobbyScene::instance()->LoadContents_popup(eLoadContents::buygp, std::to_string(row->ID));
+    else
+        BuyWithRealMoney(*row);
+}
+
+// Buys the offer in the platform's store. If the store can't sell it yet, the player is told so.
+void ShopProductItem::BuyWithRealMoney(const Shop::Row& row) {
     auto* store = Elements::iap();
-    if (store && !MarketPrice(row->ID).empty()) {
+    const bool isSoldByStore = store && !MarketPrice(row.ID).empty();
+    if (isSoldByStore) {
         const auto* login = Elements::login();
-        return store->StartPurchase(!login || !login->IsSignIn(), row->ID,
-                                    {this, &ShopProductItem::OnPurchaseSuccess},
-                                    {this, &ShopProductItem::OnPurchaseFail});
+        const bool isGuest = !login || !login->IsSignIn();
+        store->StartPurchase(isGuest, row.ID, {this, &ShopProductItem::OnPurchaseSuccess},
+                             {this, &ShopProductItem::OnPurchaseFail});
+        return;
     }
-    constexpr int kNotOpenYet = 107;
-    MessageManager::ShowError(kNotOpenYet, 2);
-    if (store) store->StoreInit({this, &ShopProductItem::InitStore}, {});  // the next try finds its prices
+    MessageManager::ShowError(text_id::kNotOpenYet, kErrorSeconds);
+    // Sets the store up again, so that the prices are there when the player tries again.
+    if (store) store->StoreInit({this, &ShopProductItem::InitStore}, {});
 }
 
 void ShopProductItem::InitStore() {
     if (auto* store = Elements::iap()) store->GetMarketProducts();
-    Shop::Open().onRefreshViewer();
+    Shop::OpenPage().onRefreshViewer();
 }
 
-void ShopProductItem::OnPurchaseSuccess(int amount) {
+// `newCash` is what the player has after the purchase.
+void ShopProductItem::OnPurchaseSuccess(int newCash) {
     const auto* row = Shop::FindRow(shopItemInfo);
-    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCash)
-        MyInfo::Instance().SetFixedItemByIdx(kCash, amount);
+    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCounter)
+        MyInfo::Instance().SetFixedItemByIdx(kCashCounter, newCash);
     const auto lobby = LobbyScene::instance();
     if (!lobby) return;
     lobby->SetUserEventClose(false);
     lobby->LoadContents_popup(eLoadContents::buygp, BuyGpPopup::kPurchaseSucceeded);
 }
 
-void ShopProductItem::OnPurchaseFail(int code) { Shop::ShowPaymentFailed(code); }
+void ShopProductItem::OnPurchaseFail(int errorCode) { Shop::ShowPaymentFailed(errorCode); }
 
-// ---- all of them ----
+// ---- the page of offers ----
 
 void BillingShopViewer::ShowItems(const Rows& showList) {
     for (std::size_t i = 0; i < _shopProductItems.size(); ++i)
         _shopProductItems[i]->Init(i < showList.size() ? showList[i] : nullptr);
 }
 
-void BillingShopViewer::OnApplicationPause(bool paused) {
+// Reconnects to the platform's store when the player comes back to the game, and then shows the current
+// prices.
+void BillingShopViewer::OnApplicationPause(bool isPaused) {
     auto* store = Elements::iap();
-    if (!paused && store && !store->IsConnect()) store->IapConnect({this, &BillingShopViewer::Show});
+    if (!isPaused && store && !store->IsConnect()) store->IapConnect({this, &BillingShopViewer::Show});
 }
 
-// ---- gold for cash ----
+// ---- popup: gold for cash ----
 
+// The argument is "popup," and then either an offer's id or kPurchaseSucceeded, which shows the thanks for a
+// purchase that is already complete.
 void BuyGpPopup::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::string& argument = contentsInfo->argm;
-    const std::string asked = argument.substr(std::min(argument.find(',') + 1, argument.size()));
-    if (asked == kPurchaseSucceeded)
+    const std::size_t afterComma = std::min(argument.find(',') + 1, argument.size());
+    const std::string content = argument.substr(afterComma);
+    if (content == kPurchaseSucceeded)
         OnBuyGpSuccess(0);
-    else if (const auto* row = Shop::FindRow(std::atoi(asked.c_str())))
+    else if (const auto* row = Shop::FindRow(std::atoi(content.c_str())))
         ShowOffer(*row);
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-void BuyGpPopup::ShowRoot(const Ref<SceneObject>& shown) {
-    for (const auto& root : {possibleRoot, impossibleRoot, buySuccessRoot}) root->SetActive(root == shown);
+// Shows one of the popup's three parts, and hides the others.
+void BuyGpPopup::ShowRoot(const Ref<SceneObject>& visibleRoot) {
+    for (const auto& root : {possibleRoot, impossibleRoot, buySuccessRoot})
+        root->SetActive(root == visibleRoot);
 }
 
+// Shows the price and what the player would have left, or says that he can't afford it.
 void BuyGpPopup::ShowOffer(const Shop::Row& row) {
     shopItemInfo = row.ID;
     shopProductItem->Init(&row);
-    const int money =
-        ItemManager::Instance().GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(row.PriceType));
-    const int left = money - row.Price;
-    ShowRoot(left < 0 ? impossibleRoot : possibleRoot);
+    const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(row.PriceType);
+    const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
+    const int balanceAfterwards = balance - row.Price;
+    ShowRoot(balanceAfterwards < 0 ? impossibleRoot : possibleRoot);
     const auto [title, text] = Shop::GetInsufficientFundsText(row.PriceType);
     impossibleTitle->text = title;
     impossibleDesc->text = text;
-    current->text = Format("{0:N0}", money);
+    current->text = Format("{0:N0}", balance);
     buyPrice->text = Format("{0:N0}", row.Price);
-    payTotal->text = Format("{0:N0}", left);
+    payTotal->text = Format("{0:N0}", balanceAfterwards);
     buyButton->SetEnabled(true);
 }
 
@@ -162,15 +194,17 @@ void BuyGpPopup::OnClick_Buy() {
     Shop::req_buy_item(shopItemInfo, {this, &BuyGpPopup::OnBuyGpSuccess});
 }
 
+// Is called after every purchase, also one that has failed. `result` is 0 for success.
 void BuyGpPopup::OnBuyGpSuccess(int result) {
     ShowRoot(buySuccessRoot);
     shopProductItem->Owner().SetActive(false);
-    buyResultDesc->SetStringID(result == 0 ? 100556 : text_id::kPurchaseFailed);
+    buyResultDesc->SetStringID(result == 0 ? kThankYou : text_id::kPurchaseFailed);
 }
 
+// Opens the shop's page where the player can get more of the currency that he lacks.
 void BuyGpPopup::OnClick_Link() {
     OnClick_Close();
-    if (const auto* row = Shop::FindRow(shopItemInfo)) Shop::Open().onLinkToBilling(row->PriceType);
+    if (const auto* row = Shop::FindRow(shopItemInfo)) Shop::OpenPage().onLinkToBilling(row->PriceType);
 }
 
 void BuyGpPopup::OnClick_Close() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }

@@ -1,5 +1,5 @@
-// Where the player gets more gold and cash: gold for cash, and cash for real money if there is a store for
-// it.
+// The shop's pages for more gold and cash. Gold is bought with cash, and cash with real money through the
+// platform's store, if there is one.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,7 @@
 #include "client/core/ui/ui_contents.h"
 #include "client/items/shop/shop_viewers.h"
 
-// One amount of gold or cash.
+// An offer: an amount of gold or cash, and its price.
 class ShopProductItem : public engine::Component {
 public:
     engine::Ref<UILabelEx> title;
@@ -16,17 +16,18 @@ public:
     engine::Ref<UITextureLoader> uiTextureLoader;
     HAS_FIELDS(ShopProductItem)
 
-    void Init(const Shop::Row* row);  // none hides it
+    void Init(const Shop::Row* row);  // null hides the offer
     void OnClick();
 
 private:
     engine::Coroutine WaitForMarketPrice();
+    void BuyWithRealMoney(const Shop::Row& row);
     void InitStore();
-    void OnPurchaseSuccess(int amount);
-    void OnPurchaseFail(int code);
+    void OnPurchaseSuccess(int newCash);
+    void OnPurchaseFail(int errorCode);
 
-    int shopItemInfo = -1;
-    engine::CoroutineHandle co;
+    int shopItemInfo = -1;       // id of the offer in the shop table
+    engine::CoroutineHandle co;  // waits until the price is loaded
 };
 
 class BillingShopViewer : public ShopViewer {
@@ -37,13 +38,15 @@ public:
 private:
     int ItemsPerPage() const override { return static_cast<int>(_shopProductItems.size()); }
     void ShowItems(const Rows& showList) override;
-    void OnApplicationPause(bool paused) override;
+    void OnApplicationPause(bool isPaused) override;
 };
 
-// Asks whether the player really wants to change cash into gold, and thanks for any purchase.
+// Asks the player to confirm that he wants to buy gold with cash. It also shows the thanks after a purchase
+// with real money.
 class BuyGpPopup : public UiContents {
 public:
-    static constexpr const char* kPurchaseSucceeded = "buy success";  // in place of an offer
+    // Passed to Enter() instead of an offer's id after a purchase with real money.
+    static constexpr const char* kPurchaseSucceeded = "buy success";
 
     engine::Ref<ShopProductItem> shopProductItem;
     engine::Ref<engine::Label> current, buyPrice, payTotal;
@@ -55,13 +58,13 @@ public:
 
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
     void OnClick_Buy();
-    void OnClick_Link();  // to where he gets what he lacks
+    void OnClick_Link();
     void OnClick_Close();
 
 private:
     void ShowOffer(const Shop::Row& row);
-    void ShowRoot(const engine::Ref<engine::SceneObject>& shown);
+    void ShowRoot(const engine::Ref<engine::SceneObject>& visibleRoot);
     void OnBuyGpSuccess(int result);
 
-    int shopItemInfo = -1;
+    int shopItemInfo = -1;  // id of the offer in the shop table
 };

@@ -1,7 +1,5 @@
 #include "client/items/shop/event_package_shop.h"
 
-#include <algorithm>
-
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
@@ -37,114 +35,144 @@ REGISTER_COMPONENT(EventPackageShop)
 
 namespace {
 
+constexpr int kItemsInPackage = 110828;     // "{0} items"
+constexpr int kBuyQuestion = 110849;        // "Buy {0} for {1}?"
+constexpr int kBuyAnywayQuestion = 100922;  // "You already have some of what is in it. Buy it …?"
+constexpr int kRewardInMail = 100926;       // "Package reward {0} is in the mail."
+
+constexpr float kErrorSeconds = 2;  // how long a message about an error is displayed
+
 const QivData::PackageInfoTable::RootObject& Packages() { return *GameData::getPackageInfoTable(); }
 
-int CategoryOf(const Shop::Row& row) {
-    static constexpr ShopCategory kCategories[] = {ShopCategory::Character_Package,
-                                                   ShopCategory::Weapon_Package, ShopCategory::ETC_Package};
-    const auto found = std::ranges::find(kCategories, static_cast<ShopCategory>(row.Category1));
-    return found == std::end(kCategories) ? NormalPackageList::All
-                                          : static_cast<int>(found - kCategories) + 1;
+// The list's category of a package. `All` means that the package isn't sold in this list.
+NormalPackageList::NormalPackageCategory CategoryOf(const Shop::Row& row) {
+    switch (static_cast<ShopCategory>(row.Category1)) {
+        case ShopCategory::Character_Package:
+            return NormalPackageList::Character;
+        case ShopCategory::Weapon_Package:
+            return NormalPackageList::Weapon;
+        case ShopCategory::ETC_Package:
+            return NormalPackageList::ETC;
+        default:
+            return NormalPackageList::All;
+    }
 }
 
-// Some are only for who hasn't paid since they came.
-bool CameTooLate(const QivData::PackageInfoTable::Info& package) {
+// First-purchase packages are only for players who haven't paid real money since the package's start date.
+bool HasMissedFirstPurchase(const QivData::PackageInfoTable::Info& package) {
     if (package.PackType != static_cast<int>(PackageType::FirstBuyPackage)) return false;
-    const auto start = QivData::ParseDateTime(package.BuyChekStartday);
-    return start && MyInfo::Instance().LastPayDate > *start;
+    const auto startDate = QivData::ParseDateTime(package.BuyChekStartday);
+    return startDate && MyInfo::Instance().LastPayDate > *startDate;
 }
 
-// Everybody has gold: only what else it brings counts.
+// Whether the player already owns something that the packages of this group contain. Gold and other counters
+// are ignored, because every player has them.
 bool CheckExistItem(int packageGroup) {
-    for (const auto* row : Packages().GetPackagesByPackageGroup(packageGroup))
-        for (const PackageReward& reward : PackageReward::FromPackage(row->ID))
-            if (ItemManager::GetFixedItemIndexByItemID(reward.id) < 0 &&
-                ItemManager::Instance().GetItemByID(reward.id))
-                return true;
+    for (const auto* package : Packages().GetPackagesByPackageGroup(packageGroup))
+        for (const PackageReward& reward : PackageReward::FromPackage(package->ID)) {
+            const bool isCounter = ItemManager::GetFixedItemIndexByItemID(reward.itemID) >= 0;
+            if (!isCounter && ItemManager::Instance().GetItemByID(reward.itemID)) return true;
+        }
     return false;
+}
+
+// Whether the player can buy this package now.
+bool IsAvailable(const QivData::PackageInfoTable::Info& package, const Shop::Row& row) {
+    const bool isOnSale = row.Use && Shop::ServerTimeCheck(row);
+    return isOnSale && CategoryOf(row) != NormalPackageList::All && !HasMissedFirstPurchase(package) &&
+           !Shop::IsOwned(row.GetItemCode);
+}
+
+// Shows a package with the number of its items. Null hides the cell.
+void ShowPackage(ShopItem& cell, const Shop::Row* row) {
+    cell.Show(row);
+    if (!row) return;
+    const auto* package = Packages().GetPackageInfoByShopID(row->ID);
+    const std::size_t itemCount = PackageReward::FromPackage(package->ID).size();
+    cell._remainText->SetText(Format(UILabelEx::GetString(kItemsInPackage), itemCount));
 }
 
 }  // namespace
 
-// ---- the list ----
+// ---- list of packages ----
 
 void NormalPackageList::InitNormalPackageList() {
     _pages->onPage = {this, &NormalPackageList::ChangePage};
     Shop::req_server_time({this, &NormalPackageList::SetPackages});
 }
 
+// Lists the packages that the player can buy now, the ones for a first purchase in front.
 void NormalPackageList::SetPackages() {
     normalPackageList.clear();
     for (const PackageType type : {PackageType::FirstBuyPackage, PackageType::NormalPackage})
         for (const auto* package : Packages().GetPackagesByPackageType(type)) {
             const auto* row = Packages().GetPackageShopInfo(package->ID);
-            if (row && row->Use && Shop::ServerTimeCheck(*row) && CategoryOf(*row) != All &&
-                !CameTooLate(*package) && !Shop::IsOwned(row->GetItemCode))
-                normalPackageList.push_back(row->ID);
+            if (row && IsAvailable(*package, *row)) normalPackageList.push_back(row->ID);
         }
     SetCategory(currentCategory);
 }
 
+// Shows the packages of a category, beginning with the first page.
 void NormalPackageList::SetCategory(int category) {
     for (std::size_t i = 0; i < categoryBtnList.size(); ++i)
         categoryBtnList[i]->SetSelect(i == static_cast<std::size_t>(category));
-    _shown.clear();
-    for (const int id : normalPackageList)
-        if (category == All || CategoryOf(*GameData::getShopInfoTabel()->GetItem(id)) == category)
-            _shown.push_back(id);
-    itemGridRoot->SetActive(!_shown.empty());
-    _pages->Owner().SetActive(!_shown.empty());
-    _emptyList->SetActive(_shown.empty());
-    if (_shown.empty()) return;  // the next visit begins with one that has some
+    _packagesOfCategory.clear();
+    for (const int shopItemID : normalPackageList)
+        if (category == All || CategoryOf(*Shop::FindRow(shopItemID)) == category)
+            _packagesOfCategory.push_back(shopItemID);
+    const bool isEmpty = _packagesOfCategory.empty();
+    itemGridRoot->SetActive(!isEmpty);
+    _pages->Owner().SetActive(!isEmpty);
+    _emptyList->SetActive(isEmpty);
+    if (isEmpty) return;  // doesn't remember the category, so that the list isn't empty when it opens again
     currentCategory = category;
     ChangePage(0);
 }
 
+// Shows a page of the selected category's packages.
 void NormalPackageList::ChangePage(int page) {
     const auto cells = itemGridRoot->FindAllInDescendants<ShopItem>();
-    const int perPage = static_cast<int>(cells.size());
-    _pages->Show(page, PageButtons::PageCountFor(static_cast<int>(_shown.size()), perPage));
-    auto next = static_cast<std::size_t>(page * perPage);
+    const int cellsPerPage = static_cast<int>(cells.size());
+    const int packageCount = static_cast<int>(_packagesOfCategory.size());
+    _pages->Show(page, PageButtons::PageCountFor(packageCount, cellsPerPage));
+    auto index = static_cast<std::size_t>(page * cellsPerPage);
     for (const auto& cell : cells) {
-        const auto* row =
-            next < _shown.size() ? GameData::getShopInfoTabel()->GetItem(_shown[next]) : nullptr;
-        cell->Show(row);
-        if (row) {
-            const auto* package = Packages().GetPackageInfoByShopID(row->ID);
-            cell->_remainText->SetText(
-                Format(UILabelEx::GetString(110828), PackageReward::FromPackage(package->ID).size()));
-        }
-        ++next;
+        const bool hasPackage = index < _packagesOfCategory.size();
+        ShowPackage(*cell, hasPackage ? Shop::FindRow(_packagesOfCategory[index]) : nullptr);
+        ++index;
     }
 }
 
-// ---- coming and going ----
+// ---- opening and closing ----
 
+// Opens the shop for packages, and lets the cells and popups on the page call it.
 void EventPackageShop::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    Shop::PageCallbacks& hooks = Shop::Open();
-    hooks.onRequestShowBuyPopup = {this, &EventPackageShop::BuyPackage};
-    hooks._ServerTiemCheck = {this, [](const Shop::Row& row, bool& is) { is = ShopUi::IsOnSale(row); }};
-    hooks._notifiOwned = {&EventPackageShop::ShowNotifyOwnedItemPopup};
-    hooks.onRefreshViewer = {this, &EventPackageShop::Refresh};
+    Shop::PageCallbacks& callbacks = Shop::OpenPage();
+    callbacks.onRequestShowBuyPopup = {this, &EventPackageShop::BuyPackage};
+    callbacks._ServerTiemCheck = {
+        this, [](const Shop::Row& row, bool& isOnSale) { isOnSale = ShopUi::IsOnSale(row); }};
+    callbacks._notifiOwned = {&EventPackageShop::ShowNotifyOwnedItemPopup};
+    callbacks.onRefreshViewer = {this, &EventPackageShop::Refresh};
     growUpRewardList->growUpRewardCompleteCallback = {this, &EventPackageShop::Refresh};
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
 bool EventPackageShop::Show() {
-    const bool begins = UiContents::Show();
+    const bool isOpening = UiContents::Show();
     buyPopup->HidePopup();
     SetPackageCategory(currentPage);
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
-    return begins;
+    return isOpening;
 }
 
 void EventPackageShop::Exit() {
     UiContents::Exit();
-    Shop::Open().Clear();
+    Shop::OpenPage().Clear();
 }
 
 // ---- pages ----
 
+// Changes to the list of normal packages, the level package or the monthly package.
 void EventPackageShop::SetPackageCategory(int page) {
     if (page < Normal_Package || page > Monthly_Package) return;
     currentPage = page;
@@ -157,21 +185,25 @@ void EventPackageShop::SetPackageCategory(int page) {
     Refresh();
 }
 
+// Shows the current page anew, with what the player owns now.
 void EventPackageShop::Refresh() {
     if (_growUpNews) _growUpNews->SetActive(GrowUpItemList::HasUnclaimedReward());
     if (currentPage == Normal_Package) return normalPackageRoot->InitNormalPackageList();
-    const bool grows = currentPage == GrowUp_Package;
-    const auto packages =
-        Packages().GetPackagesByPackageType(grows ? PackageType::GrowUpPackage : PackageType::MonthlyPackage);
+
+    const bool isLevelPackage = currentPage == GrowUp_Package;
+    const auto packages = Packages().GetPackagesByPackageType(isLevelPackage ? PackageType::GrowUpPackage
+                                                                             : PackageType::MonthlyPackage);
     currentPackage = packages.empty() ? -1 : packages.front()->ID;
     if (packages.empty()) return;
     SetEventPackageInfo(*packages.front());
-    if (grows)
+    if (isLevelPackage)
         growUpRewardList->InitPackageItems(packages.front()->PackageGroup);
     else
         GrowUpItem::Show(dailyRewardList, PackageReward::FromPackage(currentPackage), false);
 }
 
+// Shows the name, price and banner of the level or monthly package. If the player owns it, it can't be
+// bought.
 void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info& package) {
     const auto* row = Packages().GetPackageShopInfo(package.ID);
     if (!row) return;
@@ -187,6 +219,8 @@ void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info
 
 // ---- buying ----
 
+// Asks the player to confirm that he wants to buy the level or monthly package. The question is another one
+// if he already owns something that it contains.
 void EventPackageShop::OnClickUiBtn_BuyPackage() {
     const auto* package = Packages().GetItem(currentPackage);
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
@@ -194,51 +228,58 @@ void EventPackageShop::OnClickUiBtn_BuyPackage() {
     buyDoneAction = {};
     const Handler<> buy{this, &EventPackageShop::StartPurchase};
     if (CheckExistItem(package->PackageGroup)) return ShowNotifyOwnedItemPopup(true, buy);
-    constexpr int kBuyFor = 110849;
+    const std::string name = UILabelEx::GetString(row->ItemNameID);
+    const std::string price = ItemManager::FormatItemCount(row->PriceType, row->Price);
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice,
-                                  Format(UILabelEx::GetString(kBuyFor), UILabelEx::GetString(row->ItemNameID),
-                                         ItemManager::FormatItemCount(row->PriceType, row->Price)),
-                                  buy, {});
+                                  Format(UILabelEx::GetString(kBuyQuestion), name, price), buy, {});
 }
 
+// Opens the popup of a normal package. If the player already owns something that it contains, he is asked
+// first.
 void EventPackageShop::BuyPackage(int shopItemID) {
     const auto* package = Packages().GetPackageInfoByShopID(shopItemID);
     if (!package || package->PackageGroup == -1) return;
-    const auto open = [this, shopItemID] {
+    const auto openPopup = [this, shopItemID] {
         buyPopup->ShowItemPopUp(shopItemID, {this, &EventPackageShop::BuyFromPopup});
     };
     if (CheckExistItem(package->PackageGroup))
-        ShowNotifyOwnedItemPopup(true, {this, open});
+        ShowNotifyOwnedItemPopup(true, {this, openPopup});
     else
-        open();
+        openPopup();
 }
 
-void EventPackageShop::BuyFromPopup(int package, const Shop::OnBuyResult& action) {
+void EventPackageShop::BuyFromPopup(int package, const Shop::OnBuyResult& onResult) {
     currentPackage = package;
-    buyDoneAction = action;
+    buyDoneAction = onResult;
     StartPurchase();
 }
 
+// Buys the current package, with real money or with the game's own currencies.
 void EventPackageShop::StartPurchase() {
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
     if (!row) return buyPopup->StopWaiting();
-    for (const eFixedItem money : {eFixedItem::Price_KR, eFixedItem::Price_US})
-        if (row->PriceType == ItemManager::GetFixedItemID(money)) return BuyWithRealMoney(*row);
-    Shop::req_buy_item(row->ID, {this, &EventPackageShop::OnBuyDone});
+    const bool isForRealMoney = row->PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR) ||
+                                row->PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_US);
+    if (isForRealMoney)
+        BuyWithRealMoney(*row);
+    else
+        Shop::req_buy_item(row->ID, {this, &EventPackageShop::OnBuyDone});
 }
 
+// Buys the package in the platform's store. If the store can't sell it yet, the player is told so.
 void EventPackageShop::BuyWithRealMoney(const Shop::Row& row) {
     auto* store = Elements::iap();
-    if (store && !store->GetMarketPrice(row.ID).empty()) {
+    const bool isSoldByStore = store && !store->GetMarketPrice(row.ID).empty();
+    if (isSoldByStore) {
         const auto* login = Elements::login();
-        return store->StartPurchase(!login || !login->IsSignIn(), row.ID,
-                                    {this, &EventPackageShop::OnPurchaseSuccess},
-                                    {this, &EventPackageShop::OnPurchaseFail});
+        const bool isGuest = !login || !login->IsSignIn();
+        store->StartPurchase(isGuest, row.ID, {this, &EventPackageShop::OnPurchaseSuccess},
+                             {this, &EventPackageShop::OnPurchaseFail});
+        return;
     }
-    constexpr int kNotOpenYet = 107;
     buyPopup->StopWaiting();
-    MessageManager::ShowError(kNotOpenYet, 2);
-    // The player can try again once it knows its prices.
+    MessageManager::ShowError(text_id::kNotOpenYet, kErrorSeconds);
+    // Sets the store up again, so that the prices are there when the player tries again.
     if (store) store->StoreInit({this, &EventPackageShop::InitStore}, {});
 }
 
@@ -246,57 +287,75 @@ void EventPackageShop::InitStore() {
     if (auto* store = Elements::iap()) store->GetMarketProducts();
 }
 
+// Reports the result to the popup that has started the purchase. Without one, the player reads it here.
+// `result` is 0 for success.
 void EventPackageShop::OnBuyDone(int result) {
-    const auto popup = std::exchange(buyDoneAction, {});
-    if (popup.Alive()) return popup(result);
+    const Shop::OnBuyResult notifyPopup = std::exchange(buyDoneAction, {});
+    if (notifyPopup.Alive()) return notifyPopup(result);
     if (result != 0) return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
     Refresh();
     PopupManager::ShowReward(text_id::kPurchaseTitle, text_id::kPackageArrivesLater);
 }
 
-void EventPackageShop::OnPurchaseSuccess(int cash) {
+// The package was paid with real money. `newCash` is what the player has now, if he has bought cash.
+void EventPackageShop::OnPurchaseSuccess(int newCash) {
+    constexpr int kCashCounter = static_cast<int>(eFixedItem::Point2);
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
-    constexpr int kCash = static_cast<int>(eFixedItem::Point2);
     if (row) Shop::RecordPurchase(row->ID);
-    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCash)
-        MyInfo::Instance().SetFixedItemByIdx(kCash, cash);
+    if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCashCounter)
+        MyInfo::Instance().SetFixedItemByIdx(kCashCounter, newCash);
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
     OnBuyDone(0);
     Refresh();
 }
 
-// The popup stays open: whatever the code, nothing has been bought.
-void EventPackageShop::OnPurchaseFail(int code) {
+// Keeps the popup open, because nothing was bought: a store can report a failure with the code 0, which would
+// mean success to the popup.
+void EventPackageShop::OnPurchaseFail(int errorCode) {
     buyDoneAction = {};
     buyPopup->StopWaiting();
-    Shop::ShowPaymentFailed(code);
+    Shop::ShowPaymentFailed(errorCode);
     Refresh();
 }
 
-void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& yes) {
-    PopupManager::ShowCommonPopup(canBuy ? ePopupType::TwoButton : ePopupType::OneButton, text_id::kNotice,
-                                  canBuy ? 100922 : text_id::kAlreadyOwned, canBuy ? yes : Handler<>(), {});
+// Tells the player that he already owns what he wants to buy. If he can buy it all the same, he is asked, and
+// `buyAnyway` runs when he agrees.
+void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& buyAnyway) {
+    if (canBuy)
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyAnywayQuestion, buyAnyway,
+                                      {});
+    else
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kNotice, text_id::kAlreadyOwned, {},
+                                      {});
 }
 
-// ---- every day ----
+// ---- daily rewards of the monthly package ----
 
-// The servers know whether today's has been given: their day may be another than here.
+// Asks for today's reward of each monthly package. The server decides whether it is due, because the date
+// there can differ from the player's.
 void EventPackageShop::Request_MonthlyPackageReward() {
-    const auto rewarded = [](const PackageInfo& info) {
-        if (!info.LSL.empty())
+    const auto showReward = [](const PackageInfo& package) {
+        const std::vector<int>& claimedRewards = package.LSL;
+        if (!claimedRewards.empty())
             PopupManager::ShowReward(text_id::kRewardTitle,
-                                     Format(UILabelEx::GetString(100926), info.LSL.back()));
+                                     Format(UILabelEx::GetString(kRewardInMail), claimedRewards.back()));
     };
-    for (const PackageInfo& open : MyInfo::Instance().incompletePackageList) {
-        const auto* head = Packages().GetPackageHeadByPackageGroup(open.GID);
-        if (head && head->PackType == static_cast<int>(PackageType::MonthlyPackage))
-            Shop::req_package_reward(open.GID, -1, {&MyInfo::Instance(), rewarded});
+    for (const PackageInfo& package : MyInfo::Instance().incompletePackageList) {
+        const int packageGroup = package.GID;
+        const auto* tableRow = Packages().GetPackageHeadByPackageGroup(packageGroup);
+        const bool isMonthly =
+            tableRow && tableRow->PackType == static_cast<int>(PackageType::MonthlyPackage);
+        if (isMonthly)
+            Shop::req_package_reward(packageGroup, Shop::kTodaysReward, {&MyInfo::Instance(), showReward});
     }
 }
 
 REGISTER_PUSH_HANDLER("SYNC_PACKAGE_REWARD", &EventPackageShop::FUNC_SYNC_PACKAGE_REWARD, lobby)
+
+// The server has given the player a package, or one of its rewards.
 void EventPackageShop::FUNC_SYNC_PACKAGE_REWARD(HubProxy&, const HubMessage& push) {
     const auto reward = QivSignalR::ReadPush<QivServerCommon::LobbyProtocol::SYNC_PACKAGE_REWARD>(push);
     MyInfo::Instance().UpdatePackage(reward.PI);
-    Shop::Open().onRefreshViewer();  // it may come after the answer to the purchase
+    // Refreshes the page again, because this message can arrive after the answer to the purchase.
+    Shop::OpenPage().onRefreshViewer();
 }

@@ -1,5 +1,5 @@
-// The shop for packages: those that bring all they hold at once, the one that brings something with every
-// level, and the one that does so every day.
+// The shop for packages, which contain several items. Normal packages deliver everything at once, the level
+// package a reward for each level that the player reaches, and the monthly package a reward every day.
 #pragma once
 
 #include <vector>
@@ -12,13 +12,13 @@
 
 class PageButtons;
 
-// Those that bring it all at once, in pages.
+// The list of normal packages, in pages and by category.
 class NormalPackageList : public engine::Component {
 public:
     enum NormalPackageCategory : int { All, Character, Weapon, ETC };
 
-    std::vector<engine::Ref<UIButtonContainer>> categoryBtnList;  // by those numbers
-    engine::Ref<engine::SceneObject> itemGridRoot;                // holds as many cells as a page has
+    std::vector<engine::Ref<UIButtonContainer>> categoryBtnList;  // by NormalPackageCategory
+    engine::Ref<engine::SceneObject> itemGridRoot;                // contains the ShopItem cells of a page
     engine::Ref<engine::SceneObject> _emptyList;
     engine::Ref<PageButtons> _pages;
     HAS_FIELDS(NormalPackageList)
@@ -31,22 +31,23 @@ private:
     void ChangePage(int page);
 
     int currentCategory = All;
-    std::vector<int> normalPackageList, _shown;  // rows of the shop: all, and those of the category
+    std::vector<int> normalPackageList;    // ids in the shop table of everything that can be bought
+    std::vector<int> _packagesOfCategory;  // the ones of the selected category
 };
 
 class EventPackageShop : public UiContents {
 public:
     enum PackageShopPage : int { Normal_Package, GrowUp_Package, Monthly_Package };
 
-    std::vector<engine::Ref<UIButtonContainer>> packageCategoryBtnList;  // by those numbers
-    engine::Ref<engine::SceneObject> packageInfoRoot;                    // the only package of a page
+    std::vector<engine::Ref<UIButtonContainer>> packageCategoryBtnList;  // by PackageShopPage
+    engine::Ref<engine::SceneObject> packageInfoRoot;                    // the level or monthly package
     engine::Ref<UITextureLoader> packageBannerLoader;
     engine::Ref<UILabelEx> packageNameTxt, packageExplainTxt;
     engine::Ref<engine::Label> packagePriceTxt;
     engine::Ref<engine::Sprite> packagePriceIcon;
     engine::Ref<engine::Button> packageBuyButton;
     engine::Ref<engine::SceneObject> _ownedText;
-    engine::Ref<engine::SceneObject> _growUpNews;  // a reward waits there
+    engine::Ref<engine::SceneObject> _growUpNews;  // marks the level package's button if a reward is waiting
     engine::Ref<GrowUpItemList> growUpRewardList;
     engine::Ref<engine::SceneObject> dailyRewardRoot;
     std::vector<engine::Ref<GrowUpItem>> dailyRewardList;
@@ -62,22 +63,22 @@ public:
     void OnClickUiBtn_BuyPackage();
 
     static void FUNC_SYNC_PACKAGE_REWARD(engine::HubProxy& hub, const engine::HubMessage& push);
-    static void Request_MonthlyPackageReward();  // what is due today
+    static void Request_MonthlyPackageReward();
 
 private:
     void Refresh();
     void SetEventPackageInfo(const QivData::PackageInfoTable::Info& package);
     void BuyPackage(int shopItemID);
-    void BuyFromPopup(int package, const Shop::OnBuyResult& action);
+    void BuyFromPopup(int package, const Shop::OnBuyResult& onResult);
     void StartPurchase();
     void BuyWithRealMoney(const Shop::Row& row);
     void InitStore();
     void OnBuyDone(int result);
-    void OnPurchaseSuccess(int cash);
-    void OnPurchaseFail(int code);
-    static void ShowNotifyOwnedItemPopup(bool canBuy, const engine::Handler<>& yes);
+    void OnPurchaseSuccess(int newCash);
+    void OnPurchaseFail(int errorCode);
+    static void ShowNotifyOwnedItemPopup(bool canBuy, const engine::Handler<>& buyAnyway);
 
     int currentPage = Normal_Package;
-    int currentPackage = -1;          // of the page, or being bought
-    Shop::OnBuyResult buyDoneAction;  // of the popup, while it is what buys
+    int currentPackage = -1;          // id of the package that is displayed or being bought
+    Shop::OnBuyResult buyDoneAction;  // the popup's callback, while a purchase from the popup is running
 };

@@ -11,30 +11,40 @@ using namespace QivServerCommon::LobbyProtocol;
 
 namespace {
 
-struct LastBox {
-    std::vector<SelectedItem> items;
+// The box that was opened last.
+struct OpenedBox {
+    std::vector<SelectedItem> contents;
     int id = 0;
 
-    static LastBox& Now() { return AccountState::Of<LastBox>(); }
+    static OpenedBox& Instance() { return AccountState::Of<OpenedBox>(); }
 };
 
 }  // namespace
 
 REGISTER_PUSH_HANDLER("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
+
+// The server has opened a box. Adds its contents to the player's items and counters, and opens the page that
+// shows them.
 void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& push) {
-    const auto opened = QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push);
-    LastBox::Now().items = opened.SIL;
-    LastBox::Now().id = opened.BID;
-    MyInfo& my = MyInfo::Instance();
-    my.SetRandomBoxStack(opened.BID, opened.SPC);
-    for (std::size_t i = 0; i < opened.GD.size(); ++i)
-        my.AddFixedItemByIndex(static_cast<int>(i), opened.GD[i]);
-    for (const InventoryItem& item : opened.IL) ItemManager::ApplyReceivedItem(item);
+    const auto message = QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push);
+    const int boxID = message.BID, boxesSinceRareItem = message.SPC;
+    const std::vector<SelectedItem>& contents = message.SIL;
+    const std::vector<int>& counterIncreases = message.GD;
+    const std::vector<InventoryItem>& newItems = message.IL;
+
+    OpenedBox::Instance().contents = contents;
+    OpenedBox::Instance().id = boxID;
+    MyInfo& player = MyInfo::Instance();
+    player.SetRandomBoxStack(boxID, boxesSinceRareItem);
+    for (std::size_t i = 0; i < counterIncreases.size(); ++i)
+        player.AddFixedItemByIndex(static_cast<int>(i), counterIncreases[i]);
+    for (const InventoryItem& item : newItems) ItemManager::ApplyReceivedItem(item);
+
     const auto lobby = LobbyScene::instance();
     if (!lobby) return;
-    if (!opened.IL.empty()) lobby->SetLobbyMainIndicator();
-    if (!opened.SIL.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");
+    if (!newItems.empty()) lobby->SetLobbyMainIndicator();
+    if (!contents.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");
 }
 
-const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return LastBox::Now().items; }
-int Gacha::OpenedBoxID() { return LastBox::Now().id; }
+const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return OpenedBox::Instance().contents; }
+int Gacha::OpenedBoxID() { return OpenedBox::Instance().id; }

@@ -1,4 +1,4 @@
-// Random boxes: the server opens one and says what came out.
+// Random boxes. The server opens a box and sends what it contained.
 #pragma once
 
 #include <vector>
@@ -11,6 +11,6 @@ public:
     using SelectedItem = QivServerCommon::LobbyProtocol::SelectedItem;
 
     static void OnReciveGachaResult(engine::HubProxy& hub, const engine::HubMessage& push);
-    static const std::vector<SelectedItem>& GetGachaItemResult();  // last time
-    static int OpenedBoxID();
+    static const std::vector<SelectedItem>& GetGachaItemResult();  // contents of the last box
+    static int OpenedBoxID();                                      // id of the last box in the box table
 };

@@ -17,8 +17,9 @@ FIELDS(GachaItemSlot, void, _itemName, _percentageLabel, _remainTimeLabel, _back
 REGISTER_COMPONENT(GachaEffectSlot)
 REGISTER_COMPONENT(GachaItemSlot)
 
-// ---- the cover ----
+// ---- cover ----
 
+// Covers the item, and rewinds the animations that reveal it.
 void GachaEffectSlot::ResetSlotEffect() {
     for (const auto& tween : Owner().FindAllInDescendants<Tween>()) {
         tween->Restart();
@@ -28,20 +29,26 @@ void GachaEffectSlot::ResetSlotEffect() {
     _effectRoot->SetActive(true);
 }
 
+// Reveals the item: the cover shakes, disappears and is hidden. Does nothing more if the item is already
+// visible.
 void GachaEffectSlot::Open(const Gacha::SelectedItem& resultItem) {
-    _rareItemFrameEffect->SetActive(resultItem.RA > 0);
-    if (!_effectRoot->IsLocallyActive()) return;
+    const bool isRare = resultItem.RA > 0;
+    _rareItemFrameEffect->SetActive(isRare);
+    const bool isCovered = _effectRoot->IsLocallyActive();
+    if (!isCovered) return;
     _startTween->finished.Set({this, [this] { _endTweener->Restart(); }});
     _endTweener->finished.Set({this, [this] { _effectRoot->SetActive(false); }});
     _startTween->Restart();
 }
 
-// ---- the thing ----
+// ---- item ----
 
-void GachaItemSlot::Show(int item, int hours, int count, int grade, bool isRare) {
+// Shows an item with its number, or the hours for which it can be used. The grades go from 1 up to 3,
+// the best.
+void GachaItemSlot::Show(int itemID, int hours, int count, int grade, bool isRare) {
     static constexpr Colour BACKGROUND_COLORS[] = {
         {0.98f, 0.5f, 0.66f, 0.78f}, {0.5f, 0.64f, 0.98f, 0.78f}, {0.66f, 0.92f, 0.56f, 0.78f}};
-    const auto* info = GameData::ItemOf(item);
+    const auto* info = GameData::ItemOf(itemID);
     _itemName->SetStringID(info ? info->NameStringID : -1);
     _remainTimeLabel->text =
         count > 1 ? Format("x{0:N0}", count) : Etc::GetRemainTime(Etc::HourToSecond(hours));
@@ -51,9 +58,13 @@ void GachaItemSlot::Show(int item, int hours, int count, int grade, bool isRare)
 }
 
 void GachaItemSlot::SetInfomation(const Gacha::SelectedItem& resultItem) {
-    Show(resultItem.RIID, resultItem.RIH, resultItem.RIC, resultItem.GR, resultItem.RA > 0);
+    const int itemID = resultItem.RIID, hours = resultItem.RIH, count = resultItem.RIC;
+    const int grade = resultItem.GR;
+    const bool isRare = resultItem.RA > 0;
+    Show(itemID, hours, count, grade, isRare);
 }
 
+// Shows an item that a box can contain, with the probability. Hides the cell if the table has no such reward.
 void GachaItemSlot::SetInfomation(const QivData::RandomBoxInfoTable::Info& randomboxInfo) {
     constexpr float MAX_PERCENTAGE = 100000;
     const auto* rewards = GameData::getRewardInfoTable();
@@ -61,8 +72,8 @@ void GachaItemSlot::SetInfomation(const QivData::RandomBoxInfoTable::Info& rando
     if (!reward) return Owner().SetActive(false);
     Show(reward->RewardItemID, reward->RewardItemHour, reward->RewardItemCount, randomboxInfo.Grade,
          randomboxInfo.Rare > 0);
-    const float percent = static_cast<float>(randomboxInfo.Probability) / MAX_PERCENTAGE * 100;
-    if (_percentageLabel) _percentageLabel->text = Format("{0:G}%", percent);
+    const float probability = static_cast<float>(randomboxInfo.Probability) / MAX_PERCENTAGE;
+    if (_percentageLabel) _percentageLabel->text = Format("{0:G}%", probability * 100);
 }
 
 void GachaItemSlot::Open(const Gacha::SelectedItem& resultItem) {

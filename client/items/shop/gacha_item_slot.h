@@ -1,4 +1,4 @@
-// One thing that came out of a box, or could.
+// A cell that shows an item of a random box: one that the player got, or one that the box can contain.
 #pragma once
 
 #include "client/core/ui/ui_label_ex.h"
@@ -8,10 +8,10 @@
 #include "engine/ui/sprite.h"
 #include "engine/ui/tweens.h"
 
-// Its cover, which comes off when the thing is shown.
+// The animated cover that hides the item until it is revealed.
 class GachaEffectSlot : public engine::Component {
 public:
-    engine::Ref<engine::Tween> _startTween, _endTweener;  // the cover shakes, then it goes
+    engine::Ref<engine::Tween> _startTween, _endTweener;  // shakes the cover, then removes it
     engine::Ref<engine::SceneObject> _rareItemFrameEffect, _effectRoot;
     HAS_FIELDS(GachaEffectSlot)
 
@@ -23,7 +23,7 @@ class GachaItemSlot : public engine::Component {
 public:
     engine::Ref<UILabelEx> _itemName;
     engine::Ref<engine::Label> _percentageLabel, _remainTimeLabel;
-    engine::Ref<engine::Sprite> _backGroundSprite;  // its colour says how good it is
+    engine::Ref<engine::Sprite> _backGroundSprite;  // coloured by the item's grade
     engine::Ref<UITextureLoader> _itemTextureLoader;
     engine::Ref<engine::SceneObject> _rareItemBackgroundEffect;
     engine::Ref<GachaEffectSlot> _effect;
@@ -32,8 +32,8 @@ public:
     void SetInfomation(const Gacha::SelectedItem& resultItem);
     void SetInfomation(const QivData::RandomBoxInfoTable::Info& randomboxInfo);
     void Open(const Gacha::SelectedItem& resultItem);
-    void ResetSlot();  // covered
+    void ResetSlot();  // covers the item again
 
 private:
-    void Show(int item, int hours, int count, int grade, bool isRare);
+    void Show(int itemID, int hours, int count, int grade, bool isRare);
 };

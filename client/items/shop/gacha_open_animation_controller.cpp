@@ -14,36 +14,43 @@ FIELDS(GachaOpenAnimationController, void, _normalBoxAnimator, _rareBoxAnimator,
        _rareBoxOpenEffect, _goldenBoxes)
 REGISTER_COMPONENT(GachaOpenAnimationController)
 
-// Sometimes it looks better than it is.
+// Plays the animation of the rare box if the result contains a rare item. To build up suspense, the rare box
+// and the rare effect sometimes appear without one.
 void GachaOpenAnimationController::DoOpenAnimation(int boxID, bool isRareIncluded,
                                                    Handler<> onAnimationDone) {
-    constexpr float kTease = 0.05f;
+    constexpr float kFalseHintProbability = 0.05f;
     _onAnimationDone = std::move(onAnimationDone);
-    const auto looksRare = [&] { return isRareIncluded || Random::Instance().NextFloat(0, 1) <= kTease; };
+    const auto shouldLookRare = [&] {
+        return isRareIncluded || Random::Instance().NextFloat(0, 1) <= kFalseHintProbability;
+    };
     const bool isGolden = std::ranges::count(_goldenBoxes, boxID) > 0;
-    const auto& box = isGolden || looksRare() ? _rareBoxAnimator : _normalBoxAnimator;
-    const auto& effect = looksRare() ? _rareBoxOpenEffect : _normalBoxOpenEffect;
-    _opening.Stop();
-    _opening = RunCoroutine(OpenBox(box, effect));
+    const auto& box = isGolden || shouldLookRare() ? _rareBoxAnimator : _normalBoxAnimator;
+    const auto& effect = shouldLookRare() ? _rareBoxOpenEffect : _normalBoxOpenEffect;
+    _animation.Stop();
+    _animation = RunCoroutine(OpenBox(box, effect));
 }
 
+// Shows the box and its effect, and calls _onAnimationDone when the box's animation has ended.
 Coroutine GachaOpenAnimationController::OpenBox(Animator selectedBox, Ref<SceneObject> selectedOpenEffect) {
-    co_await Seconds(0.5);
+    constexpr double kDelayBeforeBox = 0.5;
+    co_await Seconds(kDelayBeforeBox);
     selectedBox->Owner().SetActive(true);
     selectedOpenEffect->SetActive(true);
     Define::SoundMgr().PlaySound("ui_open", {}, false);
-    co_await Seconds(0);
-    co_await Seconds(selectedBox->controller ? selectedBox->controller->SecondsOfAllClips() : 0);
+    co_await NextFrame();
+    const double duration = selectedBox->controller ? selectedBox->controller->SecondsOfAllClips() : 0;
+    co_await Seconds(duration);
     std::exchange(_onAnimationDone, {})();
 }
 
 void GachaOpenAnimationController::Skip() {
-    _opening.Stop();
+    _animation.Stop();
     std::exchange(_onAnimationDone, {})();
 }
 
+// Hides the scene and resets it for the next box. The callback isn't called any more.
 void GachaOpenAnimationController::Close() {
-    _opening.Stop();
+    _animation.Stop();
     _onAnimationDone = {};
     for (const auto& box : {_normalBoxAnimator, _rareBoxAnimator}) {
         box->Rebind();

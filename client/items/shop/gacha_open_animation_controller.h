@@ -1,4 +1,4 @@
-// The place where boxes are opened: an ordinary one and a rare one, and what comes out of them like a light.
+// The 3D scene in which a random box is opened. It has a normal and a rare box, each with its own effect.
 #pragma once
 
 #include <vector>
@@ -9,11 +9,11 @@ class GachaOpenAnimationController : public engine::Component {
 public:
     engine::Ref<engine::Animator> _normalBoxAnimator, _rareBoxAnimator;
     engine::Ref<engine::SceneObject> _normalBoxOpenEffect, _rareBoxOpenEffect;
-    std::vector<int> _goldenBoxes;  // ids of those that look like the rare one whatever is in them
+    std::vector<int> _goldenBoxes;  // ids of the boxes that are always displayed as the rare box
     HAS_FIELDS(GachaOpenAnimationController)
 
     void DoOpenAnimation(int boxID, bool isRareIncluded, engine::Handler<> onAnimationDone);
-    void Skip();  // to what is in the box
+    void Skip();  // ends the animation at once
     void Close();
 
 private:
@@ -21,5 +21,5 @@ private:
     engine::Coroutine OpenBox(Animator selectedBox, engine::Ref<engine::SceneObject> selectedOpenEffect);
 
     engine::Handler<> _onAnimationDone;
-    engine::CoroutineHandle _opening;
+    engine::CoroutineHandle _animation;
 };

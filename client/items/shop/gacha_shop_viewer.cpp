@@ -30,6 +30,12 @@ REGISTER_COMPONENT(PremiumGachaShopViewer)
 
 namespace {
 
+constexpr int kBuyBoxesQuestion = 100554;  // "Buy and open {0}?"
+constexpr int kOpenCount = 100981;         // "Open {0}"
+constexpr int kGuaranteedItem = 100991;    // "At 100%: {0}"
+constexpr int kLimitReached = 100993;
+constexpr int kYouHave = 110825;
+
 std::vector<const QivData::RandomBoxInfoTable::Info*> RewardsOf(int boxID) {
     const auto* boxes = GameData::getRandomBoxInfoTable();
     return boxes ? boxes->GetItem(boxID) : std::vector<const QivData::RandomBoxInfoTable::Info*>();
@@ -37,7 +43,7 @@ std::vector<const QivData::RandomBoxInfoTable::Info*> RewardsOf(int boxID) {
 
 }  // namespace
 
-// ---- chances ----
+// ---- list of probabilities ----
 
 void GachaPercentageViewer::SetItems(int nameStringID, int boxID) {
     _itemNameLabel->SetStringID(nameStringID);
@@ -51,46 +57,39 @@ void GachaPercentageViewer::SetShow(bool isShow) {
     OnPageChange(0);
 }
 
+// Shows a page of what the box can contain, with the probabilities.
 void GachaPercentageViewer::OnPageChange(int page) {
     const auto rewards = RewardsOf(_boxID);
     const auto slots = _slotRoot->FindAllInDescendants<GachaItemSlot>();
-    const int perPage = static_cast<int>(slots.size());
-    _pages->Show(page, PageButtons::PageCountFor(static_cast<int>(rewards.size()), perPage));
-    auto next = static_cast<std::size_t>(page * perPage);
+    const int slotsPerPage = static_cast<int>(slots.size());
+    _pages->Show(page, PageButtons::PageCountFor(static_cast<int>(rewards.size()), slotsPerPage));
+    auto index = static_cast<std::size_t>(page * slotsPerPage);
     for (const auto& slot : slots) {
-        slot->Owner().SetActive(next < rewards.size());
-        if (next < rewards.size()) slot->SetInfomation(*rewards[next]);
-        ++next;
+        const bool hasReward = index < rewards.size();
+        slot->Owner().SetActive(hasReward);
+        if (hasReward) slot->SetInfomation(*rewards[index]);
+        ++index;
     }
 }
 
-// ---- a box ----
+// ---- one box ----
 
 void PriceRoot::Show(const Shop::Row& row) const {
-    buttonText->text = Format(UILabelEx::GetString(100981), row.GetItemCount);
-    saleLabel->text = row.Sale != 0 ? Format("[s]{0:N0}[/s]", row.SalePrice) : "";
+    const bool isOnSale = row.Sale != 0;
+    buttonText->text = Format(UILabelEx::GetString(kOpenCount), row.GetItemCount);
+    saleLabel->text = isOnSale ? Format("[s]{0:N0}[/s]", row.SalePrice) : "";
     priceLabel->text = Shop::PriceText(row);
     priceIcon->name = Shop::CurrencyIcon(row.PriceType);
 }
 
+// Shows a box of the shop. `onRequestBuy` runs when one of its price buttons is clicked,
+// `onClickShowItemList` when the player wants to see what the box can contain.
 void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
                                      const OnClickShowItemList& onClickShowItemList) {
     Owner().SetActive(true);
     _itemNameLabel->SetStringID(row.ItemNameID);
     _itemTextureLoader->SetTextureInBundle(row.ThumbNail);
-
-    auto quantities = GameData::getShopInfoTabel()->GetSameGroupItems(row.ItemGroup);
-    std::ranges::sort(quantities, {}, &Shop::Row::GetItemCount);
-    for (std::size_t i = 0; i < _priceRoots.size(); ++i) {
-        const PriceRoot& price = _priceRoots[i];
-        price.rootObject->SetActive(i < quantities.size());
-        if (i >= quantities.size()) continue;
-        price.Show(*quantities[i]);
-        const auto buy = [onRequestBuy, id = quantities[i]->ID] {
-            if (const auto* wanted = Shop::FindRow(id)) onRequestBuy(*wanted);
-        };
-        price.buyBtn->onClick.Set({this, buy});
-    }
+    ShowPriceButtons(row.ItemGroup, onRequestBuy);
 
     const auto* item = GameData::ItemOf(row.GetItemCode);
     const int boxID = item ? item->LinkID : 0;
@@ -98,29 +97,51 @@ void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& o
         onClickShowItemList(name, boxID);
     };
     _showItemListBtn->onClick.Set({this, showList});
-    ShowStack(boxID);
+    ShowProgressToRareItem(boxID);
 }
 
-// Some boxes promise something rare after so many of them.
-void GachaShopElement::ShowStack(int boxID) {
+// Each row of the shop's group sells another number of the same box. Shows a button for each, and hides the
+// rest.
+void GachaShopElement::ShowPriceButtons(int itemGroup, const OnRequestBuy& onRequestBuy) {
+    auto offers = GameData::getShopInfoTabel()->GetSameGroupItems(itemGroup);
+    std::ranges::sort(offers, {}, &Shop::Row::GetItemCount);
+    for (std::size_t i = 0; i < _priceRoots.size(); ++i) {
+        const PriceRoot& priceButton = _priceRoots[i];
+        const bool hasOffer = i < offers.size();
+        priceButton.rootObject->SetActive(hasOffer);
+        if (!hasOffer) continue;
+        priceButton.Show(*offers[i]);
+        const auto requestBuy = [onRequestBuy, shopItemID = offers[i]->ID] {
+            if (const auto* row = Shop::FindRow(shopItemID)) onRequestBuy(*row);
+        };
+        priceButton.buyBtn->onClick.Set({this, requestBuy});
+    }
+}
+
+// Some boxes guarantee a rare item after a certain number of boxes. Shows how close the player is to it, and
+// hides the progress bar of other boxes.
+void GachaShopElement::ShowProgressToRareItem(int boxID) {
     const auto* boxes = GameData::getRandomBoxInfoTable();
-    const auto* rare = boxes ? boxes->GetRareItem(boxID) : nullptr;
-    const auto* prize = rare ? GameData::getRewardInfoTable()->GetRewardItem(rare->RewardID) : nullptr;
-    const bool promises = prize && rare->FixCount > 0;
-    _boxStackProgress->Owner().SetActive(promises);
-    _fixStackLabel->Owner().SetActive(promises);
-    _percentageLabel->Owner().SetActive(promises);
+    const auto* rareReward = boxes ? boxes->GetRareItem(boxID) : nullptr;
+    const auto* rareItem =
+        rareReward ? GameData::getRewardInfoTable()->GetRewardItem(rareReward->RewardID) : nullptr;
+    const bool hasGuarantee = rareItem && rareReward->FixCount > 0;
+    _boxStackProgress->Owner().SetActive(hasGuarantee);
+    _fixStackLabel->Owner().SetActive(hasGuarantee);
+    _percentageLabel->Owner().SetActive(hasGuarantee);
     _gageUnderEffect->SetActive(false);
-    if (!promises) return;
-    const float part =
-        static_cast<float>(MyInfo::Instance().GetRandomBoxStack(boxID)) / static_cast<float>(rare->FixCount);
-    _boxStackProgress->value = part;
-    _percentageLabel->text = Format("{0}%", std::lround(part * 100));
-    _gageUnderEffect->SetActive(part >= 1);
-    _fixStackLabel->text = Format(UILabelEx::GetString(100991), UILabelEx::GetString(prize->NameStringID));
+    if (!hasGuarantee) return;
+
+    const int openedBoxes = MyInfo::Instance().GetRandomBoxStack(boxID);
+    const float progress = static_cast<float>(openedBoxes) / static_cast<float>(rareReward->FixCount);
+    _boxStackProgress->value = progress;
+    _percentageLabel->text = Format("{0}%", std::lround(progress * 100));
+    _gageUnderEffect->SetActive(progress >= 1);
+    const std::string rareItemName = UILabelEx::GetString(rareItem->NameStringID);
+    _fixStackLabel->text = Format(UILabelEx::GetString(kGuaranteedItem), rareItemName);
 }
 
-// ---- all of them ----
+// ---- page of boxes ----
 
 void PremiumGachaShopViewer::ShowItems(const Rows& showList) {
     for (std::size_t i = 0; i < _itemViewers.size(); ++i)
@@ -136,31 +157,42 @@ void PremiumGachaShopViewer::OnClickShowItemList(int nameStringID, int boxID) {
     _percentageViewer->SetShow(true);
 }
 
+// Asks the player to confirm the purchase, and shows the price and how much he has of that currency.
 void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
     currentBilling = shopItemInfo.ID;
     const auto buy = [this] {
         Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
-    const auto* money = GameData::ItemOf(shopItemInfo.PriceType);
-    constexpr int kYouHave = 110825;
-    const int purse = ItemManager::GetFixedItemIndexByItemID(shopItemInfo.PriceType);
+    const auto* currency = GameData::ItemOf(shopItemInfo.PriceType);
+    const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
+    const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(shopItemInfo.PriceType);
+    const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
     const std::string question =
-        Format(UILabelEx::GetString(100554) + "\n{1} {2}\n{3}: {4:N0}", shopItemInfo.GetItemCount,
-               Shop::PriceText(shopItemInfo), money ? UILabelEx::GetString(money->NameStringID) : "",
-               UILabelEx::GetString(kYouHave), ItemManager::Instance().GetFixedItemCountByIdx(purse));
+        Format(UILabelEx::GetString(kBuyBoxesQuestion) + "\n{1} {2}\n{3}: {4:N0}", shopItemInfo.GetItemCount,
+               Shop::PriceText(shopItemInfo), currencyName, UILabelEx::GetString(kYouHave), balance);
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, shopItemInfo.ItemNameID, question, {this, buy}, {});
 }
 
-// The server opens the box and tells what was in it.
+// Only shows errors: after a purchase, the server opens the box itself and sends the contents (see Gacha).
 void PremiumGachaShopViewer::OnBuyResult(int result) {
-    const Row* row = Shop::FindRow(std::exchange(currentBilling, -1));
+    const Row* row = Shop::FindRow(currentBilling);  // the offer that the player wanted to buy
+    currentBilling = -1;
     if (result == 0 || !row) return;
-    if (result == eRtn_MaxCount_Over_Randombox_RewardGoods)
-        return PopupManager::ShowError(100993, text_id::kCrateRewardsFull);
-    const bool isPoor = result == eRtn_ShopItem_Not_Enough_Goods ||
-                        result == eRtn_DB_ShopItem_Not_Enough_Gold || result == eRtn_ShopItem_Not_Enough_Cash;
-    if (!isPoor) return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
-    const auto [title, text] = Shop::GetInsufficientFundsText(row->PriceType);
-    const auto more = [priceType = row->PriceType] { Shop::Open().onLinkToBilling(priceType); };
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {this, more}, {});
+    switch (result) {
+        case eRtn_MaxCount_Over_Randombox_RewardGoods:
+            return PopupManager::ShowError(kLimitReached, text_id::kCrateRewardsFull);
+        case eRtn_ShopItem_Not_Enough_Goods:
+        case eRtn_DB_ShopItem_Not_Enough_Gold:
+        case eRtn_ShopItem_Not_Enough_Cash:
+            return ShowInsufficientFunds(row->PriceType);
+        default:
+            return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
+    }
+}
+
+// Offers to open the page where the player can get more of the currency.
+void PremiumGachaShopViewer::ShowInsufficientFunds(int priceType) {
+    const auto [title, text] = Shop::GetInsufficientFundsText(priceType);
+    const auto getMore = [priceType] { Shop::OpenPage().onLinkToBilling(priceType); };
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {this, getMore}, {});
 }

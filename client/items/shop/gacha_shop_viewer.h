@@ -1,4 +1,5 @@
-// The boxes of the shop: each with its prices, how near something rare is, and a list of its chances.
+// The shop's page for random boxes. Each box shows its prices, the progress towards a guaranteed rare item,
+// and on request the probabilities of its contents.
 #pragma once
 
 #include <vector>
@@ -7,10 +8,10 @@
 #include "client/items/shop/shop_viewers.h"
 #include "engine/ui/progress_bar.h"
 
-// The chances of a box, in pages.
+// The list of what a box can contain, with the probabilities, in pages.
 class GachaPercentageViewer : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> _slotRoot;  // holds as many cells as a page has
+    engine::Ref<engine::SceneObject> _slotRoot;  // contains the GachaItemSlot cells of a page
     engine::Ref<UILabelEx> _itemNameLabel;
     engine::Ref<PageButtons> _pages;
     HAS_FIELDS(GachaPercentageViewer)
@@ -24,9 +25,10 @@ private:
     int _boxID = 0;
 };
 
+// A random box that the shop sells.
 class GachaShopElement : public engine::Component {
 public:
-    struct PriceRoot {  // one of its quantities
+    struct PriceRoot {  // a button that buys a certain number of boxes, with the price
         engine::Ref<engine::SceneObject> rootObject;
         engine::Ref<engine::Button> buyBtn;
         engine::Ref<engine::Label> buttonText, priceLabel, saleLabel;
@@ -37,23 +39,25 @@ public:
     };
     engine::Ref<UILabelEx> _itemNameLabel;
     engine::Ref<UITextureLoader> _itemTextureLoader;
-    std::vector<PriceRoot> _priceRoots;  // the smallest first
+    std::vector<PriceRoot> _priceRoots;  // the smallest number of boxes first
     engine::Ref<engine::ProgressBar> _boxStackProgress;
     engine::Ref<engine::Label> _fixStackLabel, _percentageLabel;
-    engine::Ref<engine::SceneObject> _gageUnderEffect;  // the next one is sure to be rare
+    engine::Ref<engine::SceneObject> _gageUnderEffect;  // visible if the next box guarantees the rare item
     engine::Ref<engine::Button> _showItemListBtn;
     HAS_FIELDS(GachaShopElement)
 
     using OnRequestBuy = engine::Handler<const Shop::Row&>;
-    using OnClickShowItemList = engine::Handler<int /*name*/, int /*box*/>;
+    using OnClickShowItemList = engine::Handler<int /*text id of the name*/, int /*box*/>;
     void SetInfomation(const Shop::Row& row, const OnRequestBuy& onRequestBuy,
                        const OnClickShowItemList& onClickShowItemList);
     void SetDisable() { Owner().SetActive(false); }
 
 private:
-    void ShowStack(int boxID);
+    void ShowPriceButtons(int itemGroup, const OnRequestBuy& onRequestBuy);
+    void ShowProgressToRareItem(int boxID);
 };
 
+// The page with all random boxes.
 class PremiumGachaShopViewer : public ShopViewer {
 public:
     std::vector<engine::Ref<GachaShopElement>> _itemViewers;
@@ -65,7 +69,8 @@ private:
     void ShowItems(const Rows& showList) override;
     void OnClickBuyItem(const Row& shopItemInfo);
     void OnBuyResult(int result);
+    void ShowInsufficientFunds(int priceType);
     void OnClickShowItemList(int nameStringID, int boxID);
 
-    int currentBilling = -1;  // what is being bought
+    int currentBilling = -1;  // id in the shop table of the box that is being bought
 };

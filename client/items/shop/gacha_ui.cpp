@@ -5,6 +5,7 @@
 #include "client/core/define.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/items/shop/gacha_open_animation_controller.h"
+#include "client/items/shop/shop_ui.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/assets/template.h"
@@ -21,8 +22,16 @@ METHODS(GachaResultViewer, OnClickMovePage, OnClickClose)
 REGISTER_COMPONENT(GachaResultViewer)
 REGISTER_COMPONENT(GachaUi)
 
-// ---- the results ----
+namespace {
 
+constexpr const char* kSceneAsset = "gachabackground";  // the bundle and the asset have the same name
+
+}  // namespace
+
+// ---- contents of the box ----
+
+// Starts to reveal the items, the best grade first. `is3View` is for up to three items, which are all on one
+// page.
 void GachaResultViewer::Show(Items items, bool is3View, Handler<> onClose) {
     std::ranges::sort(items, std::ranges::greater(), &Gacha::SelectedItem::GR);
     Owner().SetActive(true);
@@ -38,17 +47,20 @@ void GachaResultViewer::Show(Items items, bool is3View, Handler<> onClose) {
 }
 
 std::size_t GachaResultViewer::SlotsOnPage() const {
-    return std::min(_slots.size(), _items.size() - _page * _slots.size());
+    const std::size_t remainingItems = _items.size() - _page * _slots.size();
+    return std::min(_slots.size(), remainingItems);
 }
 
+// Covers the items of the current page, and hides the cells that it doesn't use.
 void GachaResultViewer::ResetAllSlots() {
     for (std::size_t i = 0; i < _slots.size(); ++i) {
-        _slots[i]->Owner().SetActive(i < SlotsOnPage());
-        if (i < SlotsOnPage()) _slots[i]->ResetSlot();
+        const bool hasItem = i < SlotsOnPage();
+        _slots[i]->Owner().SetActive(hasItem);
+        if (hasItem) _slots[i]->ResetSlot();
     }
 }
 
-void GachaResultViewer::OpenAll() {
+void GachaResultViewer::RevealAllSlots() {
     for (std::size_t i = 0; i < SlotsOnPage(); ++i) _slots[i]->Open(_items[_page * _slots.size() + i]);
 }
 
@@ -58,30 +70,36 @@ void GachaResultViewer::SlideGrid(const glm::vec3& from, const glm::vec3& to) {
     _itemGridTween->Restart();
 }
 
+// Shows the buttons that turn the pages, if there is a page in that direction.
 void GachaResultViewer::ShowArrows() {
-    const auto show = [](const Ref<Button>& arrow, bool shown) {
-        if (arrow) arrow->Owner().SetActive(shown);
+    const auto setVisible = [](const Ref<Button>& arrow, bool isVisible) {
+        if (arrow) arrow->Owner().SetActive(isVisible);
     };
-    show(_leftBtn, isShowFinished && _page > 0);
-    show(_rightBtn, isShowFinished && _page + 1 < PageCount());
+    setVisible(_leftBtn, isShowFinished && _page > 0);
+    setVisible(_rightBtn, isShowFinished && _page + 1 < PageCount());
 }
 
+// Reveals up to three items, one after the other.
 Coroutine GachaResultViewer::ShowOpenThree() {
+    constexpr double kSecondsPerItem = 0.5;
     ResetAllSlots();
     for (std::size_t i = 0; i < SlotsOnPage(); ++i) {
         _slots[i]->Open(_items[i]);
-        co_await Seconds(0.5);
+        co_await Seconds(kSecondsPerItem);
     }
 }
 
+// Reveals many items, page by page. Each page slides in from the right and leaves to the left; the last one
+// stays.
 Coroutine GachaResultViewer::ShowOpenEvent() {
+    constexpr double kSecondsPerItem = 0.1;
     for (;; ++_page) {
         ResetAllSlots();
         SlideGrid(_rightToPos, _centerPos);
         co_await Seconds(_itemGridTween->duration);
         for (std::size_t i = 0; i < SlotsOnPage(); ++i) {
             _slots[i]->Open(_items[_page * _slots.size() + i]);
-            co_await Seconds(0.1);
+            co_await Seconds(kSecondsPerItem);
         }
         co_await Seconds(_nextPageWaitTime);
         if (_page + 1 >= PageCount()) break;
@@ -93,58 +111,65 @@ Coroutine GachaResultViewer::ShowOpenEvent() {
 }
 
 void GachaResultViewer::OnClickMovePage(bool isRight) {
-    const bool exists = isRight ? _page + 1 < PageCount() : _page > 0;
-    if (exists && !_changePageCoroutine.IsRunning()) _changePageCoroutine = RunCoroutine(MovePage(isRight));
+    const bool hasPage = isRight ? _page + 1 < PageCount() : _page > 0;
+    if (hasPage && !_changePageCoroutine.IsRunning()) _changePageCoroutine = RunCoroutine(MovePage(isRight));
 }
 
+// Slides the current page out of the screen, and the next or previous one in from the other side.
 Coroutine GachaResultViewer::MovePage(bool isRight) {
     SlideGrid(_centerPos, isRight ? _leftToPos : _rightToPos);
     co_await Seconds(_itemGridTween->duration);
     _page += isRight ? 1 : -1;
     ResetAllSlots();
-    OpenAll();
+    RevealAllSlots();
     SlideGrid(isRight ? _rightToPos : _leftToPos, _centerPos);
     co_await Seconds(_itemGridTween->duration);
     ShowArrows();
 }
 
+// Returns to the shop's page for random boxes.
 void GachaResultViewer::OnClickClose() {
     _showEventCoroutine.Stop();
     _changePageCoroutine.Stop();
     std::exchange(_onClose, {})();
-    LobbyScene::instance()->LoadContents(eLoadContents::store, "3,10");
+    const std::string boxCategory =
+        std::to_string(ShopUi::PremiumItem) + "," + std::to_string(ShopUi::PremiumGacha);
+    LobbyScene::instance()->LoadContents(eLoadContents::store, boxCategory);
 }
 
-// ---- the page ----
+// ---- page ----
 
 void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
+// Loads the 3D scene if necessary, and then opens the box in it.
 bool GachaUi::Show() {
+    constexpr int kBundlePriority = 256;  // ordinary content
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
-    const bool begins = UiContents::Show();
+    const bool isOpening = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();
     _isOpen = true;
     _backKeyToken.Acquire();
     if (_gachaSceneModel)
         DoOpenEvent();
     else
-        Define::QivDataLoader()->LoadResourceBundle("gachabackground", {this, &GachaUi::OnGachaModelLoadDone},
-                                                    256);
-    return begins;
+        Define::QivDataLoader()->LoadResourceBundle(kSceneAsset, {this, &GachaUi::OnGachaModelLoadDone},
+                                                    kBundlePriority);
+    return isOpening;
 }
 
-// Without the place there is nothing to see but the results.
+// Creates the 3D scene. If it couldn't be loaded, the contents of the box are shown without an animation.
 void GachaUi::OnGachaModelLoadDone() {
     if (!_isOpen) return;
-    const auto place = Define::QivDataLoader()->GetAsset<Template>("gachabackground");
-    if (!place) return OnOpenEventDone();
-    _gachaSceneModel = place->Copy()->FindInDescendants<GachaOpenAnimationController>();
+    const auto sceneTemplate = Define::QivDataLoader()->GetAsset<Template>(kSceneAsset);
+    if (!sceneTemplate) return OnOpenEventDone();
+    _gachaSceneModel = sceneTemplate->Copy()->FindInDescendants<GachaOpenAnimationController>();
     DoOpenEvent();
 }
 
+// Shows the 3D scene in place of the lobby, and plays the animation of the opening box.
 void GachaUi::DoOpenEvent() {
     _gachaSceneModel->Owner().SetActive(true);
     if (const auto lobby = LobbyScene::instance()) {
@@ -153,15 +178,18 @@ void GachaUi::DoOpenEvent() {
         lobby->SetLobbyTopBarActive(false);
     }
     const bool isRareIncluded =
-        std::ranges::any_of(_resultItem, [](const auto& result) { return result.RA > 0; });
+        std::ranges::any_of(_resultItem, [](const auto& item) { return item.RA > 0; });
     _gachaSceneModel->DoOpenAnimation(Gacha::OpenedBoxID(), isRareIncluded,
                                       {this, &GachaUi::OnOpenEventDone});
 }
 
+// The box is open: shows what it contained.
 void GachaUi::OnOpenEventDone() {
-    const bool isFew = _resultItem.size() < 4;
+    constexpr std::size_t kMaxItemsInSmallViewer = 3;
+    const bool isSmall = _resultItem.size() <= kMaxItemsInSmallViewer;
+    const auto& viewer = isSmall ? _resultOneViewer : _resultTenViewer;
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
-    (isFew ? _resultOneViewer : _resultTenViewer)->Show(_resultItem, isFew, {this, &GachaUi::CloseBox});
+    viewer->Show(_resultItem, isSmall, {this, &GachaUi::CloseBox});
 }
 
 void GachaUi::CloseBox() {
@@ -169,7 +197,7 @@ void GachaUi::CloseBox() {
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyLightActive(true);
 }
 
-// First to the results, then back to the shop.
+// The back key and the return key first skip the animation, and then close the page.
 void GachaUi::OnFrame() {
     if (!_backKeyToken.TryConsumeBackKey() && !_backKeyToken.TryConsumeKey(keys::Return)) return;
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer})

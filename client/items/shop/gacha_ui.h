@@ -1,4 +1,4 @@
-// The page on which a box is opened, and what came out of it shown.
+// The page on which a random box is opened and its contents are shown.
 #pragma once
 
 #include <vector>
@@ -10,16 +10,17 @@
 
 class GachaOpenAnimationController;
 
-// Shows the results one after the other, or page after page. Then one can leaf through them.
+// Reveals the contents of a box one by one, or page by page. Afterwards the player can turn the pages.
 class GachaResultViewer : public engine::Component {
 public:
     using Items = std::vector<Gacha::SelectedItem>;
 
-    engine::Ref<engine::SceneObject> _resultSlotRoot;  // holds as many cells as a page has
+    engine::Ref<engine::SceneObject> _resultSlotRoot;  // contains the GachaItemSlot cells of a page
     engine::Ref<engine::PositionTween> _itemGridTween;
-    glm::vec3 _centerPos{0}, _leftToPos{0}, _rightToPos{0};  // of the cells: shown, and gone to either side
+    // Positions of the grid of cells: on the screen, and outside of it on either side.
+    glm::vec3 _centerPos{0}, _leftToPos{0}, _rightToPos{0};
     engine::Ref<engine::Button> _leftBtn, _rightBtn;
-    float _nextPageWaitTime = 2;
+    float _nextPageWaitTime = 2;  // seconds for which each page stays while the contents are revealed
     HAS_FIELDS(GachaResultViewer)
 
     void Show(Items items, bool is3View, engine::Handler<> onClose);
@@ -31,23 +32,23 @@ private:
     engine::Coroutine ShowOpenEvent();
     engine::Coroutine MovePage(bool isRight);
     void ShowArrows();
-    void ResetAllSlots();  // covers what the page holds
-    void OpenAll();
+    void ResetAllSlots();
+    void RevealAllSlots();
     void SlideGrid(const glm::vec3& from, const glm::vec3& to);
     std::size_t PageCount() const { return (_items.size() + _slots.size() - 1) / _slots.size(); }
-    std::size_t SlotsOnPage() const;  // how many
+    std::size_t SlotsOnPage() const;  // number of cells that the current page uses
 
     std::vector<engine::Ref<GachaItemSlot>> _slots;
-    Items _items;  // the best first
+    Items _items;  // the best grade first
     std::size_t _page = 0;
     engine::CoroutineHandle _showEventCoroutine, _changePageCoroutine;
-    bool isShowFinished = false;
+    bool isShowFinished = false;  // all pages have been revealed, so that the player can turn them
     engine::Handler<> _onClose;
 };
 
 class GachaUi : public UiContents {
 public:
-    engine::Ref<GachaResultViewer> _resultOneViewer, _resultTenViewer;  // for a few results, and for more
+    engine::Ref<GachaResultViewer> _resultOneViewer, _resultTenViewer;  // for up to three items, and for more
     HAS_FIELDS(GachaUi)
 
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
@@ -61,8 +62,8 @@ private:
     void OnOpenEventDone();
     void CloseBox();
 
-    engine::Ref<GachaOpenAnimationController> _gachaSceneModel;  // made once
+    engine::Ref<GachaOpenAnimationController> _gachaSceneModel;  // the 3D scene, null until it is loaded
     std::vector<Gacha::SelectedItem> _resultItem;
     bool _isOpen = false;
-    PopupManager::Token _backKeyToken;  // nobody leaves without having seen what he got
+    PopupManager::Token _backKeyToken;  // keeps the back key from closing the page before the items are shown
 };

@@ -23,35 +23,50 @@ METHODS(GrowUpItemList, OnClickUIBtn_LeftBtn, OnClickUIBtn_RightBtn, OnClickUIBt
 REGISTER_COMPONENT(GrowUpItem)
 REGISTER_COMPONENT(GrowUpItemList)
 
-// ---- one reward ----
+namespace {
 
+constexpr int kLevelRewardInMail = 100925;  // "Your level reward is in the mail."
+constexpr int kRewardForLevel = 100933;     // "Reward for level {0}"
+
+bool Contains(const std::vector<int>& numbers, int number) { return std::ranges::count(numbers, number) > 0; }
+
+}  // namespace
+
+// ---- items of a package ----
+
+// Lists the items of a package. The table has ten columns for them, and the unused ones contain 0.
 std::vector<PackageReward> PackageReward::FromPackage(int packageID) {
     std::vector<PackageReward> rewards;
     const auto* table = GameData::getPackageInfoTable();
     if (!table) return rewards;
-    const auto ids = table->GetItemCodes(packageID), hours = table->GetItemHours(packageID),
-               counts = table->GetItemCounts(packageID);
-    for (std::size_t i = 0; i < ids.size() && ids[i] != 0; ++i)
-        rewards.push_back({ids[i], hours[i], counts[i]});
+    const std::vector<int> itemIDs = table->GetItemCodes(packageID);
+    const std::vector<int> hours = table->GetItemHours(packageID);
+    const std::vector<int> counts = table->GetItemCounts(packageID);
+    for (std::size_t i = 0; i < itemIDs.size() && itemIDs[i] != 0; ++i)
+        rewards.push_back({itemIDs[i], hours[i], counts[i]});
     return rewards;
 }
 
 std::string PackageReward::AmountText() const {
-    if (ItemManager::GetFixedItemIndexByItemID(id) >= 0) return Format("{0:N0}", count);
-    return Etc::GetRemainTime(Etc::HourToSecond(std::max(hour, -1)));
+    const bool isCounter = ItemManager::GetFixedItemIndexByItemID(itemID) >= 0;
+    if (isCounter) return Format("{0:N0}", count);
+    return Etc::GetRemainTime(Etc::HourToSecond(std::max(hours, -1)));
 }
 
+// The item's name with the number or the time. "" for items that the shop doesn't sell.
 std::string PackageReward::Description() const {
-    const auto* item = GameData::ItemOf(id);
-    if (!item || !GameData::getShopInfoTabel()->GetItemByGetItemCode(id)) return "";
-    const ItemBase::Kind kind = QivData::Table::GetCode(id);
-    if (kind == ItemBase::Kind::fixedItem) return ItemManager::FormatItemCount(id, count);
-    return Format(kind == ItemBase::Kind::character ? "{0}" : "{0} [{1}]",
-                  UILabelEx::GetString(item->NameStringID), AmountText());
+    const auto* item = GameData::ItemOf(itemID);
+    if (!item || !GameData::getShopInfoTabel()->GetItemByGetItemCode(itemID)) return "";
+    const ItemBase::Kind kind = QivData::Table::GetCode(itemID);
+    if (kind == ItemBase::Kind::fixedItem) return ItemManager::FormatItemCount(itemID, count);
+    const std::string name = UILabelEx::GetString(item->NameStringID);
+    if (kind == ItemBase::Kind::character) return name;
+    return Format("{0} [{1}]", name, AmountText());
 }
 
+// Shows an item, or hides the cell if the item table doesn't contain it.
 void GrowUpItem::SetItemInfo(const PackageReward& reward) {
-    const auto* item = GameData::ItemOf(reward.id);
+    const auto* item = GameData::ItemOf(reward.itemID);
     Owner().SetActive(item != nullptr);
     if (!item) return;
     itemName->SetStringID(item->NameStringID);
@@ -59,6 +74,7 @@ void GrowUpItem::SetItemInfo(const PackageReward& reward) {
     itemDuration->text = reward.AmountText();
 }
 
+// Shows the items of a package in these cells, and hides the cells that are left over.
 void GrowUpItem::Show(const std::vector<Ref<GrowUpItem>>& cells, const std::vector<PackageReward>& rewards,
                       bool areReceived) {
     for (std::size_t i = 0; i < cells.size(); ++i) {
@@ -67,59 +83,75 @@ void GrowUpItem::Show(const std::vector<Ref<GrowUpItem>>& cells, const std::vect
     }
 }
 
-// ---- those of each level ----
+// ---- rewards of the level package ----
 
 const GrowUpItemList::PackageInfo* GrowUpItemList::FindUnfinishedPackage(int packageGroup) {
-    const auto& open = MyInfo::Instance().incompletePackageList;
-    const auto found = std::ranges::find(open, packageGroup, &PackageInfo::GID);
-    return found == open.end() ? nullptr : &*found;
+    const auto& unfinishedPackages = MyInfo::Instance().incompletePackageList;
+    const auto found = std::ranges::find(unfinishedPackages, packageGroup, &PackageInfo::GID);
+    return found == unfinishedPackages.end() ? nullptr : &*found;
 }
 
+// Whether the player has bought the package and reached this level, and hasn't claimed its reward yet.
 bool GrowUpItemList::CanClaim(int packageGroup, int level) {
-    const auto* bought = FindUnfinishedPackage(packageGroup);
-    const auto* levels = GameData::getExpInfoTable();
-    const auto* reached = levels ? levels->LevelOf(MyInfo::Instance().CurExp) : nullptr;
-    return bought && reached && reached->Level >= level && std::ranges::count(bought->LSL, level) == 0;
+    const PackageInfo* package = FindUnfinishedPackage(packageGroup);
+    const auto* levelTable = GameData::getExpInfoTable();
+    const auto* playerLevel = levelTable ? levelTable->LevelOf(MyInfo::Instance().CurExp) : nullptr;
+    if (!package || !playerLevel) return false;
+    const std::vector<int>& claimedLevels = package->LSL;
+    return playerLevel->Level >= level && !Contains(claimedLevels, level);
 }
 
 bool GrowUpItemList::HasUnclaimedReward() {
+    using QivData::PackageInfoTable::PackageType;
     const auto* packages = GameData::getPackageInfoTable();
-    constexpr auto kGrows = QivData::PackageInfoTable::PackageType::GrowUpPackage;
-    return packages && std::ranges::any_of(packages->GetPackagesByPackageType(kGrows), [](const auto* row) {
-               return CanClaim(row->PackageGroup, row->GetLevel);
-           });
+    if (!packages) return false;
+    for (const auto* row : packages->GetPackagesByPackageType(PackageType::GrowUpPackage))
+        if (CanClaim(row->PackageGroup, row->GetLevel)) return true;
+    return false;
 }
 
+// Reads the rewards of a level package from the table, and shows one of them.
 void GrowUpItemList::InitPackageItems(int packageGroup) {
     currentPackageGroup = packageGroup;
     rewardItemIDs.clear();
-    for (const auto* row : GameData::getPackageInfoTable()->GetPackagesByPackageGroup(packageGroup))
-        if (row->GetLevel >= 0 && row->GetLevel <= level_Max)
-            rewardItemIDs.try_emplace(row->GetLevel, PackageReward::FromPackage(row->ID));
-    std::erase_if(rewardItemIDs, [](const auto& level) { return level.second.empty(); });
-    const auto waits = [=](const auto& level) { return CanClaim(packageGroup, level.first); };
-    const auto next = std::ranges::find_if(rewardItemIDs, waits);
-    if (next != rewardItemIDs.end() && !CanClaim(packageGroup, currentLevel))
-        currentLevel = next->first;
-    else if (currentLevel == 0 && !rewardItemIDs.empty())
-        currentLevel = rewardItemIDs.begin()->first;
-    SetLevelItemInfo(currentLevel);
+    for (const auto* row : GameData::getPackageInfoTable()->GetPackagesByPackageGroup(packageGroup)) {
+        const int level = row->GetLevel;
+        if (level >= 0 && level <= level_Max)
+            rewardItemIDs.try_emplace(level, PackageReward::FromPackage(row->ID));
+    }
+    std::erase_if(rewardItemIDs, [](const auto& entry) { return entry.second.empty(); });
+    SetLevelItemInfo(SelectLevel());
 }
 
+// The level to show when the list is refreshed. If the current level's reward can't be claimed, it is the
+// first level for which that is possible. Before a level was selected (0), it is the first one with a reward.
+int GrowUpItemList::SelectLevel() const {
+    const bool canClaimCurrent = CanClaim(currentPackageGroup, currentLevel);
+    if (!canClaimCurrent)
+        for (const auto& [level, rewards] : rewardItemIDs)
+            if (CanClaim(currentPackageGroup, level)) return level;
+    const bool hasSelection = currentLevel != 0;
+    return hasSelection || rewardItemIDs.empty() ? currentLevel : rewardItemIDs.begin()->first;
+}
+
+// Shows the reward of a level. Does nothing if the level has none.
 void GrowUpItemList::SetLevelItemInfo(int level) {
-    const auto found = rewardItemIDs.find(level);
-    if (found == rewardItemIDs.end()) return;
+    const auto reward = rewardItemIDs.find(level);
+    if (reward == rewardItemIDs.end()) return;
     currentLevel = level;
-    levelRewardText->text = Format(UILabelEx::GetString(100933), level);
+    levelRewardText->text = Format(UILabelEx::GetString(kRewardForLevel), level);
     _leftBtn->SetEnabled(rewardItemIDs.contains(level - level_Inc));
     _rightBtn->SetEnabled(rewardItemIDs.contains(level + level_Inc));
-
-    const auto* bought = FindUnfinishedPackage(currentPackageGroup);
-    const bool isReceived =  // all of it, once nothing more is to come
-        bought ? std::ranges::count(bought->LSL, level) > 0
-               : std::ranges::count(MyInfo::Instance().CurrentPackageList, currentPackageGroup) > 0;
     levelRewardBtn->SetEnabled(CanClaim(currentPackageGroup, level));
-    GrowUpItem::Show(itemInfoUIList, found->second, isReceived);
+    GrowUpItem::Show(itemInfoUIList, reward->second, IsClaimed(level));
+}
+
+// A package that was bought but isn't among the unfinished ones has no rewards left, so all levels are
+// claimed.
+bool GrowUpItemList::IsClaimed(int level) const {
+    if (const PackageInfo* package = FindUnfinishedPackage(currentPackageGroup))
+        return Contains(package->LSL, level);
+    return Contains(MyInfo::Instance().CurrentPackageList, currentPackageGroup);
 }
 
 void GrowUpItemList::OnClickUIBtn_LevelRewardBtn() {
@@ -127,5 +159,5 @@ void GrowUpItemList::OnClickUIBtn_LevelRewardBtn() {
 }
 
 void GrowUpItemList::LevelRewardCallback(const PackageInfo&) {
-    PopupManager::ShowReward(text_id::kRewardTitle, 100925, growUpRewardCompleteCallback);
+    PopupManager::ShowReward(text_id::kRewardTitle, kLevelRewardInMail, growUpRewardCompleteCallback);
 }

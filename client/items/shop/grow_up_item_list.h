@@ -1,4 +1,5 @@
-// What packages bring, item by item, and the package that brings something with every level.
+// The contents of packages, and the rewards of the level package, which the player can claim one by one as he
+// reaches the levels.
 #pragma once
 
 #include <map>
@@ -9,20 +10,24 @@
 #include "client/net/protocol/belongings.h"
 #include "engine/ui/button.h"
 
+// An item that a package contains.
 struct PackageReward {
-    int id = 0, hour = -1, count = 1;
+    int itemID = 0;
+    int hours = -1;  // how long the item can be used; -1: for ever
+    int count = 1;
 
     static std::vector<PackageReward> FromPackage(int packageID);
-    std::string AmountText() const;   // how long one has it, or how many there are of what everybody has
+    std::string AmountText() const;   // "3,000" for currencies and tickets, "7 days" for everything else
     std::string Description() const;  // "Wasp SMG [7 days]", "3,000 gold", "Crate Ticket x3"
 };
 
+// A cell that shows an item of a package.
 class GrowUpItem : public engine::Component {
 public:
     engine::Ref<UILabelEx> itemName;
     engine::Ref<engine::Label> itemDuration;
     engine::Ref<UITextureLoader> itemThumbnail;
-    engine::Ref<engine::SceneObject> completeUIRoot;  // marks what has been received
+    engine::Ref<engine::SceneObject> completeUIRoot;  // marks the item as received
     HAS_FIELDS(GrowUpItem)
 
     void SetItemInfo(const PackageReward& reward);
@@ -30,6 +35,7 @@ public:
                      const std::vector<PackageReward>& rewards, bool areReceived);
 };
 
+// The rewards of the level package, one level at a time, with a button to claim them.
 class GrowUpItemList : public engine::Component {
 public:
     using PackageInfo = QivServerCommon::LobbyProtocol::PackageInfo;
@@ -37,21 +43,24 @@ public:
     engine::Ref<engine::Label> levelRewardText;
     engine::Ref<engine::Button> levelRewardBtn, _leftBtn, _rightBtn;
     std::vector<engine::Ref<GrowUpItem>> itemInfoUIList;
-    int level_Max = 30, level_Inc = 1;  // the last level with a reward, and how far they are apart
+    int level_Max = 30, level_Inc = 1;  // the last level with a reward, and the steps between them
     HAS_FIELDS(GrowUpItemList)
 
-    engine::Handler<> growUpRewardCompleteCallback;  // something has been claimed
+    engine::Handler<> growUpRewardCompleteCallback;  // called after a reward has been claimed
 
     void InitPackageItems(int packageGroup);
     void OnClickUIBtn_LeftBtn() { SetLevelItemInfo(currentLevel - level_Inc); }
     void OnClickUIBtn_RightBtn() { SetLevelItemInfo(currentLevel + level_Inc); }
     void OnClickUIBtn_LevelRewardBtn();
 
-    static const PackageInfo* FindUnfinishedPackage(int packageGroup);  // none if it brings nothing more
-    static bool HasUnclaimedReward();                                   // one that waits to be claimed
+    // The player's package of this group, if not all of its rewards have been claimed; otherwise null.
+    static const PackageInfo* FindUnfinishedPackage(int packageGroup);
+    static bool HasUnclaimedReward();  // whether the player can claim a reward now
 
 private:
     static bool CanClaim(int packageGroup, int level);
+    int SelectLevel() const;
+    bool IsClaimed(int level) const;
     void SetLevelItemInfo(int level);
     void LevelRewardCallback(const PackageInfo& info);
 

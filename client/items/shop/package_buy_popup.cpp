@@ -18,6 +18,21 @@ FIELDS(PackageBuyPopup, void, ItemName, ExplainText, ItemImage, LoadingUI, first
 METHODS(PackageBuyPopup, HidePopup, OnClickBtn_Buy)
 REGISTER_COMPONENT(PackageBuyPopup)
 
+namespace {
+
+constexpr int kFirstPurchaseOnly = 100938;  // "Each player can buy it once."
+
+// The first day of a first-purchase package as the player reads it; today if the table has none.
+std::string FormatStartDay(const QivData::PackageInfoTable::Info& package) {
+    constexpr std::size_t kDayLength = 10;  // "yyyy-MM-dd", without the time behind it
+    const std::string startDay = package.BuyChekStartday.substr(0, kDayLength);
+    return ServiceManager::Instance().localizing.FormatDate(
+        startDay.empty() ? Date::LocalNow().Format("yyyy-MM-dd") : startDay);
+}
+
+}  // namespace
+
+// Opens the popup. `purchase` runs when the player clicks the buy button.
 void PackageBuyPopup::ShowItemPopUp(int shopItemID, PurchaseHandler purchase) {
     const auto* row = GameData::getShopInfoTabel()->GetItem(shopItemID);
     const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(shopItemID);
@@ -29,6 +44,7 @@ void PackageBuyPopup::ShowItemPopUp(int shopItemID, PurchaseHandler purchase) {
     SetPopup(*row, *package);
 }
 
+// Fills the popup with the package's name, contents and price.
 void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
     ItemName->SetStringID(row.ItemNameID);
     ExplainText->SetStringID(row.Explain);
@@ -38,13 +54,10 @@ void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoT
         packageItemList[i]->text = i < rewards.size() ? rewards[i].Description() : "";
         packageItemList[i]->Owner().SetActive(!packageItemList[i]->text.empty());
     }
-    const bool isFirst = package.PackType == static_cast<int>(PackageType::FirstBuyPackage);
-    firstBuyExplainRoot->SetActive(isFirst);
-    firstBuyPackageMark->SetActive(isFirst);
-    const std::string since = package.BuyChekStartday.substr(0, 10);  // the day will do
-    firstBuyExplainText->text = Format(UILabelEx::GetString(100938),
-                                       ServiceManager::Instance().localizing.FormatDate(
-                                           since.empty() ? Date::LocalNow().Format("yyyy-MM-dd") : since));
+    const bool isForFirstPurchase = package.PackType == static_cast<int>(PackageType::FirstBuyPackage);
+    firstBuyExplainRoot->SetActive(isForFirstPurchase);
+    firstBuyPackageMark->SetActive(isForFirstPurchase);
+    firstBuyExplainText->text = Format(UILabelEx::GetString(kFirstPurchaseOnly), FormatStartDay(package));
     priceText->text = Shop::PriceText(row);
     priceIcon->name = Shop::CurrencyIcon(row.PriceType);
 }
@@ -54,10 +67,11 @@ void PackageBuyPopup::OnClickBtn_Buy() {
     purchaseFunc(currentPackage, {this, &PackageBuyPopup::OnBuyDone});
 }
 
+// Shows an error, or refreshes the shop and thanks the player. `result` is 0 for success.
 void PackageBuyPopup::OnBuyDone(int result) {
     StopWaiting();
     if (result != 0) return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
-    Shop::Open().onRefreshViewer();
+    Shop::OpenPage().onRefreshViewer();
     PopupManager::ShowReward(text_id::kPurchaseTitle, text_id::kPackageSentByMail,
                              {this, &PackageBuyPopup::HidePopup});
 }

@@ -1,4 +1,4 @@
-// One package of the shop in full: what is in it and what it costs.
+// The popup that shows a package of the shop with its contents and price, and a button to buy it.
 #pragma once
 
 #include <vector>
@@ -10,16 +10,16 @@
 
 class PackageBuyPopup : public engine::Component {
 public:
-    // Buys the package and says how it went.
+    // Buys the package, and then calls the second parameter with the result.
     using PurchaseHandler = engine::Handler<int /*package*/, const Shop::OnBuyResult&>;
 
     engine::Ref<UILabelEx> ItemName, ExplainText;
     engine::Ref<UITextureLoader> ItemImage;
     engine::Ref<engine::SceneObject> LoadingUI;
-    engine::Ref<engine::SceneObject> firstBuyExplainRoot, firstBuyPackageMark;  // for who hasn't paid yet
+    engine::Ref<engine::SceneObject> firstBuyExplainRoot, firstBuyPackageMark;  // only for first purchases
     engine::Ref<engine::Label> firstBuyExplainText, priceText;
     engine::Ref<engine::Sprite> priceIcon;
-    std::vector<engine::Ref<engine::Label>> packageItemList;  // a line for each item
+    std::vector<engine::Ref<engine::Label>> packageItemList;  // a line per item
     HAS_FIELDS(PackageBuyPopup)
 
     void ShowItemPopUp(int shopItemID, PurchaseHandler purchase);
@@ -31,6 +31,6 @@ private:
     void SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package);
     void OnBuyDone(int result);
 
-    int currentPackage = -1;
+    int currentPackage = -1;  // id in the package table
     PurchaseHandler purchaseFunc;
 };

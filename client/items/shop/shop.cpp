@@ -23,20 +23,35 @@ using QivSignalR::Manager;
 
 namespace {
 
+constexpr int kNotEnoughMoney = 656;
+constexpr int kMissingCurrencyTitle = 100550;  // "Not enough {0}"
+constexpr int kMissingCurrencyText = 100551;   // "You do not have enough {0}. Get more?"
+constexpr int kPriceInWon = 100552;            // "{0} won"
+constexpr int kPriceInDollars = 110852;        // "US$ {0}"
+constexpr int kPaymentFailed = 100843;         // "The payment failed. Code "
+constexpr int kPaymentCancelled = 100844;
+constexpr int kMissingTicketsTitle = 100984;  // "Not enough tickets"
+constexpr int kMissingTicketsText = 100985;   // "You need more crate tickets. Get more?"
+constexpr int kNotForSale = 110840;
+constexpr int kPackageHasRewardsLeft = 110841;  // "Your last one still has rewards to come."
+constexpr int kSoldOnlyOnce = 110842;
+constexpr int kBuyForAnotherBag = 110865;  // "You have this for good. Buy another one for another bag?"
+
+// The callbacks of requests that the server hasn't answered yet, and the server's time.
 struct PendingRequests : engine::Object {
-    Shop::OnBuyResult bought;
-    Shop::OnPeriodExtentionResult extended;
-    engine::Handler<> timeKnown, stacksKnown;
+    Shop::OnBuyResult onBuyResult;
+    Shop::OnPeriodExtentionResult onExtensionResult;
+    engine::Handler<> onServerTime, onShopInfo;
     engine::Date serverTime;
 
     static PendingRequests& Instance() { return engine::ProcessState::Of<PendingRequests>(); }
 };
 
-void SendAnalytics(const std::string& event, const InventoryItem& item, const char* what, int number) {
+void SendAnalytics(const std::string& event, const InventoryItem& item, const char* valueName, int value) {
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName},
                                             {"ID", std::to_string(item.ID)},
-                                            {what, std::to_string(number)}});
+                                            {valueName, std::to_string(value)}});
 }
 
 }  // namespace
@@ -52,19 +67,19 @@ void Shop::PageCallbacks::Clear() {
     onRefreshViewer = {};
 }
 
-Shop::PageCallbacks& Shop::Open() { return engine::ProcessState::Of<PageCallbacks>(); }
+Shop::PageCallbacks& Shop::OpenPage() { return engine::ProcessState::Of<PageCallbacks>(); }
 engine::Date& Shop::currentServerTime() { return PendingRequests::Instance().serverTime; }
 
 bool Shop::IsMeSelected(const Row& row) {
-    bool answer = false;
-    Open()._SelectedCheck(row, answer);
-    return answer;
+    bool isSelected = false;
+    OpenPage()._SelectedCheck(row, isSelected);
+    return isSelected;
 }
 
 bool Shop::ServerTimeCheck(const Row& row) {
-    bool answer = false;
-    Open()._ServerTiemCheck(row, answer);
-    return answer;
+    bool isOnSale = false;
+    OpenPage()._ServerTiemCheck(row, isOnSale);
+    return isOnSale;
 }
 
 // ---- offers ----
@@ -76,14 +91,14 @@ const Shop::Row* Shop::FindRow(int shopItemID) {
 
 std::string Shop::PriceText(const Row& row) {
     const std::string price = engine::Format("{0:N0}", row.Price);
-    constexpr std::pair<eFixedItem, int> kMoney[] = {{eFixedItem::Price_KR, 100552},
-                                                     {eFixedItem::Price_US, 110852}};
-    for (const auto& [money, pattern] : kMoney)
-        if (row.PriceType == ItemManager::GetFixedItemID(money))
-            return engine::Format(UILabelEx::GetString(pattern), price);
+    if (row.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR))
+        return engine::Format(UILabelEx::GetString(kPriceInWon), price);
+    if (row.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_US))
+        return engine::Format(UILabelEx::GetString(kPriceInDollars), price);
     return price;
 }
 
+// The name of the icon beside a price. Prices in real money have none.
 const char* Shop::CurrencyIcon(int priceType) {
     switch (static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType))) {
         case eFixedItem::Point1:
@@ -100,22 +115,21 @@ const char* Shop::CurrencyIcon(int priceType) {
     }
 }
 
-// A package is his as long as he can't have another one. It isn't among his items.
-bool Shop::IsOwned(int itemID) {
-    using QivData::PackageInfoTable::PackageType;
-    const auto* packages = QivData::GameData::getPackageInfoTable();
-    const auto* package = packages ? packages->GetPackageInfoByItemID(itemID) : nullptr;
-    const auto type = package ? PackageType{package->PackType} : PackageType::None;
-    if (type == PackageType::FirstBuyPackage || type == PackageType::GrowUpPackage)  // those are sold once
-        return std::ranges::count(MyInfo::Instance().CurrentPackageList, package->PackageGroup) > 0;
-    if (package) return GrowUpItemList::FindUnfinishedPackage(package->PackageGroup) != nullptr;
-    return QivData::Table::GetCode(itemID) != ItemBase::Kind::fixedItem &&
-           ItemManager::Instance().GetItemByID(itemID);
-}
-
 namespace {
 
-bool HasOneForGood(int itemID) {
+// Packages aren't among the player's items. A package counts as owned while the player can't buy it again:
+// for ever if it is sold only once, and otherwise as long as it has rewards left.
+bool IsPackageOwned(const QivData::PackageInfoTable::Info& package) {
+    using QivData::PackageInfoTable::PackageType;
+    const auto type = static_cast<PackageType>(package.PackType);
+    const bool isSoldOnce = type == PackageType::FirstBuyPackage || type == PackageType::GrowUpPackage;
+    if (isSoldOnce)
+        return std::ranges::count(MyInfo::Instance().CurrentPackageList, package.PackageGroup) > 0;
+    return GrowUpItemList::FindUnfinishedPackage(package.PackageGroup) != nullptr;
+}
+
+// Whether the player has at least one item of this kind that never expires.
+bool HasPermanentItem(int itemID) {
     return std::ranges::any_of(ItemManager::Instance().GetAllItemByID(itemID), [](const auto& item) {
         return item->remainTime == -1 && item->expiredHour == -1;
     });
@@ -123,41 +137,55 @@ bool HasOneForGood(int itemID) {
 
 }  // namespace
 
+bool Shop::IsOwned(int itemID) {
+    const auto* packages = QivData::GameData::getPackageInfoTable();
+    const auto* package = packages ? packages->GetPackageInfoByItemID(itemID) : nullptr;
+    if (package) return IsPackageOwned(*package);
+    const bool isCounter = QivData::Table::GetCode(itemID) == ItemBase::Kind::fixedItem;
+    return !isCounter && ItemManager::Instance().GetItemByID(itemID);
+}
+
+// Only for characters and unique items. The player can use several weapons of the same kind, one in each bag.
 bool Shop::IsOwnedPermanently(int itemID) {
-    const auto* kind = QivData::GameData::ItemOf(itemID);
-    const bool isOneOfAKind =
-        QivData::Table::GetCode(itemID) == ItemBase::Kind::character || (kind && kind->IsUnique());
-    return isOneOfAKind && IsOwned(itemID) && HasOneForGood(itemID);
+    const auto* item = QivData::GameData::ItemOf(itemID);
+    const bool isCharacter = QivData::Table::GetCode(itemID) == ItemBase::Kind::character;
+    const bool isOneEnough = isCharacter || (item && item->IsUnique());
+    return isOneEnough && IsOwned(itemID) && HasPermanentItem(itemID);
 }
 
+// Opens the popup that sells an item. If the player already owns it, he is told so first. He can only go on
+// if another one is of use to him, which is never the case for packages. They are recognised by not being
+// among his items.
 void Shop::RequestBuyPopup(const Row& row) {
-    const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
-    if (!IsOwned(row.GetItemCode)) return buy();
-    const bool isListed = ItemManager::Instance().GetItemByID(row.GetItemCode) != nullptr;  // packages aren't
-    constexpr int kForAnotherBag = 110865;
-    if (!isListed || IsOwnedPermanently(row.GetItemCode))
-        Open()._notifiOwned(false, {});
-    else if (HasOneForGood(row.GetItemCode))
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kForAnotherBag, {&Open(), buy},
-                                      {});
+    const int itemID = row.GetItemCode;
+    const auto openPopup = [shopItemID = row.ID] { OpenPage().onRequestShowBuyPopup(shopItemID); };
+    if (!IsOwned(itemID)) return openPopup();
+
+    const bool isPackage = !ItemManager::Instance().GetItemByID(itemID);
+    if (isPackage || IsOwnedPermanently(itemID))
+        OpenPage()._notifiOwned(false, {});
+    else if (HasPermanentItem(itemID))
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag,
+                                      {&OpenPage(), openPopup}, {});
     else
-        Open()._notifiOwned(true, {&Open(), buy});
+        OpenPage()._notifiOwned(true, {&OpenPage(), openPopup});
 }
 
+// The text that tells the player why the server has refused a purchase.
 int Shop::PurchaseErrorTextID(int result) {
     switch (result) {
         case eRtn_DB_ShopItem_Not_Enough_Gold:
         case eRtn_ShopItem_Not_Enough_Cash:
         case eRtn_ShopItem_Not_Enough_Goods:
-            return 656;
+            return kNotEnoughMoney;
         case eRtn_ShopItem_Not_Selling_Time:
         case eRtn_ShopItem_Not_Using:
-            return 110840;
+            return kNotForSale;
         case eRtn_Restricted_Package_By_IncompleteReward:
-            return 110841;
+            return kPackageHasRewardsLeft;
         case eRtn_Restricted_Package_By_Purchase_Count:
         case eRtn_Restricted_Package_By_BuyCheckStartDay:
-            return 110842;
+            return kSoldOnlyOnce;
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
             return text_id::kCrateRewardsFull;
         default:
@@ -167,21 +195,23 @@ int Shop::PurchaseErrorTextID(int result) {
 
 Shop::InsufficientFundsText Shop::GetInsufficientFundsText(int priceType) {
     if (priceType == ItemManager::GetFixedItemID(eFixedItem::RandomboxTicket))
-        return {UILabelEx::GetString(100984), UILabelEx::GetString(100985)};
-    const auto* money = QivData::GameData::ItemOf(priceType);
-    const std::string name = money ? UILabelEx::GetString(money->NameStringID) : "";
-    return {engine::Format(UILabelEx::GetString(100550), name),
-            engine::Format(UILabelEx::GetString(100551), name, name)};
+        return {UILabelEx::GetString(kMissingTicketsTitle), UILabelEx::GetString(kMissingTicketsText)};
+    const auto* currency = QivData::GameData::ItemOf(priceType);
+    const std::string name = currency ? UILabelEx::GetString(currency->NameStringID) : "";
+    return {engine::Format(UILabelEx::GetString(kMissingCurrencyTitle), name),
+            engine::Format(UILabelEx::GetString(kMissingCurrencyText), name, name)};
 }
 
-void Shop::ShowPaymentFailed(int code) {
-    constexpr int kCancelled = -100;
+// Tells the player why the platform's store hasn't completed a purchase, and unblocks the lobby's input. With
+// the code 0, the store gives no reason, and nothing is shown.
+void Shop::ShowPaymentFailed(int errorCode) {
+    constexpr int kCancelledByPlayer = -100;
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
-    if (code == kCancelled)
-        PopupManager::ShowError(text_id::kNotice, 100844);
-    else if (code != 0)
+    if (errorCode == kCancelledByPlayer)
+        PopupManager::ShowError(text_id::kNotice, kPaymentCancelled);
+    else if (errorCode != 0)
         PopupManager::ShowError(text_id::kNotice,
-                                engine::Format("{0}({1})", UILabelEx::GetString(100843), code));
+                                engine::Format("{0}({1})", UILabelEx::GetString(kPaymentFailed), errorCode));
 }
 
 void Shop::RecordPurchase(int shopItemID) {
@@ -192,77 +222,108 @@ void Shop::RecordPurchase(int shopItemID) {
 
 // ---- requests ----
 
-void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
-    PendingRequests::Instance().bought = std::move(callback);
-    REQ_BUY_ITEM request;
-    request.ID = shopItemID;
-    const auto answered = [shopItemID](const ANS_BUY_ITEM& answer) {
-        if (answer.RS == 0) {
-            RecordPurchase(shopItemID);
-            if (answer.ii.UID != 0) {
-                ItemManager::ApplyReceivedItem(answer.ii);
-                if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
-            }
-            MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
-            if (answer.PGI != -1) MyInfo::Instance().SetFixedItemByIdx(answer.PGI, answer.PC);
-            SendAnalytics("ItemBuySuccess", answer.ii, "Count", answer.ii.C);
-        }
-        std::exchange(PendingRequests::Instance().bought, {})(answer.RS);
-    };
-    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&PendingRequests::Instance(), answered}, true);
+namespace {
+
+// Adds what was bought to the player's items and counters, and subtracts the price.
+void ApplyPurchase(int shopItemID, const ANS_BUY_ITEM& answer) {
+    const InventoryItem& boughtItem = answer.ii;
+    const int paidCounter = answer.GI, newPaidCount = answer.C;
+    const int boughtCounter = answer.PGI, newBoughtCount = answer.PC;
+
+    Shop::RecordPurchase(shopItemID);
+    const bool hasItem = boughtItem.UID != 0;
+    if (hasItem) {
+        ItemManager::ApplyReceivedItem(boughtItem);
+        if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+    }
+    MyInfo::Instance().SetFixedItemByIdx(paidCounter, newPaidCount);
+    if (boughtCounter != -1) MyInfo::Instance().SetFixedItemByIdx(boughtCounter, newBoughtCount);
+    SendAnalytics("ItemBuySuccess", boughtItem, "Count", boughtItem.C);
 }
 
-void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int beforePeriod,
+// Updates the item that can be used longer, and subtracts the price. Returns the seconds for which the player
+// can use the item now; -1: for ever.
+int ApplyExtension(const ANS_ITEM_PERIOD_EXTENTION& answer) {
+    const InventoryItem& extendedItem = answer.ii;
+    const int paidCounter = answer.GI, newPaidCount = answer.C;
+
+    const auto item = ItemManager::CreateItem(extendedItem);
+    MyInfo::Instance().SetFixedItemByIdx(paidCounter, newPaidCount);
+    int remainingSeconds = 0;
+    if (item)
+        remainingSeconds =
+            item->isActive ? extendedItem.RemainTime : Utils::Etc::HourToSecond(item->expiredHour);
+    SendAnalytics("ItemPeriodSuccess", extendedItem, "RemainTime", extendedItem.RemainTime);
+    return remainingSeconds;
+}
+
+}  // namespace
+
+// Buys an item. The callback gets the server's result, which is 0 for success.
+void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
+    PendingRequests::Instance().onBuyResult = std::move(callback);
+    REQ_BUY_ITEM request;
+    request.ID = shopItemID;
+    const auto onAnswer = [shopItemID](const ANS_BUY_ITEM& answer) {
+        const int result = answer.RS;
+        if (result == 0) ApplyPurchase(shopItemID, answer);
+        std::exchange(PendingRequests::Instance().onBuyResult, {})(result);
+    };
+    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer}, true);
+}
+
+// Pays for an item of the player to be usable longer. `secondsBefore` is only passed on to the callback.
+void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int secondsBefore,
                                 OnPeriodExtentionResult callback) {
-    PendingRequests::Instance().extended = std::move(callback);
+    PendingRequests::Instance().onExtensionResult = std::move(callback);
     REQ_ITEM_PERIOD_EXTENTION request;
     request.IUID = itemUID;
     request.SIID = shopItemID;
-    const auto answered = [beforePeriod](const ANS_ITEM_PERIOD_EXTENTION& answer) {
-        int after = 0;
-        if (answer.RS == 0) {
-            const auto item = ItemManager::CreateItem(answer.ii);
-            MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
-            if (item)
-                after = item->isActive ? answer.ii.RemainTime : Utils::Etc::HourToSecond(item->expiredHour);
-            SendAnalytics("ItemPeriodSuccess", answer.ii, "RemainTime", answer.ii.RemainTime);
-        }
-        std::exchange(PendingRequests::Instance().extended, {})(beforePeriod, after, answer.RS);
+    const auto onAnswer = [secondsBefore](const ANS_ITEM_PERIOD_EXTENTION& answer) {
+        const int result = answer.RS;
+        const int secondsAfter = result == 0 ? ApplyExtension(answer) : 0;
+        std::exchange(PendingRequests::Instance().onExtensionResult, {})(secondsBefore, secondsAfter, result);
     };
     Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(eHubType::lobby, request,
-                                                {&PendingRequests::Instance(), answered}, true);
+                                                {&PendingRequests::Instance(), onAnswer}, true);
 }
 
+// Asks for the server's clock, which decides what is on sale. The callback can read it with
+// currentServerTime().
 void Shop::req_server_time(Handler<> callback) {
-    PendingRequests::Instance().timeKnown = std::move(callback);
-    const auto answered = [](const ANS_SERVER_TIME& answer) {
+    PendingRequests::Instance().onServerTime = std::move(callback);
+    const auto onAnswer = [](const ANS_SERVER_TIME& answer) {
         const auto time = engine::Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
         if (answer.RS != 0 || !time) return;
         currentServerTime() = *time;
-        std::exchange(PendingRequests::Instance().timeKnown, {})();
+        std::exchange(PendingRequests::Instance().onServerTime, {})();
     };
     Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(),
-                                      {&PendingRequests::Instance(), answered}, true);
+                                      {&PendingRequests::Instance(), onAnswer}, true);
 }
 
-void Shop::req_package_reward(int group, int level, const OnGetPackageReward& callback) {
+// Claims a reward of a package that the player has bought: the one for a level, or kTodaysReward.
+void Shop::req_package_reward(int packageGroup, int level, const OnGetPackageReward& callback) {
     REQ_PACKAGE_REWARD request;
-    request.GID = group;
+    request.GID = packageGroup;
     request.LV = level;
-    const auto answered = [callback](const ANS_PACKAGE_REWARD& answer) {
-        MyInfo::Instance().UpdatePackage(answer.PI);  // a refusal, too, says how things stand
-        if (answer.RS == 0) callback(answer.PI);
+    const auto onAnswer = [callback](const ANS_PACKAGE_REWARD& answer) {
+        const PackageInfo& package = answer.PI;
+        MyInfo::Instance().UpdatePackage(package);  // a refusal, too, contains the package's current state
+        if (answer.RS == 0) callback(package);
     };
-    Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&PendingRequests::Instance(), answered},
+    Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
                                          true);
 }
 
+// Asks how many random boxes the player has opened since the last rare item. The callback also runs after a
+// refusal.
 void Shop::req_user_shop_info(Handler<> callback) {
-    PendingRequests::Instance().stacksKnown = std::move(callback);
-    const auto answered = [](const ANS_USER_SHOP_INFO& answer) {
+    PendingRequests::Instance().onShopInfo = std::move(callback);
+    const auto onAnswer = [](const ANS_USER_SHOP_INFO& answer) {
         if (answer.RS == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(answer.RBS);
-        PendingRequests::Instance().stacksKnown();
+        PendingRequests::Instance().onShopInfo();
     };
     Manager::Request<ANS_USER_SHOP_INFO>(eHubType::lobby, REQ_USER_SHOP_INFO(),
-                                         {&PendingRequests::Instance(), answered}, true);
+                                         {&PendingRequests::Instance(), onAnswer}, true);
 }

@@ -1,4 +1,5 @@
-// Buying, and what cells, viewers and popups ask of the shop page that is open, without knowing it.
+// Purchases, and the connection between the shop's pages and the cells, viewers and popups on them: these
+// call the open page through its PageCallbacks, so that they can be used on several pages.
 //
 //     Shop::req_buy_item(row.ID, {this, &ShopBuyPopup::OnBuyDone});
 #pragma once
@@ -16,53 +17,63 @@ class Shop {
 public:
     template <class... Args>
     using Handler = engine::Handler<Args...>;
-    using Row = QivData::ShopItemInfo::Info;
+    using Row = QivData::ShopItemInfo::Info;  // an offer: a row of the shop table
 
-    // What the open page does; a page takes them over when it is entered and clears them when it is left.
+    // What the open page does on request. A page sets them when it opens and clears them when it closes;
+    // without a page, calls do nothing.
     struct PageCallbacks : engine::Object {
-        Handler<int /*row*/> onRequestShowBuyPopup;
-        Handler<ShopItem&> _SetSelect;
-        Handler<const Row&, bool& /*answer*/> _SelectedCheck;
-        Handler<const Row&, bool& /*answer*/> _ServerTiemCheck;  // is it on sale now?
-        Handler<const Row&> _ChangeHold;                         // another price of what is being bought
-        Handler<bool /*can buy again*/, const Handler<>& /*yes*/> _notifiOwned;
+        Handler<int /*id of the row*/> onRequestShowBuyPopup;
+        Handler<ShopItem&> _SetSelect;                             // selects or deselects the cell
+        Handler<const Row&, bool& /*isSelected*/> _SelectedCheck;  // whether the offer's cell is selected
+        Handler<const Row&, bool& /*isOnSale*/> _ServerTiemCheck;  // whether the offer is on sale now
+        Handler<const Row&> _ChangeHold;                           // selects another price in the buy popup
+        // Tells the player that he already owns the item, and asks whether he wants to buy it anyway.
+        Handler<bool /*canBuy*/, const Handler<>& /*buyAnyway*/> _notifiOwned;
+        // Opens the page where the player gets more of a currency.
         Handler<int /*price type*/> onLinkToBilling;
-        Handler<> onRefreshViewer;
+        Handler<> onRefreshViewer;  // draws the offers anew
 
         void Clear();
     };
-    static PageCallbacks& Open();
+    static PageCallbacks& OpenPage();
 
     // ---- offers ----
 
-    static const Row* FindRow(int shopItemID);       // none for an unknown one
-    static std::string PriceText(const Row& row);    // as players read it
-    static const char* CurrencyIcon(int priceType);  // the picture of what is paid with; "" for real money
-    static bool IsOwned(int itemID);                 // not what everybody has some of
-    static bool IsOwnedPermanently(int itemID);      // and needs no second one
-    static void RequestBuyPopup(const Row& row);     // whoever has it already is told so first
-    static int PurchaseErrorTextID(int result);      // why it could not be bought: a text
-    // What is said to whoever hasn't enough of what he would pay with.
+    static const Row* FindRow(int shopItemID);       // null if the shop table has no such row
+    static std::string PriceText(const Row& row);    // with the currency's sign for real money
+    static const char* CurrencyIcon(int priceType);  // name of the icon; "" for real money
+    static bool IsOwned(int itemID);                 // always false for counters like gold
+    static bool IsOwnedPermanently(int itemID);      // the player has no use for another one
+    static void RequestBuyPopup(const Row& row);
+    static int PurchaseErrorTextID(int result);  // the text for an error code of the server
+
+    // Tells the player that he doesn't have enough of a currency.
     struct InsufficientFundsText {
         std::string title, text;
     };
     static InsufficientFundsText GetInsufficientFundsText(int priceType);
-    static void ShowPaymentFailed(int code);     // as the platform's store says it
-    static void RecordPurchase(int shopItemID);  // some packages can be had only once
+    static void ShowPaymentFailed(int errorCode);  // the platform's store has reported this error
+    static void RecordPurchase(int shopItemID);    // remembers which packages the player has bought
 
     static bool IsMeSelected(const Row& row);
-    static bool ServerTimeCheck(const Row& row);
+    static bool ServerTimeCheck(const Row& row);  // whether the offer is on sale now
 
-    // One callback is kept for each kind of request: a second request takes the first one's answer too.
+    // ---- requests ----
+
+    static constexpr int kTodaysReward = -1;  // level of the monthly package's rewards
+
+    // If the player clicks twice, both requests are sent, but only the second callback is called, and only
+    // once.
     using OnBuyResult = Handler<int>;
     using OnPeriodExtentionResult = Handler<int /*seconds before*/, int /*after*/, int /*result*/>;
     using OnGetPackageReward = Handler<const QivServerCommon::LobbyProtocol::PackageInfo&>;
     static void req_buy_item(int shopItemID, OnBuyResult callback);
-    static void req_period_extention(std::int64_t itemUID, int shopItemID, int beforePeriod,
+    static void req_period_extention(std::int64_t itemUID, int shopItemID, int secondsBefore,
                                      OnPeriodExtentionResult callback);
-    static void req_server_time(Handler<> callback);  // not called if the server refuses, like the next one
-    static void req_package_reward(int group, int level, const OnGetPackageReward& callback);
-    static void req_user_shop_info(Handler<> callback);
+    static void req_server_time(Handler<> callback);  // not called if the server refuses
+    // The callback isn't called if the server refuses.
+    static void req_package_reward(int packageGroup, int level, const OnGetPackageReward& callback);
+    static void req_user_shop_info(Handler<> callback);  // fetches the progress towards rare items in boxes
 
-    static engine::Date& currentServerTime();  // when it was asked for last
+    static engine::Date& currentServerTime();  // the answer to the last req_server_time
 };

@@ -28,61 +28,77 @@ REGISTER_COMPONENT(ShopBuyPopup)
 
 namespace {
 
-// What is left of an item's time, in seconds; -1 for good.
+constexpr int kBought = 651;            // "Bought."
+constexpr int kReplacesItems = 110833;  // "Takes the place of: {0}"
+constexpr int kEquipToUse = 110872;     // "Equip it in your inventory to use it in matches."
+
+constexpr Colour kMissingMoneyColour{0.91f, 0.31f, 0.31f, 1};
+
+// For how many more seconds the player can use an item; -1: for ever.
 int SecondsLeft(const ItemBase& item) {
     if (!item.isActive) return Etc::HourToSecond(item.expiredHour);
-    return item.remainTime == -1
-               ? -1
-               : std::max(item.remainTime - static_cast<int>(World::current->clock.realTime), 0);
+    if (item.remainTime == -1) return -1;
+    const int now = static_cast<int>(World::current->clock.realTime);
+    return std::max(item.remainTime - now, 0);
 }
 
-// What else is worn there: it has to come off. "" where there is nothing.
-std::string OthersInPlaceOf(int itemID) {
+// Lists the other costume parts for the same slot, because only one of them can be worn at a time. "" if
+// there are none.
+std::string NamesOfAlternatives(int itemID) {
     const auto* costume = GameData::CostumeOf(itemID);
     std::string names;
     if (!costume) return names;
-    for (const auto& other : GameData::getItemInfoTable()->Infos.Info)
-        if (const auto* its = other.ID != itemID ? GameData::CostumeOf(other.ID) : nullptr;
-            its && its->EquipSlot == costume->EquipSlot)
-            names += (names.empty() ? "" : ", ") + UILabelEx::GetString(other.NameStringID);
+    for (const auto& other : GameData::getItemInfoTable()->Infos.Info) {
+        if (other.ID == itemID) continue;
+        const auto* otherCostume = GameData::CostumeOf(other.ID);
+        if (!otherCostume || otherCostume->EquipSlot != costume->EquipSlot) continue;
+        if (!names.empty()) names += ", ";
+        names += UILabelEx::GetString(other.NameStringID);
+    }
     return names;
 }
 
-// The shop has shown him with it. In a match he has only what he has chosen.
-bool LiesUnused(int itemID) {
+// Whether the player owns an item of this kind that he hasn't equipped. He is reminded of it, because the
+// shop's preview has already shown him with the item.
+bool HasUnequippedItem(int itemID) {
     using Kind = ItemBase::Kind;
     const Kind kind = QivData::Table::GetCode(itemID);
-    if (kind != Kind::weapon && kind != Kind::costumeItem && kind != Kind::character) return false;
-    const ItemManager& mine = ItemManager::Instance();
-    return std::ranges::any_of(mine.GetAllItemByID(itemID), [&](const auto& item) {
-        return mine.GetEquipBagIdx(item->UID) < 0 && mine.currentCharacterUID != item->UID;
+    const bool canBeEquipped = kind == Kind::weapon || kind == Kind::costumeItem || kind == Kind::character;
+    if (!canBeEquipped) return false;
+    const ItemManager& inventory = ItemManager::Instance();
+    return std::ranges::any_of(inventory.GetAllItemByID(itemID), [&](const auto& item) {
+        const bool isInBag = inventory.GetEquipBagIdx(item->UID) >= 0;
+        return !isInBag && inventory.currentCharacterUID != item->UID;
     });
 }
 
 }  // namespace
 
-// ---- an option ----
+// ---- price option ----
 
-void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isHeld) {
+// Shows the price of an option, what the player gets for it, and the discount.
+void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isSelected) {
     holdinfo = row.ID;
     PriceType->name = Shop::CurrencyIcon(row.PriceType);
     Price->text = Format("{0:N0}", row.Price);
-    DayText->text = row.CountType == 1 ? Format(UILabelEx::GetString(text_id::kItemCount),
-                                                row.GetItemCount + row.BonusGetItemCount)
-                                       : Etc::GetRemainTime(Etc::HourToSecond(row.Hour));
+    const bool isSoldByCount = row.CountType == 1;
+    DayText->text = isSoldByCount ? Format(UILabelEx::GetString(text_id::kItemCount),
+                                           row.GetItemCount + row.BonusGetItemCount)
+                                  : Etc::GetRemainTime(Etc::HourToSecond(row.Hour));
     SaleValue->Owner().SetActive(row.Sale > 0);
     SaleValue->text = Format("-{0}%  [s]{1:N0}[/s]", row.Sale, row.SalePrice);
-    MyButton->SetSelect(isHeld);
+    MyButton->SetSelect(isSelected);
 }
 
 void ShopPriceInfomation::OnClick() {
-    if (const auto* row = Shop::FindRow(holdinfo)) Shop::Open()._ChangeHold(*row);
+    if (const auto* row = Shop::FindRow(holdinfo)) Shop::OpenPage()._ChangeHold(*row);
 }
 
-// ---- the popup ----
+// ---- popup ----
 
 const Shop::Row* ShopBuyPopup::SelectedRow() const { return Shop::FindRow(_currentHoldItem); }
 
+// `onClose` runs when the player closes the popup himself.
 void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
     _currentHoldItem = shopItemID;
     if (!SelectedRow()) return;
@@ -91,39 +107,48 @@ void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
     SetPopUp();
 }
 
+// Fills the popup with the selected item and its price options.
 void ShopBuyPopup::SetPopUp() {
     const Shop::Row& row = *SelectedRow();
-    for (const auto& part : {ResultRoot, linkBillingRoot, LoadingUI}) part->SetActive(false);
+    for (const auto& root : {ResultRoot, linkBillingRoot, LoadingUI}) root->SetActive(false);
     PriceInfoRoot->SetActive(true);
     ItemName->SetStringID(row.ItemNameID);
-    std::string words = UILabelEx::GetString(row.Explain);
-    if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(row.ID))
-        for (const PackageReward& reward : PackageReward::FromPackage(package->ID))
-            words += "\n" + reward.Description();
-    constexpr int kInPlaceOf = 110833;
-    if (const std::string others = OthersInPlaceOf(row.GetItemCode); !others.empty())
-        words += "\n" + Format(UILabelEx::GetString(kInPlaceOf), others);
-    ExplainText->SetText(words);
+    ExplainText->SetText(Description(row));
     ItemImage->SetTextureInBundle(row.ThumbNail);
     stats.Show(row.GetItemCode);
     CheckItemOwned(row.GetItemCode);
     ChangeHold(row.ID);
 }
 
-// Some items can be had once and then only be made to last longer.
-void ShopBuyPopup::CheckItemOwned(int itemID) {
-    enum { ExtendOnly, BuyOnly, BuyOrExtend, AlwaysBuy };
-    const ItemManager& mine = ItemManager::Instance();
-    const auto owned = mine.GetAllItemByID(itemID);
-    const bool isMoney = ItemManager::GetFixedItemIndexByItemID(itemID) >= 0;
-    const bool lasts = std::ranges::all_of(owned, [](const auto& item) { return SecondsLeft(*item) < 0; });
-    const int type = owned.empty() || isMoney ? BuyOnly : owned[0]->Type();
-    _ownedText->Owner().SetActive(!owned.empty() && !isMoney);
-    _buyBtnRoot->SetActive(type == BuyOnly || type == AlwaysBuy);
-    _reBuyBtnRoot->SetActive(type == BuyOrExtend && !lasts);
-    _extentionOnlyBtnRoot->SetActive(type == ExtendOnly && !lasts);
+// The item's description, followed by the contents of a package, or by the names of what a costume part
+// replaces.
+std::string ShopBuyPopup::Description(const Shop::Row& row) {
+    std::string description = UILabelEx::GetString(row.Explain);
+    if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(row.ID))
+        for (const PackageReward& reward : PackageReward::FromPackage(package->ID))
+            description += "\n" + reward.Description();
+    const std::string alternatives = NamesOfAlternatives(row.GetItemCode);
+    if (!alternatives.empty())
+        description += "\n" + Format(UILabelEx::GetString(kReplacesItems), alternatives);
+    return description;
 }
 
+// Shows the buttons that suit the item: most can be bought again, others can only be used longer once the
+// player owns one. An item that never expires can't be extended.
+void ShopBuyPopup::CheckItemOwned(int itemID) {
+    enum PurchaseType { ExtendOnly, BuyOnly, BuyOrExtend, AlwaysBuy };  // ItemBase::Type() in the item table
+    const auto ownedItems = ItemManager::Instance().GetAllItemByID(itemID);
+    const bool isCounter = ItemManager::GetFixedItemIndexByItemID(itemID) >= 0;
+    const bool arePermanent =
+        std::ranges::all_of(ownedItems, [](const auto& item) { return SecondsLeft(*item) < 0; });
+    const int purchaseType = ownedItems.empty() || isCounter ? BuyOnly : ownedItems[0]->Type();
+    _ownedText->Owner().SetActive(!ownedItems.empty() && !isCounter);
+    _buyBtnRoot->SetActive(purchaseType == BuyOnly || purchaseType == AlwaysBuy);
+    _reBuyBtnRoot->SetActive(purchaseType == BuyOrExtend && !arePermanent);
+    _extentionOnlyBtnRoot->SetActive(purchaseType == ExtendOnly && !arePermanent);
+}
+
+// Selects a price option.
 void ShopBuyPopup::ChangeHold(int shopItemID) {
     _currentHoldItem = shopItemID;
     if (!SelectedRow()) return;
@@ -131,29 +156,35 @@ void ShopBuyPopup::ChangeHold(int shopItemID) {
     CheckBalance();
 }
 
+// Shows all price options of the item, the shortest time first.
 void ShopBuyPopup::SetPriceInfomation() {
     auto rows = GameData::getShopInfoTabel()->GetSameGroupItems(SelectedRow()->ItemGroup);
     std::ranges::sort(rows, {}, [](const Shop::Row* row) { return std::pair(row->Hour, row->ID); });
     while (PriceInfoGrid->ChildCount() < rows.size()) Copy(PriceInfoGrid->Child(0), PriceInfoGrid);
     for (std::size_t i = 0; i < PriceInfoGrid->ChildCount(); ++i) {
         const auto option = PriceInfoGrid->Child(i);
-        option->SetActive(i < rows.size());
-        if (i < rows.size())
-            option->Get<ShopPriceInfomation>()->SetInfomation(*rows[i], rows[i]->ID == _currentHoldItem);
+        const bool isUsed = i < rows.size();
+        option->SetActive(isUsed);
+        if (!isUsed) continue;
+        const bool isSelected = rows[i]->ID == _currentHoldItem;
+        option->Get<ShopPriceInfomation>()->SetInfomation(*rows[i], isSelected);
     }
 }
 
+// Shows what the player has of the currency and would have left. Returns the latter, which is negative if he
+// can't afford the item.
 int ShopBuyPopup::CheckBalance() {
     const Shop::Row& row = *SelectedRow();
-    const int money =
-        ItemManager::Instance().GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(row.PriceType));
-    const int left = money - row.Price;
-    MyMoneyText->text = Format("{0:N0}", money);
-    BalanceText->text = Format("{0:N0}", left);
-    BalanceText->colour = left < 0 ? Colour{0.91f, 0.31f, 0.31f, 1} : Colour{};
-    return left;
+    const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(row.PriceType);
+    const int balance = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
+    const int balanceAfterwards = balance - row.Price;
+    MyMoneyText->text = Format("{0:N0}", balance);
+    BalanceText->text = Format("{0:N0}", balanceAfterwards);
+    BalanceText->colour = balanceAfterwards < 0 ? kMissingMoneyColour : Colour{};
+    return balanceAfterwards;
 }
 
+// If the player can't afford the item, offers to open the page where he gets more of the currency.
 bool ShopBuyPopup::CanBuyItem() {
     if (!SelectedRow()) return false;
     if (CheckBalance() >= 0) return true;
@@ -165,7 +196,7 @@ bool ShopBuyPopup::CanBuyItem() {
     return false;
 }
 
-// ---- buying ----
+// ---- purchase ----
 
 void ShopBuyPopup::StartWaiting() {
     LoadingUI->SetActive(true);
@@ -178,16 +209,16 @@ void ShopBuyPopup::OnClickBuyButton() {
     Shop::req_buy_item(_currentHoldItem, {this, &ShopBuyPopup::OnBuyDone});
 }
 
-// The one that ends first gets the time.
+// Extends the time of an item that the player owns. If he has several, it is the one that expires first.
 void ShopBuyPopup::OnClickPeriodExtentionBtn() {
     if (!CanBuyItem()) return;
-    const auto owned = ItemManager::Instance().GetAllItemByID(SelectedRow()->GetItemCode);
-    if (owned.empty()) return;
-    const auto first = std::ranges::min_element(owned, {}, [](const auto& item) {
-        return static_cast<unsigned>(SecondsLeft(*item));  // what lasts comes last
+    const auto ownedItems = ItemManager::Instance().GetAllItemByID(SelectedRow()->GetItemCode);
+    if (ownedItems.empty()) return;
+    const auto nextToExpire = *std::ranges::min_element(ownedItems, {}, [](const auto& item) {
+        return static_cast<unsigned>(SecondsLeft(*item));  // turns -1 (for ever) into the largest number
     });
     StartWaiting();
-    Shop::req_period_extention((*first)->UID, _currentHoldItem, SecondsLeft(**first),
+    Shop::req_period_extention(nextToExpire->UID, _currentHoldItem, SecondsLeft(*nextToExpire),
                                {this, &ShopBuyPopup::OnExtentionDone});
 }
 
@@ -199,30 +230,35 @@ void ShopBuyPopup::ShowResult(bool isBought, const std::string& text) {
     ResultText->text = text;
 }
 
+// Tells the player whether the purchase has succeeded (`result` is 0), and where he finds what he has bought.
 void ShopBuyPopup::OnBuyDone(int result) {
     if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::PurchaseErrorTextID(result)));
-    using QivData::PackageInfoTable::PackageType;
-    constexpr int kAllByMail = 100923, kComesLater = 100924, kEquipIt = 110872;
-    std::string words = UILabelEx::GetString(651);
+    std::string message = UILabelEx::GetString(kBought);
     if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(_currentHoldItem)) {
-        const bool isAll = package->PackType < static_cast<int>(PackageType::GrowUpPackage);
-        words += "\n" + UILabelEx::GetString(isAll ? kAllByMail : kComesLater);
+        using QivData::PackageInfoTable::PackageType;
+        const bool isDeliveredAtOnce = package->PackType < static_cast<int>(PackageType::GrowUpPackage);
+        message += "\n" + UILabelEx::GetString(isDeliveredAtOnce ? text_id::kPackageSentByMail
+                                                                 : text_id::kPackageArrivesLater);
     }
-    if (SelectedRow() && LiesUnused(SelectedRow()->GetItemCode))
-        words += "\n" + UILabelEx::GetString(kEquipIt);
-    ShowResult(true, words);
-    Shop::Open().onRefreshViewer();  // it is his now, however he closes this
+    if (SelectedRow() && HasUnequippedItem(SelectedRow()->GetItemCode))
+        message += "\n" + UILabelEx::GetString(kEquipToUse);
+    ShowResult(true, message);
+    Shop::OpenPage().onRefreshViewer();  // now, because not every way to close the popup refreshes the page
 }
 
-void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {
+// Shows for how long the item could be used before and can be used now, in the same words as the inventory.
+void ShopBuyPopup::OnExtentionDone(int secondsBefore, int secondsAfter, int result) {
     if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::PurchaseErrorTextID(result)));
-    const auto inWords = [](int seconds) {  // as the inventory says it
+    const auto toText = [](int seconds) {
+        if (seconds == -1) return Etc::GetRemainTime(-1);
         const auto now = static_cast<std::int64_t>(World::current->clock.realTime);
-        return seconds == -1 ? Etc::GetRemainTime(-1) : Etc::GetRemainTime(now + seconds, true);
+        return Etc::GetRemainTime(now + seconds, true);
     };
-    ShowResult(true, Format("{0}\n{1} > {2}", UILabelEx::GetString(651), inWords(before), inWords(after)));
+    ShowResult(true, Format("{0}\n{1} > {2}", UILabelEx::GetString(kBought), toText(secondsBefore),
+                            toText(secondsAfter)));
 }
 
+// Closes the popup and opens the page where the player gets more of the currency.
 void ShopBuyPopup::OnClickLinkBilling() {
     const int priceType = SelectedRow() ? SelectedRow()->PriceType : -1;
     HidePopUp();

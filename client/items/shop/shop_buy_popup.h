@@ -1,4 +1,5 @@
-// One offer of the shop in full: for how long one wants it, what it costs, and what is left of one's money.
+// The popup that sells an item. The player selects for how long he wants it, and sees the price and what he
+// would have left.
 #pragma once
 
 #include <vector>
@@ -9,7 +10,7 @@
 #include "client/items/shop/shop.h"
 #include "engine/ui/sprite.h"
 
-// One way to buy it.
+// A price option: a button with a number of days or items and their price.
 class ShopPriceInfomation : public engine::Component {
 public:
     engine::Ref<UIButtonContainer> MyButton;
@@ -17,21 +18,23 @@ public:
     engine::Ref<engine::Label> Price, DayText, SaleValue;
     HAS_FIELDS(ShopPriceInfomation)
 
-    void SetInfomation(const Shop::Row& row, bool isHeld);
+    void SetInfomation(const Shop::Row& row, bool isSelected);
     void OnClick();
 
 private:
-    int holdinfo = -1;
+    int holdinfo = -1;  // id of the option in the shop table
 };
 
 class ShopBuyPopup : public engine::Component {
 public:
-    using OnPopupClose = engine::Handler<int /*what more of it is wanted to pay with; -1: nothing*/>;
+    // If the player needs more of a currency, the parameter is its price type; otherwise -1.
+    using OnPopupClose = engine::Handler<int>;
 
     engine::Ref<UILabelEx> ItemName, ExplainText, _ownedText;
     engine::Ref<UITextureLoader> ItemImage;
     WeaponStats stats;
-    engine::Ref<engine::SceneObject> PriceInfoRoot, PriceInfoGrid;  // the grid holds one option at least
+    engine::Ref<engine::SceneObject> PriceInfoRoot;
+    engine::Ref<engine::SceneObject> PriceInfoGrid;  // its first child is copied for further price options
     engine::Ref<engine::Label> MyMoneyText, BalanceText;
     engine::Ref<engine::SceneObject> _buyBtnRoot, _reBuyBtnRoot, _extentionOnlyBtnRoot;
     engine::Ref<engine::SceneObject> linkBillingRoot, ResultRoot, LoadingUI;
@@ -50,15 +53,16 @@ public:
 private:
     const Shop::Row* SelectedRow() const;
     void SetPopUp();
+    static std::string Description(const Shop::Row& row);
     void CheckItemOwned(int itemID);
     void SetPriceInfomation();
-    int CheckBalance();  // what would be left
+    int CheckBalance();
     bool CanBuyItem();
     void StartWaiting();
     void ShowResult(bool isBought, const std::string& text);
     void OnBuyDone(int result);
-    void OnExtentionDone(int before, int after, int result);
+    void OnExtentionDone(int secondsBefore, int secondsAfter, int result);
 
-    int _currentHoldItem = -1;
+    int _currentHoldItem = -1;  // id of the selected option in the shop table
     OnPopupClose onPopupClose;
 };

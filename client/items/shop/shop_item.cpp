@@ -15,6 +15,24 @@ using Utils::Etc;
 FIELDS(ShopItem, InventoryUiItem, PriceText, PricetypeIcon, SpecialText, _ownedText, Selected)
 REGISTER_COMPONENT(ShopItem)
 
+namespace {
+
+constexpr int kNewRibbon = 641;          // "New"
+constexpr int kSaleRibbon = 659;         // "Sale"
+constexpr int kOnlyOnceRibbon = 100928;  // "Only once"
+
+// Shows an item on the lobby's character before the player buys it.
+void PreviewItem(int itemID) {
+    const auto lobby = LobbyScene::instance();
+    if (!lobby) return;
+    const Kind kind = QivData::Table::GetCode(itemID);
+    if (kind == Kind::character) lobby->LobbyCharacterUpdateItem(itemID, 0);
+    if (kind == Kind::weapon) lobby->LobbyCharacterUpdateItem(0, itemID);
+    if (kind == Kind::costumeItem) lobby->PreviewCostume(itemID);
+}
+
+}  // namespace
+
 namespace ItemUI {
 
 class ShopItem : public Base {
@@ -24,13 +42,8 @@ public:
     void OnClick(std::int64_t) override {
         const auto* row = _uiElement ? Shop::FindRow(_uiElement->ItmeID()) : nullptr;
         if (!row) return;
-        Shop::Open()._SetSelect(*_uiElement);
-        const Kind kind = QivData::Table::GetCode(row->GetItemCode);
-        if (const auto lobby = LobbyScene::instance()) {
-            if (kind == Kind::character) lobby->LobbyCharacterUpdateItem(row->GetItemCode, 0);
-            if (kind == Kind::weapon) lobby->LobbyCharacterUpdateItem(0, row->GetItemCode);
-            if (kind == Kind::costumeItem) lobby->PreviewCostume(row->GetItemCode);
-        }
+        Shop::OpenPage()._SetSelect(*_uiElement);
+        PreviewItem(row->GetItemCode);
         Shop::RequestBuyPopup(*row);
     }
 
@@ -42,33 +55,44 @@ private:
 
 namespace {
 
-// The text of its ribbon; 0 for none.
-int SpecialOf(const Shop::Row& row) {
+// The text of the ribbon at the cell's corner, or 0 for none.
+int RibbonTextID(const Shop::Row& row) {
     using QivData::PackageInfoTable::PackageType;
     const auto* packages = GameData::getPackageInfoTable();
     const auto* package = packages ? packages->GetPackageInfoByShopID(row.ID) : nullptr;
-    if (package && package->PackType == static_cast<int>(PackageType::FirstBuyPackage))
-        return Shop::IsOwned(row.GetItemCode) ? 0 : 100928;
-    return row.Sale > 0 ? 659 : row.IsNew == 1 ? 641 : 0;
+    const bool isForFirstPurchase =
+        package && package->PackType == static_cast<int>(PackageType::FirstBuyPackage);
+    if (isForFirstPurchase) return Shop::IsOwned(row.GetItemCode) ? 0 : kOnlyOnceRibbon;
+    if (row.Sale > 0) return kSaleRibbon;
+    return row.IsNew == 1 ? kNewRibbon : 0;
+}
+
+// How many items are sold, or for how long the player can use the item.
+std::string AmountText(const Shop::Row& row, bool isOwnedPermanently) {
+    const bool isSoldByCount = row.CountType == 1;
+    if (isSoldByCount)
+        return Format(UILabelEx::GetString(text_id::kItemCount), row.GetItemCount + row.BonusGetItemCount);
+    const int hours = isOwnedPermanently ? -1 : row.Hour;
+    return Etc::GetRemainTime(Etc::HourToSecond(hours));
 }
 
 }  // namespace
 
+// Shows an offer of the shop. The price is left out if the player owns the item permanently, because he can't
+// buy it again.
 void ShopItem::Show(const Shop::Row* row) {
     Owner().SetActive(row != nullptr);
     if (!row) return;
     _itemID = row->ID;
     if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));
     _name->SetStringID(row->ItemNameID);
-    const int count = row->GetItemCount + row->BonusGetItemCount;
-    const bool isHis = Shop::IsOwnedPermanently(row->GetItemCode);  // then there is nothing to sell
-    _remainText->SetText(row->CountType == 1 ? Format(UILabelEx::GetString(text_id::kItemCount), count)
-                                             : Etc::GetRemainTime(Etc::HourToSecond(isHis ? -1 : row->Hour)));
-    PriceText->text = isHis ? "" : Shop::PriceText(*row);
-    PricetypeIcon->name = isHis ? "" : Shop::CurrencyIcon(row->PriceType);
-    const int special = SpecialOf(*row);
-    SpecialText->Owner().SetActive(special != 0);
-    if (special != 0) SpecialText->SetStringID(special);
+    const bool isOwnedPermanently = Shop::IsOwnedPermanently(row->GetItemCode);
+    _remainText->SetText(AmountText(*row, isOwnedPermanently));
+    PriceText->text = isOwnedPermanently ? "" : Shop::PriceText(*row);
+    PricetypeIcon->name = isOwnedPermanently ? "" : Shop::CurrencyIcon(row->PriceType);
+    const int ribbonTextID = RibbonTextID(*row);
+    SpecialText->Owner().SetActive(ribbonTextID != 0);
+    if (ribbonTextID != 0) SpecialText->SetStringID(ribbonTextID);
     if (_ownedText) _ownedText->SetActive(Shop::IsOwned(row->GetItemCode));
     OnSelected(Shop::IsMeSelected(*row));
     SetIcon(row->ThumbNail);

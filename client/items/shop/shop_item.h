@@ -1,4 +1,5 @@
-// The cell that shows one offer of the shop.
+// A cell that shows an offer of the shop. A click previews the item on the lobby's character and opens the
+// buy popup.
 #pragma once
 
 #include "client/items/inventory/inventory_ui_item.h"
@@ -9,17 +10,18 @@ class ShopItem : public InventoryUiItem {
 public:
     engine::Ref<engine::Label> PriceText;
     engine::Ref<engine::Sprite> PricetypeIcon;
-    engine::Ref<UILabelEx> SpecialText;  // that it is new, cheaper than it was, or for a first purchase
-    engine::Ref<engine::SceneObject> _ownedText;  // the player has one already
-    engine::Ref<engine::SceneObject> Selected;    // a frame
+    engine::Ref<UILabelEx> SpecialText;           // ribbon: "New", "Sale" or "Only once"
+    engine::Ref<engine::SceneObject> _ownedText;  // visible if the player owns the item
+    engine::Ref<engine::SceneObject> Selected;    // frame of the selected cell
     HAS_FIELDS(ShopItem)
 
-    void Show(const Shop::Row* row);  // none hides it
+    void Show(const Shop::Row* row);  // null hides the cell
     void OnSelected(bool isSelected) { Selected->SetActive(isSelected); }
-    int ItmeID() const { return _itemID; }
+    int ItmeID() const { return _itemID; }  // the offer's id in the shop table
 
 private:
-    bool UpdateUi() override { return false; }  // it isn't the player's: no time runs
+    // The player doesn't own the item, so that no remaining time has to be updated.
+    bool UpdateUi() override { return false; }
 
     int _itemID = -1;
 };

@@ -26,63 +26,159 @@ REGISTER_COMPONENT(ShopUi)
 
 namespace {
 
-// The counter that a price is paid from.
-eFixedItem PurseOf(int priceType) {
-    return static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType));
+constexpr int kAllWeapons = 1020;          // "All"
+constexpr int kBuyAgainQuestion = 100506;  // "You already own this. Buy it again?"
+
+// Values of ShopItemInfo::Info::Category1 that ShopCategory doesn't name.
+constexpr auto kRandomBoxes = static_cast<ShopCategory>(18);
+constexpr auto kRandomBoxTickets = static_cast<ShopCategory>(19);
+constexpr auto kNoCategory = static_cast<ShopCategory>(-1);
+
+constexpr eFixedItem kGold = eFixedItem::Point1, kCash = eFixedItem::Point2;
+
+// The counter that an item id stands for. None for all other items.
+eFixedItem CounterOf(int itemID) {
+    return static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(itemID));
 }
 
-// A class of weapons, or a kind of grenades.
-struct Side {
-    int textID;
-    eWeaponClass of = WEAPON_CLASS_NUM;  // all
-    int grenadeType = GRENADE_TYPE_NUM;
-};
-const std::vector<Side> kMainSides{{1020},
-                                   {text_id::kRifles, WEAPON_CLASS_RIFLE},
-                                   {text_id::kSniperRifles, WEAPON_CLASS_SNIPER},
-                                   {text_id::kMachineGuns, WEAPON_CLASS_MACHINEGUN},
-                                   {text_id::kSubmachineGuns, WEAPON_CLASS_SUBMACHINEGUN},
-                                   {text_id::kShotguns, WEAPON_CLASS_SHOTGUN}};
-const std::vector<Side> kThrownSides{{1020},
-                                     {text_id::kFragGrenades, WEAPON_CLASS_THROWN, GRENADE_TYPE_EXPLOSION},
-                                     {text_id::kFlashGrenades, WEAPON_CLASS_THROWN, GRENADE_TYPE_FLASH_BANG},
-                                     {text_id::kSmokeGrenades, WEAPON_CLASS_THROWN, GRENADE_TYPE_SMOKE}};
-const std::vector<Side> kOneSide{{1020}};
+bool IsGoldOrCash(eFixedItem counter) { return counter == kGold || counter == kCash; }
 
-const std::vector<Side>& SidesOf(int mid) {
-    return mid == ShopUi::Main ? kMainSides : mid == ShopUi::Throw ? kThrownSides : kOneSide;
+// A class of weapons or a type of grenades, by which the player can narrow down the list.
+struct SideCategory {
+    int textID;
+    eWeaponClass weaponClass = WEAPON_CLASS_NUM;  // WEAPON_CLASS_NUM: all classes
+    int grenadeType = GRENADE_TYPE_NUM;           // GRENADE_TYPE_NUM: all types
+};
+const std::vector<SideCategory> kMainWeaponClasses{{kAllWeapons},
+                                                   {text_id::kRifles, WEAPON_CLASS_RIFLE},
+                                                   {text_id::kSniperRifles, WEAPON_CLASS_SNIPER},
+                                                   {text_id::kMachineGuns, WEAPON_CLASS_MACHINEGUN},
+                                                   {text_id::kSubmachineGuns, WEAPON_CLASS_SUBMACHINEGUN},
+                                                   {text_id::kShotguns, WEAPON_CLASS_SHOTGUN}};
+const std::vector<SideCategory> kGrenadeTypes{
+    {kAllWeapons},
+    {text_id::kFragGrenades, WEAPON_CLASS_THROWN, GRENADE_TYPE_EXPLOSION},
+    {text_id::kFlashGrenades, WEAPON_CLASS_THROWN, GRENADE_TYPE_FLASH_BANG},
+    {text_id::kSmokeGrenades, WEAPON_CLASS_THROWN, GRENADE_TYPE_SMOKE}};
+const std::vector<SideCategory> kNoSideCategories{{kAllWeapons}};
+
+const std::vector<SideCategory>& SideCategoriesOf(int midCategory) {
+    if (midCategory == ShopUi::Main) return kMainWeaponClasses;
+    if (midCategory == ShopUi::Throw) return kGrenadeTypes;
+    return kNoSideCategories;
+}
+
+// The middle categories that a top category has buttons for, from the first to the last one.
+std::pair<int, int> MidCategoriesOf(int topCategory) {
+    if (topCategory == ShopUi::PremiumItem) return {ShopUi::PremiumWeapon, ShopUi::PremiumTicket};
+    if (topCategory == ShopUi::Billing) return {ShopUi::Gp, ShopUi::Cash};
+    return {ShopUi::All, ShopUi::Item};
+}
+
+// The category in the shop table that a middle category lists.
+ShopCategory ShopCategoryOf(int midCategory) {
+    switch (midCategory) {
+        case ShopUi::Main:
+            return ShopCategory::Main_Weapon;
+        case ShopUi::Sub:
+            return ShopCategory::Sub_Weapon;
+        case ShopUi::Meele:
+            return ShopCategory::Meele_Weapon;
+        case ShopUi::Throw:
+            return ShopCategory::Throw_Weapon;
+        case ShopUi::Character:
+            return ShopCategory::Character;
+        case ShopUi::Item:
+            return ShopCategory::Item;
+        case ShopUi::ETC:
+            return ShopCategory::ETC;
+        case ShopUi::PremiumGacha:
+            return kRandomBoxes;
+        case ShopUi::PremiumTicket:
+            return kRandomBoxTickets;
+        case ShopUi::Gp:
+            return ShopCategory::GP;
+        case ShopUi::Cash:
+            return ShopCategory::Cash;
+        default:
+            return kNoCategory;
+    }
+}
+
+// The viewer that shows the offers of a middle category.
+ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
+    switch (midCategory) {
+        case ShopUi::PremiumWeapon:
+            return ShopViewer::PremiumWeapon;
+        case ShopUi::PremiumCharacter:
+            return ShopViewer::PremiumCharacter;
+        case ShopUi::PremiumGacha:
+            return ShopViewer::Gacha;
+        case ShopUi::Gp:
+        case ShopUi::Cash:
+            return ShopViewer::Billing;
+        default:
+            return ShopViewer::NormalShop;
+    }
+}
+
+// The rows of the shop table that get a cell of their own. Rows of the same group sell the same item for
+// different times, so only one of them is listed, and its popup offers the others. If a group has several
+// rows for permanent use, the last one is listed. Each amount of gold or cash has its own cell.
+std::vector<const Shop::Row*> ListedRows() {
+    std::vector<const Shop::Row*> rows;
+    const auto* table = GameData::getShopInfoTabel();
+    if (!table) return rows;
+    for (const Shop::Row& row : table->Infos.Info) {
+        const auto sameGroup = std::ranges::find(rows, row.ItemGroup, &Shop::Row::ItemGroup);
+        if (IsGoldOrCash(CounterOf(row.GetItemCode)) || sameGroup == rows.end()) {
+            rows.push_back(&row);
+        } else if ((*sameGroup)->Hour == -1 && row.Hour == -1) {
+            rows.erase(sameGroup);
+            rows.push_back(&row);
+        }
+    }
+    return rows;
 }
 
 bool IsBetween(int value, int first, int last) { return value >= first && value <= last; }
 
 }  // namespace
 
-// ---- coming and going ----
+// ---- opening and closing ----
 
+// Opens the shop. The argument can be "top,mid", the numbers of the categories to begin with.
 void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    Shop::PageCallbacks& hooks = Shop::Open();
-    hooks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};
-    hooks._SetSelect = {this, &ShopUi::SetSelectSingle};
-    hooks._SelectedCheck = {this, [this](const Row& row, bool& is) { is = row.ID == SingleTarget; }};
-    hooks._ServerTiemCheck = {this, [](const Row& row, bool& is) { is = IsOnSale(row); }};
-    hooks._ChangeHold = {this, [this](const Row& row) { buyPopup->ChangeHold(row.ID); }};
-    hooks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};
-    hooks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};
-    hooks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
-
+    SetPageCallbacks();
     firstOpenTopCategory = NewItem;
     firstOpenMidCategory = All;
-    int top, mid;
-    if (contentsInfo && std::sscanf(contentsInfo->argm.c_str(), "%d,%d", &top, &mid) == 2 &&
-        IsBetween(top, NewItem, Billing) && IsBetween(mid, All, Total)) {
-        firstOpenTopCategory = top;
-        firstOpenMidCategory = mid;
+    int topCategory = 0, midCategory = 0;
+    const bool hasCategories =
+        contentsInfo && std::sscanf(contentsInfo->argm.c_str(), "%d,%d", &topCategory, &midCategory) == 2;
+    if (hasCategories && IsBetween(topCategory, NewItem, Billing) && IsBetween(midCategory, All, Total)) {
+        firstOpenTopCategory = topCategory;
+        firstOpenMidCategory = midCategory;
     }
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
+// Lets the cells, viewers and popups call this page.
+void ShopUi::SetPageCallbacks() {
+    Shop::PageCallbacks& callbacks = Shop::OpenPage();
+    callbacks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};
+    callbacks._SetSelect = {this, &ShopUi::SetSelectSingle};
+    callbacks._SelectedCheck = {
+        this, [this](const Row& row, bool& isSelected) { isSelected = row.ID == SingleTarget; }};
+    callbacks._ServerTiemCheck = {this, [](const Row& row, bool& isOnSale) { isOnSale = IsOnSale(row); }};
+    callbacks._ChangeHold = {this, [this](const Row& row) { buyPopup->ChangeHold(row.ID); }};
+    callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};
+    callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};
+    callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
+}
+
+// Begins with the categories that were passed to Enter().
 bool ShopUi::Show() {
-    const bool begins = UiContents::Show();
+    const bool isOpening = UiContents::Show();
     buyPopup->HidePopUp();
     SingleTarget = -1;
     HideViewers();
@@ -90,85 +186,73 @@ bool ShopUi::Show() {
     if (!MyInfo::Instance().isStackInfoRecived()) Shop::req_user_shop_info({this, &ShopUi::RefreshViewer});
     LobbyScene::isShowNewShopItems() = true;
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
-    return begins;
+    return isOpening;
 }
 
 void ShopUi::Exit() {
     UiContents::Exit();
-    Shop::Open().Clear();
+    Shop::OpenPage().Clear();
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
 
 // ---- categories ----
 
-void ShopUi::OnChangeTopCategory(int top, int mid) {
-    _currentTopCategory = top;
+// Selects a top category and one of its middle categories. `Total` stands for the first middle category.
+void ShopUi::OnChangeTopCategory(int topCategory, int midCategory) {
+    _currentTopCategory = topCategory;
     for (std::size_t i = 0; i < TopCategoryBtns.size(); ++i)
-        TopCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(top));
-    const int first = top == PremiumItem ? PremiumWeapon : top == Billing ? Gp : All;
-    const int last = top == PremiumItem ? PremiumTicket : top == Billing ? Cash : Item;
+        TopCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(topCategory));
+    const auto [first, last] = MidCategoriesOf(topCategory);
     for (std::size_t i = 0; i < MidCategoryBtns.size(); ++i)
         MidCategoryBtns[i]->Owner().SetActive(IsBetween(static_cast<int>(i), first, last));
-    OnChangeMidCategory(mid == Total ? first : mid);
+    OnChangeMidCategory(midCategory == Total ? first : midCategory);
 }
 
-void ShopUi::OnChangeMidCategory(int mid) {
-    _currentMidCategory = mid;
+void ShopUi::OnChangeMidCategory(int midCategory) {
+    _currentMidCategory = midCategory;
     for (std::size_t i = 0; i < MidCategoryBtns.size(); ++i)
-        MidCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(mid));
-    ServiceTermText->Owner().SetActive(mid == Cash);
+        MidCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(midCategory));
+    ServiceTermText->Owner().SetActive(midCategory == Cash);
     SetSideCategory();
     OnSelectSideBtn(0);
 }
 
+// Labels the buttons of the side categories, and hides them if the middle category has none.
 void ShopUi::SetSideCategory() {
-    const auto& sides = SidesOf(_currentMidCategory);
-    LeftCategory->SetActive(sides.size() > 1);
+    const auto& sideCategories = SideCategoriesOf(_currentMidCategory);
+    LeftCategory->SetActive(sideCategories.size() > 1);
     for (std::size_t i = 0; i < SideCategoryBtns.size(); ++i) {
-        SideCategoryBtns[i]->Owner().SetActive(i < sides.size());
-        if (i < sides.size()) SideCategoryBtns[i]->SetText(sides[i].textID);
+        const bool isUsed = i < sideCategories.size();
+        SideCategoryBtns[i]->Owner().SetActive(isUsed);
+        if (isUsed) SideCategoryBtns[i]->SetText(sideCategories[i].textID);
     }
 }
 
+// Opens or closes the list of side categories.
 void ShopUi::OnClickSideCategory() {
     SideCategoryBtnRoot->SetActive(!SideCategoryBtnRoot->IsLocallyActive());
 }
 
-void ShopUi::OnSelectSideBtn(int side) {
-    const auto& sides = SidesOf(_currentMidCategory);
-    if (!IsBetween(side, 0, static_cast<int>(sides.size()) - 1)) return;
-    _currentSideCategory = side;
+// Selects a side category, closes their list and shows the items.
+void ShopUi::OnSelectSideBtn(int index) {
+    const auto& sideCategories = SideCategoriesOf(_currentMidCategory);
+    if (!IsBetween(index, 0, static_cast<int>(sideCategories.size()) - 1)) return;
+    _currentSideCategory = index;
     for (std::size_t i = 0; i < SideCategoryBtns.size(); ++i)
-        SideCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(side));
-    SelectedText->SetStringID(sides[static_cast<std::size_t>(side)].textID);
+        SideCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(index));
+    SelectedText->SetStringID(sideCategories[static_cast<std::size_t>(index)].textID);
     SideCategoryBtnRoot->SetActive(false);
     RequestItems();
 }
 
-// ---- the list: what is on sale depends on the server's clock ----
+// ---- list of items ----
 
+// Asks for the server's time before the items are listed, because it decides what is on sale.
 void ShopUi::RequestItems() { Shop::req_server_time({this, &ShopUi::SetItem}); }
 
+// Shows the items of the selected categories in the viewer for them.
 void ShopUi::SetItem() {
-    std::vector<const Row*> rows;  // one of each group; its popup has the others
-    if (const auto* table = GameData::getShopInfoTabel())
-        for (const Row& row : table->Infos.Info) {
-            const auto purse = PurseOf(row.GetItemCode);
-            const bool isMoney = purse == eFixedItem::Point1 || purse == eFixedItem::Point2;
-            const auto same = std::ranges::find(rows, row.ItemGroup, &Row::ItemGroup);
-            if (isMoney || same == rows.end()) {
-                rows.push_back(&row);
-            } else if ((*same)->Hour == -1 && row.Hour == -1) {
-                rows.erase(same);
-                rows.push_back(&row);
-            }
-        }
-    std::vector<int> items;
-    for (const bool isNew : {true, false})  // they stand in front
-        for (const Row* row : rows)
-            if ((row->IsNew != 0) == isNew && row->Use && IsOnSale(*row) && CheckTopItem(*row) &&
-                CheckMidItem(*row) && CheckSideItem(*row))
-                items.push_back(row->ID);
+    std::vector<int> items = ItemsOfCategory();
     HideViewers();
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
     _emptyList->SetActive(items.empty());
@@ -179,23 +263,25 @@ void ShopUi::SetItem() {
     viewer->Show();
 }
 
+// Ids in the shop table of what is on sale in the selected categories, new items first.
+std::vector<int> ShopUi::ItemsOfCategory() const {
+    std::vector<int> newItems, otherItems;
+    for (const Row* row : ListedRows()) {
+        const bool isAvailable = row->Use && IsOnSale(*row);
+        if (!isAvailable) continue;
+        const bool isInCategories = CheckTopItem(*row) && CheckMidItem(*row) && CheckSideItem(*row);
+        if (!isInCategories) continue;
+        const bool isNew = row->IsNew != 0;
+        (isNew ? newItems : otherItems).push_back(row->ID);
+    }
+    std::vector<int> items = std::move(newItems);
+    items.insert(items.end(), otherItems.begin(), otherItems.end());
+    return items;
+}
+
 Ref<ShopViewer> ShopUi::CurrentViewer() const {
-    const auto type = [this] {
-        switch (_currentMidCategory) {
-            case PremiumWeapon:
-                return ShopViewer::PremiumWeapon;
-            case PremiumCharacter:
-                return ShopViewer::PremiumCharacter;
-            case PremiumGacha:
-                return ShopViewer::Gacha;
-            case Gp:
-            case Cash:
-                return ShopViewer::Billing;
-            default:
-                return ShopViewer::NormalShop;
-        }
-    }();
-    return static_cast<std::size_t>(type) < _viewerList.size() ? _viewerList[type] : nullptr;
+    const auto index = static_cast<std::size_t>(ViewerTypeOf(_currentMidCategory));
+    return index < _viewerList.size() ? _viewerList[index] : nullptr;
 }
 
 void ShopUi::HideViewers() {
@@ -206,78 +292,94 @@ void ShopUi::HideViewers() {
 
 bool ShopUi::IsOnSale(const Row& row) { return row.IsOnSale(Shop::currentServerTime()); }
 
+// Whether the selected top category contains this offer. The categories by currency don't list premium items,
+// which have a category of their own.
 bool ShopUi::CheckTopItem(const Row& row) const {
     const auto* item = GameData::ItemOf(row.GetItemCode);
-    const bool isUsual = item && item->IsPremium != 1;
-    const auto is = [&](ShopCategory category) { return row.Category1 == static_cast<int>(category); };
-    constexpr int kBox = 18;
-    const bool isMoney = is(ShopCategory::Cash) || is(ShopCategory::GP);
+    const bool isNormalItem = item && item->IsPremium != 1;
+    const auto category = static_cast<ShopCategory>(row.Category1);
+    const bool isCurrency = category == ShopCategory::Cash || category == ShopCategory::GP;
+    const eFixedItem paidWith = CounterOf(row.PriceType);
     switch (_currentTopCategory) {
         case NewItem:
-            return row.IsNew == 1 && isUsual;
+            return isNormalItem && row.IsNew == 1;
         case GoldItem:
-            return isUsual && PurseOf(row.PriceType) == eFixedItem::Point1;
+            return isNormalItem && paidWith == kGold;
         case CashItem:
-            return isUsual && PurseOf(row.PriceType) == eFixedItem::Point2 && !isMoney &&
-                   row.Category1 != kBox;
+            return isNormalItem && paidWith == kCash && !isCurrency && category != kRandomBoxes;
         case PremiumItem:
             return true;
         default:
-            return isMoney;
+            return isCurrency;
     }
 }
 
+// Whether the selected middle category contains this offer.
 bool ShopUi::CheckMidItem(const Row& row) const {
-    static constexpr int kCategories[] = {-1, 1,  0,  7,  6,  9,  8,
-                                          10, -1, -1, 18, 19, 17, 16};  // by MidCategory
     if (_currentMidCategory == All) return true;
-    if (_currentMidCategory != PremiumWeapon && _currentMidCategory != PremiumCharacter)
-        return row.Category1 == kCategories[_currentMidCategory];
+    const bool isForPremiumItems =
+        _currentMidCategory == PremiumWeapon || _currentMidCategory == PremiumCharacter;
+    if (!isForPremiumItems)
+        return static_cast<ShopCategory>(row.Category1) == ShopCategoryOf(_currentMidCategory);
     const auto* item = GameData::ItemOf(row.GetItemCode);
-    return item && item->IsPremium == 1 &&
-           QivData::Table::GetCode(row.GetItemCode) ==
-               (_currentMidCategory == PremiumWeapon ? Kind::weapon : Kind::character);
+    const Kind listedKind = _currentMidCategory == PremiumWeapon ? Kind::weapon : Kind::character;
+    return item && item->IsPremium == 1 && QivData::Table::GetCode(row.GetItemCode) == listedKind;
 }
 
+// Whether the selected side category contains this offer, by the weapon's class and the type of grenade.
 bool ShopUi::CheckSideItem(const Row& row) const {
-    const auto& sides = SidesOf(_currentMidCategory);
-    if (sides.size() == 1) return true;
-    const Side& side = sides[static_cast<std::size_t>(_currentSideCategory)];
+    const auto& sideCategories = SideCategoriesOf(_currentMidCategory);
+    if (sideCategories.size() == 1) return true;
+    const SideCategory& selected = sideCategories[static_cast<std::size_t>(_currentSideCategory)];
     const auto* weapon = WeaponButeManager::GetWeaponInfo(row.GetItemCode);
-    return weapon && (side.of == WEAPON_CLASS_NUM || side.of == weapon->nWeaponClass) &&
-           (side.grenadeType == GRENADE_TYPE_NUM || side.grenadeType == weapon->grenadeType);
+    if (!weapon) return false;
+    const bool isClassListed =
+        selected.weaponClass == WEAPON_CLASS_NUM || selected.weaponClass == weapon->nWeaponClass;
+    const bool isTypeListed =
+        selected.grenadeType == GRENADE_TYPE_NUM || selected.grenadeType == weapon->grenadeType;
+    return isClassListed && isTypeListed;
 }
 
-// ---- what cells and popups ask ----
+// ---- callbacks for the cells, viewers and popups of the page ----
 
-void ShopUi::ShowBuyPopUp(int id) { buyPopup->ShowItemPopup(id, {this, &ShopUi::OnCloseBuyPopup}); }
+void ShopUi::ShowBuyPopUp(int shopItemID) {
+    buyPopup->ShowItemPopup(shopItemID, {this, &ShopUi::OnCloseBuyPopup});
+}
 
+// Opens the page for more of a currency if the player has asked for it in the popup. Otherwise the items are
+// drawn anew, because he may have bought one.
 void ShopUi::OnCloseBuyPopup(int priceType) {
-    const eFixedItem purse = PurseOf(priceType);
-    if (purse == eFixedItem::Point1 || purse == eFixedItem::Point2 || purse == eFixedItem::RandomboxTicket)
+    const eFixedItem currency = CounterOf(priceType);
+    if (IsGoldOrCash(currency) || currency == eFixedItem::RandomboxTicket)
         LinkToBillingPage(priceType);
     else
         RefreshViewer();
 }
 
 void ShopUi::RefreshViewer() {
-    if (const auto viewer = CurrentViewer(); viewer && viewer->IsShowing()) viewer->RefreshViewer();
+    const auto viewer = CurrentViewer();
+    if (viewer && viewer->IsShowing()) viewer->RefreshViewer();
 }
 
+// Opens the page where the player gets more of a currency.
 void ShopUi::LinkToBillingPage(int priceType) {
-    const eFixedItem purse = PurseOf(priceType);
-    if (purse == eFixedItem::Point1) OnChangeTopCategory(Billing, Gp);
-    if (purse == eFixedItem::Point2) OnChangeTopCategory(Billing, Cash);
-    if (purse == eFixedItem::RandomboxTicket) OnChangeTopCategory(PremiumItem, PremiumTicket);
+    const eFixedItem currency = CounterOf(priceType);
+    if (currency == kGold) OnChangeTopCategory(Billing, Gp);
+    if (currency == kCash) OnChangeTopCategory(Billing, Cash);
+    if (currency == eFixedItem::RandomboxTicket) OnChangeTopCategory(PremiumItem, PremiumTicket);
 }
 
-void ShopUi::SetSelectSingle(ShopItem& cell) {
-    SingleTarget = SingleTarget == cell.ItmeID() ? -1 : cell.ItmeID();
-    for (const auto& other : contentsRoot->Owner().FindAllInDescendants<ShopItem>())
-        other->OnSelected(other->ItmeID() == SingleTarget);
+// Selects the cell that was clicked, and deselects all others. A second click deselects it.
+void ShopUi::SetSelectSingle(ShopItem& clickedCell) {
+    const bool wasSelected = SingleTarget == clickedCell.ItmeID();
+    SingleTarget = wasSelected ? -1 : clickedCell.ItmeID();
+    for (const auto& cell : contentsRoot->Owner().FindAllInDescendants<ShopItem>())
+        cell->OnSelected(cell->ItmeID() == SingleTarget);
 }
 
-void ShopUi::ShowNotifiOwnedItemPopup(bool canBuy, const Handler<>& yes) {
+// Tells the player that he already owns the item. If he can buy another one, he is asked, and `buyAnyway`
+// runs when he agrees.
+void ShopUi::ShowNotifiOwnedItemPopup(bool canBuy, const Handler<>& buyAnyway) {
     PopupManager::ShowCommonPopup(canBuy ? ePopupType::TwoButton : ePopupType::OneButton, text_id::kNotice,
-                                  canBuy ? 100506 : text_id::kAlreadyOwned, yes, {});
+                                  canBuy ? kBuyAgainQuestion : text_id::kAlreadyOwned, buyAnyway, {});
 }

@@ -1,7 +1,7 @@
-// The shop: what is on sale now, by what it costs and what it is.
+// The shop's page: everything that is on sale now, in three levels of categories. The top categories go by
+// currency, the middle ones by kind of item, and the side categories by class of weapon.
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "client/core/ui/ui_button_container.h"
@@ -30,16 +30,18 @@ public:
         PremiumTicket,
         Gp,
         Cash,
-        Total  // the first one of the top category
+        Total  // number of categories; to OnChangeTopCategory() it means the first one that is visible
     };
 
-    std::vector<engine::Ref<UIButtonContainer>> TopCategoryBtns, MidCategoryBtns;  // by those numbers
-    engine::Ref<engine::SceneObject> LeftCategory, SideCategoryBtnRoot;            // classes of weapons
+    std::vector<engine::Ref<UIButtonContainer>> TopCategoryBtns;  // by TopCategory
+    std::vector<engine::Ref<UIButtonContainer>> MidCategoryBtns;  // by MidCategory
+    engine::Ref<engine::SceneObject> LeftCategory;                // opens the list of side categories
+    engine::Ref<engine::SceneObject> SideCategoryBtnRoot;         // the list of side categories
     std::vector<engine::Ref<UIButtonContainer>> SideCategoryBtns;
-    engine::Ref<UILabelEx> SelectedText;
-    std::vector<engine::Ref<ShopViewer>> _viewerList;  // by ShopViewerType
+    engine::Ref<UILabelEx> SelectedText;               // name of the selected side category
+    std::vector<engine::Ref<ShopViewer>> _viewerList;  // by ShopViewer::ShopViewerType
     engine::Ref<engine::SceneObject> _emptyList;
-    engine::Ref<UILabelEx> ServiceTermText;  // for who pays with real money
+    engine::Ref<UILabelEx> ServiceTermText;  // visible where the player pays with real money
     engine::Ref<ShopBuyPopup> buyPopup;
     HAS_FIELDS(ShopUi)
 
@@ -47,34 +49,36 @@ public:
     bool Show() override;
     void Exit() override;
 
-    void OnClickTop(int top) { OnChangeTopCategory(top, Total); }
-    void OnChangeMidCategory(int mid);
-    void OnSelectSideBtn(int side);
+    void OnClickTop(int topCategory) { OnChangeTopCategory(topCategory, Total); }
+    void OnChangeMidCategory(int midCategory);
+    void OnSelectSideBtn(int index);
     void OnClickSideCategory();
 
     static bool IsOnSale(const Row& row);
 
 private:
-    void OnChangeTopCategory(int top, int mid);
+    void SetPageCallbacks();
+    void OnChangeTopCategory(int topCategory, int midCategory);
     void SetSideCategory();
     void RequestItems();
     void SetItem();
+    std::vector<int> ItemsOfCategory() const;
     engine::Ref<ShopViewer> CurrentViewer() const;
     void HideViewers();
     bool CheckTopItem(const Row& row) const;
     bool CheckMidItem(const Row& row) const;
     bool CheckSideItem(const Row& row) const;
 
-    // ---- what cells and popups ask, see Shop::Page ----
+    // ---- callbacks for the cells, viewers and popups of the page, see Shop::PageCallbacks ----
 
-    void ShowBuyPopUp(int id);
+    void ShowBuyPopUp(int shopItemID);
     void OnCloseBuyPopup(int priceType);
-    void SetSelectSingle(ShopItem& cell);
-    void ShowNotifiOwnedItemPopup(bool canBuy, const engine::Handler<>& yes);
+    void SetSelectSingle(ShopItem& clickedCell);
+    void ShowNotifiOwnedItemPopup(bool canBuy, const engine::Handler<>& buyAnyway);
     void LinkToBillingPage(int priceType);
     void RefreshViewer();
 
     int firstOpenTopCategory = NewItem, firstOpenMidCategory = All;
     int _currentTopCategory = -1, _currentMidCategory = -1, _currentSideCategory = 0;
-    int SingleTarget = -1;
+    int SingleTarget = -1;  // id in the shop table of the selected cell; -1: none
 };

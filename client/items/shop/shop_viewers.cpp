@@ -37,18 +37,19 @@ void ShopViewer::MovePage(bool isNext) {
     if (CanMove(isNext)) OnPageChange(_page + (isNext ? 1 : -1));
 }
 
+// Shows the offers of a page, without those that are no longer in the shop table.
 void ShopViewer::OnPageChange(int page) {
     _page = page;
     _pages->Show(_page, PageCount());
     Rows rows;
-    const auto first = static_cast<std::size_t>(_page * ItemsPerPage());
-    const auto last = std::min(first + static_cast<std::size_t>(ItemsPerPage()), _items.size());
-    for (std::size_t i = first; i < last; ++i)
+    const auto firstIndex = static_cast<std::size_t>(_page * ItemsPerPage());
+    const auto endIndex = std::min(firstIndex + static_cast<std::size_t>(ItemsPerPage()), _items.size());
+    for (std::size_t i = firstIndex; i < endIndex; ++i)
         if (const Row* row = Shop::FindRow(_items[i])) rows.push_back(row);
     ShowItems(rows);
 }
 
-// ---- a grid ----
+// ---- grid ----
 
 int NormalShopViewer::ItemsPerPage() const {
     return static_cast<int>(Owner().FindAllInDescendants<ShopItem>().size());
@@ -60,7 +61,7 @@ void NormalShopViewer::ShowItems(const Rows& showList) {
         cells[i]->Show(i < showList.size() ? showList[i] : nullptr);
 }
 
-// ---- premium ----
+// ---- premium items ----
 
 void PremiumShopViewer::OnCreated() {
     _prevBtn->onClick.Add({this, [this] { MovePage(false); }});
@@ -68,16 +69,19 @@ void PremiumShopViewer::OnCreated() {
     _buyBtn->onClick.Add({this, &PremiumShopViewer::OnClickBuyItem});
 }
 
+// Shows the offer of the current page, and previews its item. It can't be bought if the player owns it
+// permanently.
 void PremiumShopViewer::ShowItems(const Rows& showList) {
     if (showList.empty()) return;
     const Row& row = *showList[0];
     _currentShow = row.ID;
     _itemNameLabel->SetStringID(row.ItemNameID);
-    const bool isHis = Shop::IsOwnedPermanently(row.GetItemCode);  // then there is nothing to sell
-    _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(isHis ? -1 : row.Hour)));
+    const bool isOwnedPermanently = Shop::IsOwnedPermanently(row.GetItemCode);
+    const int usableHours = isOwnedPermanently ? -1 : row.Hour;
+    _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(usableHours)));
     _ownedText->SetActive(Shop::IsOwned(row.GetItemCode));
-    _priceRoot->SetActive(!isHis);
-    _buyBtn->SetEnabled(!isHis);
+    _priceRoot->SetActive(!isOwnedPermanently);
+    _buyBtn->SetEnabled(!isOwnedPermanently);
     _buyPriceLabel->text = Shop::PriceText(row);
     _buyPriceIcon->name = Shop::CurrencyIcon(row.PriceType);
     _itemTextureLoader->SetTextureInBundle(row.ThumbNail);

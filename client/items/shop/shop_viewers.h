@@ -1,4 +1,4 @@
-// How the shop shows its list. Each kind of offer has a viewer of its own; all of them go page by page.
+// The views that show the shop's offers in pages. Each kind of offer has its own view.
 #pragma once
 
 #include <vector>
@@ -17,16 +17,16 @@ public:
     using Row = Shop::Row;
     using Rows = std::vector<const Row*>;
 
-    engine::Ref<PageButtons> _pages;  // viewers can share them: they belong to the one that shows
+    engine::Ref<PageButtons> _pages;  // several viewers can share these buttons: the visible one uses them
     HAS_FIELDS(ShopViewer)
 
-    void SetItems(std::vector<int> rows) { _items = std::move(rows); }
-    void Show();  // from the first page on
+    void SetItems(std::vector<int> shopItemIDs) { _items = std::move(shopItemIDs); }
+    void Show();  // begins with the first page
     void Hide() { Owner().SetActive(false); }
     bool IsShowing() const { return Owner().IsActive(); }
     void RefreshViewer() { OnPageChange(_page); }
     bool CanMove(bool isNext) const;
-    void MovePage(bool isNext);  // stays at either end
+    void MovePage(bool isNext);  // does nothing if there is no such page
 
 protected:
     virtual int ItemsPerPage() const = 0;
@@ -36,18 +36,18 @@ private:
     int PageCount() const;
     void OnPageChange(int page);
 
-    std::vector<int> _items;
+    std::vector<int> _items;  // ids in the shop table
     int _page = 0;
 };
 
-// A grid of cells.
+// A grid of ShopItem cells.
 class NormalShopViewer : public ShopViewer {
 private:
     int ItemsPerPage() const override;
     void ShowItems(const Rows& showList) override;
 };
 
-// One item at a time, large, with all it does for its owner. The lobby's figure has it on.
+// Shows one premium item at a time, with its buffs and a preview on the lobby's character.
 class PremiumShopViewer : public ShopViewer {
 public:
     engine::Ref<UILabelEx> _itemNameLabel, _LimitTimeLabel;
@@ -69,7 +69,7 @@ private:
     void ShowItems(const Rows& showList) override;
     void OnClickBuyItem();
 
-    int _currentShow = -1;
+    int _currentShow = -1;  // id of the visible offer in the shop table
 };
 
 class PremiumWeaponShopViewer : public PremiumShopViewer {
