@@ -72,7 +72,7 @@ void Match::Schedule(double seconds, std::function<void()> action) {
     });
 }
 
-// The action doesn't run if the round has ended, or was started anew, by then.
+// The action doesn't run if the round has ended, or was restarted, by then.
 void Match::ScheduleInRound(double seconds, std::function<void()> action) {
     Schedule(seconds, [this, round = round_, action = std::move(action)] {
         const bool isRoundOver =
@@ -87,7 +87,7 @@ void Match::ScheduleInRound(double seconds, const Fighter& fighter, FighterActio
     });
 }
 
-// The action doesn't run if the fighter has died or spawned anew by then.
+// The action doesn't run if the fighter has died or respawned by then.
 void Match::ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action) {
     if (seconds <= 0) return action(fighter);
     Schedule(seconds,

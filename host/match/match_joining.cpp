@@ -257,7 +257,7 @@ bool Match::EndOrPauseWithoutOpponents() {
     return true;
 }
 
-// The round starts anew when an opponent has returned.
+// The round starts again when an opponent has returned.
 void Match::Pause() {
     if (phase_ == Phase::Playing) pausedTimeLeft_ = std::max(TimeLeft(), 1);
     if (phase_ == Phase::Waiting) return;
@@ -374,7 +374,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     return answer;
 }
 
-// Starts the round anew if the match was paused and has opponents again.
+// Restarts the round if the match was paused and has opponents again.
 void Match::ResumeAfterReturn() {
     if (phase_ != Phase::Waiting) return;
     if (!EndOrPauseWithoutOpponents()) return StartRound();
