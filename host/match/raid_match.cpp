@@ -159,7 +159,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     const int damage = static_cast<int>(data.Damage * contents.monsterDamageFactor);
     stage.info.mil.push_back(
         {number, static_cast<std::uint8_t>(data.ID), static_cast<std::int16_t>(point._index), health});
-    stage.info.sml.push_back(number);  // it is there when the stage begins
+    stage.info.sml.push_back(number);  // monsters that are there when the stage begins
     Monster& monster = stage.monsters[number];
     monster = {&data, health, damage, SpawnPosition(point), SpawnPosition(point)};
     if (stage.monsters.size() % kMonstersPerBox == 0 && !contents.supplies.empty())
