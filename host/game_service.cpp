@@ -760,7 +760,7 @@ void GameService::CloseRoom(Room& room) {
 // ---- training ----
 
 // Returns how long a training match can have lasted that the client reports now. Nobody can have played
-// longer than the time since the end of his last one, even if he has signed in anew meanwhile.
+// longer than the time since the end of his last one, even if he has signed in again meanwhile.
 std::int64_t GameService::PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const {
     constexpr std::int64_t kDefaultTime = 300;  // seconds
     constexpr std::int64_t kClockTolerance = 2;

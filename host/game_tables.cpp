@@ -76,9 +76,9 @@ GameTables::GameTables(std::string_view json) {
     read("FormerItems", formerItems);
     read("ZombieInfo", monsters);
     read("ZombieRewardTable", raidRewards);
-    simdjson::dom::element raidMaps;
-    if (!tables["PVEMapData"].get(raidMaps))
-        engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raids, simdjson::minify(raidMaps));
+    simdjson::dom::element raidMapData;
+    if (!tables["PVEMapData"].get(raidMapData))
+        engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raids, simdjson::minify(raidMapData));
     read("MapAreas", areas_);
     read("Walls", walls);
     QivData::Records<SpawnPoint> spawnPoints;

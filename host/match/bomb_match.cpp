@@ -220,7 +220,7 @@ void BombMatch::CountBombAction(Fighter& fighter) {
 
 // Whether the fighter has planted or defused the bomb for long enough, without going away. If the network has
 // delayed the message about his start, the one about the end comes too early. It is then handled later by
-// `retry`, unless he has stopped or started anew by then.
+// `retry`, unless he has stopped or restarted by then.
 bool BombMatch::HasFinishedWork(const Fighter& fighter, double duration, FighterAction retry) {
     constexpr double kRounding = 0.001;
     const auto work = workStartedAt_.find(fighter.index);

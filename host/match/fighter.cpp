@@ -80,7 +80,9 @@ bool Fighter::ConsumeRound(int item, const WeaponData& weapon) {
     return true;
 }
 
-// Shots that arrive together are fired one after the other, as fast as the weapon can shoot and be reloaded.
+// Returns the seconds until a reported shot is fired. After a network delay, many shots arrive together. They
+// are fired one after the other, as fast as the weapon can shoot and be reloaded, and ignored if that takes
+// too long.
 std::optional<double> Fighter::ScheduleShot(int item, const WeaponData& weapon, int magazineSize,
                                             double visibleAt, double now) {
     constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
@@ -121,8 +123,8 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
 
 // ---- projectiles ----
 
-// The grenade can explode anywhere in front of the player, up to the longest throw, because it bounces off
-// walls. Only few bounce back behind him.
+// Creates a grenade. It bounces off walls, so that it can explode anywhere in front of the player, up to the
+// longest throw, and a little behind him.
 void Fighter::ThrowGrenade(int item, const WeaponData& weapon, const glm::vec3& force, double now) {
     constexpr float kThrowForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
     constexpr float kMaxThrow = 135, kMaxRoll = 15;
@@ -152,7 +154,8 @@ void Fighter::AddProjectile(Projectile projectile, const WeaponData& weapon, dou
     if (weapon.AmmoDamage > 0) projectiles.push_back(std::move(projectile));
 }
 
-// Measures the distance to each segment of the path, in units of the tolerance.
+// Whether the fuse has burnt and the position is near the projectile's path. The distance to each segment of
+// the path is measured in units of the tolerance, so that 1 is the limit on each axis.
 bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extraTolerance) const {
     if (IsFuseBurning(now) || now > explodesAt + kMaxFlightTime) return false;
     const glm::vec3 unit = tolerance + extraTolerance;

@@ -98,7 +98,7 @@ struct Fighter : PlayerMovement {
     int killStreak = 0;                           // kills since the last spawn
     int selfKillsInARow = 0;                      // killed team mates count, too
     std::array<int, kWeaponSlots> killsBySlot{};  // kills by the slot of the weapon
-    // What this match adds to the account's counters, see host::Record and Account::weaponLog.
+    // What this match adds to the account's counters, see Account::baseLog and Account::weaponLog.
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);
     // The accounts of the last two attackers. Their indices could belong to new players by now.
     std::int64_t lastAttacker = 0, previousAttacker = 0;

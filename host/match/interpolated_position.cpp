@@ -44,9 +44,9 @@ void InterpolatedPosition::Advance(double now) {
     duration_ = std::max(duration_ - elapsed, 0.0);
 }
 
-// Other clients show the player going straight to his newest position. If a wall is in between, they show the
-// path by which he went there himself. If there is a wall even on that, the server can't know his path, and
-// assumes that it takes long.
+// Works out when the other clients show the player at his newest position. They show him going straight
+// there. If a wall is in between, they show the path by which he went himself. If there is a wall even on
+// that, the server can't know his path, and assumes that it takes long.
 void InterpolatedPosition::MoveTo(const glm::vec3& position, double now, const IsPathClear& isPathClear) {
     constexpr double kMinVisibleTime = 0.25;  // at the place of a shot
     constexpr double kMinDetour = 0.04;       // less isn't a change of direction: he has touched something

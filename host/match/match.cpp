@@ -72,7 +72,7 @@ void Match::Schedule(double seconds, std::function<void()> action) {
     });
 }
 
-// The action doesn't run if the round has ended, or was started anew, by then.
+// The action doesn't run if the round has ended, or was restarted, by then.
 void Match::ScheduleInRound(double seconds, std::function<void()> action) {
     Schedule(seconds, [this, round = round_, action = std::move(action)] {
         const bool isRoundOver =
@@ -87,7 +87,7 @@ void Match::ScheduleInRound(double seconds, const Fighter& fighter, FighterActio
     });
 }
 
-// The action doesn't run if the fighter has died or spawned anew by then.
+// The action doesn't run if the fighter has died or respawned by then.
 void Match::ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action) {
     if (seconds <= 0) return action(fighter);
     Schedule(seconds,
@@ -421,7 +421,7 @@ void Match::ChangeWeapon(Fighter& fighter, const UPDATE_CHANGE_WEAPON_SLOT& repo
 // Sends a prepared voice message to the speaker's team mates.
 void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& report) {
     constexpr RateLimit kLimit{.burst = 3, .interval = 2};  // clients that weren't manipulated stay below it
-    if (!realm_.rateLimiter.TryConsume(kLimit, "calls of " + speaker.player->account.key)) return;
+    if (!realm_.rateLimiter.TryConsume(kLimit, "radio messages of " + speaker.player->account.key)) return;
     SYNC_RADIO_MESSAGE push;
     push.charIndex = static_cast<std::int16_t>(speaker.index);
     push.VT = report.voiceType;

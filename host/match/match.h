@@ -163,7 +163,7 @@ protected:
     void Schedule(double seconds, std::function<void()> action);
     void ScheduleInRound(double seconds, std::function<void()> action);  // unless the round has ended by then
     void ScheduleInRound(double seconds, const Fighter& fighter, FighterAction action);
-    // Runs the action unless the fighter has died or spawned anew by then. If `seconds` is 0, it runs at
+    // Runs the action unless the fighter has died or respawned by then. If `seconds` is 0, it runs at
     // once.
     void ScheduleIfAlive(double seconds, Fighter& fighter, FighterAction action);
 
@@ -221,7 +221,7 @@ protected:
     // Fighters who have lost their connection and may return, by account.
     std::map<std::int64_t, std::unique_ptr<Fighter>> disconnected_;
     Phase phase_ = Phase::Loading;
-    int round_ = 0;           // counts all rounds that have started, also those that were started anew
+    int round_ = 0;           // counts all rounds that have started, also those that were restarted
     int roundsPlayed_ = 0;    // counts the rounds that have ended
     bool isDecided_ = false;  // the last round has ended, but clients still show its result
     int score_[2] = {};       // by team

@@ -14,9 +14,9 @@ namespace host {
 
 // ---- loading ----
 
-// A player who returns after a disconnect gets his old counters back, and his old index if it is still free.
-// If he only observes now, his counters stay with the disconnected fighters, and he is rewarded for them
-// later.
+// Adds a player to the match. After a disconnect, he gets his old counters back, and his old index if it is
+// still free. If he only observes now, his counters stay with the disconnected fighters, and he is rewarded
+// for them later.
 Fighter& Match::AddFighter(Player& player, int team) {
     constexpr int kFirstIndexByTeam[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
                                          GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
@@ -257,7 +257,7 @@ bool Match::EndOrPauseWithoutOpponents() {
     return true;
 }
 
-// The round starts anew when an opponent has returned.
+// The round starts again when an opponent has returned.
 void Match::Pause() {
     if (phase_ == Phase::Playing) pausedTimeLeft_ = std::max(TimeLeft(), 1);
     if (phase_ == Phase::Waiting) return;
@@ -349,8 +349,8 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     return snapshot;
 }
 
-// The player's client gets the state of the match, and the other clients get the new player. He spawns at
-// once before a round, otherwise when the game mode allows it.
+// Adds a player to the running match. His client gets the state of the match, and the others are told about
+// him. He spawns at once if the round hasn't begun, otherwise when the game mode allows it.
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
@@ -374,7 +374,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     return answer;
 }
 
-// Starts the round anew if the match was paused and has opponents again.
+// Restarts the round if the match was paused and has opponents again.
 void Match::ResumeAfterReturn() {
     if (phase_ != Phase::Waiting) return;
     if (!EndOrPauseWithoutOpponents()) return StartRound();

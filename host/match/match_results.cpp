@@ -93,6 +93,7 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
 // A player who has lost his connection, or closed his game, gets his reward and his place in the records,
 // too. He doesn't see the list of results, so that gold and prizes reach him by mail.
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
+    constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";
     if (PlayTime(fighter) == 0) return;  // a player who was never in the match can't have lost it
     PlayerPtr player = realm_.players.WithId(accountId);
     if (!player) {
@@ -107,7 +108,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
         std::vector<Gift> gifts = PrizesFor(fighter, outcome);
         if (result.GG > 0) gifts.push_back({kGoldItem, result.GG});
         for (const Gift& gift : gifts)
-            realm_.Mail(*player, {.title = "#110740", .text = "#110741", .gift = gift});
+            realm_.Mail(*player, {.title = kMailTitle, .text = kMailText, .gift = gift});
         player->account.Counter(eFixedItem::Exp) += result.GE;
         AddToRecord(*player, fighter, outcome);
     });

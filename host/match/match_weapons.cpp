@@ -429,8 +429,8 @@ void Match::BroadcastCounter(const Fighter& fighter, eUserReplicationInfoType co
     Broadcast(push);
 }
 
-// Outside of a round, players can still be killed, but nothing is counted. `attacker` is the victim himself
-// if he has fallen or blown himself up.
+// Kills a fighter, tells all clients, and counts the kill. Between rounds, players can still be killed, but
+// nothing is counted. `attacker` is the victim himself if he has fallen or blown himself up.
 void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int hitBox) {
     const bool isCounted = phase_ == Phase::Playing;
     victim.isAlive = false;
@@ -554,7 +554,7 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     const int object = report.ON;
     const bool isOn = report.S != 0;
     if (object < 0 || object >= kMaxMapObjects) return;
-    if (!realm_.rateLimiter.TryConsume(kLimit, "moves of things by " + fighter.player->account.key)) return;
+    if (!realm_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.key)) return;
     const bool hasChanged =
         isOn ? switchedObjects_.insert(object).second : switchedObjects_.erase(object) > 0;
     if (!hasChanged) return;

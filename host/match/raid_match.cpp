@@ -159,7 +159,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     const int damage = static_cast<int>(data.Damage * contents.monsterDamageFactor);
     stage.info.mil.push_back(
         {number, static_cast<std::uint8_t>(data.ID), static_cast<std::int16_t>(point._index), health});
-    stage.info.sml.push_back(number);
+    stage.info.sml.push_back(number);  // monsters that are there when the stage begins
     Monster& monster = stage.monsters[number];
     monster = {&data, health, damage, SpawnPosition(point), SpawnPosition(point)};
     if (stage.monsters.size() % kMonstersPerBox == 0 && !contents.supplies.empty())
@@ -291,7 +291,8 @@ void RaidMatch::StartStage() {
     CheckTimeConditions();
 }
 
-// The time stands still while nobody is in the match, so that a siege can't be survived outside of it.
+// The seconds since the stage began. The time stands still while nobody is in the match, so that players
+// can't survive a siege by leaving.
 double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageStartedAt_; }
 
 // Ends the stage when its time is up. In a siege (outTime), the players win then if one of them is alive. If
@@ -650,8 +651,7 @@ glm::vec3 RaidMatch::RevivalPosition(const Fighter& fighter) const {
 
 // ---- disconnected players ----
 
-// Clients keep the list of players that they got at the start, so that a disconnected player is shown as
-// dead.
+// Shows a disconnected player as dead on the other clients until he returns.
 void RaidMatch::BroadcastDisconnect(const Fighter& fighter) {
     if (fighter.isAlive) Broadcast(DeathMessage(fighter), fighter.player);
 }
@@ -699,20 +699,25 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();
     answer.RSI = RaidSnapshot();
-    answer.RSI.SMT = fighter.isAlive ? kProtectionAfterRevival : 0;
-    answer.RSI.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;
-    answer.RSI.PB = fighter.hasSpentPointsOnBox;
+    AddOwnState(fighter, answer.RSI);
+    return answer;
+}
+
+// Adds what only the player himself needs to know: his protection or revival, his points and his ammunition.
+void RaidMatch::AddOwnState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
+    snapshot.SMT = fighter.isAlive ? kProtectionAfterRevival : 0;
+    snapshot.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;
+    snapshot.PB = fighter.hasSpentPointsOnBox;
     for (const EquipWeaponInfo& weapon : fighter.weapons) {
         const int item = weapon.WID, rounds = fighter.ammo[item];
         const int magazine = std::min(fighter.magazineAmmo[item], rounds);
-        ANS_GET_DROP_ITEM& info = answer.RSI.WL.emplace_back();
+        ANS_GET_DROP_ITEM& info = snapshot.WL.emplace_back();
         info.ID = item;
         info.WS = weapon.ES;
         info.CA = magazine;
         info.MA = rounds - magazine;
         info.MZ = weapon.MG;
     }
-    return answer;
 }
 
 // A player who was dead when he lost his connection still is, and can decide about his revival again.
@@ -766,9 +771,9 @@ void RaidMatch::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     if (IsValidShot(report) && shooter.isAlive) BroadcastShot(shooter, report);
 }
 
-// The report contains a monster's number for each pellet that has hit one. For a grenade, the weapon is 0.
+// Handles a shot or a melee attack that has hit monsters. The report contains a monster's number for each
+// pellet that has hit one. For a grenade, the weapon is 0.
 void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
-    constexpr float kRangeTolerance = 20;  // the server estimates positions from the leader's reports
     const int item = report.weaponIndex;
     const std::vector<std::int16_t>& hitMonsters = report.ml;
     if (phase_ != Phase::Playing) return;
@@ -778,27 +783,35 @@ void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTE
     if (!UseWeapon(attacker, item)) return;
     const auto timing = ScheduleShot(attacker, item);
     if (!timing) return;
-
-    std::map<int, SYNC_MONSTER_DAMAGE> hits;  // by monster: the damage of all pellets
-    for (std::size_t i = 0; i < hitMonsters.size(); ++i) {
-        const Monster* monster = FindLivingMonster(hitMonsters[i]);
-        if (!monster) continue;
-        const float distance = glm::distance(attacker.position, PositionOf(*monster));
-        if (distance > weapon->Range + kRangeTolerance) continue;
-        const int hitBox = i < report.bulletList.size() ? report.bulletList[i].hitNodeType : kBodyHitBox;
-        const double damage = weapon->Class == WEAPON_CLASS_STRIKE
-                                  ? weapon->MeleeDamage(attacker.lastMeleeAttack, hitBox)
-                                  : weapon->DamageAt(distance, hitBox);
-        SYNC_MONSTER_DAMAGE& hit = hits[hitMonsters[i]];
-        hit.MD = static_cast<std::int16_t>(hit.MD + damage);
-        hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));
-    }
+    const MonsterHits hits = SumUpHits(attacker, *weapon, report);
     RunAtShotTime(*timing, attacker, [this, hits, item](Fighter& fighter) {
         for (const auto& [number, hit] : hits) {
             const bool hasStageEnded = DamageMonster(fighter, number, item, hit);
             if (hasStageEnded) return;
         }
     });
+}
+
+// Adds up the damage of all pellets for each monster that is in range.
+RaidMatch::MonsterHits RaidMatch::SumUpHits(const Fighter& attacker, const WeaponData& weapon,
+                                            const UPDATE_PLAYER_ATTACK_MONSTER& report) {
+    constexpr float kRangeTolerance = 20;  // the server estimates positions from the leader's reports
+    const std::vector<std::int16_t>& hitMonsters = report.ml;
+    MonsterHits hits;
+    for (std::size_t i = 0; i < hitMonsters.size(); ++i) {
+        const Monster* monster = FindLivingMonster(hitMonsters[i]);
+        if (!monster) continue;
+        const float distance = glm::distance(attacker.position, PositionOf(*monster));
+        if (distance > weapon.Range + kRangeTolerance) continue;
+        const int hitBox = i < report.bulletList.size() ? report.bulletList[i].hitNodeType : kBodyHitBox;
+        const bool isMelee = weapon.Class == WEAPON_CLASS_STRIKE;
+        const double damage = isMelee ? weapon.MeleeDamage(attacker.lastMeleeAttack, hitBox)
+                                      : weapon.DamageAt(distance, hitBox);
+        SYNC_MONSTER_DAMAGE& hit = hits[hitMonsters[i]];
+        hit.MD = static_cast<std::int16_t>(hit.MD + damage);
+        hit.hbt.push_back(static_cast<std::uint8_t>(hitBox));
+    }
+    return hits;
 }
 
 // Damages the monsters that an explosion has hit on the thrower's client. If no grenade can have exploded

@@ -113,6 +113,7 @@ private:
     void SpawnAtStageStart(Fighter& fighter);
     glm::vec3 StartPosition(const Fighter& fighter) const;
     void ContinueAfterReturn(Fighter& fighter);
+    void AddOwnState(Fighter& fighter, game::RaidSnapshotInfo& snapshot);
 
     // ---- death and revival ----
     static game::SYNC_DIE DeathMessage(const Fighter& fighter);
@@ -128,6 +129,9 @@ private:
     glm::vec3 PositionOf(const Monster& monster) const;
     bool CanReach(const glm::vec3& monster, const glm::vec3& victim) const;
     void AttackPlayer(int monsterNumber, const glm::vec3& monsterPosition, Fighter& victim);
+    using MonsterHits = std::map<int, game::SYNC_MONSTER_DAMAGE>;  // by the monster's number
+    MonsterHits SumUpHits(const Fighter& attacker, const WeaponData& weapon,
+                          const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
     void DamageByGrenade(Fighter& thrower, const std::vector<std::int16_t>& monsters);
     // Returns whether the stage has ended with this hit.
     bool DamageMonster(Fighter& attacker, int number, int weapon, game::SYNC_MONSTER_DAMAGE hit);

@@ -59,7 +59,7 @@ bool TeamMatch::GivesPoint(Fighter& victim, Fighter& attacker) {
     constexpr double kNormalLifetime = 20;  // seconds
     if (Now() > attacker.invulnerableUntil + kNormalLifetime) attacker.selfKillsInARow = 0;
     ++attacker.selfKillsInARow;
-    return realm_.rateLimiter.TryConsume(kOwnFaultLimit, "mishaps of " + attacker.player->RateLimitKey());
+    return realm_.rateLimiter.TryConsume(kOwnFaultLimit, "own deaths of " + attacker.player->RateLimitKey());
 }
 
 std::optional<int> TeamMatch::WinnerAfterKill(const Fighter&) const {
