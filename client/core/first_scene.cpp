@@ -49,8 +49,8 @@ void DestroyPersistentObjects() {
         if (object != clientObject && object != switcherObject) DestroyNow(object);
 }
 
-// Starts the game afresh, because another region has other servers and content. Only the player's choice of
-// region and language is kept, and whether the player has logged out.
+// Resets the whole game, because the region or the content has changed. Only the player's choice of region
+// and language is kept, and whether the player has logged out.
 void ResetGameState() {
     const auto& oldService = ServiceManager::Instance();
     const auto* region = oldService.CurrentServiceRegion();

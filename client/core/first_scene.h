@@ -1,5 +1,6 @@
 // The first scene of the client. It lets the player choose region and language, downloads the configuration,
-// and goes on to the patch scene. Changing the region in the options leads back here.
+// and goes on to the patch scene. The client returns to this scene when the player changes the region, or
+// when the server has new content.
 #pragma once
 
 #include "client/login/region_select_popup.h"

@@ -95,7 +95,8 @@ void UiContentsLoader::OnLoadDone(const PageRef& page) {
     page->block.Release();
     if (page->ui) return;
     QivLog::LogError("can't load the page " + key);
-    MessageManager::ShowError(text_id::kConnectionFailed, 2);
+    constexpr float kMessageDuration = 2;  // seconds
+    MessageManager::ShowError(text_id::kConnectionFailed, kMessageDuration);
     std::erase(activeContentsList, page);
     HideDownloadUI();
 }

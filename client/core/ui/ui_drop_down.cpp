@@ -145,14 +145,14 @@ void UIDropDown::ShowDropDown(bool _show) {
     for (std::size_t i = 0; i < DropDowns.size(); ++i) {
         const auto& line = DropDowns[i];
         line->Owner().SetActive(true);
-        const auto& slide = line->PositionTween;
-        if (!slide) continue;
-        slide->duration = OpenTime;
-        slide->from = slide->Value();
-        slide->to = {0, _show ? -lineHeight * static_cast<float>(i + 1) : 0, 0};
-        slide->finished.Clear();
-        if (!_show) slide->finished.Set({line.Get(), [line] { line->Owner().SetActive(false); }});
-        slide->Restart();
+        const auto& slideTween = line->PositionTween;
+        if (!slideTween) continue;
+        slideTween->duration = OpenTime;
+        slideTween->from = slideTween->Value();
+        slideTween->to = {0, _show ? -lineHeight * static_cast<float>(i + 1) : 0, 0};
+        slideTween->finished.Clear();
+        if (!_show) slideTween->finished.Set({line.Get(), [line] { line->Owner().SetActive(false); }});
+        slideTween->Restart();
     }
 }
 

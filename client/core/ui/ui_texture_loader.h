@@ -9,7 +9,7 @@
 
 class UITextureLoader : public engine::Component {
 public:
-    // One of these two shows the texture. If both are set, it is the sprite renderer.
+    // The texture is shown by the sprite renderer if there is one, otherwise by the picture.
     engine::Ref<engine::Picture> uiTexture;
     engine::Ref<engine::SpriteRenderer> spriteRenderer;
     engine::Ref<engine::AlphaTween> root;    // fades the loading indicator
