@@ -1,4 +1,5 @@
-// What the client knows of the account that is signed in. Whoever signs in next finds nothing of it.
+// Singletons that hold data of the account that is signed in. All of them are deleted before another account
+// signs in, so that it finds nothing of the previous one.
 //
 //     class RewardManager : public AccountSingleton<RewardManager> { ... };      RewardManager::Instance()
 #pragma once
@@ -13,14 +14,17 @@
 
 class AccountState {
 public:
+    // The account's only instance of T, created at the first call.
     template <class T>
     static T& Of() {
-        using Delete =
+        using Deleter =
             std::conditional_t<std::is_base_of_v<engine::Object, T>, engine::Bury, std::default_delete<T>>;
-        std::shared_ptr<void>& state = engine::ProcessState::Of<AccountState>()._instances[typeid(T)];
-        if (!state) state = std::shared_ptr<T>(new T(), Delete());
-        return *static_cast<T*>(state.get());
+        std::shared_ptr<void>& instance = engine::ProcessState::Of<AccountState>()._instances[typeid(T)];
+        if (!instance) instance = std::shared_ptr<T>(new T(), Deleter());
+        return *static_cast<T*>(instance.get());
     }
+
+    // Deletes all instances. The map is emptied before that, because destructors may ask for instances.
     static void Clear() { std::exchange(engine::ProcessState::Of<AccountState>()._instances, {}); }
 
 private:

@@ -1,4 +1,4 @@
-// What one scene leaves for the next.
+// Data that one scene leaves for the next.
 #pragma once
 
 #include "client/core/singleton.h"
@@ -6,6 +6,8 @@
 
 class Blackboard : public Singleton<Blackboard> {
 public:
-    QivServerCommon::AuthProtocol::eProviderType LastLoginType = {};
-    bool FromOption = false;  // the player logged out: the login scene waits for him to choose
+    QivServerCommon::AuthProtocol::eProviderType LastLoginType = {};  // account provider of the last login
+    // Whether the session was ended on purpose, by logging out or by a login on another device. The login
+    // scene doesn't log in automatically then.
+    bool FromOption = false;
 };

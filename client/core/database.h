@@ -1,4 +1,5 @@
-// Records by key, in the order they came; the place of a removed one is taken by the next that comes.
+// Records by key. They are listed in the order in which they were added, except that a new record takes the
+// place of a removed one.
 #pragma once
 
 #include <algorithm>
@@ -12,29 +13,29 @@ template <class K, class V>
 class Database {
 public:
     V& Set(const K& key, V value) {
-        if (V* known = Find(key)) return *known = std::move(value);
+        if (V* existing = Find(key)) return *existing = std::move(value);
         std::size_t slot = _slots.size();
-        if (_free.empty()) {
+        if (_freeSlots.empty()) {
             _slots.emplace_back();
         } else {
-            slot = _free.back();
-            _free.pop_back();
+            slot = _freeSlots.back();
+            _freeSlots.pop_back();
         }
-        _places.emplace(key, slot);
+        _slotByKey.emplace(key, slot);
         _slots[slot].emplace(key, std::move(value));
         return _slots[slot]->second;
     }
 
-    V* Find(const K& key) {  // none if there is no such record
-        const auto place = _places.find(key);
-        return place == _places.end() ? nullptr : &_slots[place->second]->second;
+    V* Find(const K& key) {  // null if there is no such record
+        const auto entry = _slotByKey.find(key);
+        return entry == _slotByKey.end() ? nullptr : &_slots[entry->second]->second;
     }
     const V* Find(const K& key) const { return const_cast<Database*>(this)->Find(key); }
-    V Get(const K& key) const {  // a new V if there is no such record
+    V Get(const K& key) const {  // a default V if there is no such record
         const V* found = Find(key);
         return found ? *found : V{};
     }
-    V& GetAllocation(const K& key) {  // made if need be
+    V& GetAllocation(const K& key) {  // adds a default V if there is no such record
         V* found = Find(key);
         return found ? *found : Set(key, V{});
     }
@@ -43,20 +44,21 @@ public:
             if (slot && slot->second == value) return slot->first;
         return std::nullopt;
     }
-    bool ContainsKey(const K& key) const { return _places.contains(key); }
-    std::size_t Count() const { return _places.size(); }
+    bool ContainsKey(const K& key) const { return _slotByKey.contains(key); }
+    std::size_t Count() const { return _slotByKey.size(); }
 
     void Remove(const K& key) {
-        const auto place = _places.find(key);
-        if (place == _places.end()) return;
-        _slots[place->second].reset();
-        _free.push_back(place->second);
-        _places.erase(place);
+        const auto entry = _slotByKey.find(key);
+        if (entry == _slotByKey.end()) return;
+        const std::size_t slot = entry->second;
+        _slots[slot].reset();
+        _freeSlots.push_back(slot);
+        _slotByKey.erase(entry);
     }
     void Clear() {
         _slots.clear();
-        _free.clear();
-        _places.clear();
+        _freeSlots.clear();
+        _slotByKey.clear();
     }
 
     std::vector<K> ToArrayKey() const {
@@ -74,11 +76,11 @@ public:
 
 private:
     std::vector<std::optional<std::pair<K, V>>> _slots;
-    std::vector<std::size_t> _free;  // the one freed last is taken first
-    std::unordered_map<K, std::size_t> _places;
+    std::vector<std::size_t> _freeSlots;  // the last one is reused first
+    std::unordered_map<K, std::size_t> _slotByKey;
 };
 
-// Hands out its items one after the other, and then from the beginning again.
+// Returns its items one after the other, and starts again at the first one after the last.
 template <class T>
 class LoopList {
 public:
@@ -87,14 +89,14 @@ public:
         const auto found = std::ranges::find(list, item);
         if (found != list.end()) list.erase(found);
     }
-    std::size_t GetIdx() {
+    std::size_t GetIdx() {  // index of the next item; moves on by one
         if (idx >= list.size()) idx = 0;
         return idx++;
     }
     T GetNextItem() { return list.empty() ? T{} : list[GetIdx()]; }
 
 private:
-    std::size_t idx = 0;
+    std::size_t idx = 0;  // index of the item that is returned next
     std::vector<T> list;
 };
 

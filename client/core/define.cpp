@@ -21,8 +21,8 @@ using engine::Ref;
 struct Define::State : engine::Object {
     Ref<::QivClient> client;
     Ref<WorldObjectMgr> worldObjects;
-    Ref<AudioMixerManager> mixers;
-    Ref<QivAudioMixer> mixer;
+    Ref<AudioMixerManager> audioMixerManager;
+    Ref<QivAudioMixer> audioMixer;
     Ref<::AIBotLocalServer> botServer;
     std::unique_ptr<::QivDataLoader> loader;
     eDataLoaderType loaderType = eDataLoaderType::Streaming;
@@ -33,28 +33,30 @@ Define::State& Define::Instance() { return ProcessState::Of<State>(); }
 
 namespace {
 
-// Looked up once, and again only when it has gone.
+// Returns the component T of the object "GameMain", or null if there is none. The result is kept in `cached`,
+// because searching the world by name is slow.
 template <class T>
-const Ref<T>& OnGameMain(Ref<T>& known) {
-    if (!known && engine::World::current)
-        if (const auto main = engine::World::current->Find("GameMain")) known = main->Get<T>();
-    return known;
+const Ref<T>& FindOnGameMain(Ref<T>& cached) {
+    if (!cached && engine::World::current)
+        if (const auto gameMain = engine::World::current->Find("GameMain")) cached = gameMain->Get<T>();
+    return cached;
 }
 
 }  // namespace
 
 bool& Define::isNewMail() { return Instance().isNewMail; }
 
-Ref<::QivClient> Define::QivClient() { return OnGameMain(Instance().client); }
-Ref<AudioMixerManager> Define::AudioMixerMgr() { return OnGameMain(Instance().mixers); }
-Ref<QivAudioMixer> Define::AudioMixer() { return OnGameMain(Instance().mixer); }
-Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return OnGameMain(Instance().botServer); }
+Ref<::QivClient> Define::QivClient() { return FindOnGameMain(Instance().client); }
+Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnGameMain(Instance().audioMixerManager); }
+Ref<QivAudioMixer> Define::AudioMixer() { return FindOnGameMain(Instance().audioMixer); }
+Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnGameMain(Instance().botServer); }
 
+// Unlike the other components of "GameMain", this one is added if the object lacks it.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
-    auto& known = Instance().worldObjects;
-    if (!OnGameMain(known))
-        if (const auto client = QivClient()) known = client->Owner().Add<WorldObjectMgr>();
-    return known;
+    auto& cached = Instance().worldObjects;
+    if (!FindOnGameMain(cached))
+        if (const auto client = QivClient()) cached = client->Owner().Add<WorldObjectMgr>();
+    return cached;
 }
 
 ::EffectManager& Define::EffectManager() { return ProcessState::Of<::EffectManager>(); }
@@ -68,7 +70,7 @@ eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 
 void Define::CreateQivDataLoader(eDataLoaderType type) {
     Instance().loaderType = type;
-    Instance().loader.reset();  // one at a time: what it had begun ends with it
+    Instance().loader.reset();  // ends the loads of the old loader before the new one exists
     if (type == eDataLoaderType::Streaming)
         Instance().loader = std::make_unique<QivStreamingDataLoader>();
     else

@@ -1,4 +1,4 @@
-// Where the client finds what everybody shares.
+// Constants of the game, and access to the objects that every part of the client shares.
 //
 //     if (const auto client = Define::QivClient()) client->QuitGame();
 #pragma once
@@ -23,17 +23,19 @@ class Define {
 public:
     static constexpr const char* KEY_PRIVACY_POLICY = "PrivacyPolicy";
     static constexpr const char* KEY_TERMS_OF_SERVICE = "TermsOfService";
-    static constexpr float RESPAWN_TIME = 6, SUPERMODE_TIME = 3;  // in seconds
+    static constexpr float RESPAWN_TIME = 6, SUPERMODE_TIME = 3;  // seconds; SUPERMODE: invulnerable
     static constexpr int PLAYER_MAX = 16;
+    // Sizes of a weapon's recoil tables: by the number of the shot, and by how the player moves.
     static constexpr int MAX_DETAILREACTPITCHSHOTTYPE = 8, MAX_DETAILREACTPITCHSTATE = 5;
     static constexpr int MAX_DETAILREACTYAWSHOTTYPE = 8, MAX_DETAILREACTYAWSTATE = 5;
+    // Size of the table of sideways recoil: by the length of the burst.
     static constexpr int MAX_SIDEDIRECT = 13, MAX_SIDEDIRECT_DIR = 4;
-    static constexpr float DefaultPVFov = 75;     // of the player's own arms, upright, in degrees
-    static constexpr float _DEFAULT_FOV = 1.87f;  // of the game camera, across, in radians
+    static constexpr float DefaultPVFov = 75;  // vertical field of view of the player's own arms, in degrees
+    static constexpr float _DEFAULT_FOV = 1.87f;  // horizontal field of view of the game camera, in radians
 
-    static bool& isNewMail();  // shown at the lobby's mail button when the lobby opens next
+    static bool& isNewMail();  // whether the lobby marks its mail button when it opens next
 
-    // ---- on the kept object "GameMain"; none before it exists ----
+    // ---- components of the persistent object "GameMain": null until it exists ----
 
     static engine::Ref<::QivClient> QivClient();
     static engine::Ref<WorldObjectMgr> QivWorldObjMgr();
@@ -41,7 +43,7 @@ public:
     static engine::Ref<QivAudioMixer> AudioMixer();
     static engine::Ref<::AIBotLocalServer> AIBotLocalServer();
 
-    // ---- made when they are first asked for ----
+    // ---- managers that are created at the first call ----
 
     static ::EffectManager& EffectManager();
     static ::QivGVModelFactory& QivGVModelFactory();
@@ -49,13 +51,13 @@ public:
     static TextureManager& TextureMgr();
     static ::SoundMgr& SoundMgr();
 
-    // ---- the loader: none before the boot scene has made it ----
+    // ---- the loader of assets ----
 
-    static ::QivDataLoader* QivDataLoader();
+    static ::QivDataLoader* QivDataLoader();  // null until the boot scene has created it
     static eDataLoaderType DataLoaderType();
-    static void CreateQivDataLoader(eDataLoaderType type);  // ends the one before
+    static void CreateQivDataLoader(eDataLoaderType type);  // deletes the previous loader
 
-    static int rand();  // never negative
+    static int rand();  // a random number that is never negative
 
 private:
     struct State;

@@ -47,25 +47,27 @@ REGISTER_COMPONENT(DontDestory)
 
 namespace {
 
-struct Latest {
+struct CurrentDevScene {
     Ref<DevScene> scene;
 };
 
 }  // namespace
 
-Ref<DevScene> DevScene::instance() { return ProcessState::Of<Latest>().scene; }
+Ref<DevScene> DevScene::instance() { return ProcessState::Of<CurrentDevScene>().scene; }
 
-void DevScene::OnCreated() { ProcessState::Of<Latest>().scene = this; }
+void DevScene::OnCreated() { ProcessState::Of<CurrentDevScene>().scene = this; }
 
+// Opens a page, and after it the add-on that belongs to the page. `argm` says how to open the page: see
+// ContentsInfo.
 void DevScene::LoadContents(eLoadContents contents, const std::string& argm) {
     const auto info = std::ranges::find(contentsInfoList, contents, &ContentsInfo::openEvent);
     if (info == std::end(contentsInfoList)) return;
-    ContentsInfo opening = *info;
-    opening.argm = argm;
-    const auto next = [this, addOn = info->addOn] {
+    ContentsInfo page = *info;
+    page.argm = argm;
+    const auto openAddOn = [this, addOn = info->addOn] {
         if (addOn != eLoadContents::none) LoadContents_addon(addOn);
     };
-    uiContentsLoader->Load(std::move(opening), {this, next});
+    uiContentsLoader->Load(std::move(page), {this, openAddOn});
 }
 
 // ---- the web page ----
@@ -82,26 +84,30 @@ void ExternManager::HideChatt() {
 
 void ExternManager::DisconnectAll() { QivSignalR::Manager::CloseAll(); }
 
+// Finds out from the browser's user agent which browser it is.
 void ExternManager::UserAgentGet(const std::string& agent) {
-    const auto has = [&](const char* word) { return agent.find(word) != std::string::npos; };
+    const auto contains = [&](const char* word) { return agent.find(word) != std::string::npos; };
     ExAgent = agent;
-    isIE = has("Trident/");
-    isLowVersion = !has("Chrome/5") && !has("Chrome/6");
-    is32Bit = !has("Win64") && !has("WOW64");
+    isIE = contains("Trident/");
+    isLowVersion = !contains("Chrome/5") && !contains("Chrome/6");
+    is32Bit = !contains("Win64") && !contains("WOW64");
     getAgentDone = true;
 }
 
+// Opens the menu of a match, unless the player is writing in the chat.
 void ExternManager::OpenGameMenu() {
     const auto client = Define::QivClient();
     const auto* hud = client && !isLobby ? client->GetGameHUD() : nullptr;
     if (!hud) return;
     const auto chat = hud->GetHUD<NHUDMobileChatting>();
     const auto menu = hud->GetHUD<NHUDGameMenu>();
-    if (menu && !(chat && chat->isChattingShow)) menu->Show();
+    const bool isChatOpen = chat && chat->isChattingShow;
+    if (menu && !isChatOpen) menu->Show();
 }
 
-// ---- read-outs and sliders ----
+// ---- frame rate and test sliders ----
 
+// Creates a label for the frame rate in the upper left corner.
 void FPS_OnGUI::OnStart() {
     _label = Create("frames a second", World::current->Find("UI Root"))->Add<Label>();
     _label->fontSize = 20;
@@ -113,19 +119,25 @@ void FPS_OnGUI::OnStart() {
 }
 
 void FPS_OnGUI::OnFrame() {
-    deltaTime += (World::current->clock.delta - deltaTime) * 0.1;
+    constexpr double kSmoothing = 0.1;  // weight of the latest frame
+    deltaTime += (World::current->clock.delta - deltaTime) * kSmoothing;
     if (_label && deltaTime > 0) _label->text = Format("{0:F1}", 1 / deltaTime);
 }
 
-float TestValue::Show(float rate) {
-    if (_value) _value->text = Format("{0:F0} %", rate * 100);
-    return _min + (_max - _min) * rate;
+// Shows the slider's position, from 0 to 1, as a percentage. Returns the speed factor that it stands for.
+float TestValue::ShowSpeedFactor(float sliderPosition) {
+    if (_value) _value->text = Format("{0:F0} %", sliderPosition * 100);
+    return _min + (_max - _min) * sliderPosition;
 }
 
-void TestValue::OnChangeValue_ReloadSpeed(float rate) { GameOption::Current().ReloadRate = Show(rate); }
-void TestValue::OnChangeValue_MovingSpeed(float rate) { GameOption::Current().MoveingRate = Show(rate); }
+void TestValue::OnChangeValue_ReloadSpeed(float sliderPosition) {
+    GameOption::Current().ReloadRate = ShowSpeedFactor(sliderPosition);
+}
+void TestValue::OnChangeValue_MovingSpeed(float sliderPosition) {
+    GameOption::Current().MoveingRate = ShowSpeedFactor(sliderPosition);
+}
 
-// ---- an object that stays ----
+// ---- a persistent object ----
 
 void DontDestory::OnStart() { KeepAcrossScenes(&Owner()); }
 

@@ -1,6 +1,5 @@
-// Waits for content that names one of these classes; the lobby is `lobby/lobby_scene.h`.
-//
-// A scene for developers that opens one page, and small components that content may carry.
+// A scene for developers that opens a single lobby page, and small components that layouts can use. No layout
+// uses them yet. The lobby itself is `lobby/lobby_scene.h`.
 #pragma once
 
 #include <map>
@@ -10,6 +9,7 @@
 #include "client/core/ui/contents_info.h"
 #include "client/core/ui/load_contents.h"
 #include "client/core/ui/ui_contents_loader.h"
+#include "client/data/text_ids.h"
 #include "engine/render/renderer.h"
 #include "engine/ui/label.h"
 #include "engine/ui/slider.h"
@@ -19,9 +19,9 @@ public:
     static constexpr const char* popup = "popup";
     static constexpr const char* addon = "addon";
 
-    static engine::Ref<DevScene> instance();  // none without one
+    static engine::Ref<DevScene> instance();  // null outside this scene
 
-    eLoadContents startContentsKey = eLoadContents::lobbymain;
+    eLoadContents startContentsKey = eLoadContents::lobbymain;  // the page that opens first
     engine::Ref<UiContentsLoader> uiContentsLoader;
     HAS_FIELDS(DevScene)
 
@@ -40,7 +40,7 @@ private:
                                          .contentsKey = "devmain",
                                          .background = "",
                                          .btnName = "",
-                                         .stringID = 100439}};
+                                         .stringID = text_id::kLobby}};
 };
 
 class DevMain : public UiContents {
@@ -48,23 +48,23 @@ public:
     HAS_FIELDS(DevMain)
 };
 
-// What a web page that holds the game may call by name.
+// Functions that a web page calls by name if the game runs inside it.
 class ExternManager : public engine::Component {
 public:
     HAS_FIELDS(ExternManager)
 
     bool isLobby = true;
     bool isLowVersion = false, isIE = false, is32Bit = false, getAgentDone = false;
-    std::string ExAgent;  // what the browser calls itself
+    std::string ExAgent;  // the browser's user agent
 
     void HideChatt();
     void DisconnectAll();
     void UserAgentGet(const std::string& agent);
     void OpenGameMenu();
 
-    // The page calls these, too; the game needs nothing of them.
+    // The web page calls these functions too, but the game has nothing to do for them.
     void SendChatting(const std::string& /*text*/) {}
-    void SetisLobby(bool /*is*/) {}
+    void SetisLobby(bool /*isLobby*/) {}
     void GetCanvasFocus() {}
     void CheckFullScreenInputFieldFocus() {}
 
@@ -72,7 +72,7 @@ private:
     void OnCreated() override;
 };
 
-// Frames a second, in a corner.
+// Shows the frame rate in a corner of the screen.
 class FPS_OnGUI : public engine::Component {
 public:
     HAS_FIELDS(FPS_OnGUI)
@@ -82,26 +82,26 @@ private:
     void OnFrame() override;
 
     engine::Ref<engine::Label> _label;
-    double deltaTime = 0;  // smoothed
+    double deltaTime = 0;  // smoothed duration of a frame, in seconds
 };
 
-// Sliders to try out how fast the player reloads and runs.
+// Sliders that change how fast the player reloads and runs, to try out values.
 class TestValue : public engine::Component {
 public:
-    float _min = 1, _max = 2;
+    float _min = 1, _max = 2;  // speed factors at both ends of the slider
     engine::Ref<engine::Label> _value;
     engine::Ref<engine::Slider> _slider;
     int _up = 0, _down = 0;
     HAS_FIELDS(TestValue)
 
-    void OnChangeValue_ReloadSpeed(float rate);
-    void OnChangeValue_MovingSpeed(float rate);
+    void OnChangeValue_ReloadSpeed(float sliderPosition);
+    void OnChangeValue_MovingSpeed(float sliderPosition);
 
 private:
-    float Show(float rate);
+    float ShowSpeedFactor(float sliderPosition);
 };
 
-// Backgrounds that a scene lists. Nothing shows them yet.
+// Lists the backgrounds of a scene. Its functions do nothing yet.
 class BackGroundManager : public engine::Component {
 public:
     enum BGType : int { None, MainLobby, GameRoom, Inventory };
@@ -122,7 +122,7 @@ public:
     std::shared_ptr<engine::Texture> GetBG(BGType /*type*/) const { return nullptr; }
 };
 
-// What tools have left on objects of the content.
+// Components that content tools add to objects. The game ignores them.
 class FileNameChange : public engine::Component {
 public:
     std::string rootPath, removeName, extension;
@@ -131,7 +131,7 @@ public:
 class ResourcesSwitch : public engine::Component {};
 class StringToByteArray : public engine::Component {};
 
-// Its object outlives the scene and always comes back to its place.
+// Keeps its object when the scene changes. If the object is hidden, it returns to `_parent` and shows again.
 class DontDestory : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> _parent;

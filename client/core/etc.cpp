@@ -7,38 +7,61 @@
 
 namespace {
 
-// Texts by number of the string table, the longest unit first; less than the shortest has one of its own.
-struct Words {
-    int forGood;
-    struct {
-        int text, one;  // for many, and for a single one
-        std::int64_t seconds;
-    } units[3];
-    int less;
+constexpr int kOneDay = 110843;     // "{0} day"
+constexpr int kOneHour = 110844;    // "{0} hour"
+constexpr int kOneMinute = 110845;  // "{0} minute"
+
+constexpr std::int64_t kSecondsPerMinute = 60, kSecondsPerHour = 3600, kSecondsPerDay = 86400;
+
+struct TimeUnit {
+    int pluralText = 0;  // id of a text like "{0} days"; 0: the unit isn't used
+    int singularText = 0;
+    std::int64_t seconds = 0;
 };
 
-std::string InWords(std::int64_t seconds, bool applyRealtime, const Words& words) {
-    if (seconds == -1) return UILabelEx::GetString(words.forGood);
+// Ids of the texts that say how long something lasts.
+struct DurationTexts {
+    int permanent;
+    TimeUnit units[3];  // the longest first
+    int lessThanShortestUnit;
+};
+
+constexpr DurationTexts kDaysHoursMinutes = {.permanent = 1031,
+                                             .units = {{1032, kOneDay, kSecondsPerDay},
+                                                       {1033, kOneHour, kSecondsPerHour},
+                                                       {1034, kOneMinute, kSecondsPerMinute}},
+                                             .lessThanShortestUnit = 100943};
+constexpr DurationTexts kDaysHours = {
+    .permanent = 403,
+    .units = {{400, kOneDay, kSecondsPerDay}, {401, kOneHour, kSecondsPerHour}, {}},
+    .lessThanShortestUnit = 402};
+
+std::string CountWithUnit(std::int64_t count, const TimeUnit& unit) {
+    std::string text = UILabelEx::GetString(unit.pluralText);
+    const auto* table = QivData::GameData::getStringInfoTable();
+    if (count == 1 && table) table->GetItem(unit.singularText, text);  // keeps the plural if there is none
+    return engine::Format(text, count);
+}
+
+// Describes a duration in the longest unit that fits into it. See Etc::GetRemainTime for `applyRealtime`.
+std::string DescribeDuration(std::int64_t seconds, bool applyRealtime, const DurationTexts& texts) {
+    if (seconds == -1) return UILabelEx::GetString(texts.permanent);
     if (applyRealtime) seconds -= static_cast<std::int64_t>(engine::World::current->clock.realTime);
-    for (const auto& unit : words.units) {
-        if (!unit.text || seconds < unit.seconds) continue;
-        // Of what was put on for 30 days some is gone at once, and still these are 30 days.
-        const std::int64_t count = (seconds + (applyRealtime ? unit.seconds / 2 : 0)) / unit.seconds;
-        std::string text = UILabelEx::GetString(unit.text);
-        const auto* table = QivData::GameData::getStringInfoTable();
-        if (count == 1 && table) table->GetItem(unit.one, text);  // not every table has that one
-        return engine::Format(text, count);
+    for (const TimeUnit& unit : texts.units) {
+        if (unit.pluralText == 0 || seconds < unit.seconds) continue;
+        // Rounding down would show "29 days" for an item of 30 days as soon as its time has begun to run.
+        const std::int64_t rounding = applyRealtime ? unit.seconds / 2 : 0;
+        return CountWithUnit((seconds + rounding) / unit.seconds, unit);
     }
-    return engine::Format(UILabelEx::GetString(words.less), 1);
+    return engine::Format(UILabelEx::GetString(texts.lessThanShortestUnit), 1);
 }
 
 }  // namespace
 
 std::string Utils::Etc::GetRemainTime(std::int64_t seconds, bool applyRealtime) {
-    return InWords(seconds, applyRealtime,
-                   {1031, {{1032, 110843, 86400}, {1033, 110844, 3600}, {1034, 110845, 60}}, 100943});
+    return DescribeDuration(seconds, applyRealtime, kDaysHoursMinutes);
 }
 
 std::string Utils::Etc::GetRemainHourTime(std::int64_t seconds, bool applyRealtime) {
-    return InWords(seconds, applyRealtime, {403, {{400, 110843, 86400}, {401, 110844, 3600}, {}}, 402});
+    return DescribeDuration(seconds, applyRealtime, kDaysHours);
 }

@@ -1,4 +1,4 @@
-// Small helpers without a place of their own.
+// Small helper functions that belong to no other class.
 #pragma once
 
 #include <cstdint>
@@ -8,19 +8,25 @@
 namespace Utils {
 
 struct Etc {
-    // How long something still lasts, in words: whole days, else hours, else minutes. -1 is for good. With
-    // `applyRealtime` the number is a moment on the clock that began with the program, and what is left until
-    // then is told to the nearest of them.
+    // The time that something still lasts, in the player's language: as whole days, or as hours if it is less
+    // than a day, or as minutes. -1 means for ever.
+    // `applyRealtime`: `seconds` isn't a duration, but a point in time on the world's real-time clock. The
+    // time that is left until then is rounded to the nearest unit instead of down.
     static std::string GetRemainTime(std::int64_t seconds, bool applyRealtime = false);
-    static std::string GetRemainHourTime(std::int64_t seconds, bool applyRealtime = false);  // days or hours
+    // The same, but only in days and hours.
+    static std::string GetRemainHourTime(std::int64_t seconds, bool applyRealtime = false);
 
-    static int HourToSecond(int hours) { return hours == -1 ? -1 : hours * 3600; }
+    static int HourToSecond(int hours) { return hours == -1 ? -1 : hours * 3600; }  // -1 means for ever
 };
 
-// Flags that the server keeps bit by bit; those beyond the end are not set.
+// Whether a flag of the server is set. The flags are packed into bytes, and `digit` is the number of the bit.
+// Flags beyond the end aren't set.
 inline bool GetBinaryStatusBlob(int digit, std::span<const std::uint8_t> blob) {
-    return digit >= 0 && static_cast<std::size_t>(digit / 8) < blob.size() &&
-           (blob[digit / 8] >> digit % 8 & 1);
+    constexpr int kBitsPerByte = 8;
+    if (digit < 0) return false;
+    const auto byteIndex = static_cast<std::size_t>(digit / kBitsPerByte);
+    if (byteIndex >= blob.size()) return false;
+    return (blob[byteIndex] >> digit % kBitsPerByte & 1) != 0;
 }
 
 }  // namespace Utils

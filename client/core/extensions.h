@@ -1,6 +1,5 @@
-// Waits for callers; what others use is `engine/core/maths.h`, and the world's clock.
-//
-// Shorthands for rotations, vectors, time and scene objects.
+// Shorthands for rotations, vectors, time and scene objects. Only tests use them: the game uses
+// `engine/core/maths.h` and the world's clock directly.
 //
 //     const glm::vec3 ahead = QuaternionExtensions::Forward(view);
 #pragma once
@@ -20,7 +19,7 @@ struct QuaternionExtensions {
     static glm::vec3 Up(const glm::quat& q) { return q * glm::vec3(0, 1, 0); }
     static glm::vec3 Forward(const glm::quat& q) { return q * glm::vec3(0, 0, 1); }
 
-    // Turned further around an axis of the world, in degrees.
+    // Rotates `q` further around an axis of the world. Angle in degrees.
     static glm::quat Rotate(const glm::quat& q, const glm::vec3& axis, float angle) {
         return engine::AxisAngle(axis, angle) * q;
     }
@@ -28,8 +27,11 @@ struct QuaternionExtensions {
         return Rotate(q, axis, angle);
     }
 
-    static glm::quat Init(const glm::vec3& axis, float angle) { return glm::angleAxis(angle, axis); }
-    static void EulerAngle(const glm::quat& q, float& yaw, float& pitch, float& roll) {  // in radians
+    static glm::quat Init(const glm::vec3& axis, float angle) {  // angle in radians
+        return glm::angleAxis(angle, axis);
+    }
+    // Splits a rotation into its angles, in radians.
+    static void EulerAngle(const glm::quat& q, float& yaw, float& pitch, float& roll) {
         pitch = std::asin(std::clamp(2 * (q.w * q.x - q.y * q.z), -1.0f, 1.0f));
         yaw = std::atan2(2 * (q.x * q.z + q.w * q.y), q.w * q.w + q.z * q.z - q.x * q.x - q.y * q.y);
         roll = std::atan2(2 * (q.x * q.y + q.w * q.z), q.w * q.w + q.y * q.y - q.x * q.x - q.z * q.z);
@@ -55,7 +57,7 @@ struct VectorExtensions {
 };
 
 struct QivTime {
-    static double time() { return engine::World::current->clock.realTime; }  // since the start, in seconds
+    static double time() { return engine::World::current->clock.realTime; }  // seconds since the start
     static std::int64_t ms() { return static_cast<std::int64_t>(ToMilliseconds(time())); }
     static double deltaTime() { return engine::World::current->clock.delta; }
     static unsigned deltaMS() { return static_cast<unsigned>(ToMilliseconds(deltaTime())); }
@@ -65,7 +67,7 @@ struct QivTime {
     static double ToSeconds(double milliseconds) { return milliseconds / 1000; }
 };
 
-// None as an object is allowed.
+// Helpers for scene objects. All of them accept null.
 struct QivSceneTools {
     using Object = engine::Ref<engine::SceneObject>;
 
@@ -73,9 +75,13 @@ struct QivSceneTools {
         return source ? source->Find(name) : nullptr;
     }
     static void SetLayerRecursively(const Object& obj, int layer) {
-        if (obj) obj->Walk([layer](engine::SceneObject& each) { return each.layer = layer, false; });
+        if (!obj) return;
+        obj->Walk([layer](engine::SceneObject& descendant) {
+            descendant.layer = layer;
+            return false;  // false: go on
+        });
     }
-    // Puts all that shows of it into one layer of what is see-through.
+    // Draws the object and its descendants in the given sorting layer of transparent things.
     static void SetSortLayer(const Object& obj, const std::string& layerName) {
         if (!obj) return;
         for (const auto& renderer : obj->FindAllInDescendants<engine::Renderer>()) {

@@ -31,31 +31,42 @@ REGISTER_COMPONENT(FirstScene)
 
 namespace {
 
-// What came with the program, until the patch scene has something newer.
+// Uses the font and the atlas that are part of the program, until the patch scene has downloaded newer ones.
 void UseBuiltInFontAndAtlas() {
-    const Bundle& own = Bundle::BuiltIn();
-    if (const auto pictures = own.Find<Template>("atlas_ver2"))
-        Atlas::defaultAtlas = pictures->root->Get<Atlas>();
-    if (const auto letters = own.Find<Template>("dynamicfonttype2"))
-        SharedFont::defaultFont = letters->root->Get<SharedFont>();
+    const Bundle& builtIn = Bundle::BuiltIn();
+    if (const auto atlas = builtIn.Find<Template>("atlas_ver2"))
+        Atlas::defaultAtlas = atlas->root->Get<Atlas>();
+    if (const auto font = builtIn.Find<Template>("dynamicfonttype2"))
+        SharedFont::defaultFont = font->root->Get<SharedFont>();
 }
 
-// There is another region or other content: nothing of the old one stays but what the player has chosen.
+// Deletes all persistent objects except the client and its scene switcher.
+void DestroyPersistentObjects() {
+    const auto client = Define::QivClient();
+    SceneObject* const clientObject = &client->Owner();
+    SceneObject* const switcherObject = &client->SceneSwitcher()->Owner();
+    for (const auto& object : World::current->PersistentRoot().Children())
+        if (object != clientObject && object != switcherObject) DestroyNow(object);
+}
+
+// Resets the whole game, because the region or the content has changed. Only the player's choice of region
+// and language is kept, and whether the player has logged out.
 void ResetGameState() {
-    auto& service = ServiceManager::Instance();
-    const auto* region = service.CurrentServiceRegion();
-    const std::string code = region ? region->CC : "";
-    const eLocalizing language = service.localizingType();
+    const auto& oldService = ServiceManager::Instance();
+    const auto* region = oldService.CurrentServiceRegion();
+    const std::string countryCode = region ? region->CC : "";
+    const eLocalizing language = oldService.localizingType();
     const bool hasLoggedOut = Blackboard::Instance().FromOption;
     const auto client = Define::QivClient();
-    for (const auto& kept : World::current->PersistentRoot().Children())
-        if (kept != &client->Owner() && kept != &client->SceneSwitcher()->Owner()) DestroyNow(kept);
+
+    DestroyPersistentObjects();
     ProcessState::ResetGame();
     client->CreateManagers();
     GameOption::Init();
-    auto& fresh = ServiceManager::Instance();
-    if (!code.empty()) fresh.SetServiceRegion(code);
-    fresh.localizing.SetLocalizingType(language);
+
+    auto& newService = ServiceManager::Instance();
+    if (!countryCode.empty()) newService.SetServiceRegion(countryCode);
+    newService.localizing.SetLocalizingType(language);
     Blackboard::Instance().FromOption = hasLoggedOut;
 }
 
@@ -63,7 +74,8 @@ void ResetGameState() {
 
 void FirstScene::OnStart() {
     Application::Instance().keepsScreenOn = true;
-    if (Define::QivDataLoader()) ResetGameState();
+    const bool hasRunBefore = Define::QivDataLoader() != nullptr;  // this scene creates the loader
+    if (hasRunBefore) ResetGameState();
     UseBuiltInFontAndAtlas();
     const auto& service = ServiceManager::Instance();
     if (service.IsRegionSelected() && service.localizing.IsLanguageSelected())
@@ -85,6 +97,8 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
     RunCoroutine(SetUp());
 }
 
+// Prepares language, region, platform and loader, and starts to download the configuration. The patch scene
+// follows when that has arrived.
 Coroutine FirstScene::SetUp() {
     auto& service = ServiceManager::Instance();
     service.localizing.Setup();
@@ -95,43 +109,46 @@ Coroutine FirstScene::SetUp() {
         AskForRegion();
         co_return;
     }
-    const std::string config = region->ConfigPath;
+    const std::string configPath = region->ConfigPath;
     co_await PlatformDependency::Elements::Init();
 
     Define::CreateQivDataLoader(eDataLoaderType::Predownload);
     BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
     auto& patcher = *BundlePatcher::Instance();
     patcher.onRetryCountdown.Add({this, &FirstScene::OnRetryCountdown});
-    constexpr double kNoticed = 1;  // seconds
-    const auto connects = [this] {
+    constexpr double kStatusDelay = 1;  // seconds: a quick download needs no message
+    const auto showConnecting = [this] {
         if (_status && _status->text.empty()) OnRetryCountdown(0, "");
     };
-    CallLater(kNoticed, {this, connects});
-    patcher.Init(config);
+    CallLater(kStatusDelay, {this, showConnecting});
+    patcher.Init(configPath);
     patcher.StartDownloadConfig(this, {this, &FirstScene::MoveToPatchScene},
                                 [this](const std::string& json) { OnFinishDownloadConfig(json); });
 }
 
-// The texts of the game are still to come.
-void FirstScene::ShowStatus(const char* inEnglish, const char* inPortuguese, int number,
-                            const std::string& name) {
+// Shows what the scene is waiting for. Both translations stand in the code, because the table of texts isn't
+// downloaded yet. They contain {0} for the seconds and {1} for the detail.
+void FirstScene::ShowStatus(const char* inEnglish, const char* inPortuguese, int secondsLeft,
+                            const std::string& detail) {
     const bool isBrazilian = ServiceManager::Instance().localizingType() == eLocalizing::br;
-    if (_status) _status->text = Format(isBrazilian ? inPortuguese : inEnglish, number, name);
+    if (_status) _status->text = Format(isBrazilian ? inPortuguese : inEnglish, secondsLeft, detail);
 }
 
-void FirstScene::OnRetryCountdown(int seconds, const std::string& missing) {
-    if (seconds == 0)
+// Tells the player why the configuration can't be downloaded, and when the next attempt starts. 0 seconds: an
+// attempt is running. `missingFile` is empty if the server doesn't answer at all.
+void FirstScene::OnRetryCountdown(int secondsLeft, const std::string& missingFile) {
+    if (secondsLeft == 0)
         ShowStatus("Connecting to the server", "Conectando ao servidor");
     else if (BundlePatcher::Instance()->hasCertificateDateError)
         ShowStatus("This device's date seems wrong: {1}. Next try in {0} s",
-                   "A data deste aparelho parece errada: {1}. Nova tentativa em {0} s", seconds,
+                   "A data deste aparelho parece errada: {1}. Nova tentativa em {0} s", secondsLeft,
                    ServiceManager::Instance().localizing.FormatDate(Date::LocalNow(), "yyyy-MM-dd"));
-    else if (missing.empty())
+    else if (missingFile.empty())
         ShowStatus("The server doesn't answer. Next try in {0} s",
-                   "O servidor não responde. Nova tentativa em {0} s", seconds);
+                   "O servidor não responde. Nova tentativa em {0} s", secondsLeft);
     else
         ShowStatus("The server lacks {1}. Next try in {0} s",
-                   "O servidor não tem {1}. Nova tentativa em {0} s", seconds, missing);
+                   "O servidor não tem {1}. Nova tentativa em {0} s", secondsLeft, missingFile);
 }
 
 void FirstScene::OnFinishDownloadConfig(const std::string& configJson) {
@@ -140,39 +157,52 @@ void FirstScene::OnFinishDownloadConfig(const std::string& configJson) {
     SetSlangFilterDataRange();
 }
 
+// Reads the addresses of the servers from the configuration.
 void FirstScene::SetupServiceManagerConfig(const std::string& json) {
     auto& service = ServiceManager::Instance();
     if (!service.CurrentServiceRegion())
         return QivLog::LogError(
             " *** [ FirstScene.SetupServiceManagerConfig ] Can't find current RegionInfo");
-    const std::string host = service.ConfigValue(json, "Host"),
-                      resources = service.ConfigValue(json, "ResourcePath");
+    const std::string authHost = service.ConfigValue(json, "Host");
+    const std::string assetUrl = service.ConfigValue(json, "ResourcePath");
     service.platformConfig = service.ParsePlatformConfig(json);
-    service.serverURL = {.AssetURL = resources, .AuthHOST = host};
+    service.serverURL = {.AssetURL = assetUrl, .AuthHOST = authHost};
     service.servicePlatform = eServicePlatform::mobile_aos;
 }
 
-// Friends, missions and clans are closed where the configuration doesn't say otherwise.
+// Reads from the configuration which pages of the lobby are closed in this region.
 void FirstScene::SetContentsOnoff(const std::string& json) {
+    constexpr const char* kClosedByDefault = "7,8,9";  // eLoadContents: friends, missions and clans
     const auto* region = ServiceManager::Instance().CurrentServiceRegion();
-    const auto closed = ValueAt(json, {"AOS", region ? region->CC : "", "production", "ClosedContents"});
-    auto& list = DialogPopup::closeContentsList();
-    list.clear();
-    for (const int contents : DataUtil::SplitValueBy(closed.value_or("7,8,9")))
-        list.push_back(static_cast<eLoadContents>(contents));
+    const std::string countryCode = region ? region->CC : "";
+    const auto closedPages = ValueAt(json, {"AOS", countryCode, "production", "ClosedContents"});
+    auto& closeContentsList = DialogPopup::closeContentsList();
+    closeContentsList.clear();
+    for (const int page : DataUtil::SplitValueBy(closedPages.value_or(kClosedByDefault)))
+        closeContentsList.push_back(static_cast<eLoadContents>(page));
 }
 
-// Names may be written in the letters of the language.
+namespace {
+
+using CodePointRanges = std::vector<std::pair<int, int>>;  // first and last code point
+
+// The letters of a language that names may contain in addition to the usual ones.
+const CodePointRanges& ExtraLetters(eLocalizing language) {
+    static const CodePointRanges korean{{0xAC00, 0xD7AF}};
+    static const CodePointRanges chinese{{0x2E80, 0x2EFF}, {0x3400, 0x4DBF},   {0x4E00, 0x9FBF},
+                                         {0xF900, 0xFAFF}, {0x20000, 0x2A6DF}, {0x2F800, 0x2FA1F}};
+    static const CodePointRanges none;
+    if (language == eLocalizing::ko) return korean;
+    if (language == eLocalizing::cn) return chinese;
+    return none;
+}
+
+}  // namespace
+
+// Lets players write their names in the letters of the current language.
 void FirstScene::SetSlangFilterDataRange() {
-    using Ranges = std::vector<std::pair<int, int>>;
-    static const Ranges korean{{0xAC00, 0xD7AF}};
-    static const Ranges chinese{{0x2E80, 0x2EFF}, {0x3400, 0x4DBF},   {0x4E00, 0x9FBF},
-                                {0xF900, 0xFAFF}, {0x20000, 0x2A6DF}, {0x2F800, 0x2FA1F}};
-    const eLocalizing language = ServiceManager::Instance().localizingType();
-    for (const auto& [least, most] : language == eLocalizing::ko   ? korean
-                                     : language == eLocalizing::cn ? chinese
-                                                                   : Ranges{})
-        TextFilter::SlangFilter::Instance().AddValidateDataRange(least, most);
+    for (const auto& [first, last] : ExtraLetters(ServiceManager::Instance().localizingType()))
+        TextFilter::SlangFilter::Instance().AddValidateDataRange(first, last);
 }
 
 void FirstScene::MoveToPatchScene() {

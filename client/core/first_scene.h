@@ -1,5 +1,6 @@
-// Where the client begins: region and language, the configuration, then on to the patch scene. The player
-// comes back here when he changes the region.
+// The first scene of the client. It lets the player choose region and language, downloads the configuration,
+// and goes on to the patch scene. The client returns to this scene when the player changes the region, or
+// when the server has new content.
 #pragma once
 
 #include "client/login/region_select_popup.h"
@@ -8,7 +9,7 @@
 class FirstScene : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> _regionSelectPopupRoot;
-    engine::Ref<engine::Label> _status;  // says what it waits for
+    engine::Ref<engine::Label> _status;  // what the scene is waiting for
     HAS_FIELDS(FirstScene)
 
 private:
@@ -18,11 +19,11 @@ private:
     void OnFinishDownloadConfig(const std::string& configJson);
     void MoveToPatchScene();
     void AskForRegion();
-    void OnRetryCountdown(int seconds, const std::string& missing);
-    void ShowStatus(const char* inEnglish, const char* inPortuguese, int number = 0,
-                    const std::string& name = "");
+    void OnRetryCountdown(int secondsLeft, const std::string& missingFile);
+    void ShowStatus(const char* inEnglish, const char* inPortuguese, int secondsLeft = 0,
+                    const std::string& detail = "");
 
-    static void SetupServiceManagerConfig(const std::string& json);  // throws if it is unusable
+    static void SetupServiceManagerConfig(const std::string& json);  // throws if the JSON is unusable
     static void SetContentsOnoff(const std::string& json);
     static void SetSlangFilterDataRange();
 

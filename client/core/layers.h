@@ -1,4 +1,5 @@
-// The layers of the game. Content names them; the numbers only have to stay the same within a run.
+// The layers of the game's objects. A layer decides with what an object collides, and which cameras draw it.
+// Layouts refer to layers by name, so their numbers may change from version to version.
 #pragma once
 
 #include "engine/scene/layers.h"

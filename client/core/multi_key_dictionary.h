@@ -1,6 +1,4 @@
-// Waits for callers; others use a map of pairs.
-//
-// Records by two keys: `scores[room][player]`.
+// Records by two keys: `scores[room][player]`. Not used yet.
 #pragma once
 
 #include <map>

@@ -15,6 +15,7 @@ struct ObjectPoolMgr::State {
     static auto& Pools() { return ProcessState::Of<State>().Pool; }
 };
 
+// Adds hidden copies of an asset to its pool. Does nothing if there is no such asset.
 void ObjectPoolMgr::Create(const std::string& name, int count, const ObjectRef& parent) {
     const auto asset = FindAsset<Template>(name);
     if (!asset) return;
@@ -26,6 +27,7 @@ void ObjectPoolMgr::Create(const std::string& name, int count, const ObjectRef& 
     }
 }
 
+// Shows a pooled object below a new parent. A return to the pool that was still to come is cancelled.
 ObjectPoolMgr::ObjectRef ObjectPoolMgr::Activate(ObjectPool::Item& item, const ObjectRef& parent) {
     item.co.Stop();
     item.active = true;
@@ -34,28 +36,30 @@ ObjectPoolMgr::ObjectRef ObjectPoolMgr::Activate(ObjectPool::Item& item, const O
     return item.gameObject;
 }
 
+// Uses a free object of the pool. If there is none, the pool grows by one.
 ObjectPoolMgr::ObjectRef ObjectPoolMgr::NewItem(const std::string& name, const ObjectRef& parent) {
     auto& items = State::Pools()[name].ItemList;
-    std::erase_if(items, [](const auto& item) { return !item.gameObject; });  // gone with their scene
-    auto free = std::ranges::find(items, false, &ObjectPool::Item::active);
-    if (free == items.end()) {
-        const std::size_t before = items.size();
+    std::erase_if(items, [](const auto& item) { return !item.gameObject; });  // deleted with their scene
+    auto freeItem = std::ranges::find(items, false, &ObjectPool::Item::active);
+    if (freeItem == items.end()) {
+        const std::size_t oldCount = items.size();
         Create(name, 1, parent);
-        if (items.size() == before) return nullptr;
-        free = items.end() - 1;
+        if (items.size() == oldCount) return nullptr;
+        freeItem = items.end() - 1;
     }
-    return Activate(*free, parent);
+    return Activate(*freeItem, parent);
 }
 
+// Uses a free object of the pool, or the one that was taken longest ago, so that the pool doesn't grow.
 ObjectPoolMgr::ObjectRef ObjectPoolMgr::NewItemRotation(const std::string& name, bool isParticle,
                                                         const ObjectRef& parent) {
     ObjectPool& pool = State::Pools()[name];
     const auto isFree = [](const auto& item) { return !item.active || !item.gameObject; };
     if (pool.ItemList.empty() || std::ranges::any_of(pool.ItemList, isFree)) return NewItem(name, parent);
-    ObjectPool::Item& next = pool.ItemList[pool.CurrentAddIndex % pool.ItemList.size()];
+    ObjectPool::Item& oldest = pool.ItemList[pool.CurrentAddIndex % pool.ItemList.size()];
     pool.CurrentAddIndex = (pool.CurrentAddIndex + 1) % pool.ItemList.size();
-    if (isParticle) next.gameObject->SetActive(false);
-    return Activate(next, parent);
+    if (isParticle) oldest.gameObject->SetActive(false);  // restarts the effect
+    return Activate(oldest, parent);
 }
 
 ObjectPool::Item* ObjectPoolMgr::Find(const ObjectRef& object) {
@@ -66,17 +70,19 @@ ObjectPool::Item* ObjectPoolMgr::Find(const ObjectRef& object) {
     return nullptr;
 }
 
-void ObjectPoolMgr::Free(ObjectPool::Item& item) {
+void ObjectPoolMgr::ReturnToPool(ObjectPool::Item& item) {
     item.co.Stop();
     item.active = false;
     if (item.gameObject) item.gameObject->SetActive(false);
 }
 
+// Returns an object to its pool, at once or after a delay. The client runs the delay, because it outlives
+// scenes.
 void ObjectPoolMgr::Destroy(const ObjectRef& object, float seconds) {
     ObjectPool::Item* item = Find(object);
     const auto client = Define::QivClient();
     if (!item) return;
-    if (seconds <= 0 || !client) return Free(*item);
+    if (seconds <= 0 || !client) return ReturnToPool(*item);
     item->co.Stop();
     item->co = client->CallLater(seconds, {client.Get(), [object] { Destroy(object); }});
 }
@@ -84,12 +90,12 @@ void ObjectPoolMgr::Destroy(const ObjectRef& object, float seconds) {
 void ObjectPoolMgr::Release(const ObjectRef& object) {
     ObjectPool::Item* item = Find(object);
     if (!item) return;
-    Free(*item);
+    ReturnToPool(*item);
     object->SetParent(item->OriginParent, false);
 }
 
 void ObjectPoolMgr::ClearItemPool(const std::string& name) {
-    for (auto& item : State::Pools()[name].ItemList) Free(item);
+    for (auto& item : State::Pools()[name].ItemList) ReturnToPool(item);
 }
 
 void ObjectPoolMgr::Dispose() {

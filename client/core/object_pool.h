@@ -1,9 +1,8 @@
-// Waits for callers; figures and weapons come from `qiv_object_pool.h`.
-//
-// Copies of downloaded things by name. Free ones are switched off.
+// Object pools, one for each asset. Objects that aren't in use are hidden. Only tests use this class yet:
+// characters and weapons come from `qiv_object_pool.h`.
 //
 //     const auto spark = ObjectPoolMgr::NewItemRotation("spark", true, wall);
-//     ObjectPoolMgr::Destroy(spark, 2);       // free again in two seconds
+//     ObjectPoolMgr::Destroy(spark, 2);  // returns the spark to its pool in two seconds
 #pragma once
 
 #include <string>
@@ -15,34 +14,37 @@ struct ObjectPool {
     using ObjectRef = engine::Ref<engine::SceneObject>;
     struct Item {
         bool active = false;  // in use
-        ObjectRef gameObject, OriginParent;
-        engine::CoroutineHandle co;  // frees it later
+        ObjectRef gameObject;
+        ObjectRef OriginParent;      // the parent that the object was created for
+        engine::CoroutineHandle co;  // returns the object to the pool after a delay
     };
 
     std::vector<Item> ItemList;
-    std::size_t CurrentAddIndex = 0;  // whose turn it is when all are in use
+    std::size_t CurrentAddIndex = 0;  // the item that NewItemRotation reuses next if all are in use
 };
 
 class ObjectPoolMgr {
 public:
     using ObjectRef = ObjectPool::ObjectRef;
 
-    static void Create(const std::string& name, int count, const ObjectRef& parent);  // so many more
+    // Adds `count` hidden copies of the asset to its pool.
+    static void Create(const std::string& name, int count, const ObjectRef& parent);
 
-    // None if there is no such thing.
+    // Shows a free object of the pool below `parent`, or a new one if all are in use. Null if there is no
+    // such asset.
     static ObjectRef NewItem(const std::string& name, const ObjectRef& parent);
-    // Makes no more of them: when all are in use, the one taken longest ago comes again. A particle begins
-    // anew then.
+    // The same, but the pool doesn't grow: if all objects are in use, the one that was taken longest ago is
+    // used again. Particle effects restart then.
     static ObjectRef NewItemRotation(const std::string& name, bool isParticle, const ObjectRef& parent);
 
-    static void Destroy(const ObjectRef& object, float seconds = 0);  // it is free again
-    static void Release(const ObjectRef& object);                     // and goes back to where it was made
-    static void ClearItemPool(const std::string& name);               // all are
-    static void Dispose();                                            // nothing stays
+    static void Destroy(const ObjectRef& object, float seconds = 0);  // returns the object to its pool
+    static void Release(const ObjectRef& object);  // the same at once, and moves it to its original parent
+    static void ClearItemPool(const std::string& name);  // returns all objects to their pool
+    static void Dispose();                               // deletes all pools and their objects
 
 private:
     struct State;
     static ObjectRef Activate(ObjectPool::Item& item, const ObjectRef& parent);
-    static void Free(ObjectPool::Item& item);
-    static ObjectPool::Item* Find(const ObjectRef& object);
+    static void ReturnToPool(ObjectPool::Item& item);
+    static ObjectPool::Item* Find(const ObjectRef& object);  // null if the object is in no pool
 };

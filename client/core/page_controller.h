@@ -1,6 +1,5 @@
-// Waits for callers; the lobby's lists have `core/ui/page_buttons.h`.
-//
-// Shows a long list page by page, and the pages' numbers block by block.
+// Splits a long list into pages, and the numbers of the pages into blocks. Only tests use this class yet. The
+// lists of the lobby use `core/ui/page_buttons.h`.
 #pragma once
 
 #include <algorithm>
@@ -12,8 +11,8 @@ template <class T>
 class PageController {
 public:
     int showPerPage = 1, pagePerBlock = 1;
-    engine::Handler<const std::vector<T>&> onPageChange;         // what stands on the page
-    engine::Handler<int /*first*/, int /*last*/> onBlockChange;  // page numbers, from 0
+    engine::Handler<const std::vector<T>&> onPageChange;                 // gets the items of the new page
+    engine::Handler<int /*firstPage*/, int /*lastPage*/> onBlockChange;  // pages count from 0
 
     int maxPageCount() const { return _maxPageCount; }
     int currentPageIndex() const { return _currentPageIndex; }
@@ -21,29 +20,34 @@ public:
 
     void SetItem(std::vector<T> items) { _itemList = std::move(items); }
 
-    void SettingPage() {  // from the beginning
+    // Starts again at the first page, after the items or the sizes have changed.
+    void SettingPage() {
         _maxPageCount = (GetItemCount() + showPerPage - 1) / showPerPage;
         _currentBlock = _currentPageIndex = 0;
         SetBlock();
         SetPage(0);
     }
-    void SetPage(int page) {  // the one behind the last is empty; beyond it nothing happens
+    // Shows a page, or an empty one if `page` is the number after the last. Other invalid numbers are
+    // ignored.
+    void SetPage(int page) {
         if (page < 0 || page > _maxPageCount) return;
         _currentPageIndex = page;
-        const int block = page / pagePerBlock;
-        if (std::exchange(_currentBlock, block) != block) SetBlock();
+        const int previousBlock = _currentBlock;
+        _currentBlock = page / pagePerBlock;
+        if (_currentBlock != previousBlock) SetBlock();
         const auto begin = _itemList.begin() + std::min(page * showPerPage, GetItemCount());
         const auto end = _itemList.begin() + std::min((page + 1) * showPerPage, GetItemCount());
         onPageChange(std::vector<T>(begin, end));
     }
-    bool MovePage(bool isNext) {
-        const int target = _currentPageIndex + (isNext ? 1 : -1);
-        if (target < 0 || target >= _maxPageCount) return false;
-        SetPage(target);
+    bool MovePage(bool isNext) {  // returns false if there is no such page
+        const int newPage = _currentPageIndex + (isNext ? 1 : -1);
+        if (newPage < 0 || newPage >= _maxPageCount) return false;
+        SetPage(newPage);
         return true;
     }
     void ToNextBlock() {
-        if (const int target = pagePerBlock * (_currentBlock + 1); target < _maxPageCount) SetPage(target);
+        const int firstPageOfNext = pagePerBlock * (_currentBlock + 1);
+        if (firstPageOfNext < _maxPageCount) SetPage(firstPageOfNext);
     }
     void ToPrevBlock() {
         if (_currentBlock != 0) SetPage(pagePerBlock * (_currentBlock - 1));
@@ -51,8 +55,9 @@ public:
 
 private:
     void SetBlock() {
-        const int first = _currentPageIndex / pagePerBlock * pagePerBlock;
-        onBlockChange(first, std::min(first + pagePerBlock, _maxPageCount) - 1);
+        const int firstPage = _currentPageIndex / pagePerBlock * pagePerBlock;
+        const int lastPage = std::min(firstPage + pagePerBlock, _maxPageCount) - 1;
+        onBlockChange(firstPage, lastPage);
     }
 
     std::vector<T> _itemList;

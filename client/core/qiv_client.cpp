@@ -1,5 +1,7 @@
 #include "client/core/qiv_client.h"
 
+#include <algorithm>
+
 #include "client/core/blackboard.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -47,17 +49,20 @@ using QivSignalR::Manager;
 FIELDS(QivClient, void, _playableObject)
 REGISTER_COMPONENT(QivClient)
 
+constexpr int kLoggedInElsewhere = 100458;  // "Your account has logged in on another device."
+
 QivClient::QivClient() = default;
 QivClient::~QivClient() = default;
 
-// ---- life ----
+// ---- start and frames ----
 
+// Starts the client: creates the managers and the scene switcher, which persist in all scenes.
 void QivClient::OnCreated() {
     Application::Instance().frameRate = _MAX_FPS;
     KeepAcrossScenes(&Owner());
     QivHudUtility::ITweenInitalize();
     CreateManagers();
-    GameOption::Init();  // before anything can be heard
+    GameOption::Init();  // before the first sound, because the options contain the volume
     latencyListener = Owned<LatencyListener>(new LatencyListener);
     const auto switcher = Create("SceneSwitcher");
     KeepAcrossScenes(switcher);
@@ -70,27 +75,30 @@ void QivClient::CreateManagers() {
     Define::QivGVModelFactory().Init();
 }
 
-// The player's own arms touch nothing but what is made for them. Places and things to take look for players,
-// not for what only shots and the eye meet.
+// Sets up which layers collide. The player's own arms ("PV") collide only with a few layers. Triggers react
+// to the colliders of characters, not to their hit boxes, which are for shots only.
 void QivClient::OnStart() {
     const auto& layers = World::current->layers;
-    const int arms = layers.Number("PV");
-    QivPhysics::IgnoreLayerCollisionAll(arms);
+    const int ownArms = layers.Number("PV");
+    QivPhysics::IgnoreLayerCollisionAll(ownArms);
     for (const char* name : {"Character_Collider", "GVModel", "Character_Trigger"})
-        QivPhysics::IgnoreLayerCollision(arms, layers.Number(name), false);
+        QivPhysics::IgnoreLayerCollision(ownArms, layers.Number(name), false);
+
     QivPhysics::IgnoreLayerCollisionAll(layers.Number("AssistCollider"));
+
+    const int triggers = layers.Number("Character_Trigger");
     for (const char* name : {"HitBox_BL", "HitBox_GR"})
-        QivPhysics::IgnoreLayerCollision(layers.Number(name), layers.Number("Character_Trigger"), true);
+        QivPhysics::IgnoreLayerCollision(layers.Number(name), triggers, true);
 }
 
 void QivClient::OnFrame() {
     SubLoading::Update();
     if (Controls::Instance().Pressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
     if (!IsStart) return;
-    auto& match = GameModeAdapter::Instance();
-    match.OnFirstUpdate();
-    match.OnKeyInputUpdate();
-    match.OnUpdate();
+    auto& gameMode = GameModeAdapter::Instance();
+    gameMode.OnFirstUpdate();
+    gameMode.OnKeyInputUpdate();
+    gameMode.OnUpdate();
 }
 
 void QivClient::OnPhysicsStep() {
@@ -100,7 +108,7 @@ void QivClient::OnPhysicsStep() {
 void QivClient::OnLateFrame() { Controls::Instance().isCursorLocked = !NeedsMouseCursor(); }
 
 void QivClient::OnApplicationQuit() {
-    if (auto* device = PlatformDependency::Elements::nativeProxy()) device->Quit();
+    if (auto* nativeProxy = PlatformDependency::Elements::nativeProxy()) nativeProxy->Quit();
     Manager::CloseAll();
     if (latencyListener) latencyListener->ResetLatencyListener();
     latencyListener = nullptr;
@@ -123,8 +131,9 @@ NHUDManager* QivClient::GetGameHUD() const {
 
 void QivClient::InitClient() { QivInputManager::Init(); }
 
+// Starts the match once its map is loaded.
 void QivClient::OnEnterWorld() {
-    UserSceneStays = eGame;  // the map's scene was no request of the switcher
+    UserSceneStays = eGame;  // maps aren't loaded by the scene switcher, which sets this otherwise
     if (latencyListener) latencyListener->ResetLatencyListener();
     if (auto* mode = GetGameMode()) {
         mode->Initialize();
@@ -135,7 +144,7 @@ void QivClient::OnEnterWorld() {
 
 namespace {
 
-// The match had the game hub for itself; from now on it speaks of rooms again.
+// Gives the game hub back to the handlers of the lobby's rooms. During a match it serves the match only.
 void RestoreRoomPushes() {
     QivSignalR::GameHub::SetSyncLobby();
     GameRoom::ClearRoom();
@@ -145,11 +154,12 @@ void RestoreRoomPushes() {
 
 void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &RestoreRoomPushes; }
 
-// ---- ways out ----
+// ---- exits ----
 
-// Nothing of the match goes on, however far it has come: neither its loading nor its world, and what it knew
-// of itself is forgotten but for the result. What can still be seen of it goes with the scene.
+// Stops the match, whether it is still loading or already running, and keeps nothing of it but its result.
+// Its objects stay visible until the scene changes.
 void QivClient::EndMatch() {
+    constexpr int kLobbyLoaders = 10;  // bundles that load at the same time
     IngameLoader::Instance().Stop();
     QivSceneManager().Stop();
     if (const auto loading = World::current->Find<InGameLoadingScene>()) loading->KeepOnlyPicture();
@@ -160,10 +170,11 @@ void QivClient::EndMatch() {
         mode->SetShowGameHudRoot(false);
         LastMatch::Instance().mode = mode->gameModeIndex;
     }
-    if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(10);
+    if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kLobbyLoaders);
     GameRoom::ans_intrusion_start() = nullptr;
 }
 
+// Ends the match and shows its result.
 void QivClient::OnExitWorld(ExitGameReason reason) {
     if (auto* mode = GetGameMode(); mode && reason == eReasonExit_Btn) mode->SendExitWorld();
     EndMatch();
@@ -172,6 +183,7 @@ void QivClient::OnExitWorld(ExitGameReason reason) {
     _sceneSwitcher->SwitchScene(eSceneName::endgamescene_new);
 }
 
+// Ends the session: closes all connections, stops the match if there is one, and opens the login scene.
 void QivClient::ReturnToLogin() {
     Manager::CloseAll();
     QivInputManager::init() = false;
@@ -194,36 +206,39 @@ void QivClient::MoveToServerCheckScene() {
     Manager::CloseAll();
 }
 
-void QivClient::LeaveMatch(const PopupText& why) {
+// Stops the match because of a problem. The result screen opens when the player has confirmed the popup.
+void QivClient::LeaveMatch(const PopupText& reason) {
     if (auto* mode = GetGameMode()) mode->SendExitWorld();
     EndMatch();
-    ShowExitPopup("", why, &QivClient::ExitToResultScene);
+    ShowExitPopup("", reason, &QivClient::ExitToResultScene);
 }
 
-// The scene stays until the player has read it, though it may have been about to change.
-void QivClient::EndSession(const PopupText& title, const PopupText& why) {
+// Closes all connections and shows the reason in a popup. The login scene opens when the player has confirmed
+// it. Scene changes that were already requested are cancelled, because they would remove the popup.
+void QivClient::EndSession(const PopupText& title, const PopupText& reason) {
     Manager::CloseAll();
     EndMatch();
     _sceneSwitcher->BlockSceneChanges();
-    ShowExitPopup(title, why, &QivClient::ReturnToLogin);
+    ShowExitPopup(title, reason, &QivClient::ReturnToLogin);
 }
 
-// Whatever keeps him from pressing its button goes first.
-void QivClient::ShowExitPopup(const PopupText& title, const PopupText& why, void (QivClient::*way)()) {
+// Shows a popup whose button calls `exit`. Everything that blocks touches is removed first, so that the
+// player can press the button.
+void QivClient::ShowExitPopup(const PopupText& title, const PopupText& reason, void (QivClient::*exit)()) {
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
     if (Ui::current) Ui::current->modalObjects.clear();
     IgnoreUiEventManager::Clear();
     SpawnSubLoading(false, "");
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, title, why, {this, way}, {});
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, title, reason, {this, exit}, {});
 }
 
 void QivClient::QuitGame() { Application::Instance().Quit(); }
 
-// ---- what the servers ask and hear ----
+// ---- messages from and to the servers ----
 
 namespace {
 
-// Each server wants to hear it, whoever asked.
+// Sends a notification to all servers that are connected.
 template <class Notification>
 void NotifyAllServers(const Notification& notification) {
     constexpr std::pair<eConnectAddressType, eHubType> servers[] = {
@@ -243,12 +258,13 @@ void QivClient::FUNC_SYNC_PING(HubProxy&, const HubMessage&) {
 }
 
 REGISTER_PUSH_HANDLER("SYNC_DUPLICATE_AUTH", &QivClient::FUNC_SYNC_DUPLICATE_AUTH, auth)
-// The login waits then: signing in by itself would push out the other device.
+// The account has logged in on another device, which ends the session here. The login scene must not log in
+// automatically after this, because that would end the session on the other device.
 void QivClient::FUNC_SYNC_DUPLICATE_AUTH(HubProxy&, const HubMessage&) {
     const auto client = Define::QivClient();
     if (!client) return;
     Blackboard::Instance().FromOption = true;
-    client->EndSession("", 100458);
+    client->EndSession("", kLoggedInElsewhere);
 }
 REGISTER_PUSH_HANDLER("SYNC_DUPLICATE_LOGIN", &QivClient::FUNC_SYNC_DUPLICATE_LOGIN, lobby)
 void QivClient::FUNC_SYNC_DUPLICATE_LOGIN(HubProxy& hub, const HubMessage& push) {
@@ -257,60 +273,75 @@ void QivClient::FUNC_SYNC_DUPLICATE_LOGIN(HubProxy& hub, const HubMessage& push)
 
 void QivClient::FUNC_SYNC_DUPLICATE_GAME(HubProxy& hub, const HubMessage& push) {
     const auto client = Define::QivClient();
-    if (client) client->latencyListener = nullptr;  // until he signs in again
+    if (client) client->latencyListener = nullptr;  // until the next login
     FUNC_SYNC_DUPLICATE_AUTH(hub, push);
 }
 
+// Notifies the servers when the app goes to the background and when it returns. If it was away too long, the
+// session ends, except in a match.
 void QivClient::OnApplicationPause(bool paused) {
-    QivServerCommon::BaseProtocol::UPDATE_APP_BACKGROUND_NOTIFY notice;
-    notice.IsBG = paused;
-    NotifyAllServers(notice);
+    QivServerCommon::BaseProtocol::UPDATE_APP_BACKGROUND_NOTIFY notification;
+    notification.IsBG = paused;
+    NotifyAllServers(notification);
 
     const double now = World::current->clock.realTime;
     if (paused) {
         _pausedAt = now;
         return;
     }
-    const double away = now - std::exchange(_pausedAt, now);
-    if (away >= MAX_PAUSED_TIME && UserSceneStays != eNone && UserSceneStays != eGame)
-        EndSession("", text_id::kAwayTooLong);
+    const double secondsAway = now - _pausedAt;
+    _pausedAt = now;  // some phones report the return twice
+    const bool canEndSession = UserSceneStays != eNone && UserSceneStays != eGame;
+    if (secondsAway >= MAX_PAUSED_TIME && canEndSession) EndSession("", text_id::kAwayTooLong);
 }
 
-// ---- where the player is ----
+// ---- the current scene ----
 
+namespace {
+
+struct SceneStay {
+    const char* namePart;                    // part of the scene's name
+    QivClient::USER_STAYS_SCENE sceneStays;  // what UserSceneStays becomes
+    const char* analyticsEvent;
+    bool sendsNickname;  // whether the event contains the player's name
+};
+constexpr SceneStay kSceneStays[] = {
+    {"mobileloginscene", QivClient::eLogin, "JoinLogin", false},
+    {"channelscene", QivClient::eChannel, "JoinChannel", true},
+    {"lobbyscene", QivClient::eLobby, "JoinLobby", true},
+    {"ingame", QivClient::eGame, "JoinGame", true},
+    {"endgamescene", QivClient::eResult, "EndGame", true},
+};
+
+void SendAnalyticsEvent(const SceneStay& scene) {
+    auto* analytics = PlatformDependency::Elements::analytics();
+    if (!analytics) return;
+    PlatformDependency::EventParameters parameters;
+    if (scene.sendsNickname) parameters = {{"NickName", MyInfo::Instance().NickName}};
+    analytics->SendEventMessage(scene.analyticsEvent, parameters);
+}
+
+}  // namespace
+
+// Remembers in which kind of scene the player is, and reports it to the analytics.
 void QivClient::SetUserSceneStays(const std::string& sceneName) {
-    struct Stay {
-        const char* part;
-        USER_STAYS_SCENE stays;
-        const char* event;
-        bool named;
-    };
-    static constexpr Stay stays[] = {
-        {"mobileloginscene", eLogin, "JoinLogin", false}, {"channelscene", eChannel, "JoinChannel", true},
-        {"lobbyscene", eLobby, "JoinLobby", true},        {"ingame", eGame, "JoinGame", true},
-        {"endgamescene", eResult, "EndGame", true},
-    };
-    UserSceneStays = eNone;
-    for (const Stay& stay : stays) {
-        if (sceneName.find(stay.part) == std::string::npos) continue;
-        UserSceneStays = stay.stays;
-        if (auto* analytics = PlatformDependency::Elements::analytics())
-            analytics->SendEventMessage(
-                stay.event,
-                stay.named ? PlatformDependency::EventParameters{{"NickName", MyInfo::Instance().NickName}}
-                           : PlatformDependency::EventParameters{});
-        return;
-    }
+    const auto isPartOfName = [&](const char* part) { return sceneName.find(part) != std::string::npos; };
+    const auto* scene = std::ranges::find_if(kSceneStays, isPartOfName, &SceneStay::namePart);
+    const bool isKnown = scene != std::end(kSceneStays);
+    UserSceneStays = isKnown ? scene->sceneStays : eNone;
+    if (isKnown) SendAnalyticsEvent(*scene);
 }
 
 // ---- input, cursor, screen ----
 
-// A touch beside the chat closes it, and is meant for the match already.
+// A locked cursor belongs to the match. The touch that closes the chat controls the player too, although the
+// cursor is still free at that moment.
 bool QivClient::CanInputPlayer() {
     return Controls::Instance().isCursorLocked || MatchEvents::Instance().isChatClosing();
 }
 
-// Asked in each frame: whatever opens or closes has nobody to tell.
+// Whether anything on the screen has to be clicked. This is checked in each frame, so that menus and popups
+// needn't report when they open or close.
 bool QivClient::NeedsMouseCursor() const {
     return !IsStart || InGameLoadingScene::IsShown() || PopupManager::IsActiveIssueToken() ||
            MatchEvents::Instance().needsCursor();

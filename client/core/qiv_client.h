@@ -1,7 +1,8 @@
-// The client itself: one object, "GameMain", that outlives all scenes.
-//
-// While a match runs it passes every frame on to it. It answers the servers' pings, tells them when the app
-// goes to the background, and knows the ways out: back to the login, to the server-check scene, to the end.
+// The main component of the client, on the object "GameMain", which persists when the scene changes. Its
+// jobs:
+// - update the running match in each frame
+// - answer the pings of the servers, and notify them when the app goes to the background
+// - end a match or a session, for whatever reason
 #pragma once
 
 #include <memory>
@@ -29,63 +30,64 @@ public:
     enum ExitGameReason : int { eReasonExit_Btn, eReasonExit_Error, eReasonExit_Result, eReaonExit_Max };
 
     USER_STAYS_SCENE UserSceneStays = eNone;
-    bool IsStart = false;  // a match's world runs
-    bool login = false;    // in a channel
+    bool IsStart = false;  // whether the world of a match is running
+    bool login = false;    // whether the player has entered a channel
     eAIBotLevel botlevel = eAIBotLevel::Easy;
-    engine::Owned<LatencyListener> latencyListener;  // none once the game was taken over elsewhere
-    SceneObject _playableObject;                     // what a match takes as its player
+    engine::Owned<LatencyListener> latencyListener;  // null after a login on another device
+    SceneObject _playableObject;                     // what the local player of a match is copied from
     HAS_FIELDS(QivClient)
 
     QivClient();
     ~QivClient() override;
 
-    GameMode* GetGameMode() const;  // these three: none outside a match
+    // GetGameMode, GetGamePlayer and GetGameHUD return null outside a match.
+    GameMode* GetGameMode() const;
     GamePlayer* GetGamePlayer() const;
     NHUDManager* GetGameHUD() const;
     ::QivSceneManager& QivSceneManager();
     engine::Ref<::SceneSwitcher> SceneSwitcher() const { return _sceneSwitcher; }
 
-    void CreateManagers();  // of sounds and models, when the game begins
+    void CreateManagers();  // for sounds and models
 
     // ---- matches ----
 
-    void InitClient();     // before each
-    void OnEnterWorld();   // its map is there
-    void LeaveGameRoom();  // once the player is back in the lobby
+    void InitClient();     // prepares the input before each match
+    void OnEnterWorld();   // starts the match once its map is loaded
+    void LeaveGameRoom();  // lets the game hub serve rooms again as soon as the player leaves the room
 
-    // ---- ways out: each at any moment, whatever a match is doing ----
+    // ---- exits: callable at any moment, also while a match is loading ----
 
-    void OnExitWorld(ExitGameReason reason);  // to the screen with its result, then to the lobby
+    void OnExitWorld(ExitGameReason reason);  // to the result screen, which leads to the lobby
     void ReturnToLogin();
-    void OnDisconnecting();  // the same, for who is in a channel
+    void OnDisconnecting();  // returns to the login if the player has entered a channel
     void MoveToServerCheckScene();
     void QuitGame();
 
-    // These two tell the player why, over whatever he sees, and go when he has read it.
-    void LeaveMatch(const PopupText& why);                          // to the lobby
-    void EndSession(const PopupText& title, const PopupText& why);  // to the login
+    // LeaveMatch and EndSession show the reason in a popup, and change the scene when the player confirms it.
+    void LeaveMatch(const PopupText& reason);                          // to the result screen
+    void EndSession(const PopupText& title, const PopupText& reason);  // to the login
 
-    // ---- pushes ----
+    // ---- handlers of pushes from the servers ----
 
     static void FUNC_SYNC_PING(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_DUPLICATE_AUTH(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_DUPLICATE_LOGIN(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_DUPLICATE_GAME(engine::HubProxy& hub, const engine::HubMessage& push);
 
-    // ---- what screens switch ----
+    // ---- input and screen ----
 
     void SetUserSceneStays(const std::string& sceneName);
 
-    // The mouse, keys and touches are the player's, as long as nothing on the screen needs them.
+    // Whether mouse, keys and touches control the player. Otherwise they belong to an open menu or popup.
     static bool CanInputPlayer();
 
     void SetScreenMode(bool full);
     bool GetIsFullScreen() const;
 
-    // A veil over everything, with a text, until a line is back or the session is over. Whoever knows himself
-    // how long he waits holds it himself (SubLoading).
+    // Shows or hides the loading overlay with a message while a connection is being restored. Code that knows
+    // when its own wait ends uses SubLoading directly.
     void SpawnSubLoading(bool show, const std::string& message);
-    void ShowReconnecting();  // the same, and the player may give up
+    void ShowReconnecting();  // the same overlay with a button that leads to the login
 
 private:
     void OnCreated() override;
@@ -98,14 +100,14 @@ private:
 
     bool NeedsMouseCursor() const;
     void EndMatch();
-    void ShowExitPopup(const PopupText& title, const PopupText& why, void (QivClient::*way)());
+    void ShowExitPopup(const PopupText& title, const PopupText& reason, void (QivClient::*exit)());
     void ExitToResultScene() { OnExitWorld(eReasonExit_Result); }
 
-    static constexpr double MAX_PAUSED_TIME = 60;  // seconds in the background, then the session is old
+    static constexpr double MAX_PAUSED_TIME = 60;  // seconds in the background that a session survives
     static constexpr int _MAX_FPS = 60;
 
-    double _pausedAt = 0;  // on the real-time clock
+    double _pausedAt = 0;  // real time when the app went to the background, in seconds
     std::unique_ptr<::QivSceneManager> _QivSceneManager;
     engine::Ref<::SceneSwitcher> _sceneSwitcher;
-    SubLoading::Handle _subLoading;
+    SubLoading::Handle _subLoading;  // keeps the loading overlay open
 };

@@ -1,20 +1,21 @@
-// The client's lines in the log.
+// Writes the client's lines into the log.
 #pragma once
 
 #include <string>
 #include <vector>
 
-// Anything shows: the level is a mark for whoever reads.
+// All levels are written. The level is only a mark in front of the line.
 class QivLog {
 public:
     static void Log(const std::string& text);
     static void LogWarning(const std::string& text);
     static void LogError(const std::string& text);
 
-    // The values follow the text. It is no pattern: braces stay as they are.
+    // The format functions append the values to the text. The text isn't a pattern: braces in it have no
+    // meaning.
     static void LogFormat(const std::string& text, const std::vector<std::string>& args);
     static void LogWarningFormat(const std::string& text, const std::vector<std::string>& args);
     static void LogErrorFormat(const std::string& text, const std::vector<std::string>& args);
 
-    static void WriteErrorLogCallStack();  // who called, a line each
+    static void WriteErrorLogCallStack();  // the functions that led to this call, one per line
 };

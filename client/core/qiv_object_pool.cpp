@@ -5,8 +5,9 @@
 using namespace engine;
 
 void QivObjectPool::ReturnToPool(stPoolObject& item) {
+    const glm::vec3 kOutsideMap(1000, 1000, 1000);
     item._isActive = false;
-    if (item._gameobject) item._gameobject->SetPosition({1000, 1000, 1000});
+    if (item._gameobject) item._gameobject->SetPosition(kOutsideMap);
 }
 
 void QivObjectPool::Create(const ObjectRef& asset, int count, const ObjectRef& parent) {
@@ -23,9 +24,10 @@ QivObjectPool::ObjectRef QivObjectPool::Create(const ObjectRef& asset, const Obj
     return copy;
 }
 
+// Takes a free object out of the pool. If there is none, the pool grows by one.
 const QivObjectPool::stPoolObject* QivObjectPool::NewItem(const ObjectRef& parent) {
-    auto item =
-        std::ranges::find_if(ObjectList, [](auto& item) { return !item._isActive && item._gameobject; });
+    const auto isFree = [](const auto& item) { return !item._isActive && item._gameobject; };
+    auto item = std::ranges::find_if(ObjectList, isFree);
     const bool isNew = item == ObjectList.end();
     if (isNew) {
         if (!Create(source, parent)) return nullptr;

@@ -30,9 +30,11 @@ void SceneSwitcher::BlockSceneChanges() {
     _isBlocked = true;
 }
 
+// Opens a scene that is part of the program at once, and another one when it has been downloaded.
 void SceneSwitcher::SwitchScene(eSceneName sceneName) {
-    using enum eSceneName;
-    if (_isBlocked && sceneName != mobileloginscene_new && sceneName != serverCheckScene) return;
+    const bool needsSession =
+        sceneName != eSceneName::mobileloginscene_new && sceneName != eSceneName::serverCheckScene;
+    if (_isBlocked && needsSession) return;
     _isBlocked = false;
     _sceneConfigInfo = &SceneConfigInfo::Of(sceneName);
     if (const auto client = Define::QivClient()) {
@@ -44,30 +46,36 @@ void SceneSwitcher::SwitchScene(eSceneName sceneName) {
         LoadScene(_sceneConfigInfo->SceneName);
         return;
     }
-    const auto arrived = [this, asked = _sceneConfigInfo] {
-        if (asked == _sceneConfigInfo) OnSceneBundleDownloaded();
+    const auto onDownloaded = [this, requestedScene = _sceneConfigInfo] {
+        const bool isLastRequest = requestedScene == _sceneConfigInfo;
+        if (isLastRequest) OnSceneBundleDownloaded();
     };
-    Define::QivDataLoader()->LoadSceneBundle(_sceneConfigInfo->SceneName, {this, arrived});
+    Define::QivDataLoader()->LoadSceneBundle(_sceneConfigInfo->SceneName, {this, onDownloaded});
 }
 
+// Starts to load the requested scene from its downloaded bundle. If that fails, the login scene opens
+// instead.
 void SceneSwitcher::OnSceneBundleDownloaded() {
-    const std::string name = _sceneConfigInfo->SceneName;
-    const auto* map = QivData::GameData::getResourcesTable();
-    const auto* record = map ? map->GetData(name) : nullptr;
-    const auto load = record ? SceneLoad::Begin(record->LocalData) : nullptr;
-    if (load) {
+    const std::string sceneName = _sceneConfigInfo->SceneName;
+    const auto* resources = QivData::GameData::getResourcesTable();
+    const auto* sceneResource = resources ? resources->GetData(sceneName) : nullptr;
+    const auto sceneLoad = sceneResource ? SceneLoad::Begin(sceneResource->LocalData) : nullptr;
+    if (sceneLoad) {
         _waitForSceneLoadDone.Stop();
-        _waitForSceneLoadDone = RunCoroutine(WaitForSceneLoadDone(load, name));
+        _waitForSceneLoadDone = RunCoroutine(WaitForSceneLoadDone(sceneLoad, sceneName));
         return;
     }
-    QivLog::LogError("Scene data is null. scene name : " + name);
-    if (_sceneConfigInfo != &SceneConfigInfo::Of(eSceneName::mobileloginscene_new))
-        SwitchScene(eSceneName::mobileloginscene_new);
+    QivLog::LogError("Scene data is null. scene name : " + sceneName);
+    const bool isLoginScene = _sceneConfigInfo == &SceneConfigInfo::Of(eSceneName::mobileloginscene_new);
+    if (!isLoginScene) SwitchScene(eSceneName::mobileloginscene_new);
 }
 
+// Activates the scene when it is loaded, and unloads the bundle of the previous one.
 Coroutine SceneSwitcher::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load, std::string scene) {
-    while (load->Progress() < 0.9f) co_await EndOfFrame();
+    constexpr float kReadyToActivate = 0.9f;  // the progress stops here until Activate() is called
+    while (load->Progress() < kReadyToActivate) co_await EndOfFrame();
     load->Activate();
     if (!_lastLoadScene.empty()) AssetBundles::AssetBundleManager::Unload(_lastLoadScene);
-    _prevSceneName = std::exchange(_lastLoadScene, scene);
+    _prevSceneName = _lastLoadScene;
+    _lastLoadScene = scene;
 }

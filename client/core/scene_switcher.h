@@ -1,4 +1,5 @@
-// Changes from one of the client's scenes to another. The maps of a match have a loader of their own.
+// Changes between the scenes of the client. The maps of matches are loaded by
+// `client/match/qiv_scene_manager.h`.
 //
 //     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);
 #pragma once
@@ -25,18 +26,22 @@ enum class eSceneName : int {
 
 struct SceneConfigInfo {
     const char* SceneName;
-    bool IsAssetBundle;  // otherwise it came with the program
+    bool IsAssetBundle;  // whether the scene has to be downloaded; otherwise it is part of the program
 
     static const SceneConfigInfo& Of(eSceneName scene);
 };
 
 class SceneSwitcher : public engine::Component {
 public:
-    // The last request wins. A scene that can't be had leads to the login scene.
+    // Loads a scene and changes to it. A later request replaces one that isn't finished. If the scene can't
+    // be loaded, the login scene opens instead.
     void SwitchScene(eSceneName sceneName);
-    void BlockSceneChanges();  // here, until the player goes to the login: he has no session any more
+    // Keeps the current scene after the session has ended. Only the login and the server-check scene can open
+    // then.
+    void BlockSceneChanges();
 
-    const std::string& PrevSceneName() const { return _prevSceneName; }  // of the scenes from bundles
+    // The downloaded scene that was open before the current one.
+    const std::string& PrevSceneName() const { return _prevSceneName; }
 
     HAS_FIELDS(SceneSwitcher)
 
@@ -44,8 +49,8 @@ private:
     void OnSceneBundleDownloaded();
     engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> load, std::string scene);
 
-    std::string _prevSceneName, _lastLoadScene;
-    const SceneConfigInfo* _sceneConfigInfo = nullptr;  // what was asked for last
+    std::string _prevSceneName, _lastLoadScene;         // the previous and the current downloaded scene
+    const SceneConfigInfo* _sceneConfigInfo = nullptr;  // the scene that was requested last
     bool _isBlocked = false;
     engine::CoroutineHandle _waitForSceneLoadDone;
 };

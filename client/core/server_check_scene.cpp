@@ -1,4 +1,4 @@
-// While the servers are closed for maintenance: the player can look again whenever he likes.
+// The scene that shows while the servers are closed for maintenance. Its button tries to log in again.
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "engine/scene/class_info.h"

@@ -1,8 +1,9 @@
-// Records of a server by one of their fields, in the order they came, and whoever shows them.
+// A list of records from a server, in the order in which they arrived. One of their fields is the key. The
+// list notifies its listeners of every change, and the UI row that shows a record when that record changes.
 //
 //     ServerDataManager<&QivBuddyInfo::NN> friends;
-//     friends.changed.Add({this, &Page::Refresh});                 // hears of all of them
-//     friends.Get("Ann")->onUpdateUi = {row, &Row::UpdateUi};      // hears of this one only
+//     friends.changed.Add({this, &Page::Refresh});             // called when any record changes
+//     friends.Get("Ann")->onUpdateUi = {row, &Row::UpdateUi};  // called when this record changes
 //     friends.Update(info);
 #pragma once
 
@@ -19,57 +20,58 @@ class ServerDataManager;
 template <class V, class K, K V::* kKey>
 class ServerDataManager<kKey> {
 public:
-    // A record, and the row that shows it.
+    // A record with the callback of the UI row that shows it.
     struct Element : V {
-        engine::Handler<const V*> onUpdateUi = {};  // gets none when the record has gone
-        bool needUpdate = true;                     // no row has shown it as it is now
+        engine::Handler<const V*> onUpdateUi = {};  // gets null when the record is removed
+        bool needUpdate = true;                     // no row shows the current values yet
 
-        void UpdateUi() {
+        void UpdateUi() {  // passes the record to its row, if it has one
             if (!onUpdateUi.Alive()) return;
             needUpdate = false;
             onUpdateUi(this);
         }
-        void DisableUi() {
+        void DisableUi() {  // tells the row that the record is removed
             needUpdate = false;
-            std::exchange(onUpdateUi, {})(nullptr);
+            const auto row = std::exchange(onUpdateUi, {});
+            row(nullptr);
         }
     };
 
     engine::Signal<> changed;
 
     const std::vector<Element>& list() const { return _list; }
-    const Element* Get(const K& key) const {  // none if there is no such record
+    const Element* Get(const K& key) const {  // null if there is no such record
         const auto found = std::ranges::find(_list, key, kKey);
         return found == _list.end() ? nullptr : &*found;
     }
     Element* Get(const K& key) { return const_cast<Element*>(std::as_const(*this).Get(key)); }
 
-    void Update(V data) {  // in place of the one with its key, if there is one
-        if (Element* known = Get(data.*kKey)) {
-            static_cast<V&>(*known) = std::move(data);
-            known->needUpdate = true;
-            known->UpdateUi();
+    void Update(V data) {  // adds the record, or replaces the one with the same key
+        if (Element* existing = Get(data.*kKey)) {
+            static_cast<V&>(*existing) = std::move(data);
+            existing->needUpdate = true;
+            existing->UpdateUi();
         } else {
             _list.push_back({std::move(data)});
         }
         changed();
     }
-    std::optional<V> Remove(const K& key) {  // answers it
+    std::optional<V> Remove(const K& key) {  // returns the removed record
         const auto found = std::ranges::find(_list, key, kKey);
         if (found == _list.end()) return {};
-        Element gone = std::move(*found);
+        Element removed = std::move(*found);
         _list.erase(found);
-        gone.DisableUi();
+        removed.DisableUi();
         changed();
-        return std::move(gone);
+        return std::move(removed);
     }
     void RemoveAll() {
-        auto gone = std::exchange(_list, {});
-        for (Element& element : gone) element.DisableUi();
-        if (!gone.empty()) changed();
+        auto removed = std::exchange(_list, {});  // callbacks see the list empty already
+        for (Element& element : removed) element.DisableUi();
+        if (!removed.empty()) changed();
     }
 
-    // The rows will show others: each record waits for its next one.
+    // Detaches all rows from their records, before the rows are assigned to other records.
     void ResetUpdateUiCallback() {
         for (Element& element : _list) {
             element.needUpdate = true;

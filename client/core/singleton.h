@@ -1,4 +1,5 @@
-// One instance for the process, made when it is first asked for:
+// Base class of singletons. The instance is created at the first call of Instance(), and deleted when the
+// process state is reset.
 //
 //     class MyInfo : public Singleton<MyInfo> { ... };      MyInfo::Instance().UKey
 #pragma once

@@ -1,10 +1,9 @@
-// Waits for callers; `tools/slow_frames.py` says what takes long in a frame.
+// Measures how long something takes, and writes the milliseconds into the log. Only tests use this class yet.
+// `tools/slow_frames.py` finds out what makes frames slow.
 //
-// How long things take, by name, as lines in the log.
-//
-//     auto& times = Utils::Timestamp::Instance();
-//     times.Log("lobby");                  // it begins
-//     times.Log("lobby", "is open");       // @ lobby : 120 - is open
+//     auto& timestamp = Utils::Timestamp::Instance();
+//     timestamp.Log("lobby");             // starts the measurement
+//     timestamp.Log("lobby", "is open");  // writes "@ lobby : 120 - is open"
 #pragma once
 
 #include <chrono>
@@ -17,15 +16,16 @@ namespace Utils {
 
 class Timestamp : public Singleton<Timestamp> {
 public:
-    std::string Fillter;  // only names that hold it show, in any case; none shows all
+    std::string Fillter;  // only keys that contain this text are logged; upper and lower case are the same
 
     void Log(const std::string& key, const std::string& comment = "", bool init = false);
-    void ShowLog(const std::string& key, const std::string& comment, bool init);  // init: it begins anew
+    // `init`: restarts the measurement after the line is written.
+    void ShowLog(const std::string& key, const std::string& comment, bool init);
     void Clear() { dic.Clear(); }
 
 private:
     using Clock = std::chrono::steady_clock;
-    Database<std::string, Clock::time_point> dic;  // when each began
+    Database<std::string, Clock::time_point> dic;  // start of each measurement
 };
 
 }  // namespace Utils

@@ -1,6 +1,6 @@
-// The rows of a list: hidden ones are used again before new ones are made.
+// The rows of a UI list. Hidden rows are reused before new ones are created.
 //
-//     _rows.InitPool(&grid->Owner());             // what stands there already; the last one is copied
+//     _rows.InitPool(&grid->Owner());  // starts with the rows that the layout contains
 //     for (const auto& mail : mails) _rows.GetPoolElement()->Set(mail);
 #pragma once
 
@@ -14,7 +14,8 @@ class UiElementPool {
 public:
     using Row = engine::Ref<T>;
 
-    Row InitPool(const engine::Ref<engine::SceneObject>& parent) {  // answers the last row
+    // Collects the rows below `parent`. New rows will be copies of the last one, which is returned.
+    Row InitPool(const engine::Ref<engine::SceneObject>& parent) {
         _parent = parent;
         _rows.clear();
         for (const auto& child : parent->Children()) {
@@ -24,7 +25,8 @@ public:
         return _rows.empty() ? nullptr : _rows.back();
     }
 
-    Row GetPoolElement() {  // still hidden: whoever asks shows it
+    // Returns a hidden row, or a new one if all are visible. The caller has to show it.
+    Row GetPoolElement() {
         for (const Row& row : _rows) {
             if (!row || row->Owner().IsLocallyActive()) continue;
             row->Owner().SetLocalPosition({0, 0, 0});
@@ -33,16 +35,18 @@ public:
         return CreatePoolElement();
     }
     Row CreatePoolElement() {
+        const glm::vec3 outsideScreen(0, -10000, 0);
         const auto copy = engine::Copy(_clone, _parent);
         copy->SetActive(false);
         copy->SetLocalScale({1, 1, 1});
-        copy->SetLocalPosition({0, -10000, 0});
+        copy->SetLocalPosition(outsideScreen);
         return _rows.emplace_back(copy->template FindInDescendants<T>());
     }
 
-    template <class Fits>
-    Row FindPoolElement(Fits fits) const {
-        const auto found = std::ranges::find_if(_rows, [&](const Row& row) { return row && fits(*row); });
+    // The first row for which `matches(row)` is true, or null.
+    template <class Predicate>
+    Row FindPoolElement(Predicate matches) const {
+        const auto found = std::ranges::find_if(_rows, [&](const Row& row) { return row && matches(*row); });
         return found == _rows.end() ? nullptr : *found;
     }
     const std::vector<Row>& TTypeToList() const { return _rows; }
@@ -54,5 +58,6 @@ public:
 
 private:
     std::vector<Row> _rows;
-    engine::Ref<engine::SceneObject> _parent, _clone;
+    engine::Ref<engine::SceneObject> _parent;
+    engine::Ref<engine::SceneObject> _clone;  // what new rows are copied from
 };

@@ -13,22 +13,24 @@ void AnchorSafeArea::OnCreated() {
     if (!_anchor) Owner().SetActive(false);
 }
 
+// Moves the anchor away from the notch when the safe area has changed, for example because the device was
+// turned.
 void AnchorSafeArea::UpdateAnchorSafeArea() {
     using Side = ScreenAnchor::Side;
     const Screen& screen = Screen::Instance();
     if (!_anchor || safeArea == screen.SafeAreaInPixels()) return;
     safeArea = screen.SafeAreaInPixels();
-    const auto clear = [](float notch) { return notch < PIXEL_OVER_LIMIT ? 0 : notch; };
+    const auto offsetFor = [](float notchWidth) { return notchWidth < PIXEL_OVER_LIMIT ? 0 : notchWidth; };
     switch (_anchor->side) {
         case Side::BottomLeft:
         case Side::Left:
         case Side::TopLeft:
-            _anchor->offset.x = clear(safeArea.low.x);
+            _anchor->offset.x = offsetFor(safeArea.low.x);
             break;
         case Side::TopRight:
         case Side::Right:
         case Side::BottomRight:
-            _anchor->offset.x = -clear(screen.size.x - safeArea.high.x);
+            _anchor->offset.x = -offsetFor(screen.size.x - safeArea.high.x);
             break;
         default:
             break;

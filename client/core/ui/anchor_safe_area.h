@@ -1,4 +1,5 @@
-// Keeps what is anchored to the left or right of the screen clear of a notch.
+// Moves a widget that is anchored to the left or right of the screen inwards, so that no notch of the display
+// hides it.
 #pragma once
 
 #include "engine/core/rect.h"
@@ -13,8 +14,8 @@ private:
     void OnFrame() override { UpdateAnchorSafeArea(); }
     void UpdateAnchorSafeArea();
 
-    static constexpr float PIXEL_OVER_LIMIT = 50;  // smaller notches are ignored
+    static constexpr float PIXEL_OVER_LIMIT = 50;  // notches narrower than this many pixels are ignored
 
     engine::Ref<engine::ScreenAnchor> _anchor;
-    engine::Rect safeArea;  // the one followed last
+    engine::Rect safeArea;  // part of the screen without notches, in pixels, for which the offset was set
 };

@@ -20,10 +20,10 @@ REGISTER_COMPONENT(UISpriteLoader)
 
 namespace {
 
-constexpr const char* kCommon = "atlas_ver2";
+constexpr const char* kCommonAtlas = "atlas_ver2";
 
 struct State {
-    std::unordered_map<std::string, Ref<Atlas>> dic;
+    std::unordered_map<std::string, Ref<Atlas>> dic;  // by name, in lower case
 };
 
 }  // namespace
@@ -39,12 +39,13 @@ void AtlasManager::Add(const std::string& _key, const Ref<Atlas>& _atlas) {
 }
 
 void AtlasManager::AddDownloadedAtlases() {
-    for (const char* name : {kCommon, "atlas_rank_ko_obj"})
-        if (const auto loaded = Define::QivDataLoader()->GetAsset<Template>(name))
-            Add(name, loaded->root->Get<Atlas>());
-    if (const auto common = GetAtlas(kCommon)) Atlas::defaultAtlas = common;
+    for (const char* name : {kCommonAtlas, kRankAtlas})
+        if (const auto atlasTemplate = Define::QivDataLoader()->GetAsset<Template>(name))
+            Add(name, atlasTemplate->root->Get<Atlas>());
+    if (const auto commonAtlas = GetAtlas(kCommonAtlas)) Atlas::defaultAtlas = commonAtlas;
 }
 
+// Gives the sprite another atlas that has an image of the same name.
 void AtlasManager::SetSprite(const std::string& atlasName, Sprite& sprite) {
     const std::string key = ToLower(atlasName);
     const auto atlas = GetAtlas(key);
@@ -54,13 +55,13 @@ void AtlasManager::SetSprite(const std::string& atlasName, Sprite& sprite) {
 }
 
 void AtlasManager::SetSprite(const std::string& atlas, const std::string& spriteName, Sprite& sprite) {
-    const auto found = GetAtlas(atlas);
-    if (!found) return QivLog::LogError("not found atlas " + atlas);
-    sprite.atlas = found;
-    if (!found->Find(spriteName)) return QivLog::LogError("not found sprite name " + spriteName);
+    const auto newAtlas = GetAtlas(atlas);
+    if (!newAtlas) return QivLog::LogError("not found atlas " + atlas);
+    sprite.atlas = newAtlas;
+    if (!newAtlas->Find(spriteName)) return QivLog::LogError("not found sprite name " + spriteName);
     sprite.name = spriteName;
 }
 
 void UISpriteLoader::UpdateSprite() {
-    if (uiSprite) AtlasManager::SetSprite(kCommon, *uiSprite);
+    if (uiSprite) AtlasManager::SetSprite(kCommonAtlas, *uiSprite);
 }

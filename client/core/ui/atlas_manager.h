@@ -1,5 +1,5 @@
-// The atlases of the content by key, for sprites that learn at run time which one they show. They stay known
-// from scene to scene, whether a scene holds an AtlasManager or not.
+// The downloaded atlases by name, for sprites whose atlas is chosen at run time. The list outlives scenes and
+// needs no AtlasManager in the scene.
 #pragma once
 
 #include <string>
@@ -9,19 +9,24 @@
 
 class AtlasManager : public engine::Component {
 public:
+    static constexpr const char* kRankAtlas = "atlas_rank_ko_obj";  // the images of the rank badges
+
     HAS_FIELDS(AtlasManager)
 
-    static engine::Ref<engine::Atlas> GetAtlas(const std::string& key);  // none if there is no such atlas
-    static void
-    AddDownloadedAtlases();  // those that were downloaded; sprites that name none use the common one
-    static void Add(const std::string& _key, const engine::Ref<engine::Atlas>& _atlas);  // the last one holds
+    static engine::Ref<engine::Atlas> GetAtlas(const std::string& key);  // null if there is no such atlas
+    // Adds the atlases that the patch scene has downloaded. The common one becomes the default of all
+    // sprites.
+    static void AddDownloadedAtlases();
+    // Replaces an atlas that has the same key.
+    static void Add(const std::string& _key, const engine::Ref<engine::Atlas>& _atlas);
 
-    // Leaves the sprite's picture as it is, with a line in the log, when the atlas lacks what it shows.
+    // Gives a sprite another atlas, and another image if `spriteName` is given. Logs an error if the atlas or
+    // the image doesn't exist.
     static void SetSprite(const std::string& atlasName, engine::Sprite& sprite);
     static void SetSprite(const std::string& atlas, const std::string& spriteName, engine::Sprite& sprite);
 };
 
-// Gives its sprite the common atlas, whichever the layout names.
+// Gives its sprite the common atlas. The atlas name in the layout is ignored.
 class UISpriteLoader : public engine::Component {
 public:
     std::string atlasName = "Atlas_ver2";

@@ -1,5 +1,7 @@
 #include "client/core/ui/common_popup.h"
 
+#include <limits>
+
 #include "client/core/ui/popup_manager.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -11,6 +13,12 @@ FIELDS(CommonPopup, void, _background, _titleLabel, _contentLabel, _oneBtnSet, _
 FIELDS(TextViewPopup, void, _titleText, _contentText, _scrollBar, _exitBtn)
 REGISTER_COMPONENT(CommonPopup)
 REGISTER_COMPONENT(TextViewPopup)
+
+namespace {
+
+constexpr std::size_t kLastSibling = std::numeric_limits<std::size_t>::max();  // drawn in front of the others
+
+}  // namespace
 
 void CommonPopup::ButtonSet::Show(const PopupManager::Action& confirm,
                                   const PopupManager::Action& cancel) const {
@@ -25,37 +33,46 @@ void CommonPopup::ButtonSet::Hide() const {
     if (_gameObject) _gameObject->SetActive(false);
 }
 
+// Opens the popup in front of everything else. It closes before `confirm` or `cancel` runs, so that these can
+// open another popup.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
     _issueToken.AcquireWithKeyboard();
-    _titleLabel->text = title;
-    _contentLabel->text = content;
-    SceneObject& words = _contentLabel->Owner();
-    if (!_contentPosition) _contentPosition = words.Local().position;
-    words.SetLocalPosition(*_contentPosition + glm::vec3(0, title.empty() ? 20 : 0, 0));
+    ShowTexts(title, content);
     _oneBtnSet.Hide();
     _twoBtnSet.Hide();
-    const auto thenHide = [this](PopupManager::Action action) {
+    const auto closeAndCall = [this](PopupManager::Action action) {
         return PopupManager::Action(this, [this, action] {
             Hide();
             action();
         });
     };
-    if (popupType != ePopupType::NoneButton)
-        (popupType == ePopupType::OneButton ? _oneBtnSet : _twoBtnSet)
-            .Show(thenHide(confirm), thenHide(cancel));
-    Owner().SetSiblingIndex(~std::size_t(0));
+    if (popupType == ePopupType::OneButton) _oneBtnSet.Show(closeAndCall(confirm), closeAndCall(cancel));
+    if (popupType == ePopupType::TwoButton) _twoBtnSet.Show(closeAndCall(confirm), closeAndCall(cancel));
+    Owner().SetSiblingIndex(kLastSibling);
     Owner().SetActive(true);
 }
 
-// To leave a question is to say no; what only informs has been read.
+// Without a title, the text moves up into the middle of the popup.
+void CommonPopup::ShowTexts(const std::string& title, const std::string& content) {
+    constexpr float kOffsetWithoutTitle = 20;
+    _titleLabel->text = title;
+    _contentLabel->text = content;
+    SceneObject& contentObject = _contentLabel->Owner();
+    if (!_contentPosition) _contentPosition = contentObject.Local().position;
+    const float offset = title.empty() ? kOffsetWithoutTitle : 0;
+    contentObject.SetLocalPosition(*_contentPosition + glm::vec3(0, offset, 0));
+}
+
+// Lets keys answer the popup: Return presses the confirm button. The back key presses the cancel button, or
+// the only one. A popup without buttons ignores both keys.
 void CommonPopup::OnFrame() {
-    const bool asks = _twoBtnSet._gameObject && _twoBtnSet._gameObject->IsLocallyActive();
-    const ButtonSet& buttons = asks ? _twoBtnSet : _oneBtnSet;
-    const bool isYes = _issueToken.TryConsumeKey(keys::Return);
-    if (!isYes && !_issueToken.TryConsumeBackKey()) return;
-    const auto& answer = isYes || !asks ? buttons._confirmBtn : buttons._cancelBtn;
-    if (answer && buttons._gameObject->IsLocallyActive()) answer->onClick();  // some only ask to wait
+    const bool isQuestion = _twoBtnSet._gameObject && _twoBtnSet._gameObject->IsLocallyActive();
+    const ButtonSet& buttons = isQuestion ? _twoBtnSet : _oneBtnSet;
+    const bool isConfirmed = _issueToken.TryConsumeKey(keys::Return);
+    if (!isConfirmed && !_issueToken.TryConsumeBackKey()) return;
+    const auto& button = isConfirmed || !isQuestion ? buttons._confirmBtn : buttons._cancelBtn;
+    if (button && buttons._gameObject->IsLocallyActive()) button->onClick();
 }
 
 void CommonPopup::Hide() {
@@ -68,9 +85,10 @@ void CommonPopup::Hide() {
 
 void TextViewPopup::OnCreated() { _exitBtn->onClick.Set({this, &TextViewPopup::Hide}); }
 
+// Shows the text from its beginning.
 void TextViewPopup::Show(const std::string& title, const std::string& content) {
     _issueToken.AcquireWithKeyboard();
-    Owner().SetSiblingIndex(~std::size_t(0));
+    Owner().SetSiblingIndex(kLastSibling);
     Owner().SetActive(true);
     _titleText->SetText(title);
     _contentText->Clear();

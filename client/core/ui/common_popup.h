@@ -1,4 +1,4 @@
-// The two popups of PopupManager.
+// The two kinds of popups that PopupManager shows.
 #pragma once
 
 #include <optional>
@@ -9,9 +9,10 @@
 #include "engine/ui/scroll_bar.h"
 #include "engine/ui/text_list.h"
 
-// A title, a text, and no, one or two buttons.
+// A popup with a title, a text, and up to two buttons.
 class CommonPopup : public engine::Component {
 public:
+    // The buttons for one kind of popup: either a single button, or a pair.
     struct ButtonSet {
         engine::Ref<engine::SceneObject> _gameObject;
         engine::Ref<engine::Button> _confirmBtn, _cancelBtn;
@@ -32,12 +33,13 @@ public:
 
 private:
     void OnFrame() override;
+    void ShowTexts(const std::string& title, const std::string& content);
 
-    std::optional<glm::vec3> _contentPosition;  // below a title; without one it stands in the middle
+    std::optional<glm::vec3> _contentPosition;  // where the layout puts the text, below the title
     PopupManager::Token _issueToken;
 };
 
-// A long text to read.
+// A popup with a long text that can be scrolled.
 class TextViewPopup : public engine::Component {
 public:
     engine::Ref<UILabelEx> _titleText;

@@ -1,4 +1,4 @@
-// What is known of each page of the lobby.
+// Describes a page of the lobby, and how it is to be opened.
 #pragma once
 
 #include <string>
@@ -6,18 +6,19 @@
 #include "client/core/ui/load_contents.h"
 #include "engine/core/signal.h"
 
-// One opening of a page. The lobby's table has what each begins with.
+// A request to open a page. The lobby keeps a template of it for each page, and copies that.
 struct ContentsInfo {
     eLoadContents openEvent = eLoadContents::none;
-    std::string contentsKey;                    // the page's template, and its name among the open ones
-    std::string background;                     // behind it
-    std::string btnName;                        // the menu button that leads here
-    int stringID = -1;                          // the lobby's title; -1 keeps it
-    eLoadContents addOn = eLoadContents::none;  // opened on top once it shows
-    std::string argm = {};                      // what the page is to show
-    engine::Handler<> CloseUiEvent = {};        // once, when it has faded out
+    std::string contentsKey;                    // name of the page's layout, and its key while it is open
+    std::string background;                     // texture behind the page
+    std::string btnName;                        // the menu button that opens the page
+    int stringID = -1;                          // text id of the lobby's title; -1 keeps the present title
+    eLoadContents addOn = eLoadContents::none;  // another page that opens on top of this one
+    std::string argm = {};                      // kind of the page, and arguments for it, separated by commas
+    engine::Handler<> CloseUiEvent = {};        // called once, when the page has faded out
 
-    // A page lies over the others, or belongs to the one below it, if its argument begins with the word.
+    // `argm` begins with one of these words if the page is a popup over the other pages, or an add-on of the
+    // page below it. Every other page is a main page.
     static constexpr const char* kPopup = "popup";
     static constexpr const char* kAddon = "addon";
     bool IsPopup() const { return FirstWord() == kPopup; }

@@ -15,17 +15,19 @@ REGISTER_COMPONENT(DialogPopup)
 
 namespace {
 
-struct Dialogs {
+constexpr int kPageIsClosed = 100421;  // "This part of the lobby is closed."
+
+struct State {
     Ref<DialogPopup> instance;
-    std::vector<eLoadContents> closed;
+    std::vector<eLoadContents> closedPages;
 };
 
 }  // namespace
 
-Ref<DialogPopup> DialogPopup::Instance() { return ProcessState::Of<Dialogs>().instance; }
-std::vector<eLoadContents>& DialogPopup::closeContentsList() { return ProcessState::Of<Dialogs>().closed; }
+Ref<DialogPopup> DialogPopup::Instance() { return ProcessState::Of<State>().instance; }
+std::vector<eLoadContents>& DialogPopup::closeContentsList() { return ProcessState::Of<State>().closedPages; }
 
-void DialogPopup::OnCreated() { ProcessState::Of<Dialogs>().instance = this; }
+void DialogPopup::OnCreated() { ProcessState::Of<State>().instance = this; }
 
 void DialogPopup::OnStart() {
     _alertBtn->onClick.Add({this, &DialogPopup::OnConfirmClick});
@@ -34,29 +36,36 @@ void DialogPopup::OnStart() {
     Display();
 }
 
-void DialogPopup::OpenPopup(eDialogType type, std::string title, std::string content, Handler<> callBack) {
-    _contentList.push_back({type, std::move(title), std::move(content), std::move(callBack)});
+void DialogPopup::OpenPopup(eDialogType type, std::string title, std::string content, Handler<> onConfirm) {
+    _contentList.push_back({type, std::move(title), std::move(content), std::move(onConfirm)});
     Display();
 }
 
-// Its dialog goes first: the handler may open another.
+// Closes the dialog before its callback runs, because the callback may open another dialog.
 void DialogPopup::OnConfirmClick() {
     if (_contentList.empty()) return;
-    const Handler<> confirmed = _contentList.back().ConfirmmCallBack;
-    OnCancelClick();
-    confirmed();
+    const Handler<> onConfirm = _contentList.back().ConfirmmCallBack;
+    CloseTopDialog();
+    onConfirm();
 }
 
-void DialogPopup::OnCancelClick() {
+void DialogPopup::OnCancelClick() { CloseTopDialog(); }
+
+void DialogPopup::CloseTopDialog() {
     if (_contentList.empty()) return;
     _contentList.pop_back();
     Display();
 }
 
 void DialogPopup::OnBack() {
-    if (!_contentList.empty()) _contentList.back().Type == Alert ? OnConfirmClick() : OnCancelClick();
+    if (_contentList.empty()) return;
+    if (_contentList.back().Type == Alert)
+        OnConfirmClick();
+    else
+        OnCancelClick();
 }
 
+// Shows the newest dialog, or hides everything if there is none.
 void DialogPopup::Display() {
     _root->SetActive(!_contentList.empty());
     if (_contentList.empty()) return;
@@ -73,6 +82,6 @@ bool DialogPopup::IsCloseContents(eLoadContents contents) {
 
 bool DialogPopup::ContentsClose(eLoadContents _value) {
     if (!IsCloseContents(_value)) return false;
-    OpenPopup(Alert, UILabelEx::GetString(text_id::kConnectionNotice), UILabelEx::GetString(100421));
+    OpenPopup(Alert, UILabelEx::GetString(text_id::kConnectionNotice), UILabelEx::GetString(kPageIsClosed));
     return true;
 }

@@ -1,4 +1,5 @@
-// The lobby's dialogs, the newest on top, and which pages are closed.
+// The dialogs of the lobby. The newest one shows first, and the others follow when it is closed. The class
+// also knows which pages of the lobby are closed to players in this region.
 #pragma once
 
 #include <string>
@@ -12,19 +13,20 @@ class DialogPopup : public engine::Component {
 public:
     enum eDialogType : int { Alert, Confirmation };
 
-    static engine::Ref<DialogPopup> Instance();  // none outside the lobby
+    static engine::Ref<DialogPopup> Instance();  // null outside the lobby
 
     engine::Ref<engine::SceneObject> _root, _alertBtns, _confimBtns;
     engine::Ref<UILabelEx> _title, _content;
     engine::Ref<engine::Button> _alertBtn, _confirmBtn, _cancelBtn;
     HAS_FIELDS(DialogPopup)
 
-    void OnBack();  // closes an alert, and cancels a question
-    void OpenPopup(eDialogType type, std::string title, std::string content, engine::Handler<> callBack = {});
+    void OnBack();  // handles the back key: confirms an alert, and cancels a question
+    void OpenPopup(eDialogType type, std::string title, std::string content,
+                   engine::Handler<> onConfirm = {});
 
-    static std::vector<eLoadContents>& closeContentsList();
+    static std::vector<eLoadContents>& closeContentsList();  // the closed pages
     static bool IsCloseContents(eLoadContents contents);
-    bool ContentsClose(eLoadContents _value);  // says so to the player, if it is
+    bool ContentsClose(eLoadContents _value);  // the same, and tells the player if the page is closed
 
 private:
     struct DialogContent {
@@ -37,7 +39,8 @@ private:
     void OnStart() override;
     void OnConfirmClick();
     void OnCancelClick();
+    void CloseTopDialog();
     void Display();
 
-    std::vector<DialogContent> _contentList;  // the last one is on screen
+    std::vector<DialogContent> _contentList;  // open dialogs; the last one is visible
 };

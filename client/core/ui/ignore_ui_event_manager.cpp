@@ -6,30 +6,30 @@
 #include "engine/ui/ui.h"
 
 struct IgnoreUiEventManager::State {
-    std::map<int, std::string> held;
-    int last = 0;
+    std::map<int, std::string> activeBlocks;  // tags by number
+    int lastNumber = 0;
 
     static State& Instance() { return engine::ProcessState::Of<State>(); }
     void Apply() const {
-        if (engine::Ui::current) engine::Ui::current->blocked = !held.empty();
+        if (engine::Ui::current) engine::Ui::current->blocked = !activeBlocks.empty();
     }
 };
 
 IgnoreUiEventManager::InputBlock IgnoreUiEventManager::BlockInput(std::string tag) {
     State& state = State::Instance();
-    state.held.emplace(++state.last, std::move(tag));
+    state.activeBlocks.emplace(++state.lastNumber, std::move(tag));
     state.Apply();
-    return InputBlock(state.last);
+    return InputBlock(state.lastNumber);
 }
 
 void IgnoreUiEventManager::InputBlock::Release() {
     const int number = std::exchange(_number, 0);
     if (number == 0) return;
-    State::Instance().held.erase(number);
+    State::Instance().activeBlocks.erase(number);
     State::Instance().Apply();
 }
 
 void IgnoreUiEventManager::Clear() {
-    State::Instance().held.clear();
+    State::Instance().activeBlocks.clear();
     State::Instance().Apply();
 }

@@ -1,6 +1,6 @@
-// Keeps the player from starting a second thing while the first one waits.
+// Blocks all touches while the client waits for something, so that the player can't start a second request.
 //
-//     _block = IgnoreUiEventManager::HoldFor("mail, take all");    // until _block is released or gone
+//     _block = IgnoreUiEventManager::BlockInput("mail, take all");  // until _block is released or destroyed
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 class IgnoreUiEventManager {
 public:
-    // While one is held, widgets get no touches.
+    // Widgets get no touches as long as at least one InputBlock exists.
     class InputBlock {
     public:
         InputBlock() = default;
@@ -19,18 +19,18 @@ public:
         }
         ~InputBlock() { Release(); }
 
-        void Release();  // again, or after Clear(): nothing happens
+        void Release();  // does nothing if it is released already
         explicit operator bool() const { return _number != 0; }
 
     private:
         friend class IgnoreUiEventManager;
         explicit InputBlock(int number) : _number(number) {}
-        int _number = 0;
+        int _number = 0;  // 0: released
     };
 
-    [[nodiscard]] static InputBlock BlockInput(
-        std::string tag);  // the tag says who, for whoever looks for it
-    static void Clear();   // frees the player, whoever still waits
+    // `tag` says what the block is for. It is only read in the debugger.
+    [[nodiscard]] static InputBlock BlockInput(std::string tag);
+    static void Clear();  // releases all blocks
 
 private:
     struct State;

@@ -1,4 +1,5 @@
-// The lobby's pages by number. A new one goes to the end: the servers' configuration closes others by theirs.
+// The pages of the lobby. New pages go to the end, because the configuration of the servers refers to pages
+// by number.
 #pragma once
 
 enum class eLoadContents : int {

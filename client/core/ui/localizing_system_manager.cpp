@@ -1,6 +1,7 @@
 #include "client/core/ui/localizing_system_manager.h"
 
 #include "client/core/define.h"
+#include "client/core/ui/atlas_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/qiv_data_loader.h"
 #include "engine/assets/font.h"
@@ -18,15 +19,17 @@ namespace {
 
 constexpr const char* LOCALIZING_INFO_NAME = "USER_LOCALIZING";
 constexpr const char* kTargetFont = "dynamicfonttype2";
-constexpr const char* kRankAtlas = "atlas_rank_ko_obj";
+constexpr const char* kIsoDateFormat = "yyyy-MM-dd";
 
+// What differs between the languages.
 struct LocalizingSystem {
     const char* StringTableSuffix;
     const char* font;
-    const char* rankMaterial;
-    NumberMarks numbers = {};
-    const char* day = nullptr;  // as Date::Format takes it; none: as everywhere
+    const char* rankMaterial;          // material of the atlas with the rank badges
+    NumberMarks numberMarks = {};      // how numbers are written
+    const char* dateFormat = nullptr;  // pattern for Date::Format; null: the default of the caller
 };
+// Indexed by eLocalizing.
 constexpr LocalizingSystem kSystems[] = {
     {"", "", ""},
     {"KOR", "sdswaggerttf", "atlas_rank_ko_mat"},
@@ -36,12 +39,13 @@ constexpr LocalizingSystem kSystems[] = {
 };
 
 const LocalizingSystem& SystemOf(eLocalizing type) {
-    return type > eLocalizing::none && type < eLocalizing::max ? kSystems[static_cast<int>(type)]
-                                                               : kSystems[0];
+    const bool isLanguage = type > eLocalizing::none && type < eLocalizing::max;
+    return kSystems[isLanguage ? static_cast<int>(type) : 0];
 }
 
+// Returns an asset if it is loaded, otherwise null.
 template <class T>
-std::shared_ptr<T> Loaded(const char* name) {
+std::shared_ptr<T> FindLoaded(const char* name) {
     const auto* loader = Define::QivDataLoader();
     return loader && loader->IsLoaded(name) ? loader->GetAsset<T>(name) : nullptr;
 }
@@ -49,24 +53,26 @@ std::shared_ptr<T> Loaded(const char* name) {
 }  // namespace
 
 void LocalizingSystemManager::Setup() {
-    int stored;
-    if (_localizingType == eLocalizing::none && GetUserLocalizeInfomation(stored))
-        SetLocalizingType(static_cast<eLocalizing>(stored));
+    int storedLanguage;
+    if (_localizingType == eLocalizing::none && GetUserLocalizeInfomation(storedLanguage))
+        SetLocalizingType(static_cast<eLocalizing>(storedLanguage));
 }
 
 void LocalizingSystemManager::SetLocalizingType(eLocalizing toType) {
     _localizingType = toType;
-    NumberMarks::Current() = SystemOf(toType).numbers;
+    NumberMarks::Current() = SystemOf(toType).numberMarks;
 }
 
 std::vector<std::string> LocalizingSystemManager::MissingAssets(eLocalizing type) {
     const LocalizingSystem& system = SystemOf(type);
     std::vector<std::string> missing;
-    for (const char* name : {kTargetFont, system.font, kRankAtlas, system.rankMaterial})
-        if (!Loaded<Asset>(name)) missing.push_back(name);
+    for (const char* name : {kTargetFont, system.font, AtlasManager::kRankAtlas, system.rankMaterial})
+        if (!FindLoaded<Asset>(name)) missing.push_back(name);
     return missing;
 }
 
+// Changes the language of all screens: texts, font, and rank badges. If some assets of the language aren't
+// loaded yet, the screens stay as they are, and the names of these assets are returned.
 std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _type) {
     SetLocalizingType(_type);
     const LocalizingSystem& system = SystemOf(_type);
@@ -76,13 +82,13 @@ std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _
     for (const auto& label : World::current->FindAll<UILabelEx>(ObjectFilter::Active))
         label->UpdateStringFromID();
     onLanguageChanged();
-    if (const auto shared = Loaded<Template>(kTargetFont)->root->Get<SharedFont>()) {
-        shared->font = Loaded<Font>(system.font);
-        SharedFont::defaultFont = shared;
+    if (const auto sharedFont = FindLoaded<Template>(kTargetFont)->root->Get<SharedFont>()) {
+        sharedFont->font = FindLoaded<Font>(system.font);
+        SharedFont::defaultFont = sharedFont;
     }
-    const auto ranks = Loaded<Template>(kRankAtlas)->root->Get<Atlas>();
-    if (const auto material = Loaded<Material>(system.rankMaterial); ranks && material)
-        ranks->material = material;
+    const auto rankAtlas = FindLoaded<Template>(AtlasManager::kRankAtlas)->root->Get<Atlas>();
+    const auto rankMaterial = FindLoaded<Material>(system.rankMaterial);
+    if (rankAtlas && rankMaterial) rankAtlas->material = rankMaterial;
     return missing;
 }
 
@@ -98,26 +104,25 @@ void LocalizingSystemManager::SaveUserLocalizeInfomation(int localizingFlag) {
 }
 
 bool LocalizingSystemManager::IsLanguageSelected() const {
-    int stored;
-    return (_localizingType != eLocalizing::none && _localizingType != eLocalizing::max) ||
-           GetUserLocalizeInfomation(stored);
+    const bool isSet = _localizingType != eLocalizing::none && _localizingType != eLocalizing::max;
+    int storedLanguage;
+    return isSet || GetUserLocalizeInfomation(storedLanguage);
 }
 
 std::string LocalizingSystemManager::SuffixOf(eLocalizing type) { return SystemOf(type).StringTableSuffix; }
 
-std::string LocalizingSystemManager::FormatDate(const Date& day, const char* usual) const {
-    const char* const own = SystemOf(_localizingType).day;
-    return day.Format(own ? own : usual);
+std::string LocalizingSystemManager::FormatDate(const Date& date, const char* defaultFormat) const {
+    const char* const languageFormat = SystemOf(_localizingType).dateFormat;
+    return date.Format(languageFormat ? languageFormat : defaultFormat);
 }
 
-std::string LocalizingSystemManager::FormatDateTime(const Date& moment) const {
-    return FormatDate(moment, "yyyy-MM-dd") + moment.Format(" HH:mm");
+std::string LocalizingSystemManager::FormatDateTime(const Date& dateTime) const {
+    return FormatDate(dateTime, kIsoDateFormat) + dateTime.Format(" HH:mm");
 }
 
-std::string LocalizingSystemManager::FormatDate(const std::string& day) const {
-    constexpr const char* kServers = "yyyy-MM-dd";
-    const auto known = Date::Parse(day, kServers);
-    return known ? FormatDate(*known, kServers) : day;
+std::string LocalizingSystemManager::FormatDate(const std::string& serverDate) const {
+    const auto date = Date::Parse(serverDate, kIsoDateFormat);
+    return date ? FormatDate(*date, kIsoDateFormat) : serverDate;
 }
 
 const std::vector<LocalizingSystemManager::LanguageDPInfomation>&

@@ -1,5 +1,5 @@
-// The language of the screens: its texts, the letters they are written in, and the pictures with words on
-// them.
+// The language of the game: it decides about texts, font, images with words, and the format of numbers and
+// dates.
 #pragma once
 
 #include <string>
@@ -14,33 +14,39 @@ class LocalizingSystemManager {
 public:
     struct LanguageDPInfomation {
         eLocalizing LocalizingType;
-        const char* SpriteName;  // shows the language's name
+        const char* SpriteName;  // image with the name of the language
     };
 
-    void Setup();  // takes the language that was chosen on this machine before
+    void Setup();  // restores the language that the player chose in an earlier session
 
     eLocalizing localizingType() const { return _localizingType; }
-    void SetLocalizingType(eLocalizing toType);  // nothing is loaded
+    void SetLocalizingType(eLocalizing toType);  // leaves the screens as they are
 
-    // Makes the language current. As long as some of its assets are not loaded, nothing changes on screen;
-    // their names are the answer.
+    // Changes the language of all screens. If some of its assets aren't loaded yet, the screens stay as they
+    // are, and the names of these assets are returned.
     std::vector<std::string> UpdateLocalizing(eLocalizing _type);
-    static std::vector<std::string> MissingAssets(
-        eLocalizing type);  // the same names; nothing changes at all
-    engine::Signal<>
-        onLanguageChanged;  // for texts that are put together; labels with a text's id see to themselves
+    // Names of the language's assets that aren't loaded.
+    static std::vector<std::string> MissingAssets(eLocalizing type);
+    // For texts that are composed of several parts. Labels with a text id are updated automatically.
+    engine::Signal<> onLanguageChanged;
 
+    // The language in the settings, as an eLocalizing. Returns false if none is stored.
     static bool GetUserLocalizeInfomation(int& localizingFlag);
     void SaveUserLocalizeInfomation() const { SaveUserLocalizeInfomation(static_cast<int>(_localizingType)); }
-    static void SaveUserLocalizeInfomation(int localizingFlag);  // -1: none
+    static void SaveUserLocalizeInfomation(int localizingFlag);  // -1: no language
     bool IsLanguageSelected() const;
 
-    static std::string SuffixOf(eLocalizing type);  // "ENG"; empty without a language
+    // End of the name of the language's string table, like "ENG". Empty for no language.
+    static std::string SuffixOf(eLocalizing type);
     std::string GetStringTableSuffix() const { return SuffixOf(_localizingType); }
-    std::string FormatDate(const engine::Date& day, const char* usual) const;  // usual: where nothing else is
-    std::string FormatDate(const std::string& day) const;  // one that a server wrote, "2026-12-24"
-    std::string FormatDateTime(const engine::Date& moment) const;
-    static const std::vector<LanguageDPInfomation>& SelectableLanguages();  // what pickers offer
+
+    // `defaultFormat` is used by languages without a date format of their own.
+    std::string FormatDate(const engine::Date& date, const char* defaultFormat) const;
+    std::string FormatDate(const std::string& serverDate) const;  // a date like "2026-12-24"
+    std::string FormatDateTime(const engine::Date& dateTime) const;
+
+    // The languages that players can choose.
+    static const std::vector<LanguageDPInfomation>& SelectableLanguages();
 
 private:
     eLocalizing _localizingType = eLocalizing::none;

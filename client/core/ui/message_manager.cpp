@@ -19,19 +19,20 @@ FIELDS(MessageElement, void, m_Label, OkButton, tweenScale, Image01, Image02)
 REGISTER_COMPONENT(MessageManager)
 REGISTER_COMPONENT(MessageElement)
 
-// Messages wait through scene changes.
+// The queue of messages. It is kept when the scene changes.
 struct MessageManager::State {
-    std::deque<MessageInfo> waiting;
-    Ref<MessageElement> shown;
+    std::deque<MessageInfo> queue;
+    Ref<MessageElement> element;  // shows the current message, or showed the last one
     int lastUid = -1;
 
     static State& Instance() { return ProcessState::Of<State>(); }
 };
 
 int MessageManager::AddMessage(MessageInfo info) {
-    info.uid = ++State::Instance().lastUid;
-    State::Instance().waiting.push_back(std::move(info));
-    return State::Instance().lastUid;
+    State& state = State::Instance();
+    info.uid = ++state.lastUid;
+    state.queue.push_back(std::move(info));
+    return state.lastUid;
 }
 
 int MessageManager::AddMessage(MessageType type, std::string message, float showTime, Handler<> call) {
@@ -40,7 +41,7 @@ int MessageManager::AddMessage(MessageType type, std::string message, float show
 
 namespace {
 
-std::string TextOf(int textID) {
+std::string MessageText(int textID) {
     std::string text = "No Message" + std::to_string(textID);
     if (const auto* table = QivData::GameData::getStringInfoTable()) table->GetItem(textID, text);
     return text;
@@ -49,7 +50,7 @@ std::string TextOf(int textID) {
 }  // namespace
 
 int MessageManager::AddMessage(MessageType type, int textID, float showTime, Handler<> call) {
-    return AddMessage(type, TextOf(textID), showTime, std::move(call));
+    return AddMessage(type, MessageText(textID), showTime, std::move(call));
 }
 
 int MessageManager::ShowError(int textID, float showTime) {
@@ -58,21 +59,24 @@ int MessageManager::ShowError(int textID, float showTime) {
 }
 
 int MessageManager::AddNetWorkError(int errorCode, Handler<> call, int reasonID) {
+    constexpr float kShowTime = 2;  // seconds
     Define::SoundMgr().PlaySound("ui_error", {}, false);
-    return AddMessage(OkBtn,
-                      reasonID == -1 ? "[dev] net work error " + std::to_string(errorCode) : TextOf(reasonID),
-                      2, std::move(call));
+    const std::string text =
+        reasonID == -1 ? "[dev] net work error " + std::to_string(errorCode) : MessageText(reasonID);
+    return AddMessage(OkBtn, text, kShowTime, std::move(call));
 }
 
+// Withdraws a message: hides it if it is visible, otherwise removes it from the queue.
 void MessageManager::ReleaseMessage(int _uid) {
-    const auto& shown = State::Instance().shown;
-    if (shown && shown->IsShown() && shown->Uid() == _uid) return shown->Hide();
-    std::erase_if(State::Instance().waiting, [&](const MessageInfo& info) { return info.uid == _uid; });
+    const auto& element = State::Instance().element;
+    const bool isVisible = element && element->IsShown() && element->Uid() == _uid;
+    if (isVisible) return element->Hide();
+    std::erase_if(State::Instance().queue, [&](const MessageInfo& info) { return info.uid == _uid; });
 }
 
 bool MessageManager::IsAliveMessage(int) {
-    const auto& shown = State::Instance().shown;
-    return shown && shown->Owner().IsActive();
+    const auto& element = State::Instance().element;
+    return element && element->Owner().IsActive();
 }
 
 void MessageManager::OnActivated() {
@@ -80,74 +84,91 @@ void MessageManager::OnActivated() {
     queueCoroutine = RunCoroutine(ProcessQueue());
 }
 
-// Whoever waits for one that is left out goes on.
+// Removes all messages but the newest from the queue. The callbacks of the removed ones are still called,
+// because other code may wait for them.
 void MessageManager::SkipToNewest() {
-    auto& waiting = State::Instance().waiting;
-    std::deque<MessageInfo> skipped = std::exchange(waiting, {});
-    waiting.push_back(std::move(skipped.back()));
+    auto& queue = State::Instance().queue;
+    std::deque<MessageInfo> skipped = std::exchange(queue, {});
+    queue.push_back(std::move(skipped.back()));
     skipped.pop_back();
     for (const MessageInfo& info : skipped) info.callBack();
 }
 
+// Shows the messages of the queue one after the other. If there are many, only the newest one is shown.
 Coroutine MessageManager::ProcessQueue() {
-    auto& waiting = State::Instance().waiting;
+    constexpr std::size_t kMaxQueueLength = 3;
+    constexpr float kHideDelay = 0.01f;       // seconds until the current message starts to fade out
+    constexpr double kFadeOutDuration = 0.1;  // seconds before the next message replaces it
+    auto& queue = State::Instance().queue;
     while (true) {
         co_await NextFrame();
-        if (waiting.empty() || !m_MessageElementPrefab) continue;
-        if (waiting.size() > 3) SkipToNewest();
+        if (queue.empty() || !m_MessageElementPrefab) continue;
+        if (queue.size() > kMaxQueueLength) SkipToNewest();
         if (m_MessageElementPrefab->IsShown()) {
-            m_MessageElementPrefab->Renew_Release(0.01f);
-            co_await Seconds(0.1);
-            if (waiting.empty()) continue;
+            m_MessageElementPrefab->Renew_Release(kHideDelay);
+            co_await Seconds(kFadeOutDuration);
+            if (queue.empty()) continue;
         }
-        const MessageInfo next = waiting.front();
-        waiting.pop_front();
-        State::Instance().shown = m_MessageElementPrefab;
+        const MessageInfo next = queue.front();
+        queue.pop_front();
+        State::Instance().element = m_MessageElementPrefab;
         m_MessageElementPrefab->Owner().SetActive(true);
         m_MessageElementPrefab->Set(next);
     }
 }
 
-// ---- the one on screen ----
+// ---- the visible message ----
 
 namespace {
 
-// In one line if it can be, else in lines of about the same length.
-void Fit(Label& label) {
-    constexpr float kMargin = 64, kWord = 100, kLine = 40;
+// Puts the text into a single line if the screen is wide enough, otherwise into lines of about the same
+// length.
+void FitToScreen(Label& label) {
+    constexpr float kMargin = 64;      // free space at both sides of the screen
+    constexpr float kWordWidth = 100;  // added to each line, because lines only break between words
+    constexpr float kLineHeight = 40;
     const Screen& screen = Screen::Instance();
-    const float hidden = std::max(screen.safeInsetLow.x, screen.safeInsetHigh.x) / screen.PixelsPerUnit();
-    const float room = screen.Area().Size().x - 2 * (kMargin + hidden);
+    const float notchWidth = std::max(screen.safeInsetLow.x, screen.safeInsetHigh.x) / screen.PixelsPerUnit();
+    const float availableWidth = screen.Area().Size().x - 2 * (kMargin + notchWidth);
+
     label.fit = Label::Fit::Free;
-    const float length = label.UpdateSize().x;
-    if (length > room) {
+    const float textWidth = label.UpdateSize().x;
+    if (textWidth > availableWidth) {
+        const float lineCount = std::ceil(textWidth / availableWidth);
         label.fit = Label::Fit::Wrap;
-        label.size.x = std::min(room, length / std::ceil(length / room) + kWord);
+        label.size.x = std::min(availableWidth, textWidth / lineCount + kWordWidth);
     }
-    const float more = std::max(label.UpdateSize().y - kLine, 0.0f);  // grows downwards: it stands high up
-    label.Owner().SetLocalPosition({0, -more / 2, 0});
+
+    // Additional lines extend the message downwards, because it is near the upper edge of the screen.
+    const float extraHeight = std::max(label.UpdateSize().y - kLineHeight, 0.0f);
+    label.Owner().SetLocalPosition({0, -extraHeight / 2, 0});
 }
 
 }  // namespace
 
+// Shows a message, and plays the animation that makes it appear.
 void MessageElement::Set(MessageManager::MessageInfo info) {
-    Coroutine_Release.Stop();  // in a slow frame the last one would take this one along
+    constexpr float kAppearDuration = 0.2f;  // seconds
+    // The previous message may still be fading out. Its timer must not hide the new one.
+    Coroutine_Release.Stop();
     if (tweenScale) tweenScale->finished.Clear();
-    std::exchange(_info.callBack, {})();  // of one that was still on its way out
+    NotifyHidden();
+
     _info = std::move(info);
     isIng = true;
     m_Label->text = _info.Message;
     m_Label->fontSize = _info.fontSize;
-    Fit(*m_Label);
+    FitToScreen(*m_Label);
     m_Label->colour = _info.fontColor;
     for (const auto& image : {Image01, Image02})
         if (image) image->SetEnabled(false);
     if (OkButton) OkButton->Owner().SetActive(false);
-    tweenScale->duration = 0.2f;
+    tweenScale->duration = kAppearDuration;
     tweenScale->finished.Set({this, &MessageElement::OnFinishShow});
     tweenScale->Restart();
 }
 
+// The message has appeared. Depending on its type, it waits for its button or for its time to pass.
 void MessageElement::OnFinishShow() {
     if (_info.type != MessageManager::OkBtn) {
         Renew_Release(_info.HoldTime);
@@ -155,13 +176,17 @@ void MessageElement::OnFinishShow() {
         OkButton->Owner().SetActive(true);
         OkButton->onClick.Set({this, &MessageElement::Hide});
     }
-    const auto* table = QivData::GameData::getExpInfoTable();
-    const auto* row = table ? table->LevelOf(MyInfo::Instance().CurExp) : nullptr;
-    if (_info.type != MessageManager::LevelUp || !row || !Image01 || !Image02) return;
-    Image01->name = row->Step_Icon;
-    Image02->name = row->Rank_Icon;
-    if (const auto badges = AtlasManager::GetAtlas("atlas_rank_ko_obj"))
-        Image01->atlas = Image02->atlas = badges;
+    if (_info.type == MessageManager::LevelUp) ShowRankBadge();
+}
+
+void MessageElement::ShowRankBadge() {
+    const auto* expTable = QivData::GameData::getExpInfoTable();
+    const auto* level = expTable ? expTable->LevelOf(MyInfo::Instance().CurExp) : nullptr;
+    if (!level || !Image01 || !Image02) return;
+    Image01->name = level->Step_Icon;
+    Image02->name = level->Rank_Icon;
+    if (const auto rankAtlas = AtlasManager::GetAtlas(AtlasManager::kRankAtlas))
+        Image01->atlas = Image02->atlas = rankAtlas;
     Image01->SetEnabled(true);
     Image02->SetEnabled(true);
 }
@@ -186,5 +211,11 @@ void MessageElement::Hide() {
 
 void MessageElement::OnHidden() {
     Owner().SetActive(false);
-    std::exchange(_info.callBack, {})();
+    NotifyHidden();
+}
+
+// Calls the callback of the message that has disappeared, and only once.
+void MessageElement::NotifyHidden() {
+    const Handler<> onHidden = std::exchange(_info.callBack, {});
+    onHidden();
 }

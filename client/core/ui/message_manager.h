@@ -1,6 +1,7 @@
-// Short messages over whatever screen is up, one at a time; a later one cuts the present one short.
+// Shows short messages on top of the current screen, one at a time. A new message shortens the time of the
+// current one.
 //
-//     MessageManager::AddMessage(MessageManager::Normal, 100905, 2);
+//     MessageManager::AddMessage(MessageManager::Normal, text_id::kRoomLocked, 2);  // for two seconds
 #pragma once
 
 #include <deque>
@@ -19,14 +20,14 @@ public:
     enum MessageType : int {
         Normal,
         OkBtn,   // stays until its button is pressed or another message comes
-        LevelUp  // with the player's badge
+        LevelUp  // shows the player's new rank badge
     };
     struct MessageInfo {
-        int uid = 0;
+        int uid = 0;  // set by AddMessage
         MessageType type = Normal;
         std::string Message;
-        float HoldTime = 0;
-        engine::Handler<> callBack = {};  // when it has gone
+        float HoldTime = 0;               // seconds
+        engine::Handler<> callBack = {};  // called when the message has disappeared
         int fontSize = 30;
         engine::Colour fontColor = {};
     };
@@ -34,16 +35,16 @@ public:
     engine::Ref<MessageElement> m_MessageElementPrefab;
     HAS_FIELDS(MessageManager)
 
-    // Answers the number by which it can be withdrawn.
+    // Adds a message to the queue. Returns the message's number for ReleaseMessage.
     static int AddMessage(MessageType type, int textID, float showTime, engine::Handler<> call = {});
     static int AddMessage(MessageType type, std::string message, float showTime, engine::Handler<> call = {});
     static int AddMessage(MessageInfo info);
     static int AddMessage(int textID, float showTime) { return AddMessage(Normal, textID, showTime); }
-    static int ShowError(int textID, float showTime);  // with the sound of a thing that can't be
-    // The player reads the text that says why; where nobody knows, the code.
+    static int ShowError(int textID, float showTime);  // also plays the error sound
+    // Shows the text `reasonID` with a button, or the error code if there is no such text.
     static int AddNetWorkError(int errorCode, engine::Handler<> call = {}, int reasonID = -1);
-    static void ReleaseMessage(int _uid);
-    static bool IsAliveMessage(int _uid);  // whether any is on screen
+    static void ReleaseMessage(int _uid);  // hides the message, or removes it from the queue
+    static bool IsAliveMessage(int _uid);  // whether any message is visible; the number is ignored
 
 private:
     struct State;
@@ -55,27 +56,29 @@ private:
     engine::CoroutineHandle queueCoroutine;
 };
 
-// The one that shows them.
+// The widget that shows the current message.
 class MessageElement : public engine::Component {
 public:
     engine::Ref<engine::Label> m_Label;
     engine::Ref<engine::Button> OkButton;
     engine::Ref<engine::ScaleTween> tweenScale;
-    engine::Ref<engine::Sprite> Image01, Image02;  // step and rank
+    engine::Ref<engine::Sprite> Image01, Image02;  // the two parts of the rank badge: step and rank
     HAS_FIELDS(MessageElement)
 
     void Set(MessageManager::MessageInfo info);
-    void Hide();
-    void Renew_Release(float holdTime);
+    void Hide();                         // fades the message out
+    void Renew_Release(float holdTime);  // hides the message after so many seconds
     bool IsShown() const { return isIng; }
     int Uid() const { return _info.uid; }
 
 private:
     void OnFinishShow();
     void OnHidden();
+    void NotifyHidden();
+    void ShowRankBadge();
     engine::Coroutine HideAfter(float seconds);
 
     MessageManager::MessageInfo _info;
-    bool isIng = false;
-    engine::CoroutineHandle Coroutine_Release;
+    bool isIng = false;                         // a message is visible and isn't fading out yet
+    engine::CoroutineHandle Coroutine_Release;  // hides the message when its time is over
 };

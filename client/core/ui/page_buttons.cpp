@@ -12,63 +12,88 @@ using namespace engine;
 FIELDS(PageButtons, void, _pageUiRoot, _pageLeft, _pageRight, _list)
 REGISTER_COMPONENT(PageButtons)
 
+// Lets the player change the page by swiping over the list or turning the mouse wheel.
 void PageButtons::OnStart() {
+    const auto startSwipe = [this] {
+        _swipeDistance = {0, 0};
+        _hasChangedPage = false;
+    };
     for (const auto& object : _list) {
         if (!object) continue;
         TouchArea& area = TouchArea::GetOrAdd(*object);
-        area.onDragStart.Add({this, [this] { _swipeDistance = {0, 0}, _hasChangedPage = false; }});
+        area.onDragStart.Add({this, startSwipe});
         area.onDrag.Add({this, &PageButtons::HandleSwipe});
         area.onWheel.Add({this, &PageButtons::HandleMouseWheel});
     }
 }
 
-void PageButtons::ChangePage(int by) {
-    const int page = _page + by;
-    if (page >= 0 && page < _pageCount) onPage(page);
+void PageButtons::ChangePage(int offset) {
+    const int newPage = _page + offset;
+    if (newPage >= 0 && newPage < _pageCount) onPage(newPage);
 }
 
-// The list goes with the finger: to the left or up comes what follows.
+// Swiping to the left or up opens the next page, because the list follows the finger. Each swipe changes the
+// page only once.
 void PageButtons::HandleSwipe() {
-    constexpr float kSwipe = 40;
+    constexpr float kMinDistance = 40;  // in units
     _swipeDistance += UiEvent::Current().moved / Screen::Instance().PixelsPerUnit();
-    const float way =
-        std::abs(_swipeDistance.x) > std::abs(_swipeDistance.y) ? -_swipeDistance.x : _swipeDistance.y;
-    if (std::abs(way) > kSwipe && !std::exchange(_hasChangedPage, true)) ChangePage(way > 0 ? 1 : -1);
+    const bool isHorizontal = std::abs(_swipeDistance.x) > std::abs(_swipeDistance.y);
+    const float distance = isHorizontal ? -_swipeDistance.x : _swipeDistance.y;
+    if (_hasChangedPage || std::abs(distance) <= kMinDistance) return;
+    _hasChangedPage = true;
+    ChangePage(distance > 0 ? 1 : -1);
 }
 
+// Turning the wheel up opens the previous page, turning it down the next one.
 void PageButtons::HandleMouseWheel() {
     const float wheel = UiEvent::Current().wheel;
-    if (wheel * _wheelDistance < 0) _wheelDistance = 0;
+    const bool hasReversed = wheel * _wheelDistance < 0;
+    if (hasReversed) _wheelDistance = 0;
     _wheelDistance += wheel;
-    if (std::abs(_wheelDistance) >= 1) ChangePage(std::exchange(_wheelDistance, 0.0f) > 0 ? -1 : 1);
+    if (std::abs(_wheelDistance) < 1) return;
+    const int offset = _wheelDistance > 0 ? -1 : 1;
+    _wheelDistance = 0;
+    ChangePage(offset);
 }
 
-void PageButtons::Link(const Ref<Button>& button, int page, bool enabled) {
+// Makes a button open the given page.
+void PageButtons::SetTargetPage(const Ref<Button>& button, int page, bool enabled) {
     if (!button) return;
     button->SetEnabled(enabled);
     button->onClick.Set({this, [this, page] { onPage(page); }});
 }
 
-void PageButtons::Show(int page, int pages) {
-    _page = page, _pageCount = pages;
+// Shows the group of numbers that contains the current page.
+void PageButtons::Show(int page, int pageCount) {
+    _page = page;
+    _pageCount = pageCount;
     while (_pageUiRoot->ChildCount() < _pageMaxDisplay) Copy(_pageUiRoot->Child(0), _pageUiRoot);
-    const int group = page / _pageMaxDisplay, first = group * _pageMaxDisplay;
-    for (int i = 0; i < _pageMaxDisplay; ++i) {
-        const auto object = _pageUiRoot->Child(static_cast<std::size_t>(i));
-        object->name = std::to_string(i + 1) + " " + std::to_string(first + i + 1);
-        object->SetActive(first + i < pages);
-        const auto number = object->Get<UIButtonContainer>();
-        number->SetText(std::to_string(first + i + 1));
-        number->SetSelect(first + i == page);
-        Link(object->Get<Button>(), first + i, true);
-    }
-    if (pages == 0) {
-        const auto none = _pageUiRoot->Child(0);
-        none->SetActive(true);
-        none->Get<UIButtonContainer>()->SetSelect(false);
-        none->Get<UIButtonContainer>()->SetText("-");
-        none->Get<Button>()->onClick.Clear();
-    }
-    Link(_pageLeft, first - _pageMaxDisplay, group > 0);
-    Link(_pageRight, first + _pageMaxDisplay, first + _pageMaxDisplay < pages);
+    const int firstPage = page / _pageMaxDisplay * _pageMaxDisplay;
+    for (int position = 0; position < _pageMaxDisplay; ++position) ShowNumber(position, firstPage + position);
+    if (pageCount == 0) ShowNoPages();
+    const int previousGroup = firstPage - _pageMaxDisplay, nextGroup = firstPage + _pageMaxDisplay;
+    SetTargetPage(_pageLeft, previousGroup, previousGroup >= 0);
+    SetTargetPage(_pageRight, nextGroup, nextGroup < pageCount);
+}
+
+// Shows the number of a page in one of the five positions, or hides the position if there is no such page.
+void PageButtons::ShowNumber(int position, int page) {
+    const std::string number = std::to_string(page + 1);
+    const auto object = _pageUiRoot->Child(static_cast<std::size_t>(position));
+    object->name = std::to_string(position + 1) + " " + number;
+    object->SetActive(page < _pageCount);
+    const auto button = object->Get<UIButtonContainer>();
+    button->SetText(number);
+    button->SetSelect(page == _page);
+    SetTargetPage(object->Get<Button>(), page, true);
+}
+
+// Shows "-" instead of the numbers.
+void PageButtons::ShowNoPages() {
+    const auto object = _pageUiRoot->Child(0);
+    object->SetActive(true);
+    const auto button = object->Get<UIButtonContainer>();
+    button->SetSelect(false);
+    button->SetText("-");
+    object->Get<Button>()->onClick.Clear();
 }

@@ -1,5 +1,5 @@
-// The numbers and arrows below a list that has several pages. Five numbers show at a time. A swipe or the
-// wheel over the list turns its pages, too.
+// Buttons with the page numbers of a list, and arrows to further numbers. Swiping over the list or turning
+// the mouse wheel changes the page too.
 //
 //     _pages->onPage = {this, &RoomListUi::ShowPage};      // pages count from 0
 //     _pages->Show(0, PageButtons::PageCountFor(rooms, 4));
@@ -10,28 +10,31 @@
 
 class PageButtons : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> _pageUiRoot;  // holds one number at least; the others are its copies
-    engine::Ref<engine::Button> _pageLeft, _pageRight;    // to the five before and after
-    std::vector<engine::Ref<engine::SceneObject>> _list;  // where one swipes
+    // Parent of the number buttons. The layout needs only one of them: the others are copied from it.
+    engine::Ref<engine::SceneObject> _pageUiRoot;
+    engine::Ref<engine::Button> _pageLeft, _pageRight;    // arrows to the previous and next group of numbers
+    std::vector<engine::Ref<engine::SceneObject>> _list;  // areas that react to swipes and the mouse wheel
     HAS_FIELDS(PageButtons)
 
-    engine::Handler<int> onPage;
+    engine::Handler<int> onPage;  // called with the page that the player has chosen
 
     static int PageCountFor(int items, int perPage) { return (items + perPage - 1) / perPage; }
-    void Show(int page, int pages);
+    void Show(int page, int pageCount);
     int CurrentPage() const { return _page; }
 
 private:
-    static constexpr int _pageMaxDisplay = 5;
+    static constexpr int _pageMaxDisplay = 5;  // numbers that are visible at a time
 
     void OnStart() override;
-    void Link(const engine::Ref<engine::Button>& button, int page, bool enabled);
-    void ChangePage(int by);
+    void ShowNumber(int position, int page);
+    void ShowNoPages();
+    void SetTargetPage(const engine::Ref<engine::Button>& button, int page, bool enabled);
+    void ChangePage(int offset);
     void HandleSwipe();
     void HandleMouseWheel();
 
     int _page = 0, _pageCount = 0;
-    glm::vec2 _swipeDistance{0, 0};  // in units, by this finger; it turns one page
-    bool _hasChangedPage = false;
-    float _wheelDistance = 0;  // since the last page: touch pads send parts of a notch
+    glm::vec2 _swipeDistance{0, 0};  // how far the current swipe has moved, in units
+    bool _hasChangedPage = false;    // the current swipe has changed the page already
+    float _wheelDistance = 0;  // notches of the mouse wheel since the last change; touch pads send fractions
 };

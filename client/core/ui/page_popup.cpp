@@ -1,5 +1,7 @@
 #include "client/core/ui/page_popup.h"
 
+#include <algorithm>
+
 #include "engine/input/keys.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/scene_object.h"
@@ -12,13 +14,21 @@ FIELDS(PagePopup, void, onBack, confirm, always)
 REGISTER_COMPONENT(PagePopup)
 
 void PagePopup::OnDeactivated() {
-    _keys.Release();
+    _issueToken.Release();
     Owner().SetActive(false);
 }
 
+// Handles the keys that close or confirm the popup.
 void PagePopup::OnFrame() {
-    if (_keys.TryConsumeBackKey(always)) return onBack.Empty() ? Owner().SetActive(false) : onBack();
-    for (const auto& button : confirm)
-        if (button && button->IsRunning() && _keys.TryConsumeKey(keys::Return, always))
-            return UiEvent::Raise(button->onClick, *button);
+    if (_issueToken.TryConsumeBackKey(always)) {
+        if (onBack.Empty())
+            Owner().SetActive(false);
+        else
+            onBack();
+        return;
+    }
+    const auto isVisible = [](const Ref<TouchArea>& button) { return button && button->IsRunning(); };
+    const auto button = std::ranges::find_if(confirm, isVisible);
+    if (button == confirm.end() || !_issueToken.TryConsumeKey(keys::Return, always)) return;
+    UiEvent::Raise((*button)->onClick, **button);
 }

@@ -1,5 +1,5 @@
-// Goes on the object of a popup inside a page. The back key closes it before the page; whoever leaves the
-// page finds it closed when he comes back.
+// Makes an object inside a page behave as a popup: while it is open, the back key closes the popup and not
+// the page. The popup also closes when the player leaves the page.
 //
 //     { "include": "parts/shop_buy", "name": "buy", "active": false, "PagePopup": { "onBack": "HidePopUp" } }
 #pragma once
@@ -14,16 +14,17 @@ class TouchArea;
 
 class PagePopup : public engine::Component {
 public:
-    engine::Event onBack;  // without one it just goes
-    // Its main buttons, unless they buy something. Return presses the first that can be.
+    engine::Event onBack;  // what the back key does. Without an event, it hides the popup.
+    // Return presses the first of these buttons that is visible. Buttons that buy something don't belong
+    // here.
     std::vector<engine::Ref<engine::TouchArea>> confirm;
-    bool always = false;  // also while touches are blocked
+    bool always = false;  // whether the keys also work while touches are blocked
     HAS_FIELDS(PagePopup)
 
 private:
-    void OnActivated() override { _keys.AcquireWithKeyboard(); }
+    void OnActivated() override { _issueToken.AcquireWithKeyboard(); }
     void OnDeactivated() override;
     void OnFrame() override;
 
-    PopupManager::Token _keys;
+    PopupManager::Token _issueToken;
 };

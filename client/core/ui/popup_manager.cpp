@@ -6,6 +6,7 @@
 #include "client/core/qiv_log.h"
 #include "client/core/ui/common_popup.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/text_ids.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
@@ -19,40 +20,43 @@
 using namespace engine;
 
 struct PopupManager::State {
-    struct Opening {
+    struct OpeningTime {
         long frame;
-        double time;
+        double time;  // real time, in seconds
     };
-    Ref<CommonPopup> common;
-    Ref<TextViewPopup> textView;
+    Ref<CommonPopup> commonPopup;  // the popups are deleted with their scene
+    Ref<TextViewPopup> textViewPopup;
     int lastToken = 0;
-    std::map<int, Opening> openTokens;
-    long keyTaken = -1;  // the frame
+    std::map<int, OpeningTime> openTokens;  // by number; the last one belongs to the popup in front
+    long lastKeyFrame = -1;                 // the frame in which a popup received a key last
     std::string termsOfService, privacyPolicy;
 
     static State& Instance() { return ProcessState::Of<State>(); }
 
-    // Made once for each scene, from the content or, before that is there, from what came with the program.
-    // It covers all that the scene shows, also where that is only a match.
+    // Returns the popup of the current scene, and creates it if there is none yet. The built-in layout serves
+    // until the downloaded one is loaded.
     template <class T>
-    static const Ref<T>& Made(Ref<T>& known, const char* asset) {
-        if (known) return known;
+    static const Ref<T>& GetOrCreate(Ref<T>& popup, const char* assetName) {
+        if (popup) return popup;
         auto* loader = Define::QivDataLoader();
-        auto made = loader && loader->IsLoaded(asset) ? loader->GetAsset<Template>(asset) : nullptr;
-        if (!made) made = Bundle::BuiltIn().Find<Template>(asset);
-        if (made) known = made->Copy(World::current->Scene().Find("UI Root"))->template Get<T>();
-        if (!known) QivLog::LogError(std::string("no popup: ") + asset);
-        return known;
+        auto layout = loader && loader->IsLoaded(assetName) ? loader->GetAsset<Template>(assetName) : nullptr;
+        if (!layout) layout = Bundle::BuiltIn().Find<Template>(assetName);
+        if (layout) popup = layout->Copy(World::current->Scene().Find("UI Root"))->template Get<T>();
+        if (!popup) QivLog::LogError(std::string("can't create the popup ") + assetName);
+        return popup;
     }
 };
 
-PopupText::PopupText(int id) : _text(UILabelEx::GetString(id)) {}
+PopupText::PopupText(int textId) : _text(UILabelEx::GetString(textId)) {}
 
 namespace {
 
-PopupText Agreement(const std::string& text) {
-    constexpr int kNotHere = 110141;  // the host may have none
-    return IsBlank(text) ? PopupText(kNotHere) : PopupText(text);
+constexpr int kTermsOfServiceTitle = 101150;
+constexpr int kPrivacyPolicyTitle = 101151;
+
+// A legal text, or a note that it isn't available, because not every server has one.
+PopupText LegalText(const std::string& text) {
+    return IsBlank(text) ? PopupText(text_id::kNotAvailableOnDevice) : PopupText(text);
 }
 
 }  // namespace
@@ -66,50 +70,56 @@ void PopupManager::Token::Acquire() {
     state.openTokens[_number] = {World::current->clock.frame, World::current->clock.realTime};
 }
 
-// Or Enter would send what was written behind it as well.
+// The text input behind the popup loses the focus. Otherwise Return would confirm the popup and also send the
+// text.
 void PopupManager::Token::AcquireWithKeyboard() {
     Acquire();
     _previousInput = TextInput::Current();
     if (Ui::current) Ui::current->Select(nullptr);
 }
 
+// Gives the focus back to the text input that had it before, unless another popup is still in front of it.
 void PopupManager::Token::Release() {
     if (_number == -1) return;
-    auto& open = State::Instance().openTokens;
-    const bool isInFront = open.upper_bound(_number) == open.end();
-    open.erase(std::exchange(_number, -1));
-    const auto writing = std::exchange(_previousInput, nullptr);
-    if (writing && writing->IsRunning() && isInFront) writing->Focus();
+    auto& openTokens = State::Instance().openTokens;
+    const bool isInFront = openTokens.upper_bound(_number) == openTokens.end();
+    openTokens.erase(_number);
+    _number = -1;
+    const auto textInput = std::exchange(_previousInput, nullptr);
+    if (textInput && textInput->IsRunning() && isInFront) textInput->Focus();
 }
 
 bool PopupManager::Token::TryConsumeBackKey(bool always) const { return TryConsumeKey(keys::Escape, always); }
 
-// Nobody answers a popup that he can't have seen yet: who presses a key twice meant what was there before.
-// And one press closes one.
+// Each key press reaches only the popup in front, so that it closes one popup and not several. A popup that
+// has just opened ignores keys: the player can't have read it yet, so the key was meant for what was there
+// before.
 bool PopupManager::Token::TryConsumeKey(int key, bool always) const {
-    constexpr double kNotices = 0.3;  // seconds
-    constexpr long kPress = 2;        // frames, however long they are
+    constexpr double kMinSeconds = 0.3;
+    constexpr long kMinFrames = 2;  // for slow devices, where a single frame can take longer than that
     if (_number == -1 || !Controls::Instance().Pressed(key)) return false;
     auto& state = State::Instance();
     const Clock& clock = World::current->clock;
-    const auto& [front, opened] = *state.openTokens.rbegin();
-    const bool isSeen = clock.frame - opened.frame > kPress && clock.realTime - opened.time > kNotices;
-    if (front != _number || !isSeen || state.keyTaken == clock.frame || (Ui::current->blocked && !always))
-        return false;
-    state.keyTaken = clock.frame;
+    const auto& [frontToken, openingTime] = *state.openTokens.rbegin();
+    const bool isNew =
+        clock.frame - openingTime.frame <= kMinFrames || clock.realTime - openingTime.time <= kMinSeconds;
+    const bool isKeyConsumed = state.lastKeyFrame == clock.frame;
+    if (frontToken != _number || isNew || isKeyConsumed) return false;
+    if (Ui::current->blocked && !always) return false;
+    state.lastKeyFrame = clock.frame;
     return true;
 }
 
 bool PopupManager::IsActiveIssueToken() {
     const auto& state = State::Instance();
-    return !state.openTokens.empty() || state.keyTaken == World::current->clock.frame;
+    return !state.openTokens.empty() || state.lastKeyFrame == World::current->clock.frame;
 }
 
 // ---- the common popup ----
 
 void PopupManager::ShowCommonPopup(ePopupType popupType, const PopupText& title, const PopupText& content,
                                    Action confirm, Action cancel) {
-    if (const auto& popup = State::Made(State::Instance().common, "commonpopup"))
+    if (const auto& popup = State::GetOrCreate(State::Instance().commonPopup, "commonpopup"))
         popup->Show(popupType, title, content, std::move(confirm), std::move(cancel));
 }
 
@@ -129,35 +139,35 @@ void PopupManager::ShowReward(const PopupText& title, const PopupText& content, 
 }
 
 void PopupManager::HideCommomPopup() {
-    if (const auto& popup = State::Instance().common) popup->Hide();
+    if (const auto& popup = State::Instance().commonPopup) popup->Hide();
 }
 
 bool PopupManager::IsShowingPopup() {
-    const auto& popup = State::Instance().common;
+    const auto& popup = State::Instance().commonPopup;
     return popup && popup->Owner().IsLocallyActive();
 }
 
 void PopupManager::SetCommonPopupMessage(const std::string& newMsg) {
-    if (const auto& popup = State::Instance().common) popup->_contentLabel->text = newMsg;
+    if (const auto& popup = State::Instance().commonPopup) popup->_contentLabel->text = newMsg;
 }
 
 // ---- the text view ----
 
 void PopupManager::ShowTextViewPopup(const PopupText& title, const PopupText& content) {
-    if (const auto& popup = State::Made(State::Instance().textView, "textviewpopup"))
+    if (const auto& popup = State::GetOrCreate(State::Instance().textViewPopup, "textviewpopup"))
         popup->Show(title, content);
 }
 
 bool PopupManager::IsTextViewPopupRunning() {
-    const auto& popup = State::Instance().textView;
+    const auto& popup = State::Instance().textViewPopup;
     return popup && popup->Owner().IsLocallyActive();
 }
 
 void PopupManager::SetTermsOfService(const std::string& text) { State::Instance().termsOfService = text; }
 void PopupManager::SetPrivacyPolicy(const std::string& text) { State::Instance().privacyPolicy = text; }
 void PopupManager::ShowTermsOfServicePopup() {
-    ShowTextViewPopup(101150, Agreement(State::Instance().termsOfService));
+    ShowTextViewPopup(kTermsOfServiceTitle, LegalText(State::Instance().termsOfService));
 }
 void PopupManager::ShowPrivacyPolicyPopup() {
-    ShowTextViewPopup(101151, Agreement(State::Instance().privacyPolicy));
+    ShowTextViewPopup(kPrivacyPolicyTitle, LegalText(State::Instance().privacyPolicy));
 }

@@ -1,6 +1,7 @@
-// The popups that any code can show, over whatever screen is up.
+// Shows popups on top of the current screen.
 //
-//     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100848, {this, &Options::Logout}, {});
+//     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kLogoutQuestion,
+//                                   {this, &Options::Logout}, {});
 #pragma once
 
 #include <string>
@@ -16,10 +17,10 @@ class TextInput;
 class CommonPopup;
 class TextViewPopup;
 
-// What a popup shows: a number means that text of the string table.
+// A text for a popup. It is created from a string, or from a text id of the string table.
 class PopupText {
 public:
-    PopupText(int id);
+    PopupText(int textId);
     PopupText(std::string text) : _text(std::move(text)) {}
     PopupText(const char* text) : _text(text) {}
     operator const std::string&() const { return _text; }
@@ -32,17 +33,17 @@ class PopupManager {
 public:
     using Action = engine::Handler<>;
 
-    // One at a time, the newest. It is gone before its action runs.
+    // Replaces the popup that is open. The popup closes before `confirm` or `cancel` runs.
     static void ShowCommonPopup(ePopupType popupType, const PopupText& title, const PopupText& content,
                                 Action confirm, Action cancel);
     static void ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm,
                                 Action cancel);
-    static void ShowError(const PopupText& title, const PopupText& content);  // with the sound of it
-    static void ShowReward(const PopupText& title, const PopupText& content,
-                           Action confirm = {});  // and this
+    static void ShowError(const PopupText& title, const PopupText& content);  // with the error sound
+    // With the sound of a purchase.
+    static void ShowReward(const PopupText& title, const PopupText& content, Action confirm = {});
     static void HideCommomPopup();
     static bool IsShowingPopup();
-    static void SetCommonPopupMessage(const std::string& newMsg);
+    static void SetCommonPopupMessage(const std::string& newMsg);  // changes the text of the open popup
 
     static void ShowTextViewPopup(const PopupText& title, const PopupText& content);
     static bool IsTextViewPopupRunning();
@@ -51,24 +52,27 @@ public:
     static void ShowTermsOfServicePopup();
     static void ShowPrivacyPolicyPopup();
 
-    // Held by every popup while it is open: then the back key is the popup's, the newest one's first.
+    // Every popup holds a token while it is open. The token that was acquired last belongs to the popup in
+    // front, and only that one receives keys.
     class Token {
     public:
         Token() = default;
         Token(const Token&) = delete;
         ~Token() { Release(); }
-        void Acquire();              // in place of one it has already
-        void AcquireWithKeyboard();  // the same, and nobody writes in what it covers until it goes
+        void Acquire();              // brings the popup to the front if it holds the token already
+        void AcquireWithKeyboard();  // also takes the focus away from text inputs until the token is released
         void Release();
-        // It was just pressed, and nobody else has taken it. `always`: also while touches are blocked.
+        // Whether the key was pressed in this frame and is meant for this popup. Other popups don't receive
+        // that press any more. `always`: also while touches are blocked.
         bool TryConsumeBackKey(bool always = false) const;
         bool TryConsumeKey(int key, bool always = false) const;
 
     private:
-        int _number = -1;
-        engine::Ref<engine::TextInput> _previousInput;  // goes on then
+        int _number = -1;                               // -1: not acquired. Later tokens have higher numbers.
+        engine::Ref<engine::TextInput> _previousInput;  // gets the focus back when the token is released
     };
-    static bool IsActiveIssueToken();  // or one has just closed by the back key
+    // Whether a popup is open, or was closed by a key in this frame.
+    static bool IsActiveIssueToken();
 
 private:
     struct State;

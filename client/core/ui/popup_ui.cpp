@@ -1,5 +1,7 @@
 #include "client/core/ui/popup_ui.h"
 
+#include <charconv>
+
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/process_state.h"
 #include "engine/input/keys.h"
@@ -11,6 +13,7 @@ FIELDS(PopupUI, UiContents, yesButton, noButton, title, notiText, buttonGrid)
 METHODS(PopupUI, OnClick_Yes, OnClick_No)
 REGISTER_COMPONENT(PopupUI)
 
+// What the buttons of the open popup do.
 struct PopupUI::Actions {
     Handler<> yes, no;
     static Actions& Instance() { return ProcessState::Of<Actions>(); }
@@ -21,16 +24,17 @@ void PopupUI::SetButtonCallback(Handler<> yes, Handler<> no) {
 }
 
 void PopupUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    _texts = contentsInfo ? contentsInfo->argm : "";
+    _arguments = contentsInfo ? contentsInfo->argm : "";
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Its parts come alive when it shows for the first time.
+// Buttons and texts are set after the page has become active, because its components are only initialised
+// then.
 bool PopupUI::Show() {
-    const bool begins = UiContents::Show();
+    const bool hasStartedToShow = UiContents::Show();
     Init();
     SetPopupText();
-    return begins;
+    return hasStartedToShow;
 }
 
 void PopupUI::Init() {
@@ -43,15 +47,18 @@ void PopupUI::InitButtons() {
     if (buttonGrid) buttonGrid->LayOutLater();
 }
 
+// Sets title and text by the text ids in the arguments, like "popup,620,100815".
 void PopupUI::SetPopupText() {
-    std::size_t comma = 0;
+    const char* const end = _arguments.data() + _arguments.size();
+    std::size_t position = 0;
     for (const auto& label : {title, notiText}) {
-        comma = _texts.find(',', comma);
+        const std::size_t comma = _arguments.find(',', position);
         if (comma == std::string::npos) return;
-        int id = 0;
-        const char* end = _texts.data() + _texts.size();
-        if (std::from_chars(_texts.data() + ++comma, end, id).ec == std::errc() && label)
-            label->SetStringID(id);
+        position = comma + 1;
+        int textId = 0;
+        const auto result = std::from_chars(_arguments.data() + position, end, textId);
+        const bool isNumber = result.ec == std::errc();
+        if (isNumber && label) label->SetStringID(textId);
     }
 }
 
@@ -61,7 +68,7 @@ void PopupUI::Exit() {
     _issueToken.Release();
 }
 
-// It goes first: the action may open another popup, with actions of its own.
+// Closes the popup before the action runs, because the action may open another popup with actions of its own.
 void PopupUI::OnClick_Yes() {
     const Handler<> yes = Actions::Instance().yes;
     Close();
@@ -79,7 +86,13 @@ void PopupUI::OnFrame() {
     if (_issueToken.TryConsumeKey(keys::Return)) OnClick_Yes();
 }
 
-void PopupUI::OnBack() { Actions::Instance().no.Alive() ? OnClick_No() : OnClick_Yes(); }
+void PopupUI::OnBack() {
+    const bool hasNoButton = Actions::Instance().no.Alive();
+    if (hasNoButton)
+        OnClick_No();
+    else
+        OnClick_Yes();
+}
 
 void PopupUI::Close() {
     if (const auto lobby = LobbyScene::instance()) lobby->CloseContentsByContentsKey(contentsKey);

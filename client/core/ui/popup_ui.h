@@ -1,7 +1,8 @@
-// A popup page of the lobby with a yes and maybe a no.
+// A popup of the lobby with a yes button, and a no button if there is an action for it.
 //
 //     PopupUI::SetButtonCallback({this, &Lobby::Leave}, {});
-//     LobbyScene::instance()->LoadContents_popup(eLoadContents::popup, "620,100815");   // title and text
+//     // The text ids of the title and of the question:
+//     LobbyScene::instance()->LoadContents_popup(eLoadContents::popup, "620,100815");
 #pragma once
 
 #include "client/core/ui/popup_manager.h"
@@ -17,7 +18,8 @@ public:
     engine::Ref<engine::Grid> buttonGrid;
     HAS_FIELDS(PopupUI)
 
-    static void SetButtonCallback(engine::Handler<> yes, engine::Handler<> no);  // of the next one
+    // Sets the actions of the popup that opens next.
+    static void SetButtonCallback(engine::Handler<> yes, engine::Handler<> no);
 
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
     bool Show() override;
@@ -28,7 +30,7 @@ public:
     void Close();
 
 protected:
-    virtual void OnBack();  // what the back key means: no, or what only informs has been read
+    virtual void OnBack();  // handles the back key: presses no, or yes if that is the only button
     virtual void Init();
     virtual void InitButtons();
     virtual void SetPopupText();
@@ -37,6 +39,6 @@ private:
     void OnFrame() override;
 
     struct Actions;
-    std::string _texts;  // the mark of a popup, the title's number and the text's
+    std::string _arguments;  // "popup", the text id of the title, and that of the text, separated by commas
     PopupManager::Token _issueToken;
 };

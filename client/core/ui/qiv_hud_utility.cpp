@@ -18,15 +18,17 @@ Coroutine WaitForFuctionStart(float waitTime, QivHudUtility::Function func) {
 
 void QivHudUtility::ITweenInitalize() { QivItween::Initalize(); }
 
+// Heights are ignored, because the angle is shown on a flat circle around the middle of the screen.
 float QivHudUtility::GetRidianAngle(const glm::vec3& attackerDir, const glm::vec3& playerForward) {
-    const glm::vec2 to(attackerDir.x, attackerDir.z), ahead(playerForward.x, playerForward.z);
-    const float angle = glm::degrees(std::atan2(ahead.y * to.x - ahead.x * to.y, glm::dot(ahead, to)));
+    const glm::vec2 attacker(attackerDir.x, attackerDir.z), forward(playerForward.x, playerForward.z);
+    const float crossProduct = forward.y * attacker.x - forward.x * attacker.y;
+    const float angle = glm::degrees(std::atan2(crossProduct, glm::dot(forward, attacker)));
     return angle < 0 ? angle + 360 : angle;
 }
 
 CoroutineHandle QivHudUtility::WaitForStartFuction(Component& component, float waitTime, Function func) {
-    return func.Alive() ? component.RunCoroutine(WaitForFuctionStart(waitTime, std::move(func)))
-                        : CoroutineHandle();
+    if (!func.Alive()) return {};
+    return component.RunCoroutine(WaitForFuctionStart(waitTime, std::move(func)));
 }
 
 CoroutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> widget, float alpha,
@@ -34,19 +36,26 @@ CoroutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> wi
     return component.RunCoroutine(StartFadeOut(std::move(widget), alpha, time));
 }
 
+// Changes the opacity of a widget from its current value to `alpha` within `time` seconds.
 Coroutine QivHudUtility::StartFadeOut(Ref<Widget> widget, float alpha, float time) {
-    const double start = World::current->clock.realTime;
-    const float from = widget->alpha;
-    for (float part = 0; widget && time > 0 && part < 1;) {
+    const double startTime = World::current->clock.realTime;
+    const float startAlpha = widget->alpha;
+    if (time <= 0) co_return;
+    float progress = 0;
+    while (progress < 1) {
         co_await NextFrame();
         if (!widget) co_return;
-        part = std::min(static_cast<float>(World::current->clock.realTime - start) / time, 1.0f);
-        widget->alpha = std::lerp(from, alpha, part);
+        const auto elapsed = static_cast<float>(World::current->clock.realTime - startTime);
+        progress = std::min(elapsed / time, 1.0f);
+        widget->alpha = std::lerp(startAlpha, alpha, progress);
     }
 }
 
+// If the angles are more than half a circle apart, the smaller one is moved up by a full circle, so that the
+// interpolation takes the shorter direction.
 float QivHudUtility::LerpDegrees(float start, float end, float amount) {
-    if (std::abs(end - start) > 180) (start < end ? start : end) += 360;
+    const bool isLongWay = std::abs(end - start) > 180;
+    if (isLongWay) (start < end ? start : end) += 360;
     const float angle = start + (end - start) * amount;
     return angle >= 0 && angle <= 360 ? angle : std::fmod(angle, 360.0f);
 }

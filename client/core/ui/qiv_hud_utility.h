@@ -1,4 +1,4 @@
-// Helpers for the HUD and other screens.
+// Helper functions for the HUD and other screens.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -10,19 +10,23 @@
 struct QivHudUtility {
     using Function = engine::Handler<>;
 
-    static void ITweenInitalize();
+    static void ITweenInitalize();  // forgets all animations of QivItween
 
-    // Where somebody stands around the player: 0 is ahead, 90 on the right, up to 360.
+    // The angle at which the player sees an attacker, in degrees: 0 is straight ahead, 90 to the right, 270
+    // to the left. Both parameters are directions from the player.
     static float GetRidianAngle(const glm::vec3& attackerDir, const glm::vec3& playerForward);
 
+    // Calls a function after so many seconds.
     static engine::CoroutineHandle WaitForStartFuction(engine::Component& component, float waitTime,
                                                        Function func);
 
-    // From the present alpha to the given one.
+    // Changes the opacity of a widget from its current value to `alpha` within `time` seconds. 0 seconds:
+    // does nothing.
     static engine::CoroutineHandle StartFadeOut(engine::Component& component,
                                                 engine::Ref<engine::Widget> widget, float alpha, float time);
     static engine::Coroutine StartFadeOut(engine::Ref<engine::Widget> widget, float alpha, float time);
 
-    // The short way round. The answer is from 0 to 360, both included.
+    // Interpolates between two angles in the direction of the shorter rotation. Returns a value from 0 to
+    // 360.
     static float LerpDegrees(float start, float end, float amount);
 };

@@ -13,62 +13,69 @@ using namespace engine;
 
 namespace {
 
+// A point of a curve, with straight lines between the points.
 struct EaseTimeValueInfo {
-    float _time, _value;
+    float _time;   // fraction of the duration
+    float _value;  // 0 is the start value of the animation, 1 its end value
 };
 constexpr EaseTimeValueInfo kLinear[] = {{0, 0}, {1, 1}};
 constexpr EaseTimeValueInfo kBack[] = {{0, 0}, {0.65f, 1.1f}, {1, 1}};
 constexpr EaseTimeValueInfo kBounce[] = {{0, 0}, {0.4f, 1}, {0.55f, 0.7f}, {0.7f, 1}, {0.8f, 0.9f}, {1, 1}};
+// Indexed by QivEaseType.
 constexpr std::array<std::span<const EaseTimeValueInfo>, 3> kCurves{kLinear, kBack, kBounce};
 
-struct Running {
-    std::unordered_map<const SceneObject*, std::vector<CoroutineHandle>> _ItweenCoroutine;
+struct RunningTweens {
+    std::unordered_map<const SceneObject*, std::vector<CoroutineHandle>> _ItweenCoroutine;  // by their target
 
-    void DropEnded() {
-        for (auto& [object, all] : _ItweenCoroutine)
-            std::erase_if(all, [](const CoroutineHandle& one) { return !one.IsRunning(); });
+    void RemoveFinished() {
+        for (auto& [target, coroutines] : _ItweenCoroutine)
+            std::erase_if(coroutines, [](const CoroutineHandle& handle) { return !handle.IsRunning(); });
         std::erase_if(_ItweenCoroutine, [](const auto& entry) { return entry.second.empty(); });
     }
 };
 
 }  // namespace
 
-void QivItween::Initalize() { ProcessState::Of<Running>()._ItweenCoroutine.clear(); }
+void QivItween::Initalize() { ProcessState::Of<RunningTweens>()._ItweenCoroutine.clear(); }
 
-float QivItween::EasedProgress(QivEaseType type, float part) {
+// Interpolates between the two points of the curve that enclose the given time.
+float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
     const auto curve = kCurves.at(static_cast<std::size_t>(type));
-    for (std::size_t key = 1; key < curve.size(); ++key) {
-        const auto &from = curve[key - 1], &to = curve[key];
-        if (part <= to._time)
-            return std::lerp(from._value, to._value,
-                             std::max((part - from._time) / (to._time - from._time), 0.0f));
+    for (std::size_t i = 1; i < curve.size(); ++i) {
+        const EaseTimeValueInfo& previous = curve[i - 1];
+        const EaseTimeValueInfo& next = curve[i];
+        if (timeFraction > next._time) continue;
+        const float segmentFraction = (timeFraction - previous._time) / (next._time - previous._time);
+        return std::lerp(previous._value, next._value, std::max(segmentFraction, 0.0f));
     }
     return 1;
 }
 
+// Applies a new value in each frame, until the time is over or the target is deleted.
 Coroutine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime, QivEaseType EaseType,
-                         Setter place) {
-    const double start = World::current->clock.realTime;
+                         Setter apply) {
+    const double startTime = World::current->clock.realTime;
     while (target) {
-        const auto elapsed = static_cast<float>(World::current->clock.realTime - start);
+        const auto elapsed = static_cast<float>(World::current->clock.realTime - startTime);
         if (elapsed >= waitTime) {
-            place(to);
+            apply(to);
             co_return;
         }
-        place(from + (to - from) * EasedProgress(EaseType, elapsed / waitTime));
+        apply(from + (to - from) * EasedProgress(EaseType, elapsed / waitTime));
         co_await NextFrame();
     }
 }
 
+// Starts an animation on the client object, and remembers it for Stop.
 CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
-                                 QivEaseType EaseType, Setter place) {
-    const auto host = Define::QivClient();
-    if (!host || !host->Owner().IsActive()) return {};
-    Running& running = ProcessState::Of<Running>();
-    running.DropEnded();
-    const auto handle = host->RunCoroutine(Run(target, from, to, waitTime, EaseType, std::move(place)));
-    running._ItweenCoroutine[target.Get()].push_back(handle);
-    return handle;
+                                 QivEaseType EaseType, Setter apply) {
+    const auto client = Define::QivClient();
+    if (!client || !client->Owner().IsActive()) return {};
+    RunningTweens& tweens = ProcessState::Of<RunningTweens>();
+    tweens.RemoveFinished();
+    const auto coroutine = client->RunCoroutine(Run(target, from, to, waitTime, EaseType, std::move(apply)));
+    tweens._ItweenCoroutine[target.Get()].push_back(coroutine);
+    return coroutine;
 }
 
 CoroutineHandle QivItween::ITweenScaleTo(Target targetObj, glm::vec3 scale, float waitTime,
@@ -96,9 +103,9 @@ CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::
 }
 
 void QivItween::Stop(const Target& targetObj) {
-    auto& all = ProcessState::Of<Running>()._ItweenCoroutine;
-    const auto found = all.find(targetObj.Get());
-    if (found == all.end()) return;
-    for (CoroutineHandle& one : found->second) one.Stop();
-    all.erase(found);
+    auto& coroutinesByTarget = ProcessState::Of<RunningTweens>()._ItweenCoroutine;
+    const auto found = coroutinesByTarget.find(targetObj.Get());
+    if (found == coroutinesByTarget.end()) return;
+    for (CoroutineHandle& coroutine : found->second) coroutine.Stop();
+    coroutinesByTarget.erase(found);
 }

@@ -1,5 +1,5 @@
-// Moves and scales objects along curves that overshoot or bounce. The client object runs it, so that a change
-// of scene doesn't stop it.
+// Moves and scales objects over time, along curves that can overshoot or bounce. The client object runs the
+// animations, so that a change of scene doesn't stop them.
 //
 //     QivItween::ITweenScaleTo(badge, {2, 2, 2}, 0.4f, QivEaseType::EaseType_EaseOutBack);
 #pragma once
@@ -20,28 +20,29 @@ class QivItween {
 public:
     using Target = engine::Ref<engine::SceneObject>;
 
-    static void Initalize();
+    static void Initalize();  // forgets all animations
 
-    // These answer a handle that doesn't run when there is no client object to run it.
+    // `waitTime` is the duration in seconds. If there is no client object, nothing happens, and the returned
+    // handle isn't running.
     static engine::CoroutineHandle ITweenScaleTo(Target targetObj, glm::vec3 scale, float waitTime,
                                                  QivEaseType EaseType);
     static engine::CoroutineHandle ITweenMoveTo(Target targetObj, glm::vec3 pos, float waitTime,
                                                 QivEaseType EaseType);
     static engine::CoroutineHandle ITweenPositionTo(Target targetObj, glm::vec3 pos, float waitTime,
-                                                    QivEaseType EaseType);  // within its parent
+                                                    QivEaseType EaseType);  // `pos` is local
     static engine::CoroutineHandle ITweenMoveTo_AnchoredPos(engine::Ref<engine::Widget> targetObj,
                                                             glm::vec2 pos, float waitTime,
                                                             QivEaseType EaseType);
 
-    static void Stop(const Target& targetObj);  // all that move or scale it
+    static void Stop(const Target& targetObj);  // stops all animations of the object
 
-    // How much of the way is done after this part of the time.
-    static float EasedProgress(QivEaseType type, float part);
+    // The value of the curve, where 0 is the start and 1 the target, after a fraction of the duration.
+    static float EasedProgress(QivEaseType type, float timeFraction);
 
 private:
-    using Setter = std::function<void(const glm::vec3&)>;
+    using Setter = std::function<void(const glm::vec3&)>;  // gives the target a position or scale
     static engine::CoroutineHandle Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
-                                         QivEaseType EaseType, Setter place);
+                                         QivEaseType EaseType, Setter apply);
     static engine::Coroutine Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime,
-                                 QivEaseType EaseType, Setter place);
+                                 QivEaseType EaseType, Setter apply);
 };

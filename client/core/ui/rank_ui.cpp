@@ -25,10 +25,10 @@ void RankUI::ShowLevel(int level) {
     Show(table ? table->Level(level) : nullptr);
 }
 
-void RankUI::Show(const QivData::ExpInfoTable::Info* row) {
-    if (!row) return;
-    if (const auto badges = AtlasManager::GetAtlas("atlas_rank_ko_obj"))
-        RankImage->atlas = RankStepImage->atlas = badges;
-    RankImage->name = row->Rank_Icon;
-    RankStepImage->name = row->Step_Icon;
+void RankUI::Show(const QivData::ExpInfoTable::Info* level) {
+    if (!level) return;
+    if (const auto rankAtlas = AtlasManager::GetAtlas(AtlasManager::kRankAtlas))
+        RankImage->atlas = RankStepImage->atlas = rankAtlas;
+    RankImage->name = level->Rank_Icon;
+    RankStepImage->name = level->Step_Icon;
 }

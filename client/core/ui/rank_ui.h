@@ -1,4 +1,4 @@
-// A rank badge: the picture of the rank and, below it, of the step within it.
+// Shows a rank badge. It consists of two images: the rank, and below it the step within the rank.
 #pragma once
 
 #include "engine/ui/sprite.h"
@@ -12,10 +12,10 @@ public:
     engine::Ref<engine::Sprite> RankImage, RankStepImage;
     HAS_FIELDS(RankUI)
 
-    void Init();             // shows nothing
-    void UpdateUI(int exp);  // beyond the last rank it stays the last
-    void ShowLevel(int level);
+    void Init();                // hides the badge
+    void UpdateUI(int exp);     // shows the rank of a player with so many experience points
+    void ShowLevel(int level);  // shows the rank of a level
 
 private:
-    void Show(const QivData::ExpInfoTable::Info* row);
+    void Show(const QivData::ExpInfoTable::Info* level);
 };

@@ -21,33 +21,35 @@ FIELDS(SubLoading, void, _leave)
 METHODS(SubLoading, Leave, OnBack)
 REGISTER_COMPONENT(SubLoading)
 
+// Why the overlay is visible.
 struct SubLoading::Reason {
     std::string text;
-    bool offersWayOut = false;
+    bool isReconnecting = false;
 
     bool operator==(const Reason&) const = default;
 };
 
+// Everything that the client is waiting for, and what the player sees of it.
 struct SubLoading::State {
-    std::vector<std::weak_ptr<const Reason>> activeReasons;
+    std::vector<std::weak_ptr<const Reason>> activeReasons;  // expire when their handles are released
     std::optional<Reason> shownReason;
-    Ref<SceneObject> veil;  // of this scene
+    Ref<SceneObject> overlay;  // deleted with its scene
 
     static State& Instance() { return ProcessState::Of<State>(); }
 
     Handle AddReason(Reason reason) {
-        const auto hold = std::make_shared<const Reason>(std::move(reason));
-        activeReasons.push_back(hold);
-        return hold;
+        const auto handle = std::make_shared<const Reason>(std::move(reason));
+        activeReasons.push_back(handle);
+        return handle;
     }
 
-    // Without a line nothing else can go on either.
+    // A lost connection comes before all other reasons, because these can't end without a connection.
     std::optional<Reason> MostImportantReason() {
-        std::erase_if(activeReasons, [](const auto& hold) { return hold.expired(); });
-        const auto line =
-            std::ranges::find_if(activeReasons, [](const auto& hold) { return hold.lock()->offersWayOut; });
+        std::erase_if(activeReasons, [](const auto& reason) { return reason.expired(); });
         if (activeReasons.empty()) return std::nullopt;
-        return *(line == activeReasons.end() ? activeReasons.front() : *line).lock();
+        const auto isReconnecting = [](const auto& reason) { return reason.lock()->isReconnecting; };
+        const auto reconnecting = std::ranges::find_if(activeReasons, isReconnecting);
+        return *(reconnecting == activeReasons.end() ? activeReasons.front() : *reconnecting).lock();
     }
 };
 
@@ -58,37 +60,52 @@ SubLoading::Handle SubLoading::ShowReconnecting() {
 void SubLoading::Clear() { State::Instance().activeReasons.clear(); }
 bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value(); }
 
+// Fades the overlay in or out, or changes its message, when the reason to show it has changed. A new scene
+// needs a new overlay.
 void SubLoading::Update() {
     State& state = State::Instance();
-    Ref<SceneObject>& veil = state.veil;
     const auto reason = state.MostImportantReason();
-    if (std::exchange(state.shownReason, reason) == reason && (veil || !reason)) return;
-    if (!veil && !reason) return;  // it went with its scene
-    if (!veil)
-        if (const auto overlay = Bundle::BuiltIn().Find<Template>("subloading"))
-            veil = overlay->Copy(World::current->Scene().Find("UI Root"));
-    if (!veil) return QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
-    const auto fade = veil->Get<AlphaTween>();
+    const bool hasChanged = state.shownReason != reason;
+    state.shownReason = reason;
+    const bool isOverlayMissing = reason && !state.overlay;
+    if (!hasChanged && !isOverlayMissing) return;
+    if (!reason && !state.overlay) return;  // the old overlay was deleted with its scene
+    if (!state.overlay) state.overlay = CreateOverlay();
+    if (!state.overlay)
+        return QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
+    FadeTo(state.overlay, reason);
+}
+
+Ref<SceneObject> SubLoading::CreateOverlay() {
+    const auto layout = Bundle::BuiltIn().Find<Template>("subloading");
+    return layout ? layout->Copy(World::current->Scene().Find("UI Root")) : nullptr;
+}
+
+// Fades the overlay in with the message of the reason, or out if there is no reason.
+void SubLoading::FadeTo(const Ref<SceneObject>& overlay, const std::optional<Reason>& reason) {
+    const auto fade = overlay->Get<AlphaTween>();
     if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
     fade->from = fade->Value();
     fade->to = reason ? 1 : 0;
     fade->finished.Clear();
-    if (const auto waits = veil->Get<SubLoading>()) waits->ShowLeaveButton(reason && reason->offersWayOut);
+    if (const auto subLoading = overlay->Get<SubLoading>())
+        subLoading->ShowLeaveButton(reason && reason->isReconnecting);
     if (reason) {
-        veil->SetActive(true);
-        if (const auto label = veil->FindInDescendants<Label>()) label->text = reason->text;
+        overlay->SetActive(true);
+        if (const auto label = overlay->FindInDescendants<Label>()) label->text = reason->text;
     } else {
-        fade->finished.Set({&*veil, [veil = veil] { veil->SetActive(false); }});
+        fade->finished.Set({overlay.Get(), [overlay] { overlay->SetActive(false); }});
     }
     fade->Restart();
 }
 
-void SubLoading::ShowLeaveButton(bool offers) {
-    constexpr double kPatience = 3;  // seconds: most lines are back by then
-    _offer.Stop();
+// The button appears after a delay, because most connections are restored before that.
+void SubLoading::ShowLeaveButton(bool isOffered) {
+    constexpr double kDelay = 3;  // seconds
+    _showButtonLater.Stop();
     if (!_leave) return;
     _leave->SetActive(false);
-    if (offers) _offer = CallLater(kPatience, {this, [this] { _leave->SetActive(true); }});
+    if (isOffered) _showButtonLater = CallLater(kDelay, {this, [this] { _leave->SetActive(true); }});
 }
 
 void SubLoading::Leave() {

@@ -1,10 +1,12 @@
-// The veil over everything while the program waits. Whoever waits holds it, and it says what for, from scene
-// to scene:
+// A loading overlay with a message. It covers the screen and takes all touches while the client waits for
+// something, also when the scene changes meanwhile.
 //
-//     _loading = SubLoading::HoldFor(UILabelEx::GetString(1200));  // until _loading is reset or gone
+//     // The overlay stays until _loading is reset or destroyed:
+//     _loading = SubLoading::Show(UILabelEx::GetString(text_id::kLoading));
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "engine/core/coroutine.h"
@@ -14,25 +16,28 @@ class SubLoading : public engine::Component {
 public:
     using Handle = std::shared_ptr<const void>;
 
-    engine::Ref<engine::SceneObject> _leave;
+    engine::Ref<engine::SceneObject> _leave;  // button that leads to the login
     HAS_FIELDS(SubLoading)
 
+    // The overlay stays until all handles are released.
     [[nodiscard]] static Handle Show(const std::string& text);
-    // For a line that is being mended. That may take long, so the veil offers a way out, which works although
-    // nothing else does.
+    // For a lost connection that is being restored. That may take long, so the overlay also offers a button
+    // that leads to the login.
     [[nodiscard]] static Handle ShowReconnecting();
-    static void Clear();   // frees the player, whoever still waits
-    static void Update();  // in each frame
+    static void Clear();   // hides the overlay, although handles are still held
+    static void Update();  // has to be called in each frame
     static bool IsVisible();
 
-    void Leave();   // to the login
-    void OnBack();  // the back key: the same, but in a match it is pressed for the menu
+    void Leave();   // returns to the login
+    void OnBack();  // handles the back key: does the same, except in a match, where the key opens the menu
 
 private:
     struct Reason;
     struct State;
 
-    void ShowLeaveButton(bool offers);
+    static engine::Ref<engine::SceneObject> CreateOverlay();
+    static void FadeTo(const engine::Ref<engine::SceneObject>& overlay, const std::optional<Reason>& reason);
+    void ShowLeaveButton(bool isOffered);
 
-    engine::CoroutineHandle _offer;
+    engine::CoroutineHandle _showButtonLater;
 };

@@ -13,10 +13,12 @@ FIELDS(UIButtonContainer, void, trigg, ButtonLable, _NormalColor, _HoverColor, _
        _DisableColor, _enable, _ContainWidget, _OnHoverEvent, _OnClickEvent, _OnSelectedEvent)
 REGISTER_COMPONENT(UIButtonContainer)
 
+// Connects the button with its touch area. An area on the same object calls OnHover and OnPress without that.
 void UIButtonContainer::OnCreated() {
     if (!trigg) trigg = Owner().Get<TouchArea>();
     if (trigg && !_enable) trigg->SetEnabled(false);
-    if (trigg && &trigg->Owner() != &Owner()) {
+    const bool isOnOtherObject = trigg && &trigg->Owner() != &Owner();
+    if (isOnOtherObject) {
         trigg->onHover.Add({this, [this] { OnHover(true); }});
         trigg->onHoverEnd.Add({this, [this] { OnHover(false); }});
         trigg->onPress.Add({this, [this] { OnPress(true); }});
@@ -30,21 +32,32 @@ void UIButtonContainer::OnDeactivated() {
 }
 
 const Colour& UIButtonContainer::ColourOf(ButtonEventType type) const {
-    static constexpr Colour UIButtonContainer::* colours[] = {
-        &UIButtonContainer::_NormalColor, &UIButtonContainer::_ClickColor, &UIButtonContainer::_HoverColor,
-        &UIButtonContainer::_SelectedColor, &UIButtonContainer::_DisableColor};
-    return this->*colours[type];
-}
-
-void UIButtonContainer::SetContainersColor(ButtonEventType type) {
-    _lastSetType = type;
-    for (const auto& widget : _ContainWidget) {
-        const auto own = std::ranges::find(widget.ColorSetting, type, &ColorByEventType::_type);
-        if (widget.Target)
-            widget.Target->colour = own == widget.ColorSetting.end() ? ColourOf(type) : own->_Color;
+    switch (type) {
+        case Click:
+            return _ClickColor;
+        case Hover:
+            return _HoverColor;
+        case Selected:
+            return _SelectedColor;
+        case Disable:
+            return _DisableColor;
+        default:
+            return _NormalColor;
     }
 }
 
+// Gives all widgets their colours for a state of the button.
+void UIButtonContainer::SetContainersColor(ButtonEventType type) {
+    _lastSetType = type;
+    for (const auto& widget : _ContainWidget) {
+        if (!widget.Target) continue;
+        const auto widgetColour = std::ranges::find(widget.ColorSetting, type, &ColorByEventType::_type);
+        const bool hasOwnColour = widgetColour != widget.ColorSetting.end();
+        widget.Target->colour = hasOwnColour ? widgetColour->_Color : ColourOf(type);
+    }
+}
+
+// Phones have no mouse, so nothing hovers there.
 void UIButtonContainer::OnHover(bool isOver) {
     const bool isPhone = ServiceManager::Instance().servicePlatform != eServicePlatform::webgl;
     if (isPhone || !_enable) return;
@@ -52,12 +65,14 @@ void UIButtonContainer::OnHover(bool isOver) {
     if (isOver) _OnHoverEvent();
 }
 
+// The button reacts when the finger is lifted, not when it touches the button.
 void UIButtonContainer::OnPress(bool isClick) {
     if (!_enable) return;
     if (!_isSelected) SetContainersColor(isClick ? Click : Normal);
     if (!isClick) _OnClickEvent();
 }
 
+// Selects or deselects the button. Both raise the event.
 void UIButtonContainer::SetSelect(bool isSelected) {
     if (!_enable) return;
     _OnSelectedEvent();
@@ -77,6 +92,6 @@ void UIButtonContainer::SetEnable(bool enable, bool select) {
 void UIButtonContainer::SetText(const std::string& text) {
     if (ButtonLable) ButtonLable->SetText(text);
 }
-void UIButtonContainer::SetText(int text) {
-    if (ButtonLable) ButtonLable->SetStringID(text);
+void UIButtonContainer::SetText(int textId) {
+    if (ButtonLable) ButtonLable->SetStringID(textId);
 }

@@ -1,4 +1,4 @@
-// A button that colours several widgets by its state and can stay selected.
+// A button that can stay selected, like a tab. It colours several widgets according to its state.
 #pragma once
 
 #include <vector>
@@ -17,11 +17,11 @@ public:
     };
     struct WidgetColorInfomation {
         engine::Ref<engine::Widget> Target;
-        std::vector<ColorByEventType> ColorSetting;  // what it leaves out is the container's
+        std::vector<ColorByEventType> ColorSetting;  // for other states, the container's colours are used
         HAS_FIELDS(WidgetColorInfomation)
     };
 
-    engine::Ref<engine::TouchArea> trigg;  // none is its own object's
+    engine::Ref<engine::TouchArea> trigg;  // the area that reacts to touches; null: that of the same object
     engine::Ref<UILabelEx> ButtonLable;
     engine::Colour _NormalColor{0, 0, 0, 1}, _HoverColor{0, 0, 0, 1}, _ClickColor{0, 0, 0, 1},
         _SelectedColor{0, 0, 0, 1}, _DisableColor{0.5f, 0.5f, 0.5f, 1};
@@ -34,7 +34,7 @@ public:
     void SetSelect(bool isSelected);
     void SetEnable(bool enable, bool select);
     void SetText(const std::string& text);
-    void SetText(int text);  // a number of the string table
+    void SetText(int textId);
 
     void OnHover(bool isOver) override;
     void OnPress(bool isClick) override;
@@ -46,5 +46,5 @@ private:
     const engine::Colour& ColourOf(ButtonEventType type) const;
 
     bool _isSelected = false;
-    ButtonEventType _lastSetType = Normal;
+    ButtonEventType _lastSetType = Normal;  // the state whose colours are visible
 };

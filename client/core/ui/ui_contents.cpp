@@ -15,41 +15,48 @@ REGISTER_COMPONENT(UiContents)
 
 namespace {
 
-constexpr int kOverPages = 300;  // higher than the lists that fold out of a page
-constexpr int kOverPopup = 50;   // higher than what a popup holds
+constexpr int kMinPopupDepth = 300;      // in front of pages and their drop-down lists
+constexpr int kDepthBetweenPopups = 50;  // in front of everything that belongs to the popup below
 
-// Over all pages and popups that are open.
+bool IsVisible(const UiContents& page) { return page.contentsRoot && page.contentsRoot->Owner().IsActive(); }
+
+// The depth that puts a popup in front of all pages and popups that are open.
 int DepthOfPopup(const SceneObject& popup) {
-    int depth = kOverPages;
+    int depth = kMinPopupDepth;
     if (!popup.Parent()) return depth;
-    for (const auto& other : popup.Parent()->FindAllInDescendants<UiContents>(ObjectFilter::Active))
-        if (&other->Owner() != &popup && other->contentsRoot && other->contentsRoot->Owner().IsActive())
-            if (const auto page = other->Owner().Get<Widget>())
-                depth = std::max(depth, page->depth + kOverPopup);
+    for (const auto& page : popup.Parent()->FindAllInDescendants<UiContents>(ObjectFilter::Active)) {
+        if (&page->Owner() == &popup || !IsVisible(*page)) continue;
+        if (const auto widget = page->Owner().Get<Widget>())
+            depth = std::max(depth, widget->depth + kDepthBetweenPopups);
+    }
     return depth;
 }
 
 }  // namespace
 
-void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) { _block = std::move(block); }
+void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) {
+    _inputBlock = std::move(block);
+}
 
+// Brings the page to the front and shows it.
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _showStartFunc = std::move(showStartFunc);
     if (contentsInfo) {
         if (contentsInfo->CloseUiEvent.Alive())
             _hideStartFunc.push_back(std::exchange(contentsInfo->CloseUiEvent, {}));
-        if (const auto page = Owner().Get<Widget>())
-            page->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());
-        if (const auto pages = Owner().Parent())
-            Owner().SetSiblingIndex(pages->ChildCount());  // of equals the last lies on top
+        if (const auto widget = Owner().Get<Widget>())
+            widget->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());
+        // Among pages of the same depth, the last sibling is in front.
+        if (const auto parent = Owner().Parent()) Owner().SetSiblingIndex(parent->ChildCount());
     }
     Show();
 }
 
+// Fades the page in from its current opacity. Returns false if the page is visible already.
 bool UiContents::Show() {
     const Ref<SceneObject> root = &contentsRoot->Owner();
-    const bool shows = root->IsLocallyActive() && contentsRoot->from == 0 && contentsRoot->to == 1;
-    if (shows) {  // it has faded in from nothing before, and not out again
+    const bool hasFadedInFully = contentsRoot->from == 0 && contentsRoot->to == 1;
+    if (root->IsLocallyActive() && hasFadedInFully) {
         OnFinishedShowTween();
         return false;
     }
@@ -60,12 +67,13 @@ bool UiContents::Show() {
     contentsRoot->from = contentsRoot->Value();
     contentsRoot->to = 1;
     contentsRoot->Restart();
-    std::exchange(_showStartFunc, {})();
+    const Handler<> onShowStart = std::exchange(_showStartFunc, {});
+    onShowStart();
     return true;
 }
 
 void UiContents::OnFinishedShowTween() {
-    _block.Release();
+    _inputBlock.Release();
     contentsRoot->finished.Clear();
 }
 
@@ -74,17 +82,20 @@ void UiContents::Exit() {
     Hide();
 }
 
+// Fades the page out from its current opacity, and notifies everyone who waits for that.
 void UiContents::Hide() {
-    const auto gone = [this] {
+    const auto onHidden = [this] {
         contentsRoot->Owner().SetActive(false);
-        for (const auto& handler : std::exchange(_hideStartFunc, {})) handler();
+        const auto handlers = std::exchange(_hideStartFunc, {});
+        for (const auto& handler : handlers) handler();
     };
-    contentsRoot->finished.Set({this, gone});
+    contentsRoot->finished.Set({this, onHidden});
     contentsRoot->from = contentsRoot->Value();
     contentsRoot->to = 0;
     contentsRoot->Restart();
 }
 
+// Places the widgets that are anchored to the edges of the lobby's camera.
 void UiContents::InitAnchor() {
     for (const auto& anchor : uiAnchors) {
         if (!anchor) continue;
@@ -95,10 +106,14 @@ void UiContents::InitAnchor() {
     }
 }
 
+// Keeps the widgets at the left and right side of the screen away from notches.
 void UiContents::AttachSafeArea() {
     using Side = ScreenAnchor::Side;
-    for (const auto& anchor : uiAnchors)
-        if (anchor && anchor->side <= Side::BottomRight && anchor->side != Side::Top &&
-            !anchor->Owner().Get<AnchorSafeArea>())
-            anchor->Owner().Add<AnchorSafeArea>();
+    const auto isAtLeftOrRight = [](Side side) {
+        return side != Side::Top && side != Side::Bottom && side != Side::Centre;
+    };
+    for (const auto& anchor : uiAnchors) {
+        if (!anchor || !isAtLeftOrRight(anchor->side)) continue;
+        if (!anchor->Owner().Get<AnchorSafeArea>()) anchor->Owner().Add<AnchorSafeArea>();
+    }
 }

@@ -1,4 +1,5 @@
-// A page of the lobby: made once, then shown and hidden.
+// Base class of the lobby's pages. A page is created when it opens for the first time, and only hidden when
+// it closes.
 #pragma once
 
 #include <vector>
@@ -11,20 +12,21 @@ struct ContentsInfo;
 
 class UiContents : public engine::Component {
 public:
-    std::string contentsKey;                       // as the lobby's table has it
-    engine::Ref<engine::AlphaTween> contentsRoot;  // fades the page; its object is active while one sees it
+    std::string contentsKey;  // key in the lobby's list of pages
+    // Fades the page in and out. The tween's object is active while the page is visible.
+    engine::Ref<engine::AlphaTween> contentsRoot;
     std::vector<engine::Ref<engine::ScreenAnchor>> uiAnchors;
     HAS_FIELDS(UiContents)
 
-    void BlockInputUntilShown(
-        IgnoreUiEventManager::InputBlock block);  // until the page has faded in, or is gone
+    // Releases `block` when the page has faded in, or is closed or destroyed.
+    void BlockInputUntilShown(IgnoreUiEventManager::InputBlock block);
 
-    // The handler runs when the page begins to show; not if it shows already.
+    // Opens the page. `showStartFunc` is called when it starts to fade in, but not if it is visible already.
     virtual void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc);
-    virtual bool Show();  // answers whether it began to show
-    virtual void Exit();
-    virtual void Hide();
-    void AttachSafeArea();  // what hangs at the sides keeps clear of a notch from now on
+    virtual bool Show();    // starts to fade in; returns false if the page is visible already
+    virtual void Exit();    // closes the page
+    virtual void Hide();    // fades out
+    void AttachSafeArea();  // keeps widgets at the sides of the screen away from notches
 
 protected:
     void InitAnchor();
@@ -32,7 +34,7 @@ protected:
 private:
     void OnFinishedShowTween();
 
-    IgnoreUiEventManager::InputBlock _block;
+    IgnoreUiEventManager::InputBlock _inputBlock;
     engine::Handler<> _showStartFunc;
-    std::vector<engine::Handler<>> _hideStartFunc;
+    std::vector<engine::Handler<>> _hideStartFunc;  // called when the page has faded out
 };

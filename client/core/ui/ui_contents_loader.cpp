@@ -21,124 +21,150 @@ void UiContentsLoader::OnCreated() {
     if (tweenAlpha) tweenAlpha->Owner().SetActive(false);
 }
 
+namespace {
+
+// Remembers how the page is to be opened, and blocks touches until it is visible.
+void SetRequest(UiContentsLoader::openContentsInfo& page, ContentsInfo contentsInfo) {
+    page.contentsInfo = std::move(contentsInfo);
+    page.block = IgnoreUiEventManager::BlockInput(page.contentsInfo.contentsKey);
+}
+
+}  // namespace
+
+// Opens a page. A main page closes the previous one first. If the page is on top already, it only gets its
+// new arguments.
 void UiContentsLoader::Load(ContentsInfo contentsInfo, Handler<> onNext) {
     const std::string key = contentsInfo.contentsKey;
     const Handler<> showStart = onNext.Alive() ? onNext : Handler<>(this, &UiContentsLoader::HideDownloadUI);
-    const auto opens = [&](const Open& open) {
-        open->contentsInfo = std::move(contentsInfo);
-        open->block = IgnoreUiEventManager::BlockInput(key);
-    };
-
-    if (!activeContentsList.empty() && activeContentsList.back()->contentsInfo.contentsKey == key) {
-        const Open top = activeContentsList.back();
-        opens(top);
-        if (top->ui) Enter(*top, showStart);
+    const bool isOnTop =
+        !activeContentsList.empty() && activeContentsList.back()->contentsInfo.contentsKey == key;
+    if (isOnTop) {
+        const PageRef page = activeContentsList.back();
+        SetRequest(*page, std::move(contentsInfo));
+        if (page->ui) Enter(*page, showStart);  // otherwise it is still being downloaded
         return;
     }
 
     openContentsKey = key;
     if (contentsInfo.IsMain()) ExitTopContents(true);
-    const auto known = std::ranges::find_if(
-        contentsContainer, [&](const Open& open) { return open->contentsInfo.contentsKey == key; });
-    const Open open = known != contentsContainer.end() ? *known : std::make_shared<openContentsInfo>();
-    if (known == contentsContainer.end()) contentsContainer.push_back(open);
-    opens(open);
-    activeContentsList.push_back(open);
-    if (open->ui) return Enter(*open, showStart);
+    const PageRef page = FindOrAddPage(key);
+    SetRequest(*page, std::move(contentsInfo));
+    activeContentsList.push_back(page);
+    if (page->ui)
+        Enter(*page, showStart);
+    else
+        Download(page, std::move(onNext));
+}
 
+// Pages stay in memory when they are closed, so that they open faster the next time.
+UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& contentsKey) {
+    const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == contentsKey; };
+    const auto known = std::ranges::find_if(contentsContainer, hasKey);
+    if (known != contentsContainer.end()) return *known;
+    return contentsContainer.emplace_back(std::make_shared<openContentsInfo>());
+}
+
+void UiContentsLoader::Download(const PageRef& page, Handler<> onNext) {
+    constexpr int kPriority = 256;  // the priority of ordinary content
+    const std::string key = page->contentsInfo.contentsKey;
     ShowDownloadUI();
-    const auto arrived = [this, open, onNext] {
-        OnLoadDone(open);
-        if (open->ui) onNext();
+    const auto onLoaded = [this, page, onNext] {
+        OnLoadDone(page);
+        if (page->ui) onNext();
     };
-    Define::QivDataLoader()->LoadResourceBundle(key, {this, arrived}, 256);
+    Define::QivDataLoader()->LoadResourceBundle(key, {this, onLoaded}, kPriority);
 }
 
-void UiContentsLoader::Enter(openContentsInfo& open, Handler<> showStart) {
-    open.ui->BlockInputUntilShown(std::move(open.block));
-    open.ui->Enter(&open.contentsInfo, std::move(showStart));
+void UiContentsLoader::Enter(openContentsInfo& page, Handler<> showStart) {
+    page.ui->BlockInputUntilShown(std::move(page.block));
+    page.ui->Enter(&page.contentsInfo, std::move(showStart));
 }
 
-void UiContentsLoader::OnLoadDone(const Open& open) {
-    const std::string& key = open->contentsInfo.contentsKey;
-    const bool wanted = key == openContentsKey && std::ranges::count(activeContentsList, open) > 0;
-    if (!open->ui) {
-        if (const auto page = Define::QivDataLoader()->GetAsset<Template>(key)) {
-            page->root->SetActive(false);
-            open->ui = page->Copy(&Owner())->FindInDescendants<UiContents>();
+// Creates a page whose layout has been downloaded, and shows it unless the player has requested another page
+// since. If the download has failed, the player is told, and the previous page stays open.
+void UiContentsLoader::OnLoadDone(const PageRef& page) {
+    const std::string& key = page->contentsInfo.contentsKey;
+    const bool isStillRequested = key == openContentsKey && std::ranges::count(activeContentsList, page) > 0;
+    if (!page->ui) {
+        if (const auto layout = Define::QivDataLoader()->GetAsset<Template>(key)) {
+            layout->root->SetActive(false);  // the copy stays hidden until Enter shows it
+            page->ui = layout->Copy(&Owner())->FindInDescendants<UiContents>();
         }
     }
-    if (wanted && open->ui) return Enter(*open, {this, &UiContentsLoader::HideDownloadUI});
-    open->block.Release();
-    if (open->ui) return;
-    // There is nothing to show: the player goes on where he was.
-    QivLog::LogError("no page " + key);
-    MessageManager::ShowError(text_id::kConnectionFailed, 2);
-    std::erase(activeContentsList, open);
+    if (isStillRequested && page->ui) return Enter(*page, {this, &UiContentsLoader::HideDownloadUI});
+    page->block.Release();
+    if (page->ui) return;
+    QivLog::LogError("can't load the page " + key);
+    constexpr float kMessageDuration = 2;  // seconds
+    MessageManager::ShowError(text_id::kConnectionFailed, kMessageDuration);
+    std::erase(activeContentsList, page);
     HideDownloadUI();
 }
 
 // ---- closing ----
 
-void UiContentsLoader::Close(Open open) {
-    open->block.Release();
-    if (open->ui) open->ui->Exit();
-    const auto lowest = std::ranges::find(activeContentsList, open);
-    if (lowest != activeContentsList.end()) activeContentsList.erase(lowest);
+void UiContentsLoader::Close(PageRef page) {
+    page->block.Release();
+    if (page->ui) page->ui->Exit();
+    const auto position = std::ranges::find(activeContentsList, page);
+    if (position != activeContentsList.end()) activeContentsList.erase(position);
 }
 
+bool UiContentsLoader::IsPopupOnTop() const {
+    return !activeContentsList.empty() && activeContentsList.back()->contentsInfo.IsPopup();
+}
+bool UiContentsLoader::IsAddonOnTop() const {
+    return !activeContentsList.empty() && activeContentsList.back()->contentsInfo.IsAddon();
+}
+
+// Closes only the popup on top, or the top page with everything that lies on it.
 int UiContentsLoader::ExitTopContents(bool _popupClear) {
-    const auto& open = activeContentsList;
-    const auto onTop = [&](bool (ContentsInfo::*is)() const) {
-        return !open.empty() && (open.back()->contentsInfo.*is)();
-    };
-    if (!_popupClear && onTop(&ContentsInfo::IsPopup)) {
+    if (!_popupClear && IsPopupOnTop()) {
         CloseTop();
     } else {
-        while (onTop(&ContentsInfo::IsPopup)) CloseTop();
-        while (onTop(&ContentsInfo::IsAddon)) CloseTop();
-        if (!open.empty()) CloseTop();
+        while (IsPopupOnTop()) CloseTop();
+        while (IsAddonOnTop()) CloseTop();
+        if (!activeContentsList.empty()) CloseTop();
     }
-    return static_cast<int>(open.size());
+    return static_cast<int>(activeContentsList.size());
 }
 
 void UiContentsLoader::ExitAddedContents() {
-    const auto& open = activeContentsList;
-    if (!open.empty() && open.back()->contentsInfo.IsPopup()) return CloseTop();
-    while (!open.empty() && open.back()->contentsInfo.IsAddon()) CloseTop();
+    if (IsPopupOnTop()) return CloseTop();
+    while (IsAddonOnTop()) CloseTop();
 }
 
 void UiContentsLoader::CloseContentsByContentsKey(const std::string& _contentsKey) {
-    const auto found = std::ranges::find_if(
-        activeContentsList, [&](const Open& open) { return open->contentsInfo.contentsKey == _contentsKey; });
-    if (found != activeContentsList.end()) Close(*found);
+    const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == _contentsKey; };
+    const auto page = std::ranges::find_if(activeContentsList, hasKey);
+    if (page != activeContentsList.end()) Close(*page);
 }
 
-// ---- what is open ----
+// ---- open pages ----
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::GetCurrentActiveContents() const {
     return activeContentsList.empty() ? nullptr : activeContentsList.back().get();
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::GetMainContents() const {
-    for (auto open = activeContentsList.rbegin(); open != activeContentsList.rend(); ++open)
-        if ((*open)->contentsInfo.IsMain()) return open->get();
+    for (auto page = activeContentsList.rbegin(); page != activeContentsList.rend(); ++page)
+        if ((*page)->contentsInfo.IsMain()) return page->get();
     return activeContentsList.empty() ? nullptr : activeContentsList.front().get();
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::IsOpenPopup() const {
-    for (auto open = activeContentsList.rbegin(); open != activeContentsList.rend(); ++open)
-        if ((*open)->contentsInfo.IsPopup()) return open->get();
+    for (auto page = activeContentsList.rbegin(); page != activeContentsList.rend(); ++page)
+        if ((*page)->contentsInfo.IsPopup()) return page->get();
     return nullptr;
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::GetContent(eLoadContents cont) const {
-    for (const Open& open : activeContentsList)
-        if (open->contentsInfo.openEvent == cont && open->ui) return open.get();
+    for (const PageRef& page : activeContentsList)
+        if (page->contentsInfo.openEvent == cont && page->ui) return page.get();
     return nullptr;
 }
 
-// ---- the loading mark ----
+// ---- the loading indicator ----
 
 void UiContentsLoader::ShowDownloadUI() {
     if (!tweenAlpha) return;

@@ -1,6 +1,5 @@
-// Opens the lobby's pages and keeps the stack of those that are open.
-//
-// From the request until a page has faded in the player can't press anything else.
+// Opens the pages of the lobby, downloads them if necessary, and keeps the stack of open pages. Touches are
+// blocked from the request until the page has faded in.
 #pragma once
 
 #include <memory>
@@ -13,38 +12,45 @@
 class UiContentsLoader : public engine::Component {
 public:
     struct openContentsInfo {
-        ContentsInfo contentsInfo;               // of its last opening
-        IgnoreUiEventManager::InputBlock block;  // until the page is there and takes it over
-        engine::Ref<UiContents> ui;              // none until then
+        ContentsInfo contentsInfo;               // how the page was opened last
+        IgnoreUiEventManager::InputBlock block;  // held until the page is loaded, then passed on to the page
+        engine::Ref<UiContents> ui;              // the page; null until it is loaded
     };
 
-    engine::Ref<engine::AlphaTween> tweenAlpha;  // of the loading mark
+    engine::Ref<engine::AlphaTween> tweenAlpha;  // fades the loading indicator
     HAS_FIELDS(UiContentsLoader)
 
+    // Opens a page. `onNext` is called when the page is there.
     void Load(ContentsInfo contentsInfo, engine::Handler<> onNext = {});
 
-    int ExitTopContents(bool _popupClear);  // with what lies on it; answers how many stay open
-    void ExitAddedContents();               // the top popup, or the add-ons on top
+    // Closes the popup on top. If there is none, or `_popupClear` is true, closes the top page with all its
+    // popups and add-ons. Returns the number of pages that stay open.
+    int ExitTopContents(bool _popupClear);
+    void ExitAddedContents();  // closes the popup on top, otherwise all add-ons on top
     void CloseContentsByContentsKey(const std::string& _contentsKey);
 
-    // None if there is no such page.
-    const openContentsInfo* GetCurrentActiveContents() const;  // the top one
-    const openContentsInfo* GetMainContents() const;           // without what lies on it
-    const openContentsInfo* IsOpenPopup() const;
+    // The following functions return null if no such page is open.
+    const openContentsInfo* GetCurrentActiveContents() const;  // the page on top
+    const openContentsInfo* GetMainContents() const;  // the top page that is neither popup nor add-on
+    const openContentsInfo* IsOpenPopup() const;      // the top popup
     const openContentsInfo* GetContent(eLoadContents cont) const;
 
 private:
-    using Open = std::shared_ptr<openContentsInfo>;
+    using PageRef = std::shared_ptr<openContentsInfo>;
 
     void OnCreated() override;
-    void OnLoadDone(const Open& open);
-    static void Enter(openContentsInfo& open, engine::Handler<> showStart);
-    void Close(Open open);
+    PageRef FindOrAddPage(const std::string& contentsKey);
+    void Download(const PageRef& page, engine::Handler<> onNext);
+    void OnLoadDone(const PageRef& page);
+    static void Enter(openContentsInfo& page, engine::Handler<> showStart);
+    void Close(PageRef page);
     void CloseTop() { Close(activeContentsList.back()); }
+    bool IsPopupOnTop() const;
+    bool IsAddonOnTop() const;
     void ShowDownloadUI();
     void HideDownloadUI();
 
-    std::string openContentsKey;           // asked for last
-    std::vector<Open> contentsContainer;   // every page opened so far
-    std::vector<Open> activeContentsList;  // the open ones, the top one last
+    std::string openContentsKey;              // the page that was requested last
+    std::vector<PageRef> contentsContainer;   // all pages that were opened so far
+    std::vector<PageRef> activeContentsList;  // the open pages; the last one is on top
 };

@@ -19,19 +19,20 @@ REGISTER_COMPONENT(UIDropDownScroll)
 
 namespace {
 
-struct OpenOne {
+struct State {
     Ref<UIDropDown> _sCurrent;
 };
-Ref<UIDropDown>& Current() { return ProcessState::Of<OpenOne>()._sCurrent; }
+Ref<UIDropDown>& OpenList() { return ProcessState::Of<State>()._sCurrent; }  // null if all are closed
 
 }  // namespace
 
-// ---- a line ----
+// ---- lines ----
 
 void UIDropDownElement::OnCreated() {
     if (Clickable) Clickable->onClick.Add({this, &UIDropDownElement::OnClick});
 }
 
+// Shows a text, a texture and a sprite, as far as the line has widgets for them.
 void UIDropDownElement::SetValue(const std::string& text, int TextID, const std::string& TexturPath,
                                  const std::string& spriteName) {
     if (NameLable) NameLable->SetText(text);
@@ -47,54 +48,48 @@ void UIDropDownElement::SetValue(const std::string& text, int TextID, const std:
 
 // ---- the list ----
 
+// Fills the list with the lines of the layout, unless other code has set lines before.
 void UIDropDown::OnCreated() {
-    if (std::exchange(isInited, true)) return;
+    if (isInited) return;
+    isInited = true;
     if (CurrentHold && CurrentHold->Clickable && CurrentHold->Clickable != DropDownButton)
         CurrentHold->Clickable->SetEnabled(false);
-    if (DropDowns.empty()) SetLine(Values);  // unless somebody was quicker
+    if (DropDowns.empty()) SetLine(Values);
     if (DropDownButton) DropDownButton->onClick.Add({this, &UIDropDown::OnClickDownButton});
     SetInteractable(Interactable);
 }
 
-// Who is led away from an open list finds it closed when he comes back.
+// Closes the list at once, without an animation, when its page is hidden.
 void UIDropDown::OnDeactivated() {
-    _backKey.Release();
-    if (Current() != this) return;
-    Current() = nullptr;
+    _issueToken.Release();
+    if (OpenList() != this) return;
+    OpenList() = nullptr;
     for (const auto& line : DropDowns)
         if (line) line->Owner().SetActive(false);
 }
 
-// A touch beside it closes it.
+// The back key closes the list, and so does a touch outside of it. Such a touch moves the focus to another
+// object.
 void UIDropDown::OnFrame() {
-    if (_backKey.TryConsumeBackKey()) return Toggle(false);
-    if (Current() != this || !Ui::current || Ui::current->Selected() == selectedBefore) return;
-    const auto& selected = Ui::current->Selected();
-    if (!selected || selected->FindInAncestors<UIDropDown>() != this) Toggle(false);
+    if (_issueToken.TryConsumeBackKey()) return Toggle(false);
+    if (OpenList() != this || !Ui::current) return;
+    const Ref<SceneObject> selected = Ui::current->Selected();
+    if (selected == selectedBefore) return;
+    const bool isInsideList = selected && selected->FindInAncestors<UIDropDown>() == this;
+    if (!isInsideList) Toggle(false);
 }
 
+// Replaces the lines. The objects of the old lines are reused in the same order.
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
-    if (!std::exchange(hasCollectedLines, true) && DropDownsRoot)
-        pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
-    if (Current() == this) Toggle(false);  // it closes
-    for (const auto& line : DropDowns) line->Owner().SetActive(false);
-    pool.insert(pool.begin(), DropDowns.begin(), DropDowns.end());  // each keeps its place
+    if (!hasCollectedLines && DropDownsRoot) pool = DropDownsRoot->FindAllInDescendants<UIDropDownElement>();
+    hasCollectedLines = true;
+    if (OpenList() == this) Toggle(false);
+    for (const LineRef& line : DropDowns) line->Owner().SetActive(false);
+    pool.insert(pool.begin(), DropDowns.begin(), DropDowns.end());
     DropDowns.clear();
     Values = std::move(values);
     for (const DropDownValue& value : Values) {
-        Ref<UIDropDownElement> line;
-        if (!pool.empty()) {
-            line = pool.front();
-            pool.erase(pool.begin());
-        } else {
-            const auto& like = DropDowns.empty() ? CurrentHold : DropDowns.front();
-            line = Copy(&like->Owner(), DropDownsRoot)->Get<UIDropDownElement>();
-            if (line->Clickable) line->Clickable->SetEnabled(true);
-            line->Owner().SetLocalPosition({0, 0, 0});
-            std::string& name = line->Owner().name;  // entry1, entry2, …
-            name.resize(name.find_last_not_of("0123456789") + 1);
-            name += std::to_string(DropDowns.size() + 1);
-        }
+        const LineRef line = TakeLine();
         line->Owner().SetActive(false);
         line->idx = static_cast<int>(DropDowns.size());
         line->dele = {this, &UIDropDown::onClickDorpDownElement};
@@ -104,39 +99,65 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
     SetInteractable(Interactable);
 }
 
+UIDropDown::LineRef UIDropDown::TakeLine() {
+    if (pool.empty()) return CreateLine();
+    const LineRef line = pool.front();
+    pool.erase(pool.begin());
+    return line;
+}
+
+// Copies the first line, or the header if there are no lines. Each copy gets the next number in its name,
+// like "line3".
+UIDropDown::LineRef UIDropDown::CreateLine() {
+    const LineRef& original = DropDowns.empty() ? CurrentHold : DropDowns.front();
+    const LineRef line = Copy(&original->Owner(), DropDownsRoot)->Get<UIDropDownElement>();
+    if (line->Clickable) line->Clickable->SetEnabled(true);  // the header's area may be disabled
+    line->Owner().SetLocalPosition({0, 0, 0});
+    std::string& name = line->Owner().name;
+    const std::size_t lengthWithoutNumber = name.find_last_not_of("0123456789") + 1;
+    name.resize(lengthWithoutNumber);
+    name += std::to_string(DropDowns.size() + 1);
+    return line;
+}
+
+// Opens or closes the list.
 void UIDropDown::Toggle(bool open) {
-    open ? _backKey.Acquire() : _backKey.Release();
-    Current() = open ? this : nullptr;
+    if (open)
+        _issueToken.Acquire();
+    else
+        _issueToken.Release();
+    OpenList() = open ? this : nullptr;
     selectedBefore = open && Ui::current ? Ui::current->Selected() : nullptr;
-    for (const auto& line : DropDowns)
+    for (const LineRef& line : DropDowns)
         if (line->_chosen) line->_chosen->SetActive(line->ToString() == CurrentHold->ToString());
     ShowDropDown(open);
 }
 
 void UIDropDown::OnClickDownButton() {
-    const Ref<UIDropDown> before = Current();
-    if (before) before->Toggle(false);
-    if (before != this) Toggle(true);
+    const Ref<UIDropDown> previousList = OpenList();
+    if (previousList) previousList->Toggle(false);
+    if (previousList != this) Toggle(true);
 }
 
+// Slides the lines out below the header, or back behind it.
 void UIDropDown::ShowDropDown(bool _show) {
-    const float height = CurrentHold && CurrentHold->BG ? CurrentHold->BG->UpdateSize().y : 0;
+    const float lineHeight = CurrentHold && CurrentHold->BG ? CurrentHold->BG->UpdateSize().y : 0;
     for (std::size_t i = 0; i < DropDowns.size(); ++i) {
         const auto& line = DropDowns[i];
         line->Owner().SetActive(true);
-        const auto& slide = line->PositionTween;
-        if (!slide) continue;
-        slide->duration = OpenTime;
-        slide->from = slide->Value();
-        slide->to = {0, _show ? -height * static_cast<float>(i + 1) : 0, 0};
-        slide->finished.Clear();
-        if (!_show) slide->finished.Set({line.Get(), [line] { line->Owner().SetActive(false); }});
-        slide->Restart();
+        const auto& slideTween = line->PositionTween;
+        if (!slideTween) continue;
+        slideTween->duration = OpenTime;
+        slideTween->from = slideTween->Value();
+        slideTween->to = {0, _show ? -lineHeight * static_cast<float>(i + 1) : 0, 0};
+        slideTween->finished.Clear();
+        if (!_show) slideTween->finished.Set({line.Get(), [line] { line->Owner().SetActive(false); }});
+        slideTween->Restart();
     }
 }
 
 void UIDropDown::onClickDorpDownElement(int idx) {
-    if (Current() != this) return;
+    if (OpenList() != this) return;
     ChangeIndex(idx);
     Toggle(false);
     OnValueChange(idx);
@@ -150,20 +171,23 @@ void UIDropDown::ChangeIndex(int idx) {
 
 void UIDropDown::SetInteractable(bool TF) {
     Interactable = TF;
-    if (!TF && Current() == this) Toggle(false);  // nobody could close it any more
-    const bool isChoice = TF && Values.size() > 1;
-    if (DropDownButton) DropDownButton->SetEnabled(isChoice);
-    if (_arrow) _arrow->SetActive(isChoice);
+    if (!TF && OpenList() == this) Toggle(false);  // otherwise the player couldn't close it any more
+    const bool canOpen = TF && Values.size() > 1;
+    if (DropDownButton) DropDownButton->SetEnabled(canOpen);
+    if (_arrow) _arrow->SetActive(canOpen);
 }
 
 int UIDropDown::GetIndexByText(const std::string& text) const {
-    const auto found = std::ranges::find_if(DropDowns, [&](auto& line) { return line->ToString() == text; });
+    const auto showsText = [&](const LineRef& line) { return line->ToString() == text; };
+    const auto found = std::ranges::find_if(DropDowns, showsText);
     return found == DropDowns.end() ? -1 : static_cast<int>(found - DropDowns.begin());
 }
 
 int UIDropDown::GetIndexByTextID(int TID) const {
-    const auto found = std::ranges::find_if(
-        DropDowns, [&](auto& line) { return line->NameLable && line->NameLable->stringID() == TID; });
+    const auto showsText = [&](const LineRef& line) {
+        return line->NameLable && line->NameLable->stringID() == TID;
+    };
+    const auto found = std::ranges::find_if(DropDowns, showsText);
     return found == DropDowns.end() ? -1 : static_cast<int>(found - DropDowns.begin());
 }
 

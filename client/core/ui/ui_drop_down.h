@@ -1,4 +1,5 @@
-// A list that slides out below its header. One is open at a time.
+// A drop-down list: a header shows the chosen line, and the lines slide out below it. Only one list is open
+// at a time.
 //
 //     regions->SetLine({{.spriteName = "label_northA"}, {.spriteName = "label_southA"}});
 //     regions->OnValueChange.Add({this, &Options::OnRegionDropdownValueChange});
@@ -14,16 +15,16 @@
 #include "engine/ui/scroll_view.h"
 #include "engine/ui/touch_area.h"
 
-// One line, or the header.
+// A line of the list. The header is a line too.
 class UIDropDownElement : public engine::Component {
 public:
     engine::Ref<UILabelEx> NameLable;
     engine::Ref<UITextureLoader> uiTextureLoader;
-    engine::Ref<engine::Widget> BG;  // as high as a line
+    engine::Ref<engine::Widget> BG;  // background; its height is the distance between lines
     engine::Ref<engine::TouchArea> Clickable;
     engine::Ref<engine::PositionTween> PositionTween;
     engine::Ref<engine::Sprite> _image;
-    engine::Ref<engine::SceneObject> _chosen;  // lies behind the line that the header shows
+    engine::Ref<engine::SceneObject> _chosen;  // marks the line that is chosen
     HAS_FIELDS(UIDropDownElement)
 
     void SetValue(const std::string& text, int TextID = -1, const std::string& TexturPath = "",
@@ -31,8 +32,8 @@ public:
     std::string ToString() const { return NameLable ? NameLable->text : ""; }
     void OnClick() { dele(idx); }
 
-    int idx = 0;
-    engine::Handler<int> dele;
+    int idx = 0;                // position in the list
+    engine::Handler<int> dele;  // called with `idx` when the player presses the line
 
 private:
     void OnCreated() override;
@@ -42,27 +43,27 @@ class UIDropDown : public engine::Component {
 public:
     struct DropDownValue {
         std::string text = {};
-        int TextID = -1;               // where there is no text
-        std::string TexturePath = {};  // a picture
+        int TextID = -1;               // used if `text` is empty
+        std::string TexturePath = {};  // name of the texture's asset
         std::string spriteName = {};
         int key = 0;
         HAS_FIELDS(DropDownValue)
     };
 
     engine::Ref<engine::TouchArea> DropDownButton;
-    engine::Ref<UIDropDownElement> CurrentHold;  // the header; lines are copies of it unless there are some
-    engine::Ref<engine::SceneObject> DropDownsRoot;
-    engine::Ref<engine::SceneObject> _arrow;  // says that there is something to choose
+    engine::Ref<UIDropDownElement> CurrentHold;      // the header
+    engine::Ref<engine::SceneObject> DropDownsRoot;  // parent of the lines
+    engine::Ref<engine::SceneObject> _arrow;         // only visible if there is more than one line
     std::vector<DropDownValue> Values;
-    float OpenTime = 0.5f;  // seconds
+    float OpenTime = 0.5f;  // seconds until the list is open
     bool Interactable = true;
     HAS_FIELDS(UIDropDown)
 
-    engine::Signal<int> OnValueChange;
+    engine::Signal<int> OnValueChange;  // the player has chosen this line
 
-    virtual void SetLine(std::vector<DropDownValue> values);  // a single one is no choice
-    void ChangeIndex(int idx);                                // shows it in the header and tells nobody
-    void SetInteractable(bool TF);
+    virtual void SetLine(std::vector<DropDownValue> values);  // replaces all lines
+    void ChangeIndex(int idx);                          // chooses a line without a call of OnValueChange
+    void SetInteractable(bool TF);                      // a list with fewer than two lines never opens
     int GetIndexByText(const std::string& text) const;  // -1 if no line shows it
     int GetIndexByTextID(int TID) const;
 
@@ -72,20 +73,24 @@ protected:
     void OnDeactivated() override;
     virtual void ShowDropDown(bool _show);
 
-    std::vector<engine::Ref<UIDropDownElement>> DropDowns;
+    using LineRef = engine::Ref<UIDropDownElement>;
+    std::vector<LineRef> DropDowns;  // the current lines
 
 private:
+    LineRef TakeLine();
+    LineRef CreateLine();
     void OnClickDownButton();
     void onClickDorpDownElement(int idx);
     void Toggle(bool open);
 
-    PopupManager::Token _backKey;  // it closes an open list first
-    std::vector<engine::Ref<UIDropDownElement>> pool;
-    bool isInited = false, hasCollectedLines = false;
-    engine::Ref<engine::SceneObject> selectedBefore;  // when it opened
+    PopupManager::Token _issueToken;  // held while the list is open, so that the back key closes it
+    std::vector<LineRef> pool;        // lines that aren't in use
+    bool isInited = false;
+    bool hasCollectedLines = false;                   // `pool` contains the lines of the layout
+    engine::Ref<engine::SceneObject> selectedBefore;  // the object that had the focus when the list opened
 };
 
-// The same with its lines in a scroll view.
+// A drop-down list whose lines are in a scroll view.
 class UIDropDownScroll : public UIDropDown {
 public:
     engine::Ref<engine::ScrollView> LitView;

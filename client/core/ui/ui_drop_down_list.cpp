@@ -14,6 +14,7 @@ METHODS(UIDropDownListElement, Clicked)
 REGISTER_COMPONENT(UIDropDownListElement)
 REGISTER_COMPONENT(UIDropDownList)
 
+// Connects the headers with the list, and shows the first line of each.
 void UIDropDownList::OnCreated() {
     for (std::size_t i = 0; i < elements.size(); ++i) {
         const auto& header = elements[i].TargetElement;
@@ -33,6 +34,7 @@ void UIDropDownList::closeDropdown() {
     CurrentSelect = -1;
 }
 
+// Opens the list of a header, or closes it if it is open.
 void UIDropDownList::ClickListner(int idx) {
     const bool wasOpen = idx == CurrentSelect;
     closeDropdown();
@@ -40,26 +42,32 @@ void UIDropDownList::ClickListner(int idx) {
     CurrentSelect = idx;
     DropDownGrid->Owner().SetPosition(elements[idx].TargetElement->Owner().Global().position);
     DropDownGrid->Owner().SetActive(true);
-    const auto& values = elements[idx].Values;
-    for (std::size_t i = 0; i < values.size(); ++i) {
-        if (i == Shows.size()) {
-            const auto line = Copy(&OriginObject->Owner(), &DropDownGrid->Owner());
-            line->name = std::to_string(i);
-            Shows.push_back(line->Get<UIDropDownElement>());
-        }
-        Shows[i]->idx = static_cast<int>(i);
-        Shows[i]->dele = {this, &UIDropDownList::ClickDropdownElement};
-        Shows[i]->SetValue(values[i]);
-        Shows[i]->Owner().SetActive(true);
-    }
+    ShowLines(elements[idx].Values);
     DropDownGrid->LayOut();
 }
 
+// Shows a line for each text. Lines of the previous list are reused.
+void UIDropDownList::ShowLines(const std::vector<std::string>& texts) {
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+        if (i == Shows.size()) {
+            const auto newLine = Copy(&OriginObject->Owner(), &DropDownGrid->Owner());
+            newLine->name = std::to_string(i);
+            Shows.push_back(newLine->Get<UIDropDownElement>());
+        }
+        const auto& line = Shows[i];
+        line->idx = static_cast<int>(i);
+        line->dele = {this, &UIDropDownList::ClickDropdownElement};
+        line->SetValue(texts[i]);
+        line->Owner().SetActive(true);
+    }
+}
+
+// Shows the chosen line in its header, and closes the list.
 void UIDropDownList::ClickDropdownElement(int idx) {
-    const int header = CurrentSelect;
-    if (!IsValidIndex(header)) return;
-    OnValueChangeCallBack(header, idx);
-    auto& element = elements[header];
+    const int headerIndex = CurrentSelect;
+    if (!IsValidIndex(headerIndex)) return;
+    OnValueChangeCallBack(headerIndex, idx);
+    auto& element = elements[headerIndex];
     if (idx >= 0 && idx < static_cast<int>(element.Values.size())) {
         element.TargetElement->SetValue(element.Values[idx]);
         element.CurrentSelectedIdx = idx;
@@ -77,7 +85,8 @@ void UIDropDownList::SetHoldText(int TargetIdx, const std::string& HoldText) {
 
 int UIDropDownList::FindByName(const std::string& elementName) const {
     const auto found = std::ranges::find(elements, elementName, &UIDropDwonListValue::ListName);
-    return elementName.empty() || found == elements.end() ? -1 : static_cast<int>(found - elements.begin());
+    if (elementName.empty() || found == elements.end()) return -1;
+    return static_cast<int>(found - elements.begin());
 }
 
 std::string UIDropDownList::FindByIndex(int idx) const {

@@ -1,6 +1,5 @@
-// Waits for a layout that names it; what drops down everywhere is `ui_drop_down.h`.
-//
-// Several headers that share one list: it opens below the header that was pressed.
+// Several drop-down headers that share one list, which opens below the header that was pressed. No layout
+// uses it yet. Ordinary drop-down lists are in `ui_drop_down.h`.
 #pragma once
 
 #include <string>
@@ -9,24 +8,25 @@
 #include "client/core/ui/ui_drop_down.h"
 #include "engine/ui/button.h"
 
-// One header.
+// A header of the shared list.
 class UIDropDownListElement : public engine::Component {
 public:
     engine::Ref<UILabelEx> HoldText;
     engine::Ref<engine::TouchArea> DownButton;
     HAS_FIELDS(UIDropDownListElement)
 
-    int MyIndex = -1;
-    engine::Handler<int> onClickNotif;
+    int MyIndex = -1;                   // position among the headers
+    engine::Handler<int> onClickNotif;  // called with MyIndex when the player presses the header
 
     void SetValue(const std::string& text) { HoldText->SetText(text); }
-    void SetValue(int stringid) { HoldText->SetStringID(stringid); }
+    void SetValue(int textId) { HoldText->SetStringID(textId); }
     void Clicked() { onClickNotif(MyIndex); }
     void SetInteractable(bool TF) { DownButton->Owner().SetActive(TF); }
 };
 
 class UIDropDownList : public engine::Component {
 public:
+    // A header with the lines that it can show.
     struct UIDropDwonListValue {
         std::string ListName;
         engine::Ref<UIDropDownListElement> TargetElement;
@@ -38,15 +38,15 @@ public:
 
     std::vector<UIDropDwonListValue> elements;
     engine::Ref<engine::Grid> DropDownGrid;
-    engine::Ref<UIDropDownElement> OriginObject;  // what lines are copied from
-    engine::Ref<engine::TouchArea> BackButton;    // anywhere else: closes the list
+    engine::Ref<UIDropDownElement> OriginObject;  // the line that all lines are copied from
+    engine::Ref<engine::TouchArea> BackButton;  // covers the screen behind the list; a touch there closes it
     HAS_FIELDS(UIDropDownList)
 
     engine::Signal<int /*header*/, int /*line*/> OnValueChangeCallBack;
 
     void SetValues(int TargetIndex, std::vector<std::string> InValues);
     void SetHoldText(int TargetIdx, const std::string& HoldText);
-    int FindByName(const std::string& elementName) const;  // -1 if there is none
+    int FindByName(const std::string& elementName) const;  // index of a header; -1 if there is none
     std::string FindByIndex(int idx) const;
     void SetInteractableAll(bool TF);
     void UpdateInteractabel();
@@ -55,9 +55,10 @@ public:
 private:
     void OnCreated() override;
     void ClickListner(int idx);
+    void ShowLines(const std::vector<std::string>& texts);
     void ClickDropdownElement(int idx);
     bool IsValidIndex(int idx) const { return idx >= 0 && idx < static_cast<int>(elements.size()); }
 
-    int CurrentSelect = -1;  // the header whose list is open
-    std::vector<engine::Ref<UIDropDownElement>> Shows;
+    int CurrentSelect = -1;                             // index of the header whose list is open; -1: none
+    std::vector<engine::Ref<UIDropDownElement>> Shows;  // lines that were created so far
 };

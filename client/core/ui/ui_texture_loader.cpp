@@ -13,53 +13,66 @@ FIELDS(UITextureLoader, void, uiTexture, spriteRenderer, root, loadingMark, fitO
 REGISTER_COMPONENT(UITextureLoader)
 
 void UITextureLoader::SetTexture(const std::string& key) {
-    const auto* map = GameData::getResourcesTable();
-    if (const auto* entry = map && !key.empty() ? map->GetData(key) : nullptr)
-        SetTextureInBundle(entry->Name);
+    const auto* resources = GameData::getResourcesTable();
+    const auto* resource = resources && !key.empty() ? resources->GetData(key) : nullptr;
+    if (resource) SetTextureInBundle(resource->Name);
 }
 
+// Shows the texture at once if it is loaded already, otherwise when its bundle has been downloaded.
 void UITextureLoader::SetTextureInBundle(const std::string& key) {
-    const auto* map = GameData::getResourcesTable();
-    const auto* entry = map && !key.empty() ? map->GetData(key) : nullptr;
-    if (!entry) return;
+    const auto* resources = GameData::getResourcesTable();
+    const auto* resource = resources && !key.empty() ? resources->GetData(key) : nullptr;
+    if (!resource) return;
     textureName = key;
-    const bool shown = Show();
-    ShowLoadingProgress(!shown);
-    if (!shown)
-        Define::TextureMgr().DownloadBundle(entry->QivABData, key, {this, [this, key] { OnLoadDone(key); }});
+    const bool isLoaded = ShowTexture();
+    ShowLoadingProgress(!isLoaded);
+    if (isLoaded) return;
+    const auto onDownloaded = [this, key] { OnLoadDone(key); };
+    Define::TextureMgr().DownloadBundle(resource->QivABData, key, {this, onDownloaded});
 }
 
-// Whatever was asked for later holds.
 void UITextureLoader::OnLoadDone(const std::string& key) {
-    if (key != textureName) return;
-    Show();
+    const bool isLastRequest = key == textureName;
+    if (!isLastRequest) return;
+    ShowTexture();
     ShowLoadingProgress(false);
 }
 
-bool UITextureLoader::Show() {
+// Returns false if the texture isn't loaded.
+bool UITextureLoader::ShowTexture() {
     const auto texture = Define::TextureMgr().GetTexture(ToLower(textureName));
-    if (texture && spriteRenderer) return spriteRenderer->texture = texture, true;
-    if (!texture || !uiTexture) return false;
+    if (!texture) return false;
+    if (spriteRenderer) {
+        spriteRenderer->texture = texture;
+        return true;
+    }
+    if (!uiTexture) return false;
     if (basedOnHeightValue < 0) basedOnHeightValue = uiTexture->size.y;
     uiTexture->texture = texture;
-    uiTexture->aspect = Picture::Aspect::Free;
-    uiTexture->SizeToPicture();
-    uiTexture->aspect = fitOption;
-    if (fitOption == Picture::Aspect::BasedOnWidth && fitHeightWidthValue != -1)
-        uiTexture->size.x = static_cast<float>(fitHeightWidthValue);
-    if (fitOption == Picture::Aspect::BasedOnHeight)
-        uiTexture->size.y =
-            fitHeightWidthValue == -1 ? basedOnHeightValue : static_cast<float>(fitHeightWidthValue);
+    FitToWidthOrHeight();
     uiTexture->SetEnabled(true);
     return true;
 }
 
-void UITextureLoader::ShowLoadingProgress(bool loading) {
+// Gives the widget the width or the height that the layout asks for. The other side follows from the
+// texture's proportions.
+void UITextureLoader::FitToWidthOrHeight() {
+    uiTexture->aspect = Picture::Aspect::Free;
+    uiTexture->SizeToPicture();
+    uiTexture->aspect = fitOption;
+    const bool hasFixedSize = fitHeightWidthValue != -1;
+    const auto fixedSize = static_cast<float>(fitHeightWidthValue);
+    if (fitOption == Picture::Aspect::BasedOnWidth && hasFixedSize) uiTexture->size.x = fixedSize;
+    if (fitOption == Picture::Aspect::BasedOnHeight)
+        uiTexture->size.y = hasFixedSize ? fixedSize : basedOnHeightValue;
+}
+
+void UITextureLoader::ShowLoadingProgress(bool isLoading) {
     if (!root) return;
     root->from = root->Value();
-    root->to = loading ? 1 : 0;
+    root->to = isLoading ? 1 : 0;
     root->Restart();
     if (!loadingMark) return;
-    loadingMark->SetEnabled(loading);
-    if (loading) loadingMark->Restart();
+    loadingMark->SetEnabled(isLoading);
+    if (isLoading) loadingMark->Restart();
 }

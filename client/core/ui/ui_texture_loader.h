@@ -1,4 +1,4 @@
-// Shows a picture by its name, and a loading mark until it has come.
+// Downloads a texture by its name and shows it. A loading indicator is visible until then.
 #pragma once
 
 #include <string>
@@ -9,22 +9,24 @@
 
 class UITextureLoader : public engine::Component {
 public:
+    // The texture is shown by the sprite renderer if there is one, otherwise by the picture.
     engine::Ref<engine::Picture> uiTexture;
-    engine::Ref<engine::SpriteRenderer> spriteRenderer;  // in the world; shows it instead if there is one
-    engine::Ref<engine::AlphaTween> root;                // of the loading mark
-    engine::Ref<engine::Tween> loadingMark;              // turns
+    engine::Ref<engine::SpriteRenderer> spriteRenderer;
+    engine::Ref<engine::AlphaTween> root;    // fades the loading indicator
+    engine::Ref<engine::Tween> loadingMark;  // rotates the loading indicator
     engine::Picture::Aspect fitOption = engine::Picture::Aspect::BasedOnHeight;
-    int fitHeightWidthValue = -1;  // the width or height it gets; -1 keeps the one it has
+    int fitHeightWidthValue = -1;  // width or height, depending on fitOption; -1 keeps the present one
     HAS_FIELDS(UITextureLoader)
 
-    void SetTexture(const std::string& key);          // a name of the resources map
+    void SetTexture(const std::string& key);          // a key of the resources table
     void SetTextureInBundle(const std::string& key);  // the name of an asset
 
 private:
     void OnLoadDone(const std::string& key);
-    bool Show();
-    void ShowLoadingProgress(bool loading);
+    bool ShowTexture();
+    void FitToWidthOrHeight();
+    void ShowLoadingProgress(bool isLoading);
 
-    std::string textureName;  // what was asked for last
-    float basedOnHeightValue = -1;
+    std::string textureName;        // the texture that was requested last
+    float basedOnHeightValue = -1;  // height of uiTexture in the layout; -1 until the first texture is shown
 };

@@ -36,13 +36,20 @@ REGISTER_COMPONENT(UIGridCustomizingSort)
 
 // ---- focus ----
 
+// Focuses the next (step 1) or previous (step -1) text input of the form. After the last one follows the
+// first. If none is focused, it starts at the first.
 void UIInputFocusController::Select(int step, const std::string& caller) {
     if (_inputs.empty())
         return QivLog::Log(" *** [ UIInputFocusController." + caller + " ] _inputs count is 0");
     const auto count = static_cast<int>(_inputs.size());
-    const auto focused = std::ranges::find_if(_inputs, [](auto& input) { return input && input->Focused(); });
-    const auto place = static_cast<int>(focused - _inputs.begin());
-    _inputs[focused == _inputs.end() ? 0 : (place + step + count) % count]->Focus();
+    const auto isFocused = [](const Ref<TextInput>& input) { return input && input->Focused(); };
+    const auto focused = std::ranges::find_if(_inputs, isFocused);
+    int newIndex = 0;
+    if (focused != _inputs.end()) {
+        const auto focusedIndex = static_cast<int>(focused - _inputs.begin());
+        newIndex = (focusedIndex + step + count) % count;
+    }
+    _inputs[newIndex]->Focus();
 }
 
 void UIInputFocusController::SelectTarget(const Ref<TextInput>& target) {
@@ -57,10 +64,12 @@ void UIInputFocusController::SetEnableInputs(bool isEnable) {
         if (input) input->SetEnabled(isEnable);
 }
 
+// Handles the Tab key. A form that is hidden behind a popup ignores it.
 void UIInputFocusController::UpdateInput() {
     const auto& controls = Controls::Instance();
-    const auto isInSight = [](const Ref<TextInput>& input) { return input && input->VisibleCentre(); };
-    if (!controls.Pressed(keys::Tab) || std::ranges::none_of(_inputs, isInSight)) return;  // behind a popup
+    if (!controls.Pressed(keys::Tab)) return;
+    const auto isVisible = [](const Ref<TextInput>& input) { return input && input->VisibleCentre(); };
+    if (std::ranges::none_of(_inputs, isVisible)) return;
     if (controls.Held(keys::LeftShift) || controls.Held(keys::RightShift))
         SelectPrev();
     else
@@ -80,9 +89,11 @@ bool UITextListEx::Shows(const Paragraph& paragraph) const {
 
 // ---- drags ----
 
+// Starts or ends the drag. Only the finger that started it can end it.
 void UiDrag::OnPress(bool pressed) {
     const int finger = UiEvent::Current().touch;
-    if (isDrag == pressed || (isDrag && finger != _finger)) return;
+    const bool isOtherFinger = isDrag && finger != _finger;
+    if (isDrag == pressed || isOtherFinger) return;
     _finger = finger;
     isDrag = pressed;
     MouseInput_dele(pressed);
@@ -96,8 +107,11 @@ void UiDrag::OnFrame() {
     onDragPosition(finger->moved);
 }
 
+// A hidden object isn't notified when the finger leaves the screen, so the drag ends here.
 void UiDrag::OnDeactivated() {
-    if (std::exchange(isDrag, false)) MouseInput_dele(false);
+    if (!isDrag) return;
+    isDrag = false;
+    MouseInput_dele(false);
 }
 
 void PopupCloseEvent::OnFrame() {
@@ -137,15 +151,17 @@ void UiContentsRoot::Fade(float from, float to) {
 
 // ---- toggles ----
 
+// Connects the toggles, so that the group reports the one that is turned on.
 void QivToggleGroup::OnCreated() {
     for (std::size_t i = 0; i < _toggleList.size(); ++i) {
         const auto& toggle = _toggleList[i].toggle;
         if (!toggle) continue;
+        const auto onChange = [this, toggle] {
+            if (toggle->on) DoOnChange(*toggle);
+        };
         toggle->SetIndex(static_cast<int>(i));
         toggle->group = &Owner();
-        toggle->onChange.Add({this, [this, toggle] {
-                                  if (toggle->on) DoOnChange(*toggle);
-                              }});
+        toggle->onChange.Add({this, onChange});
     }
 }
 
@@ -154,10 +170,11 @@ void QivToggleGroup::SetSelect(int index) {
     if (const auto& toggle = _toggleList[index].toggle) toggle->Set(true);
 }
 
-// ---- order ----
+// ---- sorting ----
 
 void UIGridCustomizingSort::Sort(std::vector<Ref<SceneObject>>& objects) {
+    constexpr int kAscending = 0, kDescending = 1;
     const auto name = [](const Ref<SceneObject>& object) { return object->name; };
-    if (sortValue == 0) std::ranges::sort(objects, {}, name);
-    if (sortValue == 1) std::ranges::sort(objects, std::ranges::greater(), name);
+    if (sortValue == kAscending) std::ranges::sort(objects, {}, name);
+    if (sortValue == kDescending) std::ranges::sort(objects, std::ranges::greater(), name);
 }

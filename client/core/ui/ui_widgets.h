@@ -1,4 +1,4 @@
-// Small controls that many screens use.
+// Small UI components that many screens use.
 #pragma once
 
 #include <vector>
@@ -9,7 +9,7 @@
 #include "engine/ui/toggle.h"
 #include "engine/ui/tweens.h"
 
-// Tab and Shift with Tab walk through the fields of a form.
+// Lets the player move between the text inputs of a form with Tab and Shift+Tab.
 class UIInputFocusController {
 public:
     void Add(const engine::Ref<engine::TextInput>& input) { _inputs.push_back(input); }
@@ -17,9 +17,9 @@ public:
     void Clear() { _inputs.clear(); }
     void SelectNext() { Select(1, "SelectNext"); }
     void SelectPrev() { Select(-1, "SelectPrev"); }
-    void SelectTarget(const engine::Ref<engine::TextInput>& target);  // one of the form's
+    void SelectTarget(const engine::Ref<engine::TextInput>& target);  // focuses an input of this form
     void SetEnableInputs(bool isEnable);
-    void UpdateInput();  // the owner calls it in every frame
+    void UpdateInput();  // has to be called in each frame
 
 private:
     void Select(int step, const std::string& caller);
@@ -27,10 +27,10 @@ private:
     std::vector<engine::Ref<engine::TextInput>> _inputs;
 };
 
-// A text list that can leave out paragraphs of some kinds.
+// A text list that can hide paragraphs of certain kinds, like messages of a chat channel.
 class UITextListEx : public engine::TextList {
 public:
-    std::vector<int> FilterList;  // kinds that don't show
+    std::vector<int> FilterList;  // the hidden kinds, see Paragraph::kind
     HAS_FIELDS(UITextListEx)
 
     void SetFilter(std::vector<int> Filter);
@@ -39,32 +39,32 @@ protected:
     bool Shows(const Paragraph& paragraph) const override;
 };
 
-// Tells how far a finger moves that went down on its object.
+// Reports the movements of a finger that has touched its object, also when the finger has left the object.
 class UiDrag : public engine::Component {
 public:
     HAS_FIELDS(UiDrag)
-    engine::Handler<float> Dele;            // pixels to the right, in each frame
-    engine::Handler<bool> MouseInput_dele;  // down, up
-    engine::Handler<const glm::vec2&> onDragPosition;
+    engine::Handler<float> Dele;            // horizontal movement in this frame, in pixels
+    engine::Handler<bool> MouseInput_dele;  // the finger has touched (true) or left (false) the screen
+    engine::Handler<const glm::vec2&> onDragPosition;  // movement in this frame, in pixels
 
     void OnPress(bool pressed) override;
 
 private:
     void OnFrame() override;
-    void OnDeactivated() override;  // it hears of no finger then
+    void OnDeactivated() override;
 
     bool isDrag = false;
-    int _finger = 0;  // other ones don't turn it
+    int _finger = 0;  // the finger that drags; others are ignored
 };
 
-// A button that knows what belongs to two of its states. It looks like any other.
+// A button whose layout names an object for each of two states. These objects aren't shown or hidden yet.
 class UiButtonEx : public engine::Button {
 public:
     engine::Ref<engine::SceneObject> normalActiveObject, hoverActiveObject;
     HAS_FIELDS(UiButtonEx)
 };
 
-// Its object goes when the right mouse button is let go.
+// Hides its object when the right mouse button is released.
 class PopupCloseEvent : public engine::Component {
 public:
     HAS_FIELDS(PopupCloseEvent)
@@ -73,7 +73,7 @@ private:
     void OnFrame() override;
 };
 
-// Tells others that the mouse is over its object.
+// Notifies others when the mouse enters or leaves its object.
 class UiHoverDetecotr : public engine::Component {
 public:
     HAS_FIELDS(UiHoverDetecotr)
@@ -85,14 +85,14 @@ private:
     engine::Signal<bool> _Callback;
 };
 
-// Plays several tweens as one, from the beginning each time its object is shown.
+// Plays several tweens together.
 class UITweenController : public engine::Component {
 public:
-    bool _onEnableTween = false;  // otherwise only when it is told to
+    bool _onEnableTween = false;  // also plays them whenever the object is shown
     std::vector<engine::Ref<engine::Tween>> _tweenerArr;
     HAS_FIELDS(UITweenController)
 
-    engine::Handler<> _finishAction;  // when all have ended; forgotten when the object is hidden
+    engine::Handler<> _finishAction;  // called once all have ended, unless the object is hidden before
 
     void PlayTween();
     void ResetVariable() { _finishAction = {}; }
@@ -108,7 +108,7 @@ private:
     engine::CoroutineHandle _waitDurationCoroutine;
 };
 
-// Fades in and out what its tween belongs to.
+// Fades a part of the UI in and out.
 class UiContentsRoot : public engine::Component {
 public:
     engine::Ref<engine::AlphaTween> tweenAlpha;
@@ -121,7 +121,7 @@ private:
     void Fade(float from, float to);
 };
 
-// Toggles below one object, of which one is on. They are known by their places.
+// A toggle in a QivToggleGroup. It knows its position in the group.
 class QivToggle : public engine::Toggle {
 public:
     HAS_FIELDS(QivToggle)
@@ -133,6 +133,7 @@ private:
     int _index = 0;
 };
 
+// A group of toggles of which only one is on at a time.
 class QivToggleGroup : public engine::Component {
 public:
     struct toggleInfo {
@@ -144,8 +145,9 @@ public:
 
     engine::Signal<int /*index*/, QivToggle& /*newActive*/> OnChange;
 
+    // Number of toggles.
     int MaxIndex() const { return static_cast<int>(_toggleList.size()); }
-    void SetSelect(int index);  // below MaxIndex; for others nothing happens
+    void SetSelect(int index);  // turns a toggle on; ignores invalid indices
 
 protected:
     virtual void DoOnChange(QivToggle& newactive) { OnChange(newactive.Index(), newactive); }
@@ -154,10 +156,10 @@ private:
     void OnCreated() override;
 };
 
-// A grid in the order of its objects' names.
+// A grid that can sort its objects by name.
 class UIGridCustomizingSort : public engine::Grid {
 public:
-    int sortValue = -1;  // 0 up, 1 down, others leave them as they stand
+    int sortValue = -1;  // 0: ascending, 1: descending, others: not sorted
     HAS_FIELDS(UIGridCustomizingSort)
 
 protected:
