@@ -126,6 +126,7 @@ void BombGameMode::RegisterPacketMessages() {
         });
 }
 
+// Messages about who carries the bomb, and where it is dropped.
 void BombGameMode::SubscribeToCarryingPushes() {
     Listen(
         "SYNC_GET_DROP_C4", +[](BombGameMode& mode, const SYNC_GET_DROP_C4& message) {
@@ -142,6 +143,7 @@ void BombGameMode::SubscribeToCarryingPushes() {
         });
 }
 
+// Messages about the bomb being planted, discovered and defused.
 void BombGameMode::SubscribeToPlantingPushes() {
     Listen(
         "SYNC_FINISH_SETUP_C4", +[](BombGameMode& mode, const SYNC_FINISH_SETUP_C4& message) {
@@ -292,6 +294,8 @@ void BombGameMode::OnRoundEndMessage(BombGameMode& mode, const SYNC_ROUND_END& m
     mode.OnRoundEnd(message.winTeam, hasBombExploded, nextAttackTeam);
 }
 
+// Removes the bomb at the end of a round, and lets the teams change sides if `nextAttackTeam` is another
+// team.
 void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackTeam) {
     if (hasBombExploded && dropedC4) ShowExplosion();
     StopBombActions();
@@ -388,6 +392,7 @@ void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     if (bomb) ApplyBombState(*bomb);
 }
 
+// Shows the bomb as it is when the local player joins: planted, carried or on the ground.
 void BombGameMode::ApplyBombState(const BombState& bomb) {
     const int bombSite = bomb.BS, carrierIndex = bomb.HBCI;
     const glm::vec3 position(bomb.PX, bomb.PY, bomb.PZ);

@@ -23,7 +23,7 @@ using namespace engine;
 
 namespace {
 
-constexpr float kBombRadius = 0.1f;      // of the collider while the bomb lies or flies
+constexpr float kBombRadius = 0.1f;      // collider of a bomb on the ground or in flight
 constexpr float kInteractionRadius = 2;  // within it, players can pick up or defuse the bomb
 constexpr float kThrowForce = 20, kDownwardForce = 5;
 constexpr float kModelScale = 2.25f;  // makes the model as large as in the hands of a character
@@ -41,6 +41,7 @@ void ShowPart(const Ref<QivModelObject>& model, const char* partName, bool isSho
 
 // ---- the bomb ----
 
+// Creates the collider and the visible model.
 void C4Script::Init() {
     _collider = Owner().Add<SphereCollider>();
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(ItemManager::GetFixedItemID(eFixedItem::C4));

@@ -16,7 +16,7 @@ public:
     enum class C4State : int { None, Drop, Throw, Placed };
 
     void Init();                       // once in each match
-    void Hide();                       // somebody carries the bomb, or there is none
+    void Hide();                       // while a player carries the bomb, or between rounds
     void Setup(const glm::vec3& pos);  // plants the bomb
     void Drop(const glm::vec3& pos);
     // `isMine`: the local player has thrown the bomb, and must move away before picking it up again.

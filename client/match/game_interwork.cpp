@@ -23,8 +23,8 @@ namespace {
 
 // Handlers of the answers that a match waits for.
 struct AnswerHandlers : engine::Object {
-    engine::Handler<> onLogin, onLoginRefused;                   // of the last login
-    Game_Interwork::OnRecevieSuccessGetDropItemFunc onDropItem;  // of the last request for an item
+    engine::Handler<> onLogin, onLoginRefused;                   // for the last login
+    Game_Interwork::OnRecevieSuccessGetDropItemFunc onDropItem;  // for the last item that was requested
     engine::Handler<int, int, std::int64_t> onLifeChange;
     engine::Handler<int, int, int> onRevival;
 

@@ -48,7 +48,7 @@ class GameMode : public engine::Object {
 public:
     // The character and the equipment that a user brings into the match.
     struct PlayerData {
-        int _characterID = 0;                                             // its item id
+        int _characterID = 0;                                             // item id of the character
         std::array<int, static_cast<int>(eEquipSlot::MAX)> _weaponIDs{};  // item id by slot, 0: empty
         std::map<eEquipSlot, int> _armors;                                // item id of a costume by slot
         int _revivalCoinCount = 0;
@@ -234,7 +234,7 @@ public:
     void StartDieCamera(const Player& killer);
     bool ObserveNextPlayer();
     bool ObserveNextPlayer(int index);
-    bool GetNextObserverPlayer(int& next) const;  // whom the dead local player could watch next
+    bool GetNextObserverPlayer(int& next) const;  // character index of the next player to watch
     // The living player with the next higher index, after the highest the lowest; null if there is no other.
     Player GetSurvivalNext3rdPlayer(int index) const;
     Player GetSurvivalNext3rdPlayer(int team, int index) const;
@@ -290,6 +290,7 @@ protected:
 
     // Adds a player with the present score, health, weapon and position.
     void AddPlayerFromSnapshot(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
+    void ApplyStats(Game3rdPlayer& player, const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
     void AddPlayersOfRunningMatch(
         const std::vector<QivServerCommon::GameProtocol::PlayerSnapshotInfo>& players);
     // Brings a match that is already running to its present state.
@@ -318,7 +319,7 @@ protected:
     // An item that the local player has asked for, until the server has answered.
     struct PendingPickup {
         int uid = 0;
-        int points = 0;        // its price
+        int points = 0;        // price of the item
         bool isWeapon = true;  // false: a consumable of a raid, which the server grants with a push
 
         // The weapon that the player dropped to make room. It is requested back if the new one was refused.

@@ -12,6 +12,7 @@ GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Of<G
 GameModeAdapter::GameModeAdapter() = default;
 GameModeAdapter::~GameModeAdapter() = default;
 
+// Creates the object with the rules of a game mode. Returns null for modes that have no match.
 GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
     Clear();
     ::GameMode::sync_game_end() = nullptr;  // the result of the last match

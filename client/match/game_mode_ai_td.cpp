@@ -195,7 +195,7 @@ void GameMode_AI_TD::OnRecevieSetRoundStart() {
     _aiLocalServer->GameStart(roundSeconds, {this, &GameMode_AI_TD::req_training_end});
 }
 
-// Nobody respawns after the end of the match, while the result is shown.
+// After the end of the match, while the result is shown, players stay dead.
 void GameMode_AI_TD::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float superModeTime) {
     if (!IsRoundOver(phase)) GameMode::OnRecevieSetRespawn(charIndex, position, superModeTime);
 }
@@ -281,11 +281,12 @@ void GameMode_AI_TD::req_training_end() {
 
 namespace {
 
+// A player's line in the result of the match, without rewards.
 UserGameResult ResultOf(const Game3rdPlayer& player) {
     const ReplicationData& stats = player.replicationData;
     UserGameResult result;
     result.ukey = player.ukey;
-    result.nn = player.strUserName;
+    result.nn = player.strUserName;  // nickname
     result.T = static_cast<std::uint8_t>(player.team);
     result.K = stats._kill;
     result.D = stats._death;

@@ -79,6 +79,7 @@ void GameMode::Subscribe(const std::string& messageName, void (GameMode::*handle
     Subscribe(messageName, [this, handler](Hub& hub, const Push& push) { (this->*handler)(hub, push); });
 }
 
+// Subscribes to the server's messages that all modes have in common.
 void GameMode::SubscribeToCommonPushes() {
     SubscribeToMovementPushes();
     SubscribeToCombatPushes();
@@ -95,6 +96,7 @@ void GameMode::SubscribeToCommonPushes() {
     Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }
 
+// Messages about players who move, spawn and leave.
 void GameMode::SubscribeToMovementPushes() {
     Listen(
         "SYNC_PLAYER_OUT", +[](GameMode& mode, const SYNC_PLAYER_OUT& message) {
@@ -115,6 +117,7 @@ void GameMode::SubscribeToMovementPushes() {
         });
 }
 
+// Messages about shots, explosions, damage and deaths.
 void GameMode::SubscribeToCombatPushes() {
     Listen(
         "SYNC_FIRE", +[](GameMode& mode, const SYNC_FIRE& message) {
@@ -138,7 +141,7 @@ void GameMode::SubscribeToCombatPushes() {
         "SYNC_EXPLOSION_LAUNCHER", +[](GameMode& mode, const SYNC_EXPLOSION_LAUNCHER& message) {
             const int shooterIndex = message.CI;
             const glm::vec3 explosionPoint = message.EP;
-            if (mode.IsLocalPlayer(shooterIndex)) return;  // that rocket has exploded here already
+            if (mode.IsLocalPlayer(shooterIndex)) return;  // the player's own rocket has exploded already
             mode.OnRecevieSetExplosionLauncher({shooterIndex}, explosionPoint);
         });
     Listen(
@@ -212,6 +215,8 @@ void GameMode::SubscribeToPlayerPushes() {
               &GameMode::OnMsgSCReplicationInfoAll);
 }
 
+// Messages about what players do. The camera manager gets them as well: if the player is watched in first
+// person, it shows the action with the arms and the weapon.
 void GameMode::SubscribeToPlayerActionPushes() {
     Listen(
         "SYNC_KNIFE_ATTACK", +[](GameMode& mode, const SYNC_KNIFE_ATTACK& message) {
@@ -244,6 +249,7 @@ void GameMode::SubscribeToPlayerActionPushes() {
         });
 }
 
+// Messages about the phase of the match and the teams' scores.
 void GameMode::SubscribeToRoundPushes() {
     Subscribe("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     Listen(
@@ -303,16 +309,18 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
     player.NN = message.nickName;
     player.RT = message.respawnTime;
     player.PWI = message.equipWeaponInfos;
-    player.PRI.DS = true;  // is dead
+    UserReplicationData& stats = player.PRI;
+    stats.DS = true;  // is dead
     AddPlayerFromSnapshot(player);
 }
 
+// Adds a player who joins the match, and shows the player's present state. Somebody who has joined before
+// only gets the weapons anew.
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
-    const int characterIndex = snapshot.CI, team = snapshot.T;
-    const auto& weapons = snapshot.PWI;
+    const int characterIndex = snapshot.CI, characterID = snapshot.CID, team = snapshot.T;
+    const WeaponList& weapons = snapshot.PWI;
     const bool hasJoinedBefore = _3rdPlayers.contains(characterIndex);
-    OnRecevieSetPlayerIn(snapshot.UKey, characterIndex, snapshot.CID, team, snapshot.NN, snapshot.RT,
-                         weapons);
+    OnRecevieSetPlayerIn(snapshot.UKey, characterIndex, characterID, team, snapshot.NN, snapshot.RT, weapons);
     const Player player = Get3rdPlayer(snapshot.UKey);
     if (hasJoinedBefore || !player || player->playerIndex != characterIndex) return;
 
@@ -321,16 +329,21 @@ void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
     const int currentWeaponID = snapshot.CWID, currentSlot = snapshot.CWS;
     OnRecevieSetWeaponInfo(characterIndex, currentWeaponID, currentSlot, true);
     player->Teleport(snapshot.vPos, snapshot.rot, static_cast<CharPoseState>(snapshot.state));
-    const auto& stats = snapshot.PRI;
-    OnRecevieSetReplicationInfoAll(characterIndex, stats.KC, stats.DC, stats.AC, stats.HP, stats.PG,
-                                   stats.DS);
-    OnRecevieSetReplicationInfo(characterIndex, Score, stats.S);
-    player->replicationData._ap = snapshot.AP;
+    ApplyStats(*player, snapshot);
     const bool isVisible =
         !player->IsDead && !IsLocalPlayer(characterIndex) && team != Game3rdPlayer::OBSERVER_TEAM;
     OnVisibleGVModel(player, isVisible);
     MatchEvents::Instance().playerJoined(characterIndex, team);
     UpdateUserRank();
+}
+
+void GameMode::ApplyStats(Game3rdPlayer& player, const PlayerSnapshotInfo& snapshot) {
+    const UserReplicationData& stats = snapshot.PRI;
+    const int kills = stats.KC, deaths = stats.DC, assists = stats.AC, health = stats.HP, score = stats.S;
+    const bool hasSpawned = stats.PG, isDead = stats.DS;
+    OnRecevieSetReplicationInfoAll(snapshot.CI, kills, deaths, assists, health, hasSpawned, isDead);
+    OnRecevieSetReplicationInfo(snapshot.CI, Score, score);
+    player.replicationData._ap = snapshot.AP;  // armour
 }
 
 // Initialises a player who joins the match, with model and weapons. Somebody who is in the match already only
@@ -480,6 +493,7 @@ glm::vec3 FindOpenDirection(const glm::vec3& position, glm::vec3 towardsFight) {
 
 }  // namespace
 
+// A player appears at a spawn point, alive and with full health.
 void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float /*superModeTime*/) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
@@ -568,7 +582,7 @@ void GameMode::OnMsgSCReplicationInfo(Hub&, const Push& push) {
     UpdateUserRank();
 }
 
-// One value of a player's statistics has changed. `type` is an eUserReplicationInfoType and says which one.
+// A value of a player's statistics has changed. `type` is an eUserReplicationInfoType and says which one.
 void GameMode::OnRecevieSetReplicationInfo(int charIndex, int type, int value) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
@@ -652,6 +666,7 @@ void GameMode::OnMsgSCDie(Hub&, const Push& push) {
     UpdateUserRank();
 }
 
+// A player has died: informs the HUD and the cameras, plays the voices of the team and lets the body fall.
 void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
     const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
     if (!victim || !killer) return;

@@ -171,8 +171,10 @@ void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     events.observingStarted();
 }
 
+// Shows which objects of the map are broken, and which doors and the like have been used.
 void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& snapshot) {
-    const std::vector<int>&brokenObjects = snapshot.BO, &usedObjects = snapshot.UO;
+    const std::vector<int>& brokenObjects = snapshot.BO;
+    const std::vector<int>& usedObjects = snapshot.UO;
     for (const int objectNumber : brokenObjects) QivBreakableObject::HideBroken(objectNumber);
     for (const int objectNumber : usedObjects)
         if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, 1);

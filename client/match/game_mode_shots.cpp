@@ -57,7 +57,7 @@ namespace {
 
 // Effects, decals and sounds of a hit on one kind of wall.
 struct Surface {
-    const char* tag;  // of the wall's object
+    const char* tag;  // tag of the wall's object
     eEventName impactEffect;
     eEventName firstBulletMark;  // the first of kBulletMarkCount similar decals
     const char* bulletSound;
@@ -99,7 +99,7 @@ namespace {
 
 // Where a ray comes nearest to the camera of the local player, seen from above.
 struct NearestApproach {
-    float fraction = 0;  // of the direction's length, from the start of the ray
+    float fraction = 0;  // distance from the start, in lengths of the direction
     float distance = 0;  // horizontal, between that point and the camera
     glm::vec3 point{0};
 };

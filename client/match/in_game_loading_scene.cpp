@@ -31,7 +31,7 @@ REGISTER_COMPONENT(InGameLoadingScene)
 
 namespace {
 
-constexpr double kMaxLightBakingSeconds = 2;  // then the map is shown anyway, for the sake of slow phones
+constexpr double kMaxLightBakingSeconds = 2;  // slow phones show the map without its full light
 constexpr int kFirstTip = 48, kLastTip = 73;  // text numbers
 
 struct CurrentLoadingScene {
@@ -45,6 +45,7 @@ bool InGameLoadingScene::IsShown() {
     return scene && !scene->_isFadingOut;
 }
 
+// Shows the map's name and a tip. The picture is invisible until it is downloaded.
 void InGameLoadingScene::OnCreated() {
     ProcessState::Of<CurrentLoadingScene>().scene = this;
     LoadingImageTexture->alpha = 0;

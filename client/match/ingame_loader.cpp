@@ -91,6 +91,7 @@ void IngameLoader::DownloadDuringMatch(int weaponItemID) {
 
 // ---- a player's character and weapons ----
 
+// Requests everything that one player brings along: weapons, character model, icon and voice.
 void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
     const GameMode::PlayerData playerData = GameMode::playerDatas()[ukey];
     const int characterID = playerData._characterID;

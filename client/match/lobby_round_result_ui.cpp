@@ -69,6 +69,7 @@ QivClient::ExitGameReason& LobbyRoundResultUI::CurrentExitReason() { return Last
 
 // ---- a row with one player ----
 
+// Shows a player's statistics, rewards and marks.
 void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce) {
     const int kills = user.K, deaths = user.D, score = user.S;
     const int gainedGold = user.GG, gainedExperience = user.GE, totalExperience = user.TE;
@@ -235,6 +236,8 @@ void AiRaidResultViewer::Setup() {
     _gameResultText = FindLabel("LBgameResult");
 }
 
+// Shows whether the players have beaten the raid, and their statistics. The first player is marked after a
+// victory.
 void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     constexpr int kMonsterTeam = 1;
     const bool hasWon = winTeam != kMonsterTeam;

@@ -29,10 +29,11 @@ public:
     engine::Ref<NHUDManager> hud;
     engine::Ref<TouchInput> touchInput;  // the buttons on a touch screen
     engine::Ref<CrossHairState> crossHair;
-    std::function<bool()> needsCursor = [] { return false; };  // a menu or the score table is open
-    std::function<bool()> isChatClosing = [] {
-        return false;
-    };  // the player has touched the screen beside the chat
+    // Whether a menu or the score table is open, which needs a mouse pointer.
+    std::function<bool()> needsCursor = [] { return false; };
+    // Whether the player has touched the screen beside the chat. That closes the chat, and already counts as
+    // input for the match.
+    std::function<bool()> isChatClosing = [] { return false; };
 
     // ---- the match and its rounds ----
 

@@ -20,7 +20,7 @@ public:
     bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const override;
     void UpdateUserRank() override;
     void ObserveAfterDeath(const Player& killer) override;
-    void SendRadioMessage(int, int) override {}  // there are no teammates
+    void SendRadioMessage(int, int) override {}  // without teams, radio messages reach nobody
     bool HasTeams() const override { return false; }
 
     using GameMode::GetUserRank;

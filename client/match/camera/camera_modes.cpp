@@ -147,6 +147,7 @@ bool DeadCameraMode::IsHeadAwayFromCamera(const glm::vec3& cameraPosition) const
 
 // ---- fixed cameras ----
 
+// Moves the game camera to the viewpoint that the map has for the bomb site, or to the map's start camera.
 void BombCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
     EnableCameras(pvCamera, false, camera, true);
     camera->Owner().SetParent({});

@@ -92,6 +92,7 @@ void GameCameraManager::SetCameraMode(CameraState state) {
     currentState = state;
 }
 
+// Updates the field of view and the position of the cameras, once a frame.
 void GameCameraManager::Update() {
     if (!_isInitialized) return;
     SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
@@ -250,11 +251,13 @@ void GameCameraManager::ShakeGameCamera(std::vector<float> valuesX, std::vector<
         Define::QivClient()->RunCoroutine(Shake(std::move(valuesX), std::move(valuesY), intervalTime));
 }
 
+// Moves the camera through the offsets. If there are more X than Y offsets, it rests for the difference at
+// the end.
 Coroutine GameCameraManager::Shake(std::vector<float> offsetsX, std::vector<float> offsetsY,
                                    float intervalTime) {
     const std::size_t countX = offsetsX.size(), countY = offsetsY.size();
     const std::size_t difference = countX > countY ? countX - countY : countY - countX;
-    const std::size_t stepCount = countX + difference;  // after more X than Y offsets, the camera rests
+    const std::size_t stepCount = countX + difference;
     const auto offsetAt = [](const std::vector<float>& offsets, std::size_t step) {
         return step < offsets.size() ? offsets[step] : 0;
     };

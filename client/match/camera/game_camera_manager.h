@@ -85,7 +85,7 @@ public:
 
     CameraState currentState = CameraState::Max, prevState = CameraState::Max;
     int currentPlayer = -1;             // character index of the player whom the cameras follow
-    glm::vec3 cameraPositionOffset{0};  // of a shaking camera
+    glm::vec3 cameraPositionOffset{0};  // displacement by shaking
     glm::vec2 thirdCameraRotation{0};   // pitch and yaw that an observer has added to the third-person view
 
 private:

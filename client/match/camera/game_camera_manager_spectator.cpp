@@ -20,15 +20,17 @@ using namespace engine;
 
 namespace {
 
-GameMode& Mode() { return *Define::QivClient()->GetGameMode(); }
-PvPlayerViewer& Viewer() { return Mode().GetPvPlayerViewer(); }
+GameMode& CurrentMode() { return *Define::QivClient()->GetGameMode(); }
+
+// The arms and the weapon of the first-person view.
+PvPlayerViewer& Viewer() { return CurrentMode().GetPvPlayerViewer(); }
 
 // Repeats the reload animation of a weapon that is loaded cartridge by cartridge. It ends when the server
 // says that the player has finished.
 void LoadNextCartridge() {
     constexpr int kLoadsSingleCartridges = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
-    const auto player = Mode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
+    const auto player = CurrentMode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
     if (!player || !weapon) return;
     const int reloadFlags = weapon->GetGunAttribute(eGunTypeReload);
     if ((reloadFlags & kLoadsSingleCartridges) != kLoadsSingleCartridges) return;
@@ -56,7 +58,7 @@ void ShowPresentPose(const Game3rdPlayer& player) {
 // scene.
 void GameCameraManager::OnChangePVObserver() {
     QivSceneManager::UnLoadInGameLoadingScene({});
-    const auto player = Mode().Get3rdPlayer(currentPlayer);
+    const auto player = CurrentMode().Get3rdPlayer(currentPlayer);
     if (!player) return;
     PvPlayerViewer& viewer = Viewer();
     viewer.ChangePVModel(player->characterID);
@@ -65,7 +67,7 @@ void GameCameraManager::OnChangePVObserver() {
         if (key == KeyType::Reload && currentState == CameraState::ObservePV) LoadNextCartridge();
     };
     viewer.SetOnAnimationKeyEvent({this, onAnimationKey});
-    Mode().OnVisibleGVModel(player, false);
+    CurrentMode().OnVisibleGVModel(player, false);
     ShowPresentPose(*player);
     pvObserveObject->SetPosition(player->GetPos());
 }
@@ -77,18 +79,20 @@ void GameCameraManager::OnLeavePVObserver() {
     MatchEvents::Instance().crossHairVisibilityChanged(false, 0);
 }
 
-// Has to be called before the player's Game3rdPlayer gets the new step, because that still has the old one.
+// Shows the watched player's new zoom step. This has to happen before Game3rdPlayer::SetCurZoomStep, because
+// the animation depends on the old step.
 void GameCameraManager::OnChangeZoom(int charIndex, int toZoomStep) {
     if (!IsPVObserve(charIndex)) return;
-    const auto player = Mode().Get3rdPlayer(charIndex);
+    const auto player = CurrentMode().Get3rdPlayer(charIndex);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
     if (!player || !weapon) return;
-    if (weapon->isZoomAnimationAction) {
+    const bool hasZoomAnimation = weapon->isZoomAnimationAction;
+    if (hasZoomAnimation) {
         if (toZoomStep == 0 && player->curZoomStep != player->prevZoomStep)
             PlayPVAnimation(GamePlayer::GVSync_ZoomOut);
         if (toZoomStep == 1 && player->prevZoomStep != 2) PlayPVAnimation(GamePlayer::GVSync_ZoomIn);
     }
-    Viewer().SetZoom(*weapon, toZoomStep, player->curZoomStep, !weapon->isZoomAnimationAction);
+    Viewer().SetZoom(*weapon, toZoomStep, player->curZoomStep, !hasZoomAnimation);
 }
 
 void GameCameraManager::OnPoseStateChange(int charIndex, int state) {
@@ -101,7 +105,7 @@ void GameCameraManager::OnAnimSync(int charIndex, int animType) {
 }
 
 void GameCameraManager::OnReload(int charIndex) {
-    const auto player = IsPVObserve(charIndex) ? Mode().Get3rdPlayer(charIndex) : nullptr;
+    const auto player = IsPVObserve(charIndex) ? CurrentMode().Get3rdPlayer(charIndex) : nullptr;
     if (player) Viewer().StartReload(player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
 }
 
@@ -124,7 +128,7 @@ void GameCameraManager::OnChangeWeapon(int charIndex, int weaponItemID) {
 // Shows a shot of the watched player, with tracers and impacts. Hits have no effect here, because the
 // shooter's client reports them to the server.
 void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& directions) {
-    const auto player = IsPVObserve(charIndex) ? Mode().Get3rdPlayer(charIndex) : nullptr;
+    const auto player = IsPVObserve(charIndex) ? CurrentMode().Get3rdPlayer(charIndex) : nullptr;
     const WEAPONINFO* weapon = player ? WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon) : nullptr;
     if (!weapon) return;
     const bool isZoomed = player->curZoomStep > 0 && weapon->isZoomAnimationAction;
@@ -137,7 +141,7 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
     const glm::vec3 eyePosition = ViewPosition();
     for (const glm::vec3& direction : directions) {
         const AttackRayResult hit =
-            Mode().ProcFire(*weapon, eyePosition, direction, player->GetEnemyHitBoxLayer(), false);
+            CurrentMode().ProcFire(*weapon, eyePosition, direction, player->GetEnemyHitBoxLayer(), false);
         Viewer().PlayTracerEffect(*weapon, hit, direction, firesLeftWeapon);
     }
 }
@@ -188,7 +192,7 @@ void GameCameraManager::PlayPVAnimation(int animType) {
 
 // Leaves the mark of the watched player's knife on the wall in front of the camera.
 void GameCameraManager::CheckPVObserverKnifeAttack(int attackNumber) {
-    const auto player = Mode().Get3rdPlayer(currentPlayer);
+    const auto player = CurrentMode().Get3rdPlayer(currentPlayer);
     if (!player)
         return QivLog::LogError(
             " *** [GameCameraManager.Observe.CheckPVObserverKnifeAttack] current 3rdPlayer is null : " +
@@ -197,6 +201,6 @@ void GameCameraManager::CheckPVObserverKnifeAttack(int attackNumber) {
     if (!weapon) return;
     const float range = weapon->fKnifeNormalRange[0];
     const float markAngle = weapon->fKnifeMarkAngle[static_cast<std::size_t>(attackNumber)];
-    const AttackRayResult hit = Mode().CheckAttackRay(ViewPosition(), ViewDirection(), range, 0);
-    Mode().LeaveKnifeMark(hit, markAngle);
+    const AttackRayResult hit = CurrentMode().CheckAttackRay(ViewPosition(), ViewDirection(), range, 0);
+    CurrentMode().LeaveKnifeMark(hit, markAngle);
 }
