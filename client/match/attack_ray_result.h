@@ -1,4 +1,4 @@
-// What a shot met.
+// What a bullet or a knife has hit.
 #pragma once
 
 #include <cstdint>
@@ -8,14 +8,14 @@
 #include "client/player/hit_box.h"
 
 struct AttackRayResult {
-    static constexpr std::int16_t NOBODY = 99;
+    static constexpr std::int16_t NOBODY = 99;  // in hitCharIndex
 
     bool IsHit = false;
     glm::vec3 point{0}, normal{0};
     engine::Ref<engine::SceneObject> object;
-    int hitLayer = 0;
-    std::string hitTag;  // "Metal", "Wood", "Stone"
-    std::int16_t hitCharIndex = NOBODY;
-    eHitBoxType hitNodeType = eHitBoxType::Max;
-    RagdollInfo Relative{};
+    int hitLayer = 0;                            // the object's layer
+    std::string hitTag;                          // the object's tag: "Metal", "Wood" or "Stone" for a wall
+    std::int16_t hitCharIndex = NOBODY;          // character index of the hit player
+    eHitBoxType hitNodeType = eHitBoxType::Max;  // part of the player's body
+    RagdollInfo Relative{};                      // the ragdoll's bone at that place
 };

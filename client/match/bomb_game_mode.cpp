@@ -53,17 +53,17 @@ Ref<SceneObject> BombGameMode::GetDroppedC4Transform() const {
     return dropedC4 ? &dropedC4->Owner() : nullptr;
 }
 
-// ---- the world ----
+// ---- entering and leaving the match ----
 
 void BombGameMode::EnterWorld() {
     GameMode::EnterWorld();
     dropedC4 = Create("C4")->Add<C4Script>();
     dropedC4->Init();
-    MatchEvents& view = MatchEvents::Instance();
-    view.objectMarkerCreated(BombSiteA, World::current->Find("BombSite1"), true);
-    view.objectMarkerCreated(BombSiteB, World::current->Find("BombSite2"), true);
-    view.objectMarkerCreated(PlacedC4, GetDroppedC4Transform(), false);
-    view.objectMarkerCreated(DropedC4, GetDroppedC4Transform(), false);
+    MatchEvents& events = MatchEvents::Instance();
+    events.objectMarkerCreated(BombSiteA, World::current->Find("BombSite1"), true);
+    events.objectMarkerCreated(BombSiteB, World::current->Find("BombSite2"), true);
+    events.objectMarkerCreated(PlacedC4, GetDroppedC4Transform(), false);
+    events.objectMarkerCreated(DropedC4, GetDroppedC4Transform(), false);
 }
 
 void BombGameMode::ExitWorld() {
@@ -73,17 +73,19 @@ void BombGameMode::ExitWorld() {
     dropedC4 = nullptr;
 }
 
-// Whoever sees the ticking bomb first tells the others where it is.
+// Tells the server when the living local player sees the planted bomb, unless another player has done so.
 void BombGameMode::Update() {
     GameMode::Update();
-    if (IsReceiveFindOutC4 || !_gamePlayer || _gamePlayer->GetDeadState()) return;
-    if (!dropedC4 || !dropedC4->IsPlanted() || !dropedC4->IsVisible()) return;
+    const bool isPlayerAlive = _gamePlayer && !_gamePlayer->GetDeadState();
+    if (IsReceiveFindOutC4 || !isPlayerAlive) return;
+    const bool isBombInView = dropedC4 && dropedC4->IsPlanted() && dropedC4->IsVisible();
+    if (!isBombInView) return;
     IsReceiveFindOutC4 = true;
     const Pose& pose = dropedC4->Owner().Global();
     Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToEuler(pose.rotation));
 }
 
-// ---- equipment: everybody can carry it ----
+// ---- equipment: every player has a slot for the bomb ----
 
 GameMode::PlayerData& BombGameMode::UpdateModeItem(
     const QivServerCommon::LobbyProtocol::UserEquipData& user) {
@@ -97,6 +99,7 @@ void BombGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     IngameLoader::Instance().DownLoadWeaponDatas(C4Item());
 }
 
+// Adds the bomb to the weapons of every player who joins. The slot is only enabled for the carrier.
 void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                                         const std::string& nickName, int respawnTime,
                                         const WeaponList& equipWeaponList) {
@@ -104,59 +107,73 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, 
     auto& c4 = weapons.emplace_back();
     c4.ES = static_cast<int>(kC4Slot);
     c4.WID = C4Item();
-    c4.CMA = c4.MG = 1;
+    c4.CMA = 1;  // reserve ammunition
+    c4.MG = 1;   // ammunition in the magazine
     GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime, weapons);
 }
 
-// ---- pushes ----
+// ---- messages from the server ----
 
 void BombGameMode::RegisterPacketMessages() {
     GameMode::RegisterPacketMessages();
-    using Mode = BombGameMode;
-
+    SubscribeToCarryingPushes();
+    SubscribeToPlantingPushes();
+    Listen("SYNC_ROUND_END", &BombGameMode::OnRoundEndMessage);
     Listen(
-        "SYNC_FINISH_SETUP_C4",
-        +[](Mode& mode, const SYNC_FINISH_SETUP_C4& m) { mode.OnSetC4(m.Pos, m.bombTime, m.SI); });
-    Listen(
-        "SYNC_GET_DROP_C4", +[](Mode& mode, const SYNC_GET_DROP_C4& m) { mode.OnGetC4(m.CI); });
-    Listen(
-        "SYNC_DROP_C4_POS", +[](Mode& mode, const SYNC_DROP_C4_POS& m) {
-            const glm::vec3 velocity = m.Pos.vVel;
-            if (velocity != glm::vec3(0)) mode.c4HavePlayerIndex = NOBODY;
-            mode.OnC4Dropped(m.Pos.vP, velocity, m.CI);
-        });
-    Listen(
-        "SYNC_ROUND_END", +[](Mode& mode, const SYNC_ROUND_END& m) {
-            constexpr int kExploded = 1;
-            mode.OnRecevieSetRoundEnd();
-            mode.RedTeamScore = m.teamAScore;
-            mode.BlueTeamScore = m.teamBScore;
-            mode.OnRoundEnd(m.winTeam, m.EndType == kExploded, m.ATS);
-        });
-    Listen(
-        "SYNC_FINISH_DEFUSE_C4", +[](Mode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
-    Listen(
-        "SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) {
-            mode.IsReceiveFindOutC4 = mode._curBombSite != BOBMSITE_NONE;  // not of the round before
-        });
-    Listen(
-        "SYNC_START_DEFUSE_C4", +[](Mode& mode, const SYNC_START_DEFUSE_C4&) {
-            if (mode.dropedC4) mode.dropedC4->PlayDiffuseSound();
-        });
-    Listen(
-        "SYNC_CANCEL_DEFUSE_C4", +[](Mode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
-            if (mode.dropedC4) mode.dropedC4->StopDiffuseSound();
-        });
-    Listen(
-        "SYNC_BLASTING_MODE_STATE_INFO", +[](Mode& mode, const SYNC_BLASTING_MODE_STATE_INFO& m) {
-            mode._bombState = std::make_unique<BombState>(m);
+        "SYNC_BLASTING_MODE_STATE_INFO",
+        +[](BombGameMode& mode, const SYNC_BLASTING_MODE_STATE_INFO& message) {
+            mode._bombState = std::make_unique<BombState>(message);
         });
 }
 
-// ---- who carries it ----
+// Messages about who carries the bomb, and where it is dropped.
+void BombGameMode::SubscribeToCarryingPushes() {
+    Listen(
+        "SYNC_GET_DROP_C4", +[](BombGameMode& mode, const SYNC_GET_DROP_C4& message) {
+            const int newCarrierIndex = message.CI;
+            mode.OnGetC4(newCarrierIndex);
+        });
+    Listen(
+        "SYNC_DROP_C4_POS", +[](BombGameMode& mode, const SYNC_DROP_C4_POS& message) {
+            const int throwerIndex = message.CI;
+            const glm::vec3 position = message.Pos.vP, velocity = message.Pos.vVel;
+            const bool isThrown = velocity != glm::vec3(0);
+            if (isThrown) mode.c4HavePlayerIndex = NOBODY;
+            mode.OnC4Dropped(position, velocity, throwerIndex);
+        });
+}
+
+// Messages about the bomb being planted, discovered and defused.
+void BombGameMode::SubscribeToPlantingPushes() {
+    Listen(
+        "SYNC_FINISH_SETUP_C4", +[](BombGameMode& mode, const SYNC_FINISH_SETUP_C4& message) {
+            const int bombSite = message.SI;
+            mode.OnSetC4(message.Pos, message.bombTime, bombSite);
+        });
+    Listen(
+        "SYNC_FINISH_DEFUSE_C4",
+        +[](BombGameMode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
+    Listen(
+        "SYNC_FIND_OUT_C4", +[](BombGameMode& mode, const SYNC_FIND_OUT_C4&) {
+            // A late message about the bomb of the last round has no effect.
+            const bool isPlanted = mode._curBombSite != BOBMSITE_NONE;
+            mode.IsReceiveFindOutC4 = isPlanted;
+        });
+    Listen(
+        "SYNC_START_DEFUSE_C4", +[](BombGameMode& mode, const SYNC_START_DEFUSE_C4&) {
+            if (mode.dropedC4) mode.dropedC4->PlayDiffuseSound();
+        });
+    Listen(
+        "SYNC_CANCEL_DEFUSE_C4", +[](BombGameMode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
+            if (mode.dropedC4) mode.dropedC4->StopDiffuseSound();
+        });
+}
+
+// ---- the bomb is carried, dropped or thrown ----
 
 void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 
+// A player now carries the bomb, or nobody does.
 void BombGameMode::SetCarrier(int playerIndex) {
     if (dropedC4) dropedC4->Hide();
     MatchEvents::Instance().objectMarkerToggled(DropedC4, false);
@@ -165,68 +182,78 @@ void BombGameMode::SetCarrier(int playerIndex) {
     UpdateC4Slot();
 }
 
-// Everybody has the slot, and only the one who carries it the bomb.
+// The local player can select the bomb's slot only while carrying the bomb.
 void BombGameMode::UpdateC4Slot() {
     const auto player = GetBombPlayer();
     if (player && player->GetMy3rdPlayer())
         player->weaponSlotMgr()->SetEnable(IsLocalPlayer(c4HavePlayerIndex), kC4Slot);
 }
 
+// A player has picked up the bomb, or got it at the start of the round, and takes it in hand.
 void BombGameMode::OnGetC4(int playerIndex) {
     SetCarrier(playerIndex);
-    const Player record = Get3rdPlayer(playerIndex);
-    if (!record) return;
-    if (!IsLocalPlayer(playerIndex)) return record->ChangeWeapon(C4Item());
+    const Player carrier = Get3rdPlayer(playerIndex);
+    if (!carrier) return;
+    if (!IsLocalPlayer(playerIndex)) return carrier->ChangeWeapon(C4Item());
 
     GetBombPlayer()->SendChangeWeaponSlot(kC4Slot);
-    OnVisibleGVModel(record, false);
+    OnVisibleGVModel(carrier, false);
 }
 
-void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
-                              const glm::vec3& _vel, const glm::quat& _rot) {
+void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
+                              const glm::vec3& velocity, const glm::quat& rotation) {
     c4HavePlayerIndex = NOBODY;
-    GameMode::SendDropC4(sender, nextEquipSlot, _pos, _vel, _rot);
+    GameMode::SendDropC4(sender, nextEquipSlot, position, velocity, rotation);
 }
 
-void BombGameMode::OnC4Dropped(const glm::vec3& place, const glm::vec3& velocity, int thrower) {
+// The bomb flies if it was thrown, or lies on the ground. Only attackers see the marker that shows where.
+void BombGameMode::OnC4Dropped(const glm::vec3& position, const glm::vec3& velocity, int throwerIndex) {
     MatchEvents::Instance().bombCarryingChanged(false);
     if (!dropedC4) return;
-    if (velocity != glm::vec3(0))
-        dropedC4->Throw(place, velocity, IsLocalPlayer(thrower));
+    const bool isThrown = velocity != glm::vec3(0);
+    if (isThrown)
+        dropedC4->Throw(position, velocity, IsLocalPlayer(throwerIndex));
     else
-        dropedC4->Drop(place);
-    const auto player = GetBombPlayer();
-    if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack)
-        MatchEvents::Instance().objectMarkerToggled(DropedC4, true);
+        dropedC4->Drop(position);
+    if (IsAttacker()) MatchEvents::Instance().objectMarkerToggled(DropedC4, true);
 }
 
-// ---- planted, defused, exploded ----
+// Whether the local player belongs to the team that plants.
+bool BombGameMode::IsAttacker() const {
+    const auto player = GetBombPlayer();
+    return player && player->PlayerRule == BombGamePlayer::BombRule::Attack;
+}
 
-void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
+// ---- the bomb is planted or defused ----
+
+// The bomb is planted and will explode in `secondsLeft`.
+void BombGameMode::OnSetC4(const glm::vec3& position, float secondsLeft, int bombSite) {
     MatchEvents::Instance().bombCarryingChanged(false);
     c4HavePlayerIndex = NOBODY;
-    _curBombSite = static_cast<eBombSite>(BombSite);
+    _curBombSite = static_cast<eBombSite>(bombSite);
     UpdateC4Slot();
     _explosionTime = std::numeric_limits<double>::infinity();
-    UpdateBombTimer(BombTime);
-    if (dropedC4) dropedC4->Setup(pos);
+    UpdateBombTimer(secondsLeft);
+    if (dropedC4) dropedC4->Setup(position);
     const auto player = GetBombPlayer();
-    if (player) player->PutAwayC4();  // he may have taken it up again meanwhile
-    if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack) {
-        MatchEvents::Instance().objectMarkerToggled(PlacedC4, true);
-        if (_curBombSite == BOBMSITE_B) MatchEvents::Instance().objectMarkerToggled(BombSiteA, false);
-        if (_curBombSite == BOBMSITE_A) MatchEvents::Instance().objectMarkerToggled(BombSiteB, false);
+    if (player) player->PutAwayC4();  // the player may have selected the bomb again before this message came
+    if (IsAttacker()) {
+        MatchEvents& events = MatchEvents::Instance();
+        events.objectMarkerToggled(PlacedC4, true);
+        if (_curBombSite == BOBMSITE_B) events.objectMarkerToggled(BombSiteA, false);
+        if (_curBombSite == BOBMSITE_A) events.objectMarkerToggled(BombSiteB, false);
     }
     _c4PlacedBGM = Define::SoundMgr().PlayBgm("eu_defeat");
 }
 
-// What is told of it may come late, but never early.
-void BombGameMode::UpdateBombTimer(float seconds) {
-    constexpr double kMoment = 0.1;
-    const double explodes = World::current->clock.realTime + seconds;
-    if (explodes > _explosionTime - kMoment) return;
-    _explosionTime = explodes;
-    MatchEvents::Instance().bombTimerStarted(seconds);
+// Corrects the countdown to the explosion. A message with the remaining time can be delayed, and then
+// promises more time than there is. So only messages that bring the explosion nearer are believed.
+void BombGameMode::UpdateBombTimer(float secondsLeft) {
+    constexpr double kMinCorrection = 0.1;  // seconds
+    const double explosionTime = World::current->clock.realTime + secondsLeft;
+    if (explosionTime > _explosionTime - kMinCorrection) return;
+    _explosionTime = explosionTime;
+    MatchEvents::Instance().bombTimerStarted(secondsLeft);
 }
 
 void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
@@ -234,11 +261,14 @@ void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int val
     if (type == eBombRemainTime && _curBombSite != BOBMSITE_NONE) UpdateBombTimer(static_cast<float>(value1));
 }
 
+// Hides the bomb and stops its music.
 void BombGameMode::ResetBomb() {
     if (dropedC4) dropedC4->Hide();
     _curBombSite = BOBMSITE_NONE;
     IsReceiveFindOutC4 = false;
-    if (const auto music = std::exchange(_c4PlacedBGM, nullptr)) music->_audioSource->Stop();
+    const auto music = _c4PlacedBGM;
+    _c4PlacedBGM = nullptr;
+    if (music) music->_audioSource->Stop();
 }
 
 void BombGameMode::OnDefuseC4() {
@@ -250,59 +280,88 @@ void BombGameMode::OnDefuseC4() {
 
 void BombGameMode::OnMsgSCRoundStartReady(Hub& hub, const Push& push) {
     GameMode::OnMsgSCRoundStartReady(hub, push);
-    OnGetC4(QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).HBCI);
+    const int carrierIndex = QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).HBCI;
+    OnGetC4(carrierIndex);
 }
 
-void BombGameMode::OnRoundEnd(int winTeam, bool exploded, int attackTeam) {
-    if (exploded && dropedC4) {
-        Define::EffectManager().Spawn(eEventName::C4Explosion, dropedC4->Owner().Global().position,
-                                      {1, 0, 0, 0}, 1);
-        Define::SoundMgr().PlaySound("sound_c4_explosion", {}, false);
-    }
+void BombGameMode::OnRoundEndMessage(BombGameMode& mode, const SYNC_ROUND_END& message) {
+    constexpr int kBombExploded = 1;
+    const bool hasBombExploded = message.EndType == kBombExploded;
+    const int nextAttackTeam = message.ATS;
+    mode.OnRecevieSetRoundEnd();
+    mode.RedTeamScore = message.teamAScore;
+    mode.BlueTeamScore = message.teamBScore;
+    mode.OnRoundEnd(message.winTeam, hasBombExploded, nextAttackTeam);
+}
+
+// Removes the bomb at the end of a round, and lets the teams change sides if `nextAttackTeam` is another
+// team.
+void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackTeam) {
+    if (hasBombExploded && dropedC4) ShowExplosion();
     StopBombActions();
     ResetBomb();
-    const bool changesSides = std::exchange(currentAttackTeam, attackTeam) != attackTeam;
-    if (changesSides) ChangeRule();
-    MatchEvents::Instance().bombTimerStopped();
-    MatchEvents::Instance().roundEnded(winTeam, changesSides);
-    for (const auto& [mark, shown] :
-         {std::pair(BombSiteA, true), {BombSiteB, true}, {PlacedC4, false}, {DropedC4, false}})
-        MatchEvents::Instance().objectMarkerToggled(mark, shown);
+    const bool areSidesChanging = currentAttackTeam != nextAttackTeam;
+    currentAttackTeam = nextAttackTeam;
+    if (areSidesChanging) ChangeRule();
+
+    MatchEvents& events = MatchEvents::Instance();
+    events.bombTimerStopped();
+    events.roundEnded(winTeam, areSidesChanging);
+    events.objectMarkerToggled(BombSiteA, true);
+    events.objectMarkerToggled(BombSiteB, true);
+    events.objectMarkerToggled(PlacedC4, false);
+    events.objectMarkerToggled(DropedC4, false);
     PlayRoundEndBGM(winTeam);
 }
 
-// What he had begun ends with the round; his progress bar must not finish it in the next one.
+void BombGameMode::ShowExplosion() const {
+    constexpr glm::quat kNoRotation{1, 0, 0, 0};
+    constexpr float kSeconds = 1;
+    Define::EffectManager().Spawn(eEventName::C4Explosion, dropedC4->Owner().Global().position, kNoRotation,
+                                  kSeconds);
+    Define::SoundMgr().PlaySound("sound_c4_explosion", {}, false);
+}
+
+// Stops the local player's planting or defusing, because its progress bar must not finish it in the next
+// round.
 void BombGameMode::StopBombActions() {
     const auto player = GetBombPlayer();
     if (!player) return;
-    const bool planted = player->playerBombState == BombGamePlayer::PLAYER_BOMB_SETUP;
+    const bool wasPlanting = player->playerBombState == BombGamePlayer::PLAYER_BOMB_SETUP;
     player->SetToCancleState();
-    if (planted) player->ChangePreWeapon();
+    if (wasPlanting) player->ChangePreWeapon();
 }
 
+// Tells the local player whether to plant or to defuse. Observers do neither.
 void BombGameMode::ChangeRule() {
     using enum BombGamePlayer::BombRule;
-    if (const auto player = GetBombPlayer())
-        player->PlayerRule = player->team == Game3rdPlayer::OBSERVER_TEAM ? Max
-                             : player->team == currentAttackTeam          ? Attack
-                                                                          : Defense;
+    const auto player = GetBombPlayer();
+    if (!player) return;
+    if (player->team == Game3rdPlayer::OBSERVER_TEAM)
+        player->PlayerRule = Max;
+    else
+        player->PlayerRule = player->team == currentAttackTeam ? Attack : Defense;
 }
 
 // ---- players ----
 
 void BombGameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
     GameMode::OnRecevieSetEnterMyInfo(charIndex, team, nickName);
-    ChangeRule();  // team A begins as the attackers
+    ChangeRule();  // the local player's team is known now
 }
 
-// With all the slots that he came with. Who comes late, or is helped up, hears nothing of the bomb after it.
-void BombGameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
-    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+// A respawn restores all slots that the player joined with, the bomb's included. So the bomb's slot has to be
+// disabled again, unless the player carries the bomb.
+void BombGameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float superModeTime) {
+    GameMode::OnRecevieSetRespawn(charIndex, position, superModeTime);
     if (IsLocalPlayer(charIndex)) UpdateC4Slot();
 }
 
+// Maps define where attackers and defenders look after spawning. The teams change sides, so the team's number
+// alone doesn't tell.
 glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
-    return GameMode::GetLookPosOnSpawn(team == currentAttackTeam ? 0 : 1, index);
+    constexpr int kAttackers = 0, kDefenders = 1;
+    return GameMode::GetLookPosOnSpawn(team == currentAttackTeam ? kAttackers : kDefenders, index);
 }
 
 void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
@@ -310,30 +369,45 @@ void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeapo
     if (!IsLocalPlayer(charIndex)) return;
     MatchEvents::Instance().observingStarted();
     const auto player = GetBombPlayer();
-    if (player && player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE)
-        MatchEvents::Instance().progressEnded();
+    const bool wasPlantingOrDefusing = player && player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE;
+    if (wasPlantingOrDefusing) MatchEvents::Instance().progressEnded();
 }
 
+// The dead watch their teammates. If all of them are dead, too, they watch the planted bomb.
 void BombGameMode::ObserveAfterDeath(const Player&) {
     if (ObserveTeammates() || _curBombSite == BOBMSITE_NONE) return;
     GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::BombCam);
     MatchEvents::Instance().nobodyToObserve();
 }
 
-// Between rounds there is no bomb, and nothing has been said of one.
-void BombGameMode::ApplySnapshot(const GameSnapshotInfo& match) {
-    currentAttackTeam = match.TS ? 1 : 0;
+// Shows a late player where the bomb is. The server has sent its state before the snapshot, but only during a
+// round, because there is no bomb between rounds.
+void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
+    const bool isSecondTeamAttacking = snapshot.TS;
+    currentAttackTeam = isSecondTeamAttacking ? 1 : 0;
     ChangeRule();
-    GameMode::ApplySnapshot(match);
+    GameMode::ApplySnapshot(snapshot);
     SetCarrier(NOBODY);
-    const auto bomb = std::exchange(_bombState, nullptr);
-    if (!bomb) return;
-    const glm::vec3 place(bomb->PX, bomb->PY, bomb->PZ);
-    const bool isPlanted = bomb->BS >= BOBMSITE_A && bomb->BS <= BOBMSITE_C;
+    const std::unique_ptr<BombState> bomb = std::move(_bombState);
+    if (bomb) ApplyBombState(*bomb);
+}
+
+// Shows the bomb as it is when the local player joins: planted, carried or on the ground.
+void BombGameMode::ApplyBombState(const BombState& bomb) {
+    const int bombSite = bomb.BS, carrierIndex = bomb.HBCI;
+    const glm::vec3 position(bomb.PX, bomb.PY, bomb.PZ);
+    const bool isPlanted = bombSite >= BOBMSITE_A && bombSite <= BOBMSITE_C;
     if (isPlanted) {
-        OnSetC4(place, static_cast<float>(bomb->RBT), bomb->BS);
-        IsReceiveFindOutC4 = bomb->FO;
-    } else if (bomb->BS == BOBMSITE_NONE) {
-        bomb->HBCI < 0 ? OnC4Dropped(place, {0, -1, 0}, NOBODY) : SetCarrier(bomb->HBCI);
+        const auto secondsLeft = static_cast<float>(bomb.RBT);
+        OnSetC4(position, secondsLeft, bombSite);
+        IsReceiveFindOutC4 = bomb.FO;
+        return;
     }
+    if (bombSite != BOBMSITE_NONE) return;
+    const bool isCarried = carrierIndex >= 0;
+    constexpr glm::vec3 kFalling{0, -1, 0};
+    if (isCarried)
+        SetCarrier(carrierIndex);
+    else
+        OnC4Dropped(position, kFalling, NOBODY);
 }

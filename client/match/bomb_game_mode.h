@@ -1,5 +1,6 @@
-// Rounds about one bomb: a team plants it at one of two sites, the other keeps it from that or defuses it.
-// The server confirms every change; what the players see follows from its pushes.
+// The mode with a bomb: one team plants it at one of two sites, the other prevents that or defuses it. The
+// server decides what happens to the bomb. The client sends requests, and shows what the server's messages
+// say.
 #pragma once
 
 #include "client/match/c4_script.h"
@@ -9,7 +10,8 @@
 
 namespace QivServerCommon::GameProtocol {
 struct SYNC_BLASTING_MODE_STATE_INFO;
-}
+struct SYNC_ROUND_END;
+}  // namespace QivServerCommon::GameProtocol
 
 enum eBombSite : int { BOBMSITE_NONE, BOBMSITE_A, BOBMSITE_B, BOBMSITE_C };
 
@@ -21,7 +23,7 @@ public:
     BombGameMode();
     ~BombGameMode() override;
 
-    static BombGameMode* Current();  // none outside a bomb match
+    static BombGameMode* Current();  // null if no bomb match is running
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
@@ -40,43 +42,50 @@ public:
     void OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                               const std::string& nickName, int respawnTime,
                               const WeaponList& equipWeaponList) override;
-    void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
+    void OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float superModeTime) override;
     glm::vec3 GetLookPosOnSpawn(int team, int index) const override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
-    void ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
-    void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
-                    const glm::vec3& _vel, const glm::quat& _rot) override;
+    void ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& snapshot) override;
+    void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
+                    const glm::vec3& velocity, const glm::quat& rotation) override;
 
     // ---- the bomb ----
 
     engine::Ref<BombGamePlayer> GetBombPlayer() const;
     int CurrentBombSite() const override { return _curBombSite; }
-    void GetC4();  // asks for it: it lies at the player's feet
+    void GetC4();  // asks the server for the bomb on the ground, which the player stands on
     bool DroppedC4ActiveSelf() const { return dropedC4 && dropedC4->IsOn(); }
     engine::Ref<engine::SceneObject> GetDroppedC4Transform() const;
 
-    engine::Ref<C4Script> dropedC4;
-    int c4HavePlayerIndex = NOBODY;          // who carries it
-    eBombSite _curBombSite = BOBMSITE_NONE;  // where it ticks
-    bool IsReceiveFindOutC4 = false;         // somebody has seen it there
-    int currentAttackTeam = 0;
+    engine::Ref<C4Script> dropedC4;          // the bomb on the ground or planted, hidden while it is carried
+    int c4HavePlayerIndex = NOBODY;          // character index of the player who carries the bomb
+    eBombSite _curBombSite = BOBMSITE_NONE;  // where the bomb is planted
+    bool IsReceiveFindOutC4 = false;         // the planted bomb has been seen, and the server knows it
+    int currentAttackTeam = 0;               // the team that plants
 
 private:
+    void SubscribeToCarryingPushes();
+    void SubscribeToPlantingPushes();
     void OnGetC4(int playerIndex);
     void SetCarrier(int playerIndex);
     void UpdateC4Slot();
-    void OnSetC4(const glm::vec3& pos, float BombTime, int BombSite);
-    void UpdateBombTimer(float seconds);
+    void OnSetC4(const glm::vec3& position, float secondsLeft, int bombSite);
+    void UpdateBombTimer(float secondsLeft);
     void OnDefuseC4();
-    void OnC4Dropped(const glm::vec3& place, const glm::vec3& velocity, int thrower);
-    void OnRoundEnd(int winTeam, bool exploded, int attackTeam);
+    void OnC4Dropped(const glm::vec3& position, const glm::vec3& velocity, int throwerIndex);
+    static void OnRoundEndMessage(BombGameMode& mode,
+                                  const QivServerCommon::GameProtocol::SYNC_ROUND_END& message);
+    void OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackTeam);
+    void ShowExplosion() const;
     void StopBombActions();
     void ResetBomb();
     void ChangeRule();
+    bool IsAttacker() const;
+    void ApplyBombState(const BombState& bomb);
     void ObserveAfterDeath(const Player& killer) override;
 
-    engine::Ref<SoundObject> _c4PlacedBGM;
+    engine::Ref<SoundObject> _c4PlacedBGM;  // music while the bomb is planted
     double _explosionTime = 0;              // on the real-time clock
-    std::unique_ptr<BombState> _bombState;  // for one who comes late: what he is shown once he is in
+    std::unique_ptr<BombState> _bombState;  // for a late player, kept until the match's snapshot arrives
 };

@@ -23,22 +23,25 @@ using namespace engine;
 
 namespace {
 
-constexpr float kInHand = 0.1f, kReach = 2;  // how near somebody has to come
-constexpr float kPower = 20, kDropPower = 5;
-constexpr float kSize = 2.25f;  // as large as in a figure's hands
+constexpr float kBombRadius = 0.1f;      // collider of a bomb on the ground or in flight
+constexpr float kInteractionRadius = 2;  // within it, players can pick up or defuse the bomb
+constexpr float kThrowForce = 20, kDownwardForce = 5;
+constexpr float kModelScale = 2.25f;  // makes the model as large as in the hands of a character
+constexpr double kPickupDelay = 1;    // seconds
 
-// The parts of the model that tell its state by their light.
-constexpr const char* kLights[] = {"C4_MISSON_LOD1_Red", "C4_MISSON_LOD1_Yellow", "C4_MISSON_LOD1"};
-constexpr const char* kHalo = "C4_MISSION_Yellow";
+// Parts of the model, by eLightColor. The colour of the light tells whether the bomb is planted.
+constexpr const char* kLightObjects[] = {"C4_MISSON_LOD1_Red", "C4_MISSON_LOD1_Yellow", "C4_MISSON_LOD1"};
+constexpr const char* kGlowObject = "C4_MISSION_Yellow";
 
-void Show(const Ref<QivModelObject>& model, const char* part, bool shown) {
-    if (const auto object = model ? model->Owner().Find(part) : nullptr) object->SetActive(shown);
+void ShowPart(const Ref<QivModelObject>& model, const char* partName, bool isShown) {
+    if (const auto part = model ? model->Owner().Find(partName) : nullptr) part->SetActive(isShown);
 }
 
 }  // namespace
 
 // ---- the bomb ----
 
+// Creates the collider and the visible model.
 void C4Script::Init() {
     _collider = Owner().Add<SphereCollider>();
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(ItemManager::GetFixedItemID(eFixedItem::C4));
@@ -46,7 +49,7 @@ void C4Script::Init() {
     if (_c4Obj) {
         SceneObject& model = _c4Obj->Owner();
         model.SetParent(&Owner());
-        model.SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(kSize)});
+        model.SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(kModelScale)});
         SetObjectLayer(model, "Default");
         _c4Obj->Show();
     }
@@ -67,19 +70,21 @@ void C4Script::StopFlying() {
 void C4Script::Hide() {
     Counter.Stop();
     StopFlying();
-    SetTrigger(false, kInHand);
+    SetTrigger(false, kBombRadius);
     waitForDropedTime = false;
     _diffuserCount = 0;
     StopDiffuseSound();
     Owner().SetActive(false);
 }
 
-void C4Script::SetInfo(eLightColor type, const glm::vec3& pos) {
+// Shows the bomb at a position, with the light that belongs to its state.
+void C4Script::SetInfo(eLightColor light, const glm::vec3& pos) {
     Counter.Stop();
     StopFlying();
     waitForDropedTime = false;
-    for (int i = 0; i < 3; ++i) Show(_c4Obj, kLights[i], i == static_cast<int>(type));
-    Show(_c4Obj, kHalo, true);
+    for (std::size_t i = 0; i < std::size(kLightObjects); ++i)
+        ShowPart(_c4Obj, kLightObjects[i], i == static_cast<std::size_t>(light));
+    ShowPart(_c4Obj, kGlowObject, true);
     Owner().SetPosition(pos);
     Owner().SetActive(true);
 }
@@ -87,36 +92,39 @@ void C4Script::SetInfo(eLightColor type, const glm::vec3& pos) {
 void C4Script::Setup(const glm::vec3& pos) {
     SetInfo(eLightColor::red, pos);
     _c4State = C4State::Placed;
-    SetTrigger(true, kReach);  // whoever looks at it can defuse it
+    SetTrigger(true, kInteractionRadius);  // a defender's look has to hit the collider, so it is large
     SetLayer("C4");
     _diffuserCount = 0;
 }
 
+// Puts the bomb on the ground. It can be picked up after a moment.
 void C4Script::Drop(const glm::vec3& pos) {
     SetInfo(eLightColor::yellow, pos);
     _c4State = C4State::Drop;
-    SetTrigger(true, kInHand);
+    SetTrigger(true, kBombRadius);
     SetLayer("Character_Trigger");
     Counter = RunCoroutine(EnablePickupAfterDrop());
 }
 
 Coroutine C4Script::EnablePickupAfterDrop() {
-    co_await Seconds(1);
+    co_await Seconds(kPickupDelay);
     waitForDropedTime = true;
-    SetTrigger(true, kReach);  // who stands there already comes in now
+    // The larger trigger also reports players who have been standing next to the bomb.
+    SetTrigger(true, kInteractionRadius);
 }
 
 void C4Script::Throw(const glm::vec3& pos, const glm::vec3& velocity, bool isMine) {
     SetInfo(eLightColor::yellow, pos);
     _isMine = isMine;
     _c4State = C4State::Throw;
-    SetTrigger(false, kInHand);
+    SetTrigger(false, kBombRadius);
     SetLayer("DropWeapon");
     const auto body = Owner().Add<RigidBody>();
     body->interpolated = body->continuous = body->frozenRotation = true;
-    body->AddForce(velocity * kPower + glm::vec3(0, -kDropPower, 0));
+    body->AddForce(velocity * kThrowForce + glm::vec3(0, -kDownwardForce, 0));
 }
 
+// A thrown bomb has hit something. The delay until players can pick it up starts anew with each collision.
 void C4Script::OnCollisionEnter(Collider&) {
     if (_c4State != C4State::Throw) return;
     Counter.Stop();
@@ -124,26 +132,28 @@ void C4Script::OnCollisionEnter(Collider&) {
 }
 
 Coroutine C4Script::EnablePickupAfterThrow() {
-    co_await Seconds(1);
+    co_await Seconds(kPickupDelay);
     StopFlying();
     while (IsThrowerNearby()) co_await NextFrame();
     waitForDropedTime = true;
     SetLayer("Character_Trigger");
-    SetTrigger(true, kReach);
+    SetTrigger(true, kInteractionRadius);
 }
 
-// It may have come back to him from a wall.
+// Whether the bomb lies near the local player who has thrown it, for example because it bounced off a wall.
+// The player would pick it up at once.
 bool C4Script::IsThrowerNearby() const {
-    constexpr float kAway = 5;  // from there he doesn't reach it
+    constexpr float kMinDistance = 5;
     const auto* mode = BombGameMode::Current();
-    const auto player = _isMine && mode ? mode->GetBombPlayer() : nullptr;
-    return player && !player->GetDeadState() &&
-           glm::distance(player->Owner().Global().position, Owner().Global().position) < kAway;
+    const auto thrower = _isMine && mode ? mode->GetBombPlayer() : nullptr;
+    if (!thrower || thrower->GetDeadState()) return false;
+    return glm::distance(thrower->Owner().Global().position, Owner().Global().position) < kMinDistance;
 }
 
-// It changes hands only when the server says so.
+// A living attacker who touches the bomb asks the server for it. The server's answer says who gets it.
 void C4Script::OnTriggerEnter(Collider& other) {
-    if (!waitForDropedTime || IsPlanted() || other.Owner().tag != "Player") return;
+    const bool canBePickedUp = waitForDropedTime && !IsPlanted();
+    if (!canBePickedUp || other.Owner().tag != "Player") return;
     auto* mode = BombGameMode::Current();
     const auto player = mode ? mode->GetBombPlayer() : nullptr;
     if (player && !player->GetDeadState() && player->PlayerRule == BombGamePlayer::BombRule::Attack)
@@ -162,49 +172,53 @@ void C4Script::PlayDiffuseSound() {
     _diffuseSound = Define::SoundMgr().PlaySound("c4_diffusion", Owner().Global().position);
     if (!_diffuseSound) return QivLog::LogError("c4_diffusion is Null");
     AudioSource& source = *_diffuseSound->_audioSource;
-    source.loop = true;  // as long as somebody works on it
+    source.loop = true;
     source.Play();
 }
 
 void C4Script::StopDiffuseSound() {
     _diffuserCount = std::max(_diffuserCount - 1, 0);
     if (_diffuserCount > 0) return;
-    if (const auto sound = std::exchange(_diffuseSound, nullptr)) sound->_audioSource->Stop();
+    const auto sound = _diffuseSound;
+    _diffuseSound = nullptr;
+    if (sound) sound->_audioSource->Stop();
 }
 
-// ---- the sites ----
+// ---- the bomb sites ----
 
 FIELDS(C4Direction, void, BombSite)
 REGISTER_COMPONENT(C4Direction)
 
 namespace {
 
-// The local player of a bomb match, if it was he who touched the zone.
-Ref<BombGamePlayer> WhoTouched(const Collider& other) {
+// Returns the local player of a bomb match if the collider belongs to that player, otherwise null.
+Ref<BombGamePlayer> FindLocalPlayer(const Collider& collider) {
     auto* mode = BombGameMode::Current();
-    const SceneObject& object = other.Owner();
-    return mode && object.tag == "Player" && object.Get<GamePlayerObject>() ? mode->GetBombPlayer() : nullptr;
+    const SceneObject& object = collider.Owner();
+    const bool isLocalPlayer = object.tag == "Player" && object.Get<GamePlayerObject>();
+    return mode && isLocalPlayer ? mode->GetBombPlayer() : nullptr;
 }
 
 }  // namespace
 
 void C4Direction::OnCreated() {
     const std::string& name = Owner().name;
-    if (name.find('1') == name.npos && name.find('2') != name.npos) BombSite = 2;
+    const bool has1 = name.find('1') != name.npos, has2 = name.find('2') != name.npos;
+    if (has2 && !has1) BombSite = BOBMSITE_B;
 }
 
 void C4Direction::OnTriggerEnter(Collider& other) {
-    const auto player = WhoTouched(other);
+    const auto player = FindLocalPlayer(other);
     if (!player) return;
     player->SetCanInterectC4(true);
     player->SetPlayerInBombsite(true, BombSite);
 }
 
 void C4Direction::OnTriggerExit(Collider& other) {
-    const auto player = WhoTouched(other);
+    const auto player = FindLocalPlayer(other);
     if (!player) return;
     player->SetCanInterectC4(false);
-    player->SetPlayerInBombsite(true, BombSite);  // what he gives up was at this one
+    player->SetPlayerInBombsite(true, BombSite);  // the message about the cancelled planting names this site
     player->SetToCancleState();
     MatchEvents::Instance().promptHidden();
 }

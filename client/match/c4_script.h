@@ -1,4 +1,4 @@
-// The bomb, wherever nobody carries it: on the ground, in flight, or planted and ticking.
+// The bomb while nobody carries it: on the ground, in flight or planted.
 #pragma once
 
 #include <glm/vec3.hpp>
@@ -15,49 +15,49 @@ class C4Script : public engine::Component {
 public:
     enum class C4State : int { None, Drop, Throw, Placed };
 
-    void Init();  // once a match
-    void Hide();
-    void Setup(const glm::vec3& pos);  // planted
+    void Init();                       // once in each match
+    void Hide();                       // while a player carries the bomb, or between rounds
+    void Setup(const glm::vec3& pos);  // plants the bomb
     void Drop(const glm::vec3& pos);
-    // `isMine`: the local player has thrown it away, and doesn't get it back before he has left it.
+    // `isMine`: the local player has thrown the bomb, and must move away before picking it up again.
     void Throw(const glm::vec3& pos, const glm::vec3& velocity, bool isMine);
 
-    // It can be heard for as long as somebody works on it.
+    // The sound of defusing. Several players can defuse at once: the sound ends when the last one stops.
     void PlayDiffuseSound();
     void StopDiffuseSound();
 
-    bool IsOn() const { return Owner().IsActive(); }
+    bool IsOn() const { return Owner().IsActive(); }  // not hidden
     bool IsPlanted() const { return _c4State == C4State::Placed; }
-    bool IsVisible() const;  // to any camera
+    bool IsVisible() const;  // in the view of a camera
 
 private:
     enum class eLightColor : int { red, yellow, normal };
 
-    void SetInfo(eLightColor type, const glm::vec3& pos);
+    void SetInfo(eLightColor light, const glm::vec3& pos);
     void SetTrigger(bool trigger, float radius);
     void SetLayer(const char* name);
     void StopFlying();
-    engine::Coroutine EnablePickupAfterDrop();   // to be picked up, after a moment
-    engine::Coroutine EnablePickupAfterThrow();  // the same, after it last hit something
+    engine::Coroutine EnablePickupAfterDrop();
+    engine::Coroutine EnablePickupAfterThrow();
     bool IsThrowerNearby() const;
 
     void OnTriggerEnter(engine::Collider& other) override;
     void OnCollisionEnter(engine::Collider& other) override;
 
     engine::Ref<engine::SphereCollider> _collider;
-    engine::Ref<QivModelObject> _c4Obj;
+    engine::Ref<QivModelObject> _c4Obj;  // the visible model
     engine::Ref<SoundObject> _diffuseSound;
-    engine::CoroutineHandle Counter;
-    bool waitForDropedTime = false;  // it can be picked up
-    bool _isMine = false;
-    int _diffuserCount = 0;
+    engine::CoroutineHandle Counter;  // the delay until the bomb can be picked up
+    bool waitForDropedTime = false;   // the delay is over: the bomb can be picked up
+    bool _isMine = false;             // the local player has thrown the bomb
+    int _diffuserCount = 0;           // players who are defusing
     C4State _c4State = C4State::None;
 };
 
-// Where the bomb can be planted: a zone of the map, site 2 if its name says so.
+// A zone of the map where the bomb can be planted. A zone with a 2 in its name belongs to bomb site 2.
 class C4Direction : public engine::Component {
 public:
-    int BombSite = 1;
+    int BombSite = 1;  // an eBombSite
     HAS_FIELDS(C4Direction)
 
 private:

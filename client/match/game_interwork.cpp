@@ -21,88 +21,103 @@ using QivSignalR::Manager;
 
 namespace {
 
-struct Callbacks : engine::Object {
-    engine::Handler<> onLogin, onRefused;  // of the last login
-
-    Game_Interwork::OnRecevieSuccessGetDropItemFunc onDropItem;  // of the last one asked for
-
+// Handlers of the answers that a match waits for.
+struct AnswerHandlers : engine::Object {
+    engine::Handler<> onLogin, onLoginRefused;                   // for the last login
+    Game_Interwork::OnRecevieSuccessGetDropItemFunc onDropItem;  // for the last item that was requested
     engine::Handler<int, int, std::int64_t> onLifeChange;
     engine::Handler<int, int, int> onRevival;
 
-    void OnLogin(const ANS_LOGIN& answer) { (answer.loginResult ? onLogin : onRefused)(); }
-    void OnGetDropItem(const ANS_GET_DROP_ITEM& answer) {
-        if (const auto callback = std::exchange(onDropItem, nullptr))
-            callback(answer.RS, answer.GUID, answer.ID, answer.WS, answer.MA, answer.CA, answer.MZ,
-                     answer.ISCW);
+    static AnswerHandlers& Instance() { return engine::ProcessState::Of<AnswerHandlers>(); }
+
+    void OnLogin(const ANS_LOGIN& answer) {
+        if (answer.loginResult)
+            onLogin();
+        else
+            onLoginRefused();
     }
+
+    void OnGetDropItem(const ANS_GET_DROP_ITEM& answer) {
+        const auto handler = std::exchange(onDropItem, nullptr);  // the handler may request the next item
+        if (!handler) return;
+        const int resultCode = answer.RS, itemUid = answer.GUID, weaponItemID = answer.ID, slot = answer.WS;
+        const int reserveAmmo = answer.MA, ammo = answer.CA, magazineSize = answer.MZ;
+        const bool takeInHand = answer.ISCW;
+        handler(resultCode, itemUid, weaponItemID, slot, reserveAmmo, ammo, magazineSize, takeInHand);
+    }
+
+    // The answer to req_use_supply_item: updates how many of the item are left, and reports its effect.
     void OnUseSupplyItem(const ANS_USE_SUPPLY_ITEM& answer) {
+        enum ActionType { Heal = 1, Revive };
         auto& items = ItemManager::Instance();
-        auto item = items.GetFixedItemBaseByIdx(answer.GI);
-        if (!item) item = items.GetItem(answer.GI);
+        const auto itemIndexOrUid = answer.GI;
+        auto item = items.GetFixedItemBaseByIdx(itemIndexOrUid);
+        if (!item) item = items.GetItem(itemIndexOrUid);
         if (!item) return;
         item->ItemCount = answer.C;
-        enum { Heal = 1, Revive };
-        if (answer.T == Heal && answer.RS == 0) onLifeChange(answer.CI, answer.V, item->UID);
-        if (answer.T == Revive) onRevival(answer.CI, answer.RS, answer.V);
+        const int actionType = answer.T, resultCode = answer.RS, characterIndex = answer.CI, value = answer.V;
+        if (actionType == Heal && resultCode == 0) onLifeChange(characterIndex, value, item->UID);
+        if (actionType == Revive) onRevival(characterIndex, resultCode, value);
     }
-    static Callbacks& Now() { return engine::ProcessState::Of<Callbacks>(); }
 };
 
+// Sends a message, unless the mode simulates its match without a server.
 template <class Message>
-void Tell(Message message) {
+void Send(Message message) {
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
     if (!mode || mode->SendsToServer()) Manager::Notify(eHubType::game, std::move(message));
 }
 
 template <class Number>
-std::int16_t Short(Number number) {
+std::int16_t ToInt16(Number number) {
     return static_cast<std::int16_t>(number);
 }
 
-InGamePos Place(const glm::vec3& place, const glm::vec3& velocity, const glm::quat& rotation) {
-    InGamePos pos;
-    pos.vP = place;
-    pos.vVel = velocity;
-    pos.rot = rotation;
-    return pos;
+InGamePos MakeInGamePos(const glm::vec3& position, const glm::vec3& velocity, const glm::quat& rotation) {
+    InGamePos result;
+    result.vP = position;
+    result.vVel = velocity;
+    result.rot = rotation;
+    return result;
 }
 
 }  // namespace
 
-// ---- into the match and out ----
+// ---- entering and leaving the match ----
 
+// Enters the match of a room. Without a room, as in the training match, nothing is sent.
 void Game_Interwork::request_Login(const std::string& _nickName, int _mapIdx, eModeIndex _modeType,
                                    int _teamIdx, int _roomNo, int _characterID,
                                    engine::Handler<> _onRecevieSuccessCallBack, engine::Handler<> onRefused) {
-    Callbacks& callbacks = Callbacks::Now();
-    callbacks.onLogin = std::move(_onRecevieSuccessCallBack);
-    callbacks.onRefused = std::move(onRefused);
+    AnswerHandlers& handlers = AnswerHandlers::Instance();
+    handlers.onLogin = std::move(_onRecevieSuccessCallBack);
+    handlers.onLoginRefused = std::move(onRefused);
     REQ_LOGIN login;
     login.nickName = _nickName;
     login.mapIndex = static_cast<std::int16_t>(_mapIdx);
-    login.MT = _modeType;
+    login.MT = _modeType;  // the game mode
     login.team = static_cast<std::uint8_t>(_teamIdx);
     login.roomID = static_cast<std::int16_t>(_roomNo);
     login.characterID = _characterID;
     if (login.roomID > 0)
-        Manager::Request<ANS_LOGIN>(eHubType::game, login, {&callbacks, &Callbacks::OnLogin}, true);
+        Manager::Request<ANS_LOGIN>(eHubType::game, login, {&handlers, &AnswerHandlers::OnLogin}, true);
 }
 
 void Game_Interwork::REQ_INTRUSION_LOADING_END(engine::Handler<const std::string&> answer) {
-    const auto pass = [answer](engine::HubProxy&, const engine::HubMessage&, const std::string& text) {
-        answer(text);
+    const auto onAnswer = [answer](engine::HubProxy&, const engine::HubMessage&, const std::string& json) {
+        answer(json);
     };
     Manager::Request(eHubType::game, "ANS_INTRUSION_LOADING_END",
-                     QivServerCommon::GameProtocol::REQ_INTRUSION_LOADING_END(), {&Callbacks::Now(), pass},
-                     true);
+                     QivServerCommon::GameProtocol::REQ_INTRUSION_LOADING_END(),
+                     {&AnswerHandlers::Instance(), onAnswer}, true);
 }
 
-void Game_Interwork::update_ENTER_WORLD() { Tell(UPDATE_ENTER_WORLD()); }
-void Game_Interwork::update_EXIT_WORLD() { Tell(UPDATE_EXIT_WORLD()); }
-void Game_Interwork::update_LOADING_END() { Tell(UPDATE_LOADING_END()); }
+void Game_Interwork::update_ENTER_WORLD() { Send(UPDATE_ENTER_WORLD()); }
+void Game_Interwork::update_EXIT_WORLD() { Send(UPDATE_EXIT_WORLD()); }
+void Game_Interwork::update_LOADING_END() { Send(UPDATE_LOADING_END()); }
 
-// ---- movement and looks ----
+// ---- movement and animation ----
 
 void Game_Interwork::update_VELOCITY_ROTATION(const glm::vec3& _pos, const glm::vec3& _vel,
                                               const glm::quat& _rot) {
@@ -110,32 +125,32 @@ void Game_Interwork::update_VELOCITY_ROTATION(const glm::vec3& _pos, const glm::
     update.vPos = _pos;
     update.vVel = _vel;
     update.rot = _rot;
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_PLAYER_POS_STATE(int _poseState) {
     UPDATE_PLAYER_POS_STATE update;
-    update.state = Short(_poseState);
-    Tell(update);
+    update.state = ToInt16(_poseState);
+    Send(update);
 }
 
 void Game_Interwork::update_SYNC_GV_ANIM_TYPE(int _type) {
     UPDATE_SYNC_GV_ANIM_TYPE update;
     update.animType = _type;
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_USER_ZOOM_STEP(int _zoomStep) {
     UPDATE_USER_ZOOM_STEP update;
-    update.zoomStep = Short(_zoomStep);
-    Tell(update);
+    update.zoomStep = ToInt16(_zoomStep);
+    Send(update);
 }
 
 void Game_Interwork::update_RADIO_MESSAGE(int _category, int _type) {
     UPDATE_RADIO_MESSAGE update;
-    update.voiceCategory = Short(_category);
-    update.voiceType = Short(_type);
-    Tell(update);
+    update.voiceCategory = ToInt16(_category);
+    update.voiceType = ToInt16(_type);
+    Send(update);
 }
 
 // ---- fighting ----
@@ -143,28 +158,29 @@ void Game_Interwork::update_RADIO_MESSAGE(int _category, int _type) {
 void Game_Interwork::update_START_BATTLE_ENGAGEMENT() {
     const auto client = Define::QivClient();
     GamePlayer* const player = client ? client->GetGamePlayer() : nullptr;
-    if (!player || std::exchange(player->isStartEnGagement, true)) return;
+    if (!player || player->isStartEnGagement) return;
+    player->isStartEnGagement = true;
     UPDATE_START_BATTLE_ENGAGEMENT update;
     if (const auto slots = player->weaponSlotMgr()) update.EquipSlot = static_cast<int>(slots->curSlot);
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_FIRE2(int weaponIndex, const Bullets& bulletList) {
     UPDATE_FIRE update;
     update.weaponIndex = weaponIndex;
     update.bulletList = bulletList;
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_KNIFE_ATTACK(int _attackType, int _weaponItemID, int _hitCharIndex, int _hitNode,
                                          const glm::vec3& _shotDir) {
     UPDATE_KNIFE_ATTACK update;
-    update.attackType = Short(_attackType);
+    update.attackType = ToInt16(_attackType);
     update.weaponIndex = _weaponItemID;
-    update.hitCharIndex = Short(_hitCharIndex);
-    update.hitNodeType = Short(_hitNode);
+    update.hitCharIndex = ToInt16(_hitCharIndex);
+    update.hitNodeType = ToInt16(_hitNode);
     update.shotDir = _shotDir;
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_THROW_GRENADE(int _weaponItemID, const glm::vec3& _pos, const glm::vec3& _vel) {
@@ -172,128 +188,132 @@ void Game_Interwork::update_THROW_GRENADE(int _weaponItemID, const glm::vec3& _p
     update.weaponIndex = _weaponItemID;
     update.shotPos = _pos;
     update.shotVel = _vel;
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_HIT_GRENADE(int /*AttackerIndex*/, const glm::vec3& boomPos, int weaponIndex,
                                         int hitCharIndex) {
     UPDATE_HIT_GRENADE update;
     update.weaponIndex = weaponIndex;
-    update.hitCharIndex = Short(hitCharIndex);
+    update.hitCharIndex = ToInt16(hitCharIndex);
     update.boomPos = boomPos;
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_FIRE_LAUNCHER(int _weaponItemID, const glm::vec3& _from, const glm::vec3& _to) {
     UPDATE_FIRE_LAUNCHER update;
     update.WI = _weaponItemID;
-    update.SP = _from;
-    update.DP = _to;
-    Tell(update);
+    update.SP = _from;  // start
+    update.DP = _to;    // target
+    Send(update);
 }
 
 void Game_Interwork::update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec3& _pos,
                                                const std::vector<int>& hitCharIndex) {
     UPDATE_EXPLOSION_LAUNCHER update;
     update.WI = _weaponItemID;
-    update.EP = _pos;
-    for (const int index : hitCharIndex) update.CIL.push_back(Short(index));
-    Tell(update);
+    update.EP = _pos;  // centre of the explosion
+    for (const int index : hitCharIndex) update.CIL.push_back(ToInt16(index));
+    Send(update);
 }
 
-void Game_Interwork::update_SUICIDE() { Tell(UPDATE_SUICIDE()); }
-void Game_Interwork::update_RELOAD() { Tell(UPDATE_RELOAD()); }
+void Game_Interwork::update_SUICIDE() { Send(UPDATE_SUICIDE()); }
+void Game_Interwork::update_RELOAD() { Send(UPDATE_RELOAD()); }
 
-void Game_Interwork::update_BREAK_OBJECT(int number) {
+void Game_Interwork::update_BREAK_OBJECT(int objectNumber) {
     UPDATE_BREAK_OBJECT update;
-    update.ON = number;
-    Tell(update);
+    update.ON = objectNumber;
+    Send(update);
 }
 
-void Game_Interwork::update_USE_OBJECT(int number, int state) {
+void Game_Interwork::update_USE_OBJECT(int objectNumber, int state) {
     UPDATE_USE_OBJECT update;
-    update.ON = number;
+    update.ON = objectNumber;
     update.S = state;
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_reload_finish(int characterIndex) {
     UPDATE_RELOAD_FINISH update;
     update.characterIndex = characterIndex;
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_CHANGE_DEVMODE_WEAPON(int _weaponIdx) {
     UPDATE_CHANGE_DEVMODE_WEAPON update;
     update.weaponIdx = _weaponIdx;
-    Tell(update);
+    Send(update);
 }
 
-void Game_Interwork::update_CHANGE_WEAPON_SLOT(int _weaponIdx) {
+void Game_Interwork::update_CHANGE_WEAPON_SLOT(int slot) {
     UPDATE_CHANGE_WEAPON_SLOT update;
-    update.slot = _weaponIdx;
-    Tell(update);
+    update.slot = slot;
+    Send(update);
 }
 
-// ---- things on the ground ----
+// ---- items ----
 
+// Drops the weapon of `_dropSlot`. The player then holds the one of `_nextEquipSlot`.
 void Game_Interwork::update_DROP_ITEM(int _nextEquipSlot, int _dropSlot, const glm::vec3& _pos,
                                       const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
                                       int curAmmo) {
     UPDATE_DROP_ITEM update;
     update.NEWSI = _nextEquipSlot;
     update.SI = _dropSlot;
-    update.MA = maxAmmo;
-    update.CA = curAmmo;
-    update.pos = Place(_pos, _vel, _rot);
-    Tell(update);
+    update.MA = maxAmmo;  // reserve ammunition
+    update.CA = curAmmo;  // ammunition in the magazine
+    update.pos = MakeInGamePos(_pos, _vel, _rot);
+    Send(update);
 }
 
+// Asks for an item on the ground. `_change`: the player wants to hold it at once.
 void Game_Interwork::req_get_drop_item(int _guid, int _slot, bool _change,
                                        OnRecevieSuccessGetDropItemFunc callback) {
     REQ_GET_DROP_ITEM request;
     request.WS = _slot;
     request.GUID = _guid;
     request.ISCW = _change;
-    Callbacks& callbacks = Callbacks::Now();
-    callbacks.onDropItem = std::move(callback);
-    Manager::Request<ANS_GET_DROP_ITEM>(eHubType::game, request, {&callbacks, &Callbacks::OnGetDropItem});
+    AnswerHandlers& handlers = AnswerHandlers::Instance();
+    handlers.onDropItem = std::move(callback);
+    Manager::Request<ANS_GET_DROP_ITEM>(eHubType::game, request, {&handlers, &AnswerHandlers::OnGetDropItem});
 }
 
+// Uses an item that heals or revives a player. The server names fixed items by their index, others by their
+// id.
 void Game_Interwork::req_use_supply_item(int _actionType, std::int64_t _uid, int _charIdx) {
     auto& items = ItemManager::Instance();
     const auto item = items.GetItem(_uid);
     if (!item) return;
-    const int counter = items.GetFixedItemIndexByUID(_uid);
+    const int fixedItemIndex = items.GetFixedItemIndexByUID(_uid);  // -1: not a fixed item
     REQ_USE_SUPPLY_ITEM request;
     request.T = static_cast<std::uint8_t>(_actionType);
-    request.GI = counter == -1 ? static_cast<int>(_uid) : counter;
+    request.GI = fixedItemIndex == -1 ? static_cast<int>(_uid) : fixedItemIndex;
     request.C = item->ItemCount;
     request.CI = _charIdx;
-    Callbacks& callbacks = Callbacks::Now();
-    Manager::Request<ANS_USE_SUPPLY_ITEM>(eHubType::game, request, {&callbacks, &Callbacks::OnUseSupplyItem},
-                                          true);
+    AnswerHandlers& handlers = AnswerHandlers::Instance();
+    Manager::Request<ANS_USE_SUPPLY_ITEM>(eHubType::game, request,
+                                          {&handlers, &AnswerHandlers::OnUseSupplyItem}, true);
 }
 
 engine::Handler<int, int, std::int64_t>& Game_Interwork::onLifeChange() {
-    return Callbacks::Now().onLifeChange;
+    return AnswerHandlers::Instance().onLifeChange;
 }
-engine::Handler<int, int, int>& Game_Interwork::onRevival() { return Callbacks::Now().onRevival; }
+engine::Handler<int, int, int>& Game_Interwork::onRevival() { return AnswerHandlers::Instance().onRevival; }
 
-// ---- the older raid ----
+// ---- the older raid mode, ABRGameMode ----
 
 void Game_Interwork::update_UPDATE_RAID_DAMAGE(int AiIndex, int Damage, int VictimeIndex) {
     UPDATE_RAID_DAMAGE update;
-    update.AI = Short(AiIndex);
-    update.D = Short(Damage);
-    update.VI = Short(VictimeIndex);
-    Tell(update);
+    update.AI = ToInt16(AiIndex);
+    update.D = ToInt16(Damage);
+    update.VI = ToInt16(VictimeIndex);
+    Send(update);
 }
 
 void Game_Interwork::update_UPDATE_MONSTER_SUICIDE(int ZombieUID) {
     UPDATE_RAID_MONSTER_SUICIDE update;
-    update.UID = Short(ZombieUID);
-    Tell(update);
+    update.UID = ToInt16(ZombieUID);
+    Send(update);
 }
 
 void Game_Interwork::update_UPDATE_RAID_FIRE(int Shooter, int weaponIndex,
@@ -302,10 +322,10 @@ void Game_Interwork::update_UPDATE_RAID_FIRE(int Shooter, int weaponIndex,
     UPDATE_RAID_FIRE update;
     update.ml = ZombieUID;
     update.weaponIndex = weaponIndex;
-    update.UID = Short(Shooter);
+    update.UID = ToInt16(Shooter);
     update.bulletList = _bulletList;
     update.shotCount = static_cast<int>(_bulletList.size());
-    Tell(update);
+    Send(update);
 }
 
 void Game_Interwork::update_UPDATE_SUPLY(int SupplyType, int SupplyIndex, int V1) {
@@ -313,7 +333,7 @@ void Game_Interwork::update_UPDATE_SUPLY(int SupplyType, int SupplyIndex, int V1
     update.T = static_cast<std::uint8_t>(SupplyType);
     update.V = SupplyIndex;
     update.V1 = V1;
-    Tell(update);
+    Send(update);
 }
 
 // ---- the bomb ----
@@ -321,43 +341,43 @@ void Game_Interwork::update_UPDATE_SUPLY(int SupplyType, int SupplyIndex, int V1
 namespace {
 
 template <class Update>
-void TellOfSite(int site) {
+void SendBombSite(int site) {
     Update update;
     update.SI = site;
-    Tell(update);
+    Send(update);
 }
 
 template <class Update>
-void TellOfPlace(int site, const glm::vec3& place, const glm::vec3& rotation) {
+void SendBombSiteAndPosition(int site, const glm::vec3& position, const glm::vec3& rotation) {
     Update update;
     update.SI = site;
-    update.Pos = place;
+    update.Pos = position;
     update.Rot = rotation;
-    Tell(update);
+    Send(update);
 }
 
 }  // namespace
 
 void Game_Interwork::update_START_SETUP_C4(int Site, const glm::vec3& pos, const glm::vec3& rotation) {
-    TellOfPlace<UPDATE_START_SETUP_C4>(Site, pos, rotation);
+    SendBombSiteAndPosition<UPDATE_START_SETUP_C4>(Site, pos, rotation);
 }
-void Game_Interwork::update_CANCEL_SETUP_C4(int site) { TellOfSite<UPDATE_CANCEL_SETUP_C4>(site); }
+void Game_Interwork::update_CANCEL_SETUP_C4(int site) { SendBombSite<UPDATE_CANCEL_SETUP_C4>(site); }
 void Game_Interwork::update_FINISH_SETUP_C4(const glm::vec3& Pos, const glm::vec3& Rot, int BombSite) {
-    TellOfPlace<UPDATE_FINISH_SETUP_C4>(BombSite, Pos, Rot);
+    SendBombSiteAndPosition<UPDATE_FINISH_SETUP_C4>(BombSite, Pos, Rot);
 }
-void Game_Interwork::update_START_DEFUSE_C4(int Site) { TellOfSite<UPDATE_START_DEFUSE_C4>(Site); }
-void Game_Interwork::update_CANCEL_DEFUSE_C4(int Site) { TellOfSite<UPDATE_CANCEL_DEFUSE_C4>(Site); }
-void Game_Interwork::update_FINISH_DEFUSE_C4(int Site) { TellOfSite<UPDATE_FINISH_DEFUSE_C4>(Site); }
-void Game_Interwork::update_GET_DROP_C4() { Tell(UPDATE_GET_DROP_C4()); }
+void Game_Interwork::update_START_DEFUSE_C4(int Site) { SendBombSite<UPDATE_START_DEFUSE_C4>(Site); }
+void Game_Interwork::update_CANCEL_DEFUSE_C4(int Site) { SendBombSite<UPDATE_CANCEL_DEFUSE_C4>(Site); }
+void Game_Interwork::update_FINISH_DEFUSE_C4(int Site) { SendBombSite<UPDATE_FINISH_DEFUSE_C4>(Site); }
+void Game_Interwork::update_GET_DROP_C4() { Send(UPDATE_GET_DROP_C4()); }
 
 void Game_Interwork::update_DROP_C4(int charIndex, const glm::vec3& _pos, const glm::vec3& _vel,
                                     const glm::quat& _rot) {
     UPDATE_DROP_C4_POS update;
-    update.CI = Short(charIndex);
-    update.Pos = Place(_pos, _vel, _rot);
-    Tell(update);
+    update.CI = ToInt16(charIndex);
+    update.Pos = MakeInGamePos(_pos, _vel, _rot);
+    Send(update);
 }
 
 void Game_Interwork::update_FIND_OUT_C4(int bombSite, const glm::vec3& pos, const glm::vec3& rot) {
-    TellOfPlace<UPDATE_FIND_OUT_C4>(bombSite, pos, rot);
+    SendBombSiteAndPosition<UPDATE_FIND_OUT_C4>(bombSite, pos, rot);
 }

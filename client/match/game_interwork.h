@@ -1,4 +1,4 @@
-// What a match tells the game hub. Each call fills a message and sends it.
+// The match's messages to the game server. Each function fills the message of its name and sends it.
 #pragma once
 
 #include <cstdint>
@@ -22,17 +22,18 @@ public:
         std::function<void(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo, int currAmmo,
                            int magazine, bool change)>;
 
-    // ---- into the match and out ----
+    // ---- entering and leaving the match ----
 
     static void request_Login(const std::string& _nickName, int _mapIdx, eModeIndex _modeType, int _teamIdx,
                               int _roomNo, int _characterID, engine::Handler<> _onRecevieSuccessCallBack,
                               engine::Handler<> onRefused = {});
+    // This client has loaded a running match. The answer is the JSON of ANS_INTRUSION_LOADING_END.
     static void REQ_INTRUSION_LOADING_END(engine::Handler<const std::string&> answer);
     static void update_ENTER_WORLD();
     static void update_EXIT_WORLD();
     static void update_LOADING_END();
 
-    // ---- movement and looks ----
+    // ---- movement and animation ----
 
     static void update_VELOCITY_ROTATION(const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot);
     static void update_PLAYER_POS_STATE(int _poseState);
@@ -42,7 +43,7 @@ public:
 
     // ---- fighting ----
 
-    static void update_START_BATTLE_ENGAGEMENT();  // once a match
+    static void update_START_BATTLE_ENGAGEMENT();  // the player joins the fight; sent once in each match
     static void update_FIRE2(int weaponIndex, const Bullets& bulletList);
     static void update_KNIFE_ATTACK(int _attackType, int _weaponItemID, int _hitCharIndex, int _hitNode,
                                     const glm::vec3& _shotDir);
@@ -53,14 +54,14 @@ public:
     static void update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec3& _pos,
                                           const std::vector<int>& hitCharIndex);
     static void update_SUICIDE();
-    static void update_BREAK_OBJECT(int number);
-    static void update_USE_OBJECT(int number, int state);
+    static void update_BREAK_OBJECT(int objectNumber);
+    static void update_USE_OBJECT(int objectNumber, int state);
     static void update_RELOAD();
     static void update_reload_finish(int characterIndex);
-    static void update_CHANGE_WEAPON_SLOT(int _weaponIdx);
-    static void update_CHANGE_DEVMODE_WEAPON(int _weaponIdx);  // for developers: any weapon at once
+    static void update_CHANGE_WEAPON_SLOT(int slot);
+    static void update_CHANGE_DEVMODE_WEAPON(int _weaponIdx);  // a cheat for developers: any weapon at once
 
-    // ---- things on the ground ----
+    // ---- items ----
 
     static void update_DROP_ITEM(int _nextEquipSlot, int _dropSlot, const glm::vec3& _pos,
                                  const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo, int curAmmo);
@@ -68,11 +69,12 @@ public:
                                   OnRecevieSuccessGetDropItemFunc callback);
     static void req_use_supply_item(int _actionType, std::int64_t _uid, int _charIdx);
 
-    // Of a supply item that the server has let him use: who was healed and how he is now; who came back.
+    // Called when the server has allowed a supply item: onLifeChange with the healed player's new health,
+    // onRevival with the revived player.
     static engine::Handler<int /*charIdx*/, int /*value*/, std::int64_t /*itemUID*/>& onLifeChange();
     static engine::Handler<int /*charIdx*/, int /*result*/, int /*value*/>& onRevival();
 
-    // ---- the older raid ----
+    // ---- the older raid mode, ABRGameMode ----
 
     static void update_UPDATE_RAID_DAMAGE(int AiIndex, int Damage, int VictimeIndex);
     static void update_UPDATE_MONSTER_SUICIDE(int ZombieUID);

@@ -54,7 +54,7 @@ std::unique_ptr<QivServerCommon::GameProtocol::SYNC_GAME_END>& GameMode::sync_ga
     return ProcessState::Of<State>().sync_game_end;
 }
 
-// ---- what users brought along ----
+// ---- the players' equipment ----
 
 int GameMode::PlayerData::GetEquipFirstWeapon() const {
     const auto found = std::ranges::find_if(_weaponIDs, [](int id) { return id != 0; });
@@ -71,18 +71,20 @@ void GameMode::SetPlayerEquipData(const std::vector<UserEquipData>& list) {
     for (const UserEquipData& user : list) SetPlayerEquipData(user);
 }
 
-// Weapons come first, by slot; after them costumes, which know themselves where they are worn.
+// Stores a user's character, weapons and costumes. The server sends one list of item ids: first the weapons,
+// in the order of their slots, then the costumes, whose slot is in the costume table.
 GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
     PlayerData& data = playerDatas()[user.UKey];
     data._armors.clear();
     data._characterID = user.CID;
-    for (std::size_t i = 0; i < user.BID.size(); ++i) {
+    const std::vector<int>& itemIds = user.BID;
+    for (std::size_t i = 0; i < itemIds.size(); ++i) {
         if (i < ItemManager::MaxWeaponSlot) {
-            data._weaponIDs[i] = std::max(user.BID[i], 0);  // some say -1 where there is none
+            data._weaponIDs[i] = std::max(itemIds[i], 0);  // an empty slot can also be -1
             continue;
         }
-        if (const auto* costume = GameData::CostumeOf(user.BID[i]))
-            data._armors[static_cast<eEquipSlot>(costume->EquipSlot)] = user.BID[i];
+        if (const auto* costume = GameData::CostumeOf(itemIds[i]))
+            data._armors[static_cast<eEquipSlot>(costume->EquipSlot)] = itemIds[i];
     }
     return data;
 }
@@ -91,20 +93,25 @@ void GameMode::UpdateModeItem(const std::vector<UserEquipData>& list) {
     for (const UserEquipData& user : list) UpdateModeItem(user);
 }
 
+// Removes the weapons that the room's rules don't allow, and empties the slot for items of the mode.
 GameMode::PlayerData& GameMode::UpdateModeItem(const UserEquipData& user) {
     PlayerData& data = playerDatas()[user.UKey];
     const auto& rules = GameRoom::currentRoomInfo().RO;
-    if (rules.SPW) CalcItem(rules.SPWT, data._weaponIDs);
+    const bool allowsOneWeaponClass = rules.SPW;
+    const int allowedWeaponClass = rules.SPWT;
+    if (allowsOneWeaponClass) CalcItem(allowedWeaponClass, data._weaponIDs);
     data._weaponIDs[static_cast<std::size_t>(eEquipSlot::MODEITEMSLOT1)] = 0;
     return data;
 }
 
-// Knives are always allowed.
-void GameMode::CalcItem(int selectWeapon, std::array<int, 9>& itemCodes) {
+// Empties the slots whose weapon is of another class than the allowed one. Knives are always allowed.
+void GameMode::CalcItem(int allowedWeaponClass, std::array<int, 9>& weaponIds) {
     for (std::size_t slot = 0; slot < ItemManager::MaxWeaponSlot; ++slot) {
-        const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemCodes[slot]);
-        if (weapon && weapon->nWeaponClass != selectWeapon && weapon->nWeaponClass != WEAPON_CLASS_STRIKE)
-            itemCodes[slot] = 0;
+        const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIds[slot]);
+        if (!weapon) continue;
+        const bool isAllowed =
+            weapon->nWeaponClass == allowedWeaponClass || weapon->nWeaponClass == WEAPON_CLASS_STRIKE;
+        if (!isAllowed) weaponIds[slot] = 0;
     }
 }
 
@@ -114,21 +121,21 @@ void GameMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = objec
 Owned<Game3rdPlayer> GameMode::Create3rdPlayer() { return Owned<Game3rdPlayer>(new Game3rdPlayer(*this)); }
 
 GameMode::Player GameMode::Create3rdPlayer(const std::string& ukey, int playerIndex) {
-    auto made = Create3rdPlayer();
-    made->playerIndex = playerIndex;
-    const Player player = made.get();
-    Add3rdPlayer(ukey, std::move(made));
+    auto newPlayer = Create3rdPlayer();
+    newPlayer->playerIndex = playerIndex;
+    const Player player = newPlayer.get();
+    Add3rdPlayer(ukey, std::move(newPlayer));
     _3rdPlayers[playerIndex] = player;
     return player;
 }
 
+// Adds a player of the match. Somebody who joins again, after a lost connection, replaces the earlier object.
 void GameMode::Add3rdPlayer(const std::string& ukey, Owned<Game3rdPlayer> player) {
-    const auto before = std::exchange(_3rdPlayersByUkey[ukey], std::move(player));
-    if (!before) return;  // else he was in already, and comes in anew
-    if (const auto known = _3rdPlayers.find(before->playerIndex);
-        known != _3rdPlayers.end() && known->second == before.get())
-        _3rdPlayers.erase(known);
-    before->ExitWorld();
+    const auto replaced = std::exchange(_3rdPlayersByUkey[ukey], std::move(player));
+    if (!replaced) return;
+    const auto entry = _3rdPlayers.find(replaced->playerIndex);
+    if (entry != _3rdPlayers.end() && entry->second == replaced.get()) _3rdPlayers.erase(entry);
+    replaced->ExitWorld();
 }
 
 void GameMode::InitDone3rdPlayer(int idx, const Player& player) { _3rdPlayers[idx] = player; }
@@ -149,6 +156,7 @@ void GameMode::Remove3rdplayer(int idx, const std::string& ukey) {
     _3rdPlayersByUkey.erase(ukey);
 }
 
+// Counts the players of the match without observers.
 int GameMode::GetRemainPlayablePlayerCount() const {
     return static_cast<int>(std::ranges::count_if(
         _3rdPlayers, [](const auto& entry) { return entry.second->team != Game3rdPlayer::OBSERVER_TEAM; }));
@@ -158,44 +166,48 @@ bool GameMode::IsSameTeam(const Game3rdPlayer& a, const Game3rdPlayer& b) const 
 bool GameMode::IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const { return a.team == b.team; }
 
 bool GameMode::IsTeamMatch() const {
-    constexpr eModeIndex kTeams[] = {ModeIndex_TeamDeath, ModeIndex_TeamMatch, ModeIndex_BotMode_DM,
-                                     ModeIndex_BombMatch, ModeIndex_Eliminate};
-    return std::ranges::count(kTeams, gameModeIndex) > 0;
+    constexpr eModeIndex kTeamModes[] = {ModeIndex_TeamDeath, ModeIndex_TeamMatch, ModeIndex_BotMode_DM,
+                                         ModeIndex_BombMatch, ModeIndex_Eliminate};
+    return std::ranges::count(kTeamModes, gameModeIndex) > 0;
 }
 
-// Marks are for the eyes of whoever is being watched, and only over those who have come.
+// Shows the enemy marker above a player who has spawned, if the player whom the camera follows is of another
+// team. Otherwise hides it.
 void GameMode::SetTeam(Game3rdPlayer& player) {
+    constexpr int kEnemyMarker = 0, kNoMarker = -1;
     const Player watched = Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
-    const bool enemy = watched && player.isParticipate && player.team != Game3rdPlayer::OBSERVER_TEAM &&
-                       !IsSameTeam(*watched, player);
-    player.SetTeam(enemy ? 0 : -1);
+    const bool isPlaying = player.isParticipate && player.team != Game3rdPlayer::OBSERVER_TEAM;
+    const bool isEnemy = watched && isPlaying && !IsSameTeam(*watched, player);
+    player.SetTeam(isEnemy ? kEnemyMarker : kNoMarker);
 }
 
 void GameMode::SetTeamBeacon() {
     for (const auto& [index, player] : _3rdPlayers) SetTeam(*player);
 }
 
+// Shows or hides a player's third-person model, with its weapon and hit boxes. Before the first spawn the
+// model has no position, so it stays hidden.
 void GameMode::OnVisibleGVModel(const Player& player, bool visible) {
     if (!player) return;
-    visible = visible && player->isParticipate;  // until then he stands nowhere
-    player->SetGVModelRender(visible);
-    const bool isArmed = visible && !player->IsDead;  // what he held lies beside him
-    player->SetGVWeaponRender(isArmed);
-    player->SetHitBoxActiveCollider(isArmed);
-    player->SetAnimatorEnable(visible);
+    const bool showsModel = visible && player->isParticipate;
+    const bool showsLivingPlayer = showsModel && !player->IsDead;  // the dead have dropped their weapon
+    player->SetGVModelRender(showsModel);
+    player->SetGVWeaponRender(showsLivingPlayer);
+    player->SetHitBoxActiveCollider(showsLivingPlayer);
+    player->SetAnimatorEnable(showsModel);
 }
 
 void GameMode::IgnoreOwnsHitBoxes(int characterIndex, const Ref<Collider>& collider) {
     if (const Player player = Get3rdPlayer(characterIndex)) player->IgnoreCollision(collider);
 }
 
-// More kills, then fewer deaths, then more assists.
+// More kills rank higher; with equal kills fewer deaths, then more assists.
 bool GameMode::SortUserScore(const Player& a, const Player& b) {
-    const auto rank = [](const Player& player) {
-        const ReplicationData& data = player->replicationData;
-        return std::tuple(-data._kill, data._death, -data._assist);
+    const auto sortKey = [](const Player& player) {
+        const ReplicationData& stats = player->replicationData;
+        return std::tuple(-stats._kill, stats._death, -stats._assist);
     };
-    return rank(a) < rank(b);
+    return sortKey(a) < sortKey(b);
 }
 
 void GameMode::UpdateUserRank() {
@@ -216,7 +228,7 @@ void GameMode::Clear() {
     _3rdPlayersByUkey.clear();
 }
 
-// ---- the local player and his HUD ----
+// ---- the local player and the HUD ----
 
 Ref<GamePlayer> GameMode::GetGamePlayer() const { return _gamePlayer; }
 bool GameMode::IsLocalPlayer(int charIndex) const { return _gamePlayer && _gamePlayer->IsPlayer(charIndex); }
@@ -231,29 +243,31 @@ void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
     if (_gameHud) MatchEvents::Instance().hudVisibilityChanged(isShow);
 }
 
-// ---- the match in the frame ----
+// ---- lifetime of the match, and its frames ----
 
+// Creates the local player with both cameras, once the map is loaded. The HUD stays hidden until the match is
+// entered.
 void GameMode::Initialize() {
     Application::Instance().runsInBackground = true;
     const auto client = Define::QivClient();
-    const int map = client->QivSceneManager().curMapIndex;
-    const auto* maps = GameData::getMapInfoTable();
-    if (!maps || !maps->GetItem(map))
-        return QivLog::LogError("GameMode.Initialize MapTable Error Index - " + std::to_string(map));
+    const int mapIndex = client->QivSceneManager().curMapIndex;
+    const auto* mapTable = GameData::getMapInfoTable();
+    if (!mapTable || !mapTable->GetItem(mapIndex))
+        return QivLog::LogError("GameMode.Initialize MapTable Error Index - " + std::to_string(mapIndex));
 
-    const auto body = Copy(client->_playableObject.Get());
-    body->SetActive(true);
-    const auto cameraOf = [&](const char* name) {
-        const auto eye = body->Find(name);
-        return eye ? eye->Get<Camera>() : nullptr;
+    const auto playerObject = Copy(client->_playableObject.Get());
+    playerObject->SetActive(true);
+    const auto findCamera = [&](const char* name) {
+        const auto cameraObject = playerObject->Find(name);
+        return cameraObject ? cameraObject->Get<Camera>() : nullptr;
     };
     auto& cameras = GameCameraManager::Instance();
-    cameras.Initialize(cameraOf("PVCamera"), cameraOf("GameCamera"));
+    cameras.Initialize(findCamera("PVCamera"), findCamera("GameCamera"));
     cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
 
     _pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
     _pvPlayerViewer->Initialize();
-    AddGamePlayerComponent(*body);
+    AddGamePlayerComponent(*playerObject);
     _gamePlayer->Initialize();
 
     _gameHud = MatchEvents::Instance().hud;
@@ -265,6 +279,8 @@ void GameMode::InitHud() {
     if (_gameHud) MatchEvents::Instance().initialised();
 }
 
+// Starts the match on this client, and tells the server. Somebody who joins a running match asks for its
+// present state instead.
 void GameMode::EnterWorld() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->EnterWorld();
     if (_gameHud) {
@@ -272,18 +288,20 @@ void GameMode::EnterWorld() {
         MatchEvents::Instance().startCameraChanged(false);
     }
     SetShowGameHudRoot(true);
-    SetGameHudRootAlpha(false, 0);  // until the loading screen has gone
-    if (GameRoom::ans_intrusion_start())
+    SetGameHudRootAlpha(false, 0);  // the loading screen shows it when it fades out
+    const bool joinsRunningMatch = GameRoom::ans_intrusion_start() != nullptr;
+    if (joinsRunningMatch)
         SendIntrusionLoadingEnd();
     else
         SendEnterWorld();
     UpdateUserRank();
 }
 
+// Leaves the match: its message handlers, objects and players go. The result of the match can still arrive,
+// so that message gets another handler, which only books the player's rewards.
 void GameMode::ExitWorld() {
     _subscriptionOwner = nullptr;
     sPlayRoomUserList().clear();
-    // Its end may be on the way to him: what he has gained is his.
     QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, "SYNC_GAME_END",
                                    &LobbyRoundResultUI::FUNC_SYNC_GAME_END);
     _coDieCamera.Stop();
@@ -302,11 +320,12 @@ void GameMode::FirstUpdate() {
 
 void GameMode::OnKeyInputUpdate() { QivInputManager::OnUpdate(); }
 
+// Updates the players, the camera and the effects, once a frame.
 void GameMode::Update() {
     const auto delta = static_cast<float>(World::current->clock.delta);
     if (_gamePlayer) _gamePlayer->OnUpdate(delta);
     for (const auto& [index, player] : std::map(_3rdPlayers))
         if (player) player->Update(delta);
-    GameCameraManager::Instance().Update();  // whom it follows stands where he is drawn
+    GameCameraManager::Instance().Update();  // after the players, because the camera follows one of them
     Define::EffectManager().Update();
 }

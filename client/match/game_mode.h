@@ -1,4 +1,4 @@
-// A running match: its players, its pushes and the rules that all modes share.
+// A running match: its players, the server's messages about it, and the rules that all modes share.
 #pragma once
 
 #include <array>
@@ -46,17 +46,17 @@ enum class PlayerVoiceType : int;
 
 class GameMode : public engine::Object {
 public:
-    // What one user brought along.
+    // The character and the equipment that a user brings into the match.
     struct PlayerData {
-        int _characterID = 0;
-        std::array<int, static_cast<int>(eEquipSlot::MAX)> _weaponIDs{};  // by slot, 0 is empty
-        std::map<eEquipSlot, int> _armors;
+        int _characterID = 0;                                             // item id of the character
+        std::array<int, static_cast<int>(eEquipSlot::MAX)> _weaponIDs{};  // item id by slot, 0: empty
+        std::map<eEquipSlot, int> _armors;                                // item id of a costume by slot
         int _revivalCoinCount = 0;
 
-        int GetEquipFirstWeapon() const;
-        int GetCostumeItemID(eEquipSlot slot) const;
+        int GetEquipFirstWeapon() const;              // item id, 0 without any weapon
+        int GetCostumeItemID(eEquipSlot slot) const;  // 0 if the slot is empty
     };
-    struct State;  // what outlives a match
+    struct State;  // data that outlives a match
 
     using Player = engine::Ref<Game3rdPlayer>;
     using Hub = engine::HubProxy;
@@ -69,12 +69,14 @@ public:
     ~GameMode() override;
 
     static std::map<std::string, PlayerData>& playerDatas();  // by user key
-    static std::map<std::string, std::vector<int>>&
-    sPlayRoomUserList();  // models still being made, by user key
-    static std::unique_ptr<QivServerCommon::GameProtocol::SYNC_GAME_END>&
-    sync_game_end();  // the last match's
 
-    // ---- the match in the frame ----
+    // Item ids of the character models that are still being created, by user key.
+    static std::map<std::string, std::vector<int>>& sPlayRoomUserList();
+
+    // The result of the last match, null if there is none.
+    static std::unique_ptr<QivServerCommon::GameProtocol::SYNC_GAME_END>& sync_game_end();
+
+    // ---- lifetime of the match, and its frames ----
 
     virtual void Initialize();
     virtual void EnterWorld();
@@ -91,7 +93,7 @@ public:
     virtual engine::Owned<Game3rdPlayer> Create3rdPlayer();
     Player Create3rdPlayer(const std::string& ukey, int playerIndex);
     void Add3rdPlayer(const std::string& ukey, engine::Owned<Game3rdPlayer> player);
-    void InitDone3rdPlayer(int idx, const Player& player);
+    void InitDone3rdPlayer(int idx, const Player& player);  // from here on, found by its character index
     Player Get3rdPlayer(int index) const;
     Player Get3rdPlayer(const std::string& ukey) const;
     void Remove3rdplayer(int idx, const std::string& ukey);
@@ -101,15 +103,16 @@ public:
     const std::vector<Player>& GetUserRank(int team) const {
         return team == 0 ? _UserRankTaeamA : _UserRankTaeamB;
     }
-    virtual void UpdateUserRank();
-    static bool SortUserScore(const Player& a, const Player& b);  // whether a stands above b
+    virtual void UpdateUserRank();                                // sorts the ranking of each team
+    static bool SortUserScore(const Player& a, const Player& b);  // whether `a` ranks above `b`
     virtual bool IsSameTeam(const Game3rdPlayer& a, const Game3rdPlayer& b) const;
     virtual bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const;
     bool IsTeamMatch() const;
-    virtual bool HasTeams() const { return true; }  // that fight each other
-    void SetTeam(Game3rdPlayer& player);
-    void SetTeamBeacon();
-    void OnVisibleGVModel(const Player& player, bool visible);
+    virtual bool HasTeams() const { return true; }              // false: everybody fights everybody
+    void SetTeam(Game3rdPlayer& player);                        // shows or hides the player's enemy marker
+    void SetTeamBeacon();                                       // the same for all players
+    void OnVisibleGVModel(const Player& player, bool visible);  // the third-person model
+    // Lets a projectile pass through the hit boxes of the player who fired it.
     void IgnoreOwnsHitBoxes(int characterIndex, const engine::Ref<engine::Collider>& collider);
 
     engine::Ref<GamePlayer> GetGamePlayer() const;
@@ -124,16 +127,16 @@ public:
     static PlayerData& SetPlayerEquipData(const QivServerCommon::LobbyProtocol::UserEquipData& user);
     void UpdateModeItem(const std::vector<QivServerCommon::LobbyProtocol::UserEquipData>& list);
     virtual PlayerData& UpdateModeItem(const QivServerCommon::LobbyProtocol::UserEquipData& user);
-    static void CalcItem(int selectWeapon, std::array<int, 9>& itemCodes);
+    static void CalcItem(int allowedWeaponClass, std::array<int, 9>& weaponIds);
 
-    // What a mode needs besides what players bring along.
+    // Downloads what the mode needs in addition to the players' equipment.
     virtual void DownloadResource(const QivData::MapInfoTable::Info& /*map*/) {}
 
-    // A user's model `id` is to be made, or is made: when all are, the server hears that loading has ended.
+    // Character models that are being created. Once all are done, the server is told that loading has ended.
     static void AddCreatingModelList(const std::string& ukey, int id);
     void RemoveCreatingList(const std::string& ukey, int id);
 
-    // ---- pushes: each is read, then passed on to what modes can replace ----
+    // ---- messages from the server: each is parsed, then passed to a function that modes can override ----
 
     virtual void RegisterPacketMessages();
     virtual void OnMsgSCAllSackInfo(Hub& hub, const Push& push);
@@ -153,25 +156,26 @@ public:
                                       const std::string& nickName, int respawnTime,
                                       const WeaponList& equipWeaponList);
     virtual void OnRecevieSetPlayerOut(int charIndex);
-    virtual void OnRecevieSetSyncPack(int charIndex, const glm::vec3& vPos, const glm::vec3& vVel,
-                                      const glm::quat& rot);
-    virtual void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime);
+    virtual void OnRecevieSetSyncPack(int charIndex, const glm::vec3& position, const glm::vec3& velocity,
+                                      const glm::quat& rotation);
+    virtual void OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float superModeTime);
     virtual glm::vec3 GetLookPosOnSpawn(int team, int index) const;
     virtual void OnRecevieSetFire(int charIndex, int weaponIndex, const std::vector<glm::vec3>& directions);
     virtual void OnRecevieSetKnifeAttack(int charIndex, int attackType, int weaponIndex);
-    virtual void OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& shotPos,
-                                          const glm::vec3& shotVel);
+    virtual void OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& position,
+                                          const glm::vec3& velocity);
     virtual void OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& from,
                                           const glm::vec3& to);
-    virtual void OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point);
+    virtual void OnRecevieSetExplosionLauncher(const std::vector<int>& shooterIndices,
+                                               const glm::vec3& point);
     virtual void OnRecevieSetReplicationInfo(int charIndex, int type, int value);
     virtual void OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death, int assist, int health,
                                                 bool participateGame, bool deadState);
-    virtual void OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health,
-                                    int weaponID, int armour);
+    virtual void OnRecevieSetDamage(int victimIndex, int attackerIndex, int damage, int hitNodeType,
+                                    int health, int weaponID, int armour);
     virtual void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode);
     virtual void OnRecevieSetReload(int charIndex);
-    virtual void OnRecevieSetGameReplicationInfoAll(int blScore, int grScore);
+    virtual void OnRecevieSetGameReplicationInfoAll(int redScore, int blueScore);
     virtual void OnRecevieSetGameReplicationInfo(int type, int value1, int value2);
     virtual void OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot, bool equip);
     virtual void OnRecevieSetPlayerPoseState(int charIndex, int state);
@@ -186,9 +190,9 @@ public:
                                          int currAmmo, int magazine, bool change);
     virtual void OnReceiveIntrusionLoadingEnd(const std::string& answer);
     virtual void OnReceiveGameEnd(int winTeam);
-    void AddSystemChatMessage(int textID, const std::string& name);  // what has happened to him
+    void AddSystemChatMessage(int textID, const std::string& name);  // `name` fills the text's {0}
 
-    // ---- sends; `sender` is the local player's record, or a bot's ----
+    // ---- messages to the server; `sender` is the local player's Game3rdPlayer, or a bot's ----
 
     virtual void SendEnterWorld();
     virtual void SendExitWorld();
@@ -206,110 +210,136 @@ public:
     virtual void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                               const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot,
                               int maxAmmo, int curAmmo);
-    // False while he is taking something else.
+    // Asks for an item on the ground. False while the answer to an earlier request is missing.
     virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change,
                                  int points = 0);
     bool IsPickupPending() const { return _pendingPickup.has_value(); }
     virtual void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                             const glm::vec3& _vel, const glm::quat& _rot);
-    virtual void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt);
+    virtual void SendExplosion(int weaponItemID, const glm::vec3& position,
+                               const std::vector<int>& hitCharIndices);
     virtual void SendSuicide();
-    virtual void SendBreakObject(int number);           // a thing of the map
-    virtual void SendUseObject(int number, int state);  // the same
+    virtual void SendBreakObject(int objectNumber);           // a breakable object of the map
+    virtual void SendUseObject(int objectNumber, int state);  // a door, lift … of the map
     virtual void SendIntrusionLoadingEnd();
 
     // ---- between rounds, and after death ----
 
-    virtual int CurrentBombSite() const { return 0; }  // where the bomb ticks: 1 is A
+    virtual int CurrentBombSite() const { return 0; }  // eBombSite of the planted bomb, 0 without one
 
     void PlayRoundEndBGM(int winTeam);
     void PlayGameEndBGM(int winTeam);
-    bool AllowsRespawn() const;                               // who falls, and not only to the next round
-    engine::Wait WaitForRespawn(const Player& fallen) const;  // or until nobody waits for it any longer
+    bool AllowsRespawn() const;  // within a round; otherwise the dead wait for the next one
+    engine::Wait WaitForRespawn(const Player& deadPlayer) const;  // ends after some seconds in any case
     void StartDieCamera(const Player& killer);
     bool ObserveNextPlayer();
     bool ObserveNextPlayer(int index);
-    bool GetNextObserverPlayer(int& next) const;       // whom the dead local player could watch
-    Player GetSurvivalNext3rdPlayer(int index) const;  // the next one alive, in a circle
+    bool GetNextObserverPlayer(int& next) const;  // character index of the next player to watch
+    // The living player with the next higher index, after the highest the lowest; null if there is no other.
+    Player GetSurvivalNext3rdPlayer(int index) const;
     Player GetSurvivalNext3rdPlayer(int team, int index) const;
 
     // ---- voices and shots ----
 
     void PlayVoiceSound(int charIndex, PlayerVoiceType voiceType);
-    void LeaveKnifeMark(const AttackRayResult& ray, float angle);  // on a wall
-    virtual AttackRayResult CheckAttackRay(const glm::vec3& vStart, const glm::vec3& vDir, float fDist,
+    void LeaveKnifeMark(const AttackRayResult& ray, float angle);  // only on walls; the angle in degrees
+    virtual AttackRayResult CheckAttackRay(const glm::vec3& start, const glm::vec3& direction, float distance,
                                            int enemyHitBoxLayer);
-    virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
-                                     const glm::vec3& vDir, int enemyHitBoxLayer, bool isMyShoot);
-    virtual bool SendsToServer() const { return true; }            // that hear of the local player
-    virtual bool HasInfiniteReserveAmmo() const { return false; }  // magazines still have to be changed
-    virtual bool HasMonsters() const { return false; }  // whom explosions hurt in place of players: see next
+    virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& start,
+                                     const glm::vec3& direction, int enemyHitBoxLayer, bool isMyShoot);
+    virtual bool SendsToServer() const { return true; }            // false: the match is simulated locally
+    virtual bool HasInfiniteReserveAmmo() const { return false; }  // the player still has to reload
+    virtual bool HasMonsters() const { return false; }  // explosions then hit monsters instead of players
+
+    // Damages the monsters near an explosion, and returns their ids.
     virtual std::vector<std::int16_t> CheckAIBomb(int /*attacker*/, const WEAPONINFO&, const glm::vec3&) {
         return {};
     }
-    virtual void ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& vStart,
-                                 const glm::vec3& vDir, int enemyHitBoxLayer, int comboCount);
+    virtual void ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& start,
+                                 const glm::vec3& direction, int enemyHitBoxLayer, int comboCount);
 
     void SetModeIndex(eModeIndex mode) { gameModeIndex = mode; }
 
     eModeIndex gameModeIndex = ModeIndex_None;
-    int RedTeamScore = 0, BlueTeamScore = 0;  // of team 0 and team 1
+    int RedTeamScore = 0, BlueTeamScore = 0;  // team 0 is red, team 1 blue
     Phase phase = Phase::Loading;
 
 protected:
-    // Pushes are taken only until the match is left: some still come while the next scene loads.
-    void Subscribe(const std::string& push, std::function<void(Hub& hub, const Push& push)> take);
-    void Subscribe(const std::string& push, void (GameMode::*take)(Hub& hub, const Push& push));
+    // Handles a message of the server until the match is left. Some messages still arrive while the next
+    // scene loads, and must not reach a match that is over.
+    void Subscribe(const std::string& messageName, std::function<void(Hub& hub, const Push& push)> handler);
+    void Subscribe(const std::string& messageName, void (GameMode::*handler)(Hub& hub, const Push& push));
+
+    // The same for a handler that takes the parsed message.
     template <class Mode, class Message>
-    void Listen(const std::string& push, void (*act)(Mode& mode, const Message& message)) {
-        Subscribe(push, [this, act](Hub&, const Push& text) {
-            act(static_cast<Mode&>(*this), QivSignalR::ReadPush<Message>(text));
+    void Listen(const std::string& messageName, void (*handler)(Mode& mode, const Message& message)) {
+        Subscribe(messageName, [this, handler](Hub&, const Push& push) {
+            handler(static_cast<Mode&>(*this), QivSignalR::ReadPush<Message>(push));
         });
     }
-    void SubscribeToCommonPushes();  // all that matches with rounds and those without have in common
+    void SubscribeToCommonPushes();  // messages of all modes, raids included
+    void SubscribeToMovementPushes();
+    void SubscribeToCombatPushes();
+    void SubscribeToItemPushes();
+    void SubscribeToPlayerPushes();
+    void SubscribeToPlayerActionPushes();
+    void SubscribeToRoundPushes();
+    static void OnGameEndMessage(GameMode& mode, const QivServerCommon::GameProtocol::SYNC_GAME_END& message);
 
-    // ---- coming in: at the start of the match, late, or after a lost line ----
+    // ---- joining: at the start of the match, late, or after a lost connection ----
 
-    void AddPlayerFromSnapshot(
-        const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);  // with all that he is now
-    virtual void ApplySnapshot(
-        const QivServerCommon::GameProtocol::GameSnapshotInfo& match);  // it runs already
-    static void ApplyMapSnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& match);
+    // Adds a player with the present score, health, weapon and position.
+    void AddPlayerFromSnapshot(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
+    void ApplyStats(Game3rdPlayer& player, const QivServerCommon::GameProtocol::PlayerSnapshotInfo& snapshot);
+    void AddPlayersOfRunningMatch(
+        const std::vector<QivServerCommon::GameProtocol::PlayerSnapshotInfo>& players);
+    // Brings a match that is already running to its present state.
+    virtual void ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& snapshot);
+    // Shows the map's breakable and usable objects in their present state.
+    static void ApplyMapSnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& snapshot);
 
-    void OnObservedPlayerLeft();  // whom he watched has gone
-    bool ObserveTeammates();      // or, for who has only come to watch, the map
-    void RespawnLocalPlayer(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation);
+    // ---- the dead watch the others ----
+
+    virtual void ObserveAfterDeath(const Player& killer);  // when the death camera ends
+    void OnObservedPlayerLeft();
+    bool ObserveTeammates();
+    engine::Coroutine DieCamera(Player killer);
+    Player FindNextAlivePlayer(int firstIndex, int count, int index) const;
+
+    bool IsLocalPlayer(int charIndex) const;
+    void SetUpLocalPlayer(const Player& player);
+    void RespawnLocalPlayer(Game3rdPlayer& player, const glm::vec3& position, const glm::quat& rotation);
+    void ReportEnemyOnRadar(const Player& victim, const Player& attacker) const;
     void PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
     bool HasOpponents() const;
-    virtual void ObserveAfterDeath(const Player& killer);  // once he has seen himself lie there
-    engine::Coroutine DieCamera(Player killer);
-    Player FindNextAlivePlayer(int first, int count, int offset, int index) const;
-    bool IsLocalPlayer(int charIndex) const;  // whether it is the local player's
     void FinishPickup(int uid, bool hasIt);
-    virtual void SpendPoints(int /*points*/) {}
+    virtual void SpendPoints(int /*points*/) {}  // for an item that the player got
 
-    // What the local player is taking, until the servers have said whether he has it.
-    struct Find {
-        int uid = 0, points = 0;  // and what it costs him
-        bool isWeapon = true;     // then the answer says so, else a push
+    // An item that the local player has asked for, until the server has answered.
+    struct PendingPickup {
+        int uid = 0;
+        int points = 0;        // price of the item
+        bool isWeapon = true;  // false: a consumable of a raid, which the server grants with a push
 
-        // What he has put down for it is his again if he doesn't get it.
+        // The weapon that the player dropped to make room. It is requested back if the new one was refused.
         eEquipSlot slot = eEquipSlot::None;
         int droppedItemUid = 0;
-        int selectionCount = 0;  // of weapons, by then
+        int selectionCount = 0;  // GameWeaponSlotMgr::selectionCount at the time of the request
     };
 
-    engine::Owned<engine::Object> _subscriptionOwner;
+    engine::Owned<engine::Object> _subscriptionOwner;  // message handlers end with it
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
-    std::map<int, Player> _3rdPlayers;                  // by character index: those who are in
-    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // when one's own team was last heard to say it
+    std::map<int, Player> _3rdPlayers;                  // by character index, once they have joined
+    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // when the team last said it, in real time
     std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;
-    engine::Ref<GamePlayer> _gamePlayer;
+    engine::Ref<GamePlayer> _gamePlayer;  // the local player
     engine::Ref<NHUDManager> _gameHud;
     engine::Owned<PvPlayerViewer> _pvPlayerViewer;
     engine::CoroutineHandle _coDieCamera;
+
+    // The last player who joined late. Not null while the character model is being created.
     std::unique_ptr<QivServerCommon::GameProtocol::SYNC_INTRUSION_START_PLAYER_INFO>
         _sync_intrusion_start_player_info;
-    std::optional<Find> _pendingPickup;
+    std::optional<PendingPickup> _pendingPickup;
 };

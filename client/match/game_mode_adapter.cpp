@@ -12,9 +12,10 @@ GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Of<G
 GameModeAdapter::GameModeAdapter() = default;
 GameModeAdapter::~GameModeAdapter() = default;
 
+// Creates the object with the rules of a game mode. Returns null for modes that have no match.
 GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
     Clear();
-    ::GameMode::sync_game_end() = nullptr;  // the last match's
+    ::GameMode::sync_game_end() = nullptr;  // the result of the last match
     switch (modeTpye) {
         case ModeIndex_Tutorial:
         case ModeIndex_DevMode:
@@ -52,15 +53,17 @@ void GameModeAdapter::SetMode(engine::Owned<::GameMode> mode) {
 void GameModeAdapter::Clear() {
     if (_gameMode) _gameMode->Clear();
     _gameMode.reset();
-    _isOver = false;
+    _hasExited = false;
 }
 
 void GameModeAdapter::OnEnterWorld() {
     if (_gameMode) _gameMode->EnterWorld();
 }
+// Ends the match once. The call goes through a Handler because that catches exceptions: whatever fails in
+// ExitWorld, the player must be able to leave.
 void GameModeAdapter::OnExitWorld() {
-    if (!_gameMode || std::exchange(_isOver, true)) return;
-    // Whatever fails there, the player gets out.
+    if (!_gameMode || _hasExited) return;
+    _hasExited = true;
     engine::Handler<>(_gameMode.get(), &::GameMode::ExitWorld)();
 }
 void GameModeAdapter::OnFirstUpdate() {

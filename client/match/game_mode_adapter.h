@@ -1,4 +1,4 @@
-// The running match, if there is one, and its way into the frame.
+// Owns the game mode of the running match, and passes the client's frame events to it.
 #pragma once
 
 #include "client/net/protocol/mode_index.h"
@@ -13,18 +13,18 @@ public:
     GameModeAdapter();
     ~GameModeAdapter();
 
-    GameMode* CreateMode(eModeIndex modeTpye);     // none for modes that have no match
-    void SetMode(engine::Owned<::GameMode> mode);  // one that no room offers
+    GameMode* CreateMode(eModeIndex modeTpye);     // null for modes without a match
+    void SetMode(engine::Owned<::GameMode> mode);  // for a mode that CreateMode doesn't know
     void Clear();
     GameMode* GameMode() const { return _gameMode.get(); }
 
     void OnEnterWorld();
-    void OnExitWorld();  // also before it was entered; the mode itself goes with its map
+    void OnExitWorld();  // ends the match, but keeps the mode until the next one
     void OnFirstUpdate();
     void OnKeyInputUpdate();
     void OnUpdate();
 
 private:
     engine::Owned<::GameMode> _gameMode;
-    bool _isOver = false;
+    bool _hasExited = false;  // the mode's ExitWorld has run
 };

@@ -25,27 +25,34 @@ using namespace QivServerCommon::GameProtocol;
 
 namespace {
 
-constexpr double kSoon = 0.1;  // seconds between the steps of the beginning
-constexpr int kUntilRound = 5;
-// How the last matches went: opponents are a level better for two victories, and worse for two defeats.
-constexpr int kForLevel = 2, kBestForm = 5;
+constexpr int kRewardNotSaved = 110738;  // "Your reward for this match couldn't be kept: …"
+constexpr double kStepDelay = 0.1;       // seconds between the messages that begin a match
+constexpr int kSecondsUntilRound = 5;
 
-std::string SettingsKey() { return "TrainingForm " + MyInfo::Instance().UKey; }  // others may play here, too
-int Form() { return std::clamp(Settings::Instance().GetInt(SettingsKey()), 0, kBestForm); }
+// The skill of the player's opponents follows the results of the last matches: it is stored as a number from
+// 0 to kMaxSkill that a victory raises and a defeat lowers by 1. Each two steps are one eAIBotLevel.
+constexpr int kMaxSkill = 5, kSkillPerBotLevel = 2;
 
-void Remember(bool hasWon) {
-    Settings::Instance().Set(SettingsKey(), std::clamp(Form() + (hasWon ? 1 : -1), 0, kBestForm));
+// The name of the setting has the user's key in it, because several users can play on one device.
+std::string SkillSettingName() { return "TrainingForm " + MyInfo::Instance().UKey; }
+
+int StoredSkill() { return std::clamp(Settings::Instance().GetInt(SkillSettingName()), 0, kMaxSkill); }
+
+void UpdateStoredSkill(bool hasWon) {
+    const int newSkill = std::clamp(StoredSkill() + (hasWon ? 1 : -1), 0, kMaxSkill);
+    Settings::Instance().Set(SkillSettingName(), newSkill);
     Settings::Instance().Save();
 }
 
-// What he has gained is his also if he has left, or seen the result, before the server answers.
-void Keep(const ANS_TRAINING_GAME_END& answer) {
+// Books the player's rewards. This doesn't depend on the match, because the server's answer can arrive after
+// the player has left it.
+void ApplyRewards(const ANS_TRAINING_GAME_END& answer) {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), answer.TotalGold);
     MyInfo::Instance().SetExp(answer.TotalExp);
     if (answer.ISLVUP) RewardManager::Instance().LevelUpRewardExist();
 }
 
-AIBotLocalServer::Player Bot(const GameMode::Player& player) {
+AIBotLocalServer::Player ToBotPlayer(const GameMode::Player& player) {
     return dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
 }
 
@@ -53,15 +60,17 @@ AIBotLocalServer::Player Bot(const GameMode::Player& player) {
 
 GameMode_AI_TD::GameMode_AI_TD() {
     const auto client = Define::QivClient();
-    client->botlevel = static_cast<eAIBotLevel>(Form() / kForLevel);
+    client->botlevel = static_cast<eAIBotLevel>(StoredSkill() / kSkillPerBotLevel);
     _aiLocalServer = client->Owner().Add<AIBotLocalServer>();
 }
 
-// Mates are never worse than the usual: nobody loses his first matches for them.
+// Opponents play as well as the player's last results suggest. Teammates are never worse than normal, so that
+// a beginner doesn't lose because of them.
 eAIBotLevel GameMode_AI_TD::BotLevel(int team) const {
     const eAIBotLevel level = Define::QivClient()->botlevel;
-    const auto* me = GameRoom::me();
-    return me && me->TI == team ? std::max(level, eAIBotLevel::Normal) : level;
+    const auto* localUser = GameRoom::me();
+    const bool areTeammates = localUser && localUser->TI == team;
+    return areTeammates ? std::max(level, eAIBotLevel::Normal) : level;
 }
 
 void GameMode_AI_TD::AddGamePlayerComponent(SceneObject& object) {
@@ -82,95 +91,113 @@ void GameMode_AI_TD::ExitWorld() {
     _aiLocalServer = nullptr;
 }
 
-// ---- the beginning, step by step ----
+// ---- the beginning of the match: each step sends the message that starts the next one ----
 
 void GameMode_AI_TD::SendEnterWorld() {
-    SYNC_ENTER_WORLD enter;
-    enter.RUI = GameRoom::sData().ToArrayKey();
-    _aiLocalServer->Send(enter);
+    SYNC_ENTER_WORLD message;
+    message.RUI = GameRoom::sData().ToArrayKey();  // user keys
+    _aiLocalServer->Send(message);
 }
 
 void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) {
     GameMode::OnRecevieSetEnterWorld(ukeys);
     _playMembers = ukeys;
-    const auto mine = std::ranges::find(ukeys, MyInfo::Instance().UKey);
-    SYNC_ENTER_MY_INFO me;
-    me.charIndex = mine == ukeys.end() ? 0 : static_cast<std::int16_t>(mine - ukeys.begin());
-    if (const auto* user = GameRoom::me()) me.team = user->TI;
-    me.nickName = MyInfo::Instance().NickName;
-    _aiLocalServer->PacketSendTimer(kSoon, me);
+    const auto localUser = std::ranges::find(ukeys, MyInfo::Instance().UKey);
+    SYNC_ENTER_MY_INFO message;
+    message.charIndex = localUser == ukeys.end() ? 0 : static_cast<std::int16_t>(localUser - ukeys.begin());
+    if (const auto* user = GameRoom::me()) message.team = user->TI;
+    message.nickName = MyInfo::Instance().NickName;
+    _aiLocalServer->PacketSendTimer(kStepDelay, message);
 }
 
+namespace {
+
+// The weapons that a player brings along, with full ammunition.
+GameMode::WeaponList WeaponsWithAmmo(const GameMode::PlayerData& playerData) {
+    GameMode::WeaponList weapons;
+    for (std::size_t slot = 0; slot < playerData._weaponIDs.size(); ++slot) {
+        const int weaponId = playerData._weaponIDs[slot];
+        const WEAPONINFO* weaponInfo = WeaponButeManager::GetWeaponInfo(weaponId);
+        if (!weaponInfo) continue;
+        auto& weapon = weapons.emplace_back();
+        weapon.ES = static_cast<int>(slot);
+        weapon.WID = weaponId;
+        PlayerWeapon::SetAmmoByLocalData(*weaponInfo, [&](int reserveAmmo, int, int magazine) {
+            weapon.CMA = reserveAmmo;
+            weapon.MG = magazine;
+        });
+    }
+    return weapons;
+}
+
+}  // namespace
+
+// The local player is known: now all players join.
 void GameMode_AI_TD::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
     GameMode::OnRecevieSetEnterMyInfo(charIndex, team, nickName);
     for (std::size_t i = 0; i < _playMembers.size(); ++i) {
         const auto user = GameRoom::sData().Get(_playMembers[i]);
-        const PlayerData& data = playerDatas()[_playMembers[i]];
-        SYNC_PLAYER_IN in;
-        in.UKey = _playMembers[i];
-        in.charIndex = static_cast<std::int16_t>(i);
-        in.charID = data._characterID;
-        in.team = user.TI;
-        in.nickName = user.NN;
-        in.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
-        for (std::size_t slot = 0; slot < data._weaponIDs.size(); ++slot) {
-            const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(data._weaponIDs[slot]);
-            if (!weapon) continue;
-            auto& entry = in.equipWeaponInfos.emplace_back();
-            entry.ES = static_cast<int>(slot);
-            entry.WID = data._weaponIDs[slot];
-            PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int maxAmmo, int, int magazine) {
-                entry.CMA = maxAmmo;
-                entry.MG = magazine;
-            });
-        }
-        _aiLocalServer->PacketSendTimer(kSoon, in);
+        const PlayerData& playerData = playerDatas()[_playMembers[i]];
+        SYNC_PLAYER_IN message;
+        message.UKey = _playMembers[i];
+        message.charIndex = static_cast<std::int16_t>(i);
+        message.charID = playerData._characterID;
+        message.team = user.TI;
+        message.nickName = user.NN;
+        message.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
+        message.equipWeaponInfos = WeaponsWithAmmo(playerData);
+        _aiLocalServer->PacketSendTimer(kStepDelay, message);
     }
 }
 
+// Bots attack the players in their list of enemies. So a new player and everybody of the other team are added
+// to each other's lists.
 void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                                           const std::string& nickName, int respawnTime,
                                           const WeaponList& equipWeaponList) {
     GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime,
                                    equipWeaponList);
-    const auto fresh = Bot(Get3rdPlayer(uKey));
-    if (!fresh || team == Game3rdPlayer::OBSERVER_TEAM) return;
+    const auto newPlayer = ToBotPlayer(Get3rdPlayer(uKey));
+    if (!newPlayer || team == Game3rdPlayer::OBSERVER_TEAM) return;
     for (const auto& [index, player] : _3rdPlayers) {
-        const auto other = Bot(player);
-        if (!other || other->team == team || other->team == Game3rdPlayer::OBSERVER_TEAM) continue;
-        other->AddEnemyPlayer(fresh);
-        fresh->AddEnemyPlayer(other);
+        const auto other = ToBotPlayer(player);
+        const bool isEnemy = other && other->team != team && other->team != Game3rdPlayer::OBSERVER_TEAM;
+        if (!isEnemy) continue;
+        other->AddEnemyPlayer(newPlayer);
+        newPlayer->AddEnemyPlayer(other);
     }
 }
 
+// All models are loaded: everybody spawns, and the first round begins some seconds later.
 void GameMode_AI_TD::SendLoadingEnd() {
     for (std::size_t i = 0; i < _playMembers.size(); ++i) {
+        const int team = GameRoom::sData().Get(_playMembers[i]).TI;
         SYNC_RESPAWN respawn;
         respawn.charIndex = static_cast<std::int16_t>(i);
-        respawn.vPos = _aiLocalServer->GetSpawnPos(GameRoom::sData().Get(_playMembers[i]).TI);
-        _aiLocalServer->PacketSendTimer(kSoon, respawn);
+        respawn.vPos = _aiLocalServer->GetSpawnPos(team);
+        _aiLocalServer->PacketSendTimer(kStepDelay, respawn);
     }
     const auto& rules = GameRoom::currentRoomInfo().RO;
-    SYNC_ROUND_START_READY ready;
-    ready.waitingTime = kUntilRound;
-    ready.goalKill = rules.GK;
-    ready.goalTime = rules.GT;
-    ready.goalRoundWin = rules.GRW;
-    _aiLocalServer->PacketSendTimer(kSoon, ready);
-    _aiLocalServer->PacketSendTimer(kUntilRound, SYNC_ROUND_START());
+    SYNC_ROUND_START_READY roundStart;
+    roundStart.waitingTime = kSecondsUntilRound;
+    roundStart.goalKill = rules.GK;
+    roundStart.goalTime = rules.GT;
+    roundStart.goalRoundWin = rules.GRW;
+    _aiLocalServer->PacketSendTimer(kStepDelay, roundStart);
+    _aiLocalServer->PacketSendTimer(kSecondsUntilRound, SYNC_ROUND_START());
 }
 
-// ---- play ----
+// ---- the round; AIBotLocalServer judges what players do ----
 
 void GameMode_AI_TD::OnRecevieSetRoundStart() {
     GameMode::OnRecevieSetRoundStart();
-    _aiLocalServer->GameStart(static_cast<float>(GameRoom::currentRoomInfo().RO.GT),
-                              {this, &GameMode_AI_TD::req_training_end});
+    const auto roundSeconds = static_cast<float>(GameRoom::currentRoomInfo().RO.GT);
+    _aiLocalServer->GameStart(roundSeconds, {this, &GameMode_AI_TD::req_training_end});
 }
 
-// Whoever falls last stays down while all see the result.
-void GameMode_AI_TD::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
-    if (!IsRoundOver(phase)) GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+// After the end of the match, while the result is shown, players stay dead.
+void GameMode_AI_TD::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float superModeTime) {
+    if (!IsRoundOver(phase)) GameMode::OnRecevieSetRespawn(charIndex, position, superModeTime);
 }
 
 void GameMode_AI_TD::SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList) {
@@ -185,8 +212,8 @@ void GameMode_AI_TD::SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot _wea
 void GameMode_AI_TD::SendHitGrenade(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
                                     int hitCharIndex) {
     if (_aiLocalServer)
-        _aiLocalServer->HitGrenade(Bot(Get3rdPlayer(AttackerIndex)), Bot(Get3rdPlayer(hitCharIndex)), boomPos,
-                                   weaponIndex);
+        _aiLocalServer->HitGrenade(ToBotPlayer(Get3rdPlayer(AttackerIndex)),
+                                   ToBotPlayer(Get3rdPlayer(hitCharIndex)), boomPos, weaponIndex);
 }
 void GameMode_AI_TD::SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
                                      int hitNode, const glm::vec3&) {
@@ -205,76 +232,104 @@ bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot
     return true;
 }
 
-void GameMode_AI_TD::SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) {
-    for (const int index : hurt) SendHitGrenade(_gamePlayer->GetPlayerIndex(), place, weaponItemID, index);
+void GameMode_AI_TD::SendExplosion(int weaponItemID, const glm::vec3& position,
+                                   const std::vector<int>& hitCharIndices) {
+    for (const int victimIndex : hitCharIndices)
+        SendHitGrenade(_gamePlayer->GetPlayerIndex(), position, weaponItemID, victimIndex);
 }
 void GameMode_AI_TD::SendSuicide() {
     if (_aiLocalServer) _aiLocalServer->Suicide();
 }
 
-// ---- the end: the one thing that a real server hears of ----
+// ---- the end of the match; only here the real game server is asked, because it grants the rewards ----
 
 void GameMode_AI_TD::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
-    if (!IsRoundOver(phase) && std::max(RedTeamScore, BlueTeamScore) >= _aiLocalServer->GoalKill)
-        req_training_end();
+    if (IsRoundOver(phase)) return;
+    const bool isGoalReached = std::max(RedTeamScore, BlueTeamScore) >= _aiLocalServer->GoalKill;
+    if (isGoalReached) req_training_end();
 }
 
-// The fight is over at once, however long the server takes; soon it ends without what he gained by it.
+// Ends the match and asks the game server for the player's rewards, once, because the server grants them for
+// each request. If there is no answer in time, the result is shown without rewards.
 void GameMode_AI_TD::req_training_end() {
-    const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    if (!mine || std::exchange(_isResultRequested, true))
-        return;  // the server pays for each time it is asked
+    constexpr double kMaxWaitSeconds = 5;
+    const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    if (!localPlayer || _isResultRequested) return;
+    _isResultRequested = true;
     phase = Phase::Over;
-    constexpr double kPatience = 5;
-    const auto giveUp = [this] {
-        ANS_TRAINING_GAME_END none;
-        none.RS = QivSignalR::kNoAnswer;
-        OnGameEnd(none);
+    const auto showResultWithoutRewards = [this] {
+        ANS_TRAINING_GAME_END noAnswer;
+        noAnswer.RS = QivSignalR::kNoAnswer;
+        OnGameEnd(noAnswer);
     };
-    _aiLocalServer->CallLater(kPatience, {this, giveUp});
+    _aiLocalServer->CallLater(kMaxWaitSeconds, {this, showResultWithoutRewards});
+
     REQ_TRAINING_GAME_END request;
-    request.Kill = mine->replicationData._kill;
-    request.Death = mine->replicationData._death;
+    request.Kill = localPlayer->replicationData._kill;
+    request.Death = localPlayer->replicationData._death;
     request.PlayTime = static_cast<int>(_aiLocalServer->MatchTime());
-    const Handler<const ANS_TRAINING_GAME_END&> shows(this, &GameMode_AI_TD::OnGameEnd);
-    const auto answered = [shows](const ANS_TRAINING_GAME_END& answer) {
-        if (answer.RS == 0) Keep(answer);
-        shows(answer);
+    // If the player leaves before the answer arrives, `showResult` does nothing, but the rewards are applied.
+    const Handler<const ANS_TRAINING_GAME_END&> showResult(this, &GameMode_AI_TD::OnGameEnd);
+    const auto onAnswer = [showResult](const ANS_TRAINING_GAME_END& answer) {
+        if (answer.RS == 0) ApplyRewards(answer);
+        showResult(answer);
     };
     QivSignalR::Manager::Request<ANS_TRAINING_GAME_END>(QivSignalR::eHubType::game, request,
-                                                        {&MyInfo::Instance(), answered});
+                                                        {&MyInfo::Instance(), onAnswer});
 }
 
+namespace {
+
+// A player's line in the result of the match, without rewards.
+UserGameResult ResultOf(const Game3rdPlayer& player) {
+    const ReplicationData& stats = player.replicationData;
+    UserGameResult result;
+    result.ukey = player.ukey;
+    result.nn = player.strUserName;  // nickname
+    result.T = static_cast<std::uint8_t>(player.team);
+    result.K = stats._kill;
+    result.D = stats._death;
+    result.A = stats._assist;
+    result.S = stats._score;
+    result.TE = player.exp;  // total experience
+    return result;
+}
+
+// Adds experience and gold to the local player's result. Without an answer of the server, the totals are
+// those from before the match.
+void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
+    const bool hasAnswer = answer.RS == 0;
+    const int goldBefore =
+        ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1));
+    result.TE = hasAnswer ? answer.TotalExp : MyInfo::Instance().CurExp;
+    result.TG = hasAnswer ? answer.TotalGold : goldBefore;
+    result.GE = answer.GainExp;
+    result.GG = answer.GainGold;
+    result.ISLVUP = answer.ISLVUP;
+}
+
+}  // namespace
+
+// Sends the result of the match as a game server would, with the rewards of the real server's answer.
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
-    if (!_aiLocalServer || std::exchange(_hasResult, true)) return;
-    constexpr int kNotKept = 110738;
-    if (answer.RS == eRtn_Server_Exception) MessageManager::AddMessage(kNotKept, 4);
-    SYNC_GAME_END end;
-    constexpr int kNobody = -1;
-    end.winTeam = BlueTeamScore == RedTeamScore ? kNobody : BlueTeamScore > RedTeamScore ? 1 : 0;
-    end.teamAScore = RedTeamScore;
-    end.teamBScore = BlueTeamScore;
+    constexpr int kMessageSeconds = 4, kDraw = -1;
+    if (!_aiLocalServer || _hasResult) return;
+    _hasResult = true;
+    if (answer.RS == eRtn_Server_Exception) MessageManager::AddMessage(kRewardNotSaved, kMessageSeconds);
+
+    const bool isDraw = RedTeamScore == BlueTeamScore;
+    const int leadingTeam = BlueTeamScore > RedTeamScore ? 1 : 0;
+    SYNC_GAME_END result;
+    result.winTeam = isDraw ? kDraw : leadingTeam;
+    result.teamAScore = RedTeamScore;
+    result.teamBScore = BlueTeamScore;
     for (const auto& [index, player] : _3rdPlayers) {
-        const ReplicationData& data = player->replicationData;
-        UserGameResult& user = end.ugrl.emplace_back();
-        user.ukey = player->ukey;
-        user.nn = player->strUserName;
-        user.T = static_cast<std::uint8_t>(player->team);
-        user.K = data._kill, user.D = data._death, user.A = data._assist, user.S = data._score;
-        user.TE = player->exp;
-        if (!IsLocalPlayer(index)) continue;
-        const bool known = answer.RS == 0;  // without an answer he keeps what he had
-        user.TE = known ? answer.TotalExp : MyInfo::Instance().CurExp;
-        user.TG = known
-                      ? answer.TotalGold
-                      : ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1));
-        user.GE = answer.GainExp;
-        user.GG = answer.GainGold;
-        user.ISLVUP = answer.ISLVUP;
+        UserGameResult& playerResult = result.ugrl.emplace_back(ResultOf(*player));
+        if (IsLocalPlayer(index)) AddRewards(playerResult, answer);
     }
-    if (const Player mine = _gamePlayer->GetMy3rdPlayer(); mine && RedTeamScore != BlueTeamScore)
-        Remember(mine->team == end.winTeam);
-    LobbyEventManager::SetEventInfo(end.ES);
-    _aiLocalServer->PacketSendTimer(0, end);
+    const Player localPlayer = _gamePlayer->GetMy3rdPlayer();
+    if (localPlayer && !isDraw) UpdateStoredSkill(localPlayer->team == result.winTeam);
+    LobbyEventManager::SetEventInfo(result.ES);
+    _aiLocalServer->PacketSendTimer(0, result);
 }

@@ -1,5 +1,5 @@
-// The training match: a team deathmatch against bots, without a game server. A local one takes its place and
-// answers with the same pushes.
+// The training match: a team deathmatch against bots. AIBotLocalServer takes the place of the game server,
+// and answers with the same messages.
 #pragma once
 
 #include "client/ai/bots/ai_bot_local_server.h"
@@ -16,7 +16,7 @@ public:
     using Bullets = AIBotLocalServer::Bullets;
 
     GameMode_AI_TD();
-    eAIBotLevel BotLevel(int team) const;  // its bots'
+    eAIBotLevel BotLevel(int team) const;  // how well the bots of a team play
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
@@ -30,7 +30,7 @@ public:
                               const std::string& nickName, int respawnTime,
                               const WeaponList& equipWeaponList) override;
     void OnRecevieSetRoundStart() override;
-    void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
+    void OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float superModeTime) override;
     bool SendsToServer() const override { return !_aiLocalServer; }
     bool HasInfiniteReserveAmmo() const override { return true; }
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
@@ -47,17 +47,19 @@ public:
                       int curAmmo) override;
     bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change,
                          int points) override;
-    void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) override;
+    void SendExplosion(int weaponItemID, const glm::vec3& position,
+                       const std::vector<int>& hitCharIndices) override;
     void SendSuicide() override;
 
-    void SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList);   // a bot's
-    void SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // the player's
+    void SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList);   // a bot has fired
+    void SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // the player has fired
 
 private:
     void req_training_end();
     void OnGameEnd(const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer);
 
     engine::Ref<AIBotLocalServer> _aiLocalServer;
-    std::vector<std::string> _playMembers;  // by character index
-    bool _isResultRequested = false, _hasResult = false;
+    std::vector<std::string> _playMembers;  // user keys by character index
+    bool _isResultRequested = false;        // the game server has been asked for the rewards
+    bool _hasResult = false;                // the match has ended for the player
 };

@@ -1,5 +1,5 @@
-// What the server tells of players, weapons and things on the ground. Each push is read here, then passed on
-// to what modes can replace.
+// Messages from the server about players, weapons and items on the ground. Each is parsed here, then passed
+// to a function that modes can override.
 #include <array>
 
 #include "client/core/define.h"
@@ -9,6 +9,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_ids.h"
 #include "client/items/events/mission_ui.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
@@ -49,184 +50,245 @@ using Cameras = GameCameraManager;
 
 namespace {
 
-std::vector<glm::vec3> Directions(const std::vector<QivServerCommon::BaseProtocol::float3>& list) {
+constexpr int kPlayerLeft = 110672;     // "{0} has left the match."
+constexpr int kOpponentsLeft = 110673;  // "Your opponents have left the match."
+constexpr int kFullHealth = 100, kFullArmour = 100;
+
+std::vector<glm::vec3> ToVectors(const std::vector<QivServerCommon::BaseProtocol::float3>& list) {
     return {list.begin(), list.end()};
 }
 
-bool WearsArmour(const std::map<eEquipSlot, int>& worn) {  // not only a cap
-    return std::ranges::any_of(worn, [](const auto& one) {
-        const auto* costume = QivData::GameData::CostumeOf(one.second);
+// Whether any of the costumes protects against damage. Caps, for example, don't.
+bool WearsArmour(const std::map<eEquipSlot, int>& costumeIdBySlot) {
+    return std::ranges::any_of(costumeIdBySlot, [](const auto& entry) {
+        const auto* costume = QivData::GameData::CostumeOf(entry.second);
         return costume && costume->FuncType == static_cast<int>(ItemFuncType::ReduceDamageByShiled);
     });
 }
 
 }  // namespace
 
-void GameMode::Subscribe(const std::string& push, std::function<void(Hub&, const Push&)> take) {
+// ---- which message goes where ----
+
+void GameMode::Subscribe(const std::string& messageName, std::function<void(Hub&, const Push&)> handler) {
     if (!_subscriptionOwner) _subscriptionOwner = Owned<Object>(new Object);
-    Manager::OnSyncAdd(eHubType::game, push, {_subscriptionOwner.get(), std::move(take)});
+    Manager::OnSyncAdd(eHubType::game, messageName, {_subscriptionOwner.get(), std::move(handler)});
 }
 
-void GameMode::Subscribe(const std::string& push, void (GameMode::*take)(Hub&, const Push&)) {
-    Subscribe(push, [this, take](Hub& hub, const Push& message) { (this->*take)(hub, message); });
+void GameMode::Subscribe(const std::string& messageName, void (GameMode::*handler)(Hub&, const Push&)) {
+    Subscribe(messageName, [this, handler](Hub& hub, const Push& push) { (this->*handler)(hub, push); });
 }
 
+// Subscribes to the server's messages that all modes have in common.
 void GameMode::SubscribeToCommonPushes() {
-    using Mode = GameMode;
+    SubscribeToMovementPushes();
+    SubscribeToCombatPushes();
+    SubscribeToItemPushes();
     Listen(
-        "SYNC_WEAPON_INFO", +[](Mode& mode, const SYNC_WEAPON_INFO& m) {
-            Cameras::Instance().OnChangeWeapon(m.charIndex, m.weaponIndex);
-            mode.OnRecevieSetWeaponInfo(m.charIndex, m.weaponIndex, m.WS, true);
-        });
-    Listen(
-        "SYNC_PLAYER_OUT",
-        +[](Mode& mode, const SYNC_PLAYER_OUT& m) { mode.OnRecevieSetPlayerOut(m.charIndex); });
-    Listen(
-        "SYNC_VELOCITY_ROTATION", +[](Mode& mode, const SYNC_VELOCITY_ROTATION& m) {
-            mode.OnRecevieSetSyncPack(m.charIndex, m.vPos, m.vVel, m.rot);
-        });
-    Listen(
-        "SYNC_RESPAWN", +[](Mode& mode, const SYNC_RESPAWN& m) {
-            mode.OnRecevieSetRespawn(m.charIndex, m.vPos, m.superModeTime);
-        });
-    Listen(
-        "SYNC_FIRE", +[](Mode& mode, const SYNC_FIRE& m) {
-            const auto directions = Directions(m.shotDirList);
-            Cameras::Instance().OnFire(m.charIndex, directions);
-            mode.OnRecevieSetFire(m.charIndex, m.weaponIndex, directions);
-        });
-    Listen(
-        "SYNC_THROW_GRENADE", +[](Mode& mode, const SYNC_THROW_GRENADE& m) {
-            mode.OnRecevieSetThrowGrenade(m.charIndex, m.weaponIndex, m.shotPos, m.shotVel);
-        });
-    Listen(
-        "SYNC_FIRE_LAUNCHER", +[](Mode& mode, const SYNC_FIRE_LAUNCHER& m) {
-            Cameras::Instance().OnFire(m.CI, {});
-            mode.OnRecevieSetFireLauncher(m.CI, m.WI, m.SP, m.DP);
-        });
-    Listen(
-        "SYNC_EXPLOSION_LAUNCHER", +[](Mode& mode, const SYNC_EXPLOSION_LAUNCHER& m) {
-            if (!mode.IsLocalPlayer(m.CI)) mode.OnRecevieSetExplosionLauncher({m.CI}, m.EP);
-        });
-    Listen(
-        "SYNC_GAME_REPLICATION_INFO", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO& m) {
-            mode.OnRecevieSetGameReplicationInfo(m.type, m.value1, m.value2);
+        "SYNC_GAME_REPLICATION_INFO", +[](GameMode& mode, const SYNC_GAME_REPLICATION_INFO& message) {
+            mode.OnRecevieSetGameReplicationInfo(message.type, message.value1, message.value2);
         });
     Subscribe("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
-    Listen(
-        "SYNC_DAMAGE", +[](Mode& mode, const SYNC_DAMAGE& m) {
-            mode.OnRecevieSetDamage(m.victimCharIndex, m.attackerIndex, m.damage, m.hitNodeType, m.health,
-                                    m.WID, m.AC);
-        });
-    Subscribe("SYNC_DIE", &GameMode::OnMsgSCDie);
-    Listen(
-        "SYNC_SYNC_GV_ANIM_TYPE", +[](Mode& mode, const SYNC_SYNC_GV_ANIM_TYPE& m) {
-            Cameras::Instance().OnAnimSync(m.charIndex, m.animType);
-            mode.OnRecevieSetGVSync(m.charIndex, m.animType);
-        });
-    Listen(
-        "SYNC_GAME_END", +[](Mode& mode, const SYNC_GAME_END& m) {
-            sync_game_end() = std::make_unique<SYNC_GAME_END>(m);
-            constexpr int kAllLeft = 110673;
-            mode.OnRecevieSetRoundEnd();
-            mode.phase = Phase::Over;
-            mode.OnReceiveGameEnd(m.winTeam);
-            if (!mode.HasMonsters() && !mode.HasOpponents()) MessageManager::AddMessage(kAllLeft, 4);
-            MissionUI::GameEndSync(mode.gameModeIndex);
-        });
-    Listen(
-        "SYNC_DROP_ITEM", +[](Mode& mode, const SYNC_DROP_ITEM& m) {
-            mode.OnRecevieSetDropItem(m.charIndex, m.dropWSI, m.dp);
-            Cameras::Instance().OnChangeWeapon(m.charIndex, m.WID);
-            mode.OnRecevieSetWeaponInfo(m.charIndex, m.WID, m.NEWSI, true);
-            MatchEvents::Instance().weaponSlotsChanged();
-        });
-    Subscribe("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
-    Listen(
-        "SYNC_BREAK_OBJECT", +[](Mode&, const SYNC_BREAK_OBJECT& m) {
-            if (const auto thing = QivBreakableObject::FindIntact(m.ON)) thing->Breake();
-        });
-    Listen(
-        "SYNC_USE_OBJECT", +[](Mode&, const SYNC_USE_OBJECT& m) {
-            if (const auto world = QivWorld::instance()) world->DoInteractionEvent(m.ON, m.S);
-        });
+    Listen("SYNC_GAME_END", &GameMode::OnGameEndMessage);
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
     Manager::OnSyncAdd(eHubType::game, "SYNC_DUPLICATE_GAME", &QivClient::FUNC_SYNC_DUPLICATE_GAME);
     Manager::OnSyncAdd(eHubType::game, "SYNC_PING", &QivClient::FUNC_SYNC_PING);
     Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }
 
+// Messages about players who move, spawn and leave.
+void GameMode::SubscribeToMovementPushes() {
+    Listen(
+        "SYNC_PLAYER_OUT", +[](GameMode& mode, const SYNC_PLAYER_OUT& message) {
+            mode.OnRecevieSetPlayerOut(message.charIndex);
+        });
+    Listen(
+        "SYNC_VELOCITY_ROTATION", +[](GameMode& mode, const SYNC_VELOCITY_ROTATION& message) {
+            mode.OnRecevieSetSyncPack(message.charIndex, message.vPos, message.vVel, message.rot);
+        });
+    Listen(
+        "SYNC_RESPAWN", +[](GameMode& mode, const SYNC_RESPAWN& message) {
+            mode.OnRecevieSetRespawn(message.charIndex, message.vPos, message.superModeTime);
+        });
+    Listen(
+        "SYNC_SYNC_GV_ANIM_TYPE", +[](GameMode& mode, const SYNC_SYNC_GV_ANIM_TYPE& message) {
+            Cameras::Instance().OnAnimSync(message.charIndex, message.animType);
+            mode.OnRecevieSetGVSync(message.charIndex, message.animType);
+        });
+}
+
+// Messages about shots, explosions, damage and deaths.
+void GameMode::SubscribeToCombatPushes() {
+    Listen(
+        "SYNC_FIRE", +[](GameMode& mode, const SYNC_FIRE& message) {
+            const auto directions = ToVectors(message.shotDirList);
+            Cameras::Instance().OnFire(message.charIndex, directions);
+            mode.OnRecevieSetFire(message.charIndex, message.weaponIndex, directions);
+        });
+    Listen(
+        "SYNC_THROW_GRENADE", +[](GameMode& mode, const SYNC_THROW_GRENADE& message) {
+            mode.OnRecevieSetThrowGrenade(message.charIndex, message.weaponIndex, message.shotPos,
+                                          message.shotVel);
+        });
+    Listen(
+        "SYNC_FIRE_LAUNCHER", +[](GameMode& mode, const SYNC_FIRE_LAUNCHER& message) {
+            const int shooterIndex = message.CI, weaponItemID = message.WI;
+            const glm::vec3 start = message.SP, target = message.DP;
+            Cameras::Instance().OnFire(shooterIndex, {});
+            mode.OnRecevieSetFireLauncher(shooterIndex, weaponItemID, start, target);
+        });
+    Listen(
+        "SYNC_EXPLOSION_LAUNCHER", +[](GameMode& mode, const SYNC_EXPLOSION_LAUNCHER& message) {
+            const int shooterIndex = message.CI;
+            const glm::vec3 explosionPoint = message.EP;
+            if (mode.IsLocalPlayer(shooterIndex)) return;  // the player's own rocket has exploded already
+            mode.OnRecevieSetExplosionLauncher({shooterIndex}, explosionPoint);
+        });
+    Listen(
+        "SYNC_DAMAGE", +[](GameMode& mode, const SYNC_DAMAGE& message) {
+            const int weaponItemID = message.WID, armour = message.AC;
+            mode.OnRecevieSetDamage(message.victimCharIndex, message.attackerIndex, message.damage,
+                                    message.hitNodeType, message.health, weaponItemID, armour);
+        });
+    Subscribe("SYNC_DIE", &GameMode::OnMsgSCDie);
+}
+
+// Weapons in the players' hands and on the ground, and objects of the map.
+void GameMode::SubscribeToItemPushes() {
+    Listen(
+        "SYNC_WEAPON_INFO", +[](GameMode& mode, const SYNC_WEAPON_INFO& message) {
+            const int slot = message.WS;
+            Cameras::Instance().OnChangeWeapon(message.charIndex, message.weaponIndex);
+            mode.OnRecevieSetWeaponInfo(message.charIndex, message.weaponIndex, slot, true);
+        });
+    Listen(
+        "SYNC_DROP_ITEM", +[](GameMode& mode, const SYNC_DROP_ITEM& message) {
+            const int droppedFromSlot = message.dropWSI;
+            const int newWeaponItemID = message.WID, newSlot = message.NEWSI;
+            mode.OnRecevieSetDropItem(message.charIndex, droppedFromSlot, message.dp);
+            Cameras::Instance().OnChangeWeapon(message.charIndex, newWeaponItemID);
+            mode.OnRecevieSetWeaponInfo(message.charIndex, newWeaponItemID, newSlot, true);
+            MatchEvents::Instance().weaponSlotsChanged();
+        });
+    Subscribe("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
+    Listen(
+        "SYNC_BREAK_OBJECT", +[](GameMode&, const SYNC_BREAK_OBJECT& message) {
+            const int objectNumber = message.ON;
+            if (const auto object = QivBreakableObject::FindIntact(objectNumber)) object->Breake();
+        });
+    Listen(
+        "SYNC_USE_OBJECT", +[](GameMode&, const SYNC_USE_OBJECT& message) {
+            const int objectNumber = message.ON, newState = message.S;
+            if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, newState);
+        });
+}
+
+// Subscribes to all messages of a match with rounds. Handlers of the waiting room are removed before, and the
+// lobby adds them again.
 void GameMode::RegisterPacketMessages() {
-    Manager::OffAll(eHubType::game);  // the waiting room's too: the lobby takes them up again
+    Manager::OffAll(eHubType::game);
     SubscribeToCommonPushes();
-    using Mode = GameMode;
+    SubscribeToPlayerPushes();
+    SubscribeToPlayerActionPushes();
+    SubscribeToRoundPushes();
+}
+
+// Players who join, and their equipment and scores.
+void GameMode::SubscribeToPlayerPushes() {
     Listen(
-        "SYNC_ENTER_WORLD",
-        +[](Mode& mode, const SYNC_ENTER_WORLD& m) { mode.OnRecevieSetEnterWorld(m.RUI); });
+        "SYNC_ENTER_WORLD", +[](GameMode& mode, const SYNC_ENTER_WORLD& message) {
+            const std::vector<std::string>& userKeys = message.RUI;
+            mode.OnRecevieSetEnterWorld(userKeys);
+        });
     Listen(
-        "SYNC_ENTER_MY_INFO", +[](Mode& mode, const SYNC_ENTER_MY_INFO& m) {
-            mode.OnRecevieSetEnterMyInfo(m.charIndex, m.team, m.nickName);
+        "SYNC_ENTER_MY_INFO", +[](GameMode& mode, const SYNC_ENTER_MY_INFO& message) {
+            mode.OnRecevieSetEnterMyInfo(message.charIndex, message.team, message.nickName);
         });
     Subscribe("SYNC_PLAYER_IN", &GameMode::OnMsgSCPlayerIn);
     Listen(
-        "SYNC_GAME_REPLICATION_INFO_ALL", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& m) {
-            mode.OnRecevieSetGameReplicationInfoAll(m.blScore, m.grScore);
+        "SYNC_INTRUSION_START_PLAYER_INFO",
+        +[](GameMode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& message) {
+            mode.OnIntrusionStartPlayerInfo(message);
         });
     Subscribe("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);
+    Subscribe("SYNC_USER_REPLICATIONINFO_ALL",  // the server sends it without the last underscore
+              &GameMode::OnMsgSCReplicationInfoAll);
+}
+
+// Messages about what players do. The camera manager gets them as well: if the player is watched in first
+// person, it shows the action with the arms and the weapon.
+void GameMode::SubscribeToPlayerActionPushes() {
     Listen(
-        "SYNC_KNIFE_ATTACK", +[](Mode& mode, const SYNC_KNIFE_ATTACK& m) {
-            mode.OnRecevieSetKnifeAttack(m.charIndex, m.attackType, m.weaponIndex);
-        });
-    Subscribe("SYNC_USER_REPLICATIONINFO_ALL",
-              &GameMode::OnMsgSCReplicationInfoAll);  // the server spells it so
-    Listen(
-        "SYNC_RELOAD", +[](Mode& mode, const SYNC_RELOAD& m) {
-            Cameras::Instance().OnReload(m.charIndex);
-            mode.OnRecevieSetReload(m.charIndex);
-        });
-    Listen(
-        "SYNC_PLAYER_POS_STATE", +[](Mode& mode, const SYNC_PLAYER_POS_STATE& m) {
-            Cameras::Instance().OnPoseStateChange(m.charIndex, m.state);
-            mode.OnRecevieSetPlayerPoseState(m.charIndex, m.state);
+        "SYNC_KNIFE_ATTACK", +[](GameMode& mode, const SYNC_KNIFE_ATTACK& message) {
+            mode.OnRecevieSetKnifeAttack(message.charIndex, message.attackType, message.weaponIndex);
         });
     Listen(
-        "SYNC_PLAYER_VOICE", +[](Mode& mode, const SYNC_PLAYER_VOICE& m) {
-            if (!mode.IsLocalPlayer(m.charIndex))
-                mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
+        "SYNC_RELOAD", +[](GameMode& mode, const SYNC_RELOAD& message) {
+            Cameras::Instance().OnReload(message.charIndex);
+            mode.OnRecevieSetReload(message.charIndex);
         });
     Listen(
-        "SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
+        "SYNC_RELOAD_FINISH", +[](GameMode& mode, const SYNC_RELOAD_FINISH& message) {
+            Cameras::Instance().OnReloadFinish(message.characterIndex);
+            if (mode.IsLocalPlayer(message.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
+        });
+    Listen(
+        "SYNC_PLAYER_POS_STATE", +[](GameMode& mode, const SYNC_PLAYER_POS_STATE& message) {
+            Cameras::Instance().OnPoseStateChange(message.charIndex, message.state);
+            mode.OnRecevieSetPlayerPoseState(message.charIndex, message.state);
+        });
+    Listen(
+        "SYNC_PLAYER_VOICE", +[](GameMode& mode, const SYNC_PLAYER_VOICE& message) {
+            if (!mode.IsLocalPlayer(message.charIndex))
+                mode.PlayVoiceSound(message.charIndex, static_cast<PlayerVoiceType>(message.VoiceType));
+        });
+    Listen(
+        "SYNC_USER_ZOOM_STEP", +[](GameMode& mode, const SYNC_USER_ZOOM_STEP& message) {
+            Cameras::Instance().OnChangeZoom(message.charIndex, message.zoomStep);
+            mode.OnRecevieSetUserZoomStep(message.charIndex, message.zoomStep);
+        });
+}
+
+// Messages about the phase of the match and the teams' scores.
+void GameMode::SubscribeToRoundPushes() {
     Subscribe("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     Listen(
-        "SYNC_WAIT_OTHER_PLAYER", +[](Mode& mode, const SYNC_WAIT_OTHER_PLAYER&) {
+        "SYNC_ROUND_START", +[](GameMode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
+    Listen(
+        "SYNC_WAIT_OTHER_PLAYER", +[](GameMode& mode, const SYNC_WAIT_OTHER_PLAYER&) {
             if (mode.phase != Phase::Loading) mode.phase = Phase::Waiting;
         });
     Listen(
-        "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {
-            Cameras::Instance().OnChangeZoom(m.charIndex, m.zoomStep);
-            mode.OnRecevieSetUserZoomStep(m.charIndex, m.zoomStep);
+        "SYNC_GAME_REPLICATION_INFO_ALL", +[](GameMode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& message) {
+            mode.OnRecevieSetGameReplicationInfoAll(message.blScore, message.grScore);
         });
-    Listen(
-        "SYNC_RELOAD_FINISH", +[](Mode& mode, const SYNC_RELOAD_FINISH& m) {
-            Cameras::Instance().OnReloadFinish(m.characterIndex);
-            if (mode.IsLocalPlayer(m.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
-        });
-    Listen(
-        "SYNC_INTRUSION_START_PLAYER_INFO",
-        +[](Mode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& m) { mode.OnIntrusionStartPlayerInfo(m); });
 }
 
-// The match has begun while he loaded: he comes late, then.
+// The match is over: keeps the result for the screen that shows it.
+void GameMode::OnGameEndMessage(GameMode& mode, const SYNC_GAME_END& message) {
+    sync_game_end() = std::make_unique<SYNC_GAME_END>(message);
+    mode.OnRecevieSetRoundEnd();
+    mode.phase = Phase::Over;
+    mode.OnReceiveGameEnd(message.winTeam);
+    constexpr int kMessageSeconds = 4;
+    if (!mode.HasMonsters() && !mode.HasOpponents())
+        MessageManager::AddMessage(kOpponentsLeft, kMessageSeconds);
+    MissionUI::GameEndSync(mode.gameModeIndex);
+}
+
+// The server has removed the local player from the match. While the match is loading, this means that it has
+// begun without this client, which then joins it like a late player.
 void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
-    constexpr int kAwayTooLong = 200173;
     const auto client = Define::QivClient();
-    if (phase != Phase::Loading) return client->EndSession("", kAwayTooLong);
-    if (GameRoom::ans_intrusion_start()) return;  // he knows
+    if (phase != Phase::Loading) return client->EndSession("", text_id::kAwayTooLong);
+    const bool isJoiningLate = GameRoom::ans_intrusion_start() != nullptr;
+    if (isJoiningLate) return;
     GameRoom::ans_intrusion_start() = std::make_unique<GameRoom::IntrusionStart>();
-    if (client->UserSceneStays == QivClient::eGame) SendIntrusionLoadingEnd();
+    const bool isMapLoaded = client->UserSceneStays == QivClient::eGame;
+    if (isMapLoaded) SendIntrusionLoadingEnd();
 }
 
-// ---- who is in ----
+// ---- players who join and leave ----
 
 void GameMode::OnMsgSCAllSackInfo(Hub&, const Push&) {}
 
@@ -236,39 +298,56 @@ void GameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::strin
                                  nickName);
 }
 
+// A player joins at the start of the match. All are dead until the first round begins.
 void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
-    const auto in = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
+    const auto message = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
     PlayerSnapshotInfo player;
-    player.UKey = in.UKey;
-    player.CI = in.charIndex;
-    player.CID = playerDatas()[in.UKey]._characterID;
-    player.T = in.team;
-    player.NN = in.nickName;
-    player.RT = in.respawnTime;
-    player.PWI = in.equipWeaponInfos;
-    player.PRI.DS = true;  // nobody lives before the first round
+    player.UKey = message.UKey;
+    player.CI = message.charIndex;
+    player.CID = playerDatas()[message.UKey]._characterID;
+    player.T = message.team;
+    player.NN = message.nickName;
+    player.RT = message.respawnTime;
+    player.PWI = message.equipWeaponInfos;
+    UserReplicationData& stats = player.PRI;
+    stats.DS = true;  // is dead
     AddPlayerFromSnapshot(player);
 }
 
-void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& info) {
-    const bool isIn = _3rdPlayers.contains(info.CI);
-    OnRecevieSetPlayerIn(info.UKey, info.CI, info.CID, info.T, info.NN, info.RT, info.PWI);
-    const Player player = Get3rdPlayer(info.UKey);
-    if (isIn || !player || player->playerIndex != info.CI) return;
-    for (const auto& weapon : info.PWI)
-        IngameLoader::Instance().DownloadDuringMatch(weapon.WID);  // some he has found
-    OnRecevieSetWeaponInfo(info.CI, info.CWID, info.CWS, true);
-    player->Teleport(info.vPos, info.rot, static_cast<CharPoseState>(info.state));
-    const auto& counts = info.PRI;
-    OnRecevieSetReplicationInfoAll(info.CI, counts.KC, counts.DC, counts.AC, counts.HP, counts.PG, counts.DS);
-    OnRecevieSetReplicationInfo(info.CI, Score, counts.S);
-    player->replicationData._ap = info.AP;
-    const bool isSeen = !player->IsDead && !IsLocalPlayer(info.CI) && info.T != Game3rdPlayer::OBSERVER_TEAM;
-    OnVisibleGVModel(player, isSeen);
-    MatchEvents::Instance().playerJoined(info.CI, info.T);
+// Adds a player who joins the match, and shows the player's present state. Somebody who has joined before
+// only gets the weapons anew.
+void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
+    const int characterIndex = snapshot.CI, characterID = snapshot.CID, team = snapshot.T;
+    const WeaponList& weapons = snapshot.PWI;
+    const bool hasJoinedBefore = _3rdPlayers.contains(characterIndex);
+    OnRecevieSetPlayerIn(snapshot.UKey, characterIndex, characterID, team, snapshot.NN, snapshot.RT, weapons);
+    const Player player = Get3rdPlayer(snapshot.UKey);
+    if (hasJoinedBefore || !player || player->playerIndex != characterIndex) return;
+
+    for (const auto& weapon : weapons)  // includes weapons that the player found during the match
+        IngameLoader::Instance().DownloadDuringMatch(weapon.WID);
+    const int currentWeaponID = snapshot.CWID, currentSlot = snapshot.CWS;
+    OnRecevieSetWeaponInfo(characterIndex, currentWeaponID, currentSlot, true);
+    player->Teleport(snapshot.vPos, snapshot.rot, static_cast<CharPoseState>(snapshot.state));
+    ApplyStats(*player, snapshot);
+    const bool isVisible =
+        !player->IsDead && !IsLocalPlayer(characterIndex) && team != Game3rdPlayer::OBSERVER_TEAM;
+    OnVisibleGVModel(player, isVisible);
+    MatchEvents::Instance().playerJoined(characterIndex, team);
     UpdateUserRank();
 }
 
+void GameMode::ApplyStats(Game3rdPlayer& player, const PlayerSnapshotInfo& snapshot) {
+    const UserReplicationData& stats = snapshot.PRI;
+    const int kills = stats.KC, deaths = stats.DC, assists = stats.AC, health = stats.HP, score = stats.S;
+    const bool hasSpawned = stats.PG, isDead = stats.DS;
+    OnRecevieSetReplicationInfoAll(snapshot.CI, kills, deaths, assists, health, hasSpawned, isDead);
+    OnRecevieSetReplicationInfo(snapshot.CI, Score, score);
+    player.replicationData._ap = snapshot.AP;  // armour
+}
+
+// Initialises a player who joins the match, with model and weapons. Somebody who is in the match already only
+// gets the weapons anew.
 void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                                     const std::string& nickName, int respawnTime,
                                     const WeaponList& equipWeaponList) {
@@ -279,7 +358,8 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
     player->weaponSlotMgr->Clear();
     player->weaponSlotMgr->InitByServerData(equipWeaponList);
     player->weaponSlotMgr->RestoreToOriginal();
-    if (uKey == MyInfo::Instance().UKey && player->ukey != "none") return;  // it is in already
+    const bool isInitialised = player->ukey != "none";
+    if (uKey == MyInfo::Instance().UKey && isInitialised) return;
     if (_3rdPlayers.contains(charIndex))
         return QivLog::LogError(
             "*** [ OnRecevieSetPlayerIn ] Duplicate 3rdPlayer Please check packet. Index : " +
@@ -292,34 +372,40 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
     player->respawnTime = static_cast<float>(respawnTime);
     InitDone3rdPlayer(charIndex, player);
 
-    const bool isLocal = IsLocalPlayer(charIndex);
-    if (isLocal) {
-        _gamePlayer->SetMy3rdPlayer(player);
-        _gamePlayer->SetDeadState(true);  // until it first appears
-        player->SetModelTag("Player");
-        for (int slot = 0; slot < static_cast<int>(eEquipSlot::MAX); ++slot)
-            if (const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(static_cast<eEquipSlot>(slot)))
-                _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);
-    }
+    const bool isLocalPlayer = IsLocalPlayer(charIndex);
+    if (isLocalPlayer) SetUpLocalPlayer(player);
     if (team == Game3rdPlayer::OBSERVER_TEAM) return OnVisibleGVModel(player, false);
-    OnVisibleGVModel(player, !isLocal);
+    OnVisibleGVModel(player, !isLocalPlayer);
     if (const int weapon = playerDatas()[uKey].GetEquipFirstWeapon()) player->ChangeWeapon(weapon);
     UpdateUserRank();
 }
 
+// Connects the local player with the Game3rdPlayer that the others see, and creates the first-person models
+// of all weapons. The player is dead until the first spawn.
+void GameMode::SetUpLocalPlayer(const Player& player) {
+    _gamePlayer->SetMy3rdPlayer(player);
+    _gamePlayer->SetDeadState(true);
+    player->SetModelTag("Player");
+    for (int slot = 0; slot < static_cast<int>(eEquipSlot::MAX); ++slot)
+        if (const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(static_cast<eEquipSlot>(slot)))
+            _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);
+}
+
+// A player has left the match. If the character model was still being created, the others no longer wait for
+// it.
 void GameMode::OnRecevieSetPlayerOut(int charIndex) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
-    constexpr int kLeft = 110672;
-    if (player->team != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kLeft, player->strUserName);
+    if (player->team != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerLeft, player->strUserName);
     const std::string ukey = player->ukey;
     player->ExitWorld();
     Remove3rdplayer(charIndex, ukey);
     UpdateUserRank();
     if (Cameras::Instance().IsPVObserve(charIndex)) OnObservedPlayerLeft();
-    const auto loading = sPlayRoomUserList().find(ukey);  // nobody waits for him any longer
-    if (loading == sPlayRoomUserList().end()) return;
-    for (const int model : std::vector(loading->second)) RemoveCreatingList(ukey, model);
+
+    const auto unfinishedModels = sPlayRoomUserList().find(ukey);
+    if (unfinishedModels == sPlayRoomUserList().end()) return;
+    for (const int model : std::vector(unfinishedModels->second)) RemoveCreatingList(ukey, model);
 }
 
 void GameMode::AddSystemChatMessage(int textID, const std::string& name) {
@@ -327,84 +413,109 @@ void GameMode::AddSystemChatMessage(int textID, const std::string& name) {
                                                    Format(UILabelEx::GetString(textID), name));
 }
 
+// Whether the local player has enemies in the match. An observer needs none, so the answer is always true.
 bool GameMode::HasOpponents() const {
-    return !_gamePlayer || _gamePlayer->team == Game3rdPlayer::OBSERVER_TEAM ||
-           std::ranges::any_of(_3rdPlayers, [this](const auto& one) {
-               return one.second->team != Game3rdPlayer::OBSERVER_TEAM &&
-                      !IsSameTeam(*_gamePlayer, *one.second);
-           });
+    if (!_gamePlayer || _gamePlayer->team == Game3rdPlayer::OBSERVER_TEAM) return true;
+    return std::ranges::any_of(_3rdPlayers, [this](const auto& entry) {
+        const Player& player = entry.second;
+        return player->team != Game3rdPlayer::OBSERVER_TEAM && !IsSameTeam(*_gamePlayer, *player);
+    });
 }
 
-// ---- moving and appearing ----
+// ---- movement and spawning ----
 
-void GameMode::OnRecevieSetSyncPack(int charIndex, const glm::vec3& vPos, const glm::vec3& vVel,
-                                    const glm::quat& rot) {
+// Another player's position, velocity and view direction, several times a second.
+void GameMode::OnRecevieSetSyncPack(int charIndex, const glm::vec3& position, const glm::vec3& velocity,
+                                    const glm::quat& rotation) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
-    player->SetGoalPos(vPos, vVel);
-    player->SetLookRot(rot, false);
+    player->SetGoalPos(position, velocity);
+    player->SetLookRot(rotation, false);
 }
 
+// The point that a team looks at when it spawns. Maps place one for each team.
 glm::vec3 GameMode::GetLookPosOnSpawn(int team, int /*index*/) const {
     const auto& world = Define::QivClient()->QivSceneManager().qivWorld;
     if (!world) return {0, 0, 0};
-    const auto& point = team == 0 ? world->SpawnLookTeamA : world->SpawnLookTeamB;
-    return point ? point->Global().position : glm::vec3(0);
+    const auto& lookTarget = team == 0 ? world->SpawnLookTeamA : world->SpawnLookTeamB;
+    return lookTarget ? lookTarget->Global().position : glm::vec3(0);
 }
 
 namespace {
 
-// Nobody begins with his nose at a wall, or with one over half of his view: of the open ways, the one that
-// leads most nearly to the fight.
-glm::vec3 OpenWay(const glm::vec3& place, glm::vec3 way) {
-    constexpr int kWays = 24, kStep = 360 / kWays;
-    constexpr float kEyes = 3, kFar = 25, kDetour = 0.08f;  // kDetour: units for a degree
-    way.y = 0;
-    if (glm::length(way) == 0) return {0, 0, 1};
-    const auto turned = [way = glm::normalize(way)](int turn) {
-        return AxisAngle({0, 1, 0}, static_cast<float>(turn * kStep)) * way;
-    };
-    std::array<float, kWays> free;  // units, all around
-    for (int i = 0; i < kWays; ++i) {
-        const Hit wall = CastRay(place + glm::vec3(0, kEyes, 0), turned(i), kFar,
-                                 World::current->layers.Mask({"WorldModel"}));
-        free[static_cast<std::size_t>(i)] = wall ? wall.distance : kFar;
+// The directions around a spawn point. Direction 0 leads to the fight, negative numbers are to its left.
+constexpr int kDirectionCount = 24;
+constexpr int kDegreesPerDirection = 360 / kDirectionCount;
+using DistanceByDirection = std::array<float, kDirectionCount>;
+
+glm::vec3 RotateToDirection(const glm::vec3& forward, int direction) {
+    return AxisAngle({0, 1, 0}, static_cast<float>(direction * kDegreesPerDirection)) * forward;
+}
+
+// How far a player who stands at `position` can see in each direction before a wall is in the way.
+DistanceByDirection MeasureViewDistances(const glm::vec3& position, const glm::vec3& forward) {
+    constexpr float kEyeHeight = 3, kMaxDistance = 25;
+    DistanceByDirection distances;
+    for (int direction = 0; direction < kDirectionCount; ++direction) {
+        const Hit wall =
+            CastRay(position + glm::vec3(0, kEyeHeight, 0), RotateToDirection(forward, direction),
+                    kMaxDistance, World::current->layers.Mask({"WorldModel"}));
+        distances[static_cast<std::size_t>(direction)] = wall ? wall.distance : kMaxDistance;
     }
-    const auto worth = [&](int turn) {
-        const auto at = [&](int beside) {
-            return free[static_cast<std::size_t>((turn + beside + kWays) % kWays)];
-        };
-        const float seen = (at(-2) + at(-1) + 2 * at(0) + at(1) + at(2)) / 6;
-        return seen - kDetour * static_cast<float>(std::abs(turn) * kStep);
+    return distances;
+}
+
+// Rates a direction by the average view distance in the middle of the screen, less a penalty for each degree
+// away from the fight.
+float RateDirection(const DistanceByDirection& distances, int direction) {
+    constexpr float kPenaltyPerDegree = 0.08f;
+    const auto distanceAt = [&](int offset) {
+        const int index = (direction + offset + kDirectionCount) % kDirectionCount;
+        return distances[static_cast<std::size_t>(index)];
     };
+    const float averageDistance =
+        (distanceAt(-2) + distanceAt(-1) + 2 * distanceAt(0) + distanceAt(1) + distanceAt(2)) / 6;
+    const int degreesFromFight = std::abs(direction) * kDegreesPerDirection;
+    return averageDistance - kPenaltyPerDegree * static_cast<float>(degreesFromFight);
+}
+
+// Where a player looks after spawning: as nearly as possible towards the fight, but not at a wall.
+glm::vec3 FindOpenDirection(const glm::vec3& position, glm::vec3 towardsFight) {
+    towardsFight.y = 0;
+    if (glm::length(towardsFight) == 0) return {0, 0, 1};
+    const glm::vec3 forward = glm::normalize(towardsFight);
+    const DistanceByDirection distances = MeasureViewDistances(position, forward);
     int best = 0;
-    for (int turn = 1 - kWays / 2; turn < kWays / 2; ++turn)
-        if (worth(turn) > worth(best)) best = turn;
-    return turned(best);
+    for (int direction = 1 - kDirectionCount / 2; direction < kDirectionCount / 2; ++direction)
+        if (RateDirection(distances, direction) > RateDirection(distances, best)) best = direction;
+    return RotateToDirection(forward, best);
 }
 
 }  // namespace
 
-void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /*superModeTime*/) {
+// A player appears at a spawn point, alive and with full health.
+void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float /*superModeTime*/) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
-    const glm::quat rotation =
-        RotationFacing(OpenWay(vPos, GetLookPosOnSpawn(player->team, charIndex) - vPos));
+    const glm::vec3 towardsFight = GetLookPosOnSpawn(player->team, charIndex) - position;
+    const glm::quat rotation = RotationFacing(FindOpenDirection(position, towardsFight));
     if (IsLocalPlayer(charIndex)) {
-        RespawnLocalPlayer(*player, vPos, rotation);
+        RespawnLocalPlayer(*player, position, rotation);
     } else {
-        player->OnRespawn(vPos, rotation);
+        player->OnRespawn(position, rotation);
         OnVisibleGVModel(player, true);
     }
     SetTeam(*player);
-    player->replicationData._hp = 100;
-    player->replicationData._ap = WearsArmour(playerDatas()[player->ukey]._armors) ? 100 : 0;
+    player->replicationData._hp = kFullHealth;
+    player->replicationData._ap = WearsArmour(playerDatas()[player->ukey]._armors) ? kFullArmour : 0;
 }
 
-void GameMode::RespawnLocalPlayer(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation) {
-    GameWeaponSlotMgr& slots = *mine.weaponSlotMgr;
+// The local player appears at a spawn point, with the full equipment and the first weapon in hand.
+void GameMode::RespawnLocalPlayer(Game3rdPlayer& player, const glm::vec3& position,
+                                  const glm::quat& rotation) {
+    GameWeaponSlotMgr& slots = *player.weaponSlotMgr;
     slots.RestoreToOriginal();
-    _gamePlayer->OnRespawn(place, rotation);
+    _gamePlayer->OnRespawn(position, rotation);
     _gamePlayer->SendChangeWeaponSlot(slots.GetFirstEquipSlot());
     MatchEvents::Instance().localPlayerSpawned();
 }
@@ -426,7 +537,7 @@ void GameMode::OnRecevieSetUserZoomStep(int charIndex, int zoomStep) {
     player->SetCurZoomStep(static_cast<std::int16_t>(zoomStep));
 }
 
-// ---- fighting ----
+// ---- shots and other attacks of players ----
 
 void GameMode::OnRecevieSetFire(int charIndex, int weaponIndex, const std::vector<glm::vec3>& directions) {
     if (const Player player = Get3rdPlayer(charIndex)) player->OnMsgFire(weaponIndex, directions);
@@ -437,49 +548,56 @@ void GameMode::OnRecevieSetKnifeAttack(int charIndex, int attackType, int weapon
         player->OnKnifeAttack(charIndex, weaponIndex, attackType);
 }
 
-void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& shotPos,
-                                        const glm::vec3& shotVel) {
+void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& position,
+                                        const glm::vec3& velocity) {
     if (const Player player = Get3rdPlayer(charIndex))
-        player->OnThrowGrenade(charIndex, weaponIndex, shotPos, shotVel);
+        player->OnThrowGrenade(charIndex, weaponIndex, position, velocity);
 }
 
+// Another player has fired a rocket.
 void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& from,
                                         const glm::vec3& to) {
     const Player player = Get3rdPlayer(charIndex);
     if (player && !IsLocalPlayer(charIndex)) player->OnFireLauncher(charIndex, weaponIndex, from, to);
 }
 
-void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point) {
-    if (!std::ranges::all_of(charIndices, [this](int index) { return bool(Get3rdPlayer(index)); })) return;
+// The rockets of these players have exploded at `point`.
+void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& shooterIndices, const glm::vec3& point) {
+    const bool areAllKnown =
+        std::ranges::all_of(shooterIndices, [this](int index) { return bool(Get3rdPlayer(index)); });
+    if (!areAllKnown) return;
     QivExplosionObject::Explosion(point);
-    for (const int index : charIndices) QivRoketObject::End(index, point);
+    for (const int index : shooterIndices) QivRoketObject::End(index, point);
 }
 
 void GameMode::OnRecevieSetReload(int charIndex) {
     if (const Player player = Get3rdPlayer(charIndex)) player->OnReload();
 }
 
+// ---- scores, health and damage ----
+
 void GameMode::OnMsgSCReplicationInfo(Hub&, const Push& push) {
-    const auto info = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO>(push);
-    OnRecevieSetReplicationInfo(info.charIndex, info.type, info.value);
+    const auto message = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO>(push);
+    OnRecevieSetReplicationInfo(message.charIndex, message.type, message.value);
     UpdateUserRank();
 }
 
+// A value of a player's statistics has changed. `type` is an eUserReplicationInfoType and says which one.
 void GameMode::OnRecevieSetReplicationInfo(int charIndex, int type, int value) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
-    ReplicationData& data = player->replicationData;
-    if (type == Health) data._hp = value;
-    if (type == Kill) data._kill = value;
-    if (type == Death) data._death = value;
-    if (type == Assist) data._assist = value;
-    if (type == Score) data._score = value;
+    ReplicationData& stats = player->replicationData;
+    if (type == Health) stats._hp = value;
+    if (type == Kill) stats._kill = value;
+    if (type == Death) stats._death = value;
+    if (type == Assist) stats._assist = value;
+    if (type == Score) stats._score = value;
 }
 
 void GameMode::OnMsgSCReplicationInfoAll(Hub&, const Push& push) {
-    const auto info = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO_ALL>(push);
-    OnRecevieSetReplicationInfoAll(info.charIndex, info.kill, info.death, info.assist, info.health,
-                                   info.ParticipateGame, info.DeadState);
+    const auto message = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO_ALL>(push);
+    OnRecevieSetReplicationInfoAll(message.charIndex, message.kill, message.death, message.assist,
+                                   message.health, message.ParticipateGame, message.DeadState);
     UpdateUserRank();
 }
 
@@ -487,51 +605,68 @@ void GameMode::OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death
                                               bool participateGame, bool deadState) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
-    ReplicationData& data = player->replicationData;
-    data._assist = assist, data._hp = health, data._kill = kill, data._death = death;
+    ReplicationData& stats = player->replicationData;
+    stats._kill = kill;
+    stats._death = death;
+    stats._assist = assist;
+    stats._hp = health;
     player->IsDead = deadState;
     player->isParticipate = participateGame;
 }
 
-void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int hitNodeType, int health,
-                                  int weaponID, int armour) {
+namespace {
+
+const char* HitSoundName(const WEAPONINFO& weapon, int hitNodeType) {
+    if (weapon.nWeaponClass == WEAPON_CLASS_STRIKE) return "sound_karambit_hit_body";
+    const bool isHeadShot = hitNodeType == static_cast<int>(eHitBoxType::Head);
+    return isHeadShot ? "headshot" : "sound_hit_a";
+}
+
+}  // namespace
+
+// A player was hit: updates health and armour, and lets this client's player see and hear the hit.
+void GameMode::OnRecevieSetDamage(int victimIndex, int attackerIndex, int /*damage*/, int hitNodeType,
+                                  int health, int weaponID, int armour) {
     const auto& cameras = Cameras::Instance();
-    const Player hit = Get3rdPlayer(victim), from = Get3rdPlayer(attacker);
-    if (cameras.currentPlayer == victim && _gamePlayer) _gamePlayer->OnDamage(weaponID, from);
-    if (hit) {
-        hit->replicationData._hp = health;
-        hit->replicationData._ap = armour;
-    }
-    if (victim == attacker) return;
-    const bool isLocal = IsLocalPlayer(victim);
-    if (hit && std::exchange(hit->ShootedPlayer, attacker) != attacker)
-        PlayVoiceSound(attacker, PlayerVoiceType::LocateEnemy);
-    const Player watched = Get3rdPlayer(cameras.currentPlayer);  // the map is for his eyes
-    if (hit && from && watched) {
-        if (hit == watched)
-            from->WaitSetIsDiscoveredEnemy();
-        else if (IsSameTeam(*watched, *from))
-            hit->WaitSetIsDiscoveredEnemy();
-    }
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
-    if (cameras.IsPVObserve(victim) || isLocal || !hit) return;  // he has felt it himself
-    if (weapon)
-        Define::SoundMgr().PlaySound(weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body"
-                                     : hitNodeType == static_cast<int>(eHitBoxType::Head) ? "headshot"
-                                                                                          : "sound_hit_a",
-                                     hit->GetPos());
-    if (from) hit->OnHit(from->GetEyePos(), hitNodeType);
+    const Player victim = Get3rdPlayer(victimIndex), attacker = Get3rdPlayer(attackerIndex);
+    if (cameras.currentPlayer == victimIndex && _gamePlayer) _gamePlayer->OnDamage(weaponID, attacker);
+    if (!victim) return;
+    victim->replicationData._hp = health;
+    victim->replicationData._ap = armour;
+    if (victimIndex == attackerIndex) return;
+
+    const int previousAttackerIndex = std::exchange(victim->ShootedPlayer, attackerIndex);
+    if (previousAttackerIndex != attackerIndex) PlayVoiceSound(attackerIndex, PlayerVoiceType::LocateEnemy);
+    if (attacker) ReportEnemyOnRadar(victim, attacker);
+
+    const bool isSeenInFirstPerson = cameras.IsPVObserve(victimIndex) || IsLocalPlayer(victimIndex);
+    if (isSeenInFirstPerson) return;  // OnDamage has shown the hit
+    if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID))
+        Define::SoundMgr().PlaySound(HitSoundName(*weapon, hitNodeType), victim->GetPos());
+    if (attacker) victim->OnHit(attacker->GetEyePos(), hitNodeType);
+}
+
+// A fight betrays the enemy: the map of the player whom the camera follows shows who has hit that player, and
+// whom a teammate has hit.
+void GameMode::ReportEnemyOnRadar(const Player& victim, const Player& attacker) const {
+    const Player watched = Get3rdPlayer(Cameras::Instance().currentPlayer);
+    if (!watched) return;
+    if (victim == watched)
+        attacker->WaitSetIsDiscoveredEnemy();
+    else if (IsSameTeam(*watched, *attacker))
+        victim->WaitSetIsDiscoveredEnemy();
 }
 
 // ---- death ----
 
 void GameMode::OnMsgSCDie(Hub&, const Push& push) {
-    const auto die = QivSignalR::ReadPush<SYNC_DIE>(push);
-    OnRecevieSetDie(die.charIndex, die.killerIndex, die.killWeaponIndex, die.hitNode);
-    OnRecevieSetDieDropItem(die.dp);
+    const auto message = QivSignalR::ReadPush<SYNC_DIE>(push);
+    OnRecevieSetDie(message.charIndex, message.killerIndex, message.killWeaponIndex, message.hitNode);
+    OnRecevieSetDieDropItem(message.dp);
     UpdateUserRank();
 }
 
+// A player has died: informs the HUD and the cameras, plays the voices of the team and lets the body fall.
 void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
     const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
     if (!victim || !killer) return;
@@ -541,53 +676,67 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
         MatchEvents::Instance().crossHairVisibilityChanged(false, killWeaponIndex);
         MatchEvents::Instance().localPlayerDied(killer->strUserName, killWeaponIndex);
     }
-    if (Cameras::Instance().currentPlayer == charIndex && !Cameras::isObserverTeam()) StartDieCamera(killer);
-    if (victim != killer) PlayKillVoices(*victim, *killer);
-    if (IsLocalPlayer(killerIndex) && victim != killer && !IsSameTeam(*victim, *killer)) CountMultiKill();
+    const bool isWatched = Cameras::Instance().currentPlayer == charIndex;
+    if (isWatched && !Cameras::isObserverTeam()) StartDieCamera(killer);
+    const bool isSuicide = victim == killer;
+    if (!isSuicide) PlayKillVoices(*victim, *killer);
+    if (IsLocalPlayer(killerIndex) && !isSuicide && !IsSameTeam(*victim, *killer)) CountMultiKill();
     SetTeam(*victim);
     victim->OnDie(killer->GetPos(), killWeaponIndex, hitNode);
 }
 
+// The local player's team comments a kill: a killer boasts, and a dying teammate warns of the enemy's weapon.
+// The warning of a sniper is heard only if the teammate fell right in front of the local player.
 void GameMode::PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& killer) {
-    constexpr float kNear = 5;  // squared
     if (!_gamePlayer) return;
     if (IsSameTeam(*_gamePlayer, killer)) PlayVoiceSound(killer.playerIndex, PlayerVoiceType::KillEnemy);
-    if (IsLocalPlayer(victim.playerIndex) || !IsSameTeam(*_gamePlayer, victim) || !killer.curWeaponInfo)
-        return;  // his own cry tells it, and hides no shot
-    if (killer.curWeaponInfo->nWeaponClass == WEAPON_CLASS_RIFLE)
+
+    const bool isTeammate = !IsLocalPlayer(victim.playerIndex) && IsSameTeam(*_gamePlayer, victim);
+    if (!isTeammate || !killer.curWeaponInfo) return;
+    const int weaponClass = killer.curWeaponInfo->nWeaponClass;
+    if (weaponClass == WEAPON_CLASS_RIFLE)
         PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemyMachineGun);
-    if (killer.curWeaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER) return;
-    const glm::vec3 away = victim.GetPos() - _gamePlayer->Owner().Global().position;
-    const glm::vec3 seen =
+    if (weaponClass != WEAPON_CLASS_SNIPER) return;
+
+    constexpr float kMaxSquaredDistance = 5;
+    const glm::vec3 offset = victim.GetPos() - _gamePlayer->Owner().Global().position;
+    const glm::vec3 positionInView =
         Cameras::Instance().GetInverseTransformPoint(Cameras::CameraType::GameCamera, victim.GetPos());
-    if (glm::dot(away, away) <= kNear && seen.z > 0)
-        PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemySniper);
+    const bool isNear = glm::dot(offset, offset) <= kMaxSquaredDistance;
+    const bool isInFront = positionInView.z > 0;
+    if (isNear && isInFront) PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemySniper);
 }
 
+// Counts the local player's kills in a row. The count starts again after some seconds without a kill.
 void GameMode::CountMultiKill() {
-    constexpr float kSeconds = 7;  // until the next one no longer counts
+    constexpr float kMaxSecondsBetweenKills = 7;
     _gamePlayer->ResetMultiKillTime();
-    if (_gamePlayer->multikillCount <= 0) _gamePlayer->StartMultiKillTimer(kSeconds);
+    if (_gamePlayer->multikillCount <= 0) _gamePlayer->StartMultiKillTimer(kMaxSecondsBetweenKills);
     _gamePlayer->SetMultikillCount(_gamePlayer->multikillCount + 1);
     MatchEvents::Instance().hitConfirmed(true);
 }
 
-// ---- weapons, in hands and on the ground ----
+// ---- weapons in the players' hands, and on the ground ----
 
+// A player has a weapon in this slot, and holds it if `equip` is true. The local player's hands don't change,
+// because the player may have selected another weapon since.
 void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot, bool equip) {
     const Player player = Get3rdPlayer(charIndex);
-    if (!player || weaponItemID == 0 || slot < 0 || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
-    // Who is back may have packed anew.
+    if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
+    if (weaponItemID == 0 || slot < 0) return;
+    // The weapon can be new in this match, for example after a lost connection.
     IngameLoader::Instance().DownloadDuringMatch(weaponItemID);
-    if (equip && !IsLocalPlayer(charIndex))
-        player->ChangeWeapon(weaponItemID);  // he may hold the next one by now
+    if (equip && !IsLocalPlayer(charIndex)) player->ChangeWeapon(weaponItemID);
 }
 
+// A player has dropped the weapon of slot `dropSlot`. It lies on the ground now.
 void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop) {
     const Player player = Get3rdPlayer(charIndex);
     const auto slot = static_cast<eEquipSlot>(dropSlot);
-    if (player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player) {
-        if (_pendingPickup && _pendingPickup->slot == slot) _pendingPickup->droppedItemUid = drop.GUID;
+    const bool isLocalPlayer = player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player;
+    if (isLocalPlayer) {
+        const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
+        if (makesRoomForPickup) _pendingPickup->droppedItemUid = drop.GUID;
         _gamePlayer->UpdateDropWeaponSlot(slot);
     } else if (player) {
         player->RemoveWeapon();
@@ -603,12 +752,14 @@ void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
     DropItemElement::Remove(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
 }
 
+// The server's answer when the local player picks up a weapon: puts it into its slot, and into the player's
+// hands if `change` is true.
 void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponItemID, int slot, int maxAmmo,
                                        int currAmmo, int magazine, bool change) {
-    const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    if (resultCode != 0 || !mine) return;
-    const auto where = static_cast<eEquipSlot>(slot);
-    mine->weaponSlotMgr->Replace(where, weaponItemID, maxAmmo, currAmmo, magazine);
-    OnRecevieSetWeaponInfo(mine->playerIndex, weaponItemID, slot, change);
-    if (change) _gamePlayer->EquipWeapon(where);
+    const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    if (resultCode != 0 || !localPlayer) return;
+    const auto equipSlot = static_cast<eEquipSlot>(slot);
+    localPlayer->weaponSlotMgr->Replace(equipSlot, weaponItemID, maxAmmo, currAmmo, magazine);
+    OnRecevieSetWeaponInfo(localPlayer->playerIndex, weaponItemID, slot, change);
+    if (change) _gamePlayer->EquipWeapon(equipSlot);
 }

@@ -1,10 +1,11 @@
-// A match in time: everybody's models load, rounds begin and end, late players join, the dead watch.
+// The course of a match: waiting until everybody has loaded, late players, rounds, and whom the dead watch.
 #include <algorithm>
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/data/text_ids.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -16,6 +17,7 @@
 #include "client/net/protocol/drop_item.h"
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/protocol/room_info.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -33,29 +35,43 @@ using QivServerCommon::LobbyProtocol::RoomUserInfo;
 using QivServerCommon::LobbyProtocol::UserEquipData;
 using Cameras = GameCameraManager;
 
-// ---- until all models are there ----
+namespace {
+
+constexpr int kPlayerJoined = 110679;  // "{0} has joined the match."
+constexpr int kDraw = -1;              // in place of the team that has won
+
+}  // namespace
+
+// ---- loading: the match begins when all character models exist ----
 
 void GameMode::AddCreatingModelList(const std::string& ukey, int id) {
     sPlayRoomUserList()[ukey].push_back(id);
 }
 
+// A character model is finished, or its player has left. After the last one, the server is told that loading
+// has ended. Late players are an exception: the server knows about them from another message.
 void GameMode::RemoveCreatingList(const std::string& ukey, int id) {
-    auto& all = sPlayRoomUserList();
-    const auto user = all.find(ukey);
-    if (user == all.end()) return;
-    const auto model = std::ranges::find(user->second, id);
-    if (model == user->second.end()) return;
-    user->second.erase(model);
-    if (user->second.empty()) all.erase(user);
-    if (!all.empty()) return;
-    if (GameRoom::ans_intrusion_start())  // the server knows from the answer that this one came late
+    auto& modelsByUser = sPlayRoomUserList();
+    const auto user = modelsByUser.find(ukey);
+    if (user == modelsByUser.end()) return;
+    std::vector<int>& models = user->second;
+    const auto model = std::ranges::find(models, id);
+    if (model == models.end()) return;
+    models.erase(model);
+    if (models.empty()) modelsByUser.erase(user);
+    if (!modelsByUser.empty()) return;
+
+    const bool hasLocalPlayerJoinedLate = GameRoom::ans_intrusion_start() != nullptr;
+    const bool hasOtherPlayerJoinedLate = _sync_intrusion_start_player_info != nullptr;
+    if (hasLocalPlayerJoinedLate)
         GameRoom::ans_intrusion_start() = nullptr;
-    else if (_sync_intrusion_start_player_info)
+    else if (hasOtherPlayerJoinedLate)
         _sync_intrusion_start_player_info = nullptr;
     else
         SendLoadingEnd();
 }
 
+// Creates all players of the match. Their character models are still missing then.
 void GameMode::OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) {
     sPlayRoomUserList().clear();
     for (const std::string& ukey : ukeys) {
@@ -64,7 +80,7 @@ void GameMode::OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) {
     }
 }
 
-// ---- joining a match that runs ----
+// ---- joining a running match ----
 
 namespace {
 
@@ -76,80 +92,107 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
     return equipment;
 }
 
-int WhyNotIn(int result) {
-    constexpr int kEndsSoon = 101117, kIsOver = 300432, kFailed = 100459;
-    if (result == eRtn_Room_End_Game_Soon) return kEndsSoon;
-    return result == eRtn_Room_Ended_Game || result == eRtn_User_Game_Not_Found ? kIsOver : kFailed;
+// The player's entry in the list of the room's users.
+RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
+    RoomUserInfo user;
+    user.UKey = player.UKey;
+    user.NN = player.NN;      // nickname
+    user.TI = player.T;       // team
+    user.SI = player.CI;      // seat in the room: the character index
+    user.ST = eRoom_Waiting;  // state
+    user.TE = player.TE;      // total experience
+    return user;
+}
+
+// The text that tells the player why joining a running match has failed.
+int JoinErrorText(int resultCode) {
+    switch (resultCode) {
+        case eRtn_Room_End_Game_Soon:
+            return text_id::kMatchEndsSoon;
+        case eRtn_Room_Ended_Game:
+        case eRtn_User_Game_Not_Found:
+            return text_id::kMatchIsOver;
+        default:
+            return text_id::kConnectionFailed;
+    }
 }
 
 }  // namespace
 
-void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
-    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
-    const auto mine = std::ranges::find(answer.PSIL, MyInfo::Instance().UKey, &PlayerSnapshotInfo::UKey);
-    if (answer.RS != 0 || mine == answer.PSIL.end())  // without a place in the match there is nothing to join
-        return Define::QivClient()->LeaveMatch(WhyNotIn(answer.RS));
-    OnRecevieSetEnterMyInfo(mine->CI, mine->T, mine->NN);
-    std::vector<std::string> keys;
-    for (const PlayerSnapshotInfo& player : answer.PSIL) {
-        keys.push_back(player.UKey);
-        if (playerDatas().contains(player.UKey)) continue;
-        SetPlayerEquipData(EquipmentOf(player));  // he has come while this one loaded
-        IngameLoader::Instance().DownloadDuringMatch(player.UKey);
-    }
-    OnRecevieSetEnterWorld(keys);
-    for (const PlayerSnapshotInfo& player : answer.PSIL) AddPlayerFromSnapshot(player);
+// The server's answer when the local player has loaded a match that is already running: all players and the
+// present state. Without an own entry among the players, the local player can't take part and leaves.
+void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& json) {
+    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(json);
+    const std::vector<PlayerSnapshotInfo>& players = answer.PSIL;
+    const auto localPlayer = std::ranges::find(players, MyInfo::Instance().UKey, &PlayerSnapshotInfo::UKey);
+    if (answer.RS != 0 || localPlayer == players.end())
+        return Define::QivClient()->LeaveMatch(JoinErrorText(answer.RS));
+
+    const int localPlayerIndex = localPlayer->CI;
+    OnRecevieSetEnterMyInfo(localPlayerIndex, localPlayer->T, localPlayer->NN);
+    AddPlayersOfRunningMatch(players);
     ApplySnapshot(answer.GSI);
     SetShowGameHudRoot(true);
     SetGameHudRootAlpha(false, 0);
-    if (Cameras::isObserverTeam()) return;  // his menu has found somebody whom he follows
-    Cameras::Instance().SetPlayer(mine->CI, Cameras::CameraState::DeadCam);
+    if (Cameras::isObserverTeam()) return;  // for observers, the HUD's observer menu sets the camera
+    Cameras::Instance().SetPlayer(localPlayerIndex, Cameras::CameraState::DeadCam);
     StartDieCamera({});
 }
 
-void GameMode::ApplySnapshot(const GameSnapshotInfo& match) {
-    phase = match.PH;
-    OnRecevieSetGameReplicationInfoAll(match.ATS, match.BTS);
-    for (const DropItem& thing : match.DI) {
-        IngameLoader::Instance().DownloadDuringMatch(thing.ID);
-        if (thing.RM > 0) DropItemElement::Create(thing);  // else it is one of the map's own
+void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& players) {
+    std::vector<std::string> userKeys;
+    for (const PlayerSnapshotInfo& player : players) {
+        userKeys.push_back(player.UKey);
+        const bool isEquipmentKnown = playerDatas().contains(player.UKey);
+        if (isEquipmentKnown) continue;  // otherwise the player joined while this client was loading
+        SetPlayerEquipData(EquipmentOf(player));
+        IngameLoader::Instance().DownloadDuringMatch(player.UKey);
     }
-    ApplyMapSnapshot(match);
-    MatchEvents& view = MatchEvents::Instance();
-    view.joinedInProgress();
-    if (phase == Phase::Ready) view.roundCountdownStarted(static_cast<float>(match.LT));
+    OnRecevieSetEnterWorld(userKeys);
+    for (const PlayerSnapshotInfo& player : players) AddPlayerFromSnapshot(player);
+}
+
+// Shows a running match as it is now: phase, scores, items on the ground and the map's objects.
+void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
+    phase = snapshot.PH;
+    OnRecevieSetGameReplicationInfoAll(snapshot.ATS, snapshot.BTS);
+    for (const DropItem& item : snapshot.DI) {
+        IngameLoader::Instance().DownloadDuringMatch(item.ID);
+        const int secondsUntilRemoved = item.RM;  // 0: an item of the map, which the map creates itself
+        if (secondsUntilRemoved > 0) DropItemElement::Create(item);
+    }
+    ApplyMapSnapshot(snapshot);
+    MatchEvents& events = MatchEvents::Instance();
+    events.joinedInProgress();
+    const auto secondsLeft = static_cast<float>(snapshot.LT);
+    if (phase == Phase::Ready) events.roundCountdownStarted(secondsLeft);
     if (Cameras::isObserverTeam()) return;
-    view.crossHairVisibilityChanged(false, 0);
-    view.observingStarted();
+    events.crossHairVisibilityChanged(false, 0);
+    events.observingStarted();
 }
 
-void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& match) {
-    for (const int thing : match.BO) QivBreakableObject::HideBroken(thing);
-    for (const int thing : match.UO)
-        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(thing, 1);
+// Shows which objects of the map are broken, and which doors and the like have been used.
+void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& snapshot) {
+    const std::vector<int>& brokenObjects = snapshot.BO;
+    const std::vector<int>& usedObjects = snapshot.UO;
+    for (const int objectNumber : brokenObjects) QivBreakableObject::HideBroken(objectNumber);
+    for (const int objectNumber : usedObjects)
+        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, 1);
 }
 
+// Another player joins the running match: adds the player to the room's list and to the match.
 void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO& info) {
     const PlayerSnapshotInfo& player = info.PSI;
     if (player.UKey == MyInfo::Instance().UKey) return;
     _sync_intrusion_start_player_info = std::make_unique<SYNC_INTRUSION_START_PLAYER_INFO>(info);
 
-    RoomUserInfo user;
-    user.TI = player.T;
-    user.UKey = player.UKey;
-    user.SI = static_cast<decltype(user.SI)>(player.CI);
-    user.ST = 1;
-    user.TE = player.TE;
-    user.NN = player.NN;
-    GameRoom::sData().Set(player.UKey, user);
-
+    GameRoom::sData().Set(player.UKey, RoomUserOf(player));
     SetPlayerEquipData(EquipmentOf(player));
     IngameLoader::Instance().DownloadDuringMatch(player.UKey);
     AddCreatingModelList(player.UKey, player.CID);
     Add3rdPlayer(player.UKey, Create3rdPlayer());
     AddPlayerFromSnapshot(player);
-    constexpr int kHasCome = 110679;
-    if (player.T != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kHasCome, player.NN);
+    if (player.T != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerJoined, player.NN);
 }
 
 // ---- rounds ----
@@ -158,6 +201,7 @@ void GameMode::OnMsgSCRoundStartReady(Hub&, const Push& push) {
     OnRecevieSetRoundStartReady(QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).waitingTime);
 }
 
+// A round begins in `waitingTime` seconds: items of the last one disappear, and the map is reset.
 void GameMode::OnRecevieSetRoundStartReady(float waitingTime) {
     phase = Phase::Ready;
     if (_gamePlayer) _gamePlayer->ClearDropWeaponList();
@@ -176,29 +220,36 @@ void GameMode::OnRecevieSetRoundEnd() {
     Profile::sData().Clear();
 }
 
+// Plays the music of victory or defeat, as it is for the player whom the camera follows. A draw counts as a
+// victory.
 void GameMode::PlayRoundEndBGM(int winTeam) {
     const Player watched = Get3rdPlayer(Cameras::Instance().currentPlayer);
-    if (watched)
-        Define::SoundMgr().PlayBgm(winTeam == -1 || winTeam == watched->team ? "roundwin" : "roundlose");
+    if (!watched) return;
+    const bool hasWon = winTeam == kDraw || winTeam == watched->team;
+    Define::SoundMgr().PlayBgm(hasWon ? "roundwin" : "roundlose");
 }
 
+// The same at the end of the match. An observer hears the music of victory if the watched player has left,
+// which may be what ended the match.
 void GameMode::PlayGameEndBGM(int winTeam) {
-    const int index = Cameras::Instance().currentPlayer;
-    const Player watched = Get3rdPlayer(index);
-    if (!watched && !Cameras::isObserverTeam())  // the one he watched may have ended it by leaving
+    const int watchedIndex = Cameras::Instance().currentPlayer;
+    const Player watched = Get3rdPlayer(watchedIndex);
+    if (!watched && !Cameras::isObserverTeam())
         return QivLog::LogError(" *** [ GameMode.PlayGameEndBGM ] currentPlayer is null Index : " +
-                                std::to_string(index));
-    const bool isWon = !watched || winTeam == -1 || winTeam == watched->team;
-    Define::SoundMgr().PlayBgm(isWon ? "gamewin" : "gamelose");
+                                std::to_string(watchedIndex));
+    const bool hasWon = !watched || winTeam == kDraw || winTeam == watched->team;
+    Define::SoundMgr().PlayBgm(hasWon ? "gamewin" : "gamelose");
 }
 
 void GameMode::OnReceiveGameEnd(int winTeam) { PlayGameEndBGM(winTeam); }
 
-void GameMode::OnRecevieSetGameReplicationInfoAll(int blScore, int grScore) {
-    RedTeamScore = blScore;
-    BlueTeamScore = grScore;
+void GameMode::OnRecevieSetGameReplicationInfoAll(int redScore, int blueScore) {
+    RedTeamScore = redScore;
+    BlueTeamScore = blueScore;
 }
 
+// A score has changed. `type` is an eGameReplicationType and says which one; if both have, `value2` is
+// blue's.
 void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     if (type == eChangeATeamScore || type == eChangeBothTeamScore) RedTeamScore = value1;
     if (type == eChangeBTeamScore) BlueTeamScore = value1;
@@ -214,93 +265,121 @@ void GameMode::StartDieCamera(const Player& killer) {
 }
 
 bool GameMode::AllowsRespawn() const {
-    constexpr eModeIndex kForGood[] = {ModeIndex_BombMatch, ModeIndex_Eliminate, ModeIndex_AIRaid};
-    return std::ranges::count(kForGood, gameModeIndex) == 0;
+    constexpr eModeIndex kModesWithoutRespawn[] = {ModeIndex_BombMatch, ModeIndex_Eliminate,
+                                                   ModeIndex_AIRaid};
+    return std::ranges::count(kModesWithoutRespawn, gameModeIndex) == 0;
 }
 
-// Servers bring one back after two seconds, a little sooner or later: others' eyes would only flash up then,
-// and betray where somebody stands. Whoever comes late is brought soon, too.
-Wait GameMode::WaitForRespawn(const Player& fallen) const {
-    const double enough =
-        World::current->clock.realTime + (AllowsRespawn() || phase == Phase::Waiting ? 3 : 2);
-    return Until(
-        [fallen, enough] { return (fallen && !fallen->IsDead) || World::current->clock.realTime >= enough; });
+// Waits until the player has respawned, but not longer than the camera stays at the body. The server respawns
+// players after about two seconds. If the camera left sooner, it would show a teammate for a moment, and
+// betray that position to whoever watches.
+Wait GameMode::WaitForRespawn(const Player& deadPlayer) const {
+    const bool respawnsSoon = AllowsRespawn() || phase == Phase::Waiting;
+    const int maxSeconds = respawnsSoon ? 3 : 2;
+    const double endTime = World::current->clock.realTime + maxSeconds;
+    return Until([deadPlayer, endTime] {
+        const bool hasRespawned = deadPlayer && !deadPlayer->IsDead;
+        return hasRespawned || World::current->clock.realTime >= endTime;
+    });
 }
 
+// Shows the body of the player whom the camera followed. If nobody respawns, the camera then moves on to
+// another player.
 Coroutine GameMode::DieCamera(Player killer) {
-    const Player fallen = Get3rdPlayer(Cameras::Instance().currentPlayer);
-    co_await WaitForRespawn(fallen);
-    if (_gamePlayer && !_gamePlayer->GetDeadState()) co_return;       // he is back already
-    if (fallen && ObserveNextPlayer(fallen->playerIndex)) co_return;  // the one he watches is
+    const Player deadPlayer = Get3rdPlayer(Cameras::Instance().currentPlayer);
+    co_await WaitForRespawn(deadPlayer);
+    const bool hasLocalPlayerRespawned = _gamePlayer && !_gamePlayer->GetDeadState();
+    if (hasLocalPlayerRespawned) co_return;
+    // The dead player may be a teammate whom the local player watched, and who lives again.
+    if (deadPlayer && ObserveNextPlayer(deadPlayer->playerIndex)) co_return;
     ObserveAfterDeath(killer);
 }
 
+// By default, the camera stays at the player's own body. Only somebody who joined while the match waits for
+// opponents watches a teammate.
 void GameMode::ObserveAfterDeath(const Player& killer) {
-    if (!killer && phase == Phase::Waiting) ObserveTeammates();  // until there is somebody to fight
+    if (!killer && phase == Phase::Waiting) ObserveTeammates();
 }
 
+// The player whom the camera followed has left the match: finds another one, or returns to the own body.
 void GameMode::OnObservedPlayerLeft() {
     auto& cameras = Cameras::Instance();
-    if (!_gamePlayer || Cameras::isObserverTeam()) return;  // the observer's menu finds one
+    if (!_gamePlayer || Cameras::isObserverTeam()) return;  // the HUD's observer menu finds the next player
     ObserveAfterDeath({});
-    if (cameras.currentState != Cameras::CameraState::ObservePV || Get3rdPlayer(cameras.currentPlayer))
-        return;
+    const bool followsMissingPlayer =
+        cameras.currentState == Cameras::CameraState::ObservePV && !Get3rdPlayer(cameras.currentPlayer);
+    if (!followsMissingPlayer) return;
     cameras.SetPlayer(_gamePlayer->GetPlayerIndex(), Cameras::CameraState::DeadCam);
     MatchEvents::Instance().nobodyToObserve();
 }
 
-// Who has come late has no body that he could look at.
+// Watches a living teammate. If there is none, somebody who has just joined sees the map instead of the
+// loading screen, because there is no own body yet. Returns false if the camera stays where it is.
 bool GameMode::ObserveTeammates() {
     if (ObserveNextPlayer()) return true;
-    if (!QivSceneManager::IsLoadingScreenShown()) return false;
+    const bool hasJustJoined = QivSceneManager::IsLoadingScreenShown();
+    if (!hasJustJoined) return false;
     Cameras::Instance().SetCameraMode(Cameras::CameraState::BombCam);
     MatchEvents::Instance().nobodyToObserve();
     QivSceneManager::UnLoadInGameLoadingScene({});
     return true;
 }
 
+// Watches the next living player through that player's eyes. Returns false if there is none.
 bool GameMode::ObserveNextPlayer() {
-    int next = -1;
-    if (!GetNextObserverPlayer(next)) return false;
-    Cameras::Instance().SetPlayer(next, Cameras::CameraState::ObservePV);
+    int nextIndex = -1;
+    if (!GetNextObserverPlayer(nextIndex)) return false;
+    Cameras::Instance().SetPlayer(nextIndex, Cameras::CameraState::ObservePV);
     return true;
 }
 
+// Watches the player with this character index. Returns false for the dead and for the local player.
 bool GameMode::ObserveNextPlayer(int index) {
     const Player player = Get3rdPlayer(index);
-    if (!player || player->IsDead || (_gamePlayer && _gamePlayer->GetPlayerIndex() == index)) return false;
+    if (!player || player->IsDead) return false;
+    const bool isLocalPlayer = _gamePlayer && _gamePlayer->GetPlayerIndex() == index;
+    if (isLocalPlayer) return false;
     Cameras::Instance().SetPlayer(index, Cameras::CameraState::ObservePV);
     return true;
 }
 
+// Finds whom the dead local player can watch after the present one: a teammate, or anybody in a mode without
+// teams. Returns false if there is nobody else, or if the local player lives.
 bool GameMode::GetNextObserverPlayer(int& next) const {
     next = -1;
     if (!_gamePlayer || !_gamePlayer->GetDeadState()) return false;
-    const int current = Cameras::Instance().currentPlayer;
-    const Player found =
-        HasTeams() ? GetSurvivalNext3rdPlayer(_gamePlayer->team, current) : GetSurvivalNext3rdPlayer(current);
-    if (!found || found->playerIndex == current) return false;
-    next = found->playerIndex;
+    const int currentIndex = Cameras::Instance().currentPlayer;
+    const Player nextPlayer = HasTeams() ? GetSurvivalNext3rdPlayer(_gamePlayer->team, currentIndex)
+                                         : GetSurvivalNext3rdPlayer(currentIndex);
+    if (!nextPlayer || nextPlayer->playerIndex == currentIndex) return false;
+    next = nextPlayer->playerIndex;
     return true;
 }
 
-// Tries `count` numbers in a circle, the one after `first` to begin with, and stops at `index`.
-GameMode::Player GameMode::FindNextAlivePlayer(int first, int count, int offset, int index) const {
-    for (int tried = 0, at = (first + 1) % count; tried < count; ++tried, at = (at + 1) % count) {
-        if (at + offset == index) return {};
-        const auto found = _3rdPlayers.find(at + offset);
-        if (found != _3rdPlayers.end() && !found->second->IsDead && found->second->isParticipate)
-            return found->second;
+// Searches `count` character indices from `firstIndex` on for a living player. Begins after `index`,
+// continues with the first one after the last, and ends with null when it is back at `index`.
+GameMode::Player GameMode::FindNextAlivePlayer(int firstIndex, int count, int index) const {
+    for (int step = 1; step <= count; ++step) {
+        const int candidateIndex = firstIndex + (index + step) % count;
+        if (candidateIndex == index) return {};
+        const auto candidate = _3rdPlayers.find(candidateIndex);
+        if (candidate == _3rdPlayers.end()) continue;
+        const Player& player = candidate->second;
+        if (!player->IsDead && player->isParticipate) return player;
     }
     return {};
 }
 
 GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int index) const {
-    return FindNextAlivePlayer(index, 15, 0, index);
+    constexpr int kMaxPlayers = 15;
+    return FindNextAlivePlayer(0, kMaxPlayers, index);
 }
 
-// Team A has the numbers 0 to 6, the others 7 to 13.
+// The next living player of a team. If the present one is of the other team, anybody is allowed.
 GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int team, int index) const {
-    if ((team == 1 && index <= 6) || (team == 0 && index > 6)) return GetSurvivalNext3rdPlayer(index);
-    return FindNextAlivePlayer(index, 7, team == 0 ? 0 : 7, index);
+    constexpr int kTeamSize = 7;  // team 0 has the character indices 0 to 6, team 1 those from 7 to 13
+    const bool isIndexOfFirstTeam = index < kTeamSize;
+    const bool isOtherTeam = (team == 1 && isIndexOfFirstTeam) || (team == 0 && !isIndexOfFirstTeam);
+    if (isOtherTeam) return GetSurvivalNext3rdPlayer(index);
+    return FindNextAlivePlayer(team == 0 ? 0 : kTeamSize, kTeamSize, index);
 }

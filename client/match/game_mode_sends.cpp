@@ -1,5 +1,5 @@
-// What the server hears of the local player, where modes without a server do something else instead. Shots,
-// reloads and the work on a bomb don't come through here: game_player.cpp and bomb_game_player.cpp send them.
+// Messages to the server about the local player. A mode without a server overrides these functions. Shots,
+// reloads and the work on a bomb are sent elsewhere: by game_player.cpp and bomb_game_player.cpp.
 #include "client/core/qiv_client.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
@@ -49,68 +49,88 @@ void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot _nextEquipSlot, eEquipSlo
                                      _vel, _rot, maxAmmo, curAmmo);
 }
 
+// Asks the server for a weapon on the ground, and puts it into the player's slot when the answer arrives.
+// `_change` says whether it goes into the player's hands, too.
 bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change, int points) {
     if (_pendingPickup) return false;
     const Ref<GameMode> mode = this;
     const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
-    _pendingPickup = {.uid = _guid, .points = points, .slot = _slot, .selectionCount = slots->selectionCount};
-    const auto take = [mode, _guid, slots, changes = slots->selectionCount](int result, int guid, int item,
-                                                                            int slot, int maxAmmo, int ammo,
-                                                                            int magazine, bool change) {
+    const int selectionCount = slots->selectionCount;
+    _pendingPickup = {.uid = _guid, .points = points, .slot = _slot, .selectionCount = selectionCount};
+    const auto onAnswer = [mode, _guid, slots, selectionCount](int result, int guid, int item, int slot,
+                                                               int maxAmmo, int ammo, int magazine,
+                                                               bool change) {
         if (mode) mode->FinishPickup(_guid, result == 0);
         if (!mode || !slots) return;
-        change = (change && slots->selectionCount == changes) ||   // else he has taken up another one since
-                 slots->curSlot == static_cast<eEquipSlot>(slot);  // which this one replaces
-        mode->OnRecevieSetGetDropItem(result, guid, item, slot, maxAmmo, ammo, magazine, change);
+        // If the player has selected another weapon since the request, that one stays in hand, unless the new
+        // weapon replaces it.
+        const bool hasSelectedOther = slots->selectionCount != selectionCount;
+        const bool replacesCurrentWeapon = slots->curSlot == static_cast<eEquipSlot>(slot);
+        const bool takesInHand = (change && !hasSelectedOther) || replacesCurrentWeapon;
+        mode->OnRecevieSetGetDropItem(result, guid, item, slot, maxAmmo, ammo, magazine, takesInHand);
     };
-    Game_Interwork::req_get_drop_item(_guid, static_cast<int>(_slot), _change, take);
+    Game_Interwork::req_get_drop_item(_guid, static_cast<int>(_slot), _change, onAnswer);
     return true;
 }
 
-// What he didn't get is his to ask for again, if it is still there.
+// The server has granted or refused an item. After a refusal, the player requests the weapon back that was
+// dropped to make room, and can ask for the item again if it is still there.
 void GameMode::FinishPickup(int uid, bool hasIt) {
     if (!_pendingPickup || _pendingPickup->uid != uid) return;
-    const Find find = *std::exchange(_pendingPickup, std::nullopt);
-    if (hasIt) return SpendPoints(find.points);
-    if (const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-        mine && find.droppedItemUid != 0)
-        SendGetDropItem(*mine, find.droppedItemUid, find.slot,
-                        mine->weaponSlotMgr->selectionCount == find.selectionCount);
+    const PendingPickup pickup = *_pendingPickup;
+    _pendingPickup.reset();
+    if (hasIt) return SpendPoints(pickup.points);
+
+    const auto localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    if (localPlayer && pickup.droppedItemUid != 0) {
+        const bool hasSelectedOther = localPlayer->weaponSlotMgr->selectionCount != pickup.selectionCount;
+        SendGetDropItem(*localPlayer, pickup.droppedItemUid, pickup.slot, !hasSelectedOther);
+    }
     DropItemElement::AllowPickupAgain(uid);
     InteractItemElement::AllowPickupAgain(uid);
 }
 
 void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                           const glm::vec3& _vel, const glm::quat& _rot) {
-    if (_gamePlayer) _gamePlayer->SendChangeWeaponSlot(nextEquipSlot);  // whatever his arms do
+    if (_gamePlayer) _gamePlayer->SendChangeWeaponSlot(nextEquipSlot);
     Game_Interwork::update_DROP_C4(sender.playerIndex, _pos, _vel, _rot);
 }
 
-void GameMode::SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) {
-    Game_Interwork::update_EXPLOSION_LAUNCHER(weaponItemID, place, hurt);
+void GameMode::SendExplosion(int weaponItemID, const glm::vec3& position,
+                             const std::vector<int>& hitCharIndices) {
+    Game_Interwork::update_EXPLOSION_LAUNCHER(weaponItemID, position, hitCharIndices);
 }
 void GameMode::SendSuicide() { Game_Interwork::update_SUICIDE(); }
-void GameMode::SendBreakObject(int number) { Game_Interwork::update_BREAK_OBJECT(number); }
-void GameMode::SendUseObject(int number, int state) { Game_Interwork::update_USE_OBJECT(number, state); }
+void GameMode::SendBreakObject(int objectNumber) { Game_Interwork::update_BREAK_OBJECT(objectNumber); }
+void GameMode::SendUseObject(int objectNumber, int state) {
+    Game_Interwork::update_USE_OBJECT(objectNumber, state);
+}
 
+// Tells the server that this client has loaded a running match, and asks for the match's present state.
 void GameMode::SendIntrusionLoadingEnd() {
-    const auto comeIn = [this](const std::string& answer) {
-        if (_subscriptionOwner) OnReceiveIntrusionLoadingEnd(answer);  // else he has left meanwhile
+    const auto onAnswer = [this](const std::string& answer) {
+        const bool isInMatch = _subscriptionOwner != nullptr;  // the player may have left in the meantime
+        if (isInMatch) OnReceiveIntrusionLoadingEnd(answer);
     };
-    Game_Interwork::REQ_INTRUSION_LOADING_END({this, comeIn});
+    Game_Interwork::REQ_INTRUSION_LOADING_END({this, onAnswer});
 }
 
 // ---- voices ----
 
+// Lets a player call something out. Only teammates are heard, except for calls about the bomb. If several
+// players say the same within a few seconds, only the first is heard.
 void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
-    const auto found = _3rdPlayers.find(charIndex);
-    if (found == _3rdPlayers.end() || !_gamePlayer) return;
-    const Player& player = found->second;
-    if (voiceType != PlayerVoiceType::C4Deplite && !IsSameTeam(*_gamePlayer, *player)) return;
-    constexpr double kEcho = 6;  // nobody repeats what another one has just called
+    constexpr double kMinSecondsBetweenRepeats = 6;
+    const auto entry = _3rdPlayers.find(charIndex);
+    if (entry == _3rdPlayers.end() || !_gamePlayer) return;
+    const Player& player = entry->second;
+    const bool isForEverybody = voiceType == PlayerVoiceType::C4Deplite;
+    if (!isForEverybody && !IsSameTeam(*_gamePlayer, *player)) return;
+
     const double now = World::current->clock.realTime;
-    const auto [last, isFirst] = _lastVoiceTimes.try_emplace(voiceType, now);
-    if (!isFirst && now - last->second < kEcho) return;
-    last->second = now;
+    const auto [lastTime, isFirst] = _lastVoiceTimes.try_emplace(voiceType, now);
+    const bool isRepeated = !isFirst && now - lastTime->second < kMinSecondsBetweenRepeats;
+    if (isRepeated) return;
+    lastTime->second = now;
     player->PlayVoice(voiceType);
 }

@@ -1,6 +1,7 @@
-// What shots and blows hit, and what they leave on walls.
+// Hit detection of shots and knife attacks, and the marks that they leave on walls.
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/data/tables/weapon_table.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"
@@ -16,13 +17,25 @@
 
 using namespace engine;
 
-AttackRayResult GameMode::CheckAttackRay(const glm::vec3& vStart, const glm::vec3& vDir, float fDist,
+namespace {
+
+constexpr float kMarkOffset = 0.01f;  // distance of a decal from its wall, so that the wall doesn't cover it
+
+bool IsHitBox(const SceneObject& object) {
+    const Layers& layers = World::current->layers;
+    return object.layer == layers.Number("HitBox_BL") || object.layer == layers.Number("HitBox_GR");
+}
+
+}  // namespace
+
+// Finds the first wall, hit box or explosive object on a ray. `enemyHitBoxLayer` is the mask of the layers
+// with the hit boxes that count.
+AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3& direction, float distance,
                                          int enemyHitBoxLayer) {
     AttackRayResult result;
-    const Layers& layers = World::current->layers;
-    const Hit hit =
-        CastRay(vStart, vDir, fDist,
-                static_cast<LayerMask>(enemyHitBoxLayer) | layers.Mask({"WorldModel", "Explosion"}));
+    const LayerMask mask =
+        static_cast<LayerMask>(enemyHitBoxLayer) | World::current->layers.Mask({"WorldModel", "Explosion"});
+    const Hit hit = CastRay(start, direction, distance, mask);
     if (!hit) return result;
     const SceneObject& object = hit.Object();
     result.IsHit = true;
@@ -31,24 +44,26 @@ AttackRayResult GameMode::CheckAttackRay(const glm::vec3& vStart, const glm::vec
     result.object = &hit.Object();
     result.hitLayer = object.layer;
     result.hitTag = object.tag;
-    if (object.layer != layers.Number("HitBox_BL") && object.layer != layers.Number("HitBox_GR"))
-        return result;
-    if (const auto box = object.Get<HitBox>()) {
-        result.hitCharIndex = static_cast<std::int16_t>(box->ParentCharacterIndex);
-        result.hitNodeType = box->type;
-        result.Relative = box->RelativeRagdoll;
+    if (!IsHitBox(object)) return result;
+    if (const auto hitBox = object.Get<HitBox>()) {
+        result.hitCharIndex = static_cast<std::int16_t>(hitBox->ParentCharacterIndex);
+        result.hitNodeType = hitBox->type;
+        result.Relative = hitBox->RelativeRagdoll;
     }
     return result;
 }
 
 namespace {
 
-// What a bullet or a blade leaves on a wall; the first row is for all that has no tag of its own.
+// Effects, decals and sounds of a hit on one kind of wall.
 struct Surface {
-    const char* tag;
-    eEventName impact, mark;  // of three marks the first
-    const char *bullet, *knife;
+    const char* tag;  // tag of the wall's object
+    eEventName impactEffect;
+    eEventName firstBulletMark;  // the first of kBulletMarkCount similar decals
+    const char* bulletSound;
+    const char* knifeSound;
 };
+constexpr int kBulletMarkCount = 3;
 constexpr Surface kSurfaces[] = {
     {"Metal", eEventName::MetalImpact, eEventName::BulletMark1, "sound_impact_bullet_metal_a",
      "sound_knife_metal_01"},
@@ -58,7 +73,8 @@ constexpr Surface kSurfaces[] = {
      "sound_knife_sand_01"},
 };
 
-const Surface& SurfaceOf(const std::string& tag) {
+// A wall without a known tag counts as metal.
+const Surface& FindSurface(const std::string& tag) {
     for (const Surface& surface : kSurfaces)
         if (tag == surface.tag) return surface;
     return kSurfaces[0];
@@ -72,63 +88,96 @@ bool IsWall(const AttackRayResult& ray) {
 
 void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
     if (!IsWall(ray)) return;
+    constexpr float kSeconds = 8, kSize = 3;
     const glm::quat rotation = AxisAngle(ray.normal, angle) * RotationFacing(ray.normal);
-    Define::EffectManager().Spawn(eEventName::MeleeMark1, ray.point + ray.normal * 0.01f, rotation, 8,
-                                  glm::vec3(3));
-    Define::SoundMgr().PlaySound(SurfaceOf(ray.hitTag).knife, ray.point);
+    Define::EffectManager().Spawn(eEventName::MeleeMark1, ray.point + ray.normal * kMarkOffset, rotation,
+                                  kSeconds, glm::vec3(kSize));
+    Define::SoundMgr().PlaySound(FindSurface(ray.hitTag).knifeSound, ray.point);
 }
 
-// The figure behind one's own eyes has no hit boxes: a bullet that struck it would strike the wall behind it,
-// too, and louder.
-static bool EndsInMe(AttackRayResult& ray, const glm::vec3& from, const glm::vec3& way) {
-    constexpr float kBody = 0.9f, kHead = 0.4f, kFeet = 4;
-    const glm::vec3 eye = GameCameraManager::ViewPosition();
-    const glm::vec2 ahead(way.x, way.z), me(eye.x - from.x, eye.z - from.z);
-    const float flat = glm::length(ahead);
-    if (flat < 1e-3f) return false;
-    const float along = glm::dot(me, ahead) / (flat * flat);
-    const glm::vec3 nearest = from + way * along;
-    const bool isStruck = along > kBody && glm::distance(me, ahead * along) < kBody &&
-                          nearest.y < eye.y + kHead && nearest.y > eye.y - kFeet &&
-                          (!ray.IsHit || along * glm::length(way) < glm::distance(from, ray.point));
-    if (!isStruck) return false;
+namespace {
+
+// Where a ray comes nearest to the camera of the local player, seen from above.
+struct NearestApproach {
+    float fraction = 0;  // distance from the start, in lengths of the direction
+    float distance = 0;  // horizontal, between that point and the camera
+    glm::vec3 point{0};
+};
+
+std::optional<NearestApproach> ApproachToCamera(const glm::vec3& start, const glm::vec3& direction,
+                                                const glm::vec3& camera) {
+    const glm::vec2 flatDirection(direction.x, direction.z);
+    const glm::vec2 toCamera(camera.x - start.x, camera.z - start.z);
+    const float flatLength = glm::length(flatDirection);
+    if (flatLength < 1e-3f) return std::nullopt;  // the ray is vertical
+    NearestApproach nearest;
+    nearest.fraction = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
+    nearest.distance = glm::distance(toCamera, flatDirection * nearest.fraction);
+    nearest.point = start + direction * nearest.fraction;
+    return nearest;
+}
+
+// Ends a ray at the local player's body if it passes through it. The body has no hit boxes while the player
+// sees through its eyes, so an enemy's bullet would also hit the wall behind, and sound louder than it
+// should.
+bool StopAtLocalPlayer(AttackRayResult& ray, const glm::vec3& start, const glm::vec3& direction) {
+    constexpr float kBodyRadius = 0.9f, kHeightAboveEyes = 0.4f, kHeightBelowEyes = 4;
+    const glm::vec3 eyes = GameCameraManager::ViewPosition();
+    const auto nearest = ApproachToCamera(start, direction, eyes);
+    if (!nearest) return false;
+    const bool passesThroughBody = nearest->fraction > kBodyRadius && nearest->distance < kBodyRadius &&
+                                   nearest->point.y < eyes.y + kHeightAboveEyes &&
+                                   nearest->point.y > eyes.y - kHeightBelowEyes;
+    if (!passesThroughBody) return false;
+    const bool endsBeforeBody =
+        ray.IsHit && nearest->fraction * glm::length(direction) >= glm::distance(start, ray.point);
+    if (endsBeforeBody) return false;
     ray = {};
     ray.IsHit = true;
-    ray.point = nearest - way * kBody;
-    ray.normal = -way;
+    ray.point = nearest->point - direction * kBodyRadius;
+    ray.normal = -direction;
     return true;
 }
 
-AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
-                                   const glm::vec3& vDir, int enemyHitBoxLayer, bool isMyShoot) {
-    AttackRayResult ray = CheckAttackRay(vStart, vDir, weaponInfo.fRange, enemyHitBoxLayer);
-    if (const auto thing = ray.object ? ray.object->FindInAncestors<QivBreakableObject>() : nullptr)
-        thing->GetHit(weaponInfo, vDir);
-    const Player me = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    const auto aims = static_cast<LayerMask>(enemyHitBoxLayer);
-    const bool isAtMe =
-        !isMyShoot && me && !me->IsDead &&
-        (aims & World::current->layers.Mask({me->team == 0 ? "HitBox_GR" : "HitBox_BL"})) != 0;
-    if ((isAtMe && EndsInMe(ray, vStart, vDir)) || !IsWall(ray)) return ray;
-    constexpr float kSeconds = 3;
-    const Surface& surface = SurfaceOf(ray.hitTag);
+void ShowBulletImpact(const AttackRayResult& ray) {
+    constexpr float kSeconds = 3, kMinMarkSize = 2.5f, kMaxMarkSize = 2.8f;
+    const Surface& surface = FindSurface(ray.hitTag);
     auto& effects = Define::EffectManager();
-    effects.Spawn(surface.impact, ray.point, RotationFacing(ray.normal), kSeconds);
-    const auto mark =
-        static_cast<eEventName>(static_cast<int>(surface.mark) + Random::Instance().NextInt(0, 3));
-    effects.Spawn(mark, ray.point + ray.normal * 0.01f, RotationBetween({0, 1, 0}, ray.normal), kSeconds,
-                  glm::vec3(Random::Instance().NextFloat(2.5f, 2.8f)));
-    Define::SoundMgr().PlaySound(surface.bullet, ray.point);
+    effects.Spawn(surface.impactEffect, ray.point, RotationFacing(ray.normal), kSeconds);
+    const auto bulletMark = static_cast<eEventName>(static_cast<int>(surface.firstBulletMark) +
+                                                    Random::Instance().NextInt(0, kBulletMarkCount));
+    effects.Spawn(bulletMark, ray.point + ray.normal * kMarkOffset, RotationBetween({0, 1, 0}, ray.normal),
+                  kSeconds, glm::vec3(Random::Instance().NextFloat(kMinMarkSize, kMaxMarkSize)));
+    Define::SoundMgr().PlaySound(surface.bulletSound, ray.point);
+}
+
+}  // namespace
+
+// Fires one bullet of any player: finds what it hits, damages breakable objects and marks walls.
+AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& start,
+                                   const glm::vec3& direction, int enemyHitBoxLayer, bool isMyShoot) {
+    AttackRayResult ray = CheckAttackRay(start, direction, weaponInfo.fRange, enemyHitBoxLayer);
+    if (const auto breakable = ray.object ? ray.object->FindInAncestors<QivBreakableObject>() : nullptr)
+        breakable->GetHit(weaponInfo, direction);
+
+    const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    if (!isMyShoot && localPlayer && !localPlayer->IsDead) {
+        const char* ownHitBoxLayer = localPlayer->team == 0 ? "HitBox_GR" : "HitBox_BL";
+        const bool isShooterEnemy =
+            (static_cast<LayerMask>(enemyHitBoxLayer) & World::current->layers.Mask({ownHitBoxLayer})) != 0;
+        if (isShooterEnemy && StopAtLocalPlayer(ray, start, direction)) return ray;
+    }
+    if (IsWall(ray)) ShowBulletImpact(ray);
     return ray;
 }
 
-void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& vStart,
-                               const glm::vec3& vDir, int enemyHitBoxLayer, int /*comboCount*/) {
-    const bool isBig = attackType == 2;
-    const float range = (isBig ? weaponInfo.fKnifeBigshotRange : weaponInfo.fKnifeNormalRange)[0];
-    const float angle = (isBig ? weaponInfo.fKnifeBigshotAngle : weaponInfo.fKnifeNormalAngle)[0];
-    const AttackRayResult ray = CheckAttackRay(vStart, vDir, range, enemyHitBoxLayer);
-    if (const auto thing = ray.object ? ray.object->FindInAncestors<QivBreakableObject>() : nullptr)
-        thing->GetHit(weaponInfo, vDir);
+void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& start,
+                               const glm::vec3& direction, int enemyHitBoxLayer, int /*comboCount*/) {
+    const bool isHeavy = attackType == QivData::WeaponInfo::kHeavyMeleeAttack;
+    const float range = (isHeavy ? weaponInfo.fKnifeBigshotRange : weaponInfo.fKnifeNormalRange)[0];
+    const float angle = (isHeavy ? weaponInfo.fKnifeBigshotAngle : weaponInfo.fKnifeNormalAngle)[0];
+    const AttackRayResult ray = CheckAttackRay(start, direction, range, enemyHitBoxLayer);
+    if (const auto breakable = ray.object ? ray.object->FindInAncestors<QivBreakableObject>() : nullptr)
+        breakable->GetHit(weaponInfo, direction);
     LeaveKnifeMark(ray, angle);
 }

@@ -31,32 +31,34 @@ REGISTER_COMPONENT(InGameLoadingScene)
 
 namespace {
 
-constexpr double kLongestLight = 2;  // seconds that a map may take to be lit, on a slow phone
+constexpr double kMaxLightBakingSeconds = 2;  // slow phones show the map without its full light
+constexpr int kFirstTip = 48, kLastTip = 73;  // text numbers
 
-struct Latest {
+struct CurrentLoadingScene {
     Ref<InGameLoadingScene> scene;
 };
 
 }  // namespace
 
 bool InGameLoadingScene::IsShown() {
-    const auto& scene = ProcessState::Of<Latest>().scene;
+    const auto& scene = ProcessState::Of<CurrentLoadingScene>().scene;
     return scene && !scene->_isFadingOut;
 }
 
+// Shows the map's name and a tip. The picture is invisible until it is downloaded.
 void InGameLoadingScene::OnCreated() {
-    ProcessState::Of<Latest>().scene = this;
+    ProcessState::Of<CurrentLoadingScene>().scene = this;
     LoadingImageTexture->alpha = 0;
-    const int map = GameRoom::currentRoomInfo().MI;
-    const auto* maps = GameData::getMapInfoTable();
-    loadMapInfo = maps ? maps->GetItem(map) : nullptr;
-    if (!loadMapInfo) return QivLog::LogError("map data is null : " + std::to_string(map));
+    const int mapIndex = GameRoom::currentRoomInfo().MI;
+    const auto* mapTable = GameData::getMapInfoTable();
+    loadMapInfo = mapTable ? mapTable->GetItem(mapIndex) : nullptr;
+    if (!loadMapInfo) return QivLog::LogError("map data is null : " + std::to_string(mapIndex));
     if (MapnameLabel) MapnameLabel->SetStringID(loadMapInfo->NameStringID);
-    if (LoadingTipLabel) LoadingTipLabel->SetStringID(Random::Instance().NextInt(48, 74));
+    if (LoadingTipLabel) LoadingTipLabel->SetStringID(Random::Instance().NextInt(kFirstTip, kLastTip + 1));
     Tweens = LoadingImageTexture->Owner().FindAllInDescendants<Tween>();
     for (const auto& tween : Tweens) tween->SetEnabled(false);
     UIRoot = LoadingImageTexture->Owner().Parent();
-    KeepAcrossScenes(UIRoot);  // the map comes in place of this scene
+    KeepAcrossScenes(UIRoot);  // the map's scene replaces this one, and the picture has to cover it
     KeepAcrossScenes(&Owner());
 }
 
@@ -69,9 +71,10 @@ void InGameLoadingScene::OnStart() {
     RunCoroutine(WarmUpShaders());
 }
 
-// Else the match would stand still for a moment with each first shadow, shot and explosion.
+// Compiles shaders while the player waits. Otherwise the match would stutter at the first shadow, shot and
+// explosion.
 Coroutine InGameLoadingScene::WarmUpShaders() {
-    co_await NextFrame();  // this one has the picture to draw
+    co_await NextFrame();  // the first frame draws the picture, which shouldn't be late
     while (Window::instance && Window::instance->WarmUpShaders()) co_await EndOfFrame();
 }
 
@@ -81,46 +84,55 @@ float InGameLoadingScene::LongestTween() const {
     return longest;
 }
 
-// The ground that bots walk on takes a while to grow, so it begins as soon as it can.
+// Loads the map's scene early, because its navigation mesh takes a while to build.
 void InGameLoadingScene::PreloadMap() {
-    const auto* assets = GameData::getResourcesTable();
-    if (const auto* map = assets ? assets->GetData(loadMapInfo->MapData) : nullptr)
-        FindAsset<Scene>(map->LocalData);
+    const auto* resourceTable = GameData::getResourcesTable();
+    const auto* mapResource = resourceTable ? resourceTable->GetData(loadMapInfo->MapData) : nullptr;
+    if (mapResource) FindAsset<Scene>(mapResource->LocalData);
 }
 
+// The map's picture has arrived: fades it in, and continues when it can be seen.
 void InGameLoadingScene::OnDownloadDoneThumbnail() {
     Define::QivDataLoader()->LoadSceneBundle(loadMapInfo->MapData, {this, &InGameLoadingScene::PreloadMap});
     LoadingImageTexture->texture = Define::TextureMgr().GetTexture(ToLower(loadMapInfo->LoadingImageName));
-    for (const auto& tween : Tweens) tween->SetEnabled(true), tween->Restart();
+    for (const auto& tween : Tweens) {
+        tween->SetEnabled(true);
+        tween->Restart();
+    }
     if (Tweens.empty()) LoadingImageTexture->alpha = 1;
     RunCoroutine(WaitLoadingTexture(LongestTween()));
 }
 
+// Creates the match's game mode as soon as the picture has faded in, and starts to download what the match
+// needs.
 Coroutine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
     co_await Seconds(tweenLength);
-    const auto kind = static_cast<eModeIndex>(GameRoom::currentRoomInfo().eMI);
-    GameMode* const mode = GameModeAdapter::Instance().CreateMode(kind);
+    const auto modeIndex = static_cast<eModeIndex>(GameRoom::currentRoomInfo().eMI);
+    GameMode* const mode = GameModeAdapter::Instance().CreateMode(modeIndex);
     if (!mode) {
-        QivLog::LogError("no such match: " + std::to_string(kind));
+        QivLog::LogError("unknown game mode: " + std::to_string(modeIndex));
         Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
         co_return;
     }
-    AssetBundles::AssetBundleManager::ClearErrors();  // only what this match lacks keeps him out
+    AssetBundles::AssetBundleManager::ClearErrors();  // earlier errors must not end this match
     mode->RegisterPacketMessages();
     GameMode::SetPlayerEquipData(GameRoom::GetUEDList());
     mode->UpdateModeItem(GameRoom::GetUEDList());
     mode->DownloadResource(*loadMapInfo);
-    IngameLoader::Instance().StartLoading(kind, *loadMapInfo);
+    IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
     if (!_coUpdateLoadingPer.IsRunning()) _coUpdateLoadingPer = RunCoroutine(ShowProgress());
 }
 
+// Lets the dots after "Loading" appear one by one.
 Coroutine InGameLoadingScene::ShowProgress() {
+    constexpr std::size_t kMaxDots = 4;
+    constexpr double kSecondsPerDot = 0.2;
     if (!LoadingProgressLabel) co_return;
-    const std::string text = UILabelEx::GetString(text_id::kLoading);  // with three dots of its own
-    const std::string words = text.substr(0, text.find_last_not_of('.') + 1);
-    for (std::size_t dots = 1; dots <= 4; ++dots) {
-        LoadingProgressLabel->text = words + std::string(dots, '.');
-        co_await Seconds(0.2);
+    const std::string text = UILabelEx::GetString(text_id::kLoading);
+    const std::string textWithoutDots = text.substr(0, text.find_last_not_of('.') + 1);
+    for (std::size_t dotCount = 1; dotCount <= kMaxDots; ++dotCount) {
+        LoadingProgressLabel->text = textWithoutDots + std::string(dotCount, '.');
+        co_await Seconds(kSecondsPerDot);
     }
     LoadingProgressLabel->text = text;
 }
@@ -135,14 +147,14 @@ void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) {
     RunCoroutine(FadeOut(std::move(callback)));
 }
 
+// Removes the loading screen: waits for the map's light, hides the texts, then fades out the picture.
 Coroutine InGameLoadingScene::FadeOut(Handler<> callback) {
-    const double start = World::current->clock.realTime;
+    const double startTime = World::current->clock.realTime;
     while (Window::instance && Window::instance->IsBakingLight() &&
-           World::current->clock.realTime - start < kLongestLight)
+           World::current->clock.realTime - startTime < kMaxLightBakingSeconds)
         co_await EndOfFrame();
     for (const auto& tween : Tweens) tween->SetEnabled(true);
-    if (const auto label = MapnameLabel ? MapnameLabel->Owner().Parent() : nullptr)
-        if (const auto panel = label->Parent(); panel && panel != UIRoot) panel->SetActive(false);
+    HideMapNamePanel();
     co_await EndOfFrame();
     for (const auto& tween : Tweens) tween->Play(false);
     co_await Seconds(LongestTween());
@@ -150,4 +162,10 @@ Coroutine InGameLoadingScene::FadeOut(Handler<> callback) {
     Destroy(UIRoot);
     callback();
     if (UIRoot != &Owner()) Destroy(&Owner());
+}
+
+void InGameLoadingScene::HideMapNamePanel() {
+    const auto mapNameBox = MapnameLabel ? MapnameLabel->Owner().Parent() : nullptr;
+    const auto panel = mapNameBox ? mapNameBox->Parent() : nullptr;
+    if (panel && panel != UIRoot) panel->SetActive(false);
 }

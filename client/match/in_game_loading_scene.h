@@ -1,5 +1,5 @@
-// Between the waiting room and the map: the map's picture, a tip, and all that has to be fetched. It stays
-// over the map until the player first appears there.
+// The loading screen between the waiting room and a match. It shows a picture of the map and a tip, downloads
+// what the match needs, and covers the map until the player first spawns there.
 #pragma once
 
 #include "client/core/ui/ui_label_ex.h"
@@ -14,12 +14,12 @@ public:
     engine::Ref<engine::Picture> LoadingImageTexture;
     HAS_FIELDS(InGameLoadingScene)
 
-    static bool IsShown();  // until it begins to fade out
+    static bool IsShown();  // false as soon as the fade-out begins
 
-    // Fades it out and shows the HUD; then the handler runs, and this is gone.
+    // Fades the loading screen out, shows the HUD, calls the handler and destroys this object.
     void RemoveLoadingUI(engine::Handler<> callback);
 
-    // The match has ended before: only its picture stays, as long as this scene does.
+    // For a match that ends while it loads: stops loading. The picture stays until the next scene comes.
     void KeepOnlyPicture();
 
 private:
@@ -31,11 +31,12 @@ private:
     engine::Coroutine ShowProgress();
     engine::Coroutine WarmUpShaders();
     engine::Coroutine FadeOut(engine::Handler<> callback);
+    void HideMapNamePanel();
     float LongestTween() const;
 
-    std::vector<engine::Ref<engine::Tween>> Tweens;  // of the picture
+    std::vector<engine::Ref<engine::Tween>> Tweens;  // fade the picture in, and backwards out
     engine::Ref<engine::SceneObject> UIRoot;
     const QivData::MapInfoTable::Info* loadMapInfo = nullptr;
-    engine::CoroutineHandle _coUpdateLoadingPer;
+    engine::CoroutineHandle _coUpdateLoadingPer;  // ShowProgress
     bool _isFadingOut = false;
 };

@@ -30,12 +30,11 @@ using QivData::GameData;
 
 namespace {
 
-constexpr double kLongest = 60;  // seconds for all of it; the others don't wait longer
+constexpr double kMaxDownloadSeconds = 60;  // the other players don't wait longer
 
-// A list without doubles, in the order they first came.
 template <class T>
-void AddOnce(std::vector<T>& list, const T& what) {
-    if (std::ranges::count(list, what) == 0) list.push_back(what);
+void AddIfMissing(std::vector<T>& list, const T& value) {
+    if (std::ranges::count(list, value) == 0) list.push_back(value);
 }
 
 }  // namespace
@@ -43,38 +42,41 @@ void AddOnce(std::vector<T>& list, const T& what) {
 IngameLoader& IngameLoader::Instance() { return ProcessState::Of<IngameLoader>(); }
 
 void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::Info& mapInfo) {
-    if (Ui::current)
-        Ui::current->modalObjects.clear();  // the waiting room let only its cancel button be pressed
+    // The waiting room accepted clicks only on its cancel button. That restriction ends here.
+    if (Ui::current) Ui::current->modalObjects.clear();
     Define::SoundMgr().StopBGM();
     _weapons.clear();
     _loading = Define::QivClient()->RunCoroutine(Loading(mode, mapInfo.ID, mapInfo.WeaponSpawnNum));
 }
 
-Coroutine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
+// Requests all downloads, waits for them and loads the map. If something can't be downloaded, the player
+// leaves the match.
+Coroutine IngameLoader::Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
     co_await EndOfFrame();
     Define::EffectManager().SetUp();
     Define::QivPVModelFactory().DownloadBaseController();
     Define::QivGVModelFactory().DownloadBaseController();
     DownloadPreSounds();
-    std::vector<std::string> players;
+    std::vector<std::string> userKeys;
     for (const auto& [ukey, data] : GameMode::playerDatas())
-        if (!ukey.empty()) players.push_back(ukey);
-    for (const std::string& ukey : players) SetDownLoadResourcesData(ukey);
-    if (mode == ModeIndex_Eliminate) SetDownLoadMapWeaponSpawnItem(weaponSpawns);
+        if (!ukey.empty()) userKeys.push_back(ukey);
+    for (const std::string& ukey : userKeys) SetDownLoadResourcesData(ukey);
+    if (mode == ModeIndex_Eliminate) SetDownLoadMapWeaponSpawnItem(weaponSpawnRow);
     DownloadWeaponSounds();
 
-    const double start = World::current->clock.realTime;
+    const double startTime = World::current->clock.realTime;
     const auto* loader = Define::QivDataLoader();
-    while (loader->IsDownloading() && World::current->clock.realTime - start < kLongest)
+    while (loader->IsDownloading() && World::current->clock.realTime - startTime < kMaxDownloadSeconds)
         co_await EndOfFrame();
-    const int errors = AssetBundles::AssetBundleManager::GetErrorKey() + (loader->IsDownloading() ? 1 : 0);
-    if (errors != 0) {
-        QivLog::LogError(Format("error total : {0}", errors));
+    const bool hasTimedOut = loader->IsDownloading();
+    const int errorCount = AssetBundles::AssetBundleManager::GetErrorKey() + (hasTimedOut ? 1 : 0);
+    if (errorCount != 0) {
+        QivLog::LogError(Format("error total : {0}", errorCount));
         Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
         co_return;
     }
     MissionUI::GameStartSync(mode);
-    Define::QivClient()->QivSceneManager().LoadMap(mode, map);
+    Define::QivClient()->QivSceneManager().LoadMap(mode, mapIndex);
 }
 
 void IngameLoader::DownloadDuringMatch(const std::string& ukey) {
@@ -87,69 +89,87 @@ void IngameLoader::DownloadDuringMatch(int weaponItemID) {
     DownloadWeaponSounds();
 }
 
-// ---- what one player brings along ----
+// ---- a player's character and weapons ----
 
+// Requests everything that one player brings along: weapons, character model, icon and voice.
 void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
-    const GameMode::PlayerData data = GameMode::playerDatas()[ukey];
-    for (const int weapon : data._weaponIDs) DownLoadWeaponDatas(weapon);
-    Define::QivGVModelFactory().DownloadCharacterAsset(data._characterID);
-    Define::QivPVModelFactory().DownloadCharacterAsset(data._characterID);
-    const auto* item = GameData::ItemOf(data._characterID);
+    const GameMode::PlayerData playerData = GameMode::playerDatas()[ukey];
+    const int characterID = playerData._characterID;
+    for (const int weaponID : playerData._weaponIDs) DownLoadWeaponDatas(weaponID);
+    Define::QivGVModelFactory().DownloadCharacterAsset(characterID);
+    Define::QivPVModelFactory().DownloadCharacterAsset(characterID);
+    const auto* item = GameData::ItemOf(characterID);
     if (!item) return;
     Define::TextureMgr().DownloadBundle(item->BundleName, item->LobbyIcon, {});
-    const auto* character = GameData::CharacterOf(data._characterID);
-    const auto* sounds = GameData::getSoundTableInfo();
-    if (!character || !sounds) return;
-    for (const std::string& voice : DataUtil::StringToList(character->soundlist))
-        if (const auto* row = sounds->GetItem(voice))
-            Define::SoundMgr().DownloadBundle(row->BundleName, SoundMgr::LocalisedClipName(*row), false);
+    const auto* character = GameData::CharacterOf(characterID);
+    const auto* soundTable = GameData::getSoundTableInfo();
+    if (!character || !soundTable) return;
+    for (const std::string& voiceName : DataUtil::StringToList(character->soundlist))
+        if (const auto* sound = soundTable->GetItem(voiceName))
+            Define::SoundMgr().DownloadBundle(sound->BundleName, SoundMgr::LocalisedClipName(*sound), false);
 }
 
+// Downloads a weapon's icons and models, and remembers its sounds for DownloadWeaponSounds. Does nothing if
+// the match has requested the weapon before.
 void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     const WEAPONINFO* weapon = weaponItemID > 0 ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
-    if (!weapon || !_weapons.insert(weaponItemID).second) return;
+    if (!weapon) return;
+    const bool isNew = _weapons.insert(weaponItemID).second;
+    if (!isNew) return;
     WeaponButeManager::InitBuffs(weaponItemID);
-    const auto* row = GameData::WeaponOf(weaponItemID);
-    if (!row) return QivLog::LogError("WeaponData is Null!");
-    Define::TextureMgr().DownloadBundle(row->HudBundleName, weapon->szHudIcon, {});
-    Define::TextureMgr().DownloadBundle(row->KillLogBundleName, weapon->szKillLogIcon, {});
+    const auto* weaponRow = GameData::WeaponOf(weaponItemID);
+    if (!weaponRow) return QivLog::LogError("WeaponData is Null!");
+    Define::TextureMgr().DownloadBundle(weaponRow->HudBundleName, weapon->szHudIcon, {});
+    Define::TextureMgr().DownloadBundle(weaponRow->KillLogBundleName, weapon->szKillLogIcon, {});
     Define::QivPVModelFactory().DownloadWeaponAssets(weaponItemID);
     Define::QivGVModelFactory().DownloadWeaponAssets(weaponItemID, {});
+    AddWeaponSounds(*weapon, weaponRow->SoundBundleName);
+}
 
-    const auto* sounds = GameData::getSoundTableInfo();
-    const auto* assets = GameData::getResourcesTable();
-    for (const std::string& name : weapon->soundNameByEvent) {
-        const auto* sound = sounds && !name.empty() ? sounds->GetItem(name) : nullptr;
+// Adds a weapon's sounds to the list of downloads. They are in the weapon's own bundle or, if weapons share a
+// sound, in the bundle that the sound table names.
+void IngameLoader::AddWeaponSounds(const WEAPONINFO& weapon, const std::string& weaponSoundBundle) {
+    const auto* soundTable = GameData::getSoundTableInfo();
+    const auto* resourceTable = GameData::getResourcesTable();
+    for (const std::string& soundName : weapon.soundNameByEvent) {
+        const auto* sound = soundTable && !soundName.empty() ? soundTable->GetItem(soundName) : nullptr;
         if (!sound) continue;
-        const auto* asset = assets ? assets->GetData(sound->SoundName) : nullptr;
-        const bool isItsOwn = asset && asset->QivABData == row->SoundBundleName;
-        const std::string& bundle = isItsOwn ? row->SoundBundleName : sound->BundleName;
-        auto known =
-            std::ranges::find(WeaponBundleSoundList, bundle, [](auto& entry) { return entry.first; });
-        if (known == WeaponBundleSoundList.end()) known = WeaponBundleSoundList.insert(known, {bundle, {}});
-        AddOnce(known->second, sound->SoundName);
+        const auto* resource = resourceTable ? resourceTable->GetData(sound->SoundName) : nullptr;
+        const bool isInWeaponBundle = resource && resource->QivABData == weaponSoundBundle;
+        const std::string& bundle = isInWeaponBundle ? weaponSoundBundle : sound->BundleName;
+        auto entry =
+            std::ranges::find(WeaponBundleSoundList, bundle, [](auto& sounds) { return sounds.first; });
+        if (entry == WeaponBundleSoundList.end()) entry = WeaponBundleSoundList.insert(entry, {bundle, {}});
+        AddIfMissing(entry->second, sound->SoundName);
     }
 }
 
 // ---- what the map and every match need ----
 
-void IngameLoader::SetDownLoadMapWeaponSpawnItem(int row) {
+// Downloads the weapons that a map places on the ground. `weaponSpawnRow` is the map's row in the table.
+void IngameLoader::SetDownLoadMapWeaponSpawnItem(int weaponSpawnRow) {
+    constexpr int kMaxSpawnPoints = 40;
     const auto* table = GameData::getWeaponSpawnNumTable();
-    if (!table || !table->GetInfo(row)) return;
-    std::vector<int> weapons;
-    for (int place = 1; place <= 40; ++place)
-        if (const int weapon = table->GetInfo(row, place); weapon > 0) AddOnce(weapons, weapon);
-    for (const int weapon : weapons) DownLoadWeaponDatas(weapon);
+    if (!table || !table->GetInfo(weaponSpawnRow)) return;
+    std::vector<int> weaponIds;
+    for (int spawnPoint = 1; spawnPoint <= kMaxSpawnPoints; ++spawnPoint) {
+        const int weaponId = table->GetInfo(weaponSpawnRow, spawnPoint);
+        if (weaponId > 0) AddIfMissing(weaponIds, weaponId);
+    }
+    for (const int weaponId : weaponIds) DownLoadWeaponDatas(weaponId);
 }
 
 void IngameLoader::DownloadWeaponSounds() {
-    for (const auto& [bundle, names] : std::exchange(WeaponBundleSoundList, {}))
-        for (const std::string& name : names) Define::SoundMgr().DownloadBundle(bundle, name, false);
+    const auto soundsByBundle = std::exchange(WeaponBundleSoundList, {});
+    for (const auto& [bundle, soundNames] : soundsByBundle)
+        for (const std::string& name : soundNames) Define::SoundMgr().DownloadBundle(bundle, name, false);
 }
 
+// Downloads the sounds that every match needs. The sound table marks them.
 void IngameLoader::DownloadPreSounds() {
-    if (const auto* sounds = GameData::getSoundTableInfo())
-        for (const auto& sound : sounds->Infos.Info)
-            if (sound.preload == 1)
-                Define::SoundMgr().DownloadBundle(sound.BundleName, SoundMgr::LocalisedClipName(sound), true);
+    const auto* soundTable = GameData::getSoundTableInfo();
+    if (!soundTable) return;
+    for (const auto& sound : soundTable->Infos.Info)
+        if (sound.preload == 1)
+            Define::SoundMgr().DownloadBundle(sound.BundleName, SoundMgr::LocalisedClipName(sound), true);
 }

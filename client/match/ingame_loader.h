@@ -1,5 +1,5 @@
-// Fetches what a match needs: figures, weapons, sounds and pictures of everybody in it. Then the map is
-// loaded.
+// Downloads what a match needs: characters, weapons, sounds and pictures of all its players. Then it loads
+// the map.
 #pragma once
 
 #include <map>
@@ -11,6 +11,8 @@
 #include "client/net/protocol/mode_index.h"
 #include "engine/core/coroutine.h"
 
+struct WEAPONINFO;
+
 class IngameLoader : public engine::Object {
 public:
     static IngameLoader& Instance();
@@ -19,18 +21,20 @@ public:
     void Stop() { _loading.Stop(); }
     void DownLoadWeaponDatas(int weaponItemID);
 
-    // What comes into a match that runs: with somebody, or in his hands.
+    // Downloads what is new in a running match: the equipment of a player who joins, or a weapon.
     void DownloadDuringMatch(const std::string& ukey);
     void DownloadDuringMatch(int weaponItemID);
 
 private:
-    engine::Coroutine Loading(eModeIndex mode, int map, int weaponSpawns);
+    engine::Coroutine Loading(eModeIndex mode, int mapIndex, int weaponSpawnRow);
     void SetDownLoadResourcesData(const std::string& ukey);
-    void SetDownLoadMapWeaponSpawnItem(int row);
+    void SetDownLoadMapWeaponSpawnItem(int weaponSpawnRow);
+    void AddWeaponSounds(const WEAPONINFO& weapon, const std::string& weaponSoundBundle);
     void DownloadWeaponSounds();
     static void DownloadPreSounds();
 
     engine::CoroutineHandle _loading;
-    std::vector<std::pair<std::string, std::vector<std::string>>> WeaponBundleSoundList;  // names by bundle
-    std::set<int> _weapons;                                                               // of this match
+    // Names of the sounds that are still to be downloaded, by bundle.
+    std::vector<std::pair<std::string, std::vector<std::string>>> WeaponBundleSoundList;
+    std::set<int> _weapons;  // item ids of the weapons that this match has requested
 };

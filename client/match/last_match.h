@@ -1,4 +1,4 @@
-// How the last match ended: whoever leaves one writes it here, and the screen with the result reads it.
+// How the last match ended. The client fills this when it leaves a match, and the result screen reads it.
 #pragma once
 
 #include "client/core/qiv_client.h"
@@ -6,9 +6,10 @@
 #include "engine/core/process_state.h"
 
 struct LastMatch {
-    QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // there was none
+    QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // eReaonExit_Max: no match was played
     eModeIndex mode = ModeIndex_TeamDeath;
-    int lastStage = 0, stageCount = 0;  // of a raid: the last one that was reached, and how many it has
+    int lastStage = 0;   // the stage of a raid that the players reached
+    int stageCount = 0;  // all stages of that raid
 
     static LastMatch& Instance() { return engine::ProcessState::Of<LastMatch>(); }
 };

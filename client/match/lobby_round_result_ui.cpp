@@ -7,6 +7,7 @@
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/text_ids.h"
 #include "client/items/events/level_up_popup.h"
 #include "client/items/events/lobby_event_manager.h"
 #include "client/items/events/notification_manager.h"
@@ -41,42 +42,59 @@ REGISTER_COMPONENT(LobbyRoundResultUI)
 
 namespace {
 
-void Show(const Ref<SceneObject>& object, bool shown) {
-    if (object) object->SetActive(shown);
+constexpr int kDraw = 110607, kVictory = 110608, kDefeat = 110609;
+constexpr int kMissionFailed = 101154, kMissionComplete = 101155;
+constexpr int kReachedStage = 300172;      // "You reached area {0} of {1}"
+constexpr int kDifficultyReward = 101033;  // "Reward: {0}", with the difficulty
+
+constexpr int kNoWinner = -1;  // in place of the team that has won
+
+constexpr Colour kVictoryColour{241 / 255.f, 182 / 255.f, 45 / 255.f, 1};
+constexpr Colour kLocalPlayerColour{87 / 255.f, 193 / 255.f, 245 / 255.f, 1};
+constexpr Colour kOtherPlayerColour{1, 1, 1, 1};
+
+void Show(const Ref<SceneObject>& object, bool isShown) {
+    if (object) object->SetActive(isShown);
 }
 
-constexpr Colour kWon{241 / 255.f, 182 / 255.f, 45 / 255.f, 1};
+void SetText(const Ref<Label>& label, const std::string& text) {
+    if (label) label->text = text;
+}
 
-bool IsMe(const UserGameResult& user) { return user.ukey == MyInfo::Instance().UKey; }
+bool IsLocalUser(const UserGameResult& user) { return user.ukey == MyInfo::Instance().UKey; }
 
 }  // namespace
 
 QivClient::ExitGameReason& LobbyRoundResultUI::CurrentExitReason() { return LastMatch::Instance().reason; }
 
-// ---- a player ----
+// ---- a row with one player ----
 
-void LobbyRoundResultProp::Set(const UserGameResult& uinfo, int rank, bool isBestPlayer, bool isAce) {
-    const auto write = [](const Ref<Label>& label, const std::string& text) {
-        if (label) label->text = text;
-    };
-    write(NameLable, uinfo.nn);
-    write(ClanName, uinfo.CN);
-    write(KDALable, Format("{0} / {1}", uinfo.K, uinfo.D));
-    for (const auto& [label, number] :
-         {std::pair(GoldLable, uinfo.GG), {ExpLable, uinfo.GE}, {ScoreLabel, uinfo.S}})
-        write(label, Format("{0:N0}", number));
-    write(RankLable, Format("{0}nd", rank));
-    SetColor(IsMe(uinfo) ? Colour{87 / 255.f, 193 / 255.f, 245 / 255.f, 1} : Colour{1, 1, 1, 1});
+// Shows a player's statistics, rewards and marks.
+void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce) {
+    const int kills = user.K, deaths = user.D, score = user.S;
+    const int gainedGold = user.GG, gainedExperience = user.GE, totalExperience = user.TE;
+    SetText(NameLable, user.nn);
+    SetText(ClanName, user.CN);
+    SetText(KDALable, Format("{0} / {1}", kills, deaths));
+    SetText(GoldLable, Format("{0:N0}", gainedGold));
+    SetText(ExpLable, Format("{0:N0}", gainedExperience));
+    SetText(ScoreLabel, Format("{0:N0}", score));
+    SetText(RankLable, Format("{0}nd", rank));
+    SetColor(IsLocalUser(user) ? kLocalPlayerColour : kOtherPlayerColour);
 
-    const auto& end = GameMode::sync_game_end();
-    const bool burning = LobbyEventManager::CheckBurningEvent(LobbyEventManager::eEventType::Burnning);
-    Show(buffExp, uinfo.GE > 0 && (burning || (end && end->buffRoomExpRate > 0)));
-    Show(buffGold, uinfo.GG > 0 && (burning || (end && end->buffRoomGoldRate > 0)));
-    Show(levelUpMark, uinfo.ISLVUP);
-    Show(BestPlayerMark, isBestPlayer);
-    Show(AceMark, isAce);
-    if (vipMark) vipMark->Owner().SetActive(uinfo.IV);
-    if (_RankUi) _RankUi->UpdateUI(uinfo.TE);
+    // Events and the room can increase what the players gain. Arrows mark that.
+    const auto& result = GameMode::sync_game_end();
+    const bool isBonusEvent = LobbyEventManager::CheckBurningEvent(LobbyEventManager::eEventType::Burnning);
+    const bool hasExperienceBonus = isBonusEvent || (result && result->buffRoomExpRate > 0);
+    const bool hasGoldBonus = isBonusEvent || (result && result->buffRoomGoldRate > 0);
+    ::Show(buffExp, gainedExperience > 0 && hasExperienceBonus);
+    ::Show(buffGold, gainedGold > 0 && hasGoldBonus);
+
+    ::Show(levelUpMark, user.ISLVUP);
+    ::Show(BestPlayerMark, isBestPlayer);
+    ::Show(AceMark, isAce);
+    if (vipMark) vipMark->Owner().SetActive(user.IV);
+    if (_RankUi) _RankUi->UpdateUI(totalExperience);
 }
 
 void LobbyRoundResultProp::SetColor(const Colour& colour) {
@@ -84,32 +102,39 @@ void LobbyRoundResultProp::SetColor(const Colour& colour) {
         if (label) label->colour = colour;
 }
 
-// ---- the boards ----
+// ---- the result tables ----
 
 void ResultViewerBase::Show(const Users& users, int winTeam) {
     SetupResultProp(users, winTeam);
     Owner().SetActive(true);
 }
 
+// More kills rank higher; with equal kills fewer deaths, then more assists.
 void ResultViewerBase::SortByUserRank(Users& users) {
-    std::ranges::sort(users, {},
-                      [](const UserGameResult& user) { return std::tuple(-user.K, user.D, -user.A); });
+    const auto sortKey = [](const UserGameResult& user) {
+        const int kills = user.K, deaths = user.D, assists = user.A;
+        return std::tuple(-kills, deaths, -assists);
+    };
+    std::ranges::sort(users, {}, sortKey);
 }
 
-ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* root) {
-    const auto found = Owner().Child(root);
-    Props props = found ? found->FindAllInDescendants<LobbyRoundResultProp>() : Props();
-    if (props.empty())
-        QivLog::LogError(Format(
-            " *** [ ResultViewerBase.GetUserProps ] Can't find LobbyRoundResultProps in {0} Object", root));
-    return props;
+ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* rootName) {
+    const auto root = Owner().Child(rootName);
+    Props rows = root ? root->FindAllInDescendants<LobbyRoundResultProp>() : Props();
+    if (rows.empty())
+        QivLog::LogError(
+            Format(" *** [ ResultViewerBase.GetUserProps ] Can't find LobbyRoundResultProps in {0} Object",
+                   rootName));
+    return rows;
 }
 
-void ResultViewerBase::SetupUserProp(const Users& users, const Props& props, bool isBestPlayer, bool isAce) {
-    for (std::size_t i = 0; i < props.size(); ++i) {
-        props[i]->Owner().SetActive(i < users.size());
-        if (i < users.size())
-            props[i]->Set(users[i], static_cast<int>(i) + 1, i == 0 && isBestPlayer, i == 0 && isAce);
+void ResultViewerBase::SetupUserProp(const Users& users, const Props& rows, bool isBestPlayer, bool isAce) {
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        const bool hasUser = i < users.size(), isFirst = i == 0;
+        rows[i]->Owner().SetActive(hasUser);
+        if (!hasUser) continue;
+        const int rank = static_cast<int>(i) + 1;
+        rows[i]->Set(users[i], rank, isFirst && isBestPlayer, isFirst && isAce);
     }
 }
 
@@ -118,50 +143,77 @@ void TDResultViewer::Setup() {
     _blueTeamProps = GetUserProps("blueTeamRoot");
 }
 
+// Compares the best players of both teams. Here, assists count before deaths.
 int TDResultViewer::FindAcePlayer(const UserGameResult& a, const UserGameResult& b) {
-    const auto merit = [](const UserGameResult& user) { return std::tuple(user.K, user.A, -user.D); };
-    return merit(a) > merit(b) ? 1 : merit(a) < merit(b) ? -1 : 0;
+    const auto sortKey = [](const UserGameResult& user) {
+        const int kills = user.K, deaths = user.D, assists = user.A;
+        return std::tuple(kills, assists, -deaths);
+    };
+    if (sortKey(a) > sortKey(b)) return 1;
+    return sortKey(a) < sortKey(b) ? -1 : 0;
 }
 
+// Fills both teams' tables. The best player of each team has a mark, and the better of these two another one.
+// Marks make no sense if a team is empty.
 void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
-    Users teams[2];
-    for (const UserGameResult& user : users)
-        if (user.T < 2) teams[user.T].push_back(user);
-    for (Users& team : teams) SortByUserRank(team);
-    const bool both = !teams[0].empty() && !teams[1].empty();
-    const int ace = both ? FindAcePlayer(teams[0][0], teams[1][0]) : 0;
-    SetupUserProp(teams[0], _redTeamProps, both, ace == 1);
-    SetupUserProp(teams[1], _blueTeamProps, both, ace == -1);
-    if (const auto& end = GameMode::sync_game_end())
-        for (const auto& [name, score] :
-             {std::pair("redScore", end->teamAScore), {"blueScore", end->teamBScore}})
-            if (const auto stands = Owner().Child(name)) stands->Get<Label>()->text = std::to_string(score);
-    const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
-    const auto mine = std::ranges::find_if(users, &IsMe);
-    if (title && mine != users.end() && mine->T < 2) {  // else he has only watched
-        const bool hasWon = winTeam == mine->T;
-        title->Get<UILabelEx>()->SetStringID(winTeam == -1 ? 110607 : hasWon ? 110608 : 110609);
-        if (hasWon) title->Get<UILabelEx>()->colour = kWon;
+    Users redTeam, blueTeam;
+    for (const UserGameResult& user : users) {
+        const int team = user.T;
+        if (team == 0) redTeam.push_back(user);
+        if (team == 1) blueTeam.push_back(user);
     }
+    SortByUserRank(redTeam);
+    SortByUserRank(blueTeam);
+    const bool hasBothTeams = !redTeam.empty() && !blueTeam.empty();
+    const int ace = hasBothTeams ? FindAcePlayer(redTeam[0], blueTeam[0]) : 0;
+    SetupUserProp(redTeam, _redTeamProps, hasBothTeams, ace == 1);
+    SetupUserProp(blueTeam, _blueTeamProps, hasBothTeams, ace == -1);
+    ShowTeamScores();
+    ShowTitle(users, winTeam);
     if (winTeam < -1 || winTeam > 1) return;
     ::Show(Owner().Child("redTeamWinRoot"), winTeam == 0);
     ::Show(Owner().Child("blueTeamWinRoot"), winTeam == 1);
 }
 
+void TDResultViewer::ShowTeamScores() {
+    const auto& result = GameMode::sync_game_end();
+    if (!result) return;
+    const auto showScore = [this](const char* labelName, int score) {
+        if (const auto label = Owner().Child(labelName)) label->Get<Label>()->text = std::to_string(score);
+    };
+    showScore("redScore", result->teamAScore);
+    showScore("blueScore", result->teamBScore);
+}
+
+// Shows "Victory", "Defeat" or "Draw" to a player of the match. Observers see no title.
+void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
+    const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
+    const auto localUser = std::ranges::find_if(users, &IsLocalUser);
+    const bool hasPlayed = localUser != users.end() && localUser->T < 2;
+    if (!title || !hasPlayed) return;
+    const bool hasWon = winTeam == localUser->T;
+    const int wonOrLost = hasWon ? kVictory : kDefeat;
+    const auto label = title->Get<UILabelEx>();
+    label->SetStringID(winTeam == kNoWinner ? kDraw : wonOrLost);
+    if (hasWon) label->colour = kVictoryColour;
+}
+
 void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
 
+// Fills the table of a deathmatch. It has two columns. If the first one is enough for all players, the second
+// is hidden and the first one centred.
 void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
-    Users sorted = users;
-    SortByUserRank(sorted);
-    const bool isRanked = winTeam != -1 && sorted.size() > 1;  // nobody is the best of one
-    SetupUserProp(sorted, _userProps, isRanked, isRanked);
+    Users sortedUsers = users;
+    SortByUserRank(sortedUsers);
+    const bool isFirstMarked = winTeam != kNoWinner && sortedUsers.size() > 1;
+    SetupUserProp(sortedUsers, _userProps, isFirstMarked, isFirstMarked);
 
-    // Who needs no second column has the first one in the middle.
-    const auto first = Owner().Find("first"), then = Owner().Find("then");
-    const bool isOne =
-        first && then && sorted.size() <= first->FindAllInDescendants<LobbyRoundResultProp>().size();
-    ::Show(then, !isOne);
-    if (isOne) first->SetLocalPosition({0, first->Local().position.y, 0});
+    const auto firstColumn = Owner().Find("first"), secondColumn = Owner().Find("then");
+    const bool isOneColumnEnough =
+        firstColumn && secondColumn &&
+        sortedUsers.size() <= firstColumn->FindAllInDescendants<LobbyRoundResultProp>().size();
+    ::Show(secondColumn, !isOneColumnEnough);
+    if (isOneColumnEnough) firstColumn->SetLocalPosition({0, firstColumn->Local().position.y, 0});
 }
 
 // ---- a raid ----
@@ -176,7 +228,7 @@ Ref<UILabelEx> AiRaidResultViewer::FindLabel(const char* name) {
 void AiRaidResultViewer::Setup() {
     _userProps = GetUserProps("userRoot");
     _rewardRoot = Owner().Child("Down");
-    _rewardGrid = Owner().Find("GDRewards");  // holds one slot at least
+    _rewardGrid = Owner().Find("GDRewards");  // has at least one slot, which SetupRewardView copies
     if (!_rewardRoot || !_rewardGrid)
         QivLog::LogError(" *** [ AiRaidResultViewer.Setup ] SetupFail Can't Find _rewardRoot");
     _gradeText = FindLabel("gradeLB");
@@ -184,84 +236,110 @@ void AiRaidResultViewer::Setup() {
     _gameResultText = FindLabel("LBgameResult");
 }
 
+// Shows whether the players have beaten the raid, and their statistics. The first player is marked after a
+// victory.
 void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
-    constexpr int eBTeam = 1;  // the monsters
-    const bool hasWon = winTeam != eBTeam;
-    if (_gameResultText) _gameResultText->SetStringID(hasWon ? 101155 : 101154);
-    if (_gameResultText && hasWon) _gameResultText->colour = kWon;
-    Users sorted = users;
-    SortByUserRank(sorted);
-    const bool isRanked = hasWon && sorted.size() > 1;  // nobody is the best of one, nor of those who failed
-    SetupUserProp(sorted, _userProps, isRanked, isRanked);
-    if (!_gradeText) return;
-    const auto mine = std::ranges::find_if(sorted, &IsMe);
-    const bool hasPlace = isRanked && mine != sorted.end();
-    const LastMatch& last = LastMatch::Instance();
-    constexpr int kPlace = 101023, kReached = 300172;
-    _gradeText->Owner().SetActive(hasPlace || (!hasWon && last.lastStage > 0));
-    if (hasPlace)
-        _gradeText->SetText(Format(UILabelEx::GetString(kPlace), mine - sorted.begin() + 1));
-    else
-        _gradeText->SetText(Format(UILabelEx::GetString(kReached), last.lastStage, last.stageCount));
+    constexpr int kMonsterTeam = 1;
+    const bool hasWon = winTeam != kMonsterTeam;
+    if (_gameResultText) {
+        _gameResultText->SetStringID(hasWon ? kMissionComplete : kMissionFailed);
+        if (hasWon) _gameResultText->colour = kVictoryColour;
+    }
+    Users sortedUsers = users;
+    SortByUserRank(sortedUsers);
+    const bool isFirstMarked = hasWon && sortedUsers.size() > 1;
+    SetupUserProp(sortedUsers, _userProps, isFirstMarked, isFirstMarked);
+    ShowGrade(sortedUsers, hasWon);
 }
 
-void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {
+// After a victory, shows the local player's rank among the players; after a defeat, how far they got.
+void AiRaidResultViewer::ShowGrade(const Users& sortedUsers, bool hasWon) {
+    if (!_gradeText) return;
+    const auto localUser = std::ranges::find_if(sortedUsers, &IsLocalUser);
+    const bool hasRank = hasWon && sortedUsers.size() > 1 && localUser != sortedUsers.end();
+    const LastMatch& lastMatch = LastMatch::Instance();
+    const bool hasReachedStage = !hasWon && lastMatch.lastStage > 0;
+    _gradeText->Owner().SetActive(hasRank || hasReachedStage);
+    if (hasRank) {
+        const auto rank = localUser - sortedUsers.begin() + 1;
+        _gradeText->SetText(Format(UILabelEx::GetString(text_id::kRank), rank));
+    } else {
+        _gradeText->SetText(
+            Format(UILabelEx::GetString(kReachedStage), lastMatch.lastStage, lastMatch.stageCount));
+    }
+}
+
+// Shows the rewards in a grid. Its slots are copied from the first one until there are enough.
+void AiRaidResultViewer::SetupRewardView(const Rewards& rewards) {
     if (!_rewardRoot || !_rewardGrid || _rewardGrid->ChildCount() == 0) return;
-    _rewardRoot->SetActive(!reward.empty());
-    const auto difficulty = static_cast<std::size_t>(std::clamp<int>(GameRoom::currentRoomInfo().RO.D, 0, 2));
+    _rewardRoot->SetActive(!rewards.empty());
+    constexpr int kMaxDifficulty = 2;
+    const int difficulty = std::clamp<int>(GameRoom::currentRoomInfo().RO.D, 0, kMaxDifficulty);
     if (_difficultText)
         _difficultText->SetText(
-            Format(UILabelEx::GetString(101033), AIRaidGameSetting::DifficultyNames()[difficulty]));
-    while (_rewardGrid->ChildCount() < reward.size()) Copy(_rewardGrid->Child(0), _rewardGrid);
+            Format(UILabelEx::GetString(kDifficultyReward),
+                   AIRaidGameSetting::DifficultyNames()[static_cast<std::size_t>(difficulty)]));
+    while (_rewardGrid->ChildCount() < rewards.size()) Copy(_rewardGrid->Child(0), _rewardGrid);
     const auto slots = _rewardGrid->FindAllInDescendants<LevelUpUIItem>();
-    for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->Show(i < reward.size() ? &reward[i] : nullptr);
+    for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->Show(i < rewards.size() ? &rewards[i] : nullptr);
 }
 
 // ---- the screen ----
 
+// Applies the rewards of the last match, and shows its result if the player has stayed until the end.
+// Otherwise, only a loading sign is visible until the lobby comes.
 void LobbyRoundResultUI::OnStart() {
     NotificationManager::SetCurrent(notificationManager);
     ItemManager::RequestExpiredItemRemoval({});
     if (notificationManager) notificationManager->CheckNotifications();
-    if (CurrentExitReason() == QivClient::eReaonExit_Max) return;
-    const auto& end = GameMode::sync_game_end();  // he may have left after it, without waiting for the result
-    if (end) ApplyRewards(*end);
-    const bool hasResult = CurrentExitReason() == QivClient::eReasonExit_Result && ShowResult();
-    Show(LoadingUI, !hasResult);
+    const bool hasPlayed = CurrentExitReason() != QivClient::eReaonExit_Max;
+    if (!hasPlayed) return;
+    const auto& result = GameMode::sync_game_end();
+    if (result) ApplyRewards(*result);
+    const bool isResultShown = CurrentExitReason() == QivClient::eReasonExit_Result && ShowResult();
+    Show(LoadingUI, !isResultShown);
     Show(OkButton, false);
-    Show(ButtonLoading, hasResult);
+    Show(ButtonLoading, isResultShown);
     GameMode::sync_game_end() = nullptr;
-    RunCoroutine(WaitForEndDispose(!hasResult));
+    const bool continuesToLobby = !isResultShown;
+    RunCoroutine(WaitForEndDispose(continuesToLobby));
 }
 
-// Answers whether there is something to see.
+// Shows the table that belongs to the last match's mode. Returns false if there is no result or no table.
 bool LobbyRoundResultUI::ShowResult() {
-    const auto& end = GameMode::sync_game_end();
-    if (!end) return false;
-    if (end->ugrl.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
-    LobbyEventManager::SetGameEventInfo(end->ES);
+    const auto& result = GameMode::sync_game_end();
+    if (!result) return false;
+    const std::vector<UserGameResult>& users = result->ugrl;
+    const auto& rewards = result->nrl;
+    if (users.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
+    LobbyEventManager::SetGameEventInfo(result->ES);
     _currentResultViewer = FindResultViewer(LastMatch::Instance().mode);
     if (!_currentResultViewer) return false;
     _currentResultViewer->Setup();
-    _currentResultViewer->SetupRewardView(end->nrl);
-    _currentResultViewer->Show(end->ugrl, end->winTeam);
+    _currentResultViewer->SetupRewardView(rewards);
+    _currentResultViewer->Show(users, result->winTeam);
     Show(_uiRoot, true);
     return true;
 }
 
-void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& end) {
-    const auto mine = std::ranges::find_if(end.ugrl, &IsMe);
-    if (mine == end.ugrl.end()) return;
-    ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), mine->TG);
-    MyInfo::Instance().SetExp(mine->TE);
-    for (const auto& item : end.cil)
+// Updates the local player's gold, experience and items.
+void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
+    constexpr int kGoldIndex = static_cast<int>(eFixedItem::Point1);
+    const auto localUser = std::ranges::find_if(result.ugrl, &IsLocalUser);
+    if (localUser == result.ugrl.end()) return;
+    const int totalGold = localUser->TG, totalExperience = localUser->TE;
+    ItemManager::Instance().SetFixedItemCountByIdx(kGoldIndex, totalGold);
+    MyInfo::Instance().SetExp(totalExperience);
+    const auto& receivedItems = result.cil;
+    for (const auto& item : receivedItems)
         if (item.UID != 0) ItemManager::ApplyReceivedItem(item);
-    for (const auto& reward : end.nrl) {  // nothing else tells of coins and tickets
-        const int counter = ItemManager::GetFixedItemIndexByItemID(reward.ID);
-        if (counter > static_cast<int>(eFixedItem::Point1))
-            MyInfo::Instance().AddFixedItemByIndex(counter, reward.C);
+    // Coins and tickets are only in the list of rewards. Gold is there, too, but already in the total.
+    const auto& rewards = result.nrl;
+    for (const auto& reward : rewards) {
+        const int fixedItemIndex = ItemManager::GetFixedItemIndexByItemID(reward.ID);
+        if (fixedItemIndex > kGoldIndex) MyInfo::Instance().AddFixedItemByIndex(fixedItemIndex, reward.C);
     }
-    if (mine->ISLVUP) RewardManager::Instance().LevelUpRewardExist();
+    if (localUser->ISLVUP) RewardManager::Instance().LevelUpRewardExist();
 }
 
 REGISTER_PUSH_HANDLER("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, lobby, game)
@@ -276,13 +354,14 @@ Ref<ResultViewerBase> LobbyRoundResultUI::FindResultViewer(eModeIndex mode) cons
     return _uiRoot->FindInDescendants<TDResultViewer>();
 }
 
-// What the match had loaded goes before the lobby comes.
-Coroutine LobbyRoundResultUI::WaitForEndDispose(bool goesOn) {
-    co_await Seconds(1);
+// Unloads the match's assets before the player can go on to the lobby.
+Coroutine LobbyRoundResultUI::WaitForEndDispose(bool continuesToLobby) {
+    constexpr double kSecondsBeforeUnloading = 1;
+    co_await Seconds(kSecondsBeforeUnloading);
     Define::QivDataLoader()->UnLoadAllAssets();
     co_await Seconds(STATIC_WAITTIME_FORDISPOSE);
     CanGotoLobby = true;
-    if (goesOn) {
+    if (continuesToLobby) {
         BackToLobby();
         co_return;
     }
@@ -290,32 +369,37 @@ Coroutine LobbyRoundResultUI::WaitForEndDispose(bool goesOn) {
     Show(ButtonLoading, false);
 }
 
+// Leaves the room and opens the lobby. If the match ended with an error, a popup tells the player first.
 void LobbyRoundResultUI::BackToLobby() {
-    if (!std::exchange(CanGotoLobby, false)) return;
-    if (GameRoom::onExitRoom().Alive()) {
-        if (GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo)
-            GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
-        else
-            GameRoom::update_leave_waiting_room();
-    }
-    const bool failed = CurrentExitReason() == QivClient::eReasonExit_Error;
+    if (!CanGotoLobby) return;
+    CanGotoLobby = false;
+    const bool hasToLeaveRoom = GameRoom::onExitRoom().Alive();
+    const bool isTrainingRoom = GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo;
+    if (hasToLeaveRoom && isTrainingRoom)
+        GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
+    if (hasToLeaveRoom && !isTrainingRoom) GameRoom::update_leave_waiting_room();
+
+    const bool hasFailed = CurrentExitReason() == QivClient::eReasonExit_Error;
     if (_currentResultViewer) _currentResultViewer->Hide();
-    Show(LoadingUI, !failed);
+    Show(LoadingUI, !hasFailed);
     Show(OkButton, false);
-    if (!failed) return Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);
+    if (!hasFailed) return Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);
     Show(_uiRoot, false);
     Show(ExitGameReasonErrorPopup, true);
 }
 
-// Either key does what the only button does, and so does the way to somebody who waits for him.
+// Escape and Return do the same as the visible button. The screen also closes by itself when the player has
+// accepted an opponent whom MatchFinder has found, because the lobby leads there.
 void LobbyRoundResultUI::OnFrame() {
     const Controls& controls = Controls::Instance();
-    const bool leaves = controls.Pressed(keys::Escape) || controls.Pressed(keys::Return) ||
-                        MatchFinder::Instance().IsJoining();
-    if (!leaves || PopupManager::IsActiveIssueToken()) return;
-    if (ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->IsLocallyActive())
-        return OnClick_ExitGameReasonError();
-    BackToLobby();
+    const bool closesScreen = controls.Pressed(keys::Escape) || controls.Pressed(keys::Return) ||
+                              MatchFinder::Instance().IsJoining();
+    if (!closesScreen || PopupManager::IsActiveIssueToken()) return;
+    const bool isErrorShown = ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->IsLocallyActive();
+    if (isErrorShown)
+        OnClick_ExitGameReasonError();
+    else
+        BackToLobby();
 }
 
 void LobbyRoundResultUI::OnClick_ExitGameReasonError() {

@@ -1,4 +1,4 @@
-// The screen after a match: who won, who did best, and what it brought. Then back to the lobby.
+// The result screen after a match: the winner, the players' scores and the rewards. Then the lobby follows.
 #pragma once
 
 #include <vector>
@@ -19,7 +19,7 @@ struct SYNC_GAME_END;
 struct UserGameResult;
 }  // namespace QivServerCommon::GameProtocol
 
-// One player. Layouts leave out what a board doesn't show.
+// A row of a result table, with one player. References are null for columns that a layout doesn't have.
 class LobbyRoundResultProp : public engine::Component {
 public:
     using UserGameResult = QivServerCommon::GameProtocol::UserGameResult;
@@ -31,13 +31,13 @@ public:
     engine::Ref<RankUI> _RankUi;
     HAS_FIELDS(LobbyRoundResultProp)
 
-    void Set(const UserGameResult& uinfo, int rank, bool isBestPlayer, bool isAce);
+    void Set(const UserGameResult& user, int rank, bool isBestPlayer, bool isAce);
 
 private:
     void SetColor(const engine::Colour& colour);
 };
 
-// A board for one kind of match.
+// A result table. Each kind of match has its own.
 class ResultViewerBase : public engine::Component {
 public:
     using UserGameResult = LobbyRoundResultProp::UserGameResult;
@@ -46,20 +46,20 @@ public:
 
     using Rewards = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
 
-    virtual void Setup() = 0;  // finds its parts by their names
+    virtual void Setup() = 0;  // finds the table's objects by their names in the layout
     virtual void SetupResultProp(const Users& users, int winTeam) = 0;
-    virtual void SetupRewardView(const Rewards& /*reward*/) {}
+    virtual void SetupRewardView(const Rewards& /*rewards*/) {}
 
     void Show(const Users& users, int winTeam);
     void Hide() { Owner().SetActive(false); }
 
-    static void SortByUserRank(Users& users);  // more kills, then fewer deaths, then more assists
+    static void SortByUserRank(Users& users);
 
 protected:
-    Props GetUserProps(const char* root);
+    Props GetUserProps(const char* rootName);
 
-    // Rows without a player are hidden. Who leads may have marks.
-    static void SetupUserProp(const Users& users, const Props& props, bool isBestPlayer, bool isAce);
+    // Fills the rows with players, and hides the others. The flags are for the first player's marks.
+    static void SetupUserProp(const Users& users, const Props& rows, bool isBestPlayer, bool isAce);
 };
 
 class TDResultViewer : public ResultViewerBase {
@@ -67,10 +67,13 @@ public:
     void Setup() override;
     void SetupResultProp(const Users& users, int winTeam) override;
 
-    // 1: the first did better, -1: the second, 0: neither. Here assists count before deaths.
+    // 1 if `a` was better, -1 if `b` was, 0 if they are equal.
     static int FindAcePlayer(const UserGameResult& a, const UserGameResult& b);
 
 private:
+    void ShowTeamScores();
+    void ShowTitle(const Users& users, int winTeam);
+
     Props _redTeamProps, _blueTeamProps;
 };
 
@@ -83,15 +86,16 @@ private:
     Props _userProps;
 };
 
-// What the players of a raid achieved together, and what it brought the local one.
+// The result of a raid, whose players fight monsters together, and the local player's rewards.
 class AiRaidResultViewer : public ResultViewerBase {
 public:
     void Setup() override;
     void SetupResultProp(const Users& users, int winTeam) override;
-    void SetupRewardView(const Rewards& reward) override;
+    void SetupRewardView(const Rewards& rewards) override;
 
 private:
     engine::Ref<UILabelEx> FindLabel(const char* name);
+    void ShowGrade(const Users& sortedUsers, bool hasWon);
 
     Props _userProps;
     engine::Ref<engine::SceneObject> _rewardRoot, _rewardGrid;
@@ -110,17 +114,17 @@ public:
     void BackToLobby();
     void OnClick_ExitGameReasonError();
 
-    // His share of a match that he has left, or didn't come back to.
+    // The result of a match that the local player has left before its end. Only the rewards are applied.
     static void FUNC_SYNC_GAME_END(engine::HubProxy& hub, const engine::HubMessage& push);
 
 private:
     void OnStart() override;
     void OnFrame() override;
     bool ShowResult();
-    static void ApplyRewards(const QivServerCommon::GameProtocol::SYNC_GAME_END& end);
+    static void ApplyRewards(const QivServerCommon::GameProtocol::SYNC_GAME_END& result);
     engine::Ref<ResultViewerBase> FindResultViewer(eModeIndex mode) const;
-    engine::Coroutine WaitForEndDispose(bool goesOn);
+    engine::Coroutine WaitForEndDispose(bool continuesToLobby);
 
-    bool CanGotoLobby = false;
+    bool CanGotoLobby = false;  // the match's assets are unloaded
     engine::Ref<ResultViewerBase> _currentResultViewer;
 };

@@ -1,6 +1,5 @@
-// What a match announces to whoever shows it. The match, its players and their weapons know no HUD: they say
-// what happens, and `client/hud/nhud_manager_bindings.cpp` lists what is shown then.
-// Two questions go the other way.
+// Events of a match, for the HUD. The match, its players and their weapons don't know the HUD: they call
+// these signals, and `client/hud/nhud_manager_bindings.cpp` lists which HUD elements react to them.
 #pragma once
 
 #include <functional>
@@ -25,67 +24,75 @@ public:
 
     static MatchEvents& Instance();
 
-    // None outside a match.
-    engine::Ref<NHUDManager> hud;        // what shows it
-    engine::Ref<TouchInput> touchInput;  // and what it tells back
+    // ---- what a match asks the HUD; these are null outside a match ----
+
+    engine::Ref<NHUDManager> hud;
+    engine::Ref<TouchInput> touchInput;  // the buttons on a touch screen
     engine::Ref<CrossHairState> crossHair;
-    std::function<bool()> needsCursor = [] { return false; };  // a menu or a table is open
-    std::function<bool()> isChatClosing = [] {
-        return false;
-    };  // for something beside it: it is about to close
+    // Whether a menu or the score table is open, which needs a mouse pointer.
+    std::function<bool()> needsCursor = [] { return false; };
+    // Whether the player has touched the screen beside the chat. That closes the chat, and already counts as
+    // input for the match.
+    std::function<bool()> isChatClosing = [] { return false; };
 
     // ---- the match and its rounds ----
 
-    Signal<> initialised;                 // and who plays in it is known
-    Signal<> worldEntered, left;          // its world
-    Signal<bool> startCameraChanged;      // begins, or ends
-    Signal<bool> shown;                   // whether there is anything of it to be seen
-    Signal<bool> hudVisibilityChanged;    // whether its loading picture has gone
-    Signal<float> roundCountdownStarted;  // and starts in so many seconds
-    Signal<> roundCountdownEnded;         // for whom nothing counts down any more
-    Signal<int, bool> roundEnded;         // who won, and whether the teams change sides
-    Signal<int, int> playerJoined;        // his number and team
-    Signal<> joinedInProgress;            // for one who comes into it late, or again
+    Signal<> initialised;  // the local player exists, and the HUD can initialise itself
+    Signal<> worldEntered;
+    Signal<> left;                        // the match's world is left
+    Signal<bool> startCameraChanged;      // the first view begins, and some HUD elements have to be hidden
+    Signal<bool> shown;                   // whether the HUD is active at all
+    Signal<bool> hudVisibilityChanged;    // false while the loading screen covers the match
+    Signal<float> roundCountdownStarted;  // seconds until the round starts
+    Signal<> roundCountdownEnded;
+    Signal<int, bool> roundEnded;   // the team that has won, and whether the teams change sides
+    Signal<int, int> playerJoined;  // character index and team
+    Signal<> joinedInProgress;      // the local player has joined a match that was already running
 
     // ---- the local player ----
 
-    Signal<> localPlayerSpawned;                      // at a place to start from
-    Signal<> observingStarted, nobodyToObserve;       // until then
-    Signal<> viewedPlayerChanged;                     // he sees through others than before, or in a new life
-    Signal<const std::string&, int> localPlayerDied;  // by whose hand, and with which weapon
-    Signal<int, int, int> damageTaken;                // who, by how much, and by whom
-    Signal<float> blinded;                            // for so many seconds
-    Signal<int, float, engine::Handler<>> progressStarted;  // at what, for how long, and what follows
+    Signal<> localPlayerSpawned;
+    Signal<> observingStarted;                        // the local player watches others until the next spawn
+    Signal<> nobodyToObserve;                         // all others are dead
+    Signal<> viewedPlayerChanged;                     // the camera follows another player, or a respawned one
+    Signal<const std::string&, int> localPlayerDied;  // the killer's name, and the weapon's item id
+    Signal<int, int, int> damageTaken;                // character index, damage, attacker's character index
+    Signal<float> blinded;                            // by a flash grenade, for this many seconds
+
+    // A progress bar has started: the number of its text, its seconds, and what happens when it is full.
+    Signal<int, float, engine::Handler<>> progressStarted;
     Signal<> progressEnded;
 
-    // ---- his weapons ----
+    // ---- the local player's weapons ----
 
-    Signal<bool, int> crossHairVisibilityChanged;  // with or without a cross-hair, that weapon's
+    Signal<bool, int> crossHairVisibilityChanged;  // whether it is shown, and the weapon's item id
     Signal<bool> scopeVisibilityChanged;
-    Signal<bool> hitConfirmed;  // and whether it was deadly
+    Signal<bool> hitConfirmed;  // whether the hit killed
     Signal<> weaponSlotsChanged;
-    Signal<int, int> weaponChanged;                    // who, and which
-    Signal<std::function<bool()>, int> pickupOffered;  // how to take it, and which
-    Signal<int> pickupWithdrawn;
+    Signal<int, int> weaponChanged;  // character index, and the weapon's item id
 
-    // ---- words ----
+    // A weapon on the ground can be picked up: the function that does it, and the weapon's item id.
+    Signal<std::function<bool()>, int> pickupOffered;
+    Signal<int> pickupWithdrawn;  // the weapon's item id
 
-    Signal<const std::string&, float> promptShown;  // for so many seconds; 0: until it is withdrawn
+    // ---- texts ----
+
+    Signal<const std::string&, float> promptShown;  // for this many seconds; 0: until promptHidden
     Signal<> promptHidden;
-    Signal<const std::string&, ChattingType> chatMessageAdded;  // with its mark-up
-    Signal<const std::string&> settingChanged;                  // a setting: only where it stands now counts
+    Signal<const std::string&, ChattingType> chatMessageAdded;  // the text can contain mark-up
+    Signal<const std::string&> settingChanged;  // a line with the new value, which replaces the line before
     Signal<> menuRequested;
 
     // ---- the bomb ----
 
-    Signal<ObjectMarkType, engine::Ref<engine::SceneObject>, bool>
-        objectMarkerCreated;  // on what, and whether shown
+    // A marker for an object of the map: its type, the object, and whether it is shown.
+    Signal<ObjectMarkType, engine::Ref<engine::SceneObject>, bool> objectMarkerCreated;
     Signal<ObjectMarkType, bool> objectMarkerToggled;
-    Signal<bool> bombCarryingChanged;
-    Signal<float> bombTimerStarted;  // for so many seconds
+    Signal<bool> bombCarryingChanged;  // whether the local player carries the bomb
+    Signal<float> bombTimerStarted;    // seconds until the explosion
     Signal<> bombTimerStopped;
-    Signal<bool> canPlant, canDefuse;
+    Signal<bool> canPlant, canDefuse;  // whether the local player can do so now
 };
 
-// Places that a match marks on the screen.
+// Objects that have a marker on the screen.
 enum class ObjectMarkType : int { None, BombSiteA, BombSiteB, DropedC4, PlacedC4, ObserverPlayerName };

@@ -21,14 +21,16 @@ using QivData::GameData;
 
 namespace {
 
-constexpr const char* kHud = "ingamehud";
-constexpr double kLongest = 20;  // seconds for a map to show its world
+constexpr const char* kHudName = "ingamehud";
+constexpr int kHudLoadPriority = 256;
+constexpr double kMaxWorldSeconds = 20;  // until a loaded map must have created its QivWorld
 
 }  // namespace
 
+// Downloads a map's scene. A later call or Stop() makes this one's answer invalid.
 void QivSceneManager::LoadMap(eModeIndex _modeType, int _mapIndex) {
-    const auto* maps = GameData::getMapInfoTable();
-    const auto* map = maps ? maps->GetItem(_mapIndex) : nullptr;
+    const auto* mapTable = GameData::getMapInfoTable();
+    const auto* map = mapTable ? mapTable->GetItem(_mapIndex) : nullptr;
     if (!map) {
         QivLog::LogError("StartDownLoadMapData MapTable Error Index - " + std::to_string(_mapIndex));
         return LeaveMatchWithError();
@@ -37,10 +39,12 @@ void QivSceneManager::LoadMap(eModeIndex _modeType, int _mapIndex) {
     curMapIndex = _mapIndex;
     curMapName = map->MapData;
     qivWorld = nullptr;
-    const auto arrived = [this, load = ++loadCount] {
-        if (load == loadCount) OnSceneBundleDownloaded();
+    ++loadCount;
+    const auto onDownloaded = [this, requestNumber = loadCount] {
+        const bool isLatestRequest = requestNumber == loadCount;
+        if (isLatestRequest) OnSceneBundleDownloaded();
     };
-    Define::QivDataLoader()->LoadSceneBundle(curMapName, {this, arrived});
+    Define::QivDataLoader()->LoadSceneBundle(curMapName, {this, onDownloaded});
 }
 
 void QivSceneManager::Stop() {
@@ -51,42 +55,46 @@ void QivSceneManager::Stop() {
 void QivSceneManager::LeaveMatchWithError() { Define::QivClient()->LeaveMatch(text_id::kConnectionFailed); }
 
 void QivSceneManager::OnSceneBundleDownloaded() {
-    const auto* assets = GameData::getResourcesTable();
-    const auto* record = assets ? assets->GetData(curMapName) : nullptr;
-    const auto load = record ? SceneLoad::Begin(record->LocalData) : nullptr;
-    if (!load) {
+    const auto* resourceTable = GameData::getResourcesTable();
+    const auto* mapResource = resourceTable ? resourceTable->GetData(curMapName) : nullptr;
+    const auto sceneLoad = mapResource ? SceneLoad::Begin(mapResource->LocalData) : nullptr;
+    if (!sceneLoad) {
         QivLog::LogError("[QivSceneManager::OnSceneBundleDownloaded] Scene data is null. scene name : " +
                          curMapName);
         return LeaveMatchWithError();
     }
     waitForSceneLoadDone.Stop();
-    waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(load));
+    waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
 }
 
-Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load) {
-    while (load->Progress() < 0.9f) co_await NextFrame();
-    while (Window::instance && Window::instance->WarmUpShaders())
-        co_await EndOfFrame();  // before anything of it is drawn
-    load->Activate();
-    const double start = World::current->clock.realTime;
-    while (!QivWorld::instance() && World::current->clock.realTime - start < kLongest) co_await EndOfFrame();
+// Shows the map as soon as it is loaded, then loads the HUD and starts the match.
+Coroutine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> sceneLoad) {
+    constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
+    while (sceneLoad->Progress() < kReadyToActivate) co_await NextFrame();
+    // The map's shaders are compiled before the map is drawn, so that its first frames don't stutter.
+    while (Window::instance && Window::instance->WarmUpShaders()) co_await EndOfFrame();
+    sceneLoad->Activate();
+    const double startTime = World::current->clock.realTime;
+    while (!QivWorld::instance() && World::current->clock.realTime - startTime < kMaxWorldSeconds)
+        co_await EndOfFrame();
     qivWorld = QivWorld::instance();
 
     auto& loader = *Define::QivDataLoader();
-    const auto isDoneLoadIngameHud = std::make_shared<bool>(false);  // the answer may outlive this coroutine
-    loader.LoadResourceBundle(kHud, {this, [isDoneLoadIngameHud] { *isDoneLoadIngameHud = true; }}, 256);
-    while (!*isDoneLoadIngameHud) co_await NextFrame();
-    if (const auto hud = loader.GetAsset<Template>(kHud)) hud->Copy();
+    const auto isHudLoaded = std::make_shared<bool>(false);  // shared, because the handler can outlive this
+    loader.LoadResourceBundle(kHudName, {this, [isHudLoaded] { *isHudLoaded = true; }}, kHudLoadPriority);
+    while (!*isHudLoaded) co_await NextFrame();
+    if (const auto hud = loader.GetAsset<Template>(kHudName)) hud->Copy();
     if (!qivWorld || !MatchEvents::Instance().hud) {
-        QivLog::LogError("the map has no " + std::string(qivWorld ? "HUD" : "world") + " : " + curMapName);
+        const std::string missingPart = qivWorld ? "HUD" : "world";
+        QivLog::LogError("the map has no " + missingPart + " : " + curMapName);
         LeaveMatchWithError();
         co_return;
     }
-    MatchEvents::Instance().shown(false);  // the match shows it later
+    MatchEvents::Instance().shown(false);  // GameMode::EnterWorld shows the HUD
     loader.StopLoadCoroutine();
     try {
         DoAfterSceneLoad();
-    } catch (...) {  // or he would wait behind the loading picture for ever
+    } catch (...) {  // the player must not be left behind the loading screen
         ReportError(this);
         LeaveMatchWithError();
     }

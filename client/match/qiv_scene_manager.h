@@ -1,4 +1,4 @@
-// Loads the map of a match and enters it.
+// Loads the map of a match and starts the match there.
 #pragma once
 
 #include <memory>
@@ -16,21 +16,21 @@ class SceneLoad;
 class QivSceneManager : public engine::Object {
 public:
     void LoadMap(eModeIndex _modeType, int _mapIndex);
-    void Stop();                                                       // the map no longer comes
-    static bool IsLoadingScreenShown();                                // by the loading screen
-    static void UnLoadInGameLoadingScene(engine::Handler<> callback);  // the loading screen goes
+    void Stop();  // cancels loading
+    static bool IsLoadingScreenShown();
+    static void UnLoadInGameLoadingScene(engine::Handler<> callback);  // fades out the loading screen
 
-    std::string curMapName;  // the scene's, as bundles name it
+    std::string curMapName;  // name of the scene, as in the resource table
     int curMapIndex = 0;
     eModeIndex curModeType = ModeIndex_None;
-    engine::Ref<QivWorld> qivWorld;  // none until the map is there
+    engine::Ref<QivWorld> qivWorld;  // null until the map is loaded
 
 private:
     void OnSceneBundleDownloaded();
-    engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> load);
+    engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> sceneLoad);
     void DoAfterSceneLoad();
-    static void LeaveMatchWithError();  // out of the match, with a word about it
+    static void LeaveMatchWithError();  // tells the player that the connection has failed
 
-    int loadCount = 0;  // so far: who has waited for an earlier map is late
+    int loadCount = 0;  // the number of the last request, so that answers to earlier ones can be ignored
     engine::CoroutineHandle waitForSceneLoadDone;
 };

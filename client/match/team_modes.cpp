@@ -16,14 +16,14 @@
 
 using namespace engine;
 
-// ---- teams ----
+// ---- team match ----
 
 void TMGameMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<TMGamePlayer>(); }
 Owned<Game3rdPlayer> TMGameMode::Create3rdPlayer() {
     return Owned<Game3rdPlayer>(new TMGame3rdPlayer(*this));
 }
 
-// ---- everybody for himself ----
+// ---- deathmatch ----
 
 void DMGameMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<DMGamePlayer>(); }
 Owned<Game3rdPlayer> DMGameMode::Create3rdPlayer() {
@@ -44,12 +44,13 @@ void DMGameMode::UpdateUserRank() {
     std::ranges::sort(_UserRank, &SortUserScore);
 }
 
+// Shows the killer, or anybody else who lives.
 void DMGameMode::ObserveAfterDeath(const Player& killer) {
     if (killer && !ObserveNextPlayer(killer->playerIndex)) ObserveNextPlayer();
     GameMode::ObserveAfterDeath(killer);
 }
 
-// ---- heads only ----
+// ---- head shots only ----
 
 void HeadShotTDGameMode::AddGamePlayerComponent(SceneObject& object) {
     _gamePlayer = object.Add<HeadShotTDGamePlayer>();
@@ -74,31 +75,34 @@ void GameMode_Eliminate::RegisterPacketMessages() {
 GameMode::PlayerData& GameMode_Eliminate::UpdateModeItem(
     const QivServerCommon::LobbyProtocol::UserEquipData& user) {
     PlayerData& data = GameMode::UpdateModeItem(user);
-    CalcItem(WEAPON_CLASS_STRIKE, data._weaponIDs);
+    CalcItem(WEAPON_CLASS_STRIKE, data._weaponIDs);  // players start with knives only
     return data;
 }
 
+// Places the map's weapons anew. The weapons of the last round are removed first, because a round that waited
+// for players can restart without having ended.
 void GameMode_Eliminate::OnRecevieSetRoundStartReady(float startWaitTime) {
     GameMode::OnRecevieSetRoundStartReady(startWaitTime);
-    const auto weapons = WeaponSpawns::instance();
-    if (!weapons) return;
-    weapons->RoundEnd();  // one that waited for somebody begins anew without having ended
-    weapons->SpawnWeapons();
+    const auto weaponSpawns = WeaponSpawns::instance();
+    if (!weaponSpawns) return;
+    weaponSpawns->RoundEnd();
+    weaponSpawns->SpawnWeapons();
     MatchEvents::Instance().weaponSlotsChanged();
 }
 
 void GameMode_Eliminate::OnRecevieSetRoundEnd() {
     GameMode::OnRecevieSetRoundEnd();
-    if (const auto weapons = WeaponSpawns::instance()) weapons->RoundEnd();
+    if (const auto weaponSpawns = WeaponSpawns::instance()) weaponSpawns->RoundEnd();
 }
 
 void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
-    const auto end = QivSignalR::ReadPush<QivServerCommon::GameProtocol::SYNC_ROUND_END>(push);
+    const auto message = QivSignalR::ReadPush<QivServerCommon::GameProtocol::SYNC_ROUND_END>(push);
+    constexpr bool kTeamsChangeSides = false;
     OnRecevieSetRoundEnd();
-    RedTeamScore = end.teamAScore;
-    BlueTeamScore = end.teamBScore;
-    PlayRoundEndBGM(end.winTeam);
-    MatchEvents::Instance().roundEnded(end.winTeam, false);
+    RedTeamScore = message.teamAScore;
+    BlueTeamScore = message.teamBScore;
+    PlayRoundEndBGM(message.winTeam);
+    MatchEvents::Instance().roundEnded(message.winTeam, kTeamsChangeSides);
 }
 
 void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
@@ -106,17 +110,22 @@ void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int kil
     if (IsLocalPlayer(charIndex)) MatchEvents::Instance().observingStarted();
 }
 
-void GameMode_Eliminate::ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) {
-    GameMode::ApplySnapshot(match);
-    const auto weapons = WeaponSpawns::instance();
-    if (!weapons) return;
-    if (IsRoundOver(phase)) return weapons->RoundEnd();
-    weapons->SpawnWeapons();
-    for (int place = 1; place <= weapons->SpawnPointCount(); ++place)
-        if (std::ranges::count(match.DI, place, &DropItem::GUID) == 0) DropItemElement::Remove(place);
+// Shows a late player the map's weapons that nobody has taken yet. Spawn points are numbered from 1, and a
+// weapon's GUID is the number of its spawn point.
+void GameMode_Eliminate::ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& snapshot) {
+    GameMode::ApplySnapshot(snapshot);
+    const auto weaponSpawns = WeaponSpawns::instance();
+    if (!weaponSpawns) return;
+    if (IsRoundOver(phase)) return weaponSpawns->RoundEnd();
+    weaponSpawns->SpawnWeapons();
+    const std::vector<DropItem>& itemsOnGround = snapshot.DI;
+    for (int spawnPoint = 1; spawnPoint <= weaponSpawns->SpawnPointCount(); ++spawnPoint) {
+        const bool isTaken = std::ranges::count(itemsOnGround, spawnPoint, &DropItem::GUID) == 0;
+        if (isTaken) DropItemElement::Remove(spawnPoint);
+    }
 }
 
 void GameMode_Eliminate::ExitWorld() {
     GameMode::ExitWorld();
-    if (const auto weapons = WeaponSpawns::instance()) weapons->RoundEnd();
+    if (const auto weaponSpawns = WeaponSpawns::instance()) weaponSpawns->RoundEnd();
 }

@@ -1,4 +1,4 @@
-// The modes in which people fight each other, where they differ from what all have in common.
+// Modes in which players fight each other. Each class only contains what differs from GameMode.
 #pragma once
 
 #include "client/match/game_mode.h"
@@ -11,7 +11,7 @@ public:
     void ObserveAfterDeath(const Player&) override { ObserveTeammates(); }
 };
 
-// Everybody for himself, whatever team the server puts him in.
+// Deathmatch: everybody fights everybody. The teams that the server assigns have no meaning.
 class DMGameMode : public GameMode {
 public:
     void AddGamePlayerComponent(engine::SceneObject& object) override;
@@ -20,7 +20,7 @@ public:
     bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const override;
     void UpdateUserRank() override;
     void ObserveAfterDeath(const Player& killer) override;
-    void SendRadioMessage(int, int) override {}  // there is nobody to talk to
+    void SendRadioMessage(int, int) override {}  // without teams, radio messages reach nobody
     bool HasTeams() const override { return false; }
 
     using GameMode::GetUserRank;
@@ -30,7 +30,7 @@ private:
     std::vector<Player> _UserRank;
 };
 
-// Where only heads count. No room offers them yet, and no server judges so.
+// Modes in which only head shots count. No room offers them yet, and the server has no rules for them.
 class HeadShotTDGameMode : public GameMode {
 public:
     void AddGamePlayerComponent(engine::SceneObject& object) override;
@@ -43,7 +43,7 @@ public:
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
 };
 
-// Rounds that begin with knives; better weapons lie in the map.
+// Elimination: rounds without respawn. Players start with knives, and find better weapons on the map.
 class GameMode_Eliminate : public GameMode {
 public:
     void RegisterPacketMessages() override;
@@ -53,7 +53,7 @@ public:
     void OnRecevieSetRoundEnd() override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void ObserveAfterDeath(const Player&) override { ObserveTeammates(); }
-    void ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
+    void ApplySnapshot(const QivServerCommon::GameProtocol::GameSnapshotInfo& snapshot) override;
     void ExitWorld() override;
 
 private:

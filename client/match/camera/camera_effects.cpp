@@ -27,8 +27,10 @@ float Noise::Update() {
 
 void CameraShake::OnStart() {
     initPos = Owner().Global().position;
-    noiseBigX = Noise(bigSpeed), noiseBigY = Noise(bigSpeed);
-    noiseSmallX = Noise(smallSpeed), noiseSmallY = Noise(smallSpeed);
+    noiseBigX = Noise(bigSpeed);
+    noiseBigY = Noise(bigSpeed);
+    noiseSmallX = Noise(smallSpeed);
+    noiseSmallY = Noise(smallSpeed);
 }
 
 void CameraShake::OnFrame() {
@@ -42,12 +44,13 @@ void LookCamera::OnStart() {
 }
 
 void LookCamera::OnFrame() {
-    constexpr float kSteepest = 89.5f;
+    constexpr float kMaxPitch = 89.5f;  // degrees; at 90 the yaw would have no meaning
+    constexpr glm::vec3 kPositionAboveMap{0, 3500, 0};
     const auto& controls = Controls::Instance();
     if (controls.Held(keys::Mouse1)) {
         const float yaw = ToEuler(Owner().Local().rotation).y + controls.Axis("Mouse X") * mouseSensitivityX;
-        rotY = std::clamp(rotY + controls.Axis("Mouse Y") * mouseSensitivityY, -kSteepest, kSteepest);
+        rotY = std::clamp(rotY + controls.Axis("Mouse Y") * mouseSensitivityY, -kMaxPitch, kMaxPitch);
         Owner().SetLocalRotation(FromEuler({-rotY, yaw, 0}));
     }
-    if (controls.Held('u')) Owner().SetLocalPosition({0, 3500, 0});
+    if (controls.Held('u')) Owner().SetLocalPosition(kPositionAboveMap);
 }

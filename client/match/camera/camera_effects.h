@@ -1,6 +1,5 @@
-// Waits for scenes that name them; what shakes in a match is `game_camera_manager.h`.
-//
-// What scenes can put on a camera of their own: a slow drift, and a free look.
+// Components for the cameras of scenes: a slow drift, and a free look with the mouse. No scene uses them at
+// present. GameCameraManager shakes the camera of a match.
 #pragma once
 
 #include <glm/vec2.hpp>
@@ -8,17 +7,18 @@
 
 #include "engine/scene/component.h"
 
-// Goes to and fro between -1 and 1, never the same way twice.
+// A smooth random value between -1 and 1.
 class Noise {
 public:
     explicit Noise(float speed = 0);
-    float Update();  // the value of this frame
+    float Update();  // returns the value of the present frame
 
 private:
-    glm::vec2 seed;
-    float speed;
+    glm::vec2 seed;  // position in the noise
+    float speed;     // how far that position moves in a second
 };
 
+// Lets the camera drift around its position: slowly by the big radius, and faster by the small one.
 class CameraShake : public engine::Component {
 public:
     float bigRadius = 3, bigSpeed = 0.5f, smallRadius = 0.5f, smallSpeed = 2;
@@ -32,7 +32,7 @@ private:
     Noise noiseBigX, noiseBigY, noiseSmallX, noiseSmallY;
 };
 
-// Turns with the mouse while its right button is down; U lifts it high above the map.
+// Rotates the camera with the mouse while the right button is pressed. U moves it high above the map.
 class LookCamera : public engine::Component {
 public:
     float mouseSensitivityX = 5, mouseSensitivityY = 5;
@@ -42,5 +42,5 @@ private:
     void OnStart() override;
     void OnFrame() override;
 
-    float rotY = 0;
+    float rotY = 0;  // pitch in degrees, up is positive
 };

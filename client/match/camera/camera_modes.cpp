@@ -20,129 +20,150 @@ using namespace engine;
 
 namespace {
 
-using EyeOf = Ref<Camera>;
+using CameraRef = Ref<Camera>;
 
-void Switch(const EyeOf& pvCamera, bool pv, const EyeOf& camera, bool world) {
-    pvCamera->SetEnabled(pv);
-    camera->SetEnabled(world);
+void EnableCameras(const CameraRef& pvCamera, bool isPvEnabled, const CameraRef& gameCamera,
+                   bool isGameEnabled) {
+    pvCamera->SetEnabled(isPvEnabled);
+    gameCamera->SetEnabled(isGameEnabled);
 }
 
-void HangUnder(const EyeOf& camera, const Ref<SceneObject>& parent) {
+void AttachAtEyeHeight(const CameraRef& camera, const Ref<SceneObject>& parent) {
     camera->Owner().SetParent(parent);
     camera->Owner().SetLocalPosition(GameCameraManager::PV_STAND_POSITION);
 }
 
-Ref<Game3rdPlayer> Watched() {
+Ref<Game3rdPlayer> WatchedPlayer() {
     const auto* mode = Define::QivClient()->GetGameMode();
     return mode ? mode->Get3rdPlayer(GameCameraManager::Instance().currentPlayer) : nullptr;
 }
 
-void LookThrough(const EyeOf& camera, const glm::quat& rotation, float below = 0) {
+// Places a camera at the eyes of the first-person view, `heightOffset` below them.
+void UpdateFirstPersonCamera(const CameraRef& camera, const glm::quat& rotation, float heightOffset = 0) {
     const auto& viewer = Define::QivClient()->GetGameMode()->GetPvPlayerViewer();
+    const glm::vec3& shakeOffset = GameCameraManager::Instance().cameraPositionOffset;
     camera->Owner().SetRotation(rotation);
-    camera->Owner().SetLocalPosition(viewer.cameraPos + GameCameraManager::Instance().cameraPositionOffset -
-                                     glm::vec3(0, below, 0));
+    camera->Owner().SetLocalPosition(viewer.cameraPos + shakeOffset - glm::vec3(0, heightOffset, 0));
 }
 
 }  // namespace
 
+// ---- first-person views ----
+
 void GameCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {
-    Switch(pvCamera, true, camera, true);
-    HangUnder(camera, parent);
+    EnableCameras(pvCamera, true, camera, true);
+    AttachAtEyeHeight(camera, parent);
 }
 void GameCameraMode::Update(const Camera&, const Camera& gameCamera) {
-    if (const auto* player = Define::QivClient()->GetGamePlayer())
-        LookThrough(gameCamera, player->cameraLookRotation, player->movement.StepSmoothingOffset());
+    const auto* player = Define::QivClient()->GetGamePlayer();
+    if (player)
+        UpdateFirstPersonCamera(gameCamera, player->cameraLookRotation,
+                                player->movement.StepSmoothingOffset());
 }
 
 void PvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {
-    Switch(pvCamera, true, camera, true);
-    HangUnder(camera, parent);
+    EnableCameras(pvCamera, true, camera, true);
+    AttachAtEyeHeight(camera, parent);
 }
 void PvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
-    if (const auto watched = Watched()) LookThrough(gameCamera, watched->Gv_LookRot());
+    if (const auto player = WatchedPlayer()) UpdateFirstPersonCamera(gameCamera, player->Gv_LookRot());
 }
 
-// ---- from behind ----
+// ---- third-person view ----
 
 glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos, const glm::quat& rot,
                                                      float dist) {
-    const glm::vec3 back = rot * glm::vec3(0, 0, -1);
-    if (const Hit wall = CastRay(playerPos, back, dist, World::current->layers.Mask({"WorldModel"})))
-        return playerPos + back * std::max(wall.distance - 1.5f, wall.distance / 4);  // never before him
-    return playerPos + back * dist;
+    const glm::vec3 backwards = rot * glm::vec3(0, 0, -1);
+    const Hit wall = CastRay(playerPos, backwards, dist, World::current->layers.Mask({"WorldModel"}));
+    if (!wall) return playerPos + backwards * dist;
+    // Some distance from the wall. Close to it, a fraction of the way, so that the camera stays behind the
+    // eyes.
+    constexpr float kWallDistance = 1.5f;
+    return playerPos + backwards * std::max(wall.distance - kWallDistance, wall.distance / 4);
 }
 
 void GvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    Switch(pvCamera, false, camera, true);
-    _targetPlayer = Watched();
+    EnableCameras(pvCamera, false, camera, true);
+    _targetPlayer = WatchedPlayer();
     camera->Owner().SetParent({});
     if (!_targetPlayer) return;
     _camRot = _targetPlayer->Gv_Rotation();
     camera->Owner().SetPosition(GetObserverCameraPos(_targetPlayer->GetEyePos(), _camRot, CAM_RANGE));
 }
 
-// The target's facing at the beginning, and what the watcher has dragged since.
+// Looks at the player from the direction that the player faced at the beginning, rotated by what the observer
+// has dragged since.
 void GvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (!_targetPlayer) return;
-    const glm::vec2& drag = GameCameraManager::Instance().thirdCameraRotation;
-    const glm::quat rotation = FromEuler(ToEuler(_camRot) + glm::vec3(drag, 0));
-    const glm::vec3 eye = _targetPlayer->GetEyePos();
-    gameCamera->Owner().SetPosition(GetObserverCameraPos(eye, rotation, CAM_RANGE));
-    gameCamera->LookAt(eye);
+    const glm::vec2& draggedAngles = GameCameraManager::Instance().thirdCameraRotation;
+    const glm::quat rotation = FromEuler(ToEuler(_camRot) + glm::vec3(draggedAngles, 0));
+    const glm::vec3 eyePosition = _targetPlayer->GetEyePos();
+    gameCamera->Owner().SetPosition(GetObserverCameraPos(eyePosition, rotation, CAM_RANGE));
+    gameCamera->LookAt(eyePosition);
 }
 
 // ---- after death ----
 
 void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    Switch(pvCamera, false, camera, true);
+    EnableCameras(pvCamera, false, camera, true);
     camera->Owner().SetParent({});
-    _diePlayer = Watched();
-    _enterTime = World::current->clock.gameTime;  // as he falls
+    _diePlayer = WatchedPlayer();
+    _enterTime = World::current->clock.gameTime;
     if (_diePlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(_diePlayer, true);
 }
 
+// The camera stays where the player's eyes were, and looks at the falling body. The body is hidden as long as
+// its head is around the camera, but it has to fall meanwhile.
 void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (!_diePlayer) return;
-    const auto body = _diePlayer->GetGvHitBox(eHitBoxType::Body);
-    const auto model = body ? Ref<SceneObject>(&body->Owner()) : _diePlayer->GetTrans();
-    const glm::vec3 eye = _diePlayer->GetEyePos(), &way = _diePlayer->deathFallDirection;
-    gameCamera->Owner().SetPosition(eye);
-    // Never straight down: a body that passes below would turn the view right round.
-    constexpr float kAside = 0.8f;
-    const glm::vec3 toBody = model ? model->Global().position - eye : glm::vec3(0);
-    gameCamera->Owner().SetRotation(
-        RotationFacing(way * std::max(glm::dot(toBody, way), kAside) + glm::vec3(0, toBody.y, 0)));
+    const auto bodyHitBox = _diePlayer->GetGvHitBox(eHitBoxType::Body);
+    const auto body = bodyHitBox ? Ref<SceneObject>(&bodyHitBox->Owner()) : _diePlayer->GetTrans();
+    const glm::vec3 eyePosition = _diePlayer->GetEyePos();
+    gameCamera->Owner().SetPosition(eyePosition);
 
-    // At first his head is still around the camera.
-    constexpr float kClear = 2.2f;
-    constexpr double kFallen = 0.8;  // seconds, wherever he lies
-    const auto head = _diePlayer->GetGvHitBox(eHitBoxType::Head);
-    const bool isClear =
-        !head || World::current->clock.gameTime - _enterTime > kFallen ||
-        glm::distance(head->Owner().Global().position, gameCamera->Owner().Global().position) > kClear;
-    _diePlayer->SetGVModelRender(isClear);
-    const auto figure = _diePlayer->GetTrans();
-    if (const auto animator = figure ? figure->FindInDescendants<Animator>() : nullptr)
-        animator->animateUnseen = !isClear;  // he falls meanwhile
+    // The camera never looks straight down, because a body that passes below would then reverse the view.
+    constexpr float kMinForwardDistance = 0.8f;
+    const glm::vec3& fallDirection = _diePlayer->deathFallDirection;
+    const glm::vec3 toBody = body ? body->Global().position - eyePosition : glm::vec3(0);
+    const float forwardDistance = std::max(glm::dot(toBody, fallDirection), kMinForwardDistance);
+    const glm::vec3 lookDirection = fallDirection * forwardDistance + glm::vec3(0, toBody.y, 0);
+    gameCamera->Owner().SetRotation(RotationFacing(lookDirection));
+
+    const bool isBodyVisible = IsHeadAwayFromCamera(gameCamera->Owner().Global().position);
+    _diePlayer->SetGVModelRender(isBodyVisible);
+    const auto model = _diePlayer->GetTrans();
+    if (const auto animator = model ? model->FindInDescendants<Animator>() : nullptr)
+        animator->animateUnseen = !isBodyVisible;
 }
 
-// ---- fixed ones ----
+// Whether the head of the falling body no longer covers the view. After some time, that is taken for granted.
+bool DeadCameraMode::IsHeadAwayFromCamera(const glm::vec3& cameraPosition) const {
+    constexpr float kMinDistance = 2.2f;
+    constexpr double kFallSeconds = 0.8;
+    const auto head = _diePlayer->GetGvHitBox(eHitBoxType::Head);
+    if (!head || World::current->clock.gameTime - _enterTime > kFallSeconds) return true;
+    return glm::distance(head->Owner().Global().position, cameraPosition) > kMinDistance;
+}
 
+// ---- fixed cameras ----
+
+// Moves the game camera to the viewpoint that the map has for the bomb site, or to the map's start camera.
 void BombCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    Switch(pvCamera, false, camera, true);
+    EnableCameras(pvCamera, false, camera, true);
     camera->Owner().SetParent({});
     const auto client = Define::QivClient();
     const auto& world = client->QivSceneManager().qivWorld;
-    const int site = client->GetGameMode() ? client->GetGameMode()->CurrentBombSite() : 0;
-    const bool ticks = world && site >= 1 && site <= static_cast<int>(world->BombSiteCamera.size());
-    const Ref<SceneObject> eye = ticks ? world->BombSiteCamera[static_cast<std::size_t>(site - 1)]
-                                       : World::current->Find("StartCamera");
-    if (!eye) return;
-    camera->Owner().SetPosition(eye->Global().position);
-    camera->Owner().SetRotation(eye->Global().rotation);
+    const int bombSite = client->GetGameMode() ? client->GetGameMode()->CurrentBombSite() : 0;
+    const bool hasSiteCamera =
+        world && bombSite >= 1 && bombSite <= static_cast<int>(world->BombSiteCamera.size());
+    const Ref<SceneObject> viewpoint = hasSiteCamera
+                                           ? world->BombSiteCamera[static_cast<std::size_t>(bombSite - 1)]
+                                           : World::current->Find("StartCamera");
+    if (!viewpoint) return;
+    camera->Owner().SetPosition(viewpoint->Global().position);
+    camera->Owner().SetRotation(viewpoint->Global().rotation);
 }
 
 void WorldCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
-    Switch(pvCamera, false, camera, false);
+    EnableCameras(pvCamera, false, camera, false);
 }

@@ -1,51 +1,60 @@
-// Where the cameras of a match stand and look, for each of their states.
+// The camera modes of a match, one for each GameCameraManager::CameraState: where the cameras are, and where
+// they look.
 #pragma once
 
 #include "client/match/camera/game_camera_manager.h"
 
 class Game3rdPlayer;
 
-struct GameCameraMode : GameCameraManager::ICameraMode {  // through the player's own eyes
+// PlayCam: the first-person view of the local player.
+struct GameCameraMode : GameCameraManager::ICameraMode {
     void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
     void Update(const Camera& pvCamera, const Camera& gameCamera) override;
 };
 
-struct PvObserverCameraMode : GameCameraManager::ICameraMode {  // through another's
+// ObservePV: the first-person view of another player.
+struct PvObserverCameraMode : GameCameraManager::ICameraMode {
     void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
     void Update(const Camera& pvCamera, const Camera& gameCamera) override;
 };
 
-class GvObserverCameraMode : public GameCameraManager::ICameraMode {  // from behind another
+// ObserveGV: another player from behind. The observer can rotate the camera around the player.
+class GvObserverCameraMode : public GameCameraManager::ICameraMode {
 public:
-    static constexpr float CAM_RANGE = 5;
+    static constexpr float CAM_RANGE = 5;  // distance from the player
 
     void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
     void Update(const Camera& pvCamera, const Camera& gameCamera) override;
 
-    // Behind the eyes at `playerPos`, closer where a wall stands in the way.
+    // The point `dist` behind the player's eyes, or nearer if a wall is in between.
     static glm::vec3 GetObserverCameraPos(const glm::vec3& playerPos, const glm::quat& rot, float dist);
 
 private:
     engine::Ref<Game3rdPlayer> _targetPlayer;
-    glm::quat _camRot{1, 0, 0, 0};
+    glm::quat _camRot{1, 0, 0, 0};  // rotation of the player when the mode began
 };
 
-class DeadCameraMode : public GameCameraManager::ICameraMode {  // the dead look at their body
+// DeadCam: dead players see their body fall.
+class DeadCameraMode : public GameCameraManager::ICameraMode {
 public:
     void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
     void Update(const Camera& pvCamera, const Camera& gameCamera) override;
 
 private:
+    bool IsHeadAwayFromCamera(const glm::vec3& cameraPosition) const;
+
     engine::Ref<Game3rdPlayer> _diePlayer;
-    double _enterTime = 0;
+    double _enterTime = 0;  // game time of the death
 };
 
-struct BombCameraMode : GameCameraManager::ICameraMode {  // at the site where the bomb lies, or over the map
+// BombCam: a fixed camera at the planted bomb, or the map's start camera if there is none.
+struct BombCameraMode : GameCameraManager::ICameraMode {
     void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
     void Update(const Camera&, const Camera&) override {}
 };
 
-struct WorldCameraMode : GameCameraManager::ICameraMode {  // the map's own cameras show the scene
+// WorldCamera: both cameras of the match are off, and the cameras of the map's scene are used.
+struct WorldCameraMode : GameCameraManager::ICameraMode {
     void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
     void Update(const Camera&, const Camera&) override {}
 };

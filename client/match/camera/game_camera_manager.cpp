@@ -26,31 +26,33 @@ GameCameraManager& GameCameraManager::Instance() { return ProcessState::Of<GameC
 
 namespace {
 
-GameMode* Mode() {
+GameMode* CurrentMode() {
     const auto client = Define::QivClient();
     return client ? client->GetGameMode() : nullptr;
 }
 
-Ref<Game3rdPlayer> PlayerOf(int index) { return Mode() ? Mode()->Get3rdPlayer(index) : nullptr; }
+Ref<Game3rdPlayer> FindPlayer(int characterIndex) {
+    return CurrentMode() ? CurrentMode()->Get3rdPlayer(characterIndex) : nullptr;
+}
 
 }  // namespace
 
+// Takes over the cameras of the local player. Before, the map's start camera showed the scene.
 void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCamera) {
     _pvCamera = pvCamera;
     _gameCamera = gameCamera;
-    if (const auto start = World::current->Find("StartCamera"))
-        start->SetActive(false);  // it showed the map so far
+    if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
     _gameCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
     _pvCamera->layers = {"PV", "Shell"};
-    const auto make = [this](CameraState state, ICameraMode* mode) {
+    const auto setMode = [this](CameraState state, ICameraMode* mode) {
         cameraModes[static_cast<std::size_t>(state)].reset(mode);
     };
-    make(CameraState::PlayCam, new GameCameraMode);
-    make(CameraState::WorldCamera, new WorldCameraMode);
-    make(CameraState::DeadCam, new DeadCameraMode);
-    make(CameraState::BombCam, new BombCameraMode);
-    make(CameraState::ObservePV, new PvObserverCameraMode);
-    make(CameraState::ObserveGV, new GvObserverCameraMode);
+    setMode(CameraState::PlayCam, new GameCameraMode);
+    setMode(CameraState::WorldCamera, new WorldCameraMode);
+    setMode(CameraState::DeadCam, new DeadCameraMode);
+    setMode(CameraState::BombCam, new BombCameraMode);
+    setMode(CameraState::ObservePV, new PvObserverCameraMode);
+    setMode(CameraState::ObserveGV, new GvObserverCameraMode);
     pvObserveObject = Create("observed");
     ResetCameraFov();
     _isInitialized = true;
@@ -69,27 +71,31 @@ void GameCameraManager::OnExitWorld() {
     cameraPositionOffset = {0, 0, 0};
 }
 
-// ---- modes ----
+// ---- camera modes ----
 
+// The object that the game camera is attached to in a first-person view. In all other modes it moves freely.
 Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
     if (state == CameraState::ObservePV) return pvObserveObject;
     const auto* player = Define::QivClient()->GetGamePlayer();
     return state == CameraState::PlayCam && player ? &player->Owner() : nullptr;
 }
 
+// Changes the mode. The new one is updated at once, otherwise the next frame would still show the old view.
 void GameCameraManager::SetCameraMode(CameraState state) {
     if (currentState == CameraState::ObservePV && state != currentState) OnLeavePVObserver();
     if (state == CameraState::ObservePV) OnChangePVObserver();
     if (const auto& mode = cameraModes.at(static_cast<std::size_t>(state))) {
         mode->EnterMode(_pvCamera, _gameCamera, GetCameraParent(state));
-        mode->Update(_pvCamera, _gameCamera);  // or one picture would still look where the last one did
+        mode->Update(_pvCamera, _gameCamera);
     }
-    prevState = std::exchange(currentState, state);
+    prevState = currentState;
+    currentState = state;
 }
 
+// Updates the field of view and the position of the cameras, once a frame.
 void GameCameraManager::Update() {
     if (!_isInitialized) return;
-    SetGameCameraFov(_gameFov);  // the window may have another shape
+    SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
     if (currentState != CameraState::Max) {
         const auto& mode = cameraModes[static_cast<std::size_t>(currentState)];
         if (!mode)
@@ -99,24 +105,34 @@ void GameCameraManager::Update() {
         mode->Update(_pvCamera, _gameCamera);
     }
     UpdateNearClipPlane();
-    const auto watched = currentState == CameraState::ObservePV ? PlayerOf(currentPlayer) : nullptr;
-    if (!watched) return;
-    const glm::vec3 way = (watched->GetPos() - pvObserveObject->Global().position) * glm::vec3(1, 0, 1);
-    Mode()->GetPvPlayerViewer().getAnimStateController().SetMoveState(glm::length(way) > 0);
-    pvObserveObject->SetPosition(watched->GetPos());
+    if (currentState == CameraState::ObservePV) FollowObservedPlayer();
 }
 
-void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
-    const auto player = PlayerOf(characterIndex);
+// Moves the first-person view with the watched player. While the player moves, the arms swing.
+void GameCameraManager::FollowObservedPlayer() {
+    const auto player = FindPlayer(currentPlayer);
     if (!player) return;
-    GameMode& mode = *Mode();
-    const auto previous = PlayerOf(std::exchange(currentPlayer, characterIndex));
-    if (previous != player || currentState == CameraState::DeadCam)
-        MatchEvents::Instance().viewedPlayerChanged();
+    const glm::vec3 movement = player->GetPos() - pvObserveObject->Global().position;
+    const glm::vec3 horizontalMovement = movement * glm::vec3(1, 0, 1);
+    const bool isMoving = glm::length(horizontalMovement) > 0;
+    CurrentMode()->GetPvPlayerViewer().getAnimStateController().SetMoveState(isMoving);
+    pvObserveObject->SetPosition(player->GetPos());
+}
+
+// Follows another player. The third-person model of a player is hidden while the camera looks through that
+// player's eyes, and shown again afterwards.
+void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
+    const auto player = FindPlayer(characterIndex);
+    if (!player) return;
+    GameMode& mode = *CurrentMode();
+    const auto previousPlayer = FindPlayer(currentPlayer);
+    currentPlayer = characterIndex;
+    const bool isOtherPlayer = previousPlayer != player;
+    if (isOtherPlayer || currentState == CameraState::DeadCam) MatchEvents::Instance().viewedPlayerChanged();
     ResetCameraFov();
     if (cameraState == CameraState::ObserveGV) mode.OnVisibleGVModel(player, true);
-    if (cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam)
-        if (previous && previous != player) mode.OnVisibleGVModel(previous, true);
+    const bool isFirstPerson = cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam;
+    if (isFirstPerson && previousPlayer && isOtherPlayer) mode.OnVisibleGVModel(previousPlayer, true);
     if (cameraState == CameraState::PlayCam) {
         mode.OnVisibleGVModel(player, false);
         mode.GetPvPlayerViewer().ChangePVModel(player->characterID);
@@ -149,22 +165,34 @@ float GameCameraManager::GetCameraFov(CameraType type) const {
 void GameCameraManager::SetCameraFov(CameraType type, float toFov) {
     if (const auto& camera = CameraOf(type)) camera->fieldOfView = toFov;
 }
-void GameCameraManager::SetGameCameraFov(float across) {
-    constexpr float kNarrow = 4.0f / 3;  // a window that is narrower shows less to the sides, and no more sky
-    _gameFov = across;
-    const glm::vec2& screen = Screen::Instance().size;
-    SetCameraFov(CameraType::GameCamera, glm::degrees(across / std::max(screen.x / screen.y, kNarrow)));
+// Sets the horizontal field of view. It is the same in all windows, but in one that is narrower than 4:3,
+// less is visible at the sides, because otherwise the vertical field of view would grow too large.
+void GameCameraManager::SetGameCameraFov(float horizontalFov) {
+    constexpr float kMinAspectRatio = 4.0f / 3;
+    _gameFov = horizontalFov;
+    const glm::vec2& screenSize = Screen::Instance().size;
+    const float aspectRatio = std::max(screenSize.x / screenSize.y, kMinAspectRatio);
+    SetCameraFov(CameraType::GameCamera, glm::degrees(horizontalFov / aspectRatio));
 }
 
-// The farther from his eyes a picture begins, the cleaner are the edges of what is far away: through a scope
-// one sees them. But whoever jumps under a roof must not see through it.
+// Moves the near clip plane as far from the camera as possible, because that makes depth more precise:
+// through a scope, distant edges would flicker. But a ceiling just above a jumping player must not be
+// clipped, so the plane comes nearer if the upper edge of the view rises steeply.
 void GameCameraManager::UpdateNearClipPlane() {
-    constexpr float kNear = 0.06f, kFarthest = 0.15f;
+    constexpr float kMinDistance = 0.06f;  // also the height of the eyes below a ceiling
+    constexpr float kMaxDistance = 0.15f;
     if (!_gameCamera) return;
-    const float up = ViewDirection().y, half = std::tan(glm::radians(_gameCamera->fieldOfView / 2)),
-                rises = up + half * std::sqrt(std::max(1 - up * up, 0.0f));  // the picture's edge, in a metre
-    const float most = std::min(kNear * Define::_DEFAULT_FOV / _gameFov, kFarthest);
-    _gameCamera->nearest = std::max(rises * most > kNear ? kNear / rises : most, kNear);
+    const float zoomedDistance = std::min(kMinDistance * Define::_DEFAULT_FOV / _gameFov, kMaxDistance);
+
+    // How far the upper edge of the view rises for each unit of distance from the camera.
+    const float viewDirectionY = ViewDirection().y;
+    const float halfViewHeight = std::tan(glm::radians(_gameCamera->fieldOfView / 2));
+    const float upVectorY = std::sqrt(std::max(1 - viewDirectionY * viewDirectionY, 0.0f));
+    const float slope = viewDirectionY + halfViewHeight * upVectorY;
+
+    const bool wouldClipCeiling = slope * zoomedDistance > kMinDistance;
+    const float distance = wouldClipCeiling ? kMinDistance / slope : zoomedDistance;
+    _gameCamera->nearest = std::max(distance, kMinDistance);
 }
 
 void GameCameraManager::ResetCameraFov() {
@@ -214,17 +242,27 @@ std::shared_ptr<Texture> GameCameraManager::GetScreenCapture() const {
 
 // ---- shaking ----
 
+// Shakes the game camera: every `intervalTime` seconds, it moves to the next offset. A camera that shakes
+// already isn't disturbed.
 void GameCameraManager::ShakeGameCamera(std::vector<float> valuesX, std::vector<float> valuesY,
                                         float intervalTime) {
-    if (!_coCameraShake.IsRunning())
-        _coCameraShake =
-            Define::QivClient()->RunCoroutine(Shake(std::move(valuesX), std::move(valuesY), intervalTime));
+    if (_coCameraShake.IsRunning()) return;
+    _coCameraShake =
+        Define::QivClient()->RunCoroutine(Shake(std::move(valuesX), std::move(valuesY), intervalTime));
 }
 
-Coroutine GameCameraManager::Shake(std::vector<float> x, std::vector<float> y, float intervalTime) {
-    const std::size_t steps = x.size() + (x.size() > y.size() ? x.size() - y.size() : y.size() - x.size());
-    for (std::size_t i = 0; i < steps; ++i) {
-        cameraPositionOffset = {i < x.size() ? x[i] : 0, i < y.size() ? y[i] : 0, 0};
+// Moves the camera through the offsets. If there are more X than Y offsets, it rests for the difference at
+// the end.
+Coroutine GameCameraManager::Shake(std::vector<float> offsetsX, std::vector<float> offsetsY,
+                                   float intervalTime) {
+    const std::size_t countX = offsetsX.size(), countY = offsetsY.size();
+    const std::size_t difference = countX > countY ? countX - countY : countY - countX;
+    const std::size_t stepCount = countX + difference;
+    const auto offsetAt = [](const std::vector<float>& offsets, std::size_t step) {
+        return step < offsets.size() ? offsets[step] : 0;
+    };
+    for (std::size_t step = 0; step < stepCount; ++step) {
+        cameraPositionOffset = {offsetAt(offsetsX, step), offsetAt(offsetsY, step), 0};
         co_await Seconds(intervalTime);
     }
     cameraPositionOffset = {0, 0, 0};

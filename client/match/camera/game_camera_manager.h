@@ -1,4 +1,5 @@
-// The two cameras of a match, and whom they follow.
+// The two cameras of a match, and the player whom they follow. The game camera shows the world, the PV camera
+// draws the arms and the weapon of the first-person view over it.
 #pragma once
 
 #include <array>
@@ -40,12 +41,13 @@ public:
     void OnExitWorld();
 
     void SetCameraMode(CameraState state);
-    void SetPlayer(int characterIndex, CameraState cameraState);
+    void SetPlayer(int characterIndex, CameraState cameraState);  // follows another player
     engine::Ref<engine::SceneObject> GetCameraParent(CameraState state) const;
-    bool IsPVObserve(int callerIndex) const;
-    static bool isObserverTeam();
+    bool IsPVObserve(int callerIndex) const;  // whether this player is watched in first person
+    static bool isObserverTeam();             // whether the local player only observes the match
 
-    // ---- what the watched player does is seen by who watches it ----
+    // ---- actions of players; whoever is watched in first person shows them with the arms and the weapon
+    // ----
 
     void OnChangeZoom(int charIndex, int zoomStep);
     void OnPoseStateChange(int charIndex, int state);
@@ -58,16 +60,17 @@ public:
 
     // ---- the cameras ----
 
-    // Of whoever looks at the match.
+    // Where the game camera is, and where it looks.
     static glm::vec3 ViewPosition() { return Instance().GetCameraPosition(CameraType::GameCamera, false); }
     static glm::quat ViewRotation() { return Instance().GetCameraRotation(CameraType::GameCamera, false); }
     static glm::vec3 ViewDirection() { return ViewRotation() * glm::vec3(0, 0, 1); }
 
     float GetCameraFov(CameraType type) const;
     void SetCameraFov(CameraType type, float toFov);
-    // How far the game is seen to the sides, in radians: the same in every window that isn't narrow.
+    // The horizontal field of view of the game camera, in radians. SetCameraFov takes the vertical one in
+    // degrees.
     float GetGameCameraFov() const { return _gameFov; }
-    void SetGameCameraFov(float across);
+    void SetGameCameraFov(float horizontalFov);
     void ResetCameraFov();
     glm::vec3 GetWorldToScreenPoint(CameraType type, const glm::vec3& position) const;
     glm::vec3 GetScreenToWorldPoint(CameraType type, const glm::vec3& position) const;
@@ -81,22 +84,24 @@ public:
     void ShakeGameCamera(std::vector<float> valuesX, std::vector<float> valuesY, float intervalTime);
 
     CameraState currentState = CameraState::Max, prevState = CameraState::Max;
-    int currentPlayer = -1;             // the character index of whom they follow
-    glm::vec3 cameraPositionOffset{0};  // while it shakes
-    glm::vec2 thirdCameraRotation{0};   // pitch and yaw of the observer's
+    int currentPlayer = -1;             // character index of the player whom the cameras follow
+    glm::vec3 cameraPositionOffset{0};  // displacement by shaking
+    glm::vec2 thirdCameraRotation{0};   // pitch and yaw that an observer has added to the third-person view
 
 private:
+    void FollowObservedPlayer();
     void OnChangePVObserver();
     void OnLeavePVObserver();
-    void CheckPVObserverKnifeAttack(int blow);
-    engine::Coroutine Shake(std::vector<float> x, std::vector<float> y, float intervalTime);
+    void CheckPVObserverKnifeAttack(int attackNumber);
+    engine::Coroutine Shake(std::vector<float> offsetsX, std::vector<float> offsetsY, float intervalTime);
     const Camera& CameraOf(CameraType type) const;
     void UpdateNearClipPlane();
 
     std::array<std::unique_ptr<ICameraMode>, static_cast<int>(CameraState::Max)> cameraModes;
     Camera _pvCamera, _gameCamera;
-    engine::Ref<engine::SceneObject> pvObserveObject;
+    engine::Ref<engine::SceneObject>
+        pvObserveObject;  // carries the game camera while another player is watched
     engine::CoroutineHandle _coCameraShake;
-    float _gameFov = 0;
+    float _gameFov = 0;  // horizontal, in radians
     bool _isInitialized = false;
 };

@@ -1,4 +1,4 @@
-// Who watches another player through his eyes sees his arms do what he does.
+// The first-person view of another player: the arms and the weapon repeat what the watched player does.
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
@@ -20,63 +20,79 @@ using namespace engine;
 
 namespace {
 
-GameMode& Mode() { return *Define::QivClient()->GetGameMode(); }
-PvPlayerViewer& Viewer() { return Mode().GetPvPlayerViewer(); }
+GameMode& CurrentMode() { return *Define::QivClient()->GetGameMode(); }
 
-// Where they go in one by one, he does so until the server says that he is done.
-void LoadNextShell() {
-    constexpr int kOneByOne = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
+// The arms and the weapon of the first-person view.
+PvPlayerViewer& Viewer() { return CurrentMode().GetPvPlayerViewer(); }
+
+// Repeats the reload animation of a weapon that is loaded cartridge by cartridge. It ends when the server
+// says that the player has finished.
+void LoadNextCartridge() {
+    constexpr int kLoadsSingleCartridges = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
-    const auto player = Mode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
-    if (player && weapon && (weapon->GetGunAttribute(eGunTypeReload) & kOneByOne) == kOneByOne)
-        Viewer().PlayPVAnimation(PV_ANIM_IDX_RELOAD,
-                                 player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
+    const auto player = CurrentMode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
+    if (!player || !weapon) return;
+    const int reloadFlags = weapon->GetGunAttribute(eGunTypeReload);
+    if ((reloadFlags & kLoadsSingleCartridges) != kLoadsSingleCartridges) return;
+    const float reloadSpeed = player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent);
+    Viewer().PlayPVAnimation(PV_ANIM_IDX_RELOAD, reloadSpeed);
+}
+
+// Shows the zoom and the posture in which the player is at the moment.
+void ShowPresentPose(const Game3rdPlayer& player) {
+    PvPlayerViewer& viewer = Viewer();
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(viewer.currentWeapon);
+    // The steps are applied one after the other, because a later one only changes the magnification.
+    for (int step = 0; weapon && step <= player.curZoomStep; ++step)
+        viewer.SetZoom(*weapon, step, step - 1, true);
+    if (player.curZoomStep <= 0 || !weapon)
+        viewer.PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
+    else if (weapon->isZoomAnimationAction)
+        viewer.PlayPVAnimation(PV_ANIM_IDX_ZOOM, 1);
+    viewer.SetSitDown(player.PoseState == CharPoseState::Pose_Sit, true);
 }
 
 }  // namespace
 
+// Begins to watch the current player in first person. The player can be missing after leaving during a cut
+// scene.
 void GameCameraManager::OnChangePVObserver() {
     QivSceneManager::UnLoadInGameLoadingScene({});
-    const auto player = Mode().Get3rdPlayer(currentPlayer);
-    if (!player) return;  // he has left during a cut scene
+    const auto player = CurrentMode().Get3rdPlayer(currentPlayer);
+    if (!player) return;
     PvPlayerViewer& viewer = Viewer();
     viewer.ChangePVModel(player->characterID);
     viewer.SetWeaponModel(player->curWeaponItemID);
-    viewer.SetOnAnimationKeyEvent({this, [this](QivModelObject&, KeyType key) {
-                                       if (key == KeyType::Reload && currentState == CameraState::ObservePV)
-                                           LoadNextShell();
-                                   }});
-    Mode().OnVisibleGVModel(player, false);
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(viewer.currentWeapon);
-    for (int step = 0; weapon && step <= player->curZoomStep; ++step)  // the second one only comes nearer
-        viewer.SetZoom(*weapon, step, step - 1, true);
-    if (player->curZoomStep <= 0 || !weapon)
-        viewer.PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
-    else if (weapon->isZoomAnimationAction)
-        viewer.PlayPVAnimation(PV_ANIM_IDX_ZOOM, 1);
-    viewer.SetSitDown(player->PoseState == CharPoseState::Pose_Sit, true);
+    const auto onAnimationKey = [this](QivModelObject&, KeyType key) {
+        if (key == KeyType::Reload && currentState == CameraState::ObservePV) LoadNextCartridge();
+    };
+    viewer.SetOnAnimationKeyEvent({this, onAnimationKey});
+    CurrentMode().OnVisibleGVModel(player, false);
+    ShowPresentPose(*player);
     pvObserveObject->SetPosition(player->GetPos());
 }
 
-// What he aimed with goes with his eyes.
+// Ends the zoom and hides the cross-hair of the player who is no longer watched.
 void GameCameraManager::OnLeavePVObserver() {
     if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon))
         Viewer().SetZoom(*weapon, 0, 0, true);
     MatchEvents::Instance().crossHairVisibilityChanged(false, 0);
 }
 
-// Comes before the player's own record of his zoom changes.
+// Shows the watched player's new zoom step. This has to happen before Game3rdPlayer::SetCurZoomStep, because
+// the animation depends on the old step.
 void GameCameraManager::OnChangeZoom(int charIndex, int toZoomStep) {
     if (!IsPVObserve(charIndex)) return;
-    const auto player = Mode().Get3rdPlayer(charIndex);
+    const auto player = CurrentMode().Get3rdPlayer(charIndex);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
     if (!player || !weapon) return;
-    if (weapon->isZoomAnimationAction) {
+    const bool hasZoomAnimation = weapon->isZoomAnimationAction;
+    if (hasZoomAnimation) {
         if (toZoomStep == 0 && player->curZoomStep != player->prevZoomStep)
             PlayPVAnimation(GamePlayer::GVSync_ZoomOut);
         if (toZoomStep == 1 && player->prevZoomStep != 2) PlayPVAnimation(GamePlayer::GVSync_ZoomIn);
     }
-    Viewer().SetZoom(*weapon, toZoomStep, player->curZoomStep, !weapon->isZoomAnimationAction);
+    Viewer().SetZoom(*weapon, toZoomStep, player->curZoomStep, !hasZoomAnimation);
 }
 
 void GameCameraManager::OnPoseStateChange(int charIndex, int state) {
@@ -89,7 +105,7 @@ void GameCameraManager::OnAnimSync(int charIndex, int animType) {
 }
 
 void GameCameraManager::OnReload(int charIndex) {
-    const auto player = IsPVObserve(charIndex) ? Mode().Get3rdPlayer(charIndex) : nullptr;
+    const auto player = IsPVObserve(charIndex) ? CurrentMode().Get3rdPlayer(charIndex) : nullptr;
     if (player) Viewer().StartReload(player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
 }
 
@@ -109,69 +125,82 @@ void GameCameraManager::OnChangeWeapon(int charIndex, int weaponItemID) {
     Viewer().PlayPVAnimation(PV_ANIM_IDX_SELECT, 1);
 }
 
-// Impacts and tracers only: the server hears of the hits from the one who shot.
+// Shows a shot of the watched player, with tracers and impacts. Hits have no effect here, because the
+// shooter's client reports them to the server.
 void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& directions) {
-    const auto player = IsPVObserve(charIndex) ? Mode().Get3rdPlayer(charIndex) : nullptr;
+    const auto player = IsPVObserve(charIndex) ? CurrentMode().Get3rdPlayer(charIndex) : nullptr;
     const WEAPONINFO* weapon = player ? WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon) : nullptr;
     if (!weapon) return;
-    const bool zoomed = player->curZoomStep > 0 && weapon->isZoomAnimationAction;
-    const bool isLeft = weapon->bPairWeapon && player->ammoPerMagazine % 2 == 0;
-    Viewer().PlayPVAnimation(zoomed   ? PV_ANIM_IDX_ZOOM_FIRE
-                             : isLeft ? PV_ANIM_IDX_DUAL_FIRE
-                                      : PV_ANIM_IDX_FIRE,
-                             1);
+    const bool isZoomed = player->curZoomStep > 0 && weapon->isZoomAnimationAction;
+    const bool firesLeftWeapon = weapon->bPairWeapon && player->ammoPerMagazine % 2 == 0;
+    PV_ANIM_IDX animation = firesLeftWeapon ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE;
+    if (isZoomed) animation = PV_ANIM_IDX_ZOOM_FIRE;
+    Viewer().PlayPVAnimation(animation, 1);
     Define::SoundMgr().PlayOwnShot(weapon->_PVGunSoundName[0]);
-    Viewer().PlayFireEffect(*weapon, isLeft);
-    const glm::vec3 eye = ViewPosition();
+    Viewer().PlayFireEffect(*weapon, firesLeftWeapon);
+    const glm::vec3 eyePosition = ViewPosition();
     for (const glm::vec3& direction : directions) {
-        const AttackRayResult ray =
-            Mode().ProcFire(*weapon, eye, direction, player->GetEnemyHitBoxLayer(), false);
-        Viewer().PlayTracerEffect(*weapon, ray, direction, isLeft);
+        const AttackRayResult hit =
+            CurrentMode().ProcFire(*weapon, eyePosition, direction, player->GetEnemyHitBoxLayer(), false);
+        Viewer().PlayTracerEffect(*weapon, hit, direction, firesLeftWeapon);
     }
 }
 
+namespace {
+
+constexpr int kNoKnifeAttack = -1;
+
+// The first-person animation that belongs to an animation of the third-person model.
+struct SyncedAnimation {
+    int syncType;  // a GamePlayer::GVSync_…
+    PV_ANIM_IDX animation;
+    int knifeAttack = kNoKnifeAttack;  // index into WEAPONINFO::fKnifeMarkAngle
+};
+
+constexpr SyncedAnimation kSyncedAnimations[] = {
+    {GamePlayer::GVSync_GrenadeBegin, PV_ANIM_IDX_GRENADEBEGIN},
+    {GamePlayer::GVSync_KnifeCombo1, PV_ANIM_IDX_COMBO1, 0},
+    {GamePlayer::GVSync_KnifeCombo2, PV_ANIM_IDX_COMBO2, 1},
+    {GamePlayer::GVSync_KnifeBitShot, PV_ANIM_IDX_BIGSHOT, 2},
+    {GamePlayer::GVSync_Fire, PV_ANIM_IDX_FIRE},
+    {GamePlayer::GVSync_C4_Defuse_Cancel, PV_ANIM_IDX_IDLE},
+    {GamePlayer::GVSync_C4_SetUp_Cancel, PV_ANIM_IDX_IDLE},
+    {GamePlayer::GVSync_ZoomOut, PV_ANIM_IDX_IDLE},
+    {GamePlayer::GVSync_DashStart, PV_ANIM_IDX_IDLE_TO_DASH},
+    {GamePlayer::GVSync_DashEnd, PV_ANIM_IDX_DASH_TO_IDLE},
+    {GamePlayer::GVSync_ZoomIn, PV_ANIM_IDX_IDLE_TO_ZOOM},
+    {GamePlayer::GVSync_ZoomFire, PV_ANIM_IDX_ZOOM_FIRE},
+    {GamePlayer::GVSync_ChargeBegin, PV_ANIM_IDX_IDLE_TO_CHARGE},
+    {GamePlayer::GVSync_ChargeCancel, PV_ANIM_IDX_CHARGE_CANCEL},
+    {GamePlayer::GVSync_Custom_A, PV_ANIM_IDX_CUSTOM_A},
+};
+
+}  // namespace
+
+// Plays an animation of the watched player with the arms of the first-person view. A grenade throw begins in
+// the middle of its clip, because the message is sent when the grenade leaves the hand.
 void GameCameraManager::PlayPVAnimation(int animType) {
-    using Sync = GamePlayer;
-    static constexpr struct {
-        int sync;
-        PV_ANIM_IDX animation;
-        int knifeMark;  // by the blow; -1 for what is none
-    } kAnimations[] = {
-        {Sync::GVSync_GrenadeBegin, PV_ANIM_IDX_GRENADEBEGIN, -1},
-        {Sync::GVSync_KnifeCombo1, PV_ANIM_IDX_COMBO1, 0},
-        {Sync::GVSync_KnifeCombo2, PV_ANIM_IDX_COMBO2, 1},
-        {Sync::GVSync_KnifeBitShot, PV_ANIM_IDX_BIGSHOT, 2},
-        {Sync::GVSync_Fire, PV_ANIM_IDX_FIRE, -1},
-        {Sync::GVSync_C4_Defuse_Cancel, PV_ANIM_IDX_IDLE, -1},
-        {Sync::GVSync_C4_SetUp_Cancel, PV_ANIM_IDX_IDLE, -1},
-        {Sync::GVSync_ZoomOut, PV_ANIM_IDX_IDLE, -1},
-        {Sync::GVSync_DashStart, PV_ANIM_IDX_IDLE_TO_DASH, -1},
-        {Sync::GVSync_DashEnd, PV_ANIM_IDX_DASH_TO_IDLE, -1},
-        {Sync::GVSync_ZoomIn, PV_ANIM_IDX_IDLE_TO_ZOOM, -1},
-        {Sync::GVSync_ZoomFire, PV_ANIM_IDX_ZOOM_FIRE, -1},
-        {Sync::GVSync_ChargeBegin, PV_ANIM_IDX_IDLE_TO_CHARGE, -1},
-        {Sync::GVSync_ChargeCancel, PV_ANIM_IDX_CHARGE_CANCEL, -1},
-        {Sync::GVSync_Custom_A, PV_ANIM_IDX_CUSTOM_A, -1},
-    };
-    constexpr double kThrown = 0.28;  // part of the clip: it is told as the grenade leaves the hand
-    if (animType == Sync::GVSync_GrenadeThrow)
-        Viewer().getAnimStateController().SetPVAnimState(PV_ANIM_STATE::GrenadeReadyEnd, 0, kThrown);
-    for (const auto& row : kAnimations)
-        if (row.sync == animType) {
-            Viewer().PlayPVAnimation(row.animation, 1);
-            if (row.knifeMark >= 0) CheckPVObserverKnifeAttack(row.knifeMark);
-        }
+    constexpr double kThrowStart = 0.28;  // as a fraction of the clip
+    if (animType == GamePlayer::GVSync_GrenadeThrow)
+        Viewer().getAnimStateController().SetPVAnimState(PV_ANIM_STATE::GrenadeReadyEnd, 0, kThrowStart);
+    for (const SyncedAnimation& synced : kSyncedAnimations) {
+        if (synced.syncType != animType) continue;
+        Viewer().PlayPVAnimation(synced.animation, 1);
+        if (synced.knifeAttack != kNoKnifeAttack) CheckPVObserverKnifeAttack(synced.knifeAttack);
+    }
 }
 
-void GameCameraManager::CheckPVObserverKnifeAttack(int blow) {
-    const auto player = Mode().Get3rdPlayer(currentPlayer);
+// Leaves the mark of the watched player's knife on the wall in front of the camera.
+void GameCameraManager::CheckPVObserverKnifeAttack(int attackNumber) {
+    const auto player = CurrentMode().Get3rdPlayer(currentPlayer);
     if (!player)
         return QivLog::LogError(
             " *** [GameCameraManager.Observe.CheckPVObserverKnifeAttack] current 3rdPlayer is null : " +
             std::to_string(currentPlayer));
     const WEAPONINFO* weapon = player->curWeaponInfo;
     if (!weapon) return;
-    Mode().LeaveKnifeMark(
-        Mode().CheckAttackRay(ViewPosition(), ViewDirection(), weapon->fKnifeNormalRange[0], 0),
-        weapon->fKnifeMarkAngle[static_cast<std::size_t>(blow)]);
+    const float range = weapon->fKnifeNormalRange[0];
+    const float markAngle = weapon->fKnifeMarkAngle[static_cast<std::size_t>(attackNumber)];
+    const AttackRayResult hit = CurrentMode().CheckAttackRay(ViewPosition(), ViewDirection(), range, 0);
+    CurrentMode().LeaveKnifeMark(hit, markAngle);
 }
