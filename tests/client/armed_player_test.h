@@ -16,7 +16,7 @@ struct ArmedPlayerTest : HudTest {
         std::map<std::string, std::string> tables;
         for (const auto& part : tools::ReadWeapons("content"))
             for (const char* table : {"ItemInfoTable", "WeaponProperties"})
-                if (const auto* rows = part.source.Find(table)) {
+                if (const auto* rows = part.root.Find(table)) {
                     const auto& row = rows->items.at(0);
                     tables[table] += (tables[table].empty() ? "" : ",") + row.Json();
                     if (!row.Find("LinkID")) continue;
