@@ -7,6 +7,7 @@ FIELDS(RoomSimpleInfo, void, RN, RT, Mode, ST, MC, MMC, OC, MOC, Map, HasPW, SPW
 FIELDS(RoomUserInfo, void, TI, UKey, SI, ST, RM, NN, TE, VIP)
 FIELDS(UserEquipData, void, UKey, BID, CID)
 
+// Copies what the list of rooms shows about a room. GST stays, because it depends on the player who asks.
 void RoomSimpleInfo::Set(const QivRoomInfo& room) {
     RN = room.RN;
     RT = room.RT;
