@@ -95,7 +95,7 @@ struct UPDATE_START_BATTLE_ENGAGEMENT : UPDATE_BASE {
     HAS_FIELDS(UPDATE_START_BATTLE_ENGAGEMENT)
 };
 
-// One bullet or pellet of a shot.
+// A bullet or pellet of a shot.
 struct FIREBULLETINFO {
     float3 shotDir;                 // direction
     std::int16_t hitCharIndex = 0;  // index of the player who was hit
@@ -142,7 +142,7 @@ struct UPDATE_THROW_GRENADE : UPDATE_BASE {
     static constexpr float kThrowForce = 9000;  // applied to every thrown grenade
     int weaponIndex = 0;                        // item id of the grenade
     float3 shotPos;                             // where it leaves the hand
-    float3 shotVel;                             // its velocity then
+    float3 shotVel;                             // velocity at that moment
     HAS_FIELDS(UPDATE_THROW_GRENADE)
 };
 
@@ -150,7 +150,7 @@ struct SYNC_THROW_GRENADE {
     std::int16_t charIndex = 0;  // the player's index in the match
     int weaponIndex = 0;         // item id of the grenade
     float3 shotPos;              // where it leaves the hand
-    float3 shotVel;              // its velocity then
+    float3 shotVel;              // velocity at that moment
     HAS_FIELDS(SYNC_THROW_GRENADE)
 };
 

@@ -33,7 +33,7 @@ struct ANS_SET_NICK : ANS_BASE {
     HAS_FIELDS(ANS_SET_NICK)
 };
 
-// Who the player is at the store or login provider.
+// The player's identity at the store or login provider.
 struct SOCIAL_INFO {
     std::string UserName, Email;
     HAS_FIELDS(SOCIAL_INFO)
@@ -100,7 +100,7 @@ struct UPDATE_PUSH_NIGHT_PERMISSION : UPDATE_BASE {
     HAS_FIELDS(UPDATE_PUSH_NIGHT_PERMISSION)
 };
 
-// Somebody has logged in to the same account elsewhere, so this client is logged out.
+// The same account was used to log in elsewhere, so this client is logged out.
 struct SYNC_DUPLICATE_AUTH : SYNC_BASE {
     HAS_FIELDS(SYNC_DUPLICATE_AUTH)
 };

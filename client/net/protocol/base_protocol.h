@@ -153,7 +153,7 @@ struct EquipWeaponInfo {
     HAS_FIELDS(EquipWeaponInfo)
 };
 
-// One bonus of an event.
+// A bonus that an event brings.
 struct EventContent {
     std::uint8_t Key = 0;  // LobbyEventManager::eEventValueType: more gold or more experience
     int Value = 0;         // bonus in percent

@@ -49,7 +49,7 @@ struct ANS_GAME_CHAT_LOGIN : ANS_BASE {
 
 // The player writes a message.
 struct UPDATE_USER_CHAT : UPDATE_BASE {
-    std::uint8_t CT = 0;  // who receives it, a ChattingType
+    std::uint8_t CT = 0;  // receivers, a ChattingType
     std::string _msg;     // text
     std::string UN;       // nickname of the player to whom it is whispered
     HAS_FIELDS(UPDATE_USER_CHAT)
@@ -57,7 +57,7 @@ struct UPDATE_USER_CHAT : UPDATE_BASE {
 
 // A message from another player.
 struct SYNC_USER_CHAT {
-    std::uint8_t CT = 0;  // who received it, a ChattingType
+    std::uint8_t CT = 0;  // receivers, a ChattingType
     std::string NN;       // nickname of the sender
     std::string _msg;     // text
     HAS_FIELDS(SYNC_USER_CHAT)

@@ -65,14 +65,15 @@ struct GameDefine {
     static constexpr int TEAM_A_CHARACTER_INDEX_START_NUM = 0;
     static constexpr int TEAM_B_CHARACTER_INDEX_START_NUM = 8;
     static constexpr int OBSERVER_CHARACTER_INDEX_START_NUM = 16;
-    static constexpr std::int16_t NOT_EXIST_BOMB_PLAYER = -1;  // nobody carries the bomb
+    static constexpr std::int16_t NOT_EXIST_BOMB_PLAYER =
+        -1;  // index that means that nobody carries the bomb
 
     static constexpr std::int16_t ROUND_START_READY_WAITING_TIME_SEC = 5;  // before each round
     static constexpr std::int16_t DEFAULT_CHARACTER_HEALTH = 100;
     static constexpr float RESAWN_SUPERMODE_TIME_SEC = 3.0f;  // players are invulnerable after a respawn
 
-    // Nobody can join a match that ends soon: when fewer seconds are left, when a team has this fraction of
-    // the kills that it needs, or when a team needs only so many more rounds.
+    // Players can't join a match that ends soon: when fewer seconds are left, when a team has this fraction
+    // of the kills that it needs, or when a team needs only so many more rounds.
     static constexpr int INTRUSION_DEATH_MATCH_GOAL_TIME_LIMIT = 60;
     static constexpr float INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT = 0.8f;
     static constexpr int INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT = 1;

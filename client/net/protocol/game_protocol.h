@@ -110,7 +110,7 @@ struct SYNC_FORCED_EXIT_WAITING_ROOM {
     HAS_FIELDS(SYNC_FORCED_EXIT_WAITING_ROOM)
 };
 
-// Somebody has logged in to the same account elsewhere, so this client is logged out.
+// The same account was used to log in elsewhere, so this client is logged out.
 struct SYNC_DUPLICATE_GAME : SYNC_BASE {
     HAS_FIELDS(SYNC_DUPLICATE_GAME)
 };

@@ -7,7 +7,7 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
-// One change to the player's bags.
+// A change to the player's bags.
 struct BagPackEvent {
     int bagpackIndex = 0;  // index of the bag
     int slotIndex = 0;     // eEquipSlot

@@ -137,7 +137,7 @@ struct RaidSnapshotInfo {
 
 struct ANS_INTRUSION_LOADING_END : ANS_BASE {
     GameSnapshotInfo GSI;                  // state of the match
-    std::vector<PlayerSnapshotInfo> PSIL;  // its players; empty in a raid
+    std::vector<PlayerSnapshotInfo> PSIL;  // players of the match; empty in a raid
     RaidSnapshotInfo RSI;                  // state of the raid, if it is one
     std::uint8_t OS = 0;                   // unused
     HAS_FIELDS(ANS_INTRUSION_LOADING_END)

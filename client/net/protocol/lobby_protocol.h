@@ -50,7 +50,7 @@ struct ANS_CHANNEL_LEAVE : ANS_BASE {
     HAS_FIELDS(ANS_CHANNEL_LEAVE)
 };
 
-// Somebody has logged in to the same account elsewhere, so this client is logged out.
+// The same account was used to log in elsewhere, so this client is logged out.
 struct SYNC_DUPLICATE_LOGIN : SYNC_BASE {
     HAS_FIELDS(SYNC_DUPLICATE_LOGIN)
 };

@@ -20,7 +20,7 @@ struct SYNC_GAME_REPLICATION_INFO_ALL {
     HAS_FIELDS(SYNC_GAME_REPLICATION_INFO_ALL)
 };
 
-// One of the match's values has changed.
+// A value of the match has changed.
 struct SYNC_GAME_REPLICATION_INFO {
     std::int16_t type = 0;  // what has changed, an eGameReplicationType
     int value1 = 0;         // new value
@@ -48,7 +48,7 @@ struct SYNC_USER_REPLICATION_INFO_ALL {
     HAS_FIELDS(SYNC_USER_REPLICATION_INFO_ALL)
 };
 
-// One of a player's counts has changed.
+// A count of one player has changed.
 struct SYNC_USER_REPLICATION_INFO {
     std::int16_t charIndex = 0;  // the player's index in the match
     std::int16_t type = 0;       // what has changed, an eUserReplicationInfoType

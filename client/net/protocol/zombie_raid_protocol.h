@@ -154,7 +154,7 @@ struct ANS_USE_SUPPLY_ITEM : ANS_BASE {
     std::uint8_t T = 0;  // what the item does, an ItemFuncType
     int GI = 0;          // the item's eFixedItem, or its UID if it has none
     int CI = 0;          // index of the player whom it helps
-    int V = 0;           // that player's health now
+    int V = 0;           // health of the player whom it has helped
     int C = 0;           // number of such items that are left
     HAS_FIELDS(ANS_USE_SUPPLY_ITEM)
 };
@@ -163,7 +163,7 @@ struct ANS_USE_SUPPLY_ITEM : ANS_BASE {
 struct SYNC_USE_SUPPLY_ITEM : SYNC_BASE {
     std::uint8_t T = 0;  // what the item does, an ItemFuncType
     int CI = 0;          // index of the player whom it has helped
-    int V = 0;           // that player's health now
+    int V = 0;           // health of the player whom it has helped
     int C = 0;           // how often that player can still revive
     HAS_FIELDS(SYNC_USE_SUPPLY_ITEM)
 };
