@@ -107,6 +107,8 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- accounts that belong to a device ----
 
+// Asks whether this device has an account. `onExists` receives 1 or 0, but only if the request succeeds;
+// `onResult` then receives the result code in any case.
 void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onResult, Handler<int> onExists) {
     onRequestResult = std::move(onResult);
     onNewDeviceResult = std::move(onExists);
@@ -139,6 +141,7 @@ void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nick
     Manager::Request<ANS_SET_NICK>(eHubType::auth, request, {this, onAnswer});
 }
 
+// Creates an account for this device.
 void AuthHub::RequestCreateAccount(const std::string& userUniqueID, const std::string& userName,
                                    const std::string& email, int storeType, Handler<int> onResult) {
     onRequestResult = std::move(onResult);
@@ -157,20 +160,22 @@ engine::Coroutine AuthHub::WaitForCreateAccount(std::string userUniqueID, Handle
     constexpr int kPending = -1;
     const auto* login = PlatformDependency::Elements::login();
     const std::string userName = login ? login->GetUserName() : "", email = login ? login->GetEmail() : "";
-    const auto result =
-        std::make_shared<int>(kPending);  // shared, because the answer can outlive this coroutine
+    // The answer can arrive when this coroutine has been stopped already, so it needs its own memory.
+    const auto result = std::make_shared<int>(kPending);
     RequestCreateAccount(userUniqueID, userName, email, GetStoreType(),
                          {this, [result](int code) { *result = code; }});
     while (*result == kPending) co_await engine::EndOfFrame();
     onResult(*result);
 }
 
+// The same as WaitForCreateAccount, for callers whose callback also needs the device's id.
 engine::Coroutine AuthHub::CreateAccount(std::string uuid, Handler<const std::string&, int> onResult) {
     const auto result = std::make_shared<int>(0);
     co_await WaitForCreateAccount(uuid, {this, [result](int code) { *result = code; }});
     onResult(uuid, *result);
 }
 
+// Logs in to the account of this device.
 void AuthHub::ReqLogin(const std::string& uid, Handler<const ANS_LOGIN_AUTH&> onAnswer) {
     onLoginResponse = std::move(onAnswer);
     REQ_LOGIN_AUTH request;
@@ -191,6 +196,7 @@ void AuthHub::OnLogin(const ANS_LOGIN_AUTH& answer) {
         onLoginResponse(answer);
 }
 
+// Asks for the list of channels. The callback receives an empty list if the request fails.
 void AuthHub::ReqGameChannelList(Handler<const Channels&> onChannels) {
     onChannelListResponse = std::move(onChannels);
     const auto onAnswer = [this](const ANS_GAME_CHANNEL_LIST& answer) {

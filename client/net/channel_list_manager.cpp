@@ -12,6 +12,7 @@ ChannelListManager& ChannelListManager::Instance() { return engine::ProcessState
 
 void ChannelListManager::SetChannelList(const std::vector<ChannelInfo>& list) { chList = list; }
 
+// Sorts the channels by number, and returns those of one page with `getCount` channels.
 std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(int pageIndex, int getCount) {
     std::ranges::sort(chList, {}, &ChannelInfo::ChNum);
     const auto channelCount = static_cast<long>(chList.size());
@@ -20,6 +21,7 @@ std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(
     return {chList.begin() + firstIndex, chList.begin() + endIndex};
 }
 
+// Makes all later connections use the servers of this channel.
 void ChannelListManager::SetConnectionAddress(int chNum) {
     using QivSignalR::Manager;
     currChannelNum = chNum;

@@ -40,6 +40,8 @@ void SendPositionAgain() {
 
 GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
+// Connects to the game server. `onLost` is called when the connection is lost; without it, a popup tells the
+// player.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
     const auto onClosed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
@@ -69,6 +71,7 @@ void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::* stored
     Manager::Request<Answer>(eHubType::game, request, {this, onAnswer}, true);
 }
 
+// Joins a room, and stores its data.
 void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult onResult) {
     onJoinRoomRequestResult = std::move(onResult);
     REQ_JOIN_ROOM request;
@@ -78,12 +81,14 @@ void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult 
                                    [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
+// Joins any suitable room, and stores its data.
 void GameHub::RequestQuickJoinRoom(OnResult onResult) {
     onQuickJoinRoomRequestResult = std::move(onResult);
     SendRoomRequest<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), &GameHub::onQuickJoinRoomRequestResult,
                                     [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
+// Sets the room's password, or removes it if `password` is empty.
 void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult onResult) {
     onLockRoomRequestResult = std::move(onResult);
     REQ_CHANGE_WAITING_ROOM_PASSWORD request;
@@ -119,6 +124,7 @@ void GameHub::RequestRoomList(OnResult onResult) {
     SendRoomRequest<ANS_ROOM_LIST>(REQ_ROOM_LIST(), &GameHub::onRoomListRequestResult, StoreRoomList);
 }
 
+// Updates the list of rooms in the background. If the request fails, nothing happens.
 void GameHub::RefreshRoomList(engine::Handler<> onRefreshed) {
     const auto onAnswer = [onRefreshed](const ANS_ROOM_LIST& answer) {
         if (answer.RS != 0) return;

@@ -23,6 +23,7 @@ float MillisecondsSince(double realTime) {
 
 }  // namespace
 
+// Returns whether a measurement can start: none is running, and the player is in the lobby or a match.
 bool LatencyListener::IsLatencyCheck() const {
     switch (CurrentScene()) {
         case QivClient::eNone:
@@ -93,6 +94,7 @@ std::string LatencyListener::GetLatencyTime() const {
     return std::to_string(std::lround(CurrentLatency())) + "ms";
 }
 
+// Returns 2 for a fast connection, 1 for a medium one, and 0 for a slow one.
 int LatencyListener::GetSignalLevel() const {
     const float latency = CurrentLatency();
     if (latency <= LATENCY_LEVEL_HIGHT) return 2;

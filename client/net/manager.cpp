@@ -174,6 +174,8 @@ Hub* Manager::GetHub(eHubType type) {
     return nullptr;
 }
 
+// Connects hubs to a server: stores the callbacks, renews the hubs' push handlers, and opens the connection
+// unless it is open already.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
@@ -197,6 +199,8 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     connection->Connect(info->address, hubs, query);
 }
 
+// Returns the connection to a server, or null if there was none yet. Chat servers always count as not
+// connected.
 SignalR* Manager::GetSignalR(eConnectAddressType server) {
     if (server == eConnectAddressType::chatLobby || server == eConnectAddressType::chatGame) return nullptr;
     const auto* info = GetConnectAddressInfo(server);
@@ -215,6 +219,7 @@ void Manager::Close(eConnectAddressType server) {
     if (SignalR* connection = GetSignalR(server)) connection->Close();
 }
 
+// Closes all connections, and removes all push handlers and loading screens.
 void Manager::CloseAll() {
     State& state = ManagerState();
     for (const auto& [serverName, connection] : state.dicSignalR) connection->Close();
@@ -262,6 +267,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     return isSent;
 }
 
+// Sends a message that has no answer. Returns whether it was sent.
 bool Manager::SendNotification(eHubType hubType, const std::string& name, std::string json) {
     Hub* hub = GetHub(hubType);
     const bool isUnreliable =
@@ -281,8 +287,8 @@ void Manager::DropRequests(const SignalR& connection) {
 // afterwards. The server may have carried out a request already, so a player who saw it time out would repeat
 // it, for example buy an item twice.
 void Manager::UpdateTimeouts(const SignalR& connection, bool isConnected) {
-    const double now = engine::World::current->clock.gameTime;
-    const double timeoutAt = isConnected ? now + kRequestTimeout : kNoTimeout;
+    const double timeoutAt =
+        isConnected ? engine::World::current->clock.gameTime + kRequestTimeout : kNoTimeout;
     for (auto& [id, request] : ManagerState().pendingRequests) {
         const bool wasSent = request.timeoutAt > 0;
         if (wasSent && request.hub && connection.HasHub(*request.hub)) request.timeoutAt = timeoutAt;

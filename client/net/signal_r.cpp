@@ -33,6 +33,8 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
     this->onError = std::move(onError);
 }
 
+// Opens a connection for these hubs, after closing the one to another address. If there is a connection to
+// this address already, it stays. An empty address only closes the old connection.
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;
