@@ -1,6 +1,6 @@
-// Waits for callers; in training `ai/bots/ai_bot_local_server.h` plays the server.
+// Connects the game hub to no server, by clearing the game server's address.
 //
-// Stands in for the game hub where no game server is wanted: it clears the game server's address.
+// Not used yet: in training, `ai/bots/ai_bot_local_server.h` plays the server.
 #pragma once
 
 #include "client/net/hub.h"

@@ -23,7 +23,9 @@ namespace QivSignalR {
 
 namespace {
 
-// How the device describes itself.
+constexpr int kAccountTitle = 100962;  // "Account"
+
+// The description of the device that the platform's part of the program gives as JSON.
 struct DeviceSpec {
     std::string UDID, BOARD, BOOTLOADER, BRAND, PRODUCT, DEVICE, HARDWARE, MODEL, OSVersion, BuildVersionCode,
         COUNTRY, LANGUAGE;
@@ -38,7 +40,8 @@ struct DeviceData {
 };
 FIELDS(DeviceData, void, deviceSpec)
 
-USER_DEVICE_INFO ThisDevice() {
+// Describes this device for the login. All texts are empty if the platform gives no description.
+USER_DEVICE_INFO GetDeviceInfo() {
     USER_DEVICE_INFO info;
     const auto* device = PlatformDependency::Elements::nativeProxy();
     if (!device) return info;
@@ -58,164 +61,187 @@ USER_DEVICE_INFO ThisDevice() {
     return info;
 }
 
-int StoreType() {
+// Returns the number that the server uses for the app store from which the game was installed.
+int GetStoreType() {
+    constexpr int kOtherStore = 0, kOneStore = 1, kPlayStore = 3;
     const auto* device = PlatformDependency::Elements::nativeProxy();
-    const std::string store = device ? device->GetStoreName() : "";
-    return store == "onestore" ? 1 : store == "playstore" ? 3 : 0;
+    const std::string storeName = device ? device->GetStoreName() : "";
+    if (storeName == "onestore") return kOneStore;
+    if (storeName == "playstore") return kPlayStore;
+    return kOtherStore;
 }
 
-bool IsLockedOut(int result) {
-    return result == eRtn_User_Account_Block || result == eRtn_User_Account_Not_Using ||
-           result == eRtn_User_Account_Withdrawal;
+// Returns whether the server has refused the login because the account can't be used any more.
+bool IsAccountClosed(int resultCode) {
+    return resultCode == eRtn_User_Account_Block || resultCode == eRtn_User_Account_Not_Using ||
+           resultCode == eRtn_User_Account_Withdrawal;
 }
 
-void Quit() {
+void QuitGame() {
     if (const auto client = ::Define::QivClient()) client->QuitGame();
 }
 
-// Whoever asked last for this kind of answer gets it.
+// Sends a request of the auth hub. `storedCallback` is the member of the hub that keeps the callback for this
+// kind of request.
 template <class Answer, class Message>
-void Ask(AuthHub& hub, const Message& request, engine::Handler<const Answer&>& kept,
-         engine::Handler<const Answer&> handler) {
-    kept = std::move(handler);
-    const auto answered = [&kept](const Answer& answer) { kept(answer); };
-    Manager::Request<Answer>(eHubType::auth, request, {&hub, answered});
+void SendRequest(AuthHub& hub, const Message& request, engine::Handler<const Answer&>& storedCallback,
+                 engine::Handler<const Answer&> onAnswer) {
+    storedCallback = std::move(onAnswer);
+    const auto callStored = [&storedCallback](const Answer& answer) { storedCallback(answer); };
+    Manager::Request<Answer>(eHubType::auth, request, {&hub, callStored});
 }
 
 }  // namespace
 
 AuthHub& AuthHub::Instance() { return static_cast<AuthHub&>(*Manager::GetHub(eHubType::auth)); }
 
+// Connects to the auth server, which gets to know the player's language and, as a hash, the device.
 void AuthHub::Connecting(Handler<> onConnected) {
+    const std::string language = ServiceManager::Instance().GetStringTableSuffix();
+    const std::string deviceHash = engine::HashOf("auth " + engine::Application::Instance().DeviceId());
     Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, std::move(onConnected), {},
-                     &ShowConnectionClosed, &ShowConnectionError,
-                     {{"lang", ServiceManager::Instance().GetStringTableSuffix()},
-                      {"udid", engine::HashOf("auth " + engine::Application::Instance().DeviceId())}});
+                     &ShowConnectionClosed, &ShowConnectionError, {{"lang", language}, {"udid", deviceHash}});
 }
 
 void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
-// ---- by device ----
+// ---- accounts that belong to a device ----
 
-void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onRequestResult,
-                                     Handler<int> onNewDeviceResult) {
-    this->onRequestResult = std::move(onRequestResult);
-    this->onNewDeviceResult = std::move(onNewDeviceResult);
+// Asks whether this device has an account. `onExists` receives 1 or 0, but only if the request succeeds;
+// `onResult` then receives the result code in any case.
+void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onResult, Handler<int> onExists) {
+    onRequestResult = std::move(onResult);
+    onNewDeviceResult = std::move(onExists);
     REQ_IS_EXISTED_ACCOUNT request;
     request.UUID = uuid;
-    const auto answered = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
-        if (answer.RS == 0) this->onNewDeviceResult(answer.existed);
-        this->onRequestResult(answer.RS);
+    const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
+        if (answer.RS == 0) onNewDeviceResult(answer.existed);
+        onRequestResult(answer.RS);
     };
-    Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, answered});
+    Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
 
-void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nickname,
-                                 Handler<int> onRequestResult) {
-    this->onRequestResult = std::move(onRequestResult);
+// Chooses the account's nickname. The server can refuse it in two ways: by a result code, or by the flag RC
+// alone.
+void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nickname, Handler<int> onResult) {
+    onRequestResult = std::move(onResult);
     MyInfo::Instance().NickName = nickname;
     REQ_SET_NICK request;
     request.UUID = uid;
     request.NN = nickname;
-    const auto answered = [this](const ANS_SET_NICK& answer) {
-        if (!answer.RC)
+    const auto onAnswer = [this](const ANS_SET_NICK& answer) {
+        const bool isAccepted = answer.RC;
+        if (!isAccepted)
             QivLog::LogError("[ ResponseSetNickName ] failed to set nickname");
         else if (answer.RS != 0)
             QivLog::LogError("[ ResponseSetNickName ] duplicate nickname");
-        const bool refusedWithoutReason = !answer.RC && answer.RS == 0;
-        this->onRequestResult(refusedWithoutReason ? kNoAnswer : answer.RS);
+        const bool isRefusedWithoutCode = !isAccepted && answer.RS == 0;
+        onRequestResult(isRefusedWithoutCode ? kNoAnswer : answer.RS);
     };
-    Manager::Request<ANS_SET_NICK>(eHubType::auth, request, {this, answered});
+    Manager::Request<ANS_SET_NICK>(eHubType::auth, request, {this, onAnswer});
 }
 
+// Creates an account for this device.
 void AuthHub::RequestCreateAccount(const std::string& userUniqueID, const std::string& userName,
-                                   const std::string& email, int storeType, Handler<int> onRequestResult) {
-    this->onRequestResult = std::move(onRequestResult);
+                                   const std::string& email, int storeType, Handler<int> onResult) {
+    onRequestResult = std::move(onResult);
     UserUniqueID = userUniqueID;
     REQ_AUTH_CREATE_ACCOUNT request;
     request.UUID = userUniqueID;
     request.StoreType = static_cast<std::uint8_t>(storeType);
     request.SI.UserName = userName;
     request.SI.Email = email;
-    const auto answered = [this](const ANS_AUTH_CREATE_ACCOUNT& answer) { this->onRequestResult(answer.RS); };
-    Manager::Request<ANS_AUTH_CREATE_ACCOUNT>(eHubType::auth, request, {this, answered});
+    const auto onAnswer = [this](const ANS_AUTH_CREATE_ACCOUNT& answer) { onRequestResult(answer.RS); };
+    Manager::Request<ANS_AUTH_CREATE_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
 
-engine::Coroutine AuthHub::WaitForCreateAccount(std::string userUniqueID, Handler<int> onRequestResult) {
+// Creates an account with the name and address that the platform's login knows, and waits for the result.
+engine::Coroutine AuthHub::WaitForCreateAccount(std::string userUniqueID, Handler<int> onResult) {
+    constexpr int kPending = -1;
     const auto* login = PlatformDependency::Elements::login();
-    const auto result = std::make_shared<int>(-1);  // the answer may come when this coroutine is gone
-    RequestCreateAccount(userUniqueID, login ? login->GetUserName() : "", login ? login->GetEmail() : "",
-                         StoreType(), {this, [result](int code) { *result = code; }});
-    while (*result == -1) co_await engine::EndOfFrame();
-    onRequestResult(*result);
+    const std::string userName = login ? login->GetUserName() : "", email = login ? login->GetEmail() : "";
+    // The answer can arrive when this coroutine has been stopped already, so it needs its own memory.
+    const auto result = std::make_shared<int>(kPending);
+    RequestCreateAccount(userUniqueID, userName, email, GetStoreType(),
+                         {this, [result](int code) { *result = code; }});
+    while (*result == kPending) co_await engine::EndOfFrame();
+    onResult(*result);
 }
 
-engine::Coroutine AuthHub::CreateAccount(std::string uuid, Handler<const std::string&, int> next) {
+// The same as WaitForCreateAccount, for callers whose callback also needs the device's id.
+engine::Coroutine AuthHub::CreateAccount(std::string uuid, Handler<const std::string&, int> onResult) {
     const auto result = std::make_shared<int>(0);
     co_await WaitForCreateAccount(uuid, {this, [result](int code) { *result = code; }});
-    next(uuid, *result);
+    onResult(uuid, *result);
 }
 
-void AuthHub::ReqLogin(const std::string& uid, Handler<const ANS_LOGIN_AUTH&> onLoginResponse) {
-    this->onLoginResponse = std::move(onLoginResponse);
+// Logs in to the account of this device.
+void AuthHub::ReqLogin(const std::string& uid, Handler<const ANS_LOGIN_AUTH&> onAnswer) {
+    onLoginResponse = std::move(onAnswer);
     REQ_LOGIN_AUTH request;
     request.UUID = uid;
-    request.DI = ThisDevice();
+    request.DI = GetDeviceInfo();
     Manager::Request<ANS_LOGIN_AUTH>(eHubType::auth, request, {this, &AuthHub::OnLogin});
 }
 
+// Passes the answer on to the caller. If the account can't be used any more, the player can only quit the
+// game.
 void AuthHub::OnLogin(const ANS_LOGIN_AUTH& answer) {
-    const std::string code = std::to_string(answer.RS);
-    if (answer.RS != 0) QivLog::LogError("ResLogin fail. result : " + code);
-    if (IsLockedOut(answer.RS))
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 100962, "Auth Login error : " + code, &Quit, {});
+    const std::string resultCode = std::to_string(answer.RS);
+    if (answer.RS != 0) QivLog::LogError("ResLogin fail. result : " + resultCode);
+    if (IsAccountClosed(answer.RS))
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, kAccountTitle,
+                                      "Auth Login error : " + resultCode, &QuitGame, {});
     else
         onLoginResponse(answer);
 }
 
-void AuthHub::ReqGameChannelList(Handler<const Channels&> onChannelListResponse) {
-    this->onChannelListResponse = std::move(onChannelListResponse);
-    const auto answered = [this](const ANS_GAME_CHANNEL_LIST& answer) {
+// Asks for the list of channels. The callback receives an empty list if the request fails.
+void AuthHub::ReqGameChannelList(Handler<const Channels&> onChannels) {
+    onChannelListResponse = std::move(onChannels);
+    const auto onAnswer = [this](const ANS_GAME_CHANNEL_LIST& answer) {
         if (answer.RS != 0)
             QivLog::LogError("ResGameChannelList fail. result : " + std::to_string(answer.RS));
-        this->onChannelListResponse(answer.RS == 0 ? answer.ChList : Channels());
+        onChannelListResponse(answer.RS == 0 ? answer.ChList : Channels());
     };
-    Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, answered});
+    Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer});
 }
 
-// ---- the publisher's accounts ----
+// ---- accounts at the publisher, and at social networks ----
 
-void AuthHub::ReqXjSocialAuth(const REQ_XJ_SOCIAL_AUTH& request, Handler<const ANS_XJ_SOCIAL_AUTH&> answer) {
-    Ask(*this, request, onXjAuthRes, std::move(answer));
+void AuthHub::ReqXjSocialAuth(const REQ_XJ_SOCIAL_AUTH& request,
+                              Handler<const ANS_XJ_SOCIAL_AUTH&> onAnswer) {
+    SendRequest(*this, request, onXjAuthRes, std::move(onAnswer));
 }
-void AuthHub::ReqXjAppleAuth(const REQ_XJ_APPLE_AUTH& request, Handler<const ANS_XJ_APPLE_AUTH&> answer) {
-    Ask(*this, request, onXjAppleAuthRes, std::move(answer));
+void AuthHub::ReqXjAppleAuth(const REQ_XJ_APPLE_AUTH& request, Handler<const ANS_XJ_APPLE_AUTH&> onAnswer) {
+    SendRequest(*this, request, onXjAppleAuthRes, std::move(onAnswer));
 }
-void AuthHub::ReqAppleVerify(const REQ_XJ_APPLE_VERIFY& request, Handler<const ANS_XJ_APPLE_VERIFY&> answer) {
-    Ask(*this, request, onXjAppleVerify, std::move(answer));
+void AuthHub::ReqAppleVerify(const REQ_XJ_APPLE_VERIFY& request,
+                             Handler<const ANS_XJ_APPLE_VERIFY&> onAnswer) {
+    SendRequest(*this, request, onXjAppleVerify, std::move(onAnswer));
 }
 void AuthHub::ReqBindUserInfo(const REQ_XJ_BIND_USER_INFO& request,
-                              Handler<const ANS_XJ_BIND_USER_INFO&> answer) {
-    Ask(*this, request, onXjBindUserInfo, std::move(answer));
+                              Handler<const ANS_XJ_BIND_USER_INFO&> onAnswer) {
+    SendRequest(*this, request, onXjBindUserInfo, std::move(onAnswer));
 }
-void AuthHub::ReqAuthEnter(const REQ_XJ_AUTH_ENTER& request, Handler<const ANS_XJ_AUTH_ENTER&> answer) {
-    Ask(*this, request, onXjAuthEnter, std::move(answer));
+void AuthHub::ReqAuthEnter(const REQ_XJ_AUTH_ENTER& request, Handler<const ANS_XJ_AUTH_ENTER&> onAnswer) {
+    SendRequest(*this, request, onXjAuthEnter, std::move(onAnswer));
 }
-void AuthHub::ReqSetNick(const REQ_XJ_SET_NICKNAME& request, Handler<const ANS_XJ_SET_NICKNAME&> answer) {
-    Ask(*this, request, onXjSetNick, std::move(answer));
+void AuthHub::ReqSetNick(const REQ_XJ_SET_NICKNAME& request, Handler<const ANS_XJ_SET_NICKNAME&> onAnswer) {
+    SendRequest(*this, request, onXjSetNick, std::move(onAnswer));
 }
 
-// ---- guests ----
+// ---- guest accounts ----
 
 void AuthHub::HasGuestAcnt(const REQ_CHECK_EXIST_GUEST& request,
-                           Handler<const ANS_CHECK_EXIST_GUEST&> answer) {
-    Manager::Request<ANS_CHECK_EXIST_GUEST>(eHubType::auth, request, std::move(answer));
+                           Handler<const ANS_CHECK_EXIST_GUEST&> onAnswer) {
+    Manager::Request<ANS_CHECK_EXIST_GUEST>(eHubType::auth, request, std::move(onAnswer));
 }
-void AuthHub::CreateGuestAcnt(const REQ_CREATE_GUEST& request, Handler<const ANS_CREATE_GUEST&> answer) {
-    Manager::Request<ANS_CREATE_GUEST>(eHubType::auth, request, std::move(answer));
+void AuthHub::CreateGuestAcnt(const REQ_CREATE_GUEST& request, Handler<const ANS_CREATE_GUEST&> onAnswer) {
+    Manager::Request<ANS_CREATE_GUEST>(eHubType::auth, request, std::move(onAnswer));
 }
-void AuthHub::ReqGuestLogin(const REQ_GUEST_LOGIN& request, Handler<const ANS_GUEST_LOGIN&> answer) {
-    Manager::Request<ANS_GUEST_LOGIN>(eHubType::auth, request, std::move(answer));
+void AuthHub::ReqGuestLogin(const REQ_GUEST_LOGIN& request, Handler<const ANS_GUEST_LOGIN&> onAnswer) {
+    Manager::Request<ANS_GUEST_LOGIN>(eHubType::auth, request, std::move(onAnswer));
 }
 
 }  // namespace QivSignalR

@@ -1,4 +1,4 @@
-// Signs the player in and fetches the list of channels.
+// The connection to the auth server: accounts, logging in, and the list of channels.
 #pragma once
 
 #include "client/net/hub.h"
@@ -32,7 +32,8 @@ namespace QivSignalR {
 
 namespace Auth = QivServerCommon::AuthProtocol;
 
-// One callback is kept for each kind of request: a second request takes the first one's answer too.
+// The hub keeps one callback for each kind of request. If a request is sent again before its answer has come,
+// the second callback receives both answers.
 class AuthHub : public Hub {
 public:
     template <class... Args>
@@ -40,53 +41,54 @@ public:
     using Channels = std::vector<Auth::ChannelInfo>;
 
     AuthHub() : Hub(eHubType::auth) {}
-    static AuthHub& Instance();  // made by Manager::Init
+    static AuthHub& Instance();  // Manager::Init creates it
 
     static void Connecting(Handler<> onConnected);
     void SyncMethodOn() override;
 
-    // ---- by device; result codes, 0 is success ----
+    // ---- accounts that belong to a device; callbacks receive the result code, 0 is success ----
 
-    void RequestIsExistsAccount(const std::string& uuid, Handler<int> onRequestResult,
-                                Handler<int /*existed*/> onNewDeviceResult);
-    void RequestSetNickName(const std::string& uid, const std::string& nickname,
-                            Handler<int> onRequestResult);
+    // If the request succeeds, `onExists` is called first: 1 if there is an account, otherwise 0.
+    void RequestIsExistsAccount(const std::string& uuid, Handler<int> onResult, Handler<int> onExists);
+    void RequestSetNickName(const std::string& uid, const std::string& nickname, Handler<int> onResult);
     void RequestCreateAccount(const std::string& userUniqueID, const std::string& userName,
-                              const std::string& email, int storeType, Handler<int> onRequestResult);
-    engine::Coroutine WaitForCreateAccount(std::string userUniqueID, Handler<int> onRequestResult);
-    engine::Coroutine CreateAccount(std::string uuid, Handler<const std::string& /*uuid*/, int> next);
-    void ReqLogin(const std::string& uid, Handler<const Auth::ANS_LOGIN_AUTH&> onLoginResponse);
+                              const std::string& email, int storeType, Handler<int> onResult);
+    engine::Coroutine WaitForCreateAccount(std::string userUniqueID, Handler<int> onResult);
+    engine::Coroutine CreateAccount(std::string uuid, Handler<const std::string& /*uuid*/, int> onResult);
+    void ReqLogin(const std::string& uid, Handler<const Auth::ANS_LOGIN_AUTH&> onAnswer);
 
-    // Answers with an empty list if the server refuses.
-    void ReqGameChannelList(Handler<const Channels&> onChannelListResponse);
+    // The list is empty if the request fails.
+    void ReqGameChannelList(Handler<const Channels&> onChannels);
 
-    // ---- the publisher's accounts; the caller reads the result code ----
+    // ---- accounts at the publisher, and at social networks; callers check the answer's result code ----
 
     void ReqXjSocialAuth(const Auth::REQ_XJ_SOCIAL_AUTH& request,
-                         Handler<const Auth::ANS_XJ_SOCIAL_AUTH&> answer);
+                         Handler<const Auth::ANS_XJ_SOCIAL_AUTH&> onAnswer);
     void ReqXjAppleAuth(const Auth::REQ_XJ_APPLE_AUTH& request,
-                        Handler<const Auth::ANS_XJ_APPLE_AUTH&> answer);
+                        Handler<const Auth::ANS_XJ_APPLE_AUTH&> onAnswer);
     void ReqAppleVerify(const Auth::REQ_XJ_APPLE_VERIFY& request,
-                        Handler<const Auth::ANS_XJ_APPLE_VERIFY&> answer);
+                        Handler<const Auth::ANS_XJ_APPLE_VERIFY&> onAnswer);
     void ReqBindUserInfo(const Auth::REQ_XJ_BIND_USER_INFO& request,
-                         Handler<const Auth::ANS_XJ_BIND_USER_INFO&> answer);
-    void ReqAuthEnter(const Auth::REQ_XJ_AUTH_ENTER& request, Handler<const Auth::ANS_XJ_AUTH_ENTER&> answer);
+                         Handler<const Auth::ANS_XJ_BIND_USER_INFO&> onAnswer);
+    void ReqAuthEnter(const Auth::REQ_XJ_AUTH_ENTER& request,
+                      Handler<const Auth::ANS_XJ_AUTH_ENTER&> onAnswer);
     void ReqSetNick(const Auth::REQ_XJ_SET_NICKNAME& request,
-                    Handler<const Auth::ANS_XJ_SET_NICKNAME&> answer);
+                    Handler<const Auth::ANS_XJ_SET_NICKNAME&> onAnswer);
 
-    // ---- guests ----
+    // ---- guest accounts; callers check the answer's result code ----
 
     void HasGuestAcnt(const Auth::REQ_CHECK_EXIST_GUEST& request,
-                      Handler<const Auth::ANS_CHECK_EXIST_GUEST&> answer);
+                      Handler<const Auth::ANS_CHECK_EXIST_GUEST&> onAnswer);
     void CreateGuestAcnt(const Auth::REQ_CREATE_GUEST& request,
-                         Handler<const Auth::ANS_CREATE_GUEST&> answer);
-    void ReqGuestLogin(const Auth::REQ_GUEST_LOGIN& request, Handler<const Auth::ANS_GUEST_LOGIN&> answer);
+                         Handler<const Auth::ANS_CREATE_GUEST&> onAnswer);
+    void ReqGuestLogin(const Auth::REQ_GUEST_LOGIN& request, Handler<const Auth::ANS_GUEST_LOGIN&> onAnswer);
 
-    std::string UserUniqueID;
+    std::string UserUniqueID;  // the last account that RequestCreateAccount was to create
 
 private:
     void OnLogin(const Auth::ANS_LOGIN_AUTH& answer);
 
+    // Callbacks of the last request of each kind.
     Handler<int> onRequestResult, onNewDeviceResult;
     Handler<const Auth::ANS_LOGIN_AUTH&> onLoginResponse;
     Handler<const Channels&> onChannelListResponse;

@@ -1,4 +1,4 @@
-// Who is whose friend, and who of them is here.
+// The connection to the buddy server, which knows the player's friends and what they are doing.
 #pragma once
 
 #include "client/net/hub.h"

@@ -12,40 +12,46 @@ ChannelListManager& ChannelListManager::Instance() { return engine::ProcessState
 
 void ChannelListManager::SetChannelList(const std::vector<ChannelInfo>& list) { chList = list; }
 
+// Sorts the channels by number, and returns those of one page with `getCount` channels.
 std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(int pageIndex, int getCount) {
     std::ranges::sort(chList, {}, &ChannelInfo::ChNum);
-    const auto count = static_cast<long>(chList.size());
-    const long from = std::clamp(static_cast<long>(pageIndex) * getCount, 0L, count);
-    const long to = std::clamp(from + getCount, from, count);
-    return {chList.begin() + from, chList.begin() + to};
+    const auto channelCount = static_cast<long>(chList.size());
+    const long firstIndex = std::clamp(static_cast<long>(pageIndex) * getCount, 0L, channelCount);
+    const long endIndex = std::clamp(firstIndex + getCount, firstIndex, channelCount);
+    return {chList.begin() + firstIndex, chList.begin() + endIndex};
 }
 
+// Makes all later connections use the servers of this channel.
 void ChannelListManager::SetConnectionAddress(int chNum) {
     using QivSignalR::Manager;
     currChannelNum = chNum;
     Manager::AddConnectAddress(eConnectAddressType::game, "game_server", GetGameServerURI(chNum));
     Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server",
                                GetLobbyChatServerURL(chNum));
-    const std::string lobby = GetGameLobbyURI(chNum);  // clans and friends are looked after there, too
-    Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", lobby);
-    Manager::AddConnectAddress(eConnectAddressType::clan, "clan_server", lobby);
-    Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", lobby);
+
+    // The lobby server also runs the clan and buddy hubs.
+    const std::string lobbyAddress = GetGameLobbyURI(chNum);
+    Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", lobbyAddress);
+    Manager::AddConnectAddress(eConnectAddressType::clan, "clan_server", lobbyAddress);
+    Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", lobbyAddress);
 }
 
 std::string ChannelListManager::GetGameServerURI(int chNum) const {
-    return AddressOf(chNum, &ChannelInfo::GameURL, "GetGameServerURI");
+    return FindAddress(chNum, &ChannelInfo::GameURL, "GetGameServerURI");
 }
 std::string ChannelListManager::GetLobbyChatServerURL(int chNum) const {
-    return AddressOf(chNum, &ChannelInfo::ChatURL, "GetLobbyChatServerURL");
+    return FindAddress(chNum, &ChannelInfo::ChatURL, "GetLobbyChatServerURL");
 }
 std::string ChannelListManager::GetGameLobbyURI(int chNum) const {
-    return AddressOf(chNum, &ChannelInfo::LobbyURL, "GetGameLobbyURI");
+    return FindAddress(chNum, &ChannelInfo::LobbyURL, "GetGameLobbyURI");
 }
 
-std::string ChannelListManager::AddressOf(int chNum, std::string ChannelInfo::* address,
-                                          const char* asker) const {
+// Returns one of the channel's addresses, for example &ChannelInfo::GameURL. `callerName` stands in the error
+// message.
+std::string ChannelListManager::FindAddress(int chNum, std::string ChannelInfo::* address,
+                                            const char* callerName) const {
     const auto channel = std::ranges::find(chList, chNum, &ChannelInfo::ChNum);
     if (channel != chList.end()) return (*channel).*address;
-    QivLog::LogError(std::string("[ ") + asker + " ] invalid channel number " + std::to_string(chNum));
+    QivLog::LogError(std::string("[ ") + callerName + " ] invalid channel number " + std::to_string(chNum));
     return "";
 }

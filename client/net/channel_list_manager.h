@@ -1,4 +1,5 @@
-// The game's channels, each a group of lobby, game and chat servers, and the one the player chose.
+// The game's channels, and the one that the player has chosen. A channel is a group of lobby, game and chat
+// servers.
 #pragma once
 
 #include <string>
@@ -13,11 +14,14 @@ public:
     static ChannelListManager& Instance();
 
     void SetChannelList(const std::vector<ChannelInfo>& list);
-    std::vector<ChannelInfo> GetChannelData(int pageIndex, int getCount);  // one page, by channel number
 
-    // From the next connect on, the hubs go to this channel's servers.
+    // Returns one page of the list, sorted by channel number, with up to `getCount` channels.
+    std::vector<ChannelInfo> GetChannelData(int pageIndex, int getCount);
+
+    // Chooses the servers of this channel for all later connections.
     void SetConnectionAddress(int chNum);
 
+    // The channel's addresses. If there is no such channel, they are empty, and an error is logged.
     std::string GetGameServerURI(int chNum) const;
     std::string GetLobbyChatServerURL(int chNum) const;
     std::string GetGameLobbyURI(int chNum) const;
@@ -26,5 +30,5 @@ public:
     int currChannelNum = 0;
 
 private:
-    std::string AddressOf(int chNum, std::string ChannelInfo::* address, const char* asker) const;
+    std::string FindAddress(int chNum, std::string ChannelInfo::* address, const char* callerName) const;
 };

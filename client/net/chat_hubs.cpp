@@ -14,10 +14,12 @@ void ChatLobbyHub::Connecting(engine::Handler<> onConnected, SignalR::OnClose on
 
 void ChatLobbyHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::chatLobby); }
 
+// Adds a player's message to the lobby's chat.
 REGISTER_PUSH_HANDLER("SYNC_USER_CHAT", &ChatLobbyHub::FUNC_SYNC_USER_CHAT, chatLobby)
 void ChatLobbyHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
-    ChattingManager::Instance().OnGetChatting(chat.NN, ChattingType(chat.CT), chat._msg);
+    const std::string& sender = chat.NN;
+    ChattingManager::Instance().OnGetChatting(sender, ChattingType(chat.CT), chat._msg);
 }
 
 void ChatGameHub::Connecting(engine::Handler<> onConnected) {
@@ -26,10 +28,12 @@ void ChatGameHub::Connecting(engine::Handler<> onConnected) {
 
 void ChatGameHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::chatGame); }
 
+// Adds a player's message to the match's chat.
 REGISTER_PUSH_HANDLER("SYNC_USER_CHAT", &ChatGameHub::FUNC_SYNC_USER_CHAT, chatGame)
 void ChatGameHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
-    ChattingManager::Instance().OnGetChatting_Game(chat.NN, ChattingType(chat.CT), chat._msg);
+    const std::string& sender = chat.NN;
+    ChattingManager::Instance().OnGetChatting_Game(sender, ChattingType(chat.CT), chat._msg);
 }
 
 }  // namespace QivSignalR

@@ -1,4 +1,5 @@
-// Chat lines, mission progress and emergency notices, in the lobby and in a match.
+// The connections to the chat servers, one for the lobby and one for matches. Mission progress and emergency
+// notices arrive over them, too.
 #pragma once
 
 #include "client/net/hub.h"

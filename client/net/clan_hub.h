@@ -1,4 +1,4 @@
-// The clan server's hub.
+// The connection to the clan server.
 #pragma once
 
 #include "client/net/hub.h"

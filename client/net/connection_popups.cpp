@@ -13,40 +13,54 @@ namespace {
 
 using Reason = SignalR::Reason;
 
+constexpr int kServerClosedConnection = 100915;
+constexpr int kNoNetwork = 100948;
+constexpr int kReconnectFailed = 100954;
+constexpr int kNetworkGoneReconnect = 100950;
+
 void ShowReconnecting() {
     if (const auto client = ::Define::QivClient()) client->ShowReconnecting();
 }
 
 }  // namespace
 
-// The login connects anew, as often as the player likes.
+// Tells the player why the connection is lost, and returns to the login, from which the player can connect
+// again.
 void ShowConnectionClosed(bool stoppedByClient, Reason reason) {
     const auto client = ::Define::QivClient();
     if (stoppedByClient || !client) return;
     switch (reason) {
         case Reason::UnknwonServerError:
-            return client->EndSession(text_id::kConnectionLost, 100915);
+            return client->EndSession(text_id::kConnectionLost, kServerClosedConnection);
         case Reason::DeviceNetworkDisabled:
-            return client->EndSession(text_id::kConnectionNotice, 100948);
+            return client->EndSession(text_id::kConnectionNotice, kNoNetwork);
         case Reason::ReconnectFail:
-            return client->EndSession(text_id::kConnectionNotice, 100954);
+            return client->EndSession(text_id::kConnectionNotice, kReconnectFailed);
         case Reason::None:
             return;
     }
 }
 
+// Tells the player that the connection has a problem. Returns to the login if the server can't be reached; if
+// the device has no network, the player can wait for it.
 void ShowConnectionError(Reason reason) {
     const auto client = ::Define::QivClient();
     if (client && reason == Reason::UnknwonServerError)
         client->EndSession(text_id::kConnectionNotice, text_id::kServerUnreachable);
     if (reason == Reason::DeviceNetworkDisabled)
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kConnectionNotice, 100950,
-                                      &ShowReconnecting, {});
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kConnectionNotice,
+                                      kNetworkGoneReconnect, &ShowReconnecting, {});
 }
 
 int ErrorTextId(int result, int refusal) {
-    constexpr int kNoConnection = 100459, kNotSaved = 110145;
-    return result == kNoAnswer ? kNoConnection : result == eRtn_Server_Exception ? kNotSaved : refusal;
+    switch (result) {
+        case kNoAnswer:
+            return text_id::kConnectionFailed;
+        case eRtn_Server_Exception:
+            return text_id::kNotSaved;
+        default:
+            return refusal;
+    }
 }
 
 }  // namespace QivSignalR

@@ -1,4 +1,4 @@
-// What the player reads when the connection to the auth or the lobby server is lost, or a request fails.
+// Popups and messages for lost connections and failed requests.
 #pragma once
 
 #include "client/net/signal_r.h"
@@ -8,7 +8,8 @@ namespace QivSignalR {
 void ShowConnectionClosed(bool stoppedByClient, SignalR::Reason reason);
 void ShowConnectionError(SignalR::Reason reason);
 
-// The text that says why: no answer came, or nothing could be saved. Otherwise it is `refusal`.
+// Returns the text for a request that has failed with the result code `result`. `refusal` is the text to show
+// if the server has refused the request, and neither the connection nor the server's database is to blame.
 int ErrorTextId(int result, int refusal);
 
 }  // namespace QivSignalR

@@ -6,13 +6,13 @@
 namespace Utils {
 
 void FakePacketSender::PacketSendTimer(float waitTime, std::string key, std::string json) {
-    sendEventList.insert(
-        {engine::World::current->clock.realTime + waitTime, {std::move(key), std::move(json)}});
+    const double deliveryTime = engine::World::current->clock.realTime + waitTime;
+    sendEventList.insert({deliveryTime, {std::move(key), std::move(json)}});
 }
 
 void FakePacketSender::Update() {
     while (!sendEventList.empty() && sendEventList.begin()->first <= engine::World::current->clock.realTime) {
-        auto push = sendEventList.extract(sendEventList.begin()).mapped();
+        SendEventInfo push = sendEventList.extract(sendEventList.begin()).mapped();
         QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, push.key, std::move(push.json));
     }
 }

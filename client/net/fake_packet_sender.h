@@ -1,6 +1,6 @@
-// Waits for callers; bots use `Manager::PushFakeMessage`.
+// Delivers pushes of the game hub after a delay, as if a server had sent them.
 //
-// Pushes of the game hub that come after a while, without a server.
+// Not used yet: bots call `Manager::PushFakeMessage` directly.
 #pragma once
 
 #include <map>
@@ -10,14 +10,17 @@ namespace Utils {
 
 class FakePacketSender {
 public:
-    void PacketSendTimer(float waitTime, std::string key, std::string json);  // in seconds of real time
-    void Update();  // in each physics step of its owner: delivers what is due, in time order
+    // Queues the push `key` for delivery in `waitTime` seconds of real time.
+    void PacketSendTimer(float waitTime, std::string key, std::string json);
+
+    // Delivers the pushes whose time has come. To be called in each physics step.
+    void Update();
 
 private:
     struct SendEventInfo {
         std::string key, json;
     };
-    std::multimap<double, SendEventInfo> sendEventList;
+    std::multimap<double, SendEventInfo> sendEventList;  // by time of delivery
 };
 
 }  // namespace Utils

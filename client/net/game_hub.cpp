@@ -22,45 +22,58 @@ using namespace QivServerCommon::LobbyProtocol;
 
 namespace {
 
-void KeepRoomList(const ANS_ROOM_LIST& answer) {
+void StoreRoomList(const ANS_ROOM_LIST& answer) {
     auto& rooms = RoomList::sDataList();
     rooms = answer.RIL;
     std::ranges::sort(rooms, {}, &RoomSimpleInfo::RN);
+}
+
+// The server may have missed the player's last movements while the connection was broken, so the player's
+// client sends the position again.
+void SendPositionAgain() {
+    auto* const match = GameModeAdapter::Instance().GameMode();
+    if (const auto player = match ? match->GetGamePlayer() : nullptr)
+        player->movement.ForceNextPositionUpdate();
 }
 
 }  // namespace
 
 GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
+// Connects to the game server. `onLost` is called when the connection is lost; without it, a popup tells the
+// player.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
-    const auto closed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
-        onLost.Alive() ? onLost() : ShowConnectionClosed(stoppedByClient, reason);
-    };
-    const auto mended = [] {  // the break has swallowed where he went meanwhile
-        auto* const match = GameModeAdapter::Instance().GameMode();
-        if (const auto me = match ? match->GetGamePlayer() : nullptr) me->movement.ForceNextPositionUpdate();
+    const auto onClosed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
+        if (onLost.Alive())
+            onLost();
+        else
+            ShowConnectionClosed(stoppedByClient, reason);
     };
     Hub* const hub = Manager::GetHub(eHubType::game);
-    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), {hub, mended},
-                     {hub, closed}, {}, query);
+    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected),
+                     {hub, &SendPositionAgain}, {hub, onClosed}, {}, query);
 }
 
 void GameHub::SetSyncLobby() {
     if (Hub* hub = Manager::GetHub(eHubType::game)) BindPushHandlers(*hub, eHubType::game);
 }
 
+// Sends a request about rooms and blocks input until it has ended. `applyAnswer` updates the room's data if
+// the request succeeds. `storedCallback` is the member that keeps the caller's callback, which receives the
+// result code.
 template <class Answer, class Message, class Apply>
-void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::* result, Apply apply) {
-    const auto answered = [this, result, apply](const Answer& answer) {
-        if (answer.RS == 0) apply(answer);
-        (this->*result)(answer.RS);
+void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::* storedCallback, Apply applyAnswer) {
+    const auto onAnswer = [this, storedCallback, applyAnswer](const Answer& answer) {
+        if (answer.RS == 0) applyAnswer(answer);
+        (this->*storedCallback)(answer.RS);
     };
-    Manager::Request<Answer>(eHubType::game, request, {this, answered}, true);
+    Manager::Request<Answer>(eHubType::game, request, {this, onAnswer}, true);
 }
 
-void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult requestResult) {
-    onJoinRoomRequestResult = std::move(requestResult);
+// Joins a room, and stores its data.
+void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult onResult) {
+    onJoinRoomRequestResult = std::move(onResult);
     REQ_JOIN_ROOM request;
     request.RN = roomNo;
     request.PW = password;
@@ -68,14 +81,16 @@ void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult 
                                    [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
-void GameHub::RequestQuickJoinRoom(OnResult requestResult) {
-    onQuickJoinRoomRequestResult = std::move(requestResult);
+// Joins any suitable room, and stores its data.
+void GameHub::RequestQuickJoinRoom(OnResult onResult) {
+    onQuickJoinRoomRequestResult = std::move(onResult);
     SendRoomRequest<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), &GameHub::onQuickJoinRoomRequestResult,
                                     [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
-void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult requestResult) {
-    onLockRoomRequestResult = std::move(requestResult);
+// Sets the room's password, or removes it if `password` is empty.
+void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult onResult) {
+    onLockRoomRequestResult = std::move(onResult);
     REQ_CHANGE_WAITING_ROOM_PASSWORD request;
     request.RN = roomNo;
     request.PW = password;
@@ -84,45 +99,49 @@ void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult 
         [this](const auto& answer) { LockRoomUpdateData(answer.PW); });
 }
 
+// Opens a new room with the player as its owner. The server doesn't take `allowIntrusion`.
 void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, bool /*allowIntrusion*/,
-                              OnResult requestResult) {
-    onMakeRoomRequestResult = std::move(requestResult);
+                              OnResult onResult) {
+    onMakeRoomRequestResult = std::move(onResult);
     REQ_MAKE_ROOM request;
     request.PW = password;
     request.AO = allowObserver;
     SendRoomRequest<ANS_MAKE_ROOM>(request, &GameHub::onMakeRoomRequestResult, [this](const auto& answer) {
-        const MyInfo& my = MyInfo::Instance();
-        RoomUserInfo me;
-        me.UKey = my.UKey;
-        me.NN = my.NickName;
-        me.TE = my.CurExp;
-        me.ST = eRoom_Waiting;
-        me.RM = true;
-        me.VIP = answer.RUI.VIP;
-        JoinRoomDataUpdate(answer.RI, {me});
+        const MyInfo& account = MyInfo::Instance();
+        RoomUserInfo owner;
+        owner.UKey = account.UKey;
+        owner.NN = account.NickName;
+        owner.TE = account.CurExp;
+        owner.ST = eRoom_Waiting;
+        owner.RM = true;
+        owner.VIP = answer.RUI.VIP;
+        JoinRoomDataUpdate(answer.RI, {owner});
     });
 }
 
-void GameHub::RequestRoomList(OnResult requestResult) {
-    onRoomListRequestResult = std::move(requestResult);
-    SendRoomRequest<ANS_ROOM_LIST>(REQ_ROOM_LIST(), &GameHub::onRoomListRequestResult, KeepRoomList);
+void GameHub::RequestRoomList(OnResult onResult) {
+    onRoomListRequestResult = std::move(onResult);
+    SendRoomRequest<ANS_ROOM_LIST>(REQ_ROOM_LIST(), &GameHub::onRoomListRequestResult, StoreRoomList);
 }
 
-void GameHub::RefreshRoomList(engine::Handler<> renewed) {
-    const auto answered = [renewed](const ANS_ROOM_LIST& answer) {
+// Updates the list of rooms in the background. If the request fails, nothing happens.
+void GameHub::RefreshRoomList(engine::Handler<> onRefreshed) {
+    const auto onAnswer = [onRefreshed](const ANS_ROOM_LIST& answer) {
         if (answer.RS != 0) return;
-        KeepRoomList(answer);
-        renewed();
+        StoreRoomList(answer);
+        onRefreshed();
     };
-    Manager::Request<ANS_ROOM_LIST>(eHubType::game, REQ_ROOM_LIST(), {this, answered});
+    Manager::Request<ANS_ROOM_LIST>(eHubType::game, REQ_ROOM_LIST(), {this, onAnswer});
 }
 
+// Stores the room that the player has joined, and the players in it.
 void GameHub::JoinRoomDataUpdate(const QivRoomInfo& room, const std::vector<RoomUserInfo>& users) {
     GameRoom::currentRoomInfo() = room;
     GameRoom::sData().Clear();
     for (const auto& user : users) GameRoom::sData().Set(user.UKey, user);
 }
 
+// Stores the room's new password. An empty one means that the room has none any more.
 void GameHub::LockRoomUpdateData(const std::string& password) {
     auto& room = GameRoom::currentRoomInfo();
     room.HasPW = password.empty() ? 0 : 1;
@@ -130,13 +149,16 @@ void GameHub::LockRoomUpdateData(const std::string& password) {
     onChangeLockRoomState();
 }
 
+// The room's owner has set or removed the password: tells the other players in the room.
 REGISTER_PUSH_HANDLER("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD,
                       game)
 void GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push) {
+    constexpr float kMessageSeconds = 2;
     if (!GameRoom::IsInOnlineRoom()) return;
-    const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(push);
-    MessageManager::AddMessage(change.PW.empty() ? text_id::kRoomUnlocked : text_id::kRoomLocked, 2);
-    dynamic_cast<GameHub&>(hub).LockRoomUpdateData(change.PW);
+    const std::string password = ReadPush<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(push).PW;
+    MessageManager::AddMessage(password.empty() ? text_id::kRoomUnlocked : text_id::kRoomLocked,
+                               kMessageSeconds);
+    dynamic_cast<GameHub&>(hub).LockRoomUpdateData(password);
 }
 
 }  // namespace QivSignalR

@@ -1,4 +1,5 @@
-// The waiting room's requests and pushes; during a match, the match's (see Game_Interwork).
+// The connection to the game server. This class finds, makes and changes rooms; Game_Interwork has the
+// messages of a match, which uses the same connection.
 #pragma once
 
 #include <vector>
@@ -12,41 +13,48 @@ struct RoomUserInfo;
 
 namespace QivSignalR {
 
-// Room requests block the screens until they have ended, and end with a result code; the room's data change
-// on success only. One callback is kept for each kind: a second request takes the first one's answer too.
+// While a room request is pending, the player's input is blocked. The callback receives the result code, 0
+// for success; GameRoom and RoomList are updated before, on success only. The hub keeps one callback for each
+// kind of request: if a request is sent again before its answer has come, the second callback receives both
+// answers.
 class GameHub : public Hub {
 public:
     using OnResult = engine::Handler<int>;
 
     GameHub() : Hub(eHubType::game) {}
-    static GameHub* Instance();  // none before the hubs are made
+    static GameHub* Instance();  // null before Manager::Init
 
-    // The query says who connects: "ukey" and "nick". Connecting drops all bindings. `onLost` is also called
-    // if it never comes to a connection; once its owner has gone, the player is told himself.
+    // `query` identifies the player by "ukey" and "nick". Connecting removes all push handlers. `onLost` is
+    // called when the connection is lost, or can't be opened at all. Without it, or once its owner is
+    // destroyed, a popup tells the player.
     static void Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                            engine::Handler<> onLost = {});
-    static void SetSyncLobby();  // binds the waiting room's pushes in place of all others
 
-    void RequestJoinRoom(int roomNo, const std::string& password, OnResult requestResult);
-    void RequestLockRoom(int roomNo, const std::string& password, OnResult requestResult);  // "" unlocks
+    // Replaces all push handlers by those of the waiting room.
+    static void SetSyncLobby();
+
+    void RequestJoinRoom(int roomNo, const std::string& password, OnResult onResult);
+    void RequestLockRoom(int roomNo, const std::string& password, OnResult onResult);  // "" unlocks the room
     void RequestMakeRoom(const std::string& password, bool allowObserver, bool allowIntrusion,
-                         OnResult requestResult);
-    void RequestQuickJoinRoom(OnResult requestResult);
-    void RequestRoomList(OnResult requestResult);
-    void RefreshRoomList(engine::Handler<> renewed);  // blocks nothing, and is silent if it fails
+                         OnResult onResult);
+    void RequestQuickJoinRoom(OnResult onResult);
+    void RequestRoomList(OnResult onResult);
+
+    // Updates the list of rooms in the background: input isn't blocked, and a failure is ignored.
+    void RefreshRoomList(engine::Handler<> onRefreshed);
 
     static void FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push);
 
-    engine::Handler<> onChangeLockRoomState;  // the room got or lost its password
+    engine::Handler<> onChangeLockRoomState;  // called when the room's password was set or removed
 
 private:
-    // Changes the room's data by `apply` if the answer is a success; then tells whoever asked last.
     template <class Answer, class Message, class Apply>
-    void SendRoomRequest(const Message& request, OnResult GameHub::*result, Apply apply);
+    void SendRoomRequest(const Message& request, OnResult GameHub::* storedCallback, Apply applyAnswer);
     void JoinRoomDataUpdate(const QivServerCommon::LobbyProtocol::QivRoomInfo& room,
                             const std::vector<QivServerCommon::LobbyProtocol::RoomUserInfo>& users);
     void LockRoomUpdateData(const std::string& password);
 
+    // Callbacks of the last request of each kind.
     OnResult onJoinRoomRequestResult, onLockRoomRequestResult, onMakeRoomRequestResult,
         onQuickJoinRoomRequestResult, onRoomListRequestResult;
 };

@@ -14,24 +14,27 @@ const std::array<std::string, 8> Define::hubNames{
 
 namespace {
 
-std::string MethodOf(const std::string& push) { return "FUNC_" + push; }
+// Returns the name of the method that the server calls for a push.
+std::string PushMethod(const std::string& pushName) { return "FUNC_" + pushName; }
 
 }  // namespace
 
-void Hub::OnSyncAdd(const std::string& push, OnPush handler) {
-    const std::string method = MethodOf(push);
+void Hub::OnSyncAdd(const std::string& pushName, OnPush handler) {
+    const std::string method = PushMethod(pushName);
     callBackFuncs[method].Add(std::move(handler));
     On(method, {this, &Hub::DispatchPush});
 }
 
-void Hub::OnSyncRemove(const std::string& push, const OnPush& handler) {
-    const std::string method = MethodOf(push);
-    const auto bound = callBackFuncs.find(method);
-    if (bound == callBackFuncs.end()) return;
-    bound->second.Remove(handler);
-    if (!bound->second.Empty()) return;
+// Removes one handler of a push. Once the last one is gone, the hub ignores the push.
+void Hub::OnSyncRemove(const std::string& pushName, const OnPush& handler) {
+    const std::string method = PushMethod(pushName);
+    const auto found = callBackFuncs.find(method);
+    if (found == callBackFuncs.end()) return;
+    auto& handlers = found->second;
+    handlers.Remove(handler);
+    if (!handlers.Empty()) return;
     Off(method);
-    callBackFuncs.erase(bound);
+    callBackFuncs.erase(found);
 }
 
 void Hub::OffAll() {
@@ -39,13 +42,14 @@ void Hub::OffAll() {
     callBackFuncs.clear();
 }
 
-void Hub::PushFakeMessage(const std::string& push, std::string json) {
-    DispatchPush(*this, {MethodOf(push), {std::move(json)}});
+void Hub::PushFakeMessage(const std::string& pushName, std::string json) {
+    DispatchPush(*this, {PushMethod(pushName), {std::move(json)}});
 }
 
+// Calls all handlers that were added for the push.
 void Hub::DispatchPush(engine::HubProxy& hub, const engine::HubMessage& push) {
-    const auto bound = callBackFuncs.find(push.method);
-    if (bound != callBackFuncs.end()) bound->second(hub, push);
+    const auto handlers = callBackFuncs.find(push.method);
+    if (handlers != callBackFuncs.end()) handlers->second(hub, push);
 }
 
 }  // namespace QivSignalR

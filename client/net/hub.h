@@ -1,4 +1,5 @@
-// One of the game's hubs: whoever wants to hear of a push binds it here.
+// A hub of the game's servers. Its pushes are messages that the server sends without a request. Any class can
+// receive them:
 //
 //     hub.OnSyncAdd("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST);
 //
@@ -16,7 +17,8 @@ namespace QivSignalR {
 
 using OnPush = engine::HubProxy::OnMessage;
 
-// Throws when the text can't be read. That ends the handler; the push's other handlers still run.
+// Reads the push's record. Throws if the text is invalid; that ends this handler, but not the push's other
+// ones.
 template <engine::HasFields Push>
 Push ReadPush(const engine::HubMessage& push) {
     return engine::FromJson<Push>(push.arguments.empty() ? "" : push.arguments[0]);
@@ -26,20 +28,21 @@ class Hub : public engine::HubProxy {
 public:
     explicit Hub(eHubType type) : HubProxy(Define::HubName(type)) {}
 
-    // Makes the standing bindings anew. Called on each connect; the base has none and drops all others.
+    // Removes all push handlers, and adds those that the hub always has. Called on each connect.
     virtual void SyncMethodOn() { OffAll(); }
 
-    // One push reaches its handlers in the order of binding, each once.
-    void OnSyncAdd(const std::string& push, OnPush handler);
-    void OnSyncRemove(const std::string& push, const OnPush& handler);
-    void OffAll();
+    // A push can have several handlers. They are called in the order in which they were added.
+    void OnSyncAdd(const std::string& pushName, OnPush handler);
+    void OnSyncRemove(const std::string& pushName, const OnPush& handler);
+    void OffAll();  // removes all handlers
 
-    // As if the server had sent it, but at once.
-    void PushFakeMessage(const std::string& push, std::string json);
+    // Calls the push's handlers at once, as if the server had sent it.
+    void PushFakeMessage(const std::string& pushName, std::string json);
 
 private:
     void DispatchPush(engine::HubProxy& hub, const engine::HubMessage& push);
 
+    // Handlers by the method that the server calls, for example "FUNC_SYNC_CHANGE_HOST".
     std::unordered_map<std::string, engine::Signal<engine::HubProxy&, const engine::HubMessage&>>
         callBackFuncs;
 };

@@ -1,4 +1,4 @@
-// The game's servers by number: each hub, and each address it can be reached at.
+// The numbers of the hubs, and of the addresses to which the client connects.
 #pragma once
 
 #include <array>
@@ -6,15 +6,16 @@
 
 namespace QivSignalR {
 
+// A hub is a service with its own requests and pushes.
 enum class eHubType : int { auth, lobby, game, buddy, clan, raid, chatLobby, chatGame, total };
 
-// Numbers the same servers differently from here on: `chatLobby` is a hub and an address.
+// An address of a server. From `buddy` on, the numbers differ from those of the hubs with the same names.
 enum class eConnectAddressType : int { auth, lobby, game, buddy, chatLobby, chatGame, clan };
 
 struct Define {
     struct ConnectAdrressInfo {
-        std::string serverName;
-        std::string address;
+        std::string serverName;  // identifies the connection, for example "lobby_server"
+        std::string address;     // URL
     };
 
     static const std::array<std::string, 8> hubNames;  // by eHubType

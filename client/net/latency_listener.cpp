@@ -17,8 +17,13 @@ QivClient::USER_STAYS_SCENE CurrentScene() {
     return client ? client->UserSceneStays : QivClient::eNone;
 }
 
+float MillisecondsSince(double realTime) {
+    return static_cast<float>(std::round((engine::World::current->clock.realTime - realTime) * 1000));
+}
+
 }  // namespace
 
+// Returns whether a measurement can start: none is running, and the player is in the lobby or a match.
 bool LatencyListener::IsLatencyCheck() const {
     switch (CurrentScene()) {
         case QivClient::eNone:
@@ -35,54 +40,63 @@ bool LatencyListener::IsTimeCheck() const {
     return checkTime >= (isGameStart ? GAME_MAX_TIME_VALUE : LOBBY_MAX_TIME_VALUE);
 }
 
+// Starts a measurement when it is time for one.
 void LatencyListener::CheckLatency(bool isGameStart) {
     this->isGameStart = isGameStart;
     if (!IsLatencyCheck()) return;
-    if (IsTimeCheck()) Probe();
+    if (IsTimeCheck()) StartMeasurement();
     checkTime += static_cast<float>(engine::World::current->clock.delta);
 }
 
-void LatencyListener::Probe() {
+// Sends a request to the server that matters in the current scene. While a match loads, nothing is measured
+// until the match begins and calls ResetLatencyListener.
+void LatencyListener::StartMeasurement() {
     latencyCheckEnabled = true;
     const auto scene = CurrentScene();
-    if (scene == QivClient::eLoading) return;  // goes on after the reset with which a match begins
-    probeStart = engine::World::current->clock.realTime;
-    const auto answered = [this, asked = ++probe](engine::HubProxy&, const engine::HubMessage&,
-                                                  const std::string& answer) {
-        OnCheckLatency(asked, answer);
+    if (scene == QivClient::eLoading) return;
+    requestTime = engine::World::current->clock.realTime;
+    const int measurement = ++lastMeasurement;
+    const auto onAnswer = [this, measurement](engine::HubProxy&, const engine::HubMessage&,
+                                              const std::string& answer) {
+        OnCheckLatency(measurement, answer);
     };
     QivSignalR::Manager::Request(scene == QivClient::eGame ? eHubType::game : eHubType::lobby,
                                  "ANS_LATENCY_CHECK", QivServerCommon::LobbyProtocol::REQ_SERVER_TIME(),
-                                 {this, answered});
+                                 {this, onAnswer});
 }
 
-void LatencyListener::OnCheckLatency(int asked, const std::string& answer) {
-    if (asked != probe) return;
+// Stores how long the server took to answer. If the request has failed, the last latency stays.
+void LatencyListener::OnCheckLatency(int measurement, const std::string& answer) {
+    if (measurement != lastMeasurement) return;
+    if (answer != QivSignalR::kNoAnswerText) latencyTime = MillisecondsSince(requestTime);
     latencyCheckEnabled = false;
     checkTime = 0;
-    const double start = std::exchange(probeStart, 0);
-    if (answer == QivSignalR::kNoAnswerText) return;  // says nothing about the time an answer takes
-    latencyTime = static_cast<float>(std::round((engine::World::current->clock.realTime - start) * 1000));
+    requestTime = 0;
 }
 
+// Forgets the last latency and a running measurement, so that the next one starts at once.
 void LatencyListener::ResetLatencyListener() {
-    ++probe;
+    ++lastMeasurement;
     latencyCheckEnabled = false;
     checkTime = LOBBY_MAX_TIME_VALUE;
     latencyTime = 0;
-    probeStart = 0;
+    requestTime = 0;
 }
 
-// While an answer keeps one waiting, the line is at least as slow as that.
-float LatencyListener::Latency() const {
-    const double waited = probeStart > 0 ? engine::World::current->clock.realTime - probeStart : 0;
-    return std::max(latencyTime, static_cast<float>(std::round(waited * 1000)));
+// Returns the latency in milliseconds. While the server hasn't answered, the latency is at least the time
+// since the request.
+float LatencyListener::CurrentLatency() const {
+    const float waitingTime = requestTime > 0 ? MillisecondsSince(requestTime) : 0;
+    return std::max(latencyTime, waitingTime);
 }
 
-std::string LatencyListener::GetLatencyTime() const { return std::to_string(std::lround(Latency())) + "ms"; }
+std::string LatencyListener::GetLatencyTime() const {
+    return std::to_string(std::lround(CurrentLatency())) + "ms";
+}
 
+// Returns 2 for a fast connection, 1 for a medium one, and 0 for a slow one.
 int LatencyListener::GetSignalLevel() const {
-    const float latency = Latency();
+    const float latency = CurrentLatency();
     if (latency <= LATENCY_LEVEL_HIGHT) return 2;
     return latency <= LATENCY_LEVEL_MID ? 1 : 0;
 }

@@ -1,4 +1,4 @@
-// Measures every few seconds how long the lobby's or the game's server takes to answer.
+// Measures every few seconds how long the lobby or game server takes to answer.
 #pragma once
 
 #include <string>
@@ -7,28 +7,27 @@
 
 class LatencyListener : public engine::Object {
 public:
-    void CheckLatency(bool isGameStart);  // in each physics step
+    void CheckLatency(bool isGameStart);  // to be called in each physics step
     void ResetLatencyListener();
 
-    std::string GetLatencyTime() const;  // "27ms"
-    int GetSignalLevel() const;          // 2 is best, 0 worst
+    std::string GetLatencyTime() const;  // for example "27ms"
+    int GetSignalLevel() const;          // 2 is the best, 0 the worst
 
-    bool IsLatencyCheck() const;  // nothing is being measured, and the player is where it makes sense
-    bool IsTimeCheck() const;
+    bool IsLatencyCheck() const;  // a measurement can start: none is running, and the scene allows it
+    bool IsTimeCheck() const;     // enough time has passed since the last measurement
 
 private:
-    void Probe();
-    void OnCheckLatency(int asked, const std::string& answer);
+    void StartMeasurement();
+    void OnCheckLatency(int measurement, const std::string& answer);
+    float CurrentLatency() const;
 
-    static constexpr float GAME_MAX_TIME_VALUE = 3, LOBBY_MAX_TIME_VALUE = 3;  // seconds between probes
+    static constexpr float GAME_MAX_TIME_VALUE = 3, LOBBY_MAX_TIME_VALUE = 3;  // seconds between measurements
     static constexpr float LATENCY_LEVEL_HIGHT = 25, LATENCY_LEVEL_MID = 65;   // milliseconds
 
-    float Latency() const;
-
-    double probeStart = 0;  // on the real-time clock; 0 while none is under way
-    int probe = 0;          // the answer to an earlier one says nothing
-    float latencyTime = 0;  // milliseconds, of the last answer
-    bool latencyCheckEnabled = false;
-    float checkTime = LOBBY_MAX_TIME_VALUE;
-    bool isGameStart = false;
+    double requestTime = 0;            // when the running measurement was started, in real time; 0 for none
+    int lastMeasurement = 0;           // number of the last measurement; answers to earlier ones are ignored
+    float latencyTime = 0;             // milliseconds that the last answer took
+    bool latencyCheckEnabled = false;  // a measurement is running
+    float checkTime = LOBBY_MAX_TIME_VALUE;  // seconds since the last measurement
+    bool isGameStart = false;                // a match is running
 };

@@ -1,4 +1,4 @@
-// The lobby's main channel to its server.
+// The connection to the lobby server.
 #pragma once
 
 #include "client/net/hub.h"

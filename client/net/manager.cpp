@@ -25,12 +25,12 @@ namespace QivSignalR {
 
 namespace {
 
-constexpr double kRequestTimeout = 30;                                  // seconds a request may take
-constexpr double kNoTimeout = std::numeric_limits<double>::infinity();  // then they are counted
+constexpr double kRequestTimeout = 30;  // seconds until a request without an answer has failed
+constexpr double kNoTimeout = std::numeric_limits<double>::infinity();
 
-// Notices that are worth nothing a few seconds later: where somebody is, what he fires at, what he calls.
-// All others arrive, even if the line breaks.
-constexpr std::string_view kUnreliable[] = {
+// Notifications that mean nothing a few seconds later, for example a player's movement. They are lost while
+// the connection is broken; all others arrive once it is restored.
+constexpr std::string_view kUnreliableNotifications[] = {
     "UPDATE_VELOCITY_ROTATION",
     "UPDATE_FIRE",
     "UPDATE_KNIFE_ATTACK",
@@ -45,79 +45,96 @@ constexpr std::string_view kUnreliable[] = {
     "UPDATE_PONG",
 };
 
-// What all answers begin with.
+// The result code, which all answers have.
 struct AnswerHead {
     int RS = 0;
     HAS_FIELDS(AnswerHead)
 };
 FIELDS(AnswerHead, void, RS)
 
+// Returns whether a match can go on without this hub: it serves friends, clans or chat.
+bool IsSocialHub(eHubType type) { return type > eHubType::game; }
+
 }  // namespace
 
 struct Manager::State : engine::Object {
-    struct Call {
-        eHubType type;
-        engine::Ref<Hub> hub;
-        AnswerHandler answered;
-        IgnoreUiEventManager::InputBlock block;  // goes with the call
-        long frame;                              // in which it was made
-        double begin, timeoutAt;  // on the game clock, which stands still while the program does
+    // Times are those of the game clock, which stops while the application doesn't run.
+    struct PendingRequest {
+        eHubType hubType;
+        engine::Ref<Hub> hub;  // null if it doesn't exist
+        AnswerHandler onAnswer;
+        IgnoreUiEventManager::InputBlock inputBlock;  // blocks the player's input until the request has ended
+        long startFrame;
+        double startTime, timeoutAt;
     };
 
     std::map<eConnectAddressType, Define::ConnectAdrressInfo> dicSignalRAddressName;
-    std::array<engine::Owned<Hub>, 8> dicHub;
-    std::map<std::string, engine::Owned<SignalR>> dicSignalR;
-    std::map<std::uint64_t, Call> pendingRequests;  // that have not ended
-    std::uint64_t lastCall = 0;
-    SubLoading::Handle loadingScreen;
-    engine::HubProxy missingHub{""};  // whose answer it is when the hub was never made
+    std::array<engine::Owned<Hub>, 8> dicHub;                  // by eHubType
+    std::map<std::string, engine::Owned<SignalR>> dicSignalR;  // connections by the server's name
+    std::map<std::uint64_t, PendingRequest> pendingRequests;   // by id, so in the order of sending
+    std::uint64_t lastRequestId = 0;
+    SubLoading::Handle loadingScreen;  // shows that the player has to wait for the server
+    engine::HubProxy missingHub{""};   // handlers get it in place of a hub that doesn't exist
 
-    // While a request holds back the player's touches, or signs him in, he is told why nothing comes of them;
-    // unless he is in a match, where he can do more than touch.
-    void UpdateWaitingMessage() {
-        constexpr double kNoticed = 1;  // seconds
-        constexpr int kWaiting = 110004;
-        const auto client = ::Define::QivClient();
+    // Shows a loading screen when a request has blocked the player's input, or the login, for more than a
+    // second. In a match it isn't shown, because the player can go on playing there.
+    void UpdateLoadingScreen() {
+        constexpr double kDelay = 1;  // seconds
+        constexpr int kWaitingForServer = 110004;
         const double now = engine::World::current->clock.gameTime;
-        const auto isMissed = [&](const auto& entry) {
-            const Call& call = entry.second;
-            return (call.block || call.type == eHubType::auth) && now > call.begin + kNoticed;
+        const auto needsLoadingScreen = [now](const auto& entry) {
+            const PendingRequest& request = entry.second;
+            const bool blocksPlayer = request.inputBlock || request.hubType == eHubType::auth;
+            return blocksPlayer && now > request.startTime + kDelay;
         };
-        const bool waits = client && !client->IsStart && std::ranges::any_of(pendingRequests, isMissed);
-        if (waits != bool(loadingScreen))
-            loadingScreen = waits ? SubLoading::Show(UILabelEx::GetString(kWaiting)) : nullptr;
+        const auto client = ::Define::QivClient();
+        const bool isOutsideMatch = client && !client->IsStart;
+        const bool isNeeded = isOutsideMatch && std::ranges::any_of(pendingRequests, needsLoadingScreen);
+        const bool isShown = bool(loadingScreen);
+        if (isNeeded != isShown)
+            loadingScreen = isNeeded ? SubLoading::Show(UILabelEx::GetString(kWaitingForServer)) : nullptr;
     }
 
-    // Friends, clan and chat aren't needed to play: whoever waits for them for long goes on meanwhile. Their
-    // pages show that an answer is still to come.
-    void UnblockOptionalRequests() {
-        constexpr double kLong = 4;  // seconds
+    // Lets the player go on when a social server takes long to answer. The pages of friends, clan and chat
+    // show themselves that they are still waiting.
+    void UnblockSocialRequests() {
+        constexpr double kLongestBlock = 4;  // seconds
         const double now = engine::World::current->clock.gameTime;
-        for (auto& [number, call] : pendingRequests)
-            if (call.type > eHubType::game && now > call.begin + kLong) call.block.Release();
+        for (auto& [id, request] : pendingRequests)
+            if (IsSocialHub(request.hubType) && now > request.startTime + kLongestBlock)
+                request.inputBlock.Release();
     }
 
-    // The one place where a request ends.
-    void End(std::uint64_t number, const engine::HubMessage& sent, const std::string& text) {
-        const auto ended = pendingRequests.extract(number);
-        if (!ended) return;  // too late, or dropped
-        const Call& call = ended.mapped();
-        const int result = ReadAnswer<AnswerHead>(text).RS;
-        if (result == eRtn_Server_Closed_For_Check) {
+    // Ends a request and calls its handler with the answer, or with kNoAnswerText if `answer` can't be read.
+    // Ignores answers to requests that have timed out or were dropped.
+    void EndRequest(std::uint64_t id, const engine::HubMessage& sentMessage, const std::string& answer) {
+        const auto endedRequest = pendingRequests.extract(id);
+        if (!endedRequest) return;
+        const PendingRequest& request = endedRequest.mapped();
+        const int resultCode = ReadAnswer<AnswerHead>(answer).RS;
+        if (resultCode == eRtn_Server_Closed_For_Check) {
             if (const auto client = ::Define::QivClient()) client->MoveToServerCheckScene();
             return;
         }
-        call.answered(call.hub ? *call.hub : missingHub, sent, result == kNoAnswer ? kNoAnswerText : text);
+        engine::HubProxy& hub = request.hub ? *request.hub : missingHub;
+        request.onAnswer(hub, sentMessage, resultCode == kNoAnswer ? kNoAnswerText : answer);
+    }
+
+    // Ends requests that have timed out. A request always lasts until the next frame, also if it couldn't be
+    // sent, because callers don't expect their handler to be called at once.
+    void EndOverdueRequests() {
+        const auto& clock = engine::World::current->clock;
+        std::vector<std::uint64_t> overdueIds;
+        for (const auto& [id, request] : pendingRequests)
+            if (request.startFrame < clock.frame && request.timeoutAt <= clock.gameTime)
+                overdueIds.push_back(id);
+        for (const auto id : overdueIds) EndRequest(id, {}, "");
     }
 
     void UpdateRequests() {
-        const auto& clock = engine::World::current->clock;
-        std::vector<std::uint64_t> overdue;
-        for (const auto& [number, call] : pendingRequests)
-            if (call.frame < clock.frame && call.timeoutAt <= clock.gameTime) overdue.push_back(number);
-        for (const auto number : overdue) End(number, {}, "");
-        UnblockOptionalRequests();
-        UpdateWaitingMessage();
+        EndOverdueRequests();
+        UnblockSocialRequests();
+        UpdateLoadingScreen();
     }
 };
 
@@ -125,29 +142,30 @@ namespace {
 Manager::State& ManagerState() { return engine::ProcessState::Of<Manager::State>(); }
 }  // namespace
 
+// Creates the hubs, except those whose pages are closed in this version of the game.
 void Manager::Init() {
     CloseAll();
     State& state = ManagerState();
-    const auto make = [&](eHubType type, Hub* hub) { state.dicHub[static_cast<int>(type)].reset(hub); };
-    make(eHubType::auth, new AuthHub);
-    make(eHubType::lobby, new LobbyHub);
-    make(eHubType::game, new GameHub);
-    make(eHubType::buddy, DialogPopup::IsCloseContents(eLoadContents::Friend) ? nullptr : new BuddyHub);
-    make(eHubType::clan, DialogPopup::IsCloseContents(eLoadContents::clan) ? nullptr : new ClanHub);
-    make(eHubType::chatLobby, new ChatLobbyHub);
-    make(eHubType::chatGame, new ChatGameHub);
+    const auto setHub = [&](eHubType type, Hub* hub) { state.dicHub[static_cast<int>(type)].reset(hub); };
+    setHub(eHubType::auth, new AuthHub);
+    setHub(eHubType::lobby, new LobbyHub);
+    setHub(eHubType::game, new GameHub);
+    setHub(eHubType::buddy, DialogPopup::IsCloseContents(eLoadContents::Friend) ? nullptr : new BuddyHub);
+    setHub(eHubType::clan, DialogPopup::IsCloseContents(eLoadContents::clan) ? nullptr : new ClanHub);
+    setHub(eHubType::chatLobby, new ChatLobbyHub);
+    setHub(eHubType::chatGame, new ChatGameHub);
 }
 
 // ---- connections ----
 
-void Manager::AddConnectAddress(eConnectAddressType slot, std::string serverName, std::string address) {
-    ManagerState().dicSignalRAddressName[slot] = {std::move(serverName), std::move(address)};
+void Manager::AddConnectAddress(eConnectAddressType server, std::string serverName, std::string address) {
+    ManagerState().dicSignalRAddressName[server] = {std::move(serverName), std::move(address)};
 }
 
-const Define::ConnectAdrressInfo* Manager::GetConnectAddressInfo(eConnectAddressType slot) {
-    const auto& all = ManagerState().dicSignalRAddressName;
-    const auto info = all.find(slot);
-    return info == all.end() ? nullptr : &info->second;
+const Define::ConnectAdrressInfo* Manager::GetConnectAddressInfo(eConnectAddressType server) {
+    const auto& addresses = ManagerState().dicSignalRAddressName;
+    const auto found = addresses.find(server);
+    return found == addresses.end() ? nullptr : &found->second;
 }
 
 Hub* Manager::GetHub(eHubType type) {
@@ -156,50 +174,55 @@ Hub* Manager::GetHub(eHubType type) {
     return nullptr;
 }
 
-void Manager::Connect(eConnectAddressType slot, const std::vector<eHubType>& types,
+// Connects hubs to a server: stores the callbacks, renews the hubs' push handlers, and opens the connection
+// unless it is open already.
+void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
                       const engine::HubTransport::Query& query) {
     std::vector<Hub*> hubs;
-    for (const eHubType type : types) {
+    for (const eHubType type : hubTypes) {
         Hub* hub = GetHub(type);
         if (!hub) return;
         hubs.push_back(hub);
     }
-    const auto* info = GetConnectAddressInfo(slot);
+    const auto* info = GetConnectAddressInfo(server);
     if (!info || info->address.empty())
-        QivLog::LogWarning("no address for " + Define::HubName(types.front()));
+        QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!info) return;
 
     auto& connection = ManagerState().dicSignalR[info->serverName];
-    if (!connection) connection.reset(new SignalR(slot));
+    if (!connection) connection.reset(new SignalR(server));
     connection->SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
                                    std::move(onError));
     for (Hub* hub : hubs) hub->SyncMethodOn();
     connection->Connect(info->address, hubs, query);
 }
 
-SignalR* Manager::GetSignalR(eConnectAddressType slot) {
-    if (slot == eConnectAddressType::chatLobby || slot == eConnectAddressType::chatGame) return nullptr;
-    const auto* info = GetConnectAddressInfo(slot);
+// Returns the connection to a server, or null if there was none yet. Chat servers always count as not
+// connected.
+SignalR* Manager::GetSignalR(eConnectAddressType server) {
+    if (server == eConnectAddressType::chatLobby || server == eConnectAddressType::chatGame) return nullptr;
+    const auto* info = GetConnectAddressInfo(server);
     if (!info) return nullptr;
-    const auto& all = ManagerState().dicSignalR;
-    const auto connection = all.find(info->serverName);
-    return connection == all.end() ? nullptr : connection->second.get();
+    const auto& connections = ManagerState().dicSignalR;
+    const auto found = connections.find(info->serverName);
+    return found == connections.end() ? nullptr : found->second.get();
 }
 
-bool Manager::IsAlive(eConnectAddressType slot) {
-    const SignalR* connection = GetSignalR(slot);
+bool Manager::IsAlive(eConnectAddressType server) {
+    const SignalR* connection = GetSignalR(server);
     return connection && connection->IsAlive();
 }
 
-void Manager::Close(eConnectAddressType slot) {
-    if (SignalR* connection = GetSignalR(slot)) connection->Close();
+void Manager::Close(eConnectAddressType server) {
+    if (SignalR* connection = GetSignalR(server)) connection->Close();
 }
 
+// Closes all connections, and removes all push handlers and loading screens.
 void Manager::CloseAll() {
     State& state = ManagerState();
-    for (const auto& [name, connection] : state.dicSignalR) connection->Close();
+    for (const auto& [serverName, connection] : state.dicSignalR) connection->Close();
     for (const auto& hub : state.dicHub)
         if (hub) hub->OffAll();
     SubLoading::Clear();
@@ -209,68 +232,83 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-bool Manager::Send(eHubType type, std::string answerName, std::string json, std::string_view requestName,
-                   AnswerHandler answered, bool ignoreUiEvent) {
+// Sends a request, and remembers it until it is answered, fails or times out. A request that can't be sent
+// times out in the next frame. While the connection is being restored, requests don't time out, see
+// UpdateTimeouts.
+bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
+                   AnswerHandler onAnswer, bool ignoreUiEvent) {
     State& state = ManagerState();
-    const auto& world = *engine::World::current;
+    const auto& clock = engine::World::current->clock;
     engine::World::current->onInput.Add({&state, &State::UpdateRequests});
 
-    const auto number = ++state.lastCall;
-    Hub* hub = GetHub(type);
-    auto& call = state.pendingRequests[number];
-    const double now = world.clock.gameTime;
-    call = {type, hub, std::move(answered), {}, world.clock.frame, now, now + kRequestTimeout};
-    if (ignoreUiEvent) call.block = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
+    const std::uint64_t id = ++state.lastRequestId;
+    Hub* hub = GetHub(hubType);
+    auto& request = state.pendingRequests[id];
+    const double now = clock.gameTime;
+    request = {hubType, hub, std::move(onAnswer), {}, clock.frame, now, now + kRequestTimeout};
+    if (ignoreUiEvent)
+        request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
-    const auto onResult = [&state, number](engine::HubProxy&, const engine::HubMessage& sent,
-                                           const std::string& text) { state.End(number, sent, text); };
-    const auto onFailure = [&state, number](engine::HubProxy& hub, const engine::HubMessage& sent,
-                                            const std::string& error) {
-        QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
-        state.End(number, sent, "");
+    const auto onResult = [&state, id](engine::HubProxy&, const engine::HubMessage& sentMessage,
+                                       const std::string& answer) {
+        state.EndRequest(id, sentMessage, answer);
     };
-    const bool sent =
+    const auto onFailure = [&state, id](engine::HubProxy& hub, const engine::HubMessage& sentMessage,
+                                        const std::string& error) {
+        QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
+        state.EndRequest(id, sentMessage, "");
+    };
+    const bool isSent =
         hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
-    if (!sent)
-        call.timeoutAt = 0;
+    if (!isSent)
+        request.timeoutAt = 0;
     else if (!hub->IsConnected())
-        call.timeoutAt = kNoTimeout;
-    return sent;
+        request.timeoutAt = kNoTimeout;
+    return isSent;
 }
 
-bool Manager::SendNotification(eHubType type, const std::string& name, std::string json) {
-    Hub* hub = GetHub(type);
-    const bool isUnreliable = std::ranges::find(kUnreliable, name) != std::end(kUnreliable);
+// Sends a message that has no answer. Returns whether it was sent.
+bool Manager::SendNotification(eHubType hubType, const std::string& name, std::string json) {
+    Hub* hub = GetHub(hubType);
+    const bool isUnreliable =
+        std::ranges::find(kUnreliableNotifications, name) != std::end(kUnreliableNotifications);
     return hub && hub->Call("FUNC_" + name, {std::move(json)}, isUnreliable);
 }
 
+// Forgets the connection's pending requests without calling their handlers.
 void Manager::DropRequests(const SignalR& connection) {
     std::erase_if(ManagerState().pendingRequests, [&](const auto& entry) {
-        const auto& call = entry.second;
-        return call.hub && connection.HasHub(*call.hub);
+        const State::PendingRequest& request = entry.second;
+        return request.hub && connection.HasHub(*request.hub);
     });
 }
 
-void Manager::UpdateTimeouts(const SignalR& connection, bool isMended) {
-    const double due = isMended ? engine::World::current->clock.gameTime + kRequestTimeout : kNoTimeout;
-    for (auto& [number, call] : ManagerState().pendingRequests)
-        if (call.hub && call.timeoutAt > 0 && connection.HasHub(*call.hub)) call.timeoutAt = due;
+// Stops the timeouts of the connection's requests while it is being restored, and starts them anew
+// afterwards. The server may have carried out a request already, so a player who saw it time out would repeat
+// it, for example buy an item twice.
+void Manager::UpdateTimeouts(const SignalR& connection, bool isConnected) {
+    const double timeoutAt =
+        isConnected ? engine::World::current->clock.gameTime + kRequestTimeout : kNoTimeout;
+    for (auto& [id, request] : ManagerState().pendingRequests) {
+        const bool wasSent = request.timeoutAt > 0;
+        if (wasSent && request.hub && connection.HasHub(*request.hub)) request.timeoutAt = timeoutAt;
+    }
 }
 
-void Manager::OnSyncAdd(eHubType type, const std::string& push, OnPush handler) {
-    if (Hub* hub = GetHub(type)) hub->OnSyncAdd(push, std::move(handler));
+void Manager::OnSyncAdd(eHubType type, const std::string& pushName, OnPush handler) {
+    if (Hub* hub = GetHub(type)) hub->OnSyncAdd(pushName, std::move(handler));
 }
 
-void Manager::OnSyncRemove(eHubType type, const std::string& push, const OnPush& handler) {
-    if (Hub* hub = GetHub(type)) hub->OnSyncRemove(push, handler);
+void Manager::OnSyncRemove(eHubType type, const std::string& pushName, const OnPush& handler) {
+    if (Hub* hub = GetHub(type)) hub->OnSyncRemove(pushName, handler);
 }
 
 void Manager::OffAll(eHubType type) {
     if (Hub* hub = GetHub(type)) hub->OffAll();
 }
 
-void Manager::PushFakeMessage(eHubType type, const std::string& push, std::string json) {
-    if (Hub* hub = GetHub(type)) hub->PushFakeMessage(push, std::move(json));
+void Manager::PushFakeMessage(eHubType type, const std::string& pushName, std::string json) {
+    if (Hub* hub = GetHub(type)) hub->PushFakeMessage(pushName, std::move(json));
 }
 
 }  // namespace QivSignalR

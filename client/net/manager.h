@@ -1,12 +1,13 @@
-// The client's only road to the game servers.
+// Sends requests and notifications to the game servers, and receives their pushes.
 //
 //     Manager::Request<ANS_XJ_LOBBY_ENTER>(eHubType::lobby, request, {this, &ChannelListUi::ResLobbyEnter});
 //     Manager::Notify(eHubType::game, UPDATE_RELOAD());
 //     Manager::OnSyncAdd(eHubType::game, "SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST);
 //
-// Every request ends: its handler is called once, in a later frame. Without an answer that can be read (the
-// call failed, the connection is lost, 30 seconds are over) the answer is empty but for the result code
-// 10000. Only who closes the connection, or goes to the server-check scene, hears nothing.
+// The handler of a request is called exactly once, in a later frame. If the request fails, the connection is
+// lost, or no answer comes within 30 seconds, the answer is empty except for the result code kNoAnswer. There
+// are two exceptions: the handler isn't called when the client closes the connection, or when the server is
+// closed for maintenance and the client switches to the server-check scene.
 #pragma once
 
 #include <functional>
@@ -19,20 +20,21 @@
 
 namespace QivSignalR {
 
-using OnAnswer = engine::HubProxy::OnResult;  // with the answer's text
+using OnAnswer = engine::HubProxy::OnResult;  // receives the answer as JSON
 
-inline constexpr int kNoAnswer = 10000;  // eRtn_Unknown_Fail
+// The result code of a request without an answer, eRtn_Unknown_Fail, and such an answer as JSON.
+inline constexpr int kNoAnswer = 10000;
 inline const std::string kNoAnswerText = R"({"RS":10000})";
 
-// What can't be read is an empty answer with that result code.
+// Reads an answer from JSON. If the text is invalid, returns an empty answer with the result code kNoAnswer.
 template <engine::HasFields Answer>
 Answer ReadAnswer(const std::string& text) {
     try {
         return engine::FromJson<Answer>(text);
     } catch (const engine::JsonError&) {
-        Answer none{};
-        if constexpr (requires { none.RS; }) none.RS = kNoAnswer;
-        return none;
+        Answer emptyAnswer{};
+        if constexpr (requires { emptyAnswer.RS; }) emptyAnswer.RS = kNoAnswer;
+        return emptyAnswer;
     }
 }
 
@@ -40,53 +42,57 @@ class Manager {
 public:
     struct State;
 
-    static void Init();  // makes the hubs; before it only addresses can be registered
+    static void Init();  // creates the hubs; only AddConnectAddress can be called before
 
     // ---- connections ----
 
-    static void AddConnectAddress(eConnectAddressType slot, std::string serverName, std::string address);
-    static const Define::ConnectAdrressInfo* GetConnectAddressInfo(eConnectAddressType slot);
+    // Sets the address to which Connect will connect. Servers with the same `serverName` share a connection.
+    static void AddConnectAddress(eConnectAddressType server, std::string serverName, std::string address);
 
-    // Calls nobody if there is no address. See SignalR::Connect for connections that exist.
-    static void Connect(eConnectAddressType slot, const std::vector<eHubType>& hubs,
+    // Returns null if no address was set.
+    static const Define::ConnectAdrressInfo* GetConnectAddressInfo(eConnectAddressType server);
+
+    // Connects these hubs to the server. An empty address only closes an existing connection, and no callback
+    // is called. See SignalR::Connect for what happens if there is a connection to the same address.
+    static void Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                         engine::Handler<> onConnected, engine::Handler<> onReConnected = {},
                         SignalR::OnClose onClose = {}, SignalR::OnError onError = {},
                         const engine::HubTransport::Query& query = {});
-    static void Close(eConnectAddressType slot);
-    static void CloseAll();  // and drops all push bindings
+    static void Close(eConnectAddressType server);
+    static void CloseAll();  // also removes all push handlers
 
-    // The chat connections count as closed, whatever they are: who asks connects them again.
-    static bool IsAlive(eConnectAddressType slot);
-    static bool IsClosed(eConnectAddressType slot) { return !IsAlive(slot); }
-    static SignalR* GetSignalR(eConnectAddressType slot);
+    // Connections to the chat servers always count as closed, so that callers connect them again.
+    static bool IsAlive(eConnectAddressType server);
+    static bool IsClosed(eConnectAddressType server) { return !IsAlive(server); }
+    static SignalR* GetSignalR(eConnectAddressType server);  // null for chat servers, and before Connect
 
-    static Hub* GetHub(eHubType hub);  // none, and a line in the log, if it was not made
+    static Hub* GetHub(eHubType type);  // null, and an error in the log, if Init hasn't created it
 
     // ---- messages ----
 
-    // The server's method is called like the answer. `ignoreUiEvent` blocks the screens' input until the
-    // handler has run, or one can play on without it. Answers whether the call went out; it runs in any case.
+    // Sends a request. On the server, it calls the method that has the answer's name. `ignoreUiEvent` blocks
+    // the player's input until the request has ended; requests to servers that aren't needed to play block it
+    // for a few seconds at most. Returns whether the request was sent. The handler is called in any case.
     template <engine::HasFields Answer, class Message>
     static bool Request(eHubType hub, Message request,
                         std::type_identity_t<engine::Handler<const Answer&>> handler,
                         bool ignoreUiEvent = false) {
-        return Request<Answer>(hub, std::string(Answer::Fields().name), std::move(request),
-                               std::move(handler), ignoreUiEvent);
+        return Request<Answer>(hub, std::string(NameOf<Answer>()), std::move(request), std::move(handler),
+                               ignoreUiEvent);
     }
 
-    // For the few answers that travel under another name than their class has.
+    // The same for an answer whose name on the server differs from its class.
     template <engine::HasFields Answer, class Message>
     static bool Request(eHubType hub, std::string answerName, Message request,
                         std::type_identity_t<engine::Handler<const Answer&>> handler,
                         bool ignoreUiEvent = false) {
-        const auto read = [handler](engine::HubProxy&, const engine::HubMessage&, const std::string& text) {
-            handler(ReadAnswer<Answer>(text));
-        };
+        const auto onAnswer = [handler](engine::HubProxy&, const engine::HubMessage&,
+                                        const std::string& text) { handler(ReadAnswer<Answer>(text)); };
         return Send(hub, std::move(answerName), ToJsonWithUserKey(std::move(request)), NameOf<Message>(),
-                    read, ignoreUiEvent);
+                    onAnswer, ignoreUiEvent);
     }
 
-    // With the answer as text; kNoAnswerText if there is none.
+    // The same for callers that want the answer as JSON. It is kNoAnswerText if the request fails.
     template <class Message>
     static bool Request(eHubType hub, std::string answerName, Message request, OnAnswer handler,
                         bool ignoreUiEvent = false) {
@@ -94,23 +100,26 @@ public:
                     handler, ignoreUiEvent);
     }
 
-    // Wants no answer. It arrives even if the line breaks, unless manager.cpp lists it as unreliable.
+    // Sends a message that has no answer. If the connection is broken, the message arrives once it is
+    // restored, unless manager.cpp lists it as unreliable. Returns whether it was sent.
     template <engine::HasFields Message>
     static bool Notify(eHubType hub, Message notification) {
-        const std::string name(Message::Fields().name);
+        const std::string name(NameOf<Message>());
         return SendNotification(hub, name, ToJsonWithUserKey(std::move(notification)));
     }
 
-    static void OnSyncAdd(eHubType hub, const std::string& push, OnPush handler);
-    static void OnSyncRemove(eHubType hub, const std::string& push, const OnPush& handler);
+    // Shortcuts for the functions of the same names in Hub.
+    static void OnSyncAdd(eHubType hub, const std::string& pushName, OnPush handler);
+    static void OnSyncRemove(eHubType hub, const std::string& pushName, const OnPush& handler);
     static void OffAll(eHubType hub);
-    static void PushFakeMessage(eHubType hub, const std::string& push, std::string json);
+    static void PushFakeMessage(eHubType hub, const std::string& pushName, std::string json);
 
 private:
     friend class SignalR;
     using AnswerHandler =
         std::function<void(engine::HubProxy&, const engine::HubMessage&, const std::string& text)>;
 
+    // Writes a message as JSON, after filling in the player's account key.
     template <engine::HasFields Message>
     static std::string ToJsonWithUserKey(Message message) {
         if constexpr (requires { message.UKey; }) message.UKey = UserKey();
@@ -121,14 +130,11 @@ private:
         return Message::Fields().name;
     }
     static const std::string& UserKey();
-    static bool Send(eHubType hub, std::string answerName, std::string json, std::string_view requestName,
-                     AnswerHandler answered, bool ignoreUiEvent);
-    static bool SendNotification(eHubType hub, const std::string& name, std::string json);
-    static void DropRequests(const SignalR& connection);  // what was asked over it
-
-    // While a connection is being mended its requests wait: it still brings the answer, or says that it is
-    // lost. Who gave up before would do a second time what is done already.
-    static void UpdateTimeouts(const SignalR& connection, bool isMended);
+    static bool Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
+                     AnswerHandler onAnswer, bool ignoreUiEvent);
+    static bool SendNotification(eHubType hubType, const std::string& name, std::string json);
+    static void DropRequests(const SignalR& connection);
+    static void UpdateTimeouts(const SignalR& connection, bool isConnected);
 };
 
 }  // namespace QivSignalR

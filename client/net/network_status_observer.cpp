@@ -13,20 +13,22 @@ REGISTER_COMPONENT(NetworkStatusObserver)
 
 namespace {
 
-struct TheObserver {
+struct CurrentObserver {
     engine::Ref<NetworkStatusObserver> observer;
 };
 
 }  // namespace
 
 engine::Ref<NetworkStatusObserver> NetworkStatusObserver::Instance() {
-    return engine::ProcessState::Of<TheObserver>().observer;
+    return engine::ProcessState::Of<CurrentObserver>().observer;
 }
 
+// Makes this the only observer, keeps it when the scene changes, and starts to report the status each second
+// and whenever the device changes the network.
 void NetworkStatusObserver::Initialize() {
-    auto& now = engine::ProcessState::Of<TheObserver>().observer;
-    if (now && now != this) engine::Destroy(&now->Owner());
-    now = this;
+    auto& current = engine::ProcessState::Of<CurrentObserver>().observer;
+    if (current && current != this) engine::Destroy(&current->Owner());
+    current = this;
     engine::KeepAcrossScenes(&Owner());
     RunCoroutine(ObserveNetworkStatus());
     if (const auto phone = engine::World::current->Find<NativeMessageReceiver>())
@@ -48,13 +50,15 @@ void NetworkStatusObserver::RemoveNetInfoCallBack(const OnStatus& listener) {
     NetworkInfomation.Remove(listener);
 }
 
+// Reports the network's type, the quality of the connection and the latency to all listeners. If the device
+// doesn't know the quality, it follows from the latency.
 void NetworkStatusObserver::ReFreshNetworkStatus() {
     const auto client = Define::QivClient();
     if (!client || !client->latencyListener) return;
-    std::string network = "wifi";
-    int level = Disconnect;
+    std::string networkType = "wifi";
+    int signalLevel = Disconnect;
     const auto* device = PlatformDependency::Elements::nativeProxy();
-    if (device) device->LoadNetworkState(network, level);
-    if (level == Disconnect) level = client->latencyListener->GetSignalLevel();
-    NetworkInfomation(network, level, client->latencyListener->GetLatencyTime());
+    if (device) device->LoadNetworkState(networkType, signalLevel);
+    if (signalLevel == Disconnect) signalLevel = client->latencyListener->GetSignalLevel();
+    NetworkInfomation(networkType, signalLevel, client->latencyListener->GetLatencyTime());
 }

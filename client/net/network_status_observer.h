@@ -1,4 +1,4 @@
-// Tells once a second what network the device is on and how good the connection is.
+// Reports once a second which network the device uses, and how good the connection to the server is.
 #pragma once
 
 #include "engine/scene/component.h"
@@ -9,12 +9,12 @@ public:
     using OnStatus = engine::Handler<const std::string& /*network type*/, int /*signal level*/,
                                      const std::string& /*latency*/>;
 
-    static engine::Ref<NetworkStatusObserver> Instance();
+    static engine::Ref<NetworkStatusObserver> Instance();  // null before Initialize
 
-    void Initialize();  // from then on it outlives the scenes
+    void Initialize();  // makes this the only observer, and keeps it when the scene changes
     void AddNetInfoCallBack(OnStatus listener);
     void RemoveNetInfoCallBack(const OnStatus& listener);
-    void ReFreshNetworkStatus();
+    void ReFreshNetworkStatus();  // reports the status now
 
 private:
     engine::Coroutine ObserveNetworkStatus();

@@ -13,7 +13,11 @@ REGISTER_COMPONENT(NetworkStatusUi)
 
 namespace {
 
-bool IsWifi(const std::string& network) { return engine::ToLower(network).find("wifi") != std::string::npos; }
+constexpr int kWifi = 100801, kMobileData = 100802;
+
+bool IsWifi(const std::string& networkName) {
+    return engine::ToLower(networkName).find("wifi") != std::string::npos;
+}
 
 }  // namespace
 
@@ -22,50 +26,52 @@ void NetworkStatusUi::OnStart() {
         observer->AddNetInfoCallBack({this, &NetworkStatusUi::OnReciveNetworkStatus});
 }
 
+// Shows the network's name, the latency, and an icon for the quality of the connection.
 void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int signalLevel,
                                             const std::string& latency) {
-    const bool wifi = IsWifi(networkName);
-    if (networkNameLabel) networkNameLabel->text = UILabelEx::GetString(wifi ? 100801 : 100802);
-    const auto say = [&](const std::string& text) {
-        if (networkSpeedLabel) networkSpeedLabel->text = text;
-    };
-    say(latency);
+    const bool isWifi = IsWifi(networkName);
+    if (networkNameLabel) networkNameLabel->text = UILabelEx::GetString(isWifi ? kWifi : kMobileData);
     if (isReconnecting) {
-        say("Reconnecting");
-        return Show("reconnect", NOT_GOOD_COLOR);
+        SetSpeedText("Reconnecting");
+        return SetIcon("reconnect", NOT_GOOD_COLOR);
     }
-    const std::string icon = wifi ? "icon_network_wifi_" : "icon_network_data_";
+    SetSpeedText(signalLevel == NetworkStatusObserver::Disconnect ? "disconnected" : latency);
+    const std::string iconPrefix = isWifi ? "icon_network_wifi_" : "icon_network_data_";
     switch (signalLevel) {
         case NetworkStatusObserver::VeryGood:
-            Show(icon + "1", VERY_GOOD_COLOR);
+            SetIcon(iconPrefix + "1", VERY_GOOD_COLOR);
             break;
         case NetworkStatusObserver::Okay:
-            Show(icon + "2", OKAY_COLOR);
+            SetIcon(iconPrefix + "2", OKAY_COLOR);
             break;
         case NetworkStatusObserver::NotGood:
-            Show(icon + "3", NOT_GOOD_COLOR);
+            SetIcon(iconPrefix + "3", NOT_GOOD_COLOR);
             break;
         case NetworkStatusObserver::Disconnect:
-            say("disconnected");
-            Show("icon_network_X", NOT_GOOD_COLOR);
+            SetIcon("icon_network_X", NOT_GOOD_COLOR);
             break;
     }
-    if (popupRoot && popupRoot->IsActive()) CopyToPopup();
+    if (popupRoot && popupRoot->IsActive()) CopyIconToPopup();
 }
 
-void NetworkStatusUi::Show(const std::string& sprite, const engine::Colour& colour) {
-    if (signalLevelSprite) signalLevelSprite->name = sprite;
+void NetworkStatusUi::SetSpeedText(const std::string& text) {
+    if (networkSpeedLabel) networkSpeedLabel->text = text;
+}
+
+// Changes the icon, and gives the texts its colour.
+void NetworkStatusUi::SetIcon(const std::string& spriteName, const engine::Colour& colour) {
+    if (signalLevelSprite) signalLevelSprite->name = spriteName;
     for (const auto& label : {networkNameLabel, networkSpeedLabel})
         if (label) label->colour = colour;
 }
 
-void NetworkStatusUi::CopyToPopup() {
+void NetworkStatusUi::CopyIconToPopup() {
     if (signalLevelSprite && popupSignalLevelSprite) popupSignalLevelSprite->name = signalLevelSprite->name;
 }
 
 void NetworkStatusUi::OnPressOpenPopup() {
     if (popupRoot) popupRoot->SetActive(true);
-    CopyToPopup();
+    CopyIconToPopup();
 }
 
 void NetworkStatusUi::OnReleseClosePopup() {

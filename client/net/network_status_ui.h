@@ -1,4 +1,5 @@
-// The network indicator: an icon, and the network's name and latency while the player holds it.
+// The network indicator: an icon for the quality of the connection. While the player holds it down, a popup
+// shows the network's name and the latency.
 #pragma once
 
 #include <string>
@@ -18,7 +19,7 @@ public:
     engine::Ref<UILabelEx> networkNameLabel, networkSpeedLabel;
     HAS_FIELDS(NetworkStatusUi)
 
-    void OnStart() override;  // listens from then on
+    void OnStart() override;
 
     void OnReciveNetworkStatus(const std::string& networkName, int signalLevel, const std::string& latency);
     void OnStartReconnect() { isReconnecting = true; }
@@ -30,8 +31,9 @@ private:
     static constexpr engine::Colour VERY_GOOD_COLOR{0.27f, 0.67f, 0, 1}, OKAY_COLOR{0.85f, 0.63f, 0, 1},
         NOT_GOOD_COLOR{0.7f, 0.28f, 0, 1};
 
-    void Show(const std::string& sprite, const engine::Colour& colour);
-    void CopyToPopup();
+    void SetSpeedText(const std::string& text);
+    void SetIcon(const std::string& spriteName, const engine::Colour& colour);
+    void CopyIconToPopup();
 
     bool isReconnecting = false;
 };

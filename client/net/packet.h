@@ -1,7 +1,7 @@
-// Waits for callers; messages are the records in `net/protocol/`.
+// A binary message: its type and length (int16 each), and then the values in the order in which they were
+// written. All numbers are little-endian.
 //
-// Little-endian binary messages of an earlier transport: type and length (int16 each), then the values in
-// the order they were written.
+// Not used yet: messages travel as JSON, see `net/protocol/`.
 //
 //     Packet packet(3);
 //     packet.write(7).write("ab");
@@ -24,19 +24,20 @@ public:
     using Bytes = std::vector<std::uint8_t>;
 
     explicit Packet(int type);
-    // Throws when no whole packet begins there; reading throws when it would go beyond its end.
+    // Reads the packet that starts at `position` in the buffer. Throws if it isn't complete; later, reading
+    // values throws at the end of the packet.
     Packet(Bytes buffer, std::size_t position);
 
-    // Numbers, bools, vectors, rotations and records of them go in as they lie in memory.
+    // Writes numbers, bools, vectors, rotations and structs of them, just as they are in memory.
     template <class T>
         requires std::is_trivially_copyable_v<T>
     Packet& write(const T& value) {
         return Append(&value, sizeof value);
     }
-    Packet& write(std::string_view text);  // as UTF-16
+    Packet& write(std::string_view text);  // length in bytes (int16), and the text as UTF-16
     Packet& write(const char* text) { return write(std::string_view(text)); }
     Packet& write(const Bytes& bytes) { return Append(bytes.data(), bytes.size()); }
-    Bytes makeArray() const;
+    Bytes makeArray() const;  // the whole message
 
     template <class T>
     T read() {
@@ -45,23 +46,25 @@ public:
         } else {
             static_assert(std::is_trivially_copyable_v<T>);
             T value;
-            std::memcpy(&value, Next(sizeof value), sizeof value);
+            std::memcpy(&value, ReadBytes(sizeof value), sizeof value);
             return value;
         }
     }
-    void PntReadSetting() { _position = _start; }  // back to the first value
+    void PntReadSetting() { _position = _start; }  // starts reading again at the first value
 
     int getType() const { return _type; }
-    std::size_t getLength() const { return _end - _start + kHeader; }
+    std::size_t getLength() const { return _end - _start + kHeaderSize; }  // in bytes, with the header
 
 private:
-    static constexpr std::size_t kHeader = 4, kMost = 4096;
+    static constexpr std::size_t kHeaderSize = 4, kMaxSize = 4096;  // bytes
 
     Packet& Append(const void* bytes, std::size_t count);
-    const std::uint8_t* Next(std::size_t count);
+    const std::uint8_t* ReadBytes(std::size_t count);
     std::string ReadText();
 
     int _type;
-    std::size_t _start, _position, _end;
+    std::size_t _start;     // of the first value in the buffer
+    std::size_t _position;  // where the next value is read
+    std::size_t _end;       // of the packet in the buffer
     Bytes _buffer;
 };

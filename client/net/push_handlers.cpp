@@ -7,28 +7,29 @@ namespace QivSignalR {
 
 namespace {
 
-struct PushHandler {
-    const char* push;
+struct RegisteredPushHandler {
+    const char* pushName;
     OnPush handler;
     std::vector<eHubType> hubs;
-
-    static std::vector<PushHandler>& All() {  // some are added before this file's own statics exist
-        static std::vector<PushHandler> all;
-        return all;
-    }
 };
+
+// The list is inside a function, because other files register handlers before this file's variables exist.
+std::vector<RegisteredPushHandler>& RegisteredPushHandlers() {
+    static std::vector<RegisteredPushHandler> handlers;
+    return handlers;
+}
 
 }  // namespace
 
-bool RegisterPushHandler(const char* push, const OnPush& handler, std::initializer_list<eHubType> hubs) {
-    PushHandler::All().push_back({push, handler, hubs});
+bool RegisterPushHandler(const char* pushName, const OnPush& handler, std::initializer_list<eHubType> hubs) {
+    RegisteredPushHandlers().push_back({pushName, handler, hubs});
     return true;
 }
 
 void BindPushHandlers(Hub& hub, eHubType type) {
     hub.OffAll();
-    for (const auto& each : PushHandler::All())
-        if (std::ranges::count(each.hubs, type) > 0) hub.OnSyncAdd(each.push, each.handler);
+    for (const auto& [pushName, handler, hubs] : RegisteredPushHandlers())
+        if (std::ranges::count(hubs, type) > 0) hub.OnSyncAdd(pushName, handler);
 }
 
 }  // namespace QivSignalR

@@ -1,8 +1,10 @@
-// Pushes that are taken as long as a hub is connected. Whoever takes one says so beside his own code:
+// Handlers for pushes that a hub receives as long as it is connected. They are registered beside their
+// function:
 //
 //     REGISTER_PUSH_HANDLER("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, lobby, clan)
 //
-// Those of `game` are the waiting room's: a match has that hub for itself and binds its own.
+// Handlers that are registered for `game` receive pushes only in the waiting room. A match replaces them with
+// its own.
 #pragma once
 
 #include <initializer_list>
@@ -12,8 +14,11 @@
 
 namespace QivSignalR {
 
-bool RegisterPushHandler(const char* push, const OnPush& handler, std::initializer_list<eHubType> hubs);
-void BindPushHandlers(Hub& hub, eHubType type);  // in place of all others
+// Called at the start of the program, see REGISTER_PUSH_HANDLER. Always returns true.
+bool RegisterPushHandler(const char* pushName, const OnPush& handler, std::initializer_list<eHubType> hubs);
+
+// Replaces all handlers of the hub by those that are registered for it.
+void BindPushHandlers(Hub& hub, eHubType type);
 
 }  // namespace QivSignalR
 

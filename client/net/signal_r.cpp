@@ -11,11 +11,14 @@
 namespace QivSignalR {
 
 namespace {
-SignalR::Reason ReasonByDevice() {
+
+// Returns why the server can't be reached: because the device has no network, or because of the server.
+SignalR::Reason FindFailureReason() {
     const auto* device = PlatformDependency::Elements::nativeProxy();
-    return device && !device->IsDeviceNetworkAvailable() ? SignalR::Reason::DeviceNetworkDisabled
-                                                         : SignalR::Reason::UnknwonServerError;
+    const bool hasNoNetwork = device && !device->IsDeviceNetworkAvailable();
+    return hasNoNetwork ? SignalR::Reason::DeviceNetworkDisabled : SignalR::Reason::UnknwonServerError;
 }
+
 }  // namespace
 
 bool SignalR::IsAlive() const { return connection && connection->CurrentState() != State::Closed; }
@@ -30,6 +33,8 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
     this->onError = std::move(onError);
 }
 
+// Opens a connection for these hubs, after closing the one to another address. If there is a connection to
+// this address already, it stays. An empty address only closes the old connection.
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;
@@ -49,6 +54,7 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     engine::World::current->onInput.Add({this, &SignalR::UpdateLoadingScreen});
 }
 
+// Closes the connection, and drops its pending requests.
 void SignalR::Disconnect() {
     if (!connection) return;
     connection->Close();
@@ -62,47 +68,56 @@ void SignalR::Close() {
     SetConnectCallback({}, {}, {}, {});
 }
 
-// What the player does comes to nothing meanwhile. A match goes on without the lobby's server, and a training
-// without any.
+// Returns whether the player can't do anything useful until the connection is restored. A match goes on
+// without the lobby server, and a training match without any server. The social servers are never needed.
 bool SignalR::IsBlockingPlayer() const {
     const auto client = ::Define::QivClient();
-    if (!client || serverType > eConnectAddressType::game) return false;
+    if (!client || IsSocialServer()) return false;
     if (!connection || connection->CurrentState() != State::Reconnecting) return false;
-    const bool plays =
-        client->UserSceneStays == QivClient::eGame || client->UserSceneStays == QivClient::eLoading;
-    return !plays || (serverType == eConnectAddressType::game && !::Define::AIBotLocalServer());
+    const auto scene = client->UserSceneStays;
+    const bool isInMatch = scene == QivClient::eGame || scene == QivClient::eLoading;
+    if (!isInMatch) return true;
+    const bool isTraining = bool(::Define::AIBotLocalServer());
+    return serverType == eConnectAddressType::game && !isTraining;
 }
 
-// In each frame: a match may begin or end meanwhile.
+// Runs in each frame, because a match can start or end while the connection is being restored.
 void SignalR::UpdateLoadingScreen() {
-    const bool holds = IsBlockingPlayer();
-    if (holds != bool(loadingScreen)) loadingScreen = holds ? SubLoading::ShowReconnecting() : nullptr;
+    const bool isNeeded = IsBlockingPlayer(), isShown = bool(loadingScreen);
+    if (isNeeded != isShown) loadingScreen = isNeeded ? SubLoading::ShowReconnecting() : nullptr;
 }
 
-void SignalR::OnStateChanged(State old, State now) {
-    oldState = old;
-    if (now == State::Reconnecting || old == State::Reconnecting)
-        Manager::UpdateTimeouts(*this, now == State::Connected);
+// Stops the timeouts of pending requests while the connection is being restored.
+void SignalR::OnStateChanged(State oldState, State newState) {
+    this->oldState = oldState;
+    if (newState == State::Reconnecting || oldState == State::Reconnecting)
+        Manager::UpdateTimeouts(*this, newState == State::Connected);
 }
 
 void SignalR::OnConnected() { onConnected(); }
 
 void SignalR::OnReconnected() {
-    if (serverType <= eConnectAddressType::game)
+    if (!IsSocialServer())
         if (const auto client = ::Define::QivClient()) client->SpawnSubLoading(false, "");
     onReConnected();
 }
 
+// The connection is lost for good. If it was to a social server (friends, clan or chat), the lobby connects
+// to these servers anew.
 void SignalR::OnClosed() {
-    const bool wasMade = oldState != State::Negotiating && oldState != State::Connecting;
-    if (oldState != State::Reconnecting)
-        return onClose(false, wasMade ? Reason::UnknwonServerError : ReasonByDevice());
-    onClose(false, Reason::ReconnectFail);
-    if (serverType > eConnectAddressType::game) LobbyScene::ConnectSocialHubs();
+    if (oldState == State::Reconnecting) {
+        onClose(false, Reason::ReconnectFail);
+        if (IsSocialServer()) LobbyScene::ConnectSocialHubs();
+        return;
+    }
+    const bool wasNeverOpen = oldState == State::Negotiating || oldState == State::Connecting;
+    onClose(false, wasNeverOpen ? FindFailureReason() : Reason::UnknwonServerError);
 }
 
+// The server has sent something that can't be understood. The connection itself stays open.
 void SignalR::OnFailed(const std::string&) {
-    onError(connection->CurrentState() == State::Reconnecting ? Reason::ReconnectFail : ReasonByDevice());
+    const bool isReconnecting = connection->CurrentState() == State::Reconnecting;
+    onError(isReconnecting ? Reason::ReconnectFail : FindFailureReason());
 }
 
 }  // namespace QivSignalR

@@ -1,4 +1,4 @@
-// The connection to one server. It lives as long as the process; what it connects to can change.
+// The connection to one server. The object lives as long as the process, and can connect to other addresses.
 #pragma once
 
 #include <vector>
@@ -21,14 +21,14 @@ public:
 
     explicit SignalR(eConnectAddressType serverType) : serverType(serverType) {}
 
-    // An open connection to the same address stays, and `onConnected` is not called. One that is still
-    // being made to it goes on, and the callbacks set last are called.
+    // Does nothing if a connection to the same address is open, being opened or being restored. `onConnected`
+    // is then called only if the connection wasn't open yet.
     void Connect(const std::string& address, const std::vector<Hub*>& hubs,
                  const engine::HubTransport::Query& query);
     void SetConnectCallback(engine::Handler<> onConnected, engine::Handler<> onReConnected, OnClose onClose,
                             OnError onError);
 
-    // In every state. Nobody hears of it, and requests under way are dropped in silence.
+    // Closes the connection without calling any callback, not even those of pending requests.
     void Close();
 
     bool IsAlive() const;
@@ -39,9 +39,10 @@ private:
     using State = engine::HubConnection::State;
 
     void Disconnect();
+    bool IsSocialServer() const { return serverType > eConnectAddressType::game; }
     bool IsBlockingPlayer() const;
     void UpdateLoadingScreen();
-    void OnStateChanged(State old, State now);
+    void OnStateChanged(State oldState, State newState);
     void OnConnected();
     void OnReconnected();
     void OnClosed();
@@ -49,13 +50,13 @@ private:
 
     const eConnectAddressType serverType;
     std::string address;
-    engine::Owned<engine::HubConnection> connection;
-    std::vector<Hub*> hubs;
-    State oldState = State::Initial;
+    engine::Owned<engine::HubConnection> connection;  // null before Connect and after Close
+    std::vector<Hub*> hubs;                           // hubs that use this connection
+    State oldState = State::Initial;                  // the connection's state before the current one
     engine::Handler<> onConnected, onReConnected;
     OnClose onClose;
     OnError onError;
-    SubLoading::Handle loadingScreen;
+    SubLoading::Handle loadingScreen;  // shown while the player has to wait for the connection
 };
 
 }  // namespace QivSignalR

@@ -1,4 +1,4 @@
-// The auth hub: accounts, signing in, the list of channels.
+// Messages of the auth hub: accounts, logging in, and the list of channels.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"
@@ -7,52 +7,60 @@ namespace QivServerCommon::AuthProtocol {
 
 using namespace BaseProtocol;
 
-// ---- accounts by device ----
+// ---- accounts that belong to a device ----
 
+// Asks whether there is an account for this device.
 struct REQ_IS_EXISTED_ACCOUNT : REQ_BASE {
-    std::string UUID, ScID;
+    std::string UUID;  // id of the device
+    std::string ScID;  // unused
     HAS_FIELDS(REQ_IS_EXISTED_ACCOUNT)
 };
 
 struct ANS_IS_EXISTED_ACCOUNT : ANS_BASE {
-    std::uint8_t existed = 0;
+    std::uint8_t existed = 0;  // 1 if there is an account
     HAS_FIELDS(ANS_IS_EXISTED_ACCOUNT)
 };
 
+// Chooses the nickname of the device's new account.
 struct REQ_SET_NICK : REQ_BASE {
-    std::string UUID, NN;
+    std::string UUID;  // id of the device
+    std::string NN;    // nickname
     HAS_FIELDS(REQ_SET_NICK)
 };
 
 struct ANS_SET_NICK : ANS_BASE {
-    bool RC = true;
+    bool RC = true;  // false if the nickname was refused
     HAS_FIELDS(ANS_SET_NICK)
 };
 
+// The player's identity at the store or login provider.
 struct SOCIAL_INFO {
     std::string UserName, Email;
     HAS_FIELDS(SOCIAL_INFO)
 };
 
+// Creates an account for this device.
 struct REQ_AUTH_CREATE_ACCOUNT : REQ_BASE {
-    std::string UUID;
-    std::uint8_t StoreType = 0;
-    SOCIAL_INFO SI;
+    std::string UUID;            // id of the device
+    std::uint8_t StoreType = 0;  // the app store: 1 is ONE store, 3 the Play Store, 0 any other
+    SOCIAL_INFO SI;              // the player's name and address there
     HAS_FIELDS(REQ_AUTH_CREATE_ACCOUNT)
 };
 
 struct ANS_AUTH_CREATE_ACCOUNT : ANS_BASE {
-    std::string UKey;
-    int StoreType = 0;
-    std::int64_t SPT = 0;
+    std::string UKey;      // key of the new account
+    int StoreType = 0;     // as in the request
+    std::int64_t SPT = 0;  // unused
     HAS_FIELDS(ANS_AUTH_CREATE_ACCOUNT)
 };
 
+// Unused by this client and the local servers.
 struct REQ_CHECK_DEVICE_USER : REQ_BASE {
     std::string UDID, NICID, Ver, UUID;
     HAS_FIELDS(REQ_CHECK_DEVICE_USER)
 };
 
+// Unused by this client and the local servers.
 struct ANS_CHECK_DEVICE_USER : ANS_BASE {
     std::string UKey;
     std::uint8_t IsNewDevice = 0;
@@ -60,57 +68,68 @@ struct ANS_CHECK_DEVICE_USER : ANS_BASE {
     HAS_FIELDS(ANS_CHECK_DEVICE_USER)
 };
 
+// Describes the device. OSBuildID, RadioVersion and IP stay empty.
 struct USER_DEVICE_INFO {
     std::string UDID, OSBuildID, BOARD, BOOTLOADER, BRAND, PRODUCT, DEVICE, HARDWARE, MODEL, RadioVersion,
         OSVersion, BuildVersionCode, Country, Language, IP;
     HAS_FIELDS(USER_DEVICE_INFO)
 };
 
+// Logs in to the account of this device.
 struct REQ_LOGIN_AUTH : REQ_BASE {
-    std::string UUID;
-    USER_DEVICE_INFO DI;
+    std::string UUID;     // id of the device
+    USER_DEVICE_INFO DI;  // the device
     HAS_FIELDS(REQ_LOGIN_AUTH)
 };
 
 struct ANS_LOGIN_AUTH : ANS_BASE {
-    std::string UKey, NN, BT, SKey, DecKey;
-    std::int64_t SPT = 0;
-    std::string HashKey;
+    std::string UKey;      // key of the account
+    std::string NN;        // nickname
+    std::string BT;        // unused
+    std::string SKey;      // needed to change to another channel, see REQ_CHANNEL_MOVER_ENTRY
+    std::string DecKey;    // stored by the client, but not used for anything
+    std::int64_t SPT = 0;  // unused
+    std::string HashKey;   // needed to enter the lobby, see REQ_XJ_LOBBY_ENTER
     HAS_FIELDS(ANS_LOGIN_AUTH)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_PUSH_NIGHT_PERMISSION : UPDATE_BASE {
     std::string UUID;
     bool AP = false;
     HAS_FIELDS(UPDATE_PUSH_NIGHT_PERMISSION)
 };
 
+// The same account was used to log in elsewhere, so this client is logged out.
 struct SYNC_DUPLICATE_AUTH : SYNC_BASE {
     HAS_FIELDS(SYNC_DUPLICATE_AUTH)
 };
 
 // ---- channels ----
 
+// A channel: a group of servers whose players can meet each other.
 struct ChannelInfo {
-    int SvrGroup = 0, ChNum = 0;
+    int SvrGroup = 0;  // number of the server group; the client doesn't read it
+    int ChNum = 0;     // number of the channel
     std::string ChName, LobbyURL, GameURL, ChatURL;
-    int MU = 0;   // how many fit
-    int CCU = 0;  // how many are there
-    int State = 0;
+    int MU = 0;     // number of players that fit, 0 for no limit
+    int CCU = 0;    // number of players who are there
+    int State = 0;  // unused
     HAS_FIELDS(ChannelInfo)
 };
 
+// Asks to change to another channel.
 struct REQ_CHANNEL_MOVER_ENTRY : REQ_BASE {
-    std::string SKey;
-    int ChNum = 0;
+    std::string SKey;  // from the login, or from the last change of the channel
+    int ChNum = 0;     // number of the new channel
     HAS_FIELDS(REQ_CHANNEL_MOVER_ENTRY)
 };
 
 struct ANS_CHANNEL_MOVER_ENTRY : ANS_BASE {
-    std::string SKey;
+    std::string SKey;  // needed for the next change of the channel
     std::vector<ChannelInfo> ChList;
-    std::int64_t SPT = 0;
-    std::string HashKey;
+    std::int64_t SPT = 0;  // unused
+    std::string HashKey;   // needed to enter the lobby, see REQ_XJ_LOBBY_ENTER
     HAS_FIELDS(ANS_CHANNEL_MOVER_ENTRY)
 };
 
@@ -123,12 +142,15 @@ struct ANS_GAME_CHANNEL_LIST : ANS_BASE {
     HAS_FIELDS(ANS_GAME_CHANNEL_LIST)
 };
 
-// ---- the publisher's accounts, and outside providers ----
+// ---- accounts at the publisher, and at social networks ----
 
+// The field Platform of requests.
 enum ePlatformType : int { WEB = 0, ANDROID = 1, IOS = 2 };
 
+// The field Provider of REQ_XJ_SOCIAL_AUTH.
 enum eProviderType : int { GUEST = 0, FACEBOOK = 1, GOOGLE = 2, XJ = 3, APPLE = 4 };
 
+// The publisher's result code, in the field XjCode of answers.
 enum eXjCode : int {
     INIT_VALUE = -1,
     SUCCESS = 0,
@@ -152,36 +174,43 @@ enum eXjCode : int {
     INVALID_APPID = 206
 };
 
+// Logs in with an account of a social network.
 struct REQ_XJ_SOCIAL_AUTH : REQ_BASE {
-    int Platform = 0, Provider = 0;
-    std::string AccessToken, Email, UID;
+    int Platform = 0;         // ePlatformType
+    int Provider = 0;         // eProviderType
+    std::string AccessToken;  // the provider's proof of the login
+    std::string Email;
+    std::string UID;  // the player's id at the provider
     HAS_FIELDS(REQ_XJ_SOCIAL_AUTH)
 };
 
 struct ANS_XJ_SOCIAL_AUTH : ANS_BASE {
-    std::string UKey;
-    int XjCode = 0;
-    std::string XjToken;
-    int XjExpire = 0;
-    std::string DebugMsg;
+    std::string UKey;      // key of the account
+    int XjCode = 0;        // eXjCode
+    std::string XjToken;   // proves the login to the other servers
+    int XjExpire = 0;      // seconds for which the token is valid
+    std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_SOCIAL_AUTH)
 };
 
+// Logs in with an Apple account.
 struct REQ_XJ_APPLE_AUTH : REQ_BASE {
-    int Platform = 0;
-    std::string AppleUid, Email;
+    int Platform = 0;      // ePlatformType
+    std::string AppleUid;  // the player's id at Apple
+    std::string Email;
     HAS_FIELDS(REQ_XJ_APPLE_AUTH)
 };
 
 struct ANS_XJ_APPLE_AUTH : ANS_BASE {
-    std::string UKey;
-    int XjCode = 0;
-    std::string XjToken;
-    int XjExpire = 0;
-    std::string DebugMsg;
+    std::string UKey;      // key of the account
+    int XjCode = 0;        // eXjCode
+    std::string XjToken;   // proves the login to the other servers
+    int XjExpire = 0;      // seconds for which the token is valid
+    std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_APPLE_AUTH)
 };
 
+// Asks for the address that belongs to an Apple login.
 struct REQ_XJ_APPLE_VERIFY : REQ_BASE {
     std::string AccessToken;
     HAS_FIELDS(REQ_XJ_APPLE_VERIFY)
@@ -192,105 +221,124 @@ struct ANS_XJ_APPLE_VERIFY : ANS_BASE {
     HAS_FIELDS(ANS_XJ_APPLE_VERIFY)
 };
 
+// Adds missing data to an account.
 struct REQ_XJ_BIND_USER_INFO : REQ_BASE {
-    std::string XjToken, Birthday;
-    int Newsletter = 0;
+    std::string XjToken;  // from the login
+    std::string Birthday;
+    int Newsletter = 0;  // 1 if the player wants it
     HAS_FIELDS(REQ_XJ_BIND_USER_INFO)
 };
 
 struct ANS_XJ_BIND_USER_INFO : ANS_BASE {
-    int XjCode = 0;
-    std::string DebugMsg;
+    int XjCode = 0;        // eXjCode
+    std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_BIND_USER_INFO)
 };
 
+// Completes the login, before the player chooses a channel.
 struct REQ_XJ_AUTH_ENTER : REQ_BASE {
     HAS_FIELDS(REQ_XJ_AUTH_ENTER)
 };
 
 struct ANS_XJ_AUTH_ENTER : ANS_BASE {
-    std::string NN, HashKey, BT, DebugMsg;
+    std::string NN;        // nickname, empty if the player has none yet
+    std::string HashKey;   // needed to enter the lobby, see REQ_XJ_LOBBY_ENTER
+    std::string BT;        // unused
+    std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_AUTH_ENTER)
 };
 
+// Chooses the nickname of a new account.
 struct REQ_XJ_SET_NICKNAME : REQ_BASE {
-    std::string NN;
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_XJ_SET_NICKNAME)
 };
 
 struct ANS_XJ_SET_NICKNAME : ANS_BASE {
-    std::string DebugMsg;
+    std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_SET_NICKNAME)
 };
 
-// To the lobby hub, like another name.
+// The player has changed the language. It goes to the lobby hub.
 struct UPDATE_LANGUAGE : UPDATE_BASE {
-    std::string lang;  // "ENG", as when he signed in
+    std::string lang;  // for example "ENG", as in the query of the auth connection
     HAS_FIELDS(UPDATE_LANGUAGE)
 };
 
+// Logs in with an address and a password.
 struct REQ_XJ_AUTH : REQ_BASE {
-    int Platform = 0;
-    std::string Email, PW;
+    int Platform = 0;  // ePlatformType
+    std::string Email;
+    std::string PW;  // password
     HAS_FIELDS(REQ_XJ_AUTH)
 };
 
 struct ANS_XJ_AUTH : ANS_BASE {
-    std::string UKey;
-    int XjCode = 0;
-    std::string XjToken;
-    int XjExpire = 0;
-    std::string DebugMsg;
+    std::string UKey;      // key of the account
+    int XjCode = 0;        // eXjCode
+    std::string XjToken;   // proves the login to the other servers
+    int XjExpire = 0;      // seconds for which the token is valid
+    std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_AUTH)
 };
 
+// Creates an account with an address and a password.
 struct REQ_XJ_REGISTER : REQ_BASE {
-    std::string Email, PW, NN, Birthday;
-    int Newsletter = 0, Platform = 0;
+    std::string Email;
+    std::string PW;  // password
+    std::string NN;  // nickname
+    std::string Birthday;
+    int Newsletter = 0;  // 1 if the player wants it
+    int Platform = 0;    // ePlatformType
     HAS_FIELDS(REQ_XJ_REGISTER)
 };
 
 struct ANS_XJ_REGISTER : ANS_BASE {
-    std::string UKey;
-    int XjCode = 0;
-    std::string XjToken;
-    int XjExpire = 0;
-    std::string DebugMsg;
+    std::string UKey;      // key of the new account
+    int XjCode = 0;        // eXjCode
+    std::string XjToken;   // proves the login to the other servers
+    int XjExpire = 0;      // seconds for which the token is valid
+    std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_REGISTER)
 };
 
 // ---- guests ----
 
+// Asks whether this device has a guest account.
 struct REQ_CHECK_EXIST_GUEST : REQ_BASE {
-    int Platform = 0;
-    std::string UDID;
+    int Platform = 0;  // ePlatformType
+    std::string UDID;  // id of the device
     HAS_FIELDS(REQ_CHECK_EXIST_GUEST)
 };
 
 struct ANS_CHECK_EXIST_GUEST : ANS_BASE {
-    std::string UKey;
+    std::string UKey;  // key of the account, empty if there is none
     HAS_FIELDS(ANS_CHECK_EXIST_GUEST)
 };
 
+// Creates a guest account for this device.
 struct REQ_CREATE_GUEST : REQ_BASE {
-    int Platform = 0;
-    std::string UDID;
+    int Platform = 0;  // ePlatformType
+    std::string UDID;  // id of the device
     HAS_FIELDS(REQ_CREATE_GUEST)
 };
 
 struct ANS_CREATE_GUEST : ANS_BASE {
-    std::string UKey, Token;
+    std::string UKey;   // key of the new account
+    std::string Token;  // proves the login to the other servers
     HAS_FIELDS(ANS_CREATE_GUEST)
 };
 
+// Logs in to the guest account of this device.
 struct REQ_GUEST_LOGIN : REQ_BASE {
-    int Platform = 0;
-    std::string UDID;
+    int Platform = 0;  // ePlatformType
+    std::string UDID;  // id of the device
     HAS_FIELDS(REQ_GUEST_LOGIN)
 };
 
 struct ANS_GUEST_LOGIN : ANS_BASE {
-    std::string UKey, Token;
+    std::string UKey;   // key of the account
+    std::string Token;  // proves the login to the other servers
     HAS_FIELDS(ANS_GUEST_LOGIN)
 };
 

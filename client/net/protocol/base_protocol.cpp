@@ -35,19 +35,26 @@ FIELDS(SYNC_PING, SYNC_BASE, T)
 FIELDS(UPDATE_PONG, UPDATE_BASE, T)
 FIELDS(SYNC_NOTICE, SYNC_BASE, NID, NT, M, I, ClosingRemain, PlayCnt)
 
-// What another client has said goes into physics and drawing: no number may be so wild that they end in none.
-constexpr float kFarthest = 1e5f;
+// Positions and rotations come from other players' clients and go into physics and rendering. Clamping them
+// keeps calculations from ending in infinity or NaN.
+constexpr float kLargestCoordinate = 1e5f;
 
 float3::float3(const glm::vec3& vector) : x(vector.x), y(vector.y), z(vector.z) {}
-float3::operator glm::vec3() const { return glm::clamp(glm::vec3(x, y, z), -kFarthest, kFarthest); }
+
+float3::operator glm::vec3() const {
+    return glm::clamp(glm::vec3(x, y, z), -kLargestCoordinate, kLargestCoordinate);
+}
 
 float4::float4(const glm::quat& rotation) : x(rotation.x), y(rotation.y), z(rotation.z), w(rotation.w) {}
+
+// Returns a unit quaternion whatever the message contains, and no rotation if all components are 0.
 float4::operator glm::quat() const {
-    const glm::vec4 parts = glm::clamp(glm::vec4(x, y, z, w), -kFarthest, kFarthest);
-    const float length = glm::length(parts);
-    if (length < 1e-3f) return {1, 0, 0, 0};
-    const bool isRotation = std::abs(length - 1) < 0.01f;  // others are brought into shape
-    return isRotation ? glm::quat(w, x, y, z) : glm::normalize(glm::quat(parts.w, parts.x, parts.y, parts.z));
+    constexpr float kShortestLength = 1e-3f, kLengthTolerance = 0.01f;
+    const glm::vec4 clamped = glm::clamp(glm::vec4(x, y, z, w), -kLargestCoordinate, kLargestCoordinate);
+    const float length = glm::length(clamped);
+    if (length < kShortestLength) return {1, 0, 0, 0};  // no rotation
+    if (std::abs(length - 1) < kLengthTolerance) return {w, x, y, z};
+    return glm::normalize(glm::quat(clamped.w, clamped.x, clamped.y, clamped.z));
 }
 
 }  // namespace QivServerCommon::BaseProtocol

@@ -1,4 +1,8 @@
-// What all protocols share: the bases of every message, and records that several carry.
+// The base classes of all messages, and the records and messages that several servers use.
+//
+// Messages travel as JSON, with the fields' names as keys: that is why these are so short, and can't be
+// changed. Where a message, record or field is marked as unused, neither this client nor the local servers
+// send or read it. Such ones are kept because they are part of the protocol.
 #pragma once
 
 #include <cstdint>
@@ -10,143 +14,163 @@
 
 namespace QivServerCommon::BaseProtocol {
 
-// ---- every message starts from one of these ----
+// ---- base classes of all messages ----
 
-// What the client asks; the server answers with the ANS_ of that name.
+// A request of the client. The server answers with the ANS_ message of the same name.
 struct REQ_BASE {
-    std::string UKey;  // the sender's account; the hub layer fills it in
-    int H = 0;
+    std::string UKey;  // the sender's account key; QivSignalR::Manager fills it in
+    int H = 0;         // unused, always 0
     HAS_FIELDS(REQ_BASE)
 };
 
+// The server's answer to a request.
 struct ANS_BASE {
-    int RS = 0;  // an eReturnType, 0 is success
+    int RS = 0;  // result code, an eReturnType: 0 is success
     HAS_FIELDS(ANS_BASE)
 };
 
-// What the server tells without being asked.
+// A message that the server sends without being asked.
 struct SYNC_BASE {
     HAS_FIELDS(SYNC_BASE)
 };
 
-// What the client tells without wanting an answer.
+// A message of the client that the server doesn't answer.
 struct UPDATE_BASE {
-    std::string UKey;  // the sender's account; the hub layer fills it in
+    std::string UKey;  // the sender's account key; QivSignalR::Manager fills it in
     HAS_FIELDS(UPDATE_BASE)
 };
 
 // ---- records ----
 
+// The rules of a room's matches, as the room's owner has chosen them.
 struct RoomRuleOption {
-    int GK = 0;            // kills to win
-    int GT = 0;            // seconds
-    std::int16_t GRW = 0;  // rounds to win
-    bool TB = false, TC = false;
-    bool SPW = false;       // one kind of weapon only
-    std::uint8_t SPWT = 0;  // and which
-    std::uint8_t D = 0;     // difficulty
+    int GK = 0;             // kills that win the match
+    int GT = 0;             // seconds that a round lasts; without rounds, seconds that the match lasts
+    std::int16_t GRW = 0;   // rounds that win the match
+    bool TB = false;        // written, but never read
+    bool TC = false;        // attackers and defenders swap sides during a bomb match
+    bool SPW = false;       // only one class of weapons is allowed …
+    std::uint8_t SPWT = 0;  // … and this is it, an eWeaponClass
+    std::uint8_t D = 0;     // difficulty of a raid
     HAS_FIELDS(RoomRuleOption)
 };
 
+// The player's selection and statistics, sent when the player enters the lobby.
 struct GameInfo {
-    int LBP = 0;            // the bag chosen last
-    int K = 0;              // kills
-    int D = 0;              // deaths
-    int A = 0;              // assists
-    std::int64_t CUID = 0;  // the character chosen last
-    int INM = 0;            // 1: there is new mail
-    std::string CU;         // the clan's key
+    int LBP = 0;            // index of the selected bag
+    int K = 0;              // kills in all matches
+    int D = 0;              // deaths in all matches
+    int A = 0;              // assists in all matches
+    std::int64_t CUID = 0;  // UID of the selected character, an item
+    int INM = 0;            // 1 if there is new mail
+    std::string CU;         // key of the player's clan, or empty
     HAS_FIELDS(GameInfo)
 };
 
+// Where a player is. No message carries it.
 enum UserLocation : int { Lobby = 0, Room = 1 };
 
+// A player of the same channel.
 struct QivUserInfo {
-    std::string UKey, FBI;
-    std::string NN;  // nickname
-    std::int16_t LC = 0;
-    int GP = 0, CP = 0;
+    std::string UKey;     // the player's key
+    std::string FBI;      // unused
+    std::string NN;       // nickname
+    std::int16_t LC = 0;  // unused
+    int GP = 0;           // unused
+    int CP = 0;           // unused
     HAS_FIELDS(QivUserInfo)
 };
 
+// What other players can see about a player.
 struct USER_PROFILE {
-    std::string UKey;
+    std::string UKey;     // the player's key
     std::string NN;       // nickname
     std::string CN;       // clan name
-    std::uint8_t CM = 0;  // clan mark
+    std::uint8_t CM = 0;  // symbol of the clan's mark
+    // Statistics of all matches: first the experience, then wins, losses, kills, deaths …
     std::vector<int> userbaselog = std::vector<int>(24);
+    // Hits and attacks for each kind of weapon.
     std::vector<int> userweaponlog = std::vector<int>(15);
     HAS_FIELDS(USER_PROFILE)
 };
 
+// A note from another player.
 struct NoteBox {
-    int UID = 0;
-    std::string SN;   // who sent it
-    std::string DES;  // the text
-    std::string RD;   // when it came
+    int UID = 0;      // number of the note or mail
+    std::string SN;   // sender's nickname
+    std::string DES;  // text
+    std::string RD;   // day on which it was sent
     HAS_FIELDS(NoteBox)
 };
 
+// A mail. An item can be attached to it.
 struct MailBox : NoteBox {
-    int ID = 0;           // the item attached, 0 is none
-    int C = 0;            // how many
-    int IEH = 0;          // for how many hours, -1 is for good
-    int ERT = 0;          // seconds until the mail goes
-    std::uint8_t IT = 0;  // 1: taken
+    int ID = 0;           // item id of the attachment, 0 for none
+    int C = 0;            // number of attached items
+    int IEH = 0;          // hours for which the item can be used, -1 for ever
+    int ERT = 0;          // seconds until the mail is deleted
+    std::uint8_t IT = 0;  // 1 if the attachment has been taken
     std::string TT;       // title
     HAS_FIELDS(MailBox)
 };
 
+// The player's progress in one mission.
 struct MissionData {
-    int ID = 0;
-    int V = 0;        // how far it is
-    bool IC = false;  // whether it is complete
+    int ID = 0;       // mission id
+    int V = 0;        // progress towards the mission's goal
+    bool IC = false;  // the reward has been collected
     HAS_FIELDS(MissionData)
 };
 
+// The contents of one bag.
 struct BagPackItem {
-    int Idx = 0;
-    std::vector<std::int64_t> UID = std::vector<std::int64_t>(9);  // the items of one bag, by slot
+    int Idx = 0;  // index of the bag
+    // UIDs of the items, by eEquipSlot; 0 is an empty slot.
+    std::vector<std::int64_t> UID = std::vector<std::int64_t>(9);
     HAS_FIELDS(BagPackItem)
 };
 
-// The options that the server keeps. Levels run from 0, high; volumes and sensitivities are percentages.
+// The game options that the server stores. Effect levels start with 0 as the highest. Volumes and
+// sensitivities are percentages.
 struct OptionData {
-    std::uint8_t GQ = 0;    // picture quality
-    std::uint8_t BM = 0;    // bullet marks; 255: nothing was saved yet
+    std::uint8_t GQ = 0;    // graphics quality
+    std::uint8_t BM = 0;    // bullet marks; 255 means that no options were saved yet
     std::uint8_t FE = 0;    // muzzle flash
     std::uint8_t BT = 0;    // bullet trails
-    std::uint8_t GBGM = 0;  // music
-    std::uint8_t GS = 0;    // sounds
-    std::uint8_t BMS = 0;   // turning
-    std::uint8_t AMS = 0;   // turning while aiming
+    std::uint8_t GBGM = 0;  // music volume
+    std::uint8_t GS = 0;    // sound volume
+    std::uint8_t BMS = 0;   // mouse sensitivity
+    std::uint8_t AMS = 0;   // mouse sensitivity while aiming
     HAS_FIELDS(OptionData)
 };
 
+// A weapon that a player carries in a match.
 struct EquipWeaponInfo {
-    int ES = 0;   // slot
-    int WID = 0;  // weapon
-    int CMA = 0;  // bullets beside the magazine
-    int MG = 0;   // bullets in the magazine
+    int ES = 0;   // slot, an eEquipSlot
+    int WID = 0;  // item id of the weapon
+    int CMA = 0;  // rounds in reserve
+    int MG = 0;   // rounds in a full magazine
     HAS_FIELDS(EquipWeaponInfo)
 };
 
+// A bonus that an event brings.
 struct EventContent {
-    std::uint8_t Key = 0;
-    int Value = 0;
+    std::uint8_t Key = 0;  // LobbyEventManager::eEventValueType: more gold or more experience
+    int Value = 0;         // bonus in percent
     HAS_FIELDS(EventContent)
 };
 
+// An event of limited time, such as a weekend with more experience.
 struct EventInfo {
-    std::string ID;
-    std::uint8_t T = 0;   // kind
-    std::int64_t TS = 0;  // begins
-    std::int64_t TE = 0;  // ends
+    std::string ID;       // identifies the event
+    std::uint8_t T = 0;   // LobbyEventManager::eEventType
+    std::int64_t TS = 0;  // start in UTC, in ticks of engine::Date
+    std::int64_t TE = 0;  // end in UTC, in ticks of engine::Date
     std::vector<EventContent> contents;
     HAS_FIELDS(EventInfo)
 };
 
-// A place or direction.
+// A position, direction or velocity.
 struct float3 {
     float x = 0, y = 0, z = 0;
 
@@ -157,12 +181,13 @@ struct float3 {
     HAS_FIELDS(float3)
 };
 
+// No message carries it.
 struct stPlayerPos {
     float3 pos, vel;
     HAS_FIELDS(stPlayerPos)
 };
 
-// A rotation. All zeros, as a sender leaves it that sets none, reads as no rotation.
+// A rotation. A sender that sets none leaves all components 0; that is read as no rotation.
 struct float4 {
     float x = 0, y = 0, z = 0, w = 0;
 
@@ -173,56 +198,67 @@ struct float4 {
     HAS_FIELDS(float4)
 };
 
-// ---- messages of several hubs ----
+// ---- messages that several hubs use ----
 
+// The server has counted progress in missions.
 struct SYNC_MISSION_DATA : SYNC_BASE {
-    std::vector<MissionData> MD;
+    std::vector<MissionData> MD;  // missions whose progress has changed
     HAS_FIELDS(SYNC_MISSION_DATA)
 };
 
+// The client reports progress in missions that it has counted itself.
 struct UPDATE_MISSION_DATA : UPDATE_BASE {
-    std::vector<MissionData> MD;
+    std::vector<MissionData> MD;  // missions whose progress has changed
     HAS_FIELDS(UPDATE_MISSION_DATA)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_CLIENT_LOG : UPDATE_BASE {
     std::string A, D;
     HAS_FIELDS(UPDATE_CLIENT_LOG)
 };
 
+// The player has changed the game options.
 struct UPDATE_GAME_OPTION : UPDATE_BASE {
-    OptionData OD;
+    OptionData OD;  // all options as they are now
     HAS_FIELDS(UPDATE_GAME_OPTION)
 };
 
+// The application goes to the background, or returns from there.
 struct UPDATE_APP_BACKGROUND_NOTIFY : UPDATE_BASE {
-    bool IsBG = false;
+    bool IsBG = false;  // true when it goes to the background
     HAS_FIELDS(UPDATE_APP_BACKGROUND_NOTIFY)
 };
 
+// The server checks whether the client still responds. The client answers with UPDATE_PONG.
 struct SYNC_PING : SYNC_BASE {
-    std::int64_t T = 0;
+    std::int64_t T = 0;  // the server's time stamp; the client doesn't read it
     HAS_FIELDS(SYNC_PING)
 };
 
+// Answers SYNC_PING.
 struct UPDATE_PONG : UPDATE_BASE {
-    std::int64_t T = 0;
+    std::int64_t T = 0;  // the client leaves it 0
     HAS_FIELDS(UPDATE_PONG)
 };
 
+// A line of text that runs across the screen.
 struct SYNC_NOTICE : SYNC_BASE {
-    std::int64_t NID = 0;
-    int NT = 0;
-    std::string M;
-    int I = 0, ClosingRemain = 0, PlayCnt = 0;
+    std::int64_t NID = 0;   // unused
+    int NT = 0;             // eNoticeType
+    std::string M;          // text
+    int I = 0;              // seconds between two passes of the text
+    int ClosingRemain = 0;  // seconds until the servers close
+    int PlayCnt = 0;        // number of passes
     HAS_FIELDS(SYNC_NOTICE)
 };
 
 }  // namespace QivServerCommon::BaseProtocol
 
-// Notices that operators send through the servers; the client knows their form only.
+// Notices that the servers' operators send.
 namespace QivServerCommon::ServerProtocol {
 
+// Unused by this client and the local servers.
 struct UPDATE_EMERGENCY_NOTICE {
     int UID = 0;
     std::string M;
@@ -230,15 +266,18 @@ struct UPDATE_EMERGENCY_NOTICE {
     HAS_FIELDS(UPDATE_EMERGENCY_NOTICE)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_CANCLE_EMERGENCY_NOTICE {
     HAS_FIELDS(UPDATE_CANCLE_EMERGENCY_NOTICE)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_NOTICE {
     std::string M;
     HAS_FIELDS(UPDATE_NOTICE)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_CANCEL_NOTICE {
     HAS_FIELDS(UPDATE_CANCEL_NOTICE)
 };

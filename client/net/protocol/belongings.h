@@ -1,4 +1,4 @@
-// What a player owns, as the lobby tells it.
+// What a player owns, as several messages of the lobby carry it.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"
@@ -7,31 +7,37 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
+// An item that a player owns.
 struct InventoryItem {
-    std::int64_t UID = 0;  // this one; 0 is none
-    int ID = 0;            // what it is
-    int C = 1;             // how many
-    int RemainTime = -1;   // seconds, -1 is for good
-    bool IA = false;       // whether its time runs
-    std::int16_t EH = -1;  // hours, -1 is for good
+    std::int64_t UID = 0;  // identifies this item; 0 means no item
+    int ID = 0;            // item id: what it is
+    int C = 1;             // how many of them
+    int RemainTime = -1;   // seconds for which the item can still be used, -1 for ever
+    bool IA = false;       // the time is running, because the item is in use
+    std::int16_t EH = -1;  // hours for which the item was bought, -1 for ever
     HAS_FIELDS(InventoryItem)
 };
 
+// How many boxes of one kind the player has opened without a rare reward.
 struct RandomboxStackInfo {
-    int BID = 0, SPC = 0;
+    int BID = 0;  // item id of the box
+    int SPC = 0;  // boxes opened since the last rare reward
     HAS_FIELDS(RandomboxStackInfo)
 };
 
+// A kind of package that the player has bought.
 struct PurchasedPackageInfo {
-    int GID = 0, CT = 0;
+    int GID = 0;  // package group
+    int CT = 0;   // how often it was bought
     HAS_FIELDS(PurchasedPackageInfo)
 };
 
+// A package whose rewards are collected one after the other.
 struct PackageInfo {
-    int GID = 0;           // group
-    bool IC = false;       // whether all is collected
-    std::int64_t LD = 0;   // when it was collected last
-    std::vector<int> LSL;  // levels whose reward was taken
+    int GID = 0;           // package group
+    bool IC = false;       // all rewards have been collected
+    std::int64_t LD = 0;   // when a reward was collected last, in ticks of engine::Date
+    std::vector<int> LSL;  // levels, or days, whose rewards have been collected
     HAS_FIELDS(PackageInfo)
 };
 

@@ -1,4 +1,4 @@
-// The bomb of a match: who carries, plants and defuses it.
+// Messages about the bomb of a match: carrying, planting and defusing it.
 #pragma once
 
 #include "client/net/protocol/drop_item.h"
@@ -7,52 +7,60 @@ namespace QivServerCommon::GameProtocol {
 
 using namespace BaseProtocol;
 
+// The player starts to plant the bomb.
 struct UPDATE_START_SETUP_C4 : UPDATE_BASE {
-    int SI = 0;
-    float3 Pos, Rot;
+    int SI = 0;  // bomb site, an eBombSite
+    float3 Pos;  // position of the bomb
+    float3 Rot;  // rotation of the bomb
     HAS_FIELDS(UPDATE_START_SETUP_C4)
 };
 
 struct SYNC_START_SETUP_C4 : SYNC_BASE {
-    std::int16_t CI = 0;
-    int SI = 0;
-    float ST = 0;
+    std::int16_t CI = 0;  // the player's index in the match
+    int SI = 0;           // bomb site, an eBombSite
+    float ST = 0;         // seconds that planting takes
     HAS_FIELDS(SYNC_START_SETUP_C4)
 };
 
+// The player stops planting the bomb.
 struct UPDATE_CANCEL_SETUP_C4 : UPDATE_BASE {
-    int SI = 0;
+    int SI = 0;  // bomb site, an eBombSite
     HAS_FIELDS(UPDATE_CANCEL_SETUP_C4)
 };
 
+// The player has planted the bomb.
 struct UPDATE_FINISH_SETUP_C4 : UPDATE_BASE {
-    int SI = 0;
-    float3 Pos, Rot;
+    int SI = 0;  // bomb site, an eBombSite
+    float3 Pos;  // position of the bomb
+    float3 Rot;  // rotation of the bomb
     HAS_FIELDS(UPDATE_FINISH_SETUP_C4)
 };
 
 struct SYNC_FINISH_SETUP_C4 : SYNC_BASE {
-    std::int16_t CI = 0;
-    int SI = 0;
-    float bombTime = 0;
-    float3 Pos, Rot;
+    std::int16_t CI = 0;  // the player's index in the match
+    int SI = 0;           // bomb site, an eBombSite
+    float bombTime = 0;   // seconds until the bomb explodes
+    float3 Pos;           // position of the bomb
+    float3 Rot;           // rotation of the bomb
     HAS_FIELDS(SYNC_FINISH_SETUP_C4)
 };
 
+// The player starts to defuse the bomb.
 struct UPDATE_START_DEFUSE_C4 : UPDATE_BASE {
-    int SI = 0;
+    int SI = 0;  // bomb site, an eBombSite
     HAS_FIELDS(UPDATE_START_DEFUSE_C4)
 };
 
 struct SYNC_START_DEFUSE_C4 : SYNC_BASE {
-    std::int16_t CI = 0;
-    int SI = 0;
-    float defuseTime = 0;
+    std::int16_t CI = 0;   // the player's index in the match
+    int SI = 0;            // bomb site, an eBombSite
+    float defuseTime = 0;  // seconds that defusing takes
     HAS_FIELDS(SYNC_START_DEFUSE_C4)
 };
 
+// The player stops defusing the bomb.
 struct UPDATE_CANCEL_DEFUSE_C4 : UPDATE_BASE {
-    int SI = 0;
+    int SI = 0;  // bomb site, an eBombSite
     HAS_FIELDS(UPDATE_CANCEL_DEFUSE_C4)
 };
 
@@ -60,57 +68,67 @@ struct SYNC_CANCEL_DEFUSE_C4 : SYNC_BASE {
     HAS_FIELDS(SYNC_CANCEL_DEFUSE_C4)
 };
 
+// The player has defused the bomb.
 struct UPDATE_FINISH_DEFUSE_C4 : UPDATE_BASE {
-    int SI = 0;
+    int SI = 0;  // bomb site, an eBombSite
     HAS_FIELDS(UPDATE_FINISH_DEFUSE_C4)
 };
 
 struct SYNC_FINISH_DEFUSE_C4 : SYNC_BASE {
-    std::int16_t CI = 0;
-    int SI = 0;
+    std::int16_t CI = 0;  // the player's index in the match
+    int SI = 0;           // bomb site, an eBombSite
     HAS_FIELDS(SYNC_FINISH_DEFUSE_C4)
 };
 
+// The player picks up the bomb.
 struct UPDATE_GET_DROP_C4 : UPDATE_BASE {
     HAS_FIELDS(UPDATE_GET_DROP_C4)
 };
 
+// A player carries the bomb now.
 struct SYNC_GET_DROP_C4 : SYNC_BASE {
-    std::int16_t CI = 0;
+    std::int16_t CI = 0;  // the player's index in the match
     HAS_FIELDS(SYNC_GET_DROP_C4)
 };
 
+// A defender has seen the planted bomb, so that the whole team sees its marker.
 struct UPDATE_FIND_OUT_C4 : UPDATE_BASE {
-    int SI = 0;
-    float3 Pos, Rot;
+    int SI = 0;  // bomb site, an eBombSite
+    float3 Pos;  // position of the bomb
+    float3 Rot;  // rotation of the bomb
     HAS_FIELDS(UPDATE_FIND_OUT_C4)
 };
 
 struct SYNC_FIND_OUT_C4 : SYNC_BASE {
-    std::int16_t CI = 0;
-    int SI = 0;
-    float3 Pos, Rot;
+    std::int16_t CI = 0;  // the player's index in the match
+    int SI = 0;           // bomb site, an eBombSite
+    float3 Pos;           // position of the bomb
+    float3 Rot;           // rotation of the bomb
     HAS_FIELDS(SYNC_FIND_OUT_C4)
 };
 
+// The bomb's state, for a player who joins the match late.
 struct SYNC_BLASTING_MODE_STATE_INFO {
-    int RBT = 0;
-    std::uint8_t BS = 0;
-    std::int16_t HBCI = 0;
-    float PX = 0, PY = 0, PZ = 0;
-    bool FO = false;  // the defenders have found it
+    int RBT = 0;            // seconds until the bomb explodes, 0 if it isn't planted
+    std::uint8_t BS = 0;    // where the bomb is planted, an eBombSite
+    std::int16_t HBCI = 0;  // index of the player who carries the bomb, -1 for nobody
+    float PX = 0;           // the bomb's position, unless a player carries it
+    float PY = 0;
+    float PZ = 0;
+    bool FO = false;  // the defenders have found the planted bomb
     HAS_FIELDS(SYNC_BLASTING_MODE_STATE_INFO)
 };
 
+// The player drops the bomb.
 struct UPDATE_DROP_C4_POS : UPDATE_BASE {
-    std::int16_t CI = 0;
-    InGamePos Pos;
+    std::int16_t CI = 0;  // the player's index in the match
+    InGamePos Pos;        // how the bomb falls
     HAS_FIELDS(UPDATE_DROP_C4_POS)
 };
 
 struct SYNC_DROP_C4_POS : SYNC_BASE {
-    std::int16_t CI = 0;
-    InGamePos Pos;
+    std::int16_t CI = 0;  // the player's index in the match
+    InGamePos Pos;        // how the bomb falls
     HAS_FIELDS(SYNC_DROP_C4_POS)
 };
 

@@ -1,4 +1,4 @@
-// The buddy hub.
+// Messages of the buddy hub, which keeps the players' lists of friends.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"
@@ -7,20 +7,22 @@ namespace QivServerCommon::BuddyProtocol {
 
 using namespace BaseProtocol;
 
-// What one player is to another. Nobody is two of these at a time.
+// What one player is to another. Only one of these holds at a time.
 enum class eBuddyState : std::uint8_t {
     None,
     Friend,
-    Temp,       // they played together lately
-    Recommend,  // somebody the server thinks of
-    Request,    // has asked to become a friend
+    Temp,       // has played with the player lately
+    Recommend,  // suggested by the server
+    Request,    // wants to become a friend
     BlockList
 };
 
+// What a friend is doing.
 enum class eUserState : std::uint8_t { LogOut, Lobby, Waiting /*in a room*/, Playing };
 
+// Enters the buddy server.
 struct REQ_LOGIN : REQ_BASE {
-    std::string NN;
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_LOGIN)
 };
 
@@ -28,26 +30,30 @@ struct ANS_LOGIN : ANS_BASE {
     HAS_FIELDS(ANS_LOGIN)
 };
 
+// A player in one of the lists of friends.
 struct QivBuddyInfo {
-    std::string UKey, NN;
-    eBuddyState BS = eBuddyState::None;
-    eUserState US = eUserState::LogOut;
-    int E = 0;  // level
-    std::string LS;
+    std::string UKey;                    // the player's key
+    std::string NN;                      // nickname
+    eBuddyState BS = eBuddyState::None;  // in which list the player stands
+    eUserState US = eUserState::LogOut;  // what the player is doing
+    int E = 0;                           // level
+    std::string LS;                      // unused
     HAS_FIELDS(QivBuddyInfo)
 };
 
+// Asks for all lists.
 struct REQ_BUDDY_LIST : REQ_BASE {
     HAS_FIELDS(REQ_BUDDY_LIST)
 };
 
 struct ANS_BUDDY_LIST : ANS_BASE {
-    std::vector<QivBuddyInfo> bi;
+    std::vector<QivBuddyInfo> bi;  // the players in them
     HAS_FIELDS(ANS_BUDDY_LIST)
 };
 
+// Asks a player to become a friend.
 struct REQ_REQUEST_BUDDY : REQ_BASE {
-    std::string NN;
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_REQUEST_BUDDY)
 };
 
@@ -55,9 +61,10 @@ struct ANS_REQUEST_BUDDY : ANS_BASE {
     HAS_FIELDS(ANS_REQUEST_BUDDY)
 };
 
+// Answers a player who wants to become a friend.
 struct REQ_PROCESS_BUDDY_REQUEST : REQ_BASE {
-    std::string NN;
-    std::uint8_t R = 0;
+    std::string NN;      // nickname
+    std::uint8_t R = 0;  // 1 to accept, 0 to decline
     HAS_FIELDS(REQ_PROCESS_BUDDY_REQUEST)
 };
 
@@ -65,8 +72,9 @@ struct ANS_PROCESS_BUDDY_REQUEST : ANS_BASE {
     HAS_FIELDS(ANS_PROCESS_BUDDY_REQUEST)
 };
 
+// Blocks a player.
 struct REQ_REGISTER_BLOCKLIST : REQ_BASE {
-    std::string NN;
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_REGISTER_BLOCKLIST)
 };
 
@@ -74,29 +82,33 @@ struct ANS_REGISTER_BLOCKLIST : ANS_BASE {
     HAS_FIELDS(ANS_REGISTER_BLOCKLIST)
 };
 
+// Searches a player.
 struct REQ_FIND_BUDDY : REQ_BASE {
-    std::string NN;
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_FIND_BUDDY)
 };
 
 struct ANS_FIND_BUDDY : ANS_BASE {
-    QivBuddyInfo bi;
+    QivBuddyInfo bi;  // the player
     HAS_FIELDS(ANS_FIND_BUDDY)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_INVITE_GAME : UPDATE_BASE {
     std::string inn;
     HAS_FIELDS(UPDATE_INVITE_GAME)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_INVITE_GAME : SYNC_BASE {
     std::string inn;
     int eMI = 0, MI = 0;
     HAS_FIELDS(SYNC_INVITE_GAME)
 };
 
+// Removes a player from the lists.
 struct REQ_DELETE_BUDDY : REQ_BASE {
-    std::string NN;
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_DELETE_BUDDY)
 };
 
@@ -104,23 +116,26 @@ struct ANS_DELETE_BUDDY : ANS_BASE {
     HAS_FIELDS(ANS_DELETE_BUDDY)
 };
 
+// A friend does something else now.
 struct SYNC_CHANGE_USER_STATE : SYNC_BASE {
-    std::string NN;
-    eUserState US = eUserState::LogOut;
+    std::string NN;                      // nickname
+    eUserState US = eUserState::LogOut;  // what the friend is doing
     HAS_FIELDS(SYNC_CHANGE_USER_STATE)
 };
 
+// Asks all recommended players to become friends.
 struct REQ_INVITE_ALL_RECOMMEND_BUDDY : REQ_BASE {
     HAS_FIELDS(REQ_INVITE_ALL_RECOMMEND_BUDDY)
 };
 
 struct ANS_INVITE_ALL_RECOMMEND_BUDDY : ANS_BASE {
-    std::vector<std::string> isn;
+    std::vector<std::string> isn;  // nicknames of the players who were asked
     HAS_FIELDS(ANS_INVITE_ALL_RECOMMEND_BUDDY)
 };
 
+// Asks for a player's profile.
 struct REQ_BUDDY_PROFILE_INFO : REQ_BASE {
-    std::string NN;
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_BUDDY_PROFILE_INFO)
 };
 
@@ -129,21 +144,24 @@ struct ANS_BUDDY_PROFILE_INFO : ANS_BASE {
     HAS_FIELDS(ANS_BUDDY_PROFILE_INFO)
 };
 
+// The list of recent fellow players is empty now.
 struct SYNC_DELETE_ALL_TEMP_BUDDY {
     HAS_FIELDS(SYNC_DELETE_ALL_TEMP_BUDDY)
 };
 
+// A player wants to become a friend.
 struct SYNC_NEW_REQUEST_BUDDY {
-    QivBuddyInfo bi;
+    QivBuddyInfo bi;  // the player
     HAS_FIELDS(SYNC_NEW_REQUEST_BUDDY)
 };
 
+// Asks for other recommended players.
 struct REQ_REFRESH_RECOMMEND_FRIEND : REQ_BASE {
     HAS_FIELDS(REQ_REFRESH_RECOMMEND_FRIEND)
 };
 
 struct ANS_REFRESH_RECOMMEND_FRIEND : ANS_BASE {
-    std::vector<QivBuddyInfo> bi;
+    std::vector<QivBuddyInfo> bi;  // the players
     HAS_FIELDS(ANS_REFRESH_RECOMMEND_FRIEND)
 };
 

@@ -1,4 +1,4 @@
-// The lobby chat and game chat hubs.
+// Messages of the chat hubs: one for the lobby, one for matches.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"
@@ -7,14 +7,15 @@ namespace QivServerCommon::ChatProtocol {
 
 using namespace BaseProtocol;
 
-// How many lines one player may say within how many seconds. Clients keep to it, and servers see to it.
+// How much a player may write. Clients keep to this limit, and servers enforce it.
 struct ChatLimit {
-    static constexpr int kLines = 50;
-    static constexpr double kSeconds = 20;
+    static constexpr int kLines = 50;       // messages …
+    static constexpr double kSeconds = 20;  // … within so many seconds
 };
 
+// Enters the lobby's chat.
 struct REQ_LOBBY_CHAT_LOGIN : REQ_BASE {
-    std::string NN;
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_LOBBY_CHAT_LOGIN)
 };
 
@@ -22,8 +23,9 @@ struct ANS_LOBBY_CHAT_LOGIN : ANS_BASE {
     HAS_FIELDS(ANS_LOBBY_CHAT_LOGIN)
 };
 
+// Enters the chat of a room, or leaves it.
 struct REQ_JOIN_WATING_ROOM : REQ_BASE {
-    int RN = 0;
+    int RN = 0;  // room number, -2 after leaving the room
     std::uint8_t team = 0;
     HAS_FIELDS(REQ_JOIN_WATING_ROOM)
 };
@@ -32,10 +34,11 @@ struct ANS_JOIN_WATING_ROOM : ANS_BASE {
     HAS_FIELDS(ANS_JOIN_WATING_ROOM)
 };
 
+// Enters the chat of a match.
 struct REQ_GAME_CHAT_LOGIN : REQ_BASE {
-    std::string NN;
-    std::int16_t charIndex = 0;
-    int RN = 0;
+    std::string NN;              // nickname
+    std::int16_t charIndex = 0;  // the player's index in the match
+    int RN = 0;                  // room number
     std::uint8_t team = 0;
     HAS_FIELDS(REQ_GAME_CHAT_LOGIN)
 };
@@ -44,29 +47,35 @@ struct ANS_GAME_CHAT_LOGIN : ANS_BASE {
     HAS_FIELDS(ANS_GAME_CHAT_LOGIN)
 };
 
+// The player writes a message.
 struct UPDATE_USER_CHAT : UPDATE_BASE {
-    std::uint8_t CT = 0;
-    std::string _msg, UN;
+    std::uint8_t CT = 0;  // receivers, a ChattingType
+    std::string _msg;     // text
+    std::string UN;       // nickname of the player to whom it is whispered
     HAS_FIELDS(UPDATE_USER_CHAT)
 };
 
+// A message from another player.
 struct SYNC_USER_CHAT {
-    std::uint8_t CT = 0;  // kind
-    std::string NN;       // who says it
-    std::string _msg;
+    std::uint8_t CT = 0;  // receivers, a ChattingType
+    std::string NN;       // nickname of the sender
+    std::string _msg;     // text
     HAS_FIELDS(SYNC_USER_CHAT)
 };
 
+// An urgent notice that runs across the screen.
 struct SYNC_EMERGENCY_NOTICE {
-    std::string M;
-    int I = 0;
+    std::string M;  // text
+    int I = 0;      // seconds between two passes of the text
     HAS_FIELDS(SYNC_EMERGENCY_NOTICE)
 };
 
+// The urgent notice ends.
 struct SYNC_CANCEL_EMERGENCY_NOTICE {
     HAS_FIELDS(SYNC_CANCEL_EMERGENCY_NOTICE)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_ORDER_DISCONNECT {
     std::string M;
     HAS_FIELDS(SYNC_ORDER_DISCONNECT)

@@ -1,4 +1,4 @@
-// The clan hub.
+// Messages of the clan hub.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"
@@ -7,8 +7,9 @@ namespace QivServerCommon::ClanProtocol {
 
 using namespace BaseProtocol;
 
+// Enters the clan server.
 struct REQ_LOGIN : REQ_BASE {
-    std::string NN;
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_LOGIN)
 };
 
@@ -16,80 +17,105 @@ struct ANS_LOGIN : ANS_BASE {
     HAS_FIELDS(ANS_LOGIN)
 };
 
+// The clan's mark: three images on top of each other, by their numbers.
 struct ClanMarkInfo {
-    std::uint8_t M = 0, BG = 0, F = 0;
+    std::uint8_t M = 0;   // symbol
+    std::uint8_t BG = 0;  // background
+    std::uint8_t F = 0;   // frame
     HAS_FIELDS(ClanMarkInfo)
 };
 
+// The clan's matches.
 struct ClanCombatResult {
-    int CC = 0, WC = 0, LC = 0;
+    int CC = 0;  // number of matches
+    int WC = 0;  // won matches
+    int LC = 0;  // lost matches
     HAS_FIELDS(ClanCombatResult)
 };
 
+// A clan as other players see it.
 struct ClanInfo {
-    std::string CU, CN, MN;
-    std::uint8_t JT = 0;
-    int CR = 0, CP = 0, L = 0, MC = 0, MMC = 0;
-    std::string DD, DSC;
-    ClanMarkInfo MI;
-    ClanCombatResult CCR;
+    std::string CU;        // key of the clan
+    std::string CN;        // name of the clan
+    std::string MN;        // nickname of the leader
+    std::uint8_t JT = 0;   // how players join, an eClanJoinType
+    int CR = 0;            // rank among all clans
+    int CP = 0;            // points
+    int L = 0;             // level
+    int MC = 0;            // number of members
+    int MMC = 0;           // number of members that fit
+    std::string DD;        // day on which it was founded
+    std::string DSC;       // description
+    ClanMarkInfo MI;       // mark
+    ClanCombatResult CCR;  // matches
     HAS_FIELDS(ClanInfo)
 };
 
+// A member of a clan, or a player who wants to become one.
 struct ClanMember {
-    std::int64_t Idx = 0;
-    std::string UKey, NN;
-    int P = 0, G = 0;
-    std::string JD, VD;
-    int CMC = 0, TE = 0;
+    std::int64_t Idx = 0;  // number that orders the members
+    std::string UKey;      // the player's key
+    std::string NN;        // nickname
+    int P = 0;             // points, which are the player's experience
+    int G = 0;             // grade, an eClanMemberGrade
+    std::string JD;        // day on which the player joined, or asked to join
+    std::string VD;        // day on which the player was here last
+    int CMC = 0;           // matches played as a member
+    int TE = 0;            // total experience
     HAS_FIELDS(ClanMember)
 };
 
+// Asks for a clan and for the player's membership in it.
 struct REQ_CLAN_INFO : REQ_BASE {
-    std::string CU;
+    std::string CU;  // key of the clan
     HAS_FIELDS(REQ_CLAN_INFO)
 };
 
 struct ANS_CLAN_INFO : ANS_BASE {
-    int S = 0;
-    ClanInfo ci;
-    ClanMember cm;
+    int S = 0;      // the player's membership, an eClanJoinStatus
+    ClanInfo ci;    // the clan
+    ClanMember cm;  // the player as a member
     HAS_FIELDS(ANS_CLAN_INFO)
 };
 
+// Founds a clan.
 struct REQ_CLAN_CREATE : REQ_BASE {
-    std::string CN, DSC;
-    std::uint8_t JT = 0;
-    ClanMarkInfo MI;
+    std::string CN;       // name
+    std::string DSC;      // description
+    std::uint8_t JT = 0;  // how players join, an eClanJoinType
+    ClanMarkInfo MI;      // mark
     HAS_FIELDS(REQ_CLAN_CREATE)
 };
 
 struct ANS_CLAN_CREATE : ANS_BASE {
-    std::string CU;
+    std::string CU;  // key of the new clan
     HAS_FIELDS(ANS_CLAN_CREATE)
 };
 
+// Asks for clans that have room for new members.
 struct REQ_RECOMMEND_CLAN_LIST : REQ_BASE {
     HAS_FIELDS(REQ_RECOMMEND_CLAN_LIST)
 };
 
 struct ANS_RECOMMEND_CLAN_LIST : ANS_BASE {
-    std::vector<ClanInfo> cl;
+    std::vector<ClanInfo> cl;  // the clans
     HAS_FIELDS(ANS_RECOMMEND_CLAN_LIST)
 };
 
+// Joins a clan, or asks to do so.
 struct REQ_CLAN_JOIN : REQ_BASE {
-    std::string CU;
+    std::string CU;  // key of the clan
     HAS_FIELDS(REQ_CLAN_JOIN)
 };
 
 struct ANS_CLAN_JOIN : ANS_BASE {
-    int JT = -1;
+    int JT = -1;  // eClanJoinType: whether the player is in the clan now, or has to wait
     HAS_FIELDS(ANS_CLAN_JOIN)
 };
 
+// The player no longer wants to join the clan.
 struct REQ_CLAN_JOIN_CANCEL : REQ_BASE {
-    std::string CU;
+    std::string CU;  // key of the clan
     HAS_FIELDS(REQ_CLAN_JOIN_CANCEL)
 };
 
@@ -97,21 +123,24 @@ struct ANS_CLAN_JOIN_CANCEL : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_JOIN_CANCEL)
 };
 
+// Asks for the next members, or for the players who want to join.
 struct REQ_CLAN_MEMBER_LIST : REQ_BASE {
-    int T = 0;
-    std::string CU;
-    std::int64_t LI = 0;
+    int T = 0;            // 1: members, 0: players who want to join
+    std::string CU;       // key of the clan
+    std::int64_t LI = 0;  // ClanMember::Idx of the last one that the client has
     HAS_FIELDS(REQ_CLAN_MEMBER_LIST)
 };
 
 struct ANS_CLAN_MEMBER_LIST : ANS_BASE {
-    std::vector<ClanMember> ml;
+    std::vector<ClanMember> ml;  // the players
     HAS_FIELDS(ANS_CLAN_MEMBER_LIST)
 };
 
+// Answers a player who wants to join.
 struct REQ_CLAN_JOIN_ACCEPT : REQ_BASE {
-    std::string CU, MU;
-    int T = 0;
+    std::string CU;  // key of the clan
+    std::string MU;  // key of the player
+    int T = 0;       // 1 to accept, 0 to decline
     HAS_FIELDS(REQ_CLAN_JOIN_ACCEPT)
 };
 
@@ -119,8 +148,10 @@ struct ANS_CLAN_JOIN_ACCEPT : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_JOIN_ACCEPT)
 };
 
+// Leaves the clan, or expels a member.
 struct REQ_CLAN_LEAVE : REQ_BASE {
-    std::string CU, MU;
+    std::string CU;  // key of the clan
+    std::string MU;  // key of the player who leaves
     HAS_FIELDS(REQ_CLAN_LEAVE)
 };
 
@@ -128,8 +159,9 @@ struct ANS_CLAN_LEAVE : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_LEAVE)
 };
 
+// Dissolves the clan.
 struct REQ_BREAK_CLAN : REQ_BASE {
-    std::string CU;
+    std::string CU;  // key of the clan
     HAS_FIELDS(REQ_BREAK_CLAN)
 };
 
@@ -137,30 +169,34 @@ struct ANS_BREAK_CLAN : ANS_BASE {
     HAS_FIELDS(ANS_BREAK_CLAN)
 };
 
+// Searches a clan.
 struct REQ_CLAN_SEARCH : REQ_BASE {
-    std::uint8_t ST = 0;
-    std::string SS;
+    std::uint8_t ST = 0;  // what is searched, an eClanSearchType
+    std::string SS;       // name of the clan, or of its leader
     HAS_FIELDS(REQ_CLAN_SEARCH)
 };
 
 struct ANS_CLAN_SEARCH : ANS_BASE {
-    ClanInfo ci;
+    ClanInfo ci;  // the clan
     HAS_FIELDS(ANS_CLAN_SEARCH)
 };
 
+// Unused by this client and the local servers.
 struct REQ_CLAN_CHANGE_CLANMARKINFO : REQ_BASE {
     ClanMarkInfo cmi;
     HAS_FIELDS(REQ_CLAN_CHANGE_CLANMARKINFO)
 };
 
+// Unused by this client and the local servers.
 struct ANS_CLAN_CHANGE_CLANMARKINFO : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_CHANGE_CLANMARKINFO)
 };
 
+// Promotes or demotes a member.
 struct REQ_CLAN_CHANGE_MEMBER_GRADE : REQ_BASE {
-    std::string MU;
-    std::uint8_t MG = 0;
-    std::string CU;
+    std::string MU;       // key of the member
+    std::uint8_t MG = 0;  // new grade, an eClanMemberGrade
+    std::string CU;       // key of the clan
     HAS_FIELDS(REQ_CLAN_CHANGE_MEMBER_GRADE)
 };
 
@@ -168,13 +204,15 @@ struct ANS_CLAN_CHANGE_MEMBER_GRADE : ANS_BASE {
     HAS_FIELDS(ANS_CLAN_CHANGE_MEMBER_GRADE)
 };
 
+// Searches a member by name.
 struct REQ_CLAN_FIND_MEMBER : REQ_BASE {
-    std::string CU, NN;
+    std::string CU;  // key of the clan
+    std::string NN;  // nickname
     HAS_FIELDS(REQ_CLAN_FIND_MEMBER)
 };
 
 struct ANS_CLAN_FIND_MEMBER : ANS_BASE {
-    ClanMember mu;
+    ClanMember mu;  // the member
     HAS_FIELDS(ANS_CLAN_FIND_MEMBER)
 };
 

@@ -1,4 +1,4 @@
-// Things in a match, as its messages carry them.
+// Items on the ground of a match, as several messages carry them.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"
@@ -7,20 +7,20 @@ namespace QivServerCommon::GameProtocol {
 
 using namespace BaseProtocol;
 
-// How a thrown thing flies.
+// How a dropped item or the bomb starts to fall.
 struct InGamePos {
-    float3 vP;    // place
+    float3 vP;    // position
     float3 vVel;  // velocity
-    float4 rot;
+    float4 rot;   // rotation
     HAS_FIELDS(InGamePos)
 };
 
-// What lies on the ground.
+// An item that lies on the ground, or is falling there.
 struct DropItem {
-    int GUID = 0;  // this one
-    int ID = 0;    // what it is
-    int RM = 0;    // for so many seconds
-    InGamePos pos;
+    int GUID = 0;   // number that identifies it in this match
+    int ID = 0;     // item id
+    int RM = 0;     // seconds until it disappears
+    InGamePos pos;  // how it falls
     HAS_FIELDS(DropItem)
 };
 

@@ -1,4 +1,4 @@
-// What players own, and their bags.
+// Messages about the player's items, bags and characters.
 #pragma once
 
 #include "client/net/protocol/belongings.h"
@@ -7,31 +7,36 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
+// A change to the player's bags.
 struct BagPackEvent {
-    int bagpackIndex = 0, slotIndex = 0;
-    std::int64_t uid = 0;
-    int itemID = 0;
-    bool equip = false;
+    int bagpackIndex = 0;  // index of the bag
+    int slotIndex = 0;     // eEquipSlot
+    std::int64_t uid = 0;  // UID of the item
+    int itemID = 0;        // what the item is
+    bool equip = false;    // true puts the item into the slot, false takes it out
     HAS_FIELDS(BagPackEvent)
 };
 
+// The player has changed the contents of bags.
 struct REQ_BAGPACK_EVENT : REQ_BASE {
-    std::vector<BagPackEvent> EL;
+    std::vector<BagPackEvent> EL;  // the changes
     HAS_FIELDS(REQ_BAGPACK_EVENT)
 };
 
 struct ANS_BAGPACK_EVENT : ANS_BASE {
-    std::vector<InventoryItem> II;
+    std::vector<InventoryItem> II;  // items whose time runs from now on
     HAS_FIELDS(ANS_BAGPACK_EVENT)
 };
 
+// The player selects another bag.
 struct UPDATE_CHANGE_BAGPACK : UPDATE_BASE {
-    int Idx = 0;
+    int Idx = 0;  // index of the bag
     HAS_FIELDS(UPDATE_CHANGE_BAGPACK)
 };
 
+// The player selects another character.
 struct REQ_CHANGE_CHARACTER : REQ_BASE {
-    std::int64_t UID = 0;
+    std::int64_t UID = 0;  // UID of the character, an item
     HAS_FIELDS(REQ_CHANGE_CHARACTER)
 };
 
@@ -40,38 +45,43 @@ struct ANS_CHANGE_CHARACTER : ANS_BASE {
     HAS_FIELDS(ANS_CHANGE_CHARACTER)
 };
 
+// Removes all items whose time is over.
 struct REQ_DELETE_EXPIRE_ITEM : REQ_BASE {
     HAS_FIELDS(REQ_DELETE_EXPIRE_ITEM)
 };
 
 struct ANS_DELETE_EXPIRE_ITEM : ANS_BASE {
-    std::vector<std::int64_t> ItemUID;
-    std::vector<BagPackItem> BPL;
-    std::int64_t defaultCharcterUID = 0;
+    std::vector<std::int64_t> ItemUID;    // UIDs of the removed items
+    std::vector<BagPackItem> BPL;         // contents of the bags now
+    std::int64_t defaultCharcterUID = 0;  // UID of the character that the player has now
     HAS_FIELDS(ANS_DELETE_EXPIRE_ITEM)
 };
 
+// Asks for the items that every player gets at the start.
 struct REQ_PLAYER_DEFAULT_ITEM : REQ_BASE {
     HAS_FIELDS(REQ_PLAYER_DEFAULT_ITEM)
 };
 
 struct ANS_PLAYER_DEFAULT_ITEM : ANS_BASE {
-    std::vector<InventoryItem> IL;
+    std::vector<InventoryItem> IL;  // the items
+    // Counts of gold, coins and the like, by eFixedItem.
     std::vector<int> GD = std::vector<int>(7);
     HAS_FIELDS(ANS_PLAYER_DEFAULT_ITEM)
 };
 
+// Asks which items the player hasn't looked at yet.
 struct REQ_INVENTORY_NEW_ITEM : REQ_BASE {
     HAS_FIELDS(REQ_INVENTORY_NEW_ITEM)
 };
 
 struct ANS_INVETORY_NEW_ITEM : ANS_BASE {
-    std::vector<std::int64_t> NewItemList;
+    std::vector<std::int64_t> NewItemList;  // UIDs of the items
     HAS_FIELDS(ANS_INVETORY_NEW_ITEM)
 };
 
+// Stores which items the player hasn't looked at yet.
 struct UPDATE_INVENTORY_NEW_ITEM : UPDATE_BASE {
-    std::vector<std::int64_t> NewItemList;
+    std::vector<std::int64_t> NewItemList;  // UIDs of the items
     HAS_FIELDS(UPDATE_INVENTORY_NEW_ITEM)
 };
 

@@ -1,4 +1,4 @@
-// Joining a match that runs.
+// Messages for joining a running match, or returning to it after a lost connection.
 #pragma once
 
 #include "client/net/protocol/action_protocol.h"
@@ -8,122 +8,142 @@ namespace QivServerCommon::GameProtocol {
 
 using namespace BaseProtocol;
 
+// The state of a match when a player joins it late.
 struct GameSnapshotInfo {
-    int ATS = 0, BTS = 0;  // scores
-    std::uint8_t GS = 0;
-    bool TS = false;  // team B attacks
-    MatchPhase PH = MatchPhase::Playing;
-    int LT = 0;                // seconds until the round starts, or ends
-    std::vector<DropItem> DI;  // what lies about
-    std::vector<int> BO;       // the map's things that are broken, see SYNC_BREAK_OBJECT …
-    std::vector<int> UO;       // … and those that don't stand as at first, see SYNC_USE_OBJECT
+    int ATS = 0;                          // score of team A
+    int BTS = 0;                          // score of team B
+    std::uint8_t GS = 0;                  // unused
+    bool TS = false;                      // true if team B attacks
+    MatchPhase PH = MatchPhase::Playing;  // what the match is doing
+    int LT = 0;                           // seconds until the round starts, or ends
+    std::vector<DropItem> DI;             // items that lie on the ground
+    std::vector<int> BO;                  // numbers of the map's broken objects, see SYNC_BREAK_OBJECT
+    std::vector<int> UO;                  // numbers of the map's objects that were moved, see SYNC_USE_OBJECT
     HAS_FIELDS(GameSnapshotInfo)
 };
 
+// A player whose equipment has to be loaded before joining the match.
 struct PlayerLoadingInfo {
-    std::string UKey;
-    int CID = 0;
-    std::vector<int> BID = std::vector<int>(9);
+    std::string UKey;                            // the player's key
+    int CID = 0;                                 // item id of the character
+    std::vector<int> BID = std::vector<int>(9);  // item ids of the equipment, by eEquipSlot
     HAS_FIELDS(PlayerLoadingInfo)
 };
 
+// A player's counts in the match.
 struct UserReplicationData {
     int S = 0;            // score
     std::int16_t KC = 0;  // kills
     std::int16_t DC = 0;  // deaths
     std::int16_t AC = 0;  // assists
     std::int16_t HP = 0;  // health
-    bool PG = false;      // takes part
-    bool DS = false;      // is dead
+    bool PG = false;      // the player has taken part in the match
+    bool DS = false;      // the player is dead
     HAS_FIELDS(UserReplicationData)
 };
 
-// A player as one who joins late needs him.
+// A player of the match, as a client that joins late needs to know.
 struct PlayerSnapshotInfo {
-    std::string UKey;
+    std::string UKey;                            // the player's key
     std::string NN;                              // nickname
     std::uint8_t T = 0;                          // team
-    int TE = 0;                                  // experience
-    int CID = 0;                                 // character
+    int TE = 0;                                  // total experience
+    int CID = 0;                                 // item id of the character
     std::int16_t CI = 0;                         // index in the match
-    std::vector<int> BID = std::vector<int>(9);  // items by slot
-    UserReplicationData PRI;
-    std::vector<EquipWeaponInfo> PWI;
-    int CWID = 0;  // weapon in hand
-    int CWS = 0;   // its slot
-    int RT = 0;
-    std::uint8_t RF = 0;
-    float3 vPos;             // where he is …
-    float4 rot;              // … and looks
-    std::int16_t state = 0;  // his pose
-    std::uint8_t AP = 0;     // armour
+    std::vector<int> BID = std::vector<int>(9);  // item ids of the equipment, by eEquipSlot
+    UserReplicationData PRI;                     // score, health and other counts
+    std::vector<EquipWeaponInfo> PWI;            // weapons that the player carries
+    int CWID = 0;                                // item id of the weapon in hand
+    int CWS = 0;                                 // slot of the weapon in hand, an eEquipSlot
+    int RT = 0;                                  // milliseconds between death and respawn
+    std::uint8_t RF = 0;                         // unused
+    float3 vPos;                                 // position
+    float4 rot;                                  // view direction
+    std::int16_t state = 0;                      // pose, a CharPoseState
+    std::uint8_t AP = 0;                         // armour
     HAS_FIELDS(PlayerSnapshotInfo)
 };
 
+// Asks to join the running match of the player's room.
 struct REQ_INTRUSION_START : REQ_BASE {
     HAS_FIELDS(REQ_INTRUSION_START)
 };
 
 struct ANS_INTRUSION_START : ANS_BASE {
-    std::vector<PlayerLoadingInfo> PLIL;
+    std::vector<PlayerLoadingInfo> PLIL;  // the match's players
     HAS_FIELDS(ANS_INTRUSION_START)
 };
 
+// A player of the room is joining the running match.
 struct SYNC_INTRUSION_START {
-    int RN = 0;
-    std::string UKey;
+    int RN = 0;        // room number
+    std::string UKey;  // the player's key
     HAS_FIELDS(SYNC_INTRUSION_START)
 };
 
+// Introduces the player who has joined the running match.
 struct SYNC_INTRUSION_START_PLAYER_INFO {
-    PlayerSnapshotInfo PSI;
+    PlayerSnapshotInfo PSI;  // the player
     HAS_FIELDS(SYNC_INTRUSION_START_PLAYER_INFO)
 };
 
+// The client has loaded the running match, and wants to take part.
 struct REQ_INTRUSION_LOADING_END : REQ_BASE {
     HAS_FIELDS(REQ_INTRUSION_LOADING_END)
 };
 
-// A raid as it is now, for who comes back to it.
+// A player of a raid when somebody returns to it.
 struct RaiderSnapshotInfo {
     std::int16_t CI = 0;  // index in the match
-    std::int16_t HP = 0;  // 0: he lies there
-    std::int16_t KC = 0, DC = 0;
-    int S = 0, WID = 0, WS = 0;  // score, weapon in hand, its slot
-    float3 vPos;
+    std::int16_t HP = 0;  // health; 0 if the player has fallen
+    std::int16_t KC = 0;  // kills
+    std::int16_t DC = 0;  // deaths
+    int S = 0;            // score
+    int WID = 0;          // item id of the weapon in hand
+    int WS = 0;           // slot of the weapon in hand, an eEquipSlot
+    float3 vPos;          // position
     std::uint8_t AP = 0;  // armour
     HAS_FIELDS(RaiderSnapshotInfo)
 };
 
+// A living monster of the stage.
 struct MonsterSnapshotInfo {
-    int UID = 0, HP = 0;
-    std::int16_t S = 0;   // the state it is in
-    float3 vPos, vToPos;  // where it is, and where it goes
+    int UID = 0;         // number of the monster
+    int HP = 0;          // health
+    std::int16_t S = 0;  // what the monster does, a MonsterAction
+    float3 vPos;         // position
+    float3 vToPos;       // where the monster is going
     HAS_FIELDS(MonsterSnapshotInfo)
 };
 
+// The state of a raid when a player returns to it.
 struct RaidSnapshotInfo {
-    int SID = 0, ST = 0;                  // the stage, and the seconds since it began
-    int HI = 0;                           // whose client thinks for the monsters
-    int SK = 0, TK = 0;                   // kills in this stage, and in all
-    std::int16_t SMT = 0;                 // so many seconds nothing hurts who is back …
-    std::int16_t RDW = 0;                 // … or, if he lies there, he may decide to get up
-    bool PB = false;                      // his points are spent on a box
-    std::vector<RaiderSnapshotInfo> RL;   // everybody who takes part, also who is away
-    std::vector<MonsterSnapshotInfo> ML;  // the stage's, but for the dead
-    std::vector<int> BL;                  // its boxes, but for the empty
-    std::vector<ANS_GET_DROP_ITEM> WL;    // what he carries who is back, as if he took it up now
+    int SID = 0;           // stage id
+    int ST = 0;            // seconds since the stage began
+    int HI = 0;            // index of the player whose client controls the monsters
+    int SK = 0;            // monsters killed in this stage
+    int TK = 0;            // monsters killed in all stages
+    std::int16_t SMT = 0;  // seconds for which the returning player is invulnerable
+    // Seconds in which the player can decide about a revival; 0 if the player hasn't fallen.
+    std::int16_t RDW = 0;
+    bool PB = false;                      // the player has spent the points for a box of the first stage
+    std::vector<RaiderSnapshotInfo> RL;   // all players, also those whose connection is lost
+    std::vector<MonsterSnapshotInfo> ML;  // living monsters of the stage
+    std::vector<int> BL;                  // numbers of the stage's boxes that aren't empty
+    // The returning player's weapons, as if they were picked up now.
+    std::vector<ANS_GET_DROP_ITEM> WL;
     HAS_FIELDS(RaidSnapshotInfo)
 };
 
 struct ANS_INTRUSION_LOADING_END : ANS_BASE {
-    GameSnapshotInfo GSI;
-    std::vector<PlayerSnapshotInfo> PSIL;
-    RaidSnapshotInfo RSI;
-    std::uint8_t OS = 0;
+    GameSnapshotInfo GSI;                  // state of the match
+    std::vector<PlayerSnapshotInfo> PSIL;  // players of the match; empty in a raid
+    RaidSnapshotInfo RSI;                  // state of the raid, if it is one
+    std::uint8_t OS = 0;                   // unused
     HAS_FIELDS(ANS_INTRUSION_LOADING_END)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_INTRUSION_PLAYER_LOADING_END {
     std::string UKey;
     HAS_FIELDS(SYNC_INTRUSION_PLAYER_LOADING_END)

@@ -1,4 +1,4 @@
-// Entering the lobby, and what it brings.
+// Messages of the lobby hub: entering the lobby, and the player's account.
 #pragma once
 
 #include "client/net/protocol/belongings.h"
@@ -7,6 +7,7 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
+// Where a player is. No message carries it.
 enum eUser_State : int {
     eLogin_State = 1,
     eLobby_State = 2,
@@ -15,26 +16,32 @@ enum eUser_State : int {
     eGame_Result_State = 5
 };
 
+// Enters the lobby with what the auth server gave the client.
 struct REQ_XJ_LOBBY_ENTER : REQ_BASE {
-    std::string XjToken, HashKey;
+    std::string XjToken;  // token of the login
+    std::string HashKey;  // key of this entry
     HAS_FIELDS(REQ_XJ_LOBBY_ENTER)
 };
 
+// The login's token was renewed.
 struct SYNC_XJ_REFRESH_TOKEN : SYNC_BASE {
-    std::string XjToken;
+    std::string XjToken;  // replaces the old token
     HAS_FIELDS(SYNC_XJ_REFRESH_TOKEN)
 };
 
+// Unused: an older form of REQ_XJ_LOBBY_ENTER.
 struct REQ_LOGIN : REQ_BASE {
     std::string ID, PD, FID, DI, DIOS, OSL, BI, UDID;
     HAS_FIELDS(REQ_LOGIN)
 };
 
+// Unused: an older form of REQ_XJ_LOBBY_ENTER.
 struct REQ_LOGIN_V2 : REQ_BASE {
     std::string ID, NN, SKey, HashKey;
     HAS_FIELDS(REQ_LOGIN_V2)
 };
 
+// Leaves the lobby to change to another channel.
 struct REQ_CHANNEL_LEAVE : REQ_BASE {
     HAS_FIELDS(REQ_CHANNEL_LEAVE)
 };
@@ -43,33 +50,39 @@ struct ANS_CHANNEL_LEAVE : ANS_BASE {
     HAS_FIELDS(ANS_CHANNEL_LEAVE)
 };
 
+// The same account was used to log in elsewhere, so this client is logged out.
 struct SYNC_DUPLICATE_LOGIN : SYNC_BASE {
     HAS_FIELDS(SYNC_DUPLICATE_LOGIN)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_USER_KICK : SYNC_BASE {
     HAS_FIELDS(SYNC_USER_KICK)
 };
 
+// All players of the channel.
 struct SYNC_CHANNEL_USERLIST {
-    std::vector<QivUserInfo> UIL;
+    std::vector<QivUserInfo> UIL;  // the players
     HAS_FIELDS(SYNC_CHANNEL_USERLIST)
 };
 
+// A player has entered the channel, or has changed.
 struct SYNC_CHANNEL_USERINFO {
-    QivUserInfo UI;
+    QivUserInfo UI;  // the player
     HAS_FIELDS(SYNC_CHANNEL_USERINFO)
 };
 
+// Asks for the server's time. It also measures the latency, see LatencyListener.
 struct REQ_SERVER_TIME : REQ_BASE {
     HAS_FIELDS(REQ_SERVER_TIME)
 };
 
 struct ANS_SERVER_TIME : ANS_BASE {
-    std::string dt;
+    std::string dt;  // local time of the server, as in "2026-01-31 12:00:00"
     HAS_FIELDS(ANS_SERVER_TIME)
 };
 
+// Asks for the player's own profile.
 struct REQ_USER_PROFILE : REQ_BASE {
     HAS_FIELDS(REQ_USER_PROFILE)
 };
@@ -79,61 +92,73 @@ struct ANS_USER_PROFILE : ANS_BASE {
     HAS_FIELDS(ANS_USER_PROFILE)
 };
 
+// Asks what the lobby should show by itself: rewards, events, first steps.
 struct REQ_USER_BLOB_DATA : REQ_BASE {
     HAS_FIELDS(REQ_USER_BLOB_DATA)
 };
 
+// Two sets of bits, see OpenEventManager::ParseEventBlobData.
 struct ANS_USER_BLOB_DATA : ANS_BASE {
+    // What the account has done already, for example taken the first gift.
     std::vector<std::uint8_t> BSB = std::vector<std::uint8_t>(64);
+    // What is waiting for the player, for example a daily reward.
     std::vector<std::uint8_t> BPB = std::vector<std::uint8_t>(64);
     HAS_FIELDS(ANS_USER_BLOB_DATA)
 };
 
+// Sets one bit of ANS_USER_BLOB_DATA::BSB.
 struct REQ_CHANGE_USER_BLOB_DATA : REQ_BASE {
-    std::uint8_t blobIndex = 0;
+    std::uint8_t blobIndex = 0;  // number of the bit
     HAS_FIELDS(REQ_CHANGE_USER_BLOB_DATA)
 };
 
 struct ANS_CHANGE_USER_BLOB_DATA : ANS_BASE {
-    std::vector<std::uint8_t> BSB = std::vector<std::uint8_t>(64);
+    std::vector<std::uint8_t> BSB = std::vector<std::uint8_t>(64);  // all bits as they are now
     HAS_FIELDS(ANS_CHANGE_USER_BLOB_DATA)
 };
 
+// The player has put on the first premium item, or taken off the last one.
 struct SYNC_VIP_STATE : SYNC_BASE {
-    std::uint8_t VIP = 0;
+    std::uint8_t VIP = 0;  // 1 if the player wears a premium item
     HAS_FIELDS(SYNC_VIP_STATE)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_SERVER_BROADCAST : UPDATE_BASE {
     std::string TS;
     HAS_FIELDS(UPDATE_SERVER_BROADCAST)
 };
 
+// Ignored by the client, and never sent by the local servers.
 struct SYNC_SERVER_BROADCAST : SYNC_BASE {
     std::string UKey, TS;
     HAS_FIELDS(SYNC_SERVER_BROADCAST)
 };
 
+// All about the player's account that the lobby needs.
 struct ANS_XJ_LOBBY_ENTER : ANS_BASE {
-    std::string NN;
-    GameInfo GI;
-    OptionData OD;
-    std::vector<MissionData> MD;
-    std::vector<int> CSM;
-    std::string BT;
+    std::string NN;               // nickname
+    GameInfo GI;                  // selected bag and character, and statistics
+    OptionData OD;                // stored game options
+    std::vector<MissionData> MD;  // missions that the player is working on
+    std::vector<int> CSM;         // ids of the missions that are completed for good
+    std::string BT;               // unused
+    // Counts of gold, experience and the like, by eFixedItem.
     std::vector<int> GD = std::vector<int>(7);
-    std::vector<InventoryItem> IL;
-    std::vector<BagPackItem> BPL;
-    std::string SvrDT;
-    std::int64_t SPT = 0;
-    std::vector<EventInfo> ES;
-    std::uint8_t VIP = 0;
-    int XjCode = 0;
-    std::int64_t XjBalance = 0;
-    std::string XjTokenNew, DebugMsg;
+    std::vector<InventoryItem> IL;  // items that the player owns
+    std::vector<BagPackItem> BPL;   // contents of the bags
+    std::string SvrDT;              // unused
+    std::int64_t SPT = 0;           // unused
+    std::vector<EventInfo> ES;      // current events
+    std::uint8_t VIP = 0;           // 1 if the player wears a premium item
+    int XjCode = 0;                 // eXjCode
+    std::int64_t XjBalance = 0;     // unused
+    std::string XjTokenNew;         // replaces the login's token, unless it is empty
+    std::string DebugMsg;           // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_LOBBY_ENTER)
 };
 
+// Unused: an older form of ANS_XJ_LOBBY_ENTER.
 struct ANS_LOGIN : ANS_BASE {
     std::string NickName;
     std::int16_t IN = 0;
@@ -150,6 +175,7 @@ struct ANS_LOGIN : ANS_BASE {
     HAS_FIELDS(ANS_LOGIN)
 };
 
+// Unused: an older form of ANS_XJ_LOBBY_ENTER.
 struct ANS_LOGIN_V2 : ANS_BASE {
     std::string NN;
     std::int16_t IN = 0;

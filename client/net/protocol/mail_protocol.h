@@ -1,4 +1,4 @@
-// Mails and notes.
+// Messages about mails, which can bring items, and notes between players.
 #pragma once
 
 #include "client/net/protocol/belongings.h"
@@ -7,58 +7,69 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
+// Asks for the next mails of a box, from new to old.
 struct REQ_MAILBOX_LIST : REQ_BASE {
-    int LUID = 0;
-    std::uint8_t MT = 0;
+    int LUID = 0;         // number of the last mail that the client has, 0 to start with the newest
+    std::uint8_t MT = 0;  // box, an eMailBoxType
     HAS_FIELDS(REQ_MAILBOX_LIST)
 };
 
 struct ANS_MAILBOX_LIST : ANS_BASE {
-    std::vector<MailBox> ML;
-    std::vector<int> NB;  // the boxes that held something new until now
+    std::vector<MailBox> ML;  // the mails
+    std::vector<int> NB;      // boxes that had unread mails, as eMailBoxType
     HAS_FIELDS(ANS_MAILBOX_LIST)
 };
 
+// Asks for the next notes, from new to old.
 struct REQ_NOTEBOX_LIST : REQ_BASE {
-    int LUID = 0;
+    int LUID = 0;  // number of the last note that the client has, 0 to start with the newest
     HAS_FIELDS(REQ_NOTEBOX_LIST)
 };
 
 struct ANS_NOTEBOX_LIST : ANS_BASE {
-    std::vector<NoteBox> ML;
-    std::vector<int> NB;  // the same
+    std::vector<NoteBox> ML;  // the notes
+    std::vector<int> NB;      // boxes that had unread mails, as eMailBoxType
     HAS_FIELDS(ANS_NOTEBOX_LIST)
 };
 
+// Takes the item that is attached to a mail.
 struct REQ_TAKE_MAILBOX : REQ_BASE {
-    int UID = 0;
-    std::uint8_t MT = 0;
+    int UID = 0;          // number of the mail
+    std::uint8_t MT = 0;  // box, an eMailBoxType
     HAS_FIELDS(REQ_TAKE_MAILBOX)
 };
 
 struct ANS_TAKE_MAILBOX : ANS_BASE {
-    InventoryItem II;
-    int UID = 0, ERT = 0, GI = 0, C = 0;
+    InventoryItem II;  // the item, if the inventory shows it as one
+    int UID = 0;       // number of the mail
+    int ERT = 0;       // seconds until the mail is deleted
+    int GI = 0;        // eFixedItem that the player has received, if it is one
+    int C = 0;         // how many the player has of it now
     HAS_FIELDS(ANS_TAKE_MAILBOX)
 };
 
+// Deletes one mail, or all that the client has listed.
 struct REQ_DELETE_MAILBOX : REQ_BASE {
-    int UID = 0;
-    std::uint8_t MT = 0, RT = 0;
+    int UID = 0;          // number of the mail
+    std::uint8_t MT = 0;  // box, an eMailBoxType
+    std::uint8_t RT = 0;  // 1 to delete all
     HAS_FIELDS(REQ_DELETE_MAILBOX)
 };
 
 struct ANS_DELETE_MAILBOX : ANS_BASE {
-    std::vector<int> DM;
+    std::vector<int> DM;  // numbers of the deleted mails
     HAS_FIELDS(ANS_DELETE_MAILBOX)
 };
 
+// A mail has arrived.
 struct SYNC_NEW_MAIL : SYNC_BASE {
     HAS_FIELDS(SYNC_NEW_MAIL)
 };
 
+// Sends a note to another player.
 struct REQ_SEND_NOTE : REQ_BASE {
-    std::string SN, DES;
+    std::string SN;   // nickname of the receiver
+    std::string DES;  // text
     HAS_FIELDS(REQ_SEND_NOTE)
 };
 

@@ -1,11 +1,12 @@
-// With whom a match can begin, for client and servers alike.
+// Whether there are enough players for a match. Client and servers share this rule.
 #pragma once
 
 #include "client/net/protocol/mode_index.h"
 
-// `red` and `blue`: how many stand there in the room.
-constexpr bool HasEnoughPlayers(int mode, int red, int blue) {
-    if (mode == ModeIndex_AIRaid) return red + blue > 0;
-    if (mode == ModeIndex_DeathMatch) return red + blue > 1;  // everybody for himself, wherever he stands
-    return red > 0 && blue > 0;
+// Returns whether a match can start with so many players in each team. `mode` is an eModeIndex.
+constexpr bool HasEnoughPlayers(int mode, int redPlayers, int bluePlayers) {
+    const int allPlayers = redPlayers + bluePlayers;
+    if (mode == ModeIndex_AIRaid) return allPlayers > 0;      // the players fight monsters
+    if (mode == ModeIndex_DeathMatch) return allPlayers > 1;  // everybody is everybody's enemy
+    return redPlayers > 0 && bluePlayers > 0;
 }

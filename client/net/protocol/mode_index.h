@@ -1,4 +1,4 @@
-// The kinds of match, numbered as servers and tables number them.
+// The game modes, with the numbers that messages and tables use.
 #pragma once
 
 #include <cstdint>
@@ -24,6 +24,6 @@ enum eModeIndex : std::int16_t {
     ModeIndex_Max
 };
 
-// Those that rooms offer, and servers accept.
+// The modes that players can choose for a room.
 inline constexpr int kRoomModes[] = {ModeIndex_TeamDeath, ModeIndex_DeathMatch, ModeIndex_BombMatch,
                                      ModeIndex_Eliminate, ModeIndex_AIRaid};

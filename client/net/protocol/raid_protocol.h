@@ -1,4 +1,4 @@
-// The raid: stages, its host, monsters.
+// Messages of the raid, in which players fight monsters together. One player's client controls the monsters.
 #pragma once
 
 #include "client/net/protocol/action_protocol.h"
@@ -7,189 +7,226 @@ namespace QivServerCommon::GameProtocol {
 
 using namespace BaseProtocol;
 
+// A player of the raid.
 struct AIGameUserData {
-    std::string UKey;
-    std::int16_t CI = 0;
+    std::string UKey;     // the player's key
+    std::int16_t CI = 0;  // index in the match
     std::vector<EquipWeaponInfo> equipWeaponInfos;
     std::string NN;  // nickname
     HAS_FIELDS(AIGameUserData)
 };
 
+// A monster of a stage.
 struct MonsterInfo {
-    int UID = 0;
-    std::uint8_t ID = 0;
-    std::int16_t RP = 0;
-    int HP = 0;
+    int UID = 0;          // number that identifies it in this match
+    std::uint8_t ID = 0;  // monster type, from the table of monsters
+    std::int16_t RP = 0;  // index of its spawn point
+    int HP = 0;           // health
     HAS_FIELDS(MonsterInfo)
 };
 
+// A box of a stage. An item is in it.
 struct BoxInfo {
-    int UID = 0;
-    std::uint8_t spawnType = 0;
-    int ID = 0;
-    std::int16_t SP = -1;
+    int UID = 0;                 // number that identifies it in this match
+    std::uint8_t spawnType = 0;  // unused
+    int ID = 0;                  // item in the box
+    std::int16_t SP = -1;        // index of its spawn point; -1 for a box that a monster drops
     HAS_FIELDS(BoxInfo)
 };
 
+// A stage of the raid, with all that can appear in it.
 struct StageInfo {
-    std::int16_t ID = 0;
-    std::vector<MonsterInfo> mil;
-    std::vector<int> sml;
-    std::vector<BoxInfo> bil;
-    std::vector<int> sbil;
-    int TGMUID = 0, TGMH = 0;
+    std::int16_t ID = 0;           // stage id
+    std::vector<MonsterInfo> mil;  // monsters
+    std::vector<int> sml;          // numbers of the monsters that are there from the start
+    std::vector<BoxInfo> bil;      // boxes
+    std::vector<int> sbil;         // numbers of the boxes that are there from the start
+    int TGMUID = 0;                // number of the monster whose death ends the stage, 0 for none
+    int TGMH = 0;                  // full health of that monster
     HAS_FIELDS(StageInfo)
 };
 
+// All stages and players of a raid. It arrives in the waiting room, before the match loads.
 struct SYNC_STAGE_LIST_INFO : SYNC_BASE {
-    std::vector<StageInfo> SI;
-    int hostIndex = 0;
-    std::vector<AIGameUserData> ul;
+    std::vector<StageInfo> SI;       // the stages
+    int hostIndex = 0;               // index of the player whose client controls the monsters
+    std::vector<AIGameUserData> ul;  // the players
     HAS_FIELDS(SYNC_STAGE_LIST_INFO)
 };
 
+// A stage is about to start.
 struct SYNC_STAGE_START_READY : SYNC_BASE {
-    std::int16_t waitingTime = 0;
+    std::int16_t waitingTime = 0;  // seconds until it starts
     int StartStageID = 0;
     HAS_FIELDS(SYNC_STAGE_START_READY)
 };
 
+// The stage starts.
 struct SYNC_STAGE_START : SYNC_BASE {
     HAS_FIELDS(SYNC_STAGE_START)
 };
 
+// The players have completed a stage.
 struct SYNC_STAGE_END : SYNC_BASE {
     int NextStageID = 0;
     HAS_FIELDS(SYNC_STAGE_END)
 };
 
+// Another player's client controls the monsters now.
 struct SYNC_CHANGE_HOST : SYNC_BASE {
-    int CI = 0;
+    int CI = 0;  // index of that player
     HAS_FIELDS(SYNC_CHANGE_HOST)
 };
 
+// The raid's clock on the client that controls the monsters.
 struct UPDATE_GAME_FRAME : UPDATE_BASE {
     int frame = 0;
     HAS_FIELDS(UPDATE_GAME_FRAME)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_MONSTER_RESPAWN : SYNC_BASE {
     std::vector<int> ml;
     int Frame = 0;
     HAS_FIELDS(SYNC_MONSTER_RESPAWN)
 };
 
+// Unused by this client and the local servers.
 struct MONSERT_MOVE {
     int UID = 0;
     float3 vFromPos, vToPos;
     HAS_FIELDS(MONSERT_MOVE)
 };
 
+// A monster goes somewhere. The client that controls the monsters sends it.
 struct UPDATE_MONSTER_VELOCITY_ROTATION : UPDATE_BASE {
-    int UID = 0;
-    float3 vFromPos, vToPos;
+    int UID = 0;      // number of the monster
+    float3 vFromPos;  // where it is
+    float3 vToPos;    // where it goes
     HAS_FIELDS(UPDATE_MONSTER_VELOCITY_ROTATION)
 };
 
 struct SYNC_MONSTER_VELOCITY_ROTATION : SYNC_BASE {
-    int UID = 0;
-    float3 vFromPos, vToPos;
+    int UID = 0;      // number of the monster
+    float3 vFromPos;  // where it is
+    float3 vToPos;    // where it goes
     HAS_FIELDS(SYNC_MONSTER_VELOCITY_ROTATION)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_MONSTER_VELOCITY_ROTATION_LIST : UPDATE_BASE {
     std::vector<MONSERT_MOVE> mm;
     HAS_FIELDS(UPDATE_MONSTER_VELOCITY_ROTATION_LIST)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_MONSTER_VELOCITY_ROTATION_LIST : SYNC_BASE {
     std::vector<MONSERT_MOVE> mm;
     HAS_FIELDS(SYNC_MONSTER_VELOCITY_ROTATION_LIST)
 };
 
-// What its leader's client may tell all others that a monster does now. The boss whirls; others never do.
+// What a monster can do, as UPDATE_MONSTER_CHANGE_STATE says it. Only the boss has the whirling attack. It
+// shares its number with the strike that other monsters make while walking.
 struct MonsterAction {
     enum : std::int16_t { kEndWhirl, kStrike, kStrikeInPassing, kWhirl = kStrikeInPassing };
 };
 
+// A monster does something else now. The client that controls the monsters sends it.
 struct UPDATE_MONSTER_CHANGE_STATE : UPDATE_BASE {
-    int UID = 0;
-    std::int16_t State = 0;
+    int UID = 0;             // number of the monster
+    std::int16_t State = 0;  // MonsterAction
     HAS_FIELDS(UPDATE_MONSTER_CHANGE_STATE)
 };
 
 struct SYNC_MONSTER_CHANGE_STATE : SYNC_BASE {
-    int UID = 0;
-    std::int16_t State = 0;
+    int UID = 0;             // number of the monster
+    std::int16_t State = 0;  // MonsterAction
     HAS_FIELDS(SYNC_MONSTER_CHANGE_STATE)
 };
 
+// The player has hit monsters.
 struct UPDATE_PLAYER_ATTACK_MONSTER : UPDATE_FIRE {
-    std::vector<std::int16_t> ml;
+    std::vector<std::int16_t> ml;  // number of the monster that each bullet has hit
     HAS_FIELDS(UPDATE_PLAYER_ATTACK_MONSTER)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_PLAYER_ATTACK_MONSTER : SYNC_FIRE {
     std::vector<std::int16_t> ml;
     HAS_FIELDS(SYNC_PLAYER_ATTACK_MONSTER)
 };
 
+// A monster was hurt.
 struct SYNC_MONSTER_DAMAGE {
-    std::int16_t UID = 0, AI = 0, MD = 0;
-    int MH = 0, WID = 0;
-    std::vector<std::uint8_t> hbt;
+    std::int16_t UID = 0;           // number of the monster
+    std::int16_t AI = 0;            // index of the attacker
+    std::int16_t MD = 0;            // damage
+    int MH = 0;                     // health that is left
+    int WID = 0;                    // item id of the weapon
+    std::vector<std::uint8_t> hbt;  // where each bullet has hit, an eHitBoxType
     HAS_FIELDS(SYNC_MONSTER_DAMAGE)
 };
 
+// A monster has died.
 struct SYNC_MONSTER_DIE : UPDATE_BASE {
-    int UID = 0, DropItemUID = 0, MDC = 0;
-    float3 DP;  // where the item lies; a server that doesn't say so leaves it at the monster's feet
+    int UID = 0;          // number of the monster
+    int DropItemUID = 0;  // number of the box that it drops
+    int MDC = 0;          // monsters killed in this stage
+    float3 DP;            // where the box lies; a server that leaves it 0 means the monster's position
     HAS_FIELDS(SYNC_MONSTER_DIE)
 };
 
+// A monster strikes a player. The client that controls the monsters sends it.
 struct UPDATE_MONSTER_ATTACK_PLAYER : UPDATE_BASE {
-    int UID = 0;
-    std::int16_t VI = 0;
+    int UID = 0;          // number of the monster
+    std::int16_t VI = 0;  // index of the player
     HAS_FIELDS(UPDATE_MONSTER_ATTACK_PLAYER)
 };
 
 struct SYNC_MONSTER_ATTACK_PLAYER : SYNC_BASE {
-    int UID = 0;
-    std::int16_t VI = 0;
+    int UID = 0;          // number of the monster
+    std::int16_t VI = 0;  // index of the player
     HAS_FIELDS(SYNC_MONSTER_ATTACK_PLAYER)
 };
 
+// The player opens a box.
 struct UPDATE_STAGE_GET_ITEM : UPDATE_BASE {
-    int UID = 0;
+    int UID = 0;  // number of the box
     HAS_FIELDS(UPDATE_STAGE_GET_ITEM)
 };
 
+// A player has opened a box.
 struct SYNC_STAGE_GET_ITEM : SYNC_BASE {
-    int UID = 0;
-    std::int16_t CI = 0;
-    int FT = 0, TV = 0;
+    int UID = 0;          // number of the box
+    std::int16_t CI = 0;  // the player's index in the match
+    int FT = 0;           // what the item in it does, an ItemFuncType
+    int TV = 0;           // the player's health after healing; for other items, the strength of the effect
     HAS_FIELDS(SYNC_STAGE_GET_ITEM)
 };
 
+// A box is full again.
 struct SYNC_ITEM_RESPAWN : SYNC_BASE {
-    int UID = 0, stageID = 0;
+    int UID = 0;  // number of the box
+    int stageID = 0;
     HAS_FIELDS(SYNC_ITEM_RESPAWN)
 };
 
+// A player who has fallen decides about a revival.
 struct REQ_PLAYER_REVIVAL : REQ_BASE {
-    std::uint8_t UT = 0;
+    std::uint8_t UT = 0;  // RaidResapwnType: pay a coin, or give up
     HAS_FIELDS(REQ_PLAYER_REVIVAL)
 };
 
 struct ANS_PLAYER_REVIVAL : ANS_BASE {
-    std::uint8_t UT = 0;
-    int RaidCoin = 0;
+    std::uint8_t UT = 0;  // as in the request
+    int RaidCoin = 0;     // coins that are left
     HAS_FIELDS(ANS_PLAYER_REVIVAL)
 };
 
+// A player has decided about a revival.
 struct SYNC_PLAYER_REVIVAL : SYNC_BASE {
-    std::uint8_t UT = 0;
-    std::int16_t CI = 0;
+    std::uint8_t UT = 0;  // RaidResapwnType: pay a coin, or give up
+    std::int16_t CI = 0;  // the player's index in the match
     HAS_FIELDS(SYNC_PLAYER_REVIVAL)
 };
 

@@ -1,4 +1,4 @@
-// What a server answers in the field RS.
+// Result codes: the field RS of every answer.
 #pragma once
 
 enum eReturnType : int {

@@ -1,4 +1,4 @@
-// Missions, attendance and other rewards.
+// Messages about missions, attendance events and other rewards.
 #pragma once
 
 #include "client/net/protocol/belongings.h"
@@ -7,72 +7,87 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
+// The player has new missions, because a new day has begun.
 struct SYNC_NEW_MISSION_DATA : SYNC_BASE {
-    std::vector<MissionData> MD;
+    std::vector<MissionData> MD;  // the missions
     HAS_FIELDS(SYNC_NEW_MISSION_DATA)
 };
 
+// Collects the reward of a completed mission.
 struct REQ_MISSION_REWARD : REQ_BASE {
-    int MI = 0;
+    int MI = 0;  // mission id
     HAS_FIELDS(REQ_MISSION_REWARD)
 };
 
 struct ANS_MISSION_REWARD : ANS_BASE {
-    int RT = 0, GI = 0, C = 0;
-    MissionData MI;
+    int RT = 0;      // unused
+    int GI = 0;      // eFixedItem that the player has won
+    int C = 0;       // how many the player has of it now
+    MissionData MI;  // the mission that follows, or the completed one if none follows
     HAS_FIELDS(ANS_MISSION_REWARD)
 };
 
+// How far the player is in an attendance event.
 struct AttendanceData {
-    int EventID = 0, CurAttendanceTurn = 0;
+    int EventID = 0;
+    int CurAttendanceTurn = 0;  // the event's current day
     HAS_FIELDS(AttendanceData)
 };
 
+// A day of an attendance event whose reward was collected.
 struct CheckAttendanceData {
-    int EventID = 0, AttendanceTurn = 0;
+    int EventID = 0;
+    int AttendanceTurn = 0;  // day of the event
     HAS_FIELDS(CheckAttendanceData)
 };
 
+// Asks for the running attendance events.
 struct REQ_ATTENDANCE_EVENT_LIST : REQ_BASE {
     HAS_FIELDS(REQ_ATTENDANCE_EVENT_LIST)
 };
 
 struct ANS_ATTENDANCE_EVENT_LIST : ANS_BASE {
-    std::vector<AttendanceData> al;
-    std::vector<CheckAttendanceData> cal;
+    std::vector<AttendanceData> al;        // the events
+    std::vector<CheckAttendanceData> cal;  // the days whose rewards were collected
     HAS_FIELDS(ANS_ATTENDANCE_EVENT_LIST)
 };
 
+// Collects the reward for a day of an attendance event.
 struct REQ_CHECK_ATTENDANCE_EVENT : REQ_BASE {
-    std::uint8_t ReqType = 0;
-    int EventID = 0, AttendanceTurn = 0;
+    std::uint8_t ReqType = 0;  // eAttendanceReqType: on the same day, or later for a price
+    int EventID = 0;
+    int AttendanceTurn = 0;  // day of the event
     HAS_FIELDS(REQ_CHECK_ATTENDANCE_EVENT)
 };
 
 struct ANS_CHECK_ATTENDANCE_EVENT : ANS_BASE {
-    int GI = 0, C = 0;
+    int GI = 0;  // eFixedItem whose count has changed
+    int C = 0;   // how many the player has of it now
     HAS_FIELDS(ANS_CHECK_ATTENDANCE_EVENT)
 };
 
+// The reward for reaching a level.
 struct LevelUp_Reward {
     int Level = 0;
     std::vector<InventoryItem> rewardList;
     HAS_FIELDS(LevelUp_Reward)
 };
 
+// Asks for the rewards of newly reached levels, or of a link that opened the game.
 struct REQ_REFERRAL_REWARD : REQ_BASE {
-    int ReferralType = 0;
-    std::string ReferralStr;
+    int ReferralType = 0;     // 0: levels, 1: a link
+    std::string ReferralStr;  // text of the link
     HAS_FIELDS(REQ_REFERRAL_REWARD)
 };
 
 struct ANS_REFERRAL_REWARD : ANS_BASE {
-    int ReferralType = 0;
-    std::uint8_t RewardType = 0;
-    std::vector<LevelUp_Reward> LUR;
+    int ReferralType = 0;             // as in the request
+    std::uint8_t RewardType = 0;      // unused
+    std::vector<LevelUp_Reward> LUR;  // rewards of the reached levels
     HAS_FIELDS(ANS_REFERRAL_REWARD)
 };
 
+// Redeems a coupon.
 struct REQ_COUPON_REWARD : REQ_BASE {
     std::string couponNumber;
     HAS_FIELDS(REQ_COUPON_REWARD)
@@ -82,16 +97,19 @@ struct ANS_COUPON_REWARD : ANS_BASE {
     HAS_FIELDS(ANS_COUPON_REWARD)
 };
 
+// Asks for the reward of a telephone company's customers.
 struct REQ_KT_REWARD : REQ_BASE {
-    std::string modelID, simOP;
+    std::string modelID;  // model of the device
+    std::string simOP;    // the SIM card's operator
     HAS_FIELDS(REQ_KT_REWARD)
 };
 
 struct ANS_KT_REWARD : ANS_BASE {
-    bool receiveReward = false;
+    bool receiveReward = false;  // whether there is a reward
     HAS_FIELDS(ANS_KT_REWARD)
 };
 
+// Asks for the gift of a new player.
 struct REQ_PRE_REGISTER_REWARD : REQ_BASE {
     HAS_FIELDS(REQ_PRE_REGISTER_REWARD)
 };

@@ -7,22 +7,23 @@ FIELDS(RoomSimpleInfo, void, RN, RT, Mode, ST, MC, MMC, OC, MOC, Map, HasPW, SPW
 FIELDS(RoomUserInfo, void, TI, UKey, SI, ST, RM, NN, TE, VIP)
 FIELDS(UserEquipData, void, UKey, BID, CID)
 
+// Copies what the list of rooms shows about a room. GST stays, because it depends on the player who asks.
 void RoomSimpleInfo::Set(const QivRoomInfo& room) {
-    RN = room.RN;
-    RT = room.RT;
-    Mode = room.eMI;
-    ST = room.S;
-    MC = room.MC;
-    MMC = room.MMC;
-    OC = room.OC;
-    MOC = room.MOC;
-    Map = room.MI;
-    HasPW = room.HasPW;
-    SPW = room.RO.SPW;
-    SPWT = room.RO.SPWT;
-    AO = room.AO;
-    AI = room.AI;
-    PV = room.PV;
+    RN = room.RN;         // room number
+    RT = room.RT;         // title
+    Mode = room.eMI;      // game mode
+    ST = room.S;          // waiting or playing
+    MC = room.MC;         // players
+    MMC = room.MMC;       // players that fit
+    OC = room.OC;         // observers
+    MOC = room.MOC;       // observers that fit
+    Map = room.MI;        // map id
+    HasPW = room.HasPW;   // has a password
+    SPW = room.RO.SPW;    // one class of weapons only
+    SPWT = room.RO.SPWT;  // that class
+    AO = room.AO;         // observers may join
+    AI = room.AI;         // players may join a running match
+    PV = room.PV;         // progress of the match
 }
 
 }  // namespace QivServerCommon::LobbyProtocol

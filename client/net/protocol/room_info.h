@@ -1,44 +1,54 @@
-// Rooms, and who is in them.
+// Rooms and the players in them, as several messages carry them.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"
 
-// Of a room, and of who is in it: the match goes on without those who wait there.
+// The state of a room, and of each player in it: some can wait while the others play.
 enum eRoomState : int { eRoom_Waiting = 1, eRoom_Playing = 2 };
 
 namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
+// A room as its players see it.
 struct QivRoomInfo {
-    int RN = 0;      // number
-    std::string RT;  // title
-    int eMI = 0;     // mode
-    int S = 0;       // state
-    int OC = 0;      // observers
-    int MOC = 0;     // at most
-    int MC = 0;      // players
-    int MMC = 0;     // at most
-    int MI = 0;      // map
-    std::string PW;  // password
-    std::uint8_t HasPW = 0;
-    std::uint8_t AO = 0;  // observers may come
-    std::uint8_t AI = 0;  // may be joined while the match runs
+    int RN = 0;              // room number
+    std::string RT;          // title
+    int eMI = 0;             // game mode, an eModeIndex
+    int S = 0;               // eRoomState
+    int OC = 0;              // number of observers
+    int MOC = 0;             // number of observers that fit
+    int MC = 0;              // number of players
+    int MMC = 0;             // number of players that fit
+    int MI = 0;              // map id
+    std::string PW;          // password
+    std::uint8_t HasPW = 0;  // 1 if the room has a password
+    std::uint8_t AO = 0;     // 1 if observers may join
+    std::uint8_t AI = 0;     // 1 if players may join while the match runs
+    // Progress of the match: the round, or the seconds since the start if there are no rounds.
     int PV = 0;
-    RoomRuleOption RO;
+    RoomRuleOption RO;  // rules of the match
     HAS_FIELDS(QivRoomInfo)
 };
 
-// A room as the list shows it; see QivRoomInfo.
+// A room as the list of rooms shows it.
 struct RoomSimpleInfo {
-    int RN = 0;
-    std::string RT;
-    int Mode = 0, ST = 0, MC = 0, MMC = 0, OC = 0, MOC = 0, Map = 0;
-    std::uint8_t HasPW = 0;
-    bool SPW = false;
-    std::uint8_t SPWT = 0;
-    int GST = 0;
-    std::uint8_t AO = 0, AI = 0;
+    int RN = 0;              // room number
+    std::string RT;          // title
+    int Mode = 0;            // game mode, an eModeIndex
+    int ST = 0;              // eRoomState
+    int MC = 0;              // number of players
+    int MMC = 0;             // number of players that fit
+    int OC = 0;              // number of observers
+    int MOC = 0;             // number of observers that fit
+    int Map = 0;             // map id
+    std::uint8_t HasPW = 0;  // 1 if the room has a password
+    bool SPW = false;        // only one class of weapons is allowed …
+    std::uint8_t SPWT = 0;   // … and this is it, an eWeaponClass
+    int GST = 0;             // how the player can join, an eRoomJoinOption
+    std::uint8_t AO = 0;     // 1 if observers may join
+    std::uint8_t AI = 0;     // 1 if players may join while the match runs
+    // Progress of the match: the round, or the seconds since the start if there are no rounds.
     int PV = 0;
 
     void Set(const QivRoomInfo& room);
@@ -46,22 +56,24 @@ struct RoomSimpleInfo {
     HAS_FIELDS(RoomSimpleInfo)
 };
 
+// A player in a room.
 struct RoomUserInfo {
-    std::uint8_t TI = 0;  // team
-    std::string UKey;
-    int SI = 0;
-    int ST = 0;       // state
-    bool RM = false;  // whether he is the master
-    std::string NN;   // nickname
-    int TE = 0;       // experience
-    std::uint8_t VIP = 0;
+    std::uint8_t TI = 0;   // team
+    std::string UKey;      // the player's key
+    int SI = 0;            // number of the player's seat
+    int ST = 0;            // eRoomState: waiting or playing
+    bool RM = false;       // the player owns the room
+    std::string NN;        // nickname
+    int TE = 0;            // total experience
+    std::uint8_t VIP = 0;  // 1 if the player wears a premium item
     HAS_FIELDS(RoomUserInfo)
 };
 
+// What a player wears and carries into the match.
 struct UserEquipData {
-    std::string UKey;
-    std::vector<int> BID = std::vector<int>(9);  // items by slot
-    int CID = 0;                                 // character
+    std::string UKey;                            // the player's key
+    std::vector<int> BID = std::vector<int>(9);  // item ids, by eEquipSlot
+    int CID = 0;                                 // item id of the character
     HAS_FIELDS(UserEquipData)
 };
 

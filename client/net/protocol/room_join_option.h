@@ -1,5 +1,8 @@
-// What the list of rooms says of one to whoever asks for it (RoomSimpleInfo::GST).
+// How the player who asks for the list of rooms can join a room: the field RoomSimpleInfo::GST.
 #pragma once
 
-// CanRejoin: the player lost the connection to the match in that room. CanQuickJoin: quick match can lead there.
-enum eRoomJoinOption : int { NoJoinOption, CanRejoin, CanQuickJoin };
+enum eRoomJoinOption : int {
+    NoJoinOption,  // in no special way
+    CanRejoin,     // the player has lost the connection to the room's match, and can return to it
+    CanQuickJoin   // the room is open to players who look for any match
+};

@@ -1,4 +1,4 @@
-// Rooms before a match, on the game hub.
+// Messages of the game hub before a match: finding, making and changing rooms.
 #pragma once
 
 #include "client/net/protocol/room_info.h"
@@ -7,71 +7,81 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
-// ---- rooms ----
+// ---- finding and making rooms ----
 
+// Asks for all rooms of the channel.
 struct REQ_ROOM_LIST : REQ_BASE {
     HAS_FIELDS(REQ_ROOM_LIST)
 };
 
 struct ANS_ROOM_LIST : ANS_BASE {
-    int RC = 0;
-    std::vector<RoomSimpleInfo> RIL;
+    int RC = 0;                       // number of rooms
+    std::vector<RoomSimpleInfo> RIL;  // the rooms
     HAS_FIELDS(ANS_ROOM_LIST)
 };
 
+// Opens a new room.
 struct REQ_MAKE_ROOM : REQ_BASE {
-    std::string PW;
-    std::uint8_t AO = 0;
+    std::string PW;       // password, empty for none
+    std::uint8_t AO = 0;  // 1 if observers may join
     HAS_FIELDS(REQ_MAKE_ROOM)
 };
 
 struct ANS_MAKE_ROOM : ANS_BASE {
-    QivRoomInfo RI;
-    RoomUserInfo RUI;
+    QivRoomInfo RI;    // the new room
+    RoomUserInfo RUI;  // the player in it
     HAS_FIELDS(ANS_MAKE_ROOM)
 };
 
+// Joins a room.
 struct REQ_JOIN_ROOM : REQ_BASE {
-    int RN = 0;
-    std::string PW;
+    int RN = 0;      // room number
+    std::string PW;  // password
     HAS_FIELDS(REQ_JOIN_ROOM)
 };
 
 struct ANS_JOIN_ROOM : ANS_BASE {
-    QivRoomInfo RI;
-    std::vector<RoomUserInfo> UL;
+    QivRoomInfo RI;                // the room
+    std::vector<RoomUserInfo> UL;  // the players in it
     HAS_FIELDS(ANS_JOIN_ROOM)
 };
 
+// Joins any suitable room.
 struct REQ_QUICK_JOIN : REQ_BASE {
     HAS_FIELDS(REQ_QUICK_JOIN)
 };
 
 struct ANS_QUICK_JOIN : ANS_BASE {
-    QivRoomInfo RI;
-    std::vector<RoomUserInfo> UL;
+    QivRoomInfo RI;                // the room that was found
+    std::vector<RoomUserInfo> UL;  // the players in it
     HAS_FIELDS(ANS_QUICK_JOIN)
 };
 
+// Unused by this client and the local servers.
 struct REQ_INVITE_ROOM {
     std::vector<std::string> IUL;
     HAS_FIELDS(REQ_INVITE_ROOM)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_REMOVE_WATING_ROOM {
     int roomID = 0;
     HAS_FIELDS(SYNC_REMOVE_WATING_ROOM)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_FORCED_EXIT {
     HAS_FIELDS(SYNC_FORCED_EXIT)
 };
 
-// ---- the waiting room ----
+// ---- inside a room ----
 
+// The room's owner changes mode, map or rules.
 struct REQ_CHANGE_WAITING_ROOM_INFO : REQ_BASE {
-    int RN = 0, eMI = 0, MI = 0;
-    RoomRuleOption RO;
+    int RN = 0;         // room number
+    int eMI = 0;        // game mode, an eModeIndex
+    int MI = 0;         // map id
+    RoomRuleOption RO;  // rules of the match
     HAS_FIELDS(REQ_CHANGE_WAITING_ROOM_INFO)
 };
 
@@ -79,126 +89,152 @@ struct ANS_CHANGE_WAITING_ROOM_INFO : ANS_BASE {
     HAS_FIELDS(ANS_CHANGE_WAITING_ROOM_INFO)
 };
 
+// Mode, map or rules of the room have changed.
 struct SYNC_CHANGE_WAITING_ROOM_INFO {
-    int RN = 0;
-    std::string RT;
-    int eMI = 0, MI = 0;
-    RoomRuleOption RO;
-    std::uint8_t AO = 0;
+    int RN = 0;           // room number
+    std::string RT;       // title
+    int eMI = 0;          // game mode, an eModeIndex
+    int MI = 0;           // map id
+    RoomRuleOption RO;    // rules of the match
+    std::uint8_t AO = 0;  // 1 if observers may join
     HAS_FIELDS(SYNC_CHANGE_WAITING_ROOM_INFO)
 };
 
+// The room's owner sets or removes the password.
 struct REQ_CHANGE_WAITING_ROOM_PASSWORD : REQ_BASE {
-    int RN = 0;
-    std::string PW;
+    int RN = 0;      // room number
+    std::string PW;  // password, empty for none
     HAS_FIELDS(REQ_CHANGE_WAITING_ROOM_PASSWORD)
 };
 
 struct ANS_CHANGE_WAITING_ROOM_PASSWORD : ANS_BASE {
-    std::string PW;
+    std::string PW;  // password, empty for none
     HAS_FIELDS(ANS_CHANGE_WAITING_ROOM_PASSWORD)
 };
 
+// The room's owner has set or removed the password.
 struct SYNC_CHANGE_WAITING_ROOM_PASSWORD : SYNC_BASE {
-    std::string PW;
+    std::string PW;  // password, empty for none
     HAS_FIELDS(SYNC_CHANGE_WAITING_ROOM_PASSWORD)
 };
 
+// The room's owner allows or forbids observers, or joining a running match.
 struct REQ_CHANGE_ROOM_ALLOW_TYPE : REQ_BASE {
-    int RN = 0;
-    std::uint8_t RAT = 0, AF = 0;
+    int RN = 0;            // room number
+    std::uint8_t RAT = 0;  // what is changed, an eRoomAllowType
+    std::uint8_t AF = 0;   // 1 to allow it, 0 to forbid it
     HAS_FIELDS(REQ_CHANGE_ROOM_ALLOW_TYPE)
 };
 
 struct ANS_CHANGE_ROOM_ALLOW_TYPE : ANS_BASE {
-    std::uint8_t RAT = 0, AF = 0;
+    std::uint8_t RAT = 0;  // what has changed, an eRoomAllowType
+    std::uint8_t AF = 0;   // 1 if it is allowed
     HAS_FIELDS(ANS_CHANGE_ROOM_ALLOW_TYPE)
 };
 
+// Observers, or joining a running match, were allowed or forbidden.
 struct SYNC_CHANGE_ROOM_ALLOW_TYPE : SYNC_BASE {
-    std::uint8_t RAT = 0, AF = 0;
+    std::uint8_t RAT = 0;  // what has changed, an eRoomAllowType
+    std::uint8_t AF = 0;   // 1 if it is allowed
     HAS_FIELDS(SYNC_CHANGE_ROOM_ALLOW_TYPE)
 };
 
+// Players have joined the room, or have changed.
 struct SYNC_WATING_ROOM_USER_INFO {
-    int RN = 0;
-    std::vector<RoomUserInfo> RUI;
+    int RN = 0;                     // room number
+    std::vector<RoomUserInfo> RUI;  // the players
     HAS_FIELDS(SYNC_WATING_ROOM_USER_INFO)
 };
 
+// The player changes the team.
 struct UPDATE_CHANGE_TEAM : UPDATE_BASE {
-    int RN = 0;
-    std::uint8_t TI = 0;
+    int RN = 0;           // room number
+    std::uint8_t TI = 0;  // the new team
     HAS_FIELDS(UPDATE_CHANGE_TEAM)
 };
 
+// A player has changed the team.
 struct SYNC_CHANGE_TEAM {
-    int RN = 0;
-    std::uint8_t TI = 0;
-    std::string UKey;
+    int RN = 0;           // room number
+    std::uint8_t TI = 0;  // the new team
+    std::string UKey;     // the player's key
     HAS_FIELDS(SYNC_CHANGE_TEAM)
 };
 
+// The player leaves the room.
 struct UPDATE_LEAVE_WAITING_ROOM : UPDATE_BASE {
-    int RN = 0;
+    int RN = 0;  // room number
     HAS_FIELDS(UPDATE_LEAVE_WAITING_ROOM)
 };
 
+// A player has left the room.
 struct SYNC_LEAVE_WAITING_ROOM {
-    int RN = 0;
-    std::string UKey, RMU;
+    int RN = 0;        // room number
+    std::string UKey;  // key of the player who left
+    std::string RMU;   // key of the player who owns the room now
     HAS_FIELDS(SYNC_LEAVE_WAITING_ROOM)
 };
 
+// The room's owner starts the countdown to the match.
 struct UPDATE_GAME_START_COUNT : UPDATE_BASE {
-    int RN = 0;
+    int RN = 0;  // room number
     HAS_FIELDS(UPDATE_GAME_START_COUNT)
 };
 
+// The countdown to the match has started.
 struct SYNC_GAME_START_GAME_COUNT {
     HAS_FIELDS(SYNC_GAME_START_GAME_COUNT)
 };
 
+// The countdown has ended: the match can start.
 struct UPDATE_GAME_START : UPDATE_BASE {
-    int RN = 0;
+    int RN = 0;  // room number
     HAS_FIELDS(UPDATE_GAME_START)
 };
 
+// The match starts: clients load the map and the players' equipment.
 struct SYNC_GAME_START {
-    int MI = 0, eMI = 0;
-    std::uint8_t T = 0;
-    std::int16_t GI = 0, GCI = 0;
-    std::vector<UserEquipData> UED;
+    int MI = 0;                      // map id
+    int eMI = 0;                     // game mode, an eModeIndex
+    std::uint8_t T = 0;              // unused
+    std::int16_t GI = 0;             // unused
+    std::int16_t GCI = 0;            // unused
+    std::vector<UserEquipData> UED;  // equipment of all players
     HAS_FIELDS(SYNC_GAME_START)
 };
 
+// The room's owner stops the countdown.
 struct UPDATE_GAME_START_CANCEL : UPDATE_BASE {
-    int RN = 0;
+    int RN = 0;  // room number
     HAS_FIELDS(UPDATE_GAME_START_CANCEL)
 };
 
+// The countdown was stopped.
 struct SYNC_GAME_START_CANCEL {
-    int Reason = 0;
+    int Reason = 0;  // 0: by the owner, 1: a player has left, 3: there are too few players
     HAS_FIELDS(SYNC_GAME_START_CANCEL)
 };
 
+// The player has put on the first premium item, or taken off the last one.
 struct UPDATE_ROOM_USER_VIP_STATE : UPDATE_BASE {
-    std::uint8_t VIP = 0;
+    std::uint8_t VIP = 0;  // 1 if the player wears a premium item
     HAS_FIELDS(UPDATE_ROOM_USER_VIP_STATE)
 };
 
+// A player in the room has put on the first premium item, or taken off the last one.
 struct SYNC_ROOM_USER_VIP_STATE : SYNC_BASE {
-    std::string UKey;
-    std::uint8_t VIP = 0;
+    std::string UKey;      // the player's key
+    std::uint8_t VIP = 0;  // 1 if the player wears a premium item
     HAS_FIELDS(SYNC_ROOM_USER_VIP_STATE)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_CLIENT_GAME_MODE : UPDATE_BASE {
     std::uint8_t ST = 0, GM = 0;
     HAS_FIELDS(UPDATE_CLIENT_GAME_MODE)
 };
 
-// What REQ_CHANGE_ROOM_ALLOW_TYPE switches: its field RAT.
+// What the owner of a room can allow or forbid, in the field RAT of messages.
 enum eRoomAllowType : int { Observer = 0, Intrusion = 1 };
 
 }  // namespace QivServerCommon::LobbyProtocol

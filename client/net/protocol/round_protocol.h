@@ -1,4 +1,4 @@
-// Scores and rounds of a match, and its end.
+// Messages about the scores, rounds and result of a match.
 #pragma once
 
 #include "client/net/protocol/belongings.h"
@@ -10,20 +10,26 @@ using LobbyProtocol::InventoryItem;
 
 // ---- scores ----
 
+// The scores and goals of a match.
 struct SYNC_GAME_REPLICATION_INFO_ALL {
-    std::int16_t blScore = 0, grScore = 0;
-    int goalKill = 0, goalTime = 0, goalRoundWin = 0;
+    std::int16_t blScore = 0;  // score of team A
+    std::int16_t grScore = 0;  // score of team B
+    int goalKill = 0;          // kills that win the match
+    int goalTime = 0;          // seconds that a round lasts
+    int goalRoundWin = 0;      // rounds that win the match
     HAS_FIELDS(SYNC_GAME_REPLICATION_INFO_ALL)
 };
 
+// A value of the match has changed.
 struct SYNC_GAME_REPLICATION_INFO {
-    std::int16_t type = 0;
-    int value1 = 0, value2 = 0;
+    std::int16_t type = 0;  // what has changed, an eGameReplicationType
+    int value1 = 0;         // new value
+    int value2 = 0;         // score of team B, if both scores have changed
     HAS_FIELDS(SYNC_GAME_REPLICATION_INFO)
 };
 
-// Which value it changes: its field type. Times are what is left of them, in seconds: the bomb's, and that in
-// which one who has fallen in a raid decides whether he gets up.
+// The field type of SYNC_GAME_REPLICATION_INFO. Times are the seconds left: until the bomb explodes, and
+// until a player who has fallen in a raid must have decided about a revival.
 enum eGameReplicationType : int {
     eChangeATeamScore,
     eChangeBTeamScore,
@@ -32,23 +38,28 @@ enum eGameReplicationType : int {
     eRevivalRemainTime
 };
 
+// All counts of one player.
 struct SYNC_USER_REPLICATION_INFO_ALL {
-    std::int16_t charIndex = 0;
+    std::int16_t charIndex = 0;  // the player's index in the match
     int score = 0;
     std::int16_t kill = 0, death = 0, assist = 0, health = 0;
-    bool ParticipateGame = false, DeadState = false;
+    bool ParticipateGame = false;  // the player has taken part in the match
+    bool DeadState = false;        // the player is dead
     HAS_FIELDS(SYNC_USER_REPLICATION_INFO_ALL)
 };
 
+// A count of one player has changed.
 struct SYNC_USER_REPLICATION_INFO {
-    std::int16_t charIndex = 0, type = 0;
-    int value = 0;
+    std::int16_t charIndex = 0;  // the player's index in the match
+    std::int16_t type = 0;       // what has changed, an eUserReplicationInfoType
+    int value = 0;               // new value
     HAS_FIELDS(SYNC_USER_REPLICATION_INFO)
 };
 
-// Which value SYNC_USER_REPLICATION_INFO changes: its field type.
+// The field type of SYNC_USER_REPLICATION_INFO.
 enum eUserReplicationInfoType : int { Health, Kill, Death, Assist, DeadState, ParticipateGame, Score, LAST };
 
+// Unused by this client and the local servers.
 struct ANS_GET_SCORE {
     std::int16_t charIndex = 0;
     int addScore = 0;
@@ -57,65 +68,84 @@ struct ANS_GET_SCORE {
 
 // ---- rounds ----
 
+// The match pauses, because a player has lost the connection and may return.
 struct SYNC_WAIT_OTHER_PLAYER {
     HAS_FIELDS(SYNC_WAIT_OTHER_PLAYER)
 };
 
+// The players stand at their start, and can't move yet.
 struct SYNC_ROUND_START_READY {
-    std::int16_t waitingTime = 0;
-    int goalKill = 0, goalTime = 0, goalRoundWin = 0;
-    std::int16_t HBCI = 0;
+    std::int16_t waitingTime = 0;  // seconds until the round starts
+    int goalKill = 0;              // kills that win the match
+    int goalTime = 0;              // seconds that the round will last
+    int goalRoundWin = 0;          // rounds that win the match
+    std::int16_t HBCI = 0;         // index of the player who carries the bomb, -1 for nobody
     HAS_FIELDS(SYNC_ROUND_START_READY)
 };
 
+// The round starts.
 struct SYNC_ROUND_START {
     HAS_FIELDS(SYNC_ROUND_START)
 };
 
+// Corrects the client's clock.
 struct SYNC_ROUND_TIME {
-    int roundTime = 0;
+    int roundTime = 0;  // seconds left
     HAS_FIELDS(SYNC_ROUND_TIME)
 };
 
+// The round is over.
 struct SYNC_ROUND_END {
-    int winTeam = 0;
-    std::uint8_t EndType = 0;
+    int winTeam = 0;           // team that has won the round, -1 for a draw
+    std::uint8_t EndType = 0;  // 1 if the bomb has exploded, otherwise 0
     int teamAScore = 0, teamBScore = 0;
-    std::uint8_t ATS = 0;
+    std::uint8_t ATS = 0;  // team that attacks in the next round
     HAS_FIELDS(SYNC_ROUND_END)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_TM_ROUND_USER_INFO {
     std::int16_t TAUC = 0, TBUC = 0, TAAUC = 0, TBAUC = 0;
     HAS_FIELDS(SYNC_TM_ROUND_USER_INFO)
 };
 
-// ---- the end ----
+// ---- the result ----
 
+// A player's result of the match.
 struct UserGameResult {
-    std::string ukey;
-    std::string nn;  // nickname
-    bool IV = false;
-    int TE = 0;          // experience in all
-    int TG = 0;          // gold in all
-    int GE = 0;          // experience of this match
-    int GG = 0;          // gold of this match
-    std::string CN;      // clan name
-    std::uint8_t T = 0;  // team
-    int K = 0, D = 0, A = 0, S = 0;
-    bool ISLVUP = false;
+    std::string ukey;     // the player's key
+    std::string nn;       // nickname
+    bool IV = false;      // the player wears a premium item
+    int TE = 0;           // total experience, including this match
+    int TG = 0;           // total gold, including this match
+    int GE = 0;           // experience earned in this match
+    int GG = 0;           // gold earned in this match
+    std::string CN;       // clan name
+    std::uint8_t T = 0;   // team
+    int K = 0;            // kills
+    int D = 0;            // deaths
+    int A = 0;            // assists
+    int S = 0;            // score
+    bool ISLVUP = false;  // the player has reached a new level
     HAS_FIELDS(UserGameResult)
 };
 
+// The match is over. Each player receives the own rewards with it.
 struct SYNC_GAME_END {
-    int winTeam = 0, teamAScore = 0, teamBScore = 0;
-    std::vector<EventInfo> ES;
-    int buffRoomExpRate = 0, buffRoomGoldRate = 0;
-    std::vector<InventoryItem> nrl, cil;
-    std::vector<UserGameResult> ugrl;
+    int winTeam = 0;  // team that has won the match, -1 for a draw
+    int teamAScore = 0;
+    int teamBScore = 0;
+    std::vector<EventInfo> ES;       // current events
+    int buffRoomExpRate = 0;         // extra experience because of the room; the local servers leave it 0
+    int buffRoomGoldRate = 0;        // extra gold because of the room; the local servers leave it 0
+    std::vector<InventoryItem> nrl;  // rewards that the player has won
+    // The same rewards as items in the inventory, without those that are only counted.
+    std::vector<InventoryItem> cil;
+    std::vector<UserGameResult> ugrl;  // results of all players
     HAS_FIELDS(SYNC_GAME_END)
 };
 
+// Asks for the reward of a match against bots, which the client has run alone.
 struct REQ_TRAINING_GAME_END : REQ_BASE {
     int Kill = 0, Death = 0;
     int PlayTime = 0;  // seconds
@@ -125,7 +155,7 @@ struct REQ_TRAINING_GAME_END : REQ_BASE {
 struct ANS_TRAINING_GAME_END : ANS_BASE {
     int GainExp = 0, GainGold = 0, TotalExp = 0, TotalGold = 0, Kill = 0, Death = 0;
     std::string ClanName;
-    bool ISLVUP = false;
+    bool ISLVUP = false;  // the player has reached a new level
     HAS_FIELDS(ANS_TRAINING_GAME_END)
 };
 

@@ -1,4 +1,4 @@
-// The shop: what is bought, boxes and packages.
+// Messages of the shop: items, random boxes and packages.
 #pragma once
 
 #include "client/net/protocol/belongings.h"
@@ -7,66 +7,84 @@ namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
 
+// Buys something in the shop.
 struct REQ_BUY_ITEM : REQ_BASE {
-    int ID = 0;
+    int ID = 0;  // row of the shop table
     HAS_FIELDS(REQ_BUY_ITEM)
 };
 
 struct ANS_BUY_ITEM : ANS_BASE {
-    InventoryItem ii;
-    int GI = 0, C = 0, PGI = -1, PC = 0;
+    InventoryItem ii;  // the bought item, if the inventory shows it as one
+    int GI = 0;        // eFixedItem that the player has paid with
+    int C = 0;         // how many are left of it
+    int PGI = -1;      // eFixedItem that the player has bought, -1 for none
+    int PC = 0;        // how many the player has of it now
     HAS_FIELDS(ANS_BUY_ITEM)
 };
 
+// Buys more time for an item.
 struct REQ_ITEM_PERIOD_EXTENTION : REQ_BASE {
-    std::int64_t IUID = 0;
-    int SIID = 0;
+    std::int64_t IUID = 0;  // UID of the item
+    int SIID = 0;           // row of the shop table
     HAS_FIELDS(REQ_ITEM_PERIOD_EXTENTION)
 };
 
 struct ANS_ITEM_PERIOD_EXTENTION : ANS_BASE {
-    InventoryItem ii;
-    int GI = 0, C = 0;
+    InventoryItem ii;  // the item with its new time
+    int GI = 0;        // eFixedItem that the player has paid with
+    int C = 0;         // how many are left of it
     HAS_FIELDS(ANS_ITEM_PERIOD_EXTENTION)
 };
 
+// Asks how close the player is to a rare reward of each random box.
 struct REQ_USER_SHOP_INFO : REQ_BASE {
     HAS_FIELDS(REQ_USER_SHOP_INFO)
 };
 
 struct ANS_USER_SHOP_INFO : ANS_BASE {
-    std::vector<RandomboxStackInfo> RBS;
+    std::vector<RandomboxStackInfo> RBS;  // boxes that the player has opened
     HAS_FIELDS(ANS_USER_SHOP_INFO)
 };
 
+// Unused by this client and the local servers.
 struct REQ_OPEN_RANDOMBOX : REQ_BASE {
     std::int64_t UID = 0;
     HAS_FIELDS(REQ_OPEN_RANDOMBOX)
 };
 
+// Unused by this client and the local servers.
 struct ANS_OPEN_RANDOMBOX : ANS_BASE {
     std::int64_t UID = 0;
     HAS_FIELDS(ANS_OPEN_RANDOMBOX)
 };
 
+// A reward from a random box.
 struct SelectedItem {
-    int GR = 0, RA = 0, RIID = 0, RIH = 0, RIC = 0;
+    int GR = 0;    // grade: how valuable it is
+    int RA = 0;    // above 0 if it is rare
+    int RIID = 0;  // item id
+    int RIH = 0;   // hours for which the item can be used, -1 for ever
+    int RIC = 0;   // how many
     HAS_FIELDS(SelectedItem)
 };
 
+// What was in the random boxes that the player has bought.
 struct SYNC_OPEN_RANDOMBOX : SYNC_BASE {
-    int BID = 0, SPC = 0;
-    std::vector<SelectedItem> SIL;
-    std::vector<int> GD = std::vector<int>(7);
-    std::vector<InventoryItem> IL;
+    int BID = 0;                                // item id of the boxes
+    int SPC = 0;                                // boxes opened since the last rare reward
+    std::vector<SelectedItem> SIL;              // rewards, one for each box
+    std::vector<int> GD = std::vector<int>(7);  // won gold, coins and the like, by eFixedItem
+    std::vector<InventoryItem> IL;              // the won items as they stand in the inventory
     HAS_FIELDS(SYNC_OPEN_RANDOMBOX)
 };
 
+// Unused by this client and the local servers.
 struct RewardInventoryItem {
     int ID = 0, C = 0, EH = 0, MSC = 0;
     HAS_FIELDS(RewardInventoryItem)
 };
 
+// Unused by this client and the local servers.
 struct REQ_BUY_CASH_TOKEN : REQ_BASE {
     int storeType = 0;
     std::string productID;
@@ -74,11 +92,13 @@ struct REQ_BUY_CASH_TOKEN : REQ_BASE {
     HAS_FIELDS(REQ_BUY_CASH_TOKEN)
 };
 
+// Unused by this client and the local servers.
 struct ANS_BUY_CASH_TOKEN : ANS_BASE {
     std::int64_t token = 0;
     HAS_FIELDS(ANS_BUY_CASH_TOKEN)
 };
 
+// Unused by this client and the local servers.
 struct REQ_RECEIPT_VERIFY : REQ_BASE {
     std::string country;
     std::int64_t buyToken = 0;
@@ -87,35 +107,40 @@ struct REQ_RECEIPT_VERIFY : REQ_BASE {
     HAS_FIELDS(REQ_RECEIPT_VERIFY)
 };
 
+// Unused by this client and the local servers.
 struct ANS_RECEIPT_VERIFY : ANS_BASE {
     int cash = 0;
     std::int64_t LPT = 0;
     HAS_FIELDS(ANS_RECEIPT_VERIFY)
 };
 
+// Asks which packages the player has bought.
 struct REQ_PACKAGE_INFO : REQ_BASE {
     HAS_FIELDS(REQ_PACKAGE_INFO)
 };
 
 struct ANS_PACKAGE_INFO : ANS_BASE {
-    std::vector<PurchasedPackageInfo> PC;
-    std::vector<PackageInfo> ICP;
-    std::int64_t LPT = 0;
+    std::vector<PurchasedPackageInfo> PC;  // all packages that the player has bought
+    std::vector<PackageInfo> ICP;          // packages with rewards that aren't collected yet
+    std::int64_t LPT = 0;                  // when the player has paid last, in ticks of engine::Date
     HAS_FIELDS(ANS_PACKAGE_INFO)
 };
 
+// Collects a reward of a package.
 struct REQ_PACKAGE_REWARD : REQ_BASE {
-    int GID = 0, LV = 0;
+    int GID = 0;  // package group
+    int LV = 0;   // level of the reward, -1 for today's reward
     HAS_FIELDS(REQ_PACKAGE_REWARD)
 };
 
 struct ANS_PACKAGE_REWARD : ANS_BASE {
-    PackageInfo PI;
+    PackageInfo PI;  // the package with what has changed
     HAS_FIELDS(ANS_PACKAGE_REWARD)
 };
 
+// The player has bought a package whose rewards are collected one after the other.
 struct SYNC_PACKAGE_REWARD : SYNC_BASE {
-    PackageInfo PI;
+    PackageInfo PI;  // the package
     HAS_FIELDS(SYNC_PACKAGE_REWARD)
 };
 

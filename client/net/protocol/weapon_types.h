@@ -1,4 +1,5 @@
-// How tables and messages number weapons, where they are carried, what they hit, and what items do.
+// Numbers that tables and messages use for classes of weapons, equipment slots, parts of the body, and
+// effects of items.
 #pragma once
 
 #include <cstdint>
@@ -16,6 +17,7 @@ enum eWeaponClass : int {
     WEAPON_CLASS_NUM
 };
 
+// Where a player carries a weapon or a piece of armour.
 enum class eEquipSlot : int {
     None = -1,
     WEAPONSLOT_MAIN_1,
@@ -37,6 +39,8 @@ inline bool IsMainWeaponSlot(eEquipSlot slot) {
 inline bool IsGunSlot(eEquipSlot slot) {
     return IsMainWeaponSlot(slot) || slot == eEquipSlot::WEAPONSLOT_PISTOL;
 }
+
+// Returns the second main weapon's slot for the first one's, and the other way round.
 inline eEquipSlot OtherMainWeaponSlot(eEquipSlot slot) {
     return slot == eEquipSlot::WEAPONSLOT_MAIN_1 ? eEquipSlot::WEAPONSLOT_MAIN_2
                                                  : eEquipSlot::WEAPONSLOT_MAIN_1;
@@ -49,10 +53,10 @@ enum GRENADE_TYPE_e : int {
     GRENADE_TYPE_NUM
 };
 
-// The parts of a body that can be hit.
+// The part of a player's body that was hit.
 enum class eHitBoxType : std::int16_t { Head, Body, UpperArm, ForeArm, Thigh, Calf, Foot, Max };
 
-// What items can do to a player's values.
+// What an item does for the player who uses or wears it.
 enum class ItemFuncType : int {
     None,
     HealPlayer_Absolute,

@@ -1,4 +1,4 @@
-// The older raid, and supply items.
+// Messages of the zombie raid, an older mode that no room offers, and of items that heal or revive.
 #pragma once
 
 #include "client/net/protocol/action_protocol.h"
@@ -7,124 +7,164 @@ namespace QivServerCommon::GameProtocol {
 
 using namespace BaseProtocol;
 
+// A zombie that will appear.
 struct Monster_Info {
-    int UID = 0;
-    std::int16_t CI = 0;
-    std::uint8_t ID = 0, RP = 0, WC = 0;
+    int UID = 0;          // number of the zombie
+    std::int16_t CI = 0;  // index of the player whom it attacks
+    std::uint8_t ID = 0;  // zombie type, from the table of zombies
+    std::uint8_t RP = 0;  // number of its spawn point
+    std::uint8_t WC = 0;  // wave with which it comes
     HAS_FIELDS(Monster_Info)
 };
 
+// Which player a zombie attacks.
 struct Monster_Pick_Info {
-    int UID = 0;
-    std::int16_t CI = 0;
+    int UID = 0;          // number of the zombie
+    std::int16_t CI = 0;  // index of the player
     HAS_FIELDS(Monster_Pick_Info)
 };
 
+// The zombies of the next round.
 struct SYNC_RAID_MONSTER_INFO : SYNC_BASE {
-    std::vector<Monster_Info> ml;
-    bool IH = false;
+    std::vector<Monster_Info> ml;  // the zombies
+    bool IH = false;               // unused
     HAS_FIELDS(SYNC_RAID_MONSTER_INFO)
 };
 
+// Unused by this client and the local servers.
 struct UPDATE_CHANGE_MONSTER_PICK : UPDATE_BASE {
     std::vector<Monster_Pick_Info> mpi;
     HAS_FIELDS(UPDATE_CHANGE_MONSTER_PICK)
 };
 
+// Zombies attack another player now.
 struct SYNC_CHANGE_MONSTER_PICK : SYNC_BASE {
-    std::vector<Monster_Pick_Info> mpi;
+    std::vector<Monster_Pick_Info> mpi;  // the zombies
     HAS_FIELDS(SYNC_CHANGE_MONSTER_PICK)
 };
 
+// Unused by this client and the local servers.
 struct SYNC_RAID_MONSTER_DATA : SYNC_BASE {
     std::vector<Monster_Pick_Info> mpi;
     HAS_FIELDS(SYNC_RAID_MONSTER_DATA)
 };
 
+// The player fires at zombies.
 struct UPDATE_RAID_FIRE : UPDATE_FIRE {
-    std::vector<std::int16_t> ml;
+    std::vector<std::int16_t> ml;  // numbers of the zombies that were hit
     HAS_FIELDS(UPDATE_RAID_FIRE)
 };
 
+// A player fires at zombies.
 struct SYNC_RAID_FIRE : SYNC_FIRE {
-    std::vector<std::int16_t> ml;
+    std::vector<std::int16_t> ml;  // numbers of the zombies that were hit
     HAS_FIELDS(SYNC_RAID_FIRE)
 };
 
+// A zombie has hurt a player.
 struct UPDATE_RAID_DAMAGE : UPDATE_BASE {
-    std::int16_t AI = 0, D = 0, VI = 0;
+    std::int16_t AI = 0;  // number of the zombie
+    std::int16_t D = 0;   // damage
+    std::int16_t VI = 0;  // index of the player
     HAS_FIELDS(UPDATE_RAID_DAMAGE)
 };
 
+// A zombie has hurt a player.
 struct SYNC_RAID_DAMAGE : SYNC_DAMAGE {
-    std::int16_t AI = 0, D = 0, VI = 0;
+    std::int16_t AI = 0;  // number of the zombie
+    std::int16_t D = 0;   // damage
+    std::int16_t VI = 0;  // index of the player
     HAS_FIELDS(SYNC_RAID_DAMAGE)
 };
 
+// A zombie was hurt.
 struct SYNC_RAID_MONSTER_DAMAGE {
-    std::int16_t UID = 0, AI = 0, MD = 0, MH = 0;
-    int WID = 0;
+    std::int16_t UID = 0;  // number of the zombie
+    std::int16_t AI = 0;   // index of the attacker
+    std::int16_t MD = 0;   // damage
+    std::int16_t MH = 0;   // health that is left
+    int WID = 0;           // item id of the weapon
     HAS_FIELDS(SYNC_RAID_MONSTER_DAMAGE)
 };
 
+// A zombie has died.
 struct SYNC_RAID_MONSETER_DIE {
-    std::int16_t UID = 0;
+    std::int16_t UID = 0;  // number of the zombie
     HAS_FIELDS(SYNC_RAID_MONSETER_DIE)
 };
 
+// A zombie has blown itself up.
 struct UPDATE_RAID_MONSTER_SUICIDE : UPDATE_BASE {
-    std::int16_t UID = 0;
+    std::int16_t UID = 0;  // number of the zombie
     HAS_FIELDS(UPDATE_RAID_MONSTER_SUICIDE)
 };
 
+// Unused by this client and the local servers.
 struct REQ_RAID_RESPAWN_DECIDE : REQ_BASE {
     std::uint8_t T = 0, CI = 0;
     std::int64_t V = 0;
     HAS_FIELDS(REQ_RAID_RESPAWN_DECIDE)
 };
 
+// Unused by this client and the local servers.
 struct ANS_RAID_RESPAWN_DECIDE : ANS_BASE {
     std::uint8_t C = 0;
     HAS_FIELDS(ANS_RAID_RESPAWN_DECIDE)
 };
 
+// The player picks up a supply item.
 struct UPDATE_RAID_SUPPLY : UPDATE_BASE {
-    std::uint8_t T = 0;
-    int V = 0, V1 = 0;
+    std::uint8_t T = 0;  // kind of supply: 1 is a special weapon
+    int V = 0;           // number of the supply
+    int V1 = 0;          // item id of the weapon
     HAS_FIELDS(UPDATE_RAID_SUPPLY)
 };
 
+// A player has picked up a supply item.
 struct SYNC_RAID_SUPPLY : SYNC_BASE {
-    std::int16_t CI = 0;
-    int T = 0, V = 0, V1 = 0;
+    std::int16_t CI = 0;  // the player's index in the match
+    int T = 0;            // kind of supply: 1 is a special weapon
+    int V = 0;            // number of the supply
+    int V1 = 0;           // item id of the weapon
     HAS_FIELDS(SYNC_RAID_SUPPLY)
 };
 
+// Unused by this client and the local servers.
 struct REQ_RAID_GET_DROP_ITEM : REQ_BASE {
     int WI = 0, WS = 0;
     HAS_FIELDS(REQ_RAID_GET_DROP_ITEM)
 };
 
+// Unused by this client and the local servers.
 struct ANS_RAID_GET_DROP_ITEM : ANS_BASE {
     int GUID = 0, ID = 0, CA = 0, MA = 0, WS = 0;
     HAS_FIELDS(ANS_RAID_GET_DROP_ITEM)
 };
 
+// The player uses an item that heals or revives. All modes use this message.
 struct REQ_USE_SUPPLY_ITEM : REQ_BASE {
-    std::uint8_t T = 0;
-    int GI = 0, CI = 0, C = 0;
+    std::uint8_t T = 0;  // what the item does, an ItemFuncType
+    int GI = 0;          // the item's eFixedItem, or its UID if it has none
+    int CI = 0;          // index of the player whom it helps
+    int C = 0;           // number of such items that the player has
     HAS_FIELDS(REQ_USE_SUPPLY_ITEM)
 };
 
 struct ANS_USE_SUPPLY_ITEM : ANS_BASE {
-    std::uint8_t T = 0;
-    int GI = 0, CI = 0, V = 0, C = 0;
+    std::uint8_t T = 0;  // what the item does, an ItemFuncType
+    int GI = 0;          // the item's eFixedItem, or its UID if it has none
+    int CI = 0;          // index of the player whom it helps
+    int V = 0;           // health of the player whom it has helped
+    int C = 0;           // number of such items that are left
     HAS_FIELDS(ANS_USE_SUPPLY_ITEM)
 };
 
+// A player was healed or revived.
 struct SYNC_USE_SUPPLY_ITEM : SYNC_BASE {
-    std::uint8_t T = 0;
-    int CI = 0, V = 0, C = 0;
+    std::uint8_t T = 0;  // what the item does, an ItemFuncType
+    int CI = 0;          // index of the player whom it has helped
+    int V = 0;           // health of the player whom it has helped
+    int C = 0;           // how often that player can still revive
     HAS_FIELDS(SYNC_USE_SUPPLY_ITEM)
 };
 

@@ -1,4 +1,4 @@
-// What the client does with the answers, pushes and losses of each server.
+// How the client's hubs handle answers, pushes and lost connections.
 #include "client/core/qiv_client.h"
 #include "client/core/ui/common_popup.h"
 #include "client/lobby/rooms/room_list.h"
@@ -47,7 +47,7 @@ struct Servers : testing::Test, engine::Object {
     }
 };
 
-TEST_F(Servers, AccountsAreCheckedAndNamed) {
+TEST_F(Servers, AccountRequestsPassTheResultCodeOn) {
     AuthHub::Connecting({});
     stage.RunFrames(1);
     auto& auth = dynamic_cast<AuthHub&>(*Manager::GetHub(eHubType::auth));
@@ -59,7 +59,7 @@ TEST_F(Servers, AccountsAreCheckedAndNamed) {
         {R"({"RS":0,"RC":true})", "name 0"},
         {R"({"RS":110,"RC":true})", "name 110"},
         {R"({"RS":110,"RC":false})", "name 110"},
-        {R"({"RS":0,"RC":false})", "name 10000"},  // refused without a reason is refused still
+        {R"({"RS":0,"RC":false})", "name 10000"},  // a refusal without a result code counts as one, too
         {"", "name 10000"},
     };
     for (const auto& [answer, result] : names) {
@@ -77,7 +77,7 @@ TEST_F(Servers, AccountsAreCheckedAndNamed) {
     stage.TakeLog();
 }
 
-TEST_F(Servers, RoomsAreListedByNumberAndKeptWhenTheServerRefuses) {
+TEST_F(Servers, TheRoomListIsSortedAndStaysWhenTheRequestFails) {
     GameHub::Connecting({}, {{"ukey", "me"}, {"nick", "Rook"}});
     stage.RunFrames(1);
     EXPECT_EQ(servers.lastQuery, (engine::HubTransport::Query{{"ukey", "me"}, {"nick", "Rook"}}));
@@ -115,13 +115,14 @@ TEST_F(Servers, LatencyIsMeasuredThreeSecondsAfterTheLastAnswer) {
     EXPECT_EQ(client->latencyListener->GetSignalLevel(), 2);
 
     servers.answers.clear();
-    EXPECT_EQ(probes(20), 1u) << "one at a time";
-    EXPECT_EQ(client->latencyListener->GetSignalLevel(), 0) << "while no answer comes";
-    EXPECT_EQ(probes(20), 1u) << "and the next when it has failed";
+    EXPECT_EQ(probes(20), 1u) << "a second measurement was started before the first had ended";
+    EXPECT_EQ(client->latencyListener->GetSignalLevel(), 0)
+        << "waiting for an answer must lower the signal level";
+    EXPECT_EQ(probes(20), 1u) << "no measurement after one that has failed";
     stage.TakeLog();
 }
 
-TEST_F(Servers, ChannelsComeInPagesAndBringTheirAddresses) {
+TEST_F(Servers, ChannelsAreListedInPagesAndSetTheServersAddresses) {
     auto& channels = ChannelListManager::Instance();
     std::vector<AuthProtocol::ChannelInfo> list(3);
     for (const int number : {5, 1, 3}) {
@@ -148,12 +149,12 @@ TEST_F(Servers, ChannelsComeInPagesAndBringTheirAddresses) {
     stage.TakeLog();
 }
 
-TEST_F(Servers, TimedPushesComeInOrder) {
+TEST_F(Servers, DelayedPushesArriveInOrderOfTime) {
     Utils::FakePacketSender sender;
-    const auto hear = [this](engine::HubProxy&, const engine::HubMessage& push) {
+    const auto recordPush = [this](engine::HubProxy&, const engine::HubMessage& push) {
         calledHandlers.push_back(push.arguments.at(0));
     };
-    Manager::OnSyncAdd(eHubType::game, "SYNC_X", {this, hear});
+    Manager::OnSyncAdd(eHubType::game, "SYNC_X", {this, recordPush});
     sender.PacketSendTimer(0.5f, "SYNC_X", "later");
     sender.PacketSendTimer(0.1f, "SYNC_X", "sooner");
     for (const double seconds : {0.05, 0.1, 0.5}) {
@@ -164,7 +165,7 @@ TEST_F(Servers, TimedPushesComeInOrder) {
     EXPECT_EQ(calledHandlers, (Lines{"|", "sooner", "|", "later", "|"}));
 }
 
-TEST(Packet, IsReadAsItWasWritten) {
+TEST(Packet, ReadsTheValuesThatWereWritten) {
     const auto bytes = Packet(3).write(7).write("ab").makeArray();
     EXPECT_EQ(bytes, (Packet::Bytes{3, 0, 14, 0, 7, 0, 0, 0, 4, 0, 'a', 0, 'b', 0}));
     Packet packet(bytes, 0);

@@ -38,20 +38,20 @@ struct Hubs : testing::Test, engine::Object {
     engine::Handler<> RecordingHandler(const std::string& what) {
         return {this, [this, what] { calledHandlers.push_back(what); }};
     }
-    bool AskMails(bool ignoreUiEvent = true, eHubType hub = eHubType::lobby) {
-        const auto answered = [this](const ANS_MAILBOX_LIST& answer) {
+    bool RequestMails(bool ignoreUiEvent = true, eHubType hub = eHubType::lobby) {
+        const auto onAnswer = [this](const ANS_MAILBOX_LIST& answer) {
             calledHandlers.push_back("mails " + std::to_string(answer.RS) +
                                      (InputBlocked() ? " blocked" : ""));
         };
-        return Manager::Request<ANS_MAILBOX_LIST>(hub, REQ_MAILBOX_LIST(), {this, answered}, ignoreUiEvent);
+        return Manager::Request<ANS_MAILBOX_LIST>(hub, REQ_MAILBOX_LIST(), {this, onAnswer}, ignoreUiEvent);
     }
     bool InputBlocked() const { return stage.ui.blocked; }
 };
 
-TEST_F(Hubs, ARequestCarriesTheAccountAndIsAnsweredInALaterFrame) {
+TEST_F(Hubs, RequestsContainTheAccountKeyAndAreAnsweredInALaterFrame) {
     servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0})";
     Connect();
-    EXPECT_TRUE(AskMails());
+    EXPECT_TRUE(RequestMails());
     EXPECT_EQ(servers.requests.back().hub, "LobbyHub");
     EXPECT_EQ(servers.requests.back().method, "FUNC_ANS_MAILBOX_LIST");
     EXPECT_EQ(servers.requests.back().text, R"({"UKey":"me","H":0,"LUID":0,"MT":0})");
@@ -62,8 +62,8 @@ TEST_F(Hubs, ARequestCarriesTheAccountAndIsAnsweredInALaterFrame) {
     EXPECT_FALSE(InputBlocked());
 }
 
-// However it goes, the caller hears once, and the screens take input again.
-TEST_F(Hubs, EveryRequestEndsOnce) {
+// Whatever happens to a request, its handler is called once, and input is no longer blocked.
+TEST_F(Hubs, EveryRequestEndsExactlyOnce) {
     const std::string method = "FUNC_ANS_MAILBOX_LIST";
     struct Case {
         const char* name;
@@ -85,17 +85,17 @@ TEST_F(Hubs, EveryRequestEndsOnce) {
         {"silence", nothing, nothing, 30.1, "mails 10000"},
         {"not connected", [&] { Manager::CloseAll(); }, nothing, 0.1, "mails 10000"},
     };
-    for (const Case& now : cases) {
-        SCOPED_TRACE(now.name);
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
         Connect();
-        now.before();
+        test.before();
         calledHandlers.clear();
-        AskMails();
+        RequestMails();
         EXPECT_TRUE(calledHandlers.empty());
-        now.after();
-        stage.Advance(now.seconds);
+        test.after();
+        stage.Advance(test.seconds);
         std::erase_if(calledHandlers, [](const auto& line) { return !line.starts_with("mails"); });
-        EXPECT_EQ(calledHandlers, Lines{now.result + " blocked"});
+        EXPECT_EQ(calledHandlers, Lines{test.result + " blocked"});
         EXPECT_FALSE(InputBlocked());
         stage.TakeLog();
         servers.answers.clear();
@@ -108,11 +108,11 @@ struct LoadingOverlay : Hubs {
     engine::Ref<engine::SceneObject> screens;
 
     LoadingOverlay() {
-        const auto veil = engine::Template::Read("subloading", [](const std::string&) {
+        const auto overlay = engine::Template::Read("subloading", [](const std::string&) {
             return std::optional<std::string>(
                 R"({"name": "subloading", "AlphaTween": {"duration": 0.1, "enabled": false}, "children": [{"Label": {}}]})");
         });
-        const_cast<engine::Bundle&>(engine::Bundle::BuiltIn()).Add("subloading", veil);
+        const_cast<engine::Bundle&>(engine::Bundle::BuiltIn()).Add("subloading", overlay);
         EnterScene(QivClient::eLobby);
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game");
         Manager::Connect(eConnectAddressType::game, {eHubType::game}, {});
@@ -132,8 +132,8 @@ struct LoadingOverlay : Hubs {
     }
 };
 
-TEST_F(LoadingOverlay, TellsWhoseTouchesWait) {
-    AskMails();
+TEST_F(LoadingOverlay, AppearsWhenARequestBlocksInputForLong) {
+    RequestMails();
     stage.Advance(0.7);
     EXPECT_EQ(OverlayText(), "");
     stage.Advance(0.1);
@@ -142,10 +142,10 @@ TEST_F(LoadingOverlay, TellsWhoseTouchesWait) {
     EXPECT_EQ(OverlayText(), "");
 }
 
-TEST_F(LoadingOverlay, FreesWhoeverWaitsForWhatHeCanDoWithout) {
+TEST_F(LoadingOverlay, DisappearsWhenASocialServerTakesTooLong) {
     Manager::Connect(eConnectAddressType::chatLobby, {eHubType::chatLobby}, {});
     stage.RunFrames(1);
-    AskMails(true, eHubType::chatLobby);
+    RequestMails(true, eHubType::chatLobby);
     servers.SendEvent("LobbyChatHub", EventType::Interrupted);
     stage.Advance(1);
     EXPECT_NE(OverlayText(), "");
@@ -153,24 +153,24 @@ TEST_F(LoadingOverlay, FreesWhoeverWaitsForWhatHeCanDoWithout) {
     stage.Advance(3);
     EXPECT_EQ(OverlayText(), "");
     EXPECT_FALSE(InputBlocked());
-    EXPECT_EQ(calledHandlers, Lines()) << "the line may still bring it";
+    EXPECT_EQ(calledHandlers, Lines()) << "the request ended although the connection may still be restored";
     servers.SendEvent("LobbyChatHub", EventType::Closed);
     stage.RunFrames(1);
     EXPECT_EQ(calledHandlers, Lines{"mails 10000"});
 }
 
-TEST_F(LoadingOverlay, StaysUntilTheLastLineIsBack) {
+TEST_F(LoadingOverlay, StaysUntilAllConnectionsAreRestored) {
     for (const char* hub : {"LobbyHub", "GameHub"}) servers.SendEvent(hub, EventType::Interrupted);
     EXPECT_EQ(OverlayText(), "Reconnecting!!!");
     servers.SendEvent("LobbyHub", EventType::Connected);
-    EXPECT_EQ(OverlayText(), "Reconnecting!!!") << "the other one isn't";
+    EXPECT_EQ(OverlayText(), "Reconnecting!!!") << "the game server's connection is still broken";
     EnterScene(QivClient::eChannel);
     EXPECT_EQ(OverlayText(), "Reconnecting!!!");
     servers.SendEvent("GameHub", EventType::Connected);
     EXPECT_EQ(OverlayText(), "");
 }
 
-TEST_F(LoadingOverlay, LeavesAMatchThatGoesOnWithoutTheLobby) {
+TEST_F(LoadingOverlay, IsHiddenInAMatchThatNeedsNoLobby) {
     servers.SendEvent("LobbyHub", EventType::Interrupted);
     EXPECT_EQ(OverlayText(), "Reconnecting!!!");
     for (const auto scene : {QivClient::eLoading, QivClient::eGame}) {
@@ -183,15 +183,15 @@ TEST_F(LoadingOverlay, LeavesAMatchThatGoesOnWithoutTheLobby) {
     EXPECT_EQ(OverlayText(), "");
 }
 
-// What was bought over a line that broke is not to be bought again.
-TEST_F(Hubs, NobodyGivesUpWhileTheLineIsMended) {
+// Otherwise a player would buy something again that the server has already sold.
+TEST_F(Hubs, RequestsDoNotTimeOutWhileTheConnectionIsRestored) {
     Connect();
     calledHandlers.clear();
-    AskMails();
+    RequestMails();
     stage.Advance(20);
     servers.SendEvent("LobbyHub", EventType::Interrupted);
     stage.Advance(1);
-    AskMails();
+    RequestMails();
     stage.Advance(31);
     EXPECT_EQ(calledHandlers, Lines());
     servers.SendEvent("LobbyHub", EventType::Connected);
@@ -202,10 +202,10 @@ TEST_F(Hubs, NobodyGivesUpWhileTheLineIsMended) {
     stage.TakeLog();
 }
 
-TEST_F(Hubs, WhoClosesTheConnectionHearsNothingMore) {
+TEST_F(Hubs, ClosingTheConnectionDropsItsRequestsSilently) {
     Connect();
     calledHandlers.clear();
-    AskMails();
+    RequestMails();
     Manager::Close(eConnectAddressType::lobby);
     EXPECT_FALSE(InputBlocked());
     stage.Advance(31);
@@ -232,7 +232,7 @@ TEST_F(Hubs, ConnectingToAnOpenServerKeepsTheConnection) {
     stage.TakeLog();
 }
 
-TEST_F(Hubs, ALostConnectionSaysWhy) {
+TEST_F(Hubs, CallbacksReceiveTheReasonOfALostConnection) {
     servers.isReachable = false;
     Connect();
     servers.isReachable = true;
@@ -245,7 +245,8 @@ TEST_F(Hubs, ALostConnectionSaysWhy) {
     servers.SendEvent("LobbyHub", EventType::Closed);
     stage.RunFrames(1);
     EXPECT_EQ(calledHandlers, (Lines{"closed 3", "connected", "closed 1", "connected", "closed 3"}));
-    EXPECT_NE(stage.TakeLog().find("subloading"), std::string::npos) << "a veil tells it; there is none here";
+    EXPECT_NE(stage.TakeLog().find("subloading"), std::string::npos)
+        << "the loading screen, which this test doesn't have, wasn't asked for";
 }
 
 TEST_F(Hubs, TheChatCountsAsClosedEvenWhenItIsOpen) {
@@ -256,16 +257,16 @@ TEST_F(Hubs, TheChatCountsAsClosedEvenWhenItIsOpen) {
     EXPECT_TRUE(servers.IsConnected("LobbyChatHub"));
 }
 
-TEST_F(Hubs, APushReachesEachHandlerOnceInOrderAlsoWhenOneFails) {
+TEST_F(Hubs, PushHandlersAreCalledOnceAndInOrderEvenIfOneThrows) {
     Connect();
-    const auto hear = [this](const std::string& who) {
-        return OnPush(this, [this, who](engine::HubProxy&, const engine::HubMessage& push) {
-            calledHandlers.push_back(who + " " + push.arguments.at(0));
-            if (who == "b") throw std::runtime_error("b fails");
+    const auto recordingHandler = [this](const std::string& name) {
+        return OnPush(this, [this, name](engine::HubProxy&, const engine::HubMessage& push) {
+            calledHandlers.push_back(name + " " + push.arguments.at(0));
+            if (name == "b") throw std::runtime_error("b fails");
         });
     };
     calledHandlers.clear();
-    const OnPush a = hear("a"), b = hear("b"), c = hear("c");
+    const OnPush a = recordingHandler("a"), b = recordingHandler("b"), c = recordingHandler("c");
     for (const auto& handler : {a, b, c, a}) Manager::OnSyncAdd(eHubType::lobby, "SYNC_X", handler);
     servers.Push("LobbyHub", "SYNC_X", "1");
     stage.RunFrames(1);

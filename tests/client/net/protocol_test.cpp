@@ -1,4 +1,4 @@
-// A few whole messages as the servers write them, and numbers that nobody should send.
+// The JSON text of a few messages, and how positions and rotations with extreme numbers are read.
 #include <gtest/gtest.h>
 
 #include <glm/gtc/quaternion.hpp>
@@ -14,7 +14,7 @@ using engine::ToJson;
 
 namespace {
 
-TEST(Protocol, TextsAreAsTheServersWriteThem) {
+TEST(Protocol, MessagesHaveTheFieldsThatServersExpect) {
     using namespace LobbyProtocol;
     const auto text = [](const auto& message) { return ToJson(message); };
     EXPECT_EQ(text(ANS_ROOM_LIST()), R"({"RS":0,"RC":0,"RIL":[]})");
@@ -25,18 +25,18 @@ TEST(Protocol, TextsAreAsTheServersWriteThem) {
     EXPECT_EQ(text(ChatProtocol::UPDATE_USER_CHAT()), R"({"UKey":"","CT":0,"_msg":"","UN":""})");
 }
 
-TEST(Protocol, ARotationNobodySetIsNone) {
+TEST(Protocol, AMissingRotationIsReadAsNoRotation) {
     EXPECT_EQ(glm::quat(BaseProtocol::float4()), glm::quat(1, 0, 0, 0));
-    const glm::quat turned = glm::angleAxis(0.5f, glm::vec3(0, 1, 0));
-    EXPECT_EQ(glm::quat(BaseProtocol::float4(turned)), turned);
+    const glm::quat rotation = glm::angleAxis(0.5f, glm::vec3(0, 1, 0));
+    EXPECT_EQ(glm::quat(BaseProtocol::float4(rotation)), rotation);
 }
 
-// Another client's, that means harm: they end in physics and drawing.
-TEST(Protocol, WildNumbersAreTamed) {
-    const auto wild = FromJson<BaseProtocol::float3>(R"({"x":3e38,"y":-3e38,"z":7})");
-    EXPECT_EQ(glm::vec3(wild), glm::vec3(1e5f, -1e5f, 7));
-    const auto turned = FromJson<BaseProtocol::float4>(R"({"x":0,"y":3e38,"z":0,"w":0})");
-    EXPECT_EQ(glm::quat(turned), glm::quat(0, 0, 1, 0));
+// A malicious client can send them, and physics and rendering have to survive that.
+TEST(Protocol, ExtremeNumbersAreClamped) {
+    const auto position = FromJson<BaseProtocol::float3>(R"({"x":3e38,"y":-3e38,"z":7})");
+    EXPECT_EQ(glm::vec3(position), glm::vec3(1e5f, -1e5f, 7));
+    const auto rotation = FromJson<BaseProtocol::float4>(R"({"x":0,"y":3e38,"z":0,"w":0})");
+    EXPECT_EQ(glm::quat(rotation), glm::quat(0, 0, 1, 0));
 }
 
 }  // namespace
