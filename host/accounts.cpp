@@ -191,6 +191,7 @@ Accounts::~Accounts() { BackUp(); }
 
 // ---- backups ----
 
+// The caller checks this regularly.
 void Accounts::BackUpIfDue() {
     std::int64_t players = 0;
     database_.Run("SELECT COUNT(*) FROM account", {},

@@ -16,8 +16,9 @@ namespace host {
 // A player's progress in an attendance event, which gives a reward for each day. Days are numbered from 0.
 struct Attended {
     int event = 0;
-    std::int64_t since = 0;  // the date on which the player started, in days
-    std::int64_t last = 0;   // the date of the last reward that wasn't bought later, in days
+    // Dates are numbers of days, as Realm::Today() returns them.
+    std::int64_t since = 0;  // when the player started
+    std::int64_t last = 0;   // when the player last got a day's reward in time; missed ones can be bought
     std::vector<int> turns;  // the days of the event whose reward the player has
     HAS_FIELDS(Attended)
 };
@@ -53,16 +54,16 @@ struct Account {
     std::int64_t character = 0;                               // uid of the active character
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
     std::vector<std::uint8_t> state{0};                 // bits that clients set and read
-    std::vector<int> baseLog = std::vector<int>(24);    // statistics, indexed by Record
-    std::vector<int> weaponLog = std::vector<int>(15);  // shots and hits, by class of weapon
+    std::vector<int> baseLog = std::vector<int>(24);    // statistics: see kMatchesWon and those after it
+    std::vector<int> weaponLog = std::vector<int>(15);  // hits and shots, by class of weapon
     std::vector<Attended> attended;                     // attendance events
     std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;  // draws since the last rare item
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;      // with rewards still to come
     std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;  // purchases per package group
     std::vector<QivServerCommon::BaseProtocol::MissionData> missions;          // active and finished ones
-    std::int64_t missionDay = 0;       // the date of the last renewal of missions, in days
+    std::int64_t missionDay = 0;       // the date of the last renewal of missions: see Realm::Today()
     int rewardedLevel = 1;             // the highest level whose reward the player has
-    std::int64_t greeted = 0;          // the date on which the daily rewards were last shown, in days
+    std::int64_t greeted = 0;          // the date on which the daily rewards were last shown
     std::vector<std::string> coupons;  // used codes
     std::int64_t trained = 0;          // end of the last match against bots, in seconds since 1970
     std::vector<std::string> devices;  // ids of devices that have used the password, the latest last
@@ -156,7 +157,7 @@ public:
     std::vector<Item> RestoreItems(std::int64_t account, std::int64_t now);
 
     Bags InBags(std::int64_t account);
-    void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);  // removes it from other slots
+    void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);  // moves the item there
     void Unequip(std::int64_t account, std::int64_t uid);
 
     std::vector<std::int64_t> NewItems(std::int64_t account);  // uids of the items that are marked as new

@@ -37,7 +37,7 @@ private:
     std::atomic<int> playerCount_ = 0;                // in the lobby or in matches
     double closingTime_ = 0;                          // on the host's clock; 0 if the servers stay open
     double nextNewsTime_ = 0;                         // on the host's clock
-    std::size_t nextNews_ = 0;                        // counts on beyond the end of the table
+    std::size_t nextNews_ = 0;  // grows without limit; after its last text, the table starts again
 };
 
 }  // namespace host

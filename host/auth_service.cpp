@@ -24,7 +24,7 @@ constexpr RateLimit kKnownDeviceGuesses{.burst = 100, .interval = 10};
 constexpr std::size_t kMaxKnownDevices = 5;
 
 // Limits for each machine.
-constexpr RateLimit kPasswordWork{.burst = 30, .interval = 1};  // each password, right or wrong, takes long
+constexpr RateLimit kPasswordWork{.burst = 30, .interval = 1};  // checking a password takes long
 constexpr RateLimit kNewAccounts{.burst = 30, .interval = 10};
 constexpr RateLimit kNewGuests{.burst = 1000, .interval = 5};  // guests need no work, only space on the disk
 
@@ -146,7 +146,7 @@ ANS_SET_NICK AuthService::SetNameById(Connection&, const REQ_SET_NICK& request) 
     return {};
 }
 
-// Gives the client the key for the lobby at once, which others request by Enter().
+// Signs a guest in, and gives the client the key for the lobby at once, without a separate call of Enter().
 ANS_LOGIN_AUTH AuthService::SignInById(Connection& from, const REQ_LOGIN_AUTH& request) {
     Account account = FindGuest(request.UUID);
     if (account.name.empty()) throw Refusal{eRtn_Account_Has_No_Nick};
@@ -215,7 +215,7 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& from, const REQ_XJ_AUTH& requ
     return answer;
 }
 
-// Known devices have a higher limit for wrong passwords: see CheckPassword().
+// Signs a player in, and adds his device to those that the account knows: see CheckPassword().
 PlayerPtr AuthService::SignInAndRememberDevice(Connection& from, Account account) {
     const PlayerPtr player = realm_.players.SignIn(from, std::move(account));
     const std::string device = PublicDeviceId(from);

@@ -50,8 +50,8 @@ Bonus::Bonus(const Date& local) {
         const std::int64_t week = ticks / kWeek, day = ticks / kDay;
         const bool isGoldWeek = week % 2 == 0;
         const std::string weekId = "week " + std::to_string(week), dayId = "day " + std::to_string(day);
-        const bool hasWeek = !events.empty() && events.front().ID == weekId;  // tomorrow is in the same week
-        if (!hasWeek)
+        const bool isSameWeek = !events.empty() && events.front().ID == weekId;  // tomorrow as today
+        if (!isSameWeek)
             events.push_back(BonusEvent(weekId, week, kWeek, isGoldWeek ? kGold : kExperience, kWeeklyBonus));
         events.push_back(BonusEvent(dayId, day, kDay, isGoldWeek ? kExperience : kGold, kDailyBonus));
     }

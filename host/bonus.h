@@ -7,10 +7,10 @@
 
 namespace host {
 
-// The experience that a match pays without events. Gold is kGoldForExperience times as much.
+// The experience that a match pays without events. Gold is a fixed multiple of it.
 int GainOfMatch(double seconds, double victory, int score);  // victory: 0 is a defeat, 1 a victory
 int GainOfTraining(double seconds, int kills);               // for a match against bots
-// The score that is worth one point of experience. Raids have another one, because they have many monsters.
+// The score that is worth one point of experience. Raids need more of it, because they have many monsters.
 constexpr int kScoreForGain = 30, kRaidScoreForGain = 600;
 constexpr int GoldOfLevel(int level) { return 500 * level; }  // the reward for reaching that level
 
@@ -21,7 +21,7 @@ struct Bonus {
     // Returns what a match pays with the events of that day, for a gain without them.
     int With(Kind kind, int gain) const;
 
-    static constexpr int kGoldForExperience = 2;
+    static constexpr int kGoldForExperience = 2;  // the gold that a match pays per point of experience
 
     // The events of that day, followed by those of the next day, so that clients which are online at midnight
     // needn't be told.

@@ -114,7 +114,7 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_R
 
 // ---- making and ending friendships ----
 
-// Also counts the new friend for the missions of both players, even if one of them is offline.
+// Makes two players friends, and counts that for the missions of both, even if one of them is offline.
 void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
     realm_.accounts.Transaction([&] {
         SetAndNotify(account, other, Friend);

@@ -37,8 +37,8 @@ public:
     virtual void Close(const std::string& reason) = 0;
 
     // Runs slow work without blocking other clients, and returns its result. The call is interrupted, and
-    // runs a second time from its beginning. Therefore it can do this only once, and may not change anything
-    // before.
+    // runs a second time from its beginning. Therefore a call can use this only once, and must not change
+    // anything before.
     std::string RunInBackground(std::function<std::string()> work) {
         if (!backgroundResult) throw BackgroundWork{std::move(work)};
         return *std::exchange(backgroundResult, std::nullopt);

@@ -51,6 +51,8 @@ public:
         lastReceived = server.timers_.Now();
     }
 
+    // Sends a message that isn't an answer. If a call is running, the message waits for its end, unless it is
+    // BeforeAnswer.
     void Push(std::string_view hub, std::string_view method, std::string_view text,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
@@ -201,7 +203,7 @@ private:
     ResendBuffer buffer_;
     std::vector<Message> pushesAfterAnswer_;
     std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // empty once they are sent
-    bool isInCall_ = false;  // a handler is running; unlike isHandlingMessage, false while the call waits
+    bool isInCall_ = false;  // a handler is running, and the messages that it sends wait for its answer
     bool isSending_ = false, needsKeepAlive_ = false;
     double allowedCalls_;  // how many calls the client may send at once; negative if it has sent too many
 };

@@ -182,7 +182,7 @@ void LobbyService::RestoreItems(Player& player) {
 }
 
 // Removes expired items, tells the player by mail, and returns their uids. Makes sure that he still has a
-// character and a knife. Part of a Realm::Change.
+// character and a knife. The caller saves the account.
 std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
     std::vector<std::int64_t> removed;
     Account& account = player.account;
@@ -367,7 +367,7 @@ void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& update
     UpdateVip(player);
 }
 
-// The time of a limited character starts when the player chooses it for the first time.
+// Changes the player's character. The time of a limited one starts when it is chosen for the first time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
     auto item = realm_.accounts.FindItem(player.account.id, request.UID);
     if (!item || realm_.tables.KindOf(item->id) != eItemCode::character)

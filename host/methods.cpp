@@ -20,7 +20,8 @@ PlayerPtr Methods::FindCaller(const Connection& from, Hub hub, const std::string
     return from.player;
 }
 
-// Clients that send wrong keys or damaged messages are logged once each, so that they can't fill the log.
+// Finds the handler of a method, runs it, and turns exceptions into result codes. Wrong keys and damaged
+// messages are logged once for each client, so that they can't fill the log.
 std::optional<std::string> Methods::Call(Connection& from, std::string_view hub, std::string_view method,
                                          std::string_view json, const Log& logError) const {
     const auto found = methods_.find(FullName(hub, method));

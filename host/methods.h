@@ -60,7 +60,8 @@ public:
             if constexpr (std::is_same_v<Caller, Connection>) {
                 return runFor(from);
             } else {
-                // Keeps the player alive, even if he signs in again during the call.
+                // Holds a reference, because the player may sign in again during the call, which replaces
+                // this object.
                 const PlayerPtr player = FindCaller(from, hub, message.UKey);
                 return runFor(*player);
             }

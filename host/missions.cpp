@@ -65,8 +65,8 @@ bool Missions::IsAvailable(const Row& row, std::int64_t day) const {
     return row.group == 1 + PeriodOf(row.Class, day) % groups;
 }
 
-// Replaces the missions that are over since the last renewal, and returns the new ones. Part of a
-// Realm::Change.
+// Replaces the missions that are over since the last renewal, and returns the new ones. The caller saves the
+// account.
 std::vector<MissionData> Missions::Renew(Player& player) {
     Account& account = player.account;
     const std::int64_t lastRenewal = std::exchange(account.missionDay, realm_.Today());
@@ -189,7 +189,7 @@ void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
 
 // ---- rewards ----
 
-// A refusal also tells the client the true progress of the mission.
+// Gives the player the reward of a completed mission. A refusal tells the client the true progress.
 ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
     auto& missions = player.account.missions;
     const int missionId = request.MI;
@@ -198,9 +198,11 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     if (mission == missions.end() || !row) throw Refusal{eRtn_User_Mission_Not_Found};
     ANS_MISSION_REWARD answer;
     answer.MI = *mission;
+    // The answer can only describe gold and other counters.
+    const bool isCounter = realm_.tables.FixedSlot(row->RewardItem) >= 0;
     if (mission->IC || mission->V < row->Value)
         answer.RS = eRtn_Mission_Not_Complete;
-    else if (realm_.tables.FixedSlot(row->RewardItem) < 0)  // the answer has fields for counters only
+    else if (!isCounter)
         answer.RS = eRtn_Mission_RewardItem_Error;
     if (answer.RS != 0) return answer;
 

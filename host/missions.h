@@ -1,7 +1,5 @@
 // Missions: what players are asked to do, and the rewards for it. Some missions are replaced every day or
 // week, others lead from one to the next. The mission table defines them.
-//
-//     realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
 #pragma once
 
 #include <vector>
@@ -35,7 +33,8 @@ public:
 
     // Renews the player's missions, and adds them to the answer.
     void Enter(Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer);
-    // Adds to the progress of the player's missions. Must not be called inside Realm::Change.
+    // Adds to the progress of the player's missions, and saves it. If the events belong to another change of
+    // the account, that has to be saved first.
     void Count(Player& player, const std::vector<MissionEvent>& events);
 
 private:

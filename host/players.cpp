@@ -27,7 +27,7 @@ void Player::Send(Hub hub, std::string_view push, std::string_view json, Connect
         connections[index]->Push(kHubNames[index], "FUNC_" + std::string(push), json, delivery);
 }
 
-// If the player is signed in elsewhere, his other client is told, and leaves the lobby.
+// Starts a session. If the player is signed in elsewhere, that client is told, and leaves the lobby.
 PlayerPtr Players::SignIn(Connection& auth, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
     player->token = RandomSecret();

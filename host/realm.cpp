@@ -133,9 +133,10 @@ void Realm::Mail(Player& player, const Accounts::Mail& mail) {
 
 // ---- limits for messages and requests between players ----
 
-// Players could create many accounts to get around the limit of a single one. Therefore all new players
-// behind one IP address share two further limits: one for each recipient, and a higher one for all
-// recipients, which is enough for a school.
+// Counts a message or request to another player, and returns false if it is one too many. New players have
+// further limits, which everybody behind one IP address shares: one for each recipient, and a higher one for
+// all recipients, which is enough for a school. Otherwise, players could get around their own limit by
+// creating many accounts.
 bool Realm::TryConsumeSendLimit(const Player& player, const RateLimit& limit, const std::string& action,
                                 const std::string& recipient) {
     constexpr double kPlayersPerAddress = 10;

@@ -47,9 +47,9 @@ struct Realm {
         accounts.AfterCommit([&player, push] { player.Send(Hub::Lobby, push); });
     }
 
-    // ---- giving items; each of these is part of a Change ----
+    // ---- giving items; the caller saves the account ----
 
-    // What Grant() has given. Gold and the like are counters of the account, other items are in its
+    // What a player was given. Gold and the like are counters of the account, other items are in its
     // inventory.
     struct Granted {
         Gift gift;         // can differ from what was meant: see ReplaceDuplicate()

@@ -19,8 +19,8 @@ void ResendBuffer::Add(Message message) {
     queued_.push_back(std::move(message));
 }
 
-// An answer gets a frame of its own, because the protocol has no other place for it. Other messages are sent
-// together.
+// Moves messages from the queue into a frame. An answer gets a frame of its own, because the protocol allows
+// only one, without other messages.
 std::string ResendBuffer::NextFrame() {
     if (queued_.empty()) return "";
     std::string pushes;

@@ -79,7 +79,8 @@ void Shop::CountPurchase(Player& player, int item) {
     std::vector<MissionEvent> events{{kPurchase, eAllItem}};
     if (realm_.tables.KindOf(item) == eItemCode::character) events.push_back({kPurchase, eCharacter});
     for (int slot = 0; slot < kWeaponSlots; ++slot) {
-        const bool isSecondMainSlot = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MAIN_2;  // counted already
+        // The second main slot takes the same weapons as the first one.
+        const bool isSecondMainSlot = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MAIN_2;
         if (!isSecondMainSlot && realm_.tables.Fits(item, slot))
             events.push_back({kPurchase, kDetailBySlot[slot]});
     }
@@ -157,7 +158,7 @@ const Shop::BoxRow& Shop::DrawFromBox(const std::vector<const BoxRow*>& rows, in
     return *drawn;
 }
 
-// Opens a number of boxes of one kind, and sends the client what was in them. Part of a Realm::Change.
+// Opens a number of boxes of one kind, and sends the client what was in them. The caller saves the account.
 void Shop::OpenBox(Player& player, int box, int times) {
     const auto rows = realm_.tables.boxes.GetItem(box);
     if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
@@ -218,7 +219,7 @@ void Shop::MailContents(Player& player, int package) {
 }
 
 // Some packages give all their items at once. Others give some for each level that the player reaches, or for
-// each day of a month. Part of a Realm::Change.
+// each day of a month. The caller saves the account.
 void Shop::AddPackage(Player& player, const Package& package) {
     const int group = package.PackageGroup;
     const auto type = static_cast<PackageType>(package.PackType);
