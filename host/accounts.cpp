@@ -120,7 +120,7 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     if (state == FileState::Good) return file;
     const fs::path backup = BackupOf(file), restored = file.string() + ".new";
     const bool hasBackup = CheckFile(backup) == FileState::Good;
-    if (state == FileState::Empty && !hasBackup) return file;  // the servers are new
+    if (state == FileState::Empty && !hasBackup) return file;  // there were no players yet
 
     const std::string damaged = UnusedFileName(file.string() + ".damaged").string();
     MoveDatabase(file.string(), damaged);
@@ -609,7 +609,7 @@ void Accounts::RenewMails(Account& account, std::int64_t now) {
         "UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3"
         " AND ((item != 0 AND taken = 0) OR (uid > ?4 AND sent < ?5 AND ?5 <= ?1))",
         {now, account.id, now - kMailLifetime, account.newestMail, account.latest});
-    const bool isClockWrong = now < account.latest;  // now, or at the last visit
+    const bool isClockWrong = now < account.latest;  // either today or at the last visit
     if (isClockWrong) return;
     account.latest = now - now % kDay;
     database_.Run("SELECT MAX(uid) FROM mail WHERE account = ?", {account.id},

@@ -48,7 +48,8 @@ void Announcements::ScheduleClosing(int seconds) {
 }
 
 void Announcements::Close() {
-    SYNC_NOTICE notice;  // without remaining time: ends the countdown of clients whose connection delayed it
+    // A notice without remaining time. It also ends the countdown of clients that got it late.
+    SYNC_NOTICE notice;
     notice.NT = kClosing;
     for (const PlayerPtr& player : realm_.players.All()) Send(*player, notice);
     closingTime_ = 0;

@@ -50,8 +50,9 @@ Bonus::Bonus(const Date& local) {
         const std::int64_t week = ticks / kWeek, day = ticks / kDay;
         const bool isGoldWeek = week % 2 == 0;
         const std::string weekId = "week " + std::to_string(week), dayId = "day " + std::to_string(day);
-        const bool isSameWeek = !events.empty() && events.front().ID == weekId;  // tomorrow as today
-        if (!isSameWeek)
+        // If tomorrow is in the same week as today, the list has its event already.
+        const bool hasWeeklyEvent = !events.empty() && events.front().ID == weekId;
+        if (!hasWeeklyEvent)
             events.push_back(BonusEvent(weekId, week, kWeek, isGoldWeek ? kGold : kExperience, kWeeklyBonus));
         events.push_back(BonusEvent(dayId, day, kDay, isGoldWeek ? kExperience : kGold, kDailyBonus));
     }

@@ -92,8 +92,8 @@ std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& v
         clan.DSC = row.Text(2);                 // description
         clan.JT = byte(3);                      // whether applicants need approval
         clan.MI = {byte(4), byte(5), byte(6)};  // emblem: symbol, background, frame
-        clan.DD = FormatDay(row.Number(7));     // day of its foundation
-        clan.MC = number(8);                    // members
+        clan.DD = FormatDay(row.Number(7));     // day on which it was founded
+        clan.MC = number(8);                    // number of members
         clan.MN = row.Text(9);                  // the leader's name
         clan.MMC = kMaxMembers;
         clan.CCR = {won + lost, won, lost};

@@ -153,7 +153,7 @@ public:
     int socketCount = 0;             // how many sockets the connection has had
     bool wasOpened = false;          // has had a socket
     bool isKnownToHandler = false;   // HubHandler::OnConnected() was called
-    bool isClosed = false;           // for good
+    bool isClosed = false;           // the client can't reconnect
     bool isHandlingMessage = false;  // the next one has to wait, so that calls run in their order
 
 private:
@@ -202,7 +202,7 @@ private:
     HubServer& server_;
     ResendBuffer buffer_;
     std::vector<Message> pushesAfterAnswer_;
-    std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // empty once they are sent
+    std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // each is empty once it is sent
     bool isInCall_ = false;  // a handler is running, and the messages that it sends wait for its answer
     bool isSending_ = false, needsKeepAlive_ = false;
     double allowedCalls_;  // how many calls the client may send at once; negative if it has sent too many
@@ -357,7 +357,7 @@ Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> sock
 void HubServer::Remove(ClientPtr client) {
     if (clients_.erase(client->token) == 0) return;
     client->isClosed = true;
-    client->socketCount++;  // tasks of the last socket see that they are outdated
+    client->socketCount++;  // ends the tasks of the last socket
     client->DropSocket();
     if (client->isKnownToHandler) handler_.OnDisconnected(*client);
 }

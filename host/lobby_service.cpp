@@ -401,7 +401,8 @@ void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
 
 // Returns one page of a mail box, in the player's language.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
-    const int box = request.MT, before = request.LUID;  // 0: the first page
+    const int box = request.MT;
+    const int before = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), before);
     answer.NB = realm_.accounts.UnreadBoxes(player.account);
@@ -415,7 +416,7 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
 }
 
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int before = request.LUID;  // 0: the first page
+    const int before = request.LUID;  // the oldest note that the client has got, or 0 for the first page
     ANS_NOTEBOX_LIST answer;
     answer.ML = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), before);
     answer.NB = realm_.accounts.UnreadBoxes(player.account);

@@ -1,9 +1,9 @@
 // The methods that clients can call, by hub and name. The first parameter of a handler decides who may call
 // it:
 //
-//     ANS_BUY_ITEM Shop::Buy(Player&, const REQ_BUY_ITEM&);               only the player himself, signed in
-//     ANS_GUEST_LOGIN AuthService::SignIn(Connection&, const REQ_...&);   every client
-//     void GameService::Leave(Player&, const UPDATE_...&);                sends no answer
+//     ANS_BUY_ITEM Shop::Buy(Player&, const REQ_BUY_ITEM&);                   clients that have signed in
+//     ANS_GUEST_LOGIN AuthService::SignInGuest(Connection&, const REQ_...&);  all clients
+//     void LobbyService::ChooseBag(Player&, const UPDATE_...&);               the method sends no answer
 //
 // A method is called by the name of its answer, or, if it sends none, by the name of its message.
 #pragma once

@@ -21,7 +21,7 @@ std::int64_t PeriodOf(int missionClass, std::int64_t day) {
         case kWeekly:
             return day / 7;
         default:
-            return 0;  // never over
+            return 0;  // such a mission stays until it is completed
     }
 }
 

@@ -77,8 +77,9 @@ public:
         QivServerCommon::BaseProtocol::RoomRuleOption rules;
     };
     std::optional<Game> lastGame;  // what the player has played last, to find a similar room
-    int groupId = 0;               // the same for all players of the last match …
-    double togetherUntil = 0;      // … who can find each other's rooms again until then
+    // Players who have played a match together can find each other's rooms again for a while.
+    int groupId = 0;           // the same for all players of that match
+    double togetherUntil = 0;  // the end of that time, on the host's clock
     Room* room = nullptr;
 
     std::array<Connection*, kHubNames.size()> connections{};  // by Hub; null where there is none

@@ -69,7 +69,7 @@ bool Realm::OwnsForever(const Player& player, int item) {
 
 // The price is that of the shop, for the same time or forever.
 Gift Realm::ReplaceDuplicate(const Player& player, const Gift& gift) {
-    constexpr int kDefaultGold = 50;  // for items that the shop doesn't sell
+    constexpr int kDefaultGold = 50;  // the price of items that the shop doesn't sell
     if (!OwnsForever(player, gift.item)) return gift;
     const bool isLimited = gift.hours > 0;
     for (const auto& offer : tables.shop.Infos.Info) {

@@ -17,7 +17,7 @@ constexpr int kTotalProbability = 100'000;   // the sum for everything that a bo
 constexpr std::size_t kMonthlyRewards = 30;  // rewards of a monthly package
 constexpr int kCalendarEvent = 1;            // EventDataTable::Info::EventType: see Shop::CurrentDay()
 constexpr int kAttendToday = 1;              // REQ_CHECK_ATTENDANCE_EVENT::ReqType; others buy a missed day
-constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // against guessing codes
+constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // so that codes can't be guessed
 
 std::int64_t ToTicks(std::int64_t unixTime) { return Date::OfUnix(unixTime).ticks; }  // the dates of messages
 
@@ -208,7 +208,7 @@ void Shop::MailContents(Player& player, int package) {
     const auto items = table.GetItemCodes(package), hours = table.GetItemHours(package),
                counts = table.GetItemCounts(package);
     for (std::size_t i = 0; i < items.size(); ++i) {
-        if (!realm_.tables.KindOf(items[i])) continue;  // an unused column
+        if (!realm_.tables.KindOf(items[i])) continue;  // most packages don't use all columns
         realm_.Mail(
             player,
             {.sender = text_id::kShopSender,
