@@ -25,40 +25,48 @@ FIELDS_BUT(3, Account, void, counts, bag, character, options, state, baseLog, we
 
 namespace {
 
-constexpr std::int64_t kMailKept = 30 * 86'400, kNameKept = 42 * 86'400;
-constexpr std::int64_t kNamesKept = 3;   // of one player: whoever likes to change his leaves some to others
-constexpr std::int64_t kPutAside = 100;  // things that have run out
-constexpr std::int64_t kListed = 100;    // of a box; a client that reads slowly has to get it in one piece
-constexpr std::size_t kListedText = 128 * 1024;  // and so much text, which a broken line keeps
-constexpr std::int64_t kMostNotes = 100, kMostNotesOfOne = 10;
+constexpr std::int64_t kHour = 3600, kDay = 24 * kHour;  // seconds
+constexpr std::int64_t kMailLifetime = 30 * kDay;
+constexpr std::int64_t kFormerNameLifetime = 42 * kDay;  // how long a player is still found by an old name
+// Players who rename themselves often must not block many names.
+constexpr std::int64_t kMaxFormerNames = 3;
+constexpr std::int64_t kMaxExpiredItems = 100;  // kept per player, see ArchiveExpiredItem()
+
+// Mail boxes are listed in pages. A page is one message, and the buffer that resends it after a lost
+// connection is limited, so that the length of its texts is limited, too.
+constexpr std::int64_t kMailsPerPage = 100;
+constexpr std::size_t kMaxTextPerPage = 128 * 1024;  // bytes
+
+constexpr std::int64_t kMaxUnreadNotes = 100, kMaxUnreadNotesPerSender = 10;
 constexpr int kPasswordRounds = 100'000;
 
-// What a new player has, and where it is.
-struct Starter {
+// An item of a new player, and the slot that it is equipped in.
+struct StarterItem {
     int item;
     int bag = -1, slot = -1;
 };
-constexpr Starter kStarters[] = {
+constexpr StarterItem kStarterItems[] = {
     {1131000014},       {1131000015},       {1110000005, 0, 0}, {1110000011, 0, 1}, {1110000006, 0, 2},
     {1110000007, 0, 3}, {1110000008, 0, 4}, {1110000007, 1, 3}, {1110000007, 2, 3}, {1110000007, 3, 3},
 };
 constexpr std::pair<int, int> kStarterCounts[] = {{1, 5000}, {2, 100}, {5, 3}};  // gold, cash, revivals
 
-const Accounts::Mail kWelcome[] = {
-    {.title = "#110702", .text = "#110703", .gift = {1200000002, 1000}},
-    {.title = "#110704", .text = "#110705", .gift = {1110000010, 1, 168}},
+const Accounts::Mail kWelcomeMails[] = {
+    {.title = text_id::kWelcomeGoldTitle, .text = text_id::kWelcomeGold, .gift = {1200000002, 1000}},
+    {.title = text_id::kWelcomeGrenadeTitle, .text = text_id::kWelcomeGrenade, .gift = {1110000010, 1, 168}},
 };
 
 std::int64_t Now() { return Date::UtcNow().Unix(); }
 
-std::string Hashed(std::string_view text) {
+// The database contains only hashes of device ids.
+std::string HashDeviceId(std::string_view device) {
     unsigned char hash[EVP_MAX_MD_SIZE];
     unsigned length = 0;
-    EVP_Digest(text.data(), text.size(), hash, &length, EVP_sha256(), nullptr);
+    EVP_Digest(device.data(), device.size(), hash, &length, EVP_sha256(), nullptr);
     return ToBase64({reinterpret_cast<const char*>(hash), length});
 }
 
-std::string PasswordHash(std::string_view password, std::string_view salt) {
+std::string HashWithSalt(std::string_view password, std::string_view salt) {
     unsigned char hash[32];
     PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()),
                       reinterpret_cast<const unsigned char*>(salt.data()), static_cast<int>(salt.size()),
@@ -66,57 +74,63 @@ std::string PasswordHash(std::string_view password, std::string_view salt) {
     return ToBase64({reinterpret_cast<const char*>(hash), sizeof hash});
 }
 
-fs::path CopyOf(const fs::path& file) { return file.string() + ".copy"; }
+fs::path BackupOf(const fs::path& file) { return file.string() + ".copy"; }
 
-// The same, or with a number if there is such a file already.
-fs::path FreeName(const std::string& name) {
-    fs::path free = name;
-    for (int number = 1; fs::exists(free); ++number) free = name + std::to_string(number);
-    return free;
+// Appends a number to the name if there is such a file already.
+fs::path UnusedFileName(const std::string& name) {
+    fs::path unused = name;
+    for (int number = 1; fs::exists(unused); ++number) unused = name + std::to_string(number);
+    return unused;
 }
 
-// The keys of all players that a file has, in order. Throws DamagedData.
-std::vector<std::string> PlayersIn(const fs::path& file) {
+// Returns the keys of all players in a database, sorted. Throws DamagedData.
+std::vector<std::string> PlayerKeysIn(const fs::path& file) {
     std::vector<std::string> keys;
     if (!fs::exists(file) || fs::is_empty(file)) return keys;
     Database database(file);
     database.Check();
-    bool hasAny = false;
+    bool hasAccounts = false;
     database.Run("SELECT 1 FROM sqlite_schema WHERE name = 'account'", {},
-                 [&](const Database::Row&) { hasAny = true; });
-    if (hasAny)
+                 [&](const Database::Row&) { hasAccounts = true; });
+    if (hasAccounts)
         database.Run("SELECT key FROM account ORDER BY key", {},
                      [&](const Database::Row& row) { keys.push_back(row.Text(0)); });
     return keys;
 }
 
-enum class State { Good, Empty, Damaged };
-State StateOf(const fs::path& file) {
+enum class FileState { Good, Empty, Damaged };
+FileState CheckFile(const fs::path& file) {
     try {
-        return PlayersIn(file).empty() ? State::Empty : State::Good;
+        return PlayerKeysIn(file).empty() ? FileState::Empty : FileState::Good;
     } catch (const DamagedData&) {
-        return State::Damaged;
+        return FileState::Damaged;
     }
 }
 
-// The same file, fit to be opened. Where it has nobody, its copy takes its place.
-const fs::path& Usable(const fs::path& file, const Log& log) {
-    const State state = StateOf(file);
-    if (state == State::Good) return file;
-    const fs::path copy = CopyOf(file), next = file.string() + ".new";
-    const bool hasCopy = StateOf(copy) == State::Good;
-    if (state == State::Empty && !hasCopy) return file;  // nobody has played here yet
+// Moves a database together with the files that SQLite keeps beside it.
+void MoveDatabase(const std::string& from, const std::string& to) {
+    std::error_code ignored;  // some of them may not exist
+    for (const char* suffix : {"", "-wal", "-shm"}) fs::rename(from + suffix, to + suffix, ignored);
+}
 
-    const std::string aside = FreeName(file.string() + ".damaged").string();
-    std::error_code none;
-    for (const char* part : {"", "-wal", "-shm"}) fs::rename(file.string() + part, aside + part, none);
-    if (hasCopy) {
-        fs::copy_file(copy, next, fs::copy_options::overwrite_existing);
-        fs::rename(next, file);
+// Makes sure that the database can be opened, and returns its name. If the file is damaged or has no players,
+// it is replaced by its backup.
+const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
+    const FileState state = CheckFile(file);
+    if (state == FileState::Good) return file;
+    const fs::path backup = BackupOf(file), restored = file.string() + ".new";
+    const bool hasBackup = CheckFile(backup) == FileState::Good;
+    if (state == FileState::Empty && !hasBackup) return file;  // there were no players yet
+
+    const std::string damaged = UnusedFileName(file.string() + ".damaged").string();
+    MoveDatabase(file.string(), damaged);
+    if (hasBackup) {
+        fs::copy_file(backup, restored, fs::copy_options::overwrite_existing);
+        fs::rename(restored, file);
     }
-    log(std::string("the players' accounts were ") + (state == State::Damaged ? "damaged" : "missing") +
-        ", so " + (hasCopy ? "they are as they were when they were last copied" : "all begin anew") +
-        (fs::exists(aside) ? "; " + aside + " has what is left of them" : ""));
+    log(std::string("the accounts database was ") + (state == FileState::Damaged ? "damaged" : "missing") +
+        (hasBackup ? ", its last backup replaces it" : " and has no backup, all players start anew") +
+        (fs::exists(damaged) ? "; the old file is now " + damaged : ""));
     return file;
 }
 
@@ -127,126 +141,142 @@ Item ReadItem(const Database::Row& row) {
 
 }  // namespace
 
-std::string Day(std::int64_t time) { return Date::OfUnix(time).ToLocal().Format("yyyy-MM-dd"); }
+std::string FormatDay(std::int64_t time) { return Date::OfUnix(time).ToLocal().Format("yyyy-MM-dd"); }
 
 std::string HashPassword(std::string_view password) {
     const std::string salt = ToBase64(RandomBytes(16));
-    return salt + " " + PasswordHash(password, salt);
+    return salt + " " + HashWithSalt(password, salt);
 }
 
-bool VerifyPassword(std::string_view password, std::string_view sealed) {
-    const std::size_t space = sealed.find(' ');
-    if (space == sealed.npos) return false;
-    const std::string_view kept = sealed.substr(space + 1);
-    const std::string hash = PasswordHash(password, sealed.substr(0, space));
-    return hash.size() == kept.size() && CRYPTO_memcmp(hash.data(), kept.data(), hash.size()) == 0;
+bool VerifyPassword(std::string_view password, std::string_view storedHash) {
+    const std::size_t space = storedHash.find(' ');
+    if (space == storedHash.npos) return false;
+    const std::string_view salt = storedHash.substr(0, space), expected = storedHash.substr(space + 1);
+    const std::string hash = HashWithSalt(password, salt);
+    return hash.size() == expected.size() && CRYPTO_memcmp(hash.data(), expected.data(), hash.size()) == 0;
 }
 
 OptionData Account::DefaultOptions() {
     OptionData options;
-    options.BM = 255;  // nothing was saved yet
+    options.BM = 255;  // tells the client that no options were saved yet
     return options;
 }
 
+// Describes the item as clients know it.
 InventoryItem Item::ToMessage(std::int64_t now) const {
-    InventoryItem shown;
-    shown.UID = uid;
-    shown.ID = id;
-    shown.C = count;
-    shown.EH = static_cast<std::int16_t>(std::min<int>(hours, std::numeric_limits<std::int16_t>::max()));
-    shown.IA = IsActive();
+    InventoryItem message;
+    message.UID = uid;
+    message.ID = id;
+    message.C = count;
+    message.IA = IsActive();
+    // The message has only 16 bits for the hours.
+    message.EH = static_cast<std::int16_t>(std::min<int>(hours, std::numeric_limits<std::int16_t>::max()));
     if (hours >= 0) {
-        const std::int64_t whole = std::int64_t{hours} * 3600;  // a wrong date makes it no more
-        shown.RemainTime =
-            static_cast<int>(expiresAt > 0 ? std::clamp<std::int64_t>(expiresAt - now, 0, whole) : whole);
+        const std::int64_t fullTime = std::int64_t{hours} * kHour;
+        // If the machine's clock was set back, the difference would be longer than the item lasts.
+        const std::int64_t remaining =
+            expiresAt > 0 ? std::clamp<std::int64_t>(expiresAt - now, 0, fullTime) : fullTime;
+        message.RemainTime = static_cast<int>(remaining);
     }
-    return shown;
+    return message;
 }
 
-Accounts::Accounts(const fs::path& folder, const GameTables& facts, const Log& log)
-    : file_(Usable(folder / "accounts.db", log)), database_(file_), facts_(facts), log_(log) {
+Accounts::Accounts(const fs::path& folder, const GameTables& tables, const Log& log)
+    : file_(RestoreIfNeeded(folder / "accounts.db", log)), database_(file_), tables_(tables), log_(log) {
     MigrateDatabase(database_, file_);
     ReplaceFormerItems();
 }
 
 Accounts::~Accounts() { BackUp(); }
 
+// ---- backups ----
+
+// The caller checks this regularly.
 void Accounts::BackUpIfDue() {
     std::int64_t players = 0;
     database_.Run("SELECT COUNT(*) FROM account", {},
                   [&](const Database::Row& row) { players = row.Number(0); });
-    std::error_code none;
-    const auto last = fs::last_write_time(CopyOf(file_), none);
-    const bool isOld =  // or of a day to come, by a wrong date
-        none || std::chrono::abs(fs::file_time_type::clock::now() - last) >= std::chrono::days(1);
-    if (players == 0 || (!isOld && players < 2 * copied_)) return;
+    if (players == 0) return;
+
+    std::error_code hasNoBackup;
+    const auto lastBackup = fs::last_write_time(BackupOf(file_), hasNoBackup);
+    // The date of the last backup can be in the future, if the machine's clock was wrong then.
+    const auto age = std::chrono::abs(fs::file_time_type::clock::now() - lastBackup);
+    const bool isOld = hasNoBackup || age >= std::chrono::days(1);
+    const bool hasManyNewPlayers = players >= 2 * playersInBackup_;
+    if (!isOld && !hasManyNewPlayers) return;
     BackUp();
-    copied_ = players;
+    playersInBackup_ = players;
 }
 
-// A copy with somebody who is unknown now has been made of other accounts: it is kept beside the new one.
-void Accounts::KeepStrange(const fs::path& copy) {
-    std::vector<std::string> known;
+// If the old backup has players whom the database doesn't know, it belongs to another database. It is
+// renamed, so that the new backup doesn't overwrite it.
+void Accounts::KeepForeignBackup(const fs::path& backup) {
+    std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
-                  [&](const Database::Row& row) { known.push_back(row.Text(0)); });
+                  [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
     try {
-        if (std::ranges::includes(known, PlayersIn(copy))) return;
-    } catch (const std::exception&) {  // who knows what is in it
+        if (std::ranges::includes(ownKeys, PlayerKeysIn(backup))) return;
+    } catch (const std::exception&) {
+        // A damaged backup is kept, too: something might be saved from it.
     }
-    fs::rename(copy, FreeName(copy.string()));
+    fs::rename(backup, UnusedFileName(backup.string()));
 }
 
+// Writes the new backup under another name first, so that the old one stays if this fails.
 void Accounts::BackUp() {
-    const fs::path copy = CopyOf(file_), next = copy.string() + ".new";
-    std::error_code none;
-    fs::remove(next, none);
+    const fs::path backup = BackupOf(file_), unfinished = backup.string() + ".new";
+    std::error_code ignored;
+    fs::remove(unfinished, ignored);
     try {
-        database_.Run("VACUUM INTO ?", {std::string_view(next.native())});
-        fs::permissions(next, fs::perms::owner_read | fs::perms::owner_write);
-        KeepStrange(copy);
-        fs::rename(next, copy);
-    } catch (const std::exception& error) {  // the disk may be full: the one before stays
-        fs::remove(next, none);
-        log_(std::string("the accounts can't be copied: ") + error.what());
+        database_.Run("VACUUM INTO ?", {std::string_view(unfinished.native())});
+        fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
+        KeepForeignBackup(backup);
+        fs::rename(unfinished, backup);
+    } catch (const std::exception& error) {  // the disk may be full: the old backup stays
+        fs::remove(unfinished, ignored);
+        log_(std::string("can't back up the accounts: ") + error.what());
     }
 }
 
-// What is no longer made becomes what took its place. What has none is kept, in case it comes back.
+// Items that were removed from the game become those that replaced them. Removed items without a replacement
+// are kept, in case they come back.
 void Accounts::ReplaceFormerItems() {
     database_.Transaction([this] {
-        for (const auto& [former, now] : facts_.formerItems.Infos.Info) {
-            database_.Run("UPDATE item SET item = ? WHERE item = ?", {now, former});
-            database_.Run("UPDATE mail SET item = ? WHERE item = ?", {now, former});
+        for (const auto& [former, replacement] : tables_.formerItems.Infos.Info) {
+            database_.Run("UPDATE item SET item = ? WHERE item = ?", {replacement, former});
+            database_.Run("UPDATE mail SET item = ? WHERE item = ?", {replacement, former});
         }
     });
 }
 
-// ---- who ----
+// ---- accounts ----
 
+// Reads the account that `sql` selects with the columns id, key, name and state. Returns null if there is
+// none, or if its state is damaged.
 std::optional<Account> Accounts::Read(std::string_view sql, const Database::Value& value) {
     std::optional<Account> account;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
         try {
             account = FromJson<Account>(row.Text(3));
         } catch (const JsonError& error) {
-            return log_("the account of " + row.Text(2) + " can't be read: " + error.what());
+            return log_("can't read the account of " + row.Text(2) + ": " + error.what());
         }
         account->id = row.Number(0);
         account->key = row.Text(1);
         account->name = row.Text(2);
-        const auto fill = [](std::vector<int>& list, std::size_t size) {
-            list.resize(std::max(list.size(), size));  // of an earlier version, it can be shorter
-        };
-        fill(account->counts, kFixedItems);
-        fill(account->baseLog, Account().baseLog.size());
-        fill(account->weaponLog, Account().weaponLog.size());
+        // Earlier versions of the game stored shorter lists.
+        const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
+        extend(account->counts, kFixedItems);
+        extend(account->baseLog, Account().baseLog.size());
+        extend(account->weaponLog, Account().weaponLog.size());
         account->readMail.resize(Account().readMail.size());
     });
     return account;
 }
 
 std::optional<Account> Accounts::FindByDevice(const std::string& device) {
-    return Read("SELECT id, key, name, state FROM account WHERE device = ?", Hashed(device));
+    return Read("SELECT id, key, name, state FROM account WHERE device = ?", HashDeviceId(device));
 }
 std::optional<Account> Accounts::FindByEmail(const std::string& address) {
     return Read("SELECT id, key, name, state FROM account WHERE address = ?", ToLower(address));
@@ -255,7 +285,7 @@ std::optional<Account> Accounts::FindById(std::int64_t id) {
     return Read("SELECT id, key, name, state FROM account WHERE id = ?", id);
 }
 
-// A name belongs to one at most, see Name().
+// Finds one account at most, because SetName() deletes a former name that another player takes.
 std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
     std::optional<std::int64_t> id;
     database_.Run(
@@ -265,86 +295,90 @@ std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
     return id;
 }
 
-Account Accounts::Make(std::string_view device, std::string_view address, std::string_view password) {
+// Adds an account with the starter items and welcome mails. Guests have a device, other players an email
+// address and a password.
+Account Accounts::Create(std::string_view device, std::string_view address, std::string_view passwordHash) {
     const std::int64_t now = Now();
     Account account;
     account.key = HashOf(RandomBytes(32));
-    const auto text = [](std::string_view value) {
+    const auto nullIfEmpty = [](std::string_view value) {
         return value.empty() ? Database::Value(nullptr) : Database::Value(value);
     };
     database_.Run("INSERT INTO account (key, device, address, password) VALUES (?, ?, ?, ?)",
-                  {account.key, text(device), text(address), text(password)});
-    account.id = database_.NewId();
+                  {account.key, nullIfEmpty(device), nullIfEmpty(address), nullIfEmpty(passwordHash)});
+    account.id = database_.LastInsertId();
     account.counts = StarterCounts();
     account.trained = now;
-    for (const Starter& starter : kStarters) {
-        if (!facts_.KindOf(starter.item)) continue;
-        const Item item = Give(account.id, {starter.item}, false);
+    for (const StarterItem& starter : kStarterItems) {
+        if (!tables_.KindOf(starter.item)) continue;
+        const Item item = AddItem(account.id, {starter.item}, false);
         if (starter.bag >= 0)
             Equip(account.id, starter.bag, starter.slot, item.uid);
         else if (account.character == 0)
             account.character = item.uid;
     }
     Save(account);
-    for (const Mail& mail : kWelcome)
-        if (facts_.KindOf(mail.gift.item)) Send(account.id, mail, now);
+    for (const Mail& mail : kWelcomeMails)
+        if (tables_.KindOf(mail.gift.item)) SendMail(account.id, mail, now);
     return account;
 }
 
-std::optional<Account> Accounts::MakeForDevice(const std::string& device) {
+std::optional<Account> Accounts::CreateForDevice(const std::string& device) {
     std::optional<Account> account;
-    if (!FindByDevice(device)) database_.Transaction([&] { account = Make(Hashed(device), "", ""); });
+    if (!FindByDevice(device)) database_.Transaction([&] { account = Create(HashDeviceId(device), "", ""); });
     return account;
 }
 
-std::optional<Account> Accounts::MakeForMail(const std::string& address, const std::string& sealed,
-                                             const std::string& name) {
+// The caller has checked the name: see IsNameTaken().
+std::optional<Account> Accounts::CreateForEmail(const std::string& address, const std::string& passwordHash,
+                                                const std::string& name) {
     if (FindByEmail(address)) return std::nullopt;
     std::optional<Account> account;
     database_.Transaction([&] {
-        account = Make("", ToLower(address), sealed);
-        if (!Name(*account, name)) throw std::runtime_error("an account without a name");
+        account = Create("", ToLower(address), passwordHash);
+        if (!SetName(*account, name)) throw std::runtime_error("the name of a new account is taken");
     });
     return account;
 }
 
 std::string Accounts::PasswordHashOf(const std::string& address) {
-    std::string kept;
+    std::string hash;
     database_.Run("SELECT password FROM account WHERE address = ?", {ToLower(address)},
-                  [&](const Database::Row& row) { kept = row.Text(0); });
-    return kept;
+                  [&](const Database::Row& row) { hash = row.Text(0); });
+    return hash;
 }
 
-// Also by one that only looks like it.
-bool Accounts::IsTaken(const std::string& name, std::int64_t by) {
-    bool isTaken = FindIdByName(name).value_or(by) != by;
+bool Accounts::IsNameTaken(const std::string& name, std::int64_t ownAccount) {
+    bool isTaken = FindIdByName(name).value_or(ownAccount) != ownAccount;
     database_.Run(
         "SELECT id FROM account WHERE look = ?1 AND id != ?2"
         " UNION ALL SELECT account FROM former_name WHERE look = ?1 AND account != ?2 AND until > ?3",
-        {LookalikeKey(name), by, Now()}, [&](const Database::Row&) { isTaken = true; });
+        {LookalikeKey(name), ownAccount, Now()}, [&](const Database::Row&) { isTaken = true; });
     return isTaken;
 }
 
-bool Accounts::Name(Account& account, const std::string& name) {
-    if (IsTaken(name, account.id)) return false;
-    const std::string plain = ToLower(name), before = ToLower(account.name);
+// The old name stays reserved for a while, so that friends still find the player, and nobody can pose as him.
+bool Accounts::SetName(Account& account, const std::string& name) {
+    if (IsNameTaken(name, account.id)) return false;
+    const std::string newName = ToLower(name), oldName = ToLower(account.name);
     database_.Transaction([&] {
-        database_.Run("DELETE FROM former_name WHERE plain_name = ?", {plain});
-        if (!before.empty() && before != plain) {
+        database_.Run("DELETE FROM former_name WHERE plain_name = ?", {newName});
+        if (!oldName.empty() && oldName != newName) {
             database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
-                          {before, LookalikeKey(account.name), account.id, Now() + kNameKept});
+                          {oldName, LookalikeKey(account.name), account.id, Now() + kFormerNameLifetime});
             database_.Run(
                 "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN (SELECT rowid FROM former_name"
                 " WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT ?2)",
-                {account.id, kNamesKept});
+                {account.id, kMaxFormerNames});
         }
-        database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?", {name, plain, account.id});
+        database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
+                      {name, newName, account.id});
     });
     account.name = name;
     return true;
 }
 
-// What is the same needs no room on the disk.
+// Writes nothing if nothing has changed: that succeeds even if the disk is full.
 void Accounts::Save(const Account& account) {
     database_.Run("UPDATE account SET state = ?1 WHERE id = ?2 AND state IS NOT ?1",
                   {ToJson(account), account.id});
@@ -360,7 +394,7 @@ std::vector<Item> Accounts::Items(std::int64_t account) {
     return items;
 }
 
-std::optional<Item> Accounts::Find(std::int64_t account, std::int64_t uid) {
+std::optional<Item> Accounts::FindItem(std::int64_t account, std::int64_t uid) {
     std::optional<Item> item;
     database_.Run(
         "SELECT uid, item, count, hours, ends FROM item WHERE uid = ? AND account = ? AND ends >= 0",
@@ -369,66 +403,71 @@ std::optional<Item> Accounts::Find(std::int64_t account, std::int64_t uid) {
 }
 
 bool Accounts::IsStarter(const Item& item) {
-    return item.hours < 0 && std::ranges::find(kStarters, item.id, &Starter::item) != std::end(kStarters);
+    return item.hours < 0 &&
+           std::ranges::find(kStarterItems, item.id, &StarterItem::item) != std::end(kStarterItems);
 }
 
 std::vector<int> Accounts::StarterCounts() {
     std::vector<int> counts(kFixedItems);
-    for (const auto& [count, amount] : kStarterCounts) counts[count] = amount;
+    for (const auto& [counter, value] : kStarterCounts) counts[counter] = value;
     return counts;
 }
 
-Item Accounts::Give(std::int64_t account, const Gift& gift, bool isNew) {
+Item Accounts::AddItem(std::int64_t account, const Gift& gift, bool isNew) {
     database_.Run("INSERT INTO item (account, item, count, hours, ends, is_new) VALUES (?, ?, ?, ?, 0, ?)",
                   {account, gift.item, gift.count, gift.hours, isNew});
-    return {database_.NewId(), gift.item, gift.count, gift.hours, 0};
+    return {database_.LastInsertId(), gift.item, gift.count, gift.hours, 0};
 }
 
-Item Accounts::Stack(std::int64_t account, const Gift& gift) {
-    std::optional<Item> known;
+// Adds to the items of the same kind that the player has, and returns the whole stack.
+Item Accounts::AddToStack(std::int64_t account, const Gift& gift) {
+    std::optional<Item> stack;
     database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE account = ? AND item = ? LIMIT 1",
-                  {account, gift.item}, [&](const Database::Row& row) { known = ReadItem(row); });
-    if (!known) return Give(account, gift);
-    known->count += gift.count;
-    SetCount(known->uid, known->count);
-    return *known;
+                  {account, gift.item}, [&](const Database::Row& row) { stack = ReadItem(row); });
+    if (!stack) return AddItem(account, gift);
+    stack->count += gift.count;
+    SetItemCount(stack->uid, stack->count);
+    return *stack;
 }
 
-void Accounts::SetCount(std::int64_t uid, int count) {
+void Accounts::SetItemCount(std::int64_t uid, int count) {
     database_.Run("UPDATE item SET count = ? WHERE uid = ?", {count, uid});
 }
 
-void Accounts::Begin(Item& item, std::int64_t now) {
+void Accounts::StartExpiry(Item& item, std::int64_t now) {
     if (item.IsActive()) return;
-    item.expiresAt = now + std::int64_t{item.hours} * 3600;
+    item.expiresAt = now + std::int64_t{item.hours} * kHour;
     database_.Run("UPDATE item SET ends = ? WHERE uid = ?", {item.expiresAt, item.uid});
 }
 
-// Nobody pays for the time since it has run out.
-void Accounts::Extend(Item& item, int hours, std::int64_t now) {
+// An expired item is extended from now on, not from its end, so that the player gets all the time he pays
+// for.
+void Accounts::ExtendItem(Item& item, int hours, std::int64_t now) {
+    const bool isForever = hours < 0;
     if (item.expiresAt > 0)
-        item.expiresAt = hours < 0 ? 0 : std::max(item.expiresAt, now) + std::int64_t{hours} * 3600;
-    item.hours = hours < 0 ? -1 : item.hours + hours;
+        item.expiresAt = isForever ? 0 : std::max(item.expiresAt, now) + std::int64_t{hours} * kHour;
+    item.hours = isForever ? -1 : item.hours + hours;
     database_.Run("UPDATE item SET hours = ?, ends = ? WHERE uid = ?",
                   {item.hours, item.expiresAt, item.uid});
 }
 
-void Accounts::Drop(std::int64_t account, std::int64_t uid) {
+void Accounts::DeleteItem(std::int64_t account, std::int64_t uid) {
     database_.Run("DELETE FROM item WHERE uid = ? AND account = ?", {uid, account});
 }
 
-// From then on its end is below 0. Only those that ended last are kept.
-void Accounts::PutAside(std::int64_t account, std::int64_t uid) {
+// A negative date in the column `ends` marks an archived item. Only those that expired last are kept.
+void Accounts::ArchiveExpiredItem(std::int64_t account, std::int64_t uid) {
     Unequip(account, uid);
     database_.Run("UPDATE item SET ends = -ends, is_new = 0 WHERE uid = ? AND account = ?", {uid, account});
     database_.Run(
         "DELETE FROM item WHERE account = ?1 AND ends < 0 AND uid NOT IN"
         " (SELECT uid FROM item WHERE account = ?1 AND ends < 0 ORDER BY ends LIMIT ?2)",
-        {account, kPutAside});
+        {account, kMaxExpiredItems});
 }
 
-// Those that haven't run out, nor are still to begin: such a date is wrong, too.
-std::vector<Item> Accounts::TakeBack(std::int64_t account, std::int64_t now) {
+// Restores archived items whose time has started, but isn't over by today's date. If an item's time starts in
+// the future, its date is wrong, too, and the item stays where it is.
+std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now) {
     std::vector<Item> items;
     database_.Run(
         "DELETE FROM item WHERE account = ?1 AND -ends > ?2 AND -ends - 3600 * hours <= ?2"
@@ -437,12 +476,15 @@ std::vector<Item> Accounts::TakeBack(std::int64_t account, std::int64_t now) {
     return items;
 }
 
+// Returns the uids of the equipped items, by bag and slot. An empty slot has 0.
 Bags Accounts::InBags(std::int64_t account) {
     Bags bags(kBags);
     for (int i = 0; i < kBags; ++i) bags[i].Idx = i;
-    database_.Run(
-        "SELECT bag, slot, item FROM slot WHERE account = ?", {account},
-        [&](const Database::Row& row) { bags.at(row.Number(0)).UID.at(row.Number(1)) = row.Number(2); });
+    database_.Run("SELECT bag, slot, item FROM slot WHERE account = ?", {account},
+                  [&](const Database::Row& row) {
+                      const std::int64_t bag = row.Number(0), slot = row.Number(1), itemUid = row.Number(2);
+                      bags.at(bag).UID.at(slot) = itemUid;
+                  });
     return bags;
 }
 
@@ -455,20 +497,22 @@ void Accounts::Unequip(std::int64_t account, std::int64_t uid) {
     database_.Run("DELETE FROM slot WHERE item = ? AND account = ?", {uid, account});
 }
 
-std::vector<std::int64_t> Accounts::NewMarks(std::int64_t account) {
+std::vector<std::int64_t> Accounts::NewItems(std::int64_t account) {
     std::vector<std::int64_t> uids;
     database_.Run("SELECT uid FROM item WHERE account = ? AND is_new = 1", {account},
                   [&](const Database::Row& row) { uids.push_back(row.Number(0)); });
     return uids;
 }
 
-void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& uids) {
-    const std::set<std::int64_t> marked(uids.begin(), uids.end());
+// Marks these items as new, and all other items of the player as seen.
+void Accounts::SetNewItems(std::int64_t account, const std::vector<std::int64_t>& uids) {
+    const std::set<std::int64_t> newUids(uids.begin(), uids.end());
     std::vector<std::pair<std::int64_t, bool>> changed;
     database_.Run("SELECT uid, is_new FROM item WHERE account = ? AND ends >= 0", {account},
                   [&](const Database::Row& row) {
-                      const bool isNew = marked.contains(row.Number(0));
-                      if (isNew != (row.Number(1) != 0)) changed.emplace_back(row.Number(0), isNew);
+                      const std::int64_t uid = row.Number(0);
+                      const bool wasNew = row.Number(1) != 0, isNew = newUids.contains(uid);
+                      if (isNew != wasNew) changed.emplace_back(uid, isNew);
                   });
     if (changed.empty()) return;
     database_.Transaction([&] {
@@ -479,21 +523,21 @@ void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& ui
 
 // ---- mails ----
 
-// Players see no more than are listed: the oldest makes room for the next, unless it holds something. No date
-// deletes any: it may be wrong.
-void Accounts::MakeRoom(std::int64_t account, int box) {
+// Makes room for one more mail, because players see only the newest page. Mails with an item that wasn't
+// taken are never deleted. Nothing is deleted because of its date, which may be wrong.
+void Accounts::DeleteOldestMails(std::int64_t account, int box) {
     database_.Run(
         "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND (item = 0 OR taken != 0) AND uid <="
         " (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 ORDER BY uid DESC LIMIT 1 OFFSET ?3)",
-        {account, box, kListed - 1});
+        {account, box, kMailsPerPage - 1});
 }
 
-// What clans write is news: the same again takes the place of the older one.
-void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
+void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now) {
+    // A clan's mail replaces an older one with the same title, so that repeated requests don't fill the box.
     if (mail.box == kClanMail)
         database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
                       {account, mail.box, mail.title});
-    MakeRoom(account, mail.box);
+    DeleteOldestMails(account, mail.box);
     database_.Run(
         "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
@@ -501,109 +545,119 @@ void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
          mail.gift.hours});
 }
 
-std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t now, std::int64_t before) {
+// Expired mails aren't listed, but stay in the database until others need the space.
+std::vector<MailBox> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
+                                         std::int64_t before) {
     std::vector<MailBox> mails;
-    std::size_t length = 0;
+    std::size_t textLength = 0;
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY ?3 <= 0 AND item != 0 AND taken = 0 DESC, uid DESC LIMIT ?5",
-        {account, box, before, now - kMailKept, kListed}, [&](const Database::Row& row) {
+        {account, box, before, now - kMailLifetime, kMailsPerPage}, [&](const Database::Row& row) {
+            textLength += row.Text(2).size() + row.Text(3).size();
+            if (textLength > kMaxTextPerPage && !mails.empty()) return;
             const std::int64_t sent = std::min(row.Number(4), now);  // the clock may have been ahead
-            length += row.Text(2).size() + row.Text(3).size();
-            if (length > kListedText && !mails.empty()) return;
             MailBox& mail = mails.emplace_back();
             mail.UID = static_cast<int>(row.Number(0));
             mail.SN = row.Text(1);
             mail.TT = row.Text(2);
             mail.DES = row.Text(3);
-            mail.RD = Day(sent);
-            mail.ID = static_cast<int>(row.Number(5));
-            mail.C = static_cast<int>(row.Number(6));
-            mail.IEH = static_cast<int>(row.Number(7));
-            mail.ERT = static_cast<int>(sent + kMailKept - now);
-            mail.IT = row.Number(8) != 0 || mail.ID == 0;
+            mail.RD = FormatDay(sent);
+            mail.ID = static_cast<int>(row.Number(5));                // the attached item, 0 if there is none
+            mail.C = static_cast<int>(row.Number(6));                 // how many of it
+            mail.IEH = static_cast<int>(row.Number(7));               // how many hours it lasts
+            mail.ERT = static_cast<int>(sent + kMailLifetime - now);  // seconds until the mail expires
+            const bool isTaken = row.Number(8) != 0;
+            mail.IT = isTaken || mail.ID == 0;
         });
     std::ranges::sort(mails, std::greater(), &MailBox::UID);
     return mails;
 }
 
-std::vector<int> Accounts::BoxesWithNews(const Account& account) {
+// Returns the boxes with mails that came after the last one that the player has read.
+std::vector<int> Accounts::UnreadBoxes(const Account& account) {
     std::vector<int> boxes;
     database_.Run("SELECT box, MAX(uid) FROM mail WHERE account = ? AND sent >= ? GROUP BY box ORDER BY box",
-                  {account.id, Now() - kMailKept}, [&](const Database::Row& row) {
+                  {account.id, Now() - kMailLifetime}, [&](const Database::Row& row) {
                       const auto box = static_cast<std::size_t>(row.Number(0));
-                      if (box < account.readMail.size() && row.Number(1) > account.readMail[box])
+                      const std::int64_t newestMail = row.Number(1);
+                      if (box < account.readMail.size() && newestMail > account.readMail[box])
                           boxes.push_back(static_cast<int>(box));
                   });
     return boxes;
 }
 
-bool Accounts::HasNews(const Account& account) {
-    bool has = !BoxesWithNews(account).empty();
+bool Accounts::HasUnreadMail(const Account& account) {
+    bool hasUnread = !UnreadBoxes(account).empty();
     database_.Run("SELECT 1 FROM mail WHERE account = ? AND sent >= ? AND item != 0 AND taken = 0 LIMIT 1",
-                  {account.id, Now() - kMailKept}, [&](const Database::Row&) { has = true; });
-    return has;
+                  {account.id, Now() - kMailLifetime}, [&](const Database::Row&) { hasUnread = true; });
+    return hasUnread;
 }
 
-void Accounts::MarkTaken(std::int64_t account, const MailBox& as) {
+void Accounts::MarkMailTaken(std::int64_t account, const MailBox& taken) {
     database_.Run(
         "UPDATE mail SET taken = 1, text = ?, item = ?, count = ?, hours = ? WHERE uid = ? AND account = ?",
-        {as.DES, as.ID, as.C, as.IEH, as.UID, account});
+        {taken.DES, taken.ID, taken.C, taken.IEH, taken.UID, account});
 }
 
-// An item waits until he takes it. What came after his last visit, but is dated before it, begins its time
-// now: the clock was behind.
-void Accounts::KeepWaiting(Account& account, std::int64_t now) {
+// Sets the date of two kinds of expired mails to now:
+// - mails with an item that the player hasn't taken;
+// - mails that came after the last visit, but have an earlier date, because the clock was behind.
+void Accounts::RenewMails(Account& account, std::int64_t now) {
     database_.Run(
         "UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3"
         " AND ((item != 0 AND taken = 0) OR (uid > ?4 AND sent < ?5 AND ?5 <= ?1))",
-        {now, account.id, now - kMailKept, account.newestMail, account.latest});
-    if (now < account.latest) return;  // it is behind, or was ahead
-    account.latest = now - now % 86'400;
+        {now, account.id, now - kMailLifetime, account.newestMail, account.latest});
+    const bool isClockWrong = now < account.latest;  // either today or at the last visit
+    if (isClockWrong) return;
+    account.latest = now - now % kDay;
     database_.Run("SELECT MAX(uid) FROM mail WHERE account = ?", {account.id},
                   [&](const Database::Row& row) { account.newestMail = row.Number(0); });
 }
 
+// Notes are messages between players, in a mail box of their own.
 bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                         std::int64_t now) {
     bool hasRoom = true;
     database_.Run(
         "SELECT COUNT(*), TOTAL(sender = ?) FROM mail"
         " WHERE account = ? AND box = ? AND uid > ? AND sent >= ?",
-        {sender, receiver.id, kNotes, receiver.readMail[kNotes], now - kMailKept},
+        {sender, receiver.id, kNotes, receiver.readMail[kNotes], now - kMailLifetime},
         [&](const Database::Row& row) {
-            hasRoom = row.Number(0) < kMostNotes && row.Number(1) < kMostNotesOfOne;
+            const std::int64_t unread = row.Number(0), unreadFromSender = row.Number(1);
+            hasRoom = unread < kMaxUnreadNotes && unreadFromSender < kMaxUnreadNotesPerSender;
         });
     if (!hasRoom) return false;
-    MakeRoom(receiver.id, kNotes);
+    DeleteOldestMails(receiver.id, kNotes);
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
                   {receiver.id, kNotes, sender, text, now});
     return true;
 }
 
-std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t now, std::int64_t before) {
+// Returns one page of notes, the newest first, like ListMails().
+std::vector<NoteBox> Accounts::ListNotes(std::int64_t account, std::int64_t now, std::int64_t before) {
     std::vector<NoteBox> notes;
     database_.Run(
         "SELECT uid, sender, text, sent FROM mail"
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY uid DESC LIMIT ?5",
-        {account, kNotes, before, now - kMailKept, kListed}, [&](const Database::Row& row) {
+        {account, kNotes, before, now - kMailLifetime, kMailsPerPage}, [&](const Database::Row& row) {
             NoteBox& note = notes.emplace_back();
             note.UID = static_cast<int>(row.Number(0));
-            note.SN = row.Text(1);
-            note.DES = row.Text(2);
-            note.RD = Day(std::min(row.Number(3), now));
+            note.SN = row.Text(1);   // sender
+            note.DES = row.Text(2);  // text
+            note.RD = FormatDay(std::min(row.Number(3), now));
         });
     return notes;
 }
 
-std::vector<int> Accounts::Delete(std::int64_t account, int box, const std::set<int>& uids) {
+std::vector<int> Accounts::DeleteMails(std::int64_t account, int box, const std::set<int>& uids) {
     std::vector<int> deleted;
     Transaction([&] {
         for (const int uid : uids) {
             database_.Run("DELETE FROM mail WHERE uid = ? AND account = ? AND box = ?", {uid, account, box});
-            if (database_.Changed() > 0) deleted.push_back(uid);
+            if (database_.ChangedRows() > 0) deleted.push_back(uid);
         }
     });
     return deleted;

@@ -9,21 +9,23 @@
 #include "host/database.h"
 #include "host/game_tables.h"
 #include "host/limits.h"
+#include "host/text_ids.h"
 
 namespace host {
 
-// How far a player is in an attendance event: one turn a day.
+// A player's progress in an attendance event, which gives a reward for each day. Days are numbered from 0.
 struct Attended {
     int event = 0;
-    std::int64_t since = 0;  // the first day
-    std::int64_t last = 0;   // when he came last, in time
-    std::vector<int> turns;
+    // Dates are numbers of days, as Realm::Today() returns them.
+    std::int64_t since = 0;  // when the player started
+    std::int64_t last = 0;   // when the player last got a day's reward in time; missed ones can be bought
+    std::vector<int> turns;  // the days of the event whose reward the player has
     HAS_FIELDS(Attended)
 };
 
-// What an account's record counts, by place.
+// Indices into Account::baseLog, the player's statistics.
 enum Record : int {
-    kMatchesWon = 1,  // matches; lost ones stand behind them
+    kMatchesWon = 1,  // for each kind of match, the number of lost ones follows that of won ones
     kKills = 3,
     kDeaths = 4,
     kAssists = 5,
@@ -42,34 +44,38 @@ enum Record : int {
 
 struct Account {
     std::int64_t id = 0;
-    std::string key;   // only the player himself ever gets it
-    std::string name;  // none before he has chosen one
+    std::string key;   // the secret with which the player's client proves who it is
+    std::string name;  // empty until the player has chosen a nickname
 
-    // ---- kept as one text ----
+    // ---- stored as one JSON text ----
 
-    std::vector<int> counts = std::vector<int>(kFixedItems);  // the fixed items, see Counter()
-    int bag = 0;
-    std::int64_t character = 0;
+    std::vector<int> counts = std::vector<int>(kFixedItems);  // gold, experience and the like: see Counter()
+    int bag = 0;                                              // index of the active bag
+    std::int64_t character = 0;                               // uid of the active character
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
-    std::vector<std::uint8_t> state{0};  // bits that clients ask for
-    std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);
-    std::vector<Attended> attended;
-    std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;  // since the last rare thing
-    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;      // that still bring something
-    std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;
-    std::vector<QivServerCommon::BaseProtocol::MissionData> missions;  // of today, this week, and for good
-    std::int64_t missionDay = 0;                                       // on which they were looked at
-    int rewardedLevel = 1;
-    std::int64_t greeted = 0;          // the day on which the daily rewards were last shown by themselves
-    std::vector<std::string> coupons;  // that he has used
-    std::int64_t trained = 0;          // when he ended a match against bots, in seconds since 1970
-    std::vector<std::string> devices;  // on which he has typed his password, the last one at the end
-    std::vector<std::int64_t> readMail = std::vector<std::int64_t>(3);  // the newest that he has seen, by box
-    std::int64_t latest = 1'767'225'600;  // day on which he was here, in seconds; nobody was before 2026
-    std::int64_t newestMail = 0;          // that he had then, in any box
+    std::vector<std::uint8_t> state{0};                 // bits that clients set and read
+    std::vector<int> baseLog = std::vector<int>(24);    // statistics: see kMatchesWon and those after it
+    std::vector<int> weaponLog = std::vector<int>(15);  // hits and shots, by class of weapon
+    std::vector<Attended> attended;                     // attendance events
+    std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;  // draws since the last rare item
+    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;      // with rewards still to come
+    std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;  // purchases per package group
+    std::vector<QivServerCommon::BaseProtocol::MissionData> missions;          // active and finished ones
+    std::int64_t missionDay = 0;       // the date of the last renewal of missions: see Realm::Today()
+    int rewardedLevel = 1;             // the highest level whose reward the player has
+    std::int64_t greeted = 0;          // the date on which the daily rewards were last shown
+    std::vector<std::string> coupons;  // used codes
+    std::int64_t trained = 0;          // end of the last match against bots, in seconds since 1970
+    std::vector<std::string> devices;  // ids of devices that have used the password, the latest last
+    std::vector<std::int64_t> readMail = std::vector<std::int64_t>(3);  // uid of the newest read mail, by box
+    // The date of the last visit, in seconds since 1970. The servers didn't exist before 2026, so that an
+    // earlier date of the machine's clock is wrong.
+    std::int64_t latest = 1'767'225'600;
+    std::int64_t newestMail = 0;  // uid of the newest mail at that visit, in any box
     HAS_FIELDS(Account)
 
-    bool HasPlayed() const { return baseLog[kMinutes] > 0; }  // against others
+    // Whether the player has finished a match against other players.
+    bool HasPlayed() const { return baseLog[kMinutes] > 0; }
     int& Counter(eFixedItem kind) { return counts.at(static_cast<std::size_t>(kind)); }
     int Counter(eFixedItem kind) const { return counts.at(static_cast<std::size_t>(kind)); }
 
@@ -78,10 +84,10 @@ private:
 };
 
 struct Item {
-    std::int64_t uid = 0;
+    std::int64_t uid = 0;  // unique among all items of all players
     int id = 0, count = 1;
-    int hours = -1;              // -1: for good
-    std::int64_t expiresAt = 0;  // in seconds since 1970; 0: its time doesn't run yet
+    int hours = -1;              // how long the item lasts; -1: forever
+    std::int64_t expiresAt = 0;  // in seconds since 1970; 0 until the item is first used
 
     bool IsActive() const { return hours < 0 || expiresAt > 0; }
     bool HasEnded(std::int64_t now) const { return expiresAt > 0 && expiresAt <= now; }
@@ -90,110 +96,120 @@ struct Item {
 
 using Bags = std::vector<QivServerCommon::BaseProtocol::BagPackItem>;
 
+// An item that a player is to receive, for example as a reward.
 struct Gift {
-    int item = 0, count = 1, hours = -1;
+    int item = 0, count = 1;
+    int hours = -1;  // how long it lasts; -1: forever
 };
 
-enum MailKind : int { kItemMail = 0, kClanMail = 1, kNotes = 2 };
+enum MailKind : int { kItemMail = 0, kClanMail = 1, kNotes = 2 };  // the boxes that mails are sorted into
 
-std::string Day(std::int64_t time);  // as players read it
+std::string FormatDay(std::int64_t time);  // "2026-01-31", in local time
 
-// Only this is kept of a password. Both take a while, on purpose.
+// Both functions are slow on purpose, so that a stolen database doesn't reveal passwords.
 std::string HashPassword(std::string_view password);
-bool VerifyPassword(std::string_view password, std::string_view sealed);
+bool VerifyPassword(std::string_view password, std::string_view storedHash);
 
 class Accounts {
 public:
-    // Damaged ones are laid aside. Their copy takes their place, or that of missing ones; without it all
-    // begin anew.
-    Accounts(const std::filesystem::path& folder, const GameTables& facts, const Log& log);
-    ~Accounts();         // makes that copy …
-    void BackUpIfDue();  // … and so does this, if the last one is a day old or lacks half of the players
+    // A damaged or missing database is replaced by its backup, or by an empty one if there is no backup.
+    // Damaged files are kept under another name.
+    Accounts(const std::filesystem::path& folder, const GameTables& tables, const Log& log);
+    ~Accounts();  // makes a backup
+    // Makes a backup if the last one is a day old, or if there are twice as many players by now.
+    void BackUpIfDue();
 
-    // ---- who ----
+    // ---- accounts ----
 
     std::optional<Account> FindByDevice(const std::string& device);
     std::optional<Account> FindByEmail(const std::string& address);
     std::optional<Account> FindById(std::int64_t id);
-    std::optional<std::int64_t> FindIdByName(const std::string& name);  // now, or until a few weeks ago
+    // Also finds a player by the name that he had until a few weeks ago.
+    std::optional<std::int64_t> FindIdByName(const std::string& name);
 
-    // Both with all that a new player gets. None if there is such an account already.
-    std::optional<Account> MakeForDevice(const std::string& device);
-    std::optional<Account> MakeForMail(const std::string& address, const std::string& sealed,
-                                       const std::string& name);
+    // Both create an account with the starter items. They return null if the account exists already.
+    std::optional<Account> CreateForDevice(const std::string& device);
+    std::optional<Account> CreateForEmail(const std::string& address, const std::string& passwordHash,
+                                          const std::string& name);
     std::string PasswordHashOf(const std::string& address);
 
-    bool IsTaken(const std::string& name, std::int64_t by = 0);  // by anybody else
-    bool Name(Account& account, const std::string& name);        // answers false if it is taken
+    // Whether another account than `ownAccount` has this name, or one that looks the same.
+    bool IsNameTaken(const std::string& name, std::int64_t ownAccount = 0);
+    bool SetName(Account& account, const std::string& name);  // returns false if the name is taken
     void Save(const Account& account);
 
     // ---- items ----
 
     std::vector<Item> Items(std::int64_t account);
-    std::optional<Item> Find(std::int64_t account, std::int64_t uid);
-    static bool IsStarter(const Item& item);  // one of those that new players get
-    static std::vector<int> StarterCounts();  // and their fixed items
-    // Not for fixed items. What is new is shown as such until the player has seen it.
-    Item Give(std::int64_t account, const Gift& gift, bool isNew = true);
-    Item Stack(std::int64_t account, const Gift& gift);  // onto what he has of it
-    void SetCount(std::int64_t uid, int count);
-    void Begin(Item& item, std::int64_t now);              // its time, if that doesn't run yet
-    void Extend(Item& item, int hours, std::int64_t now);  // -1: for good
-    void Drop(std::int64_t account, std::int64_t uid);
-    // What has run out is his no longer, unless the date was wrong.
-    void PutAside(std::int64_t account, std::int64_t uid);
-    std::vector<Item> TakeBack(std::int64_t account, std::int64_t now);
+    std::optional<Item> FindItem(std::int64_t account, std::int64_t uid);
+    static bool IsStarter(const Item& item);  // whether every new player gets this item
+    static std::vector<int> StarterCounts();  // the counters of a new player: see Account::counts
+    // Items that are marked as new are highlighted until the player has seen them.
+    Item AddItem(std::int64_t account, const Gift& gift, bool isNew = true);
+    Item AddToStack(std::int64_t account, const Gift& gift);  // instead of adding another item
+    void SetItemCount(std::int64_t uid, int count);
+    void StartExpiry(Item& item, std::int64_t now);  // the time of a limited item starts with its first use
+    void ExtendItem(Item& item, int hours, std::int64_t now);  // -1: forever
+    void DeleteItem(std::int64_t account, std::int64_t uid);
+    // Expired items are kept for a while, invisible to the player. If the machine's clock was wrong, and they
+    // haven't expired by the right time, RestoreItems() removes them from there and returns them.
+    void ArchiveExpiredItem(std::int64_t account, std::int64_t uid);
+    std::vector<Item> RestoreItems(std::int64_t account, std::int64_t now);
 
     Bags InBags(std::int64_t account);
-    void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);  // takes it out of all others
+    void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);  // moves the item there
     void Unequip(std::int64_t account, std::int64_t uid);
 
-    std::vector<std::int64_t> NewMarks(std::int64_t account);
-    void MarkNew(std::int64_t account, const std::vector<std::int64_t>& uids);
+    std::vector<std::int64_t> NewItems(std::int64_t account);  // uids of the items that are marked as new
+    void SetNewItems(std::int64_t account, const std::vector<std::int64_t>& uids);
 
     // ---- mails ----
 
+    // Texts can be ids: see text_ids.h.
     struct Mail {
-        std::string sender = "#110721";  // these may be numbers of texts, see GameTables::LocalisedText
+        std::string sender = text_id::kDefaultSender;
         std::string title = "", text = "";
-        Gift gift = {};  // item 0: nothing
+        Gift gift = {};  // the attached item; its id is 0 if there is none
         int box = kItemMail;
     };
-    void Send(std::int64_t account, const Mail& mail, std::int64_t now);
-    // The newest so many, and rather those with something to take; or those before mail `before`.
-    std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box, std::int64_t now,
-                                                              std::int64_t before = 0);
-    void MarkTaken(std::int64_t account, const QivServerCommon::BaseProtocol::MailBox& as);
-    // As he comes: what he hasn't taken, and what would end by a wrong date.
-    void KeepWaiting(Account& account, std::int64_t now);
-    std::vector<int> BoxesWithNews(const Account& account);  // with something that he hasn't seen
-    bool HasNews(const Account& account);                    // that, or an item to take
+    void SendMail(std::int64_t account, const Mail& mail, std::int64_t now);
+    // Returns one page, the newest mail first. With `before`, only mails that are older than that uid;
+    // otherwise mails whose item hasn't been taken yet have priority.
+    std::vector<QivServerCommon::BaseProtocol::MailBox> ListMails(std::int64_t account, int box,
+                                                                  std::int64_t now, std::int64_t before = 0);
+    // Stores what the player has taken, which can differ from what was sent.
+    void MarkMailTaken(std::int64_t account, const QivServerCommon::BaseProtocol::MailBox& taken);
+    // To be called when the player enters the lobby. Keeps mails whose item the player hasn't taken, and
+    // those with a wrong date, from expiring.
+    void RenewMails(Account& account, std::int64_t now);
+    std::vector<int> UnreadBoxes(const Account& account);
+    bool HasUnreadMail(const Account& account);  // or one whose item hasn't been taken
 
-    // Answers false if too many wait to be read, of that sender's or at all.
+    // Returns false if the receiver has too many unread notes, from this sender or altogether.
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                   std::int64_t now);
-    std::vector<QivServerCommon::BaseProtocol::NoteBox> Notes(std::int64_t account, std::int64_t now,
-                                                              std::int64_t before = 0);
+    std::vector<QivServerCommon::BaseProtocol::NoteBox> ListNotes(std::int64_t account, std::int64_t now,
+                                                                  std::int64_t before = 0);
 
-    // Mails or notes of that box. Answers which there were.
-    std::vector<int> Delete(std::int64_t account, int box, const std::set<int>& uids);
+    // Deletes mails or notes, and returns the uids of those that existed.
+    std::vector<int> DeleteMails(std::int64_t account, int box, const std::set<int>& uids);
 
     void Transaction(const std::function<void()>& work) { database_.Transaction(work); }
-    void AfterCommit(std::function<void()> act) { database_.AfterCommit(std::move(act)); }
-    Database& Store() { return database_; }  // for what else belongs to players
+    void AfterCommit(std::function<void()> action) { database_.AfterCommit(std::move(action)); }
+    Database& GetDatabase() { return database_; }  // for clans and friends, which are in the same file
 
 private:
     void BackUp();
-    void MakeRoom(std::int64_t account, int box);
-    void KeepStrange(const std::filesystem::path& copy);
+    void KeepForeignBackup(const std::filesystem::path& backup);
     void ReplaceFormerItems();
     std::optional<Account> Read(std::string_view sql, const Database::Value& value);
-    Account Make(std::string_view device, std::string_view address, std::string_view password);
+    Account Create(std::string_view device, std::string_view address, std::string_view passwordHash);
+    void DeleteOldestMails(std::int64_t account, int box);
 
     const std::filesystem::path file_;
     Database database_;
-    std::int64_t copied_ = 0;  // so many players had come when the last copy was made
-    const GameTables& facts_;
+    std::int64_t playersInBackup_ = 0;  // 0 until this program has made a backup
+    const GameTables& tables_;
     const Log log_;
 };
 

@@ -8,10 +8,9 @@ namespace host {
 
 namespace {
 
-constexpr double kBetweenLines = 300;  // seconds
-constexpr int kPause = 10;             // between two passes of a line
-constexpr const char* kCloses = "#110722";
-enum Kind : int { kLine = 0, kCloseSoon = 1, kStayOpen = 3 };
+constexpr double kNewsInterval = 300;    // seconds
+constexpr int kPauseBetweenPasses = 10;  // seconds until a text scrolls over the screen again
+enum NoticeType : int { kNews = 0, kClosing = 1, kClosingCancelled = 3 };
 
 void Send(Player& player, const SYNC_NOTICE& notice) {
     player.Send(player.isInLobby ? Hub::Lobby : Hub::Auth, notice);
@@ -19,58 +18,69 @@ void Send(Player& player, const SYNC_NOTICE& notice) {
 
 }  // namespace
 
-void Announcements::Start(std::function<void()> close) {
-    close_ = std::move(close);
-    nextLine_ = realm_.timers.Now() + kBetweenLines;
-    Look();
+void Announcements::Start(std::function<void()> closeServers) {
+    closeServers_ = std::move(closeServers);
+    nextNewsTime_ = realm_.timers.Now() + kNewsInterval;
+    Update();
 }
 
-void Announcements::Look() {
-    realm_.timers.After(1, [this] { Look(); });
+// Runs every second.
+void Announcements::Update() {
+    realm_.timers.After(1, [this] { Update(); });
+    playerCount_ = realm_.players.InLobby();
+    const int request = requestedClosing_.exchange(kNoRequest);
+    if (request != kNoRequest) ScheduleClosing(request);
     const double now = realm_.timers.Now();
-    listeners_ = realm_.players.InLobby();
-    if (const int wish = wish_.exchange(kNoWish); wish != kNoWish) {
-        const bool wasClosing = closes_ > 0;
-        closes_ = wish > 0 ? now + wish : 0;
-        for (const PlayerPtr& player : realm_.players.All()) {
-            if (wish > 0) SendNotice(*player, kCloses);
-            SYNC_NOTICE stays;
-            stays.NT = kStayOpen;
-            if (wish == 0 && wasClosing) Send(*player, stays);
-        }
-    }
-    if (closes_ > 0 && now >= closes_) {
-        SYNC_NOTICE closed;  // also for whose clock isn't there yet: a bad line brought it late
-        closed.NT = kCloseSoon;
-        for (const PlayerPtr& player : realm_.players.All()) Send(*player, closed);
-        closes_ = 0;
-        close_();
-    }
-    if (now >= nextLine_ && closes_ == 0) TellLine();
+    if (IsClosing() && now >= closingTime_) Close();
+    if (!IsClosing() && now >= nextNewsTime_) SendNextNews();
 }
 
-void Announcements::Enter(Player& player) {
-    if (closes_ > 0) SendNotice(player, kCloses);
+// Tells all players when the servers will close, or, for 0 seconds, that they stay open after all.
+void Announcements::ScheduleClosing(int seconds) {
+    const bool wasClosing = IsClosing();
+    closingTime_ = seconds > 0 ? realm_.timers.Now() + seconds : 0;
+    SYNC_NOTICE cancellation;
+    cancellation.NT = kClosingCancelled;
+    for (const PlayerPtr& player : realm_.players.All()) {
+        if (seconds > 0) SendNotice(*player, text_id::kServersCloseSoon);
+        if (seconds == 0 && wasClosing) Send(*player, cancellation);
+    }
 }
 
-// Clients take the type and the time of the last notice: while the servers are about to close, all have them.
+void Announcements::Close() {
+    // A notice without remaining time. It also ends the countdown of clients that got it late.
+    SYNC_NOTICE notice;
+    notice.NT = kClosing;
+    for (const PlayerPtr& player : realm_.players.All()) Send(*player, notice);
+    closingTime_ = 0;
+    closeServers_();
+}
+
+void Announcements::OnPlayerEntered(Player& player) {
+    if (IsClosing()) SendNotice(player, text_id::kServersCloseSoon);
+}
+
+// Clients replace their countdown by the type and time of each notice. Therefore every notice contains the
+// remaining time while the servers are closing, whatever its text is.
 void Announcements::SendNotice(Player& player, const std::string& text) const {
     SYNC_NOTICE notice;
     notice.M = realm_.tables.LocalisedText(text, player.language);
-    notice.I = kPause;
+    notice.I = kPauseBetweenPasses;
     notice.PlayCnt = 1;
-    if (closes_ > 0) {
-        notice.NT = kCloseSoon;
-        notice.ClosingRemain = std::max(static_cast<int>(closes_ - realm_.timers.Now()), 1);
+    if (IsClosing()) {
+        notice.NT = kClosing;
+        notice.ClosingRemain = std::max(static_cast<int>(closingTime_ - realm_.timers.Now()), 1);
     }
     Send(player, notice);
 }
 
-void Announcements::TellLine() {
-    nextLine_ = realm_.timers.Now() + kBetweenLines;
-    const auto& lines = realm_.tables.news.Infos.Info;
-    if (lines.empty()) return;
-    const std::string text = "#" + std::to_string(lines[line_++ % lines.size()].TextID);
+// Shows the next text of the news table to everybody who is in the lobby.
+void Announcements::SendNextNews() {
+    nextNewsTime_ = realm_.timers.Now() + kNewsInterval;
+    const auto& news = realm_.tables.news.Infos.Info;
+    if (news.empty()) return;
+    const std::string text = text_id::IdOf(news[nextNews_ % news.size()].TextID);
+    ++nextNews_;
     for (const PlayerPtr& player : realm_.players.All())
         if (player->isInLobby) SendNotice(*player, text);
 }

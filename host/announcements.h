@@ -1,4 +1,5 @@
-// What the servers tell everybody: lines from a table, one after the other, and when they close.
+// What the servers announce to all players: texts from a table, one after the other, and that they will
+// close.
 #pragma once
 
 #include <atomic>
@@ -12,27 +13,31 @@ class Player;
 class Announcements {
 public:
     explicit Announcements(Realm& realm) : realm_(realm) {}
-    void Start(std::function<void()> close);
-    void Enter(Player& player);  // he hears what the others know
-    void SendNotice(Player& player,
-                    const std::string& text) const;  // only him; see GameTables::LocalisedText
+    void Start(std::function<void()> closeServers);
+    void OnPlayerEntered(Player& player);
+    // Shows a text to one player: see GameTables::LocalisedText().
+    void SendNotice(Player& player, const std::string& text) const;
 
-    // These two from any thread.
-    void CloseIn(int seconds) { wish_ = seconds; }  // 0: they stay open after all
-    int Listeners() const { return listeners_; }
+    // CloseIn() and PlayerCount() can be called on any thread.
+    void CloseIn(int seconds) { requestedClosing_ = seconds; }  // 0 cancels the closing
+    int PlayerCount() const { return playerCount_; }
 
 private:
-    static constexpr int kNoWish = -1;
+    static constexpr int kNoRequest = -1;
 
-    void Look();
-    void TellLine();
+    void Update();
+    void ScheduleClosing(int seconds);
+    void Close();
+    void SendNextNews();
+    bool IsClosing() const { return closingTime_ > 0; }
 
     Realm& realm_;
-    std::function<void()> close_;
-    std::atomic<int> wish_ = kNoWish, listeners_ = 0;
-    double closes_ = 0;  // 0: nobody has said so
-    double nextLine_ = 0;
-    std::size_t line_ = 0;
+    std::function<void()> closeServers_;
+    std::atomic<int> requestedClosing_ = kNoRequest;  // the argument of CloseIn(), until the next update
+    std::atomic<int> playerCount_ = 0;                // in the lobby or in matches
+    double closingTime_ = 0;                          // on the host's clock; 0 if the servers stay open
+    double nextNewsTime_ = 0;                         // on the host's clock
+    std::size_t nextNews_ = 0;  // grows without limit; after its last text, the table starts again
 };
 
 }  // namespace host

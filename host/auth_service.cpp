@@ -11,221 +11,254 @@ namespace host {
 
 namespace {
 
-constexpr int kShortestName = 4, kLongestName = 16, kWide = 2;
-// Wrong passwords for one account, and from one machine, where several people may play. They don't count
-// against devices that the account knows: those have mistakes of their own, more than anybody makes.
-constexpr RateLimit kOfAccount{.burst = 10, .interval = 60}, kFromMachine{.burst = 100, .interval = 2};
-constexpr RateLimit kOfDevice{.burst = 100, .interval = 10};
-constexpr std::size_t kKnownDevices = 5;
-constexpr RateLimit kPasswords{.burst = 30, .interval = 1};  // right ones, too: each takes the servers' time
-constexpr RateLimit kNewAccounts{.burst = 30, .interval = 10};  // from one machine
-constexpr RateLimit kNewGuests{.burst = 1000, .interval = 5};   // they cost nothing but room on the disk
-constexpr int kTokenSeconds = 24 * 3600;
-constexpr std::size_t kLongestInput = 200;
+constexpr int kMinNameLength = 4, kMaxNameLength = 16;  // see IsValidName()
+constexpr std::size_t kMaxInputLength = 200;            // bytes of an email address, password or device id
+constexpr int kTokenLifetime = 24 * 3600;               // seconds
 
-// What players of all languages can type. Other letters look like one of these.
+// Wrong passwords. Several people may play on one machine, so that its limit is higher than that of an
+// account. Devices that have signed in to the account before have their own limit, so that others who guess
+// the password can't lock the owner out. It is higher than anybody needs for typing errors.
+constexpr RateLimit kAccountGuesses{.burst = 10, .interval = 60};
+constexpr RateLimit kMachineGuesses{.burst = 100, .interval = 2};
+constexpr RateLimit kKnownDeviceGuesses{.burst = 100, .interval = 10};
+constexpr std::size_t kMaxKnownDevices = 5;
+
+// Limits for each machine.
+constexpr RateLimit kPasswordWork{.burst = 30, .interval = 1};  // checking a password takes long
+constexpr RateLimit kNewAccounts{.burst = 30, .interval = 10};
+constexpr RateLimit kNewGuests{.burst = 1000, .interval = 5};  // guests need no work, only space on the disk
+
+// The letters of nicknames: those that players of all languages can type. Most others look like one of these.
 constexpr struct {
     char32_t first, last;
-} kLetters[] = {{'0', '9'},       {'A', 'Z'},       {'a', 'z'},        {0xac00, 0xd7af},
-                {0x3400, 0x4dbf}, {0x4e00, 0x9fbf}, {0x20000, 0x2a6df}};
+} kNameLetters[] = {{'0', '9'},       {'A', 'Z'},       {'a', 'z'},        {0xac00, 0xd7af},
+                    {0x3400, 0x4dbf}, {0x4e00, 0x9fbf}, {0x20000, 0x2a6df}};
 
-// Those that take up more room count twice.
-bool IsName(const std::string& name) {
+bool IsNameLetter(char32_t letter) {
+    const auto contains = [letter](const auto& range) {
+        return range.first <= letter && letter <= range.last;
+    };
+    return ClassOf(letter) != LetterClass::Other && std::ranges::any_of(kNameLetters, contains);
+}
+
+// Wide letters, like Chinese ones, count twice.
+bool IsValidName(const std::string& name) {
+    constexpr char32_t kLastNarrowLetter = 255;
     int length = 0;
-    for (std::size_t at = 0; at < name.size();) {
-        const char32_t letter = NextLetter(name, at);
-        const auto holds = [&](const auto& range) { return range.first <= letter && letter <= range.last; };
-        if (ClassOf(letter) == LetterClass::Other || std::ranges::none_of(kLetters, holds)) return false;
-        length += letter > 255 ? kWide : 1;
+    for (std::size_t position = 0; position < name.size();) {
+        const char32_t letter = NextLetter(name, position);
+        if (!IsNameLetter(letter)) return false;
+        length += letter > kLastNarrowLetter ? 2 : 1;
     }
-    return length >= kShortestName && length <= kLongestName;
+    return length >= kMinNameLength && length <= kMaxNameLength;
 }
 
-// As the client names it when it connects: not by the id that opens a guest's account.
-std::string DeviceOf(const Connection& from) {
-    const auto said = from.query.find("udid");
-    return said == from.query.end() || said->second.size() > kLongestInput ? "" : said->second;
+// Returns the device id from the connection's URL, or "". It isn't the secret id that opens a guest's
+// account.
+std::string PublicDeviceId(const Connection& from) {
+    const auto device = from.query.find("udid");
+    if (device == from.query.end() || device->second.size() > kMaxInputLength) return "";
+    return device->second;
 }
 
-void CheckDevice(const std::string& device) {
-    if (IsBlank(device) || device.size() > kLongestInput) throw Refusal{eRtn_Req_Not_Exist_UDID};
+void CheckDeviceId(const std::string& device) {
+    if (IsBlank(device) || device.size() > kMaxInputLength) throw Refusal{eRtn_Req_Not_Exist_UDID};
 }
 
 }  // namespace
 
 AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Auth, *this, &AuthService::CheckGuest, &AuthService::MakeGuest,
-                &AuthService::SignInGuest, &AuthService::SignInByMail, &AuthService::Register,
+    methods.Add(Hub::Auth, *this, &AuthService::CheckGuest, &AuthService::CreateGuest,
+                &AuthService::SignInGuest, &AuthService::SignInByEmail, &AuthService::Register,
                 &AuthService::SignInBySocial, &AuthService::SignInByApple, &AuthService::VerifyApple,
-                &AuthService::BindUserInfo, &AuthService::IsKnown, &AuthService::MakeById,
+                &AuthService::BindUserInfo, &AuthService::HasAccount, &AuthService::CreateById,
                 &AuthService::SetNameById, &AuthService::SignInById, &AuthService::Enter,
-                &AuthService::SetName, &AuthService::ListChannels, &AuthService::ComeBack);
+                &AuthService::SetName, &AuthService::ListChannels, &AuthService::ReturnFromChannel);
     methods.AddAs(Hub::Lobby, *this, "ANS_XJ_SET_NICKNAME", &AuthService::Rename);
 }
 
-// ---- guests: whoever has the device has the account ----
+// ---- guests: the account belongs to a device, and needs no password ----
 
-Account AuthService::OfDevice(const std::string& device) {
-    CheckDevice(device);
+Account AuthService::FindGuest(const std::string& device) {
+    CheckDeviceId(device);
     auto account = realm_.accounts.FindByDevice(device);
     if (!account) throw Refusal{eRtn_DB_Failed_Not_Exist_UDID};
     return std::move(*account);
 }
 
-ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUEST& asked) {
-    CheckDevice(asked.UDID);
+Account AuthService::CreateGuestAccount(const Connection& from, const std::string& device) {
+    if (!realm_.rateLimiter.TryConsume(kNewGuests, "new guests from " + from.address))
+        throw Refusal{eRtn_DB_Too_Many_Request};
+    return realm_.accounts.CreateForDevice(device).value();
+}
+
+// Tells a client whether its device has an account.
+ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUEST& request) {
+    CheckDeviceId(request.UDID);
     ANS_CHECK_EXIST_GUEST answer;
-    if (const auto account = realm_.accounts.FindByDevice(asked.UDID))
+    if (const auto account = realm_.accounts.FindByDevice(request.UDID))
         answer.UKey = account->key;
     else
         answer.RS = eRtn_DB_Failed_Not_Exist_UDID;
     return answer;
 }
 
-Account AuthService::NewGuest(const Connection& from, const std::string& device) {
-    if (!realm_.rateLimiter.TryConsume(kNewGuests, "new guests from " + from.address))
-        throw Refusal{eRtn_DB_Too_Many_Request};
-    return realm_.accounts.MakeForDevice(device).value();
-}
-
-ANS_CREATE_GUEST AuthService::MakeGuest(Connection& from, const REQ_CREATE_GUEST& asked) {
-    CheckDevice(asked.UDID);
-    auto account = realm_.accounts.FindByDevice(asked.UDID);
-    if (!account) account = NewGuest(from, asked.UDID);
+// Creates an account for a device, unless it has one.
+ANS_CREATE_GUEST AuthService::CreateGuest(Connection& from, const REQ_CREATE_GUEST& request) {
+    CheckDeviceId(request.UDID);
+    auto account = realm_.accounts.FindByDevice(request.UDID);
+    if (!account) account = CreateGuestAccount(from, request.UDID);
     ANS_CREATE_GUEST answer;
     answer.UKey = account->key;
-    answer.Token = NewSecret();
+    answer.Token = RandomSecret();
     return answer;
 }
 
-ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& from, const REQ_GUEST_LOGIN& asked) {
-    const PlayerPtr player = realm_.players.Enter(from, OfDevice(asked.UDID));
+ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& from, const REQ_GUEST_LOGIN& request) {
+    const PlayerPtr player = realm_.players.SignIn(from, FindGuest(request.UDID));
     ANS_GUEST_LOGIN answer;
     answer.UKey = player->account.key;
     answer.Token = player->token;
     return answer;
 }
 
-// The same by the id that stores and providers know.
+// ---- the same for guests whose id comes from an app store or another provider ----
 
-ANS_IS_EXISTED_ACCOUNT AuthService::IsKnown(Connection&, const REQ_IS_EXISTED_ACCOUNT& asked) {
-    CheckDevice(asked.UUID);
+ANS_IS_EXISTED_ACCOUNT AuthService::HasAccount(Connection&, const REQ_IS_EXISTED_ACCOUNT& request) {
+    CheckDeviceId(request.UUID);
     ANS_IS_EXISTED_ACCOUNT answer;
-    answer.existed = realm_.accounts.FindByDevice(asked.UUID).has_value();
+    answer.existed = realm_.accounts.FindByDevice(request.UUID).has_value();
     return answer;
 }
 
-ANS_AUTH_CREATE_ACCOUNT AuthService::MakeById(Connection& from, const REQ_AUTH_CREATE_ACCOUNT& asked) {
-    CheckDevice(asked.UUID);
-    if (realm_.accounts.FindByDevice(asked.UUID)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+ANS_AUTH_CREATE_ACCOUNT AuthService::CreateById(Connection& from, const REQ_AUTH_CREATE_ACCOUNT& request) {
+    CheckDeviceId(request.UUID);
+    if (realm_.accounts.FindByDevice(request.UUID)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     ANS_AUTH_CREATE_ACCOUNT answer;
-    answer.UKey = NewGuest(from, asked.UUID).key;
-    answer.StoreType = asked.StoreType;
+    answer.UKey = CreateGuestAccount(from, request.UUID).key;
+    answer.StoreType = request.StoreType;
     return answer;
 }
 
-ANS_SET_NICK AuthService::SetNameById(Connection&, const REQ_SET_NICK& asked) {
-    Account account = OfDevice(asked.UUID);
-    GiveFirstName(account, asked.NN);
+ANS_SET_NICK AuthService::SetNameById(Connection&, const REQ_SET_NICK& request) {
+    Account account = FindGuest(request.UUID);
+    SetFirstName(account, request.NN);
     return {};
 }
 
-ANS_LOGIN_AUTH AuthService::SignInById(Connection& from, const REQ_LOGIN_AUTH& asked) {
-    Account account = OfDevice(asked.UUID);
+// Signs a guest in, and gives the client the key for the lobby at once, without a separate call of Enter().
+ANS_LOGIN_AUTH AuthService::SignInById(Connection& from, const REQ_LOGIN_AUTH& request) {
+    Account account = FindGuest(request.UUID);
     if (account.name.empty()) throw Refusal{eRtn_Account_Has_No_Nick};
-    const PlayerPtr player = realm_.players.Enter(from, std::move(account));
-    player->lobbyKey = NewSecret();
-    player->moveKey = NewSecret();
+    const PlayerPtr player = realm_.players.SignIn(from, std::move(account));
+    player->lobbyKey = RandomSecret();
+    player->returnKey = RandomSecret();
     ANS_LOGIN_AUTH answer;
     answer.UKey = player->account.key;
     answer.NN = player->account.name;
-    answer.SKey = player->moveKey;
+    answer.SKey = player->returnKey;
     answer.HashKey = player->lobbyKey;
     return answer;
 }
 
-// ---- accounts with an address and a password ----
+// ---- accounts with an email address and a password ----
 
-std::string AuthService::WorkOut(Connection& from, std::function<std::string()> work) {
-    if (!from.workedOut && !realm_.rateLimiter.TryConsume(kPasswords, "passwords of " + from.address))
+// Hashing a password is slow, and runs on another thread. The call is repeated with the result, which must
+// not consume the limit again.
+std::string AuthService::RunPasswordWork(Connection& from, std::function<std::string()> work) {
+    const bool isRepeated = from.backgroundResult.has_value();
+    if (!isRepeated && !realm_.rateLimiter.TryConsume(kPasswordWork, "passwords of " + from.address))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return from.RunInBackground(std::move(work));
 }
 
-ANS_XJ_AUTH AuthService::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked) {
+// Returns false if the password is wrong, or if there were too many wrong ones.
+bool AuthService::CheckPassword(Connection& from, const Account& account, const REQ_XJ_AUTH& request) {
+    struct Limit {
+        RateLimit rate;
+        std::string key;
+    };
+    const std::string device = PublicDeviceId(from), accountKey = "password of " + account.key;
+    const bool isKnownDevice = !device.empty() && std::ranges::count(account.devices, device) > 0;
+    std::vector<Limit> limits;
+    if (isKnownDevice)
+        limits = {{kKnownDeviceGuesses, accountKey + " on " + device}};
+    else
+        limits = {{kAccountGuesses, accountKey}, {kMachineGuesses, "password from " + from.address}};
+
+    RateLimiter& rateLimiter = realm_.rateLimiter;
+    for (const Limit& limit : limits)
+        if (!rateLimiter.IsAllowed(limit.rate, limit.key)) return false;
+    const std::string& password = request.PW;
+    if (password.size() > kMaxInputLength) return false;
+
+    const auto verify = [password, hash = realm_.accounts.PasswordHashOf(request.Email)] {
+        return std::string(VerifyPassword(password, hash) ? "right" : "wrong");
+    };
+    if (RunPasswordWork(from, verify) == "right") return true;
+    for (const Limit& limit : limits) rateLimiter.Consume(limit.rate, limit.key);
+    return false;
+}
+
+ANS_XJ_AUTH AuthService::SignInByEmail(Connection& from, const REQ_XJ_AUTH& request) {
     ANS_XJ_AUTH answer;
-    const auto refuse = [&answer](eXjCode why) {
+    auto account = realm_.accounts.FindByEmail(request.Email);
+    if (!account || !CheckPassword(from, *account, request)) {
         answer.RS = eRtn_Velmarsh_Error;
-        answer.XjCode = why;
+        answer.XjCode = account ? INVALID_EMAIL_OR_PASSWORD : NOT_EXIST_USER;
         return answer;
-    };
-    auto account = realm_.accounts.FindByEmail(asked.Email);
-    if (!account) return refuse(NOT_EXIST_USER);
-    const std::string device = DeviceOf(from);
-    const bool isKnown = !device.empty() && std::ranges::count(account->devices, device) > 0;
-    const std::string ofAccount = "password of " + account->key;
-    std::vector<std::pair<RateLimit, std::string>> guesses{{kOfAccount, ofAccount},
-                                                           {kFromMachine, "password from " + from.address}};
-    if (isKnown) guesses = {{kOfDevice, ofAccount + " on " + device}};
-    RateLimiter& allowances = realm_.rateLimiter;
-    const auto isLeft = [&](const auto& guess) { return allowances.IsAllowed(guess.first, guess.second); };
-    if (!std::ranges::all_of(guesses, isLeft) || asked.PW.size() > kLongestInput)
-        return refuse(INVALID_EMAIL_OR_PASSWORD);
-    const auto opens = [said = asked.PW, kept = realm_.accounts.PasswordHashOf(asked.Email)] {
-        return std::string(VerifyPassword(said, kept) ? "yes" : "no");
-    };
-    if (WorkOut(from, opens) != "yes") {
-        for (const auto& [rule, what] : guesses) allowances.Consume(rule, what);
-        return refuse(INVALID_EMAIL_OR_PASSWORD);
     }
-    const PlayerPtr player = EnterKnown(from, std::move(*account));
+    const PlayerPtr player = SignInAndRememberDevice(from, std::move(*account));
     answer.UKey = player->account.key;
     answer.XjToken = player->token;
-    answer.XjExpire = kTokenSeconds;
+    answer.XjExpire = kTokenLifetime;
     return answer;
 }
 
-// From now on the account knows his device.
-PlayerPtr AuthService::EnterKnown(Connection& from, Account account) {
-    const PlayerPtr player = realm_.players.Enter(from, std::move(account));
-    const std::string device = DeviceOf(from);
-    auto& known = player->account.devices;
-    if (device.empty() || (!known.empty() && known.back() == device)) return player;
-    realm_.TryChange(*player, "an account doesn't know its player's device yet", [&] {
-        std::erase(known, device);
-        known.push_back(device);
-        if (known.size() > kKnownDevices) known.erase(known.begin());
+// Signs a player in, and adds his device to those that the account knows: see CheckPassword().
+PlayerPtr AuthService::SignInAndRememberDevice(Connection& from, Account account) {
+    const PlayerPtr player = realm_.players.SignIn(from, std::move(account));
+    const std::string device = PublicDeviceId(from);
+    auto& devices = player->account.devices;
+    const bool isLastDevice = !devices.empty() && devices.back() == device;
+    if (device.empty() || isLastDevice) return player;
+    realm_.TryChange(*player, "can't save the device of an account", [&] {
+        std::erase(devices, device);
+        devices.push_back(device);
+        if (devices.size() > kMaxKnownDevices) devices.erase(devices.begin());
     });
     return player;
 }
 
-ANS_XJ_REGISTER AuthService::Register(Connection& from, const REQ_XJ_REGISTER& asked) {
-    const std::size_t at = asked.Email.find('@');
-    if (at == 0 || at >= asked.Email.size() - 1 || asked.Email.size() > kLongestInput)
-        throw Refusal{eRtn_Req_Not_Exist_Email};
-    if (asked.PW.empty() || asked.PW.size() > kLongestInput) throw Refusal{eRtn_Req_Invalid_Password};
-    if (realm_.accounts.FindByEmail(asked.Email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
-    if (!IsName(asked.NN) || realm_.tables.IsForbiddenName(asked.NN)) throw Refusal{eRtn_NameInvalid};
-    if (realm_.accounts.IsTaken(asked.NN)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
+// Creates an account with an email address, a password and a nickname, and signs the player in.
+ANS_XJ_REGISTER AuthService::Register(Connection& from, const REQ_XJ_REGISTER& request) {
+    const std::string &email = request.Email, &password = request.PW, &name = request.NN;
+    const std::size_t atSign = email.find('@');
+    const bool isEmail = atSign > 0 && atSign < email.size() - 1;
+    if (!isEmail || email.size() > kMaxInputLength) throw Refusal{eRtn_Req_Not_Exist_Email};
+    if (password.empty() || password.size() > kMaxInputLength) throw Refusal{eRtn_Req_Invalid_Password};
+    if (realm_.accounts.FindByEmail(email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+    if (!IsValidName(name) || realm_.tables.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
+    if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 
-    const std::string newAccounts = "new accounts from " + from.address;
-    if (!realm_.rateLimiter.IsAllowed(kNewAccounts, newAccounts)) throw Refusal{eRtn_DB_Too_Many_Request};
-    const std::string sealed = WorkOut(from, [said = asked.PW] { return HashPassword(said); });
-    realm_.rateLimiter.Consume(kNewAccounts, newAccounts);
-    auto account = realm_.accounts.MakeForMail(asked.Email, sealed, asked.NN);
-    const PlayerPtr player = EnterKnown(from, std::move(*account));
+    const std::string limitKey = "new accounts from " + from.address;
+    if (!realm_.rateLimiter.IsAllowed(kNewAccounts, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
+    const std::string hash = RunPasswordWork(from, [password] { return HashPassword(password); });
+    realm_.rateLimiter.Consume(kNewAccounts, limitKey);
+    auto account = realm_.accounts.CreateForEmail(email, hash, name);
+    const PlayerPtr player = SignInAndRememberDevice(from, std::move(*account));
     ANS_XJ_REGISTER answer;
     answer.UKey = player->account.key;
     answer.XjToken = player->token;
-    answer.XjExpire = kTokenSeconds;
+    answer.XjExpire = kTokenLifetime;
     return answer;
 }
 
-// ---- outside providers: there is none on this machine ----
+// ---- accounts of other providers, which the local servers don't support ----
 
 namespace {
 template <class Answer>
-Answer NoProvider() {
+Answer NotSupported() {
     Answer answer;
     answer.RS = eRtn_Not_Support_Contents;
     if constexpr (requires { answer.XjCode; }) answer.XjCode = LOGIN_FAILURE;
@@ -234,22 +267,23 @@ Answer NoProvider() {
 }  // namespace
 
 ANS_XJ_SOCIAL_AUTH AuthService::SignInBySocial(Connection&, const REQ_XJ_SOCIAL_AUTH&) {
-    return NoProvider<ANS_XJ_SOCIAL_AUTH>();
+    return NotSupported<ANS_XJ_SOCIAL_AUTH>();
 }
 ANS_XJ_APPLE_AUTH AuthService::SignInByApple(Connection&, const REQ_XJ_APPLE_AUTH&) {
-    return NoProvider<ANS_XJ_APPLE_AUTH>();
+    return NotSupported<ANS_XJ_APPLE_AUTH>();
 }
 ANS_XJ_APPLE_VERIFY AuthService::VerifyApple(Connection&, const REQ_XJ_APPLE_VERIFY&) {
-    return NoProvider<ANS_XJ_APPLE_VERIFY>();
+    return NotSupported<ANS_XJ_APPLE_VERIFY>();
 }
 ANS_XJ_BIND_USER_INFO AuthService::BindUserInfo(Connection&, const REQ_XJ_BIND_USER_INFO&) {
-    return NoProvider<ANS_XJ_BIND_USER_INFO>();
+    return NotSupported<ANS_XJ_BIND_USER_INFO>();
 }
 
-// ---- on to the lobby ----
+// ---- nicknames and channels ----
 
+// Gives the client the key for the lobby. If the player has no nickname yet, the result code asks for it.
 ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
-    player.lobbyKey = NewSecret();
+    player.lobbyKey = RandomSecret();
     ANS_XJ_AUTH_ENTER answer;
     answer.NN = player.account.name;
     answer.HashKey = player.lobbyKey;
@@ -257,31 +291,32 @@ ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
     return answer;
 }
 
-ANS_XJ_SET_NICKNAME AuthService::SetName(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
-    GiveFirstName(player.account, asked.NN);
+ANS_XJ_SET_NICKNAME AuthService::SetName(Player& player, const REQ_XJ_SET_NICKNAME& request) {
+    SetFirstName(player.account, request.NN);
     return {};
 }
 
-ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
-    GiveName(player.account, asked.NN);
+// Changes the name of a player who is in the lobby, and tells friends and the other players in his room.
+ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAME& request) {
+    ChangeName(player.account, request.NN);
     realm_.players.onRenamed(player);
     if (Room* const room = player.room) {
         room->Introduce(player);
-        if (room->master == &player) room->SetMaster(player);
+        if (room->master == &player) room->SetMaster(player);  // the room has its master's name
         room->Broadcast(room->Rules());
     }
     realm_.missions.Count(player, {{eMissionConditionType::eChangNickName}});
     return {};
 }
 
-void AuthService::GiveFirstName(Account& account, const std::string& name) {
+void AuthService::SetFirstName(Account& account, const std::string& name) {
     if (!account.name.empty()) throw Refusal{eRtn_NameInvalid};
-    GiveName(account, name);
+    ChangeName(account, name);
 }
 
-void AuthService::GiveName(Account& account, const std::string& name) {
-    if (!IsName(name) || realm_.tables.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
-    if (!realm_.accounts.Name(account, name)) throw Refusal{eRtn_NameAlreadyUse};
+void AuthService::ChangeName(Account& account, const std::string& name) {
+    if (!IsValidName(name) || realm_.tables.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
+    if (!realm_.accounts.SetName(account, name)) throw Refusal{eRtn_NameAlreadyUse};
 }
 
 ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_CHANNEL_LIST&) {
@@ -290,28 +325,31 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
     return answer;
 }
 
-// From a channel, over a new connection: the ticket is good for one return.
-ANS_CHANNEL_MOVER_ENTRY AuthService::ComeBack(Connection& from, const REQ_CHANNEL_MOVER_ENTRY& asked) {
-    const PlayerPtr player = realm_.players.WithKey(asked.UKey);
-    if (!player || player->mayMoveUntil <= realm_.timers.Now() ||
-        (!asked.SKey.empty() && asked.SKey != player->moveKey))
-        throw Refusal{eRtn_User_Invalid_Session};
-    player->mayMoveUntil = 0;
-    player->moveKey = NewSecret();
-    player->lobbyKey = NewSecret();
-    realm_.players.Bind(from, Hub::Auth, player);
+// A player who has left a channel comes back to the list of channels on a new connection. He needn't sign in
+// again, but this works only once, and for a limited time.
+ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnFromChannel(Connection& from,
+                                                       const REQ_CHANNEL_MOVER_ENTRY& request) {
+    const PlayerPtr player = realm_.players.FindByKey(request.UKey);
+    if (!player || player->returnDeadline <= realm_.timers.Now()) throw Refusal{eRtn_User_Invalid_Session};
+    const std::string& returnKey = request.SKey;  // empty from clients that didn't get one
+    if (!returnKey.empty() && returnKey != player->returnKey) throw Refusal{eRtn_User_Invalid_Session};
+    player->returnDeadline = 0;
+    player->returnKey = RandomSecret();
+    player->lobbyKey = RandomSecret();
+    realm_.players.SetConnection(from, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
-    answer.SKey = player->moveKey;
+    answer.SKey = player->returnKey;
     answer.ChList = Channels(*player);
     answer.HashKey = player->lobbyKey;
     return answer;
 }
 
+// The local servers have a single channel.
 std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     ChannelInfo channel;
     channel.SvrGroup = channel.ChNum = 1;
-    channel.ChName = realm_.tables.LocalisedText("#110720", player.language);
-    channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubs;
+    channel.ChName = realm_.tables.LocalisedText(text_id::kChannelName, player.language);
+    channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubUrl;
     channel.CCU = realm_.players.InLobby();
     return {channel};
 }

@@ -1,51 +1,64 @@
 #include "host/bonus.h"
 
 #include <algorithm>
-#include <tuple>
 
 using engine::Date;
+using QivServerCommon::BaseProtocol::EventInfo;
 
 namespace host {
 
 namespace {
-constexpr std::uint8_t kBonusTime = 1;    // the kind of event
-constexpr int kOfWeek = 50, kOfDay = 10;  // per cent
+
+constexpr std::uint8_t kMatchBonusEvent = 1;                 // the type of event
+constexpr int kWeeklyBonus = 50, kDailyBonus = 10;           // percent
+constexpr std::int64_t kDay = Date::kDay, kWeek = 7 * kDay;  // ticks; the calendar starts with a Monday
+
+// An event that lasts for the day or week with this number.
+EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t length, Bonus::Kind kind,
+                     int percent) {
+    EventInfo event;
+    event.ID = id;
+    event.T = kMatchBonusEvent;
+    event.TS = Date{number * length}.ToUtc().ticks;
+    event.TE = Date{(number + 1) * length}.ToUtc().ticks;
+    event.contents.push_back({.Key = kind, .Value = percent});
+    return event;
+}
+
 }  // namespace
 
-// Who gives up gets little, and two friends can't end one match after another at once.
+// A match pays for its length, for the victory and for the score. A player who leaves early gets little, and
+// the limit by time keeps two friends from earning much with matches that they end at once.
 int GainOfMatch(double seconds, double victory, int score) {
-    constexpr double kMostPerSecond = 5, kForVictory = 30;
+    constexpr double kMaxPerSecond = 5, kForVictory = 30;
     const int forTime = static_cast<int>(std::min(seconds / 7.5, 40.0));
     return std::min(forTime + static_cast<int>(kForVictory * victory) + score,
-                    static_cast<int>(seconds * kMostPerSecond));
+                    static_cast<int>(seconds * kMaxPerSecond));
 }
 
-// The time counts as far as he has done something with it.
+// The pay for the match's length is limited by that for kills, so that idle players get nothing.
 int GainOfTraining(double seconds, int kills) {
     const int forKills = 4 * kills;
-    return std::min(static_cast<int>(std::min(seconds / 10, 30.0)), 2 * forKills) + forKills;
+    const int forTime = static_cast<int>(std::min(seconds / 10, 30.0));
+    return std::min(forTime, 2 * forKills) + forKills;
 }
 
+// Lists the events of today and tomorrow. The weekly event is about gold in every other week, and the daily
+// event about the opposite.
 Bonus::Bonus(const Date& local) {
-    constexpr std::int64_t kWeek = 7 * Date::kDay;  // the calendar begins with a Monday
-    for (const std::int64_t when : {local.ticks, local.ticks + Date::kDay}) {
-        const bool isForGold = when / kWeek % 2 == 0;
-        for (const auto& [name, length, kind, percent] :
-             {std::tuple("week ", kWeek, isForGold ? kGold : kExperience, kOfWeek),
-              std::tuple("day ", Date::kDay, isForGold ? kExperience : kGold, kOfDay)}) {
-            const std::int64_t turn = when / length;
-            const std::string id = name + std::to_string(turn);
-            if (!events.empty() && events.front().ID == id) continue;  // it is still the same week
-            auto& event = events.emplace_back();
-            event.ID = id;
-            event.T = kBonusTime;
-            event.TS = Date{turn * length}.ToUtc().ticks;
-            event.TE = Date{(turn + 1) * length}.ToUtc().ticks;
-            event.contents.push_back({.Key = kind, .Value = percent});
-        }
+    for (const std::int64_t ticks : {local.ticks, local.ticks + kDay}) {
+        const std::int64_t week = ticks / kWeek, day = ticks / kDay;
+        const bool isGoldWeek = week % 2 == 0;
+        const std::string weekId = "week " + std::to_string(week), dayId = "day " + std::to_string(day);
+        // If tomorrow is in the same week as today, the list has its event already.
+        const bool hasWeeklyEvent = !events.empty() && events.front().ID == weekId;
+        if (!hasWeeklyEvent)
+            events.push_back(BonusEvent(weekId, week, kWeek, isGoldWeek ? kGold : kExperience, kWeeklyBonus));
+        events.push_back(BonusEvent(dayId, day, kDay, isGoldWeek ? kExperience : kGold, kDailyBonus));
     }
 }
 
+// The first event of that kind is the one that runs now.
 int Bonus::With(Kind kind, int gain) const {
     for (const auto& event : events)
         for (const auto& content : event.contents)

@@ -1,4 +1,5 @@
-// Matches bring more gold in one week and more experience in the next; a day brings a little of the other.
+// What matches pay. An event gives more gold in one week and more experience in the next, and a smaller one,
+// which changes every day, gives more of the other.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"
@@ -6,22 +7,24 @@
 
 namespace host {
 
-// What matches pay in experience before any bonus. Gold is kGoldForExperience times as much.
-int GainOfMatch(double seconds, double victory, int score);  // victory: from 0, defeat, to 1
-constexpr int kScoreForGain = 30, kRaidScoreForGain = 600;   // so much of it is worth one; monsters are many
-int GainOfTraining(double seconds, int kills);
-constexpr int GoldOfLevel(int level) { return 500 * level; }  // for who has reached it
+// The experience that a match pays without events. Gold is a fixed multiple of it.
+int GainOfMatch(double seconds, double victory, int score);  // victory: 0 is a defeat, 1 a victory
+int GainOfTraining(double seconds, int kills);               // for a match against bots
+// The score that is worth one point of experience. Raids need more of it, because they have many monsters.
+constexpr int kScoreForGain = 30, kRaidScoreForGain = 600;
+constexpr int GoldOfLevel(int level) { return 500 * level; }  // the reward for reaching that level
 
 struct Bonus {
     explicit Bonus(const engine::Date& local);
 
-    // Of the event's contents, by their key.
-    enum Kind : std::uint8_t { kGold = 1, kExperience = 2 };
+    enum Kind : std::uint8_t { kGold = 1, kExperience = 2 };  // keys of an event's contents
+    // Returns what a match pays with the events of that day, for a gain without them.
     int With(Kind kind, int gain) const;
 
-    static constexpr int kGoldForExperience = 2;  // what a match pays
+    static constexpr int kGoldForExperience = 2;  // the gold that a match pays per point of experience
 
-    // As clients are told. Tomorrow's follow today's: who is in the lobby at midnight hears nothing new.
+    // The events of that day, followed by those of the next day, so that clients which are online at midnight
+    // needn't be told.
     std::vector<QivServerCommon::BaseProtocol::EventInfo> events;
 };
 

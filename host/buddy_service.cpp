@@ -12,10 +12,10 @@ namespace host {
 
 namespace {
 
-constexpr int kMostFriends = 100;
-constexpr std::size_t kRecommended = 10, kMostRequests = 50;
-constexpr RateLimit kAsks{.burst = 20, .interval = 10};  // strangers hear of each
-constexpr double kLook = 1;  // seconds until others see that somebody came or went
+constexpr int kMaxFriends = 100;
+constexpr std::size_t kRecommendations = 10, kMaxRequests = 50;
+constexpr RateLimit kRequestLimit{.burst = 20, .interval = 10};  // each request is shown to a stranger
+constexpr double kUpdateInterval = 1;                            // seconds
 
 }  // namespace
 
@@ -23,196 +23,217 @@ BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Buddy, *this, &BuddyService::LogIn, &BuddyService::List, &BuddyService::Find,
                 &BuddyService::Profile, &BuddyService::Recommend, &BuddyService::Ask, &BuddyService::AskAll,
                 &BuddyService::Answer, &BuddyService::Remove, &BuddyService::Block);
-    realm_.players.onRenamed = [this](Player& player) { Introduce(player.account.id); };
-    Watch();
+    realm_.players.onRenamed = [this](Player& player) { SendInfoToOthers(player.account.id); };
+    SendChanges();
 }
 
-ANS_LOGIN BuddyService::LogIn(Connection& from, const REQ_LOGIN& asked) {
-    SignIn(realm_.players, from, Hub::Buddy, asked.UKey, asked.NN);
+ANS_LOGIN BuddyService::LogIn(Connection& from, const REQ_LOGIN& request) {
+    JoinHub(realm_.players, from, Hub::Buddy, request.UKey, request.NN);
     return {};
 }
 
+// Adds new recommendations if there are none left.
 ANS_BUDDY_LIST BuddyService::List(Player& player, const REQ_BUDDY_LIST&) {
     ANS_BUDDY_LIST answer;
     for (const auto& [other, state] : realm_.friends.All(player.account.id))
-        if (const auto shown = Shown(other, state)) answer.bi.push_back(*shown);
+        if (const auto info = InfoOf(other, state)) answer.bi.push_back(*info);
     if (std::ranges::count(answer.bi, eBuddyState::Recommend, &QivBuddyInfo::BS) == 0)
         std::ranges::copy(Recommend(player, {}).bi, std::back_inserter(answer.bi));
     return answer;
 }
 
-// ---- finding somebody ----
+// ---- finding players ----
 
-std::int64_t BuddyService::Named(const Player& player, const std::string& name) {
+std::int64_t BuddyService::FindOther(const Player& player, const std::string& name) {
     const auto account = realm_.accounts.FindIdByName(name);
     if (!account) throw Refusal{eRtn_Buddy_Unknown_User_NickName};
     if (*account == player.account.id) throw Refusal{eRtn_Buddy_Dont_Find_My_NickName};
     return *account;
 }
 
-std::optional<QivBuddyInfo> BuddyService::Shown(std::int64_t account, eBuddyState state) {
-    const auto known = realm_.accounts.FindById(account);
-    if (!known) return std::nullopt;
+// Returns null if the account can't be read.
+std::optional<QivBuddyInfo> BuddyService::InfoOf(std::int64_t account, eBuddyState state) {
+    const auto other = realm_.accounts.FindById(account);
+    if (!other) return std::nullopt;
     QivBuddyInfo info;
     info.UKey = PublicKey(account);
-    info.NN = known->name;
+    info.NN = other->name;
     info.BS = state;
     info.US = StateOf(account);
-    info.E = realm_.tables.LevelOf(known->Counter(eFixedItem::Exp));
+    info.E = realm_.tables.LevelOf(other->Counter(eFixedItem::Exp));
     return info;
 }
 
-ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& asked) {
-    const std::int64_t found = Named(player, asked.NN);
+ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& request) {
+    const std::int64_t found = FindOther(player, request.NN);
     ANS_FIND_BUDDY answer;
-    answer.bi = Shown(found, realm_.friends.Of(player.account.id, found)).value();
+    answer.bi = InfoOf(found, realm_.friends.Of(player.account.id, found)).value();
     return answer;
 }
 
-ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& asked) {
-    const std::int64_t found = Named(player, asked.NN);
+ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& request) {
+    const std::int64_t found = FindOther(player, request.NN);
     ANS_BUDDY_PROFILE_INFO answer;
     answer.userlog = realm_.ProfileOf(realm_.accounts.FindById(found).value());
     answer.userlog.UKey = PublicKey(found);
     return answer;
 }
 
-// Those who are here come first, in any order.
+// Prefers random players who are online, and adds random others if there are too few.
+std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t account) {
+    auto online = realm_.players.All();
+    std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
+    std::vector<std::int64_t> chosen;
+    for (const PlayerPtr& other : online) {
+        if (chosen.size() >= kRecommendations) break;
+        if (other->isInLobby && realm_.friends.CanRecommend(account, other->account.id))
+            chosen.push_back(other->account.id);
+    }
+    for (const std::int64_t other : realm_.friends.RandomStrangers(account, kRecommendations)) {
+        if (chosen.size() >= kRecommendations) break;
+        if (std::ranges::count(chosen, other) == 0) chosen.push_back(other);
+    }
+    return chosen;
+}
+
+// Replaces the player's recommendations by new ones.
 ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_REFRESH_RECOMMEND_FRIEND&) {
     const std::int64_t account = player.account.id;
     ANS_REFRESH_RECOMMEND_FRIEND answer;
-    realm_.TryChange(player, "whoever was recommended to somebody won't be in his list", [&] {
-        realm_.friends.Forget(account, eBuddyState::Recommend);
-        auto here = realm_.players.All();
-        std::ranges::rotate(here, here.begin() + random_.NextInt(0, static_cast<int>(here.size())));
-        std::vector<std::int64_t> strangers;
-        for (const PlayerPtr& other : here)
-            if (strangers.size() < kRecommended && other->isInLobby &&
-                realm_.friends.AreStrangers(account, other->account.id))
-                strangers.push_back(other->account.id);
-        for (const std::int64_t other : realm_.friends.Strangers(account, kRecommended))
-            if (strangers.size() < kRecommended && std::ranges::count(strangers, other) == 0)
-                strangers.push_back(other);
-        for (const std::int64_t other : strangers) {
-            const auto shown = Shown(other, eBuddyState::Recommend);
-            if (!shown) continue;
+    realm_.TryChange(player, "can't save recommended friends", [&] {
+        realm_.friends.RemoveAll(account, eBuddyState::Recommend);
+        for (const std::int64_t other : ChooseRecommendations(account)) {
+            const auto info = InfoOf(other, eBuddyState::Recommend);
+            if (!info) continue;
             realm_.friends.Set(account, other, eBuddyState::Recommend);
-            answer.bi.push_back(*shown);
+            answer.bi.push_back(*info);
         }
     });
     return answer;
 }
 
-// ---- coming and parting ----
+// ---- making and ending friendships ----
 
-void BuddyService::Set(std::int64_t account, std::int64_t other, eBuddyState state) {
-    realm_.friends.Set(account, other, state);
-    if (const PlayerPtr player = realm_.players.WithId(account))
-        realm_.accounts.AfterCommit([=, this] { TellOf(*player, other, state); });
-}
-
-// As he is now. Clients know him by his key.
-void BuddyService::Introduce(std::int64_t account) {
-    for (const auto& [other, known] : realm_.friends.WhoKnow(account))
-        if (const PlayerPtr here = realm_.players.WithId(other)) TellOf(*here, account, known);
-}
-
-void BuddyService::TellOf(Player& player, std::int64_t other, eBuddyState state) {
-    const auto shown = Shown(other, state);
-    if (!shown) return;
-    SYNC_NEW_REQUEST_BUDDY news;
-    news.bi = *shown;
-    player.Send(Hub::Buddy, news);
-}
-
+// Makes two players friends, and counts that for the missions of both, even if one of them is offline.
 void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
     realm_.accounts.Transaction([&] {
-        Set(account, other, Friend);
-        Set(other, account, Friend);
+        SetAndNotify(account, other, Friend);
+        SetAndNotify(other, account, Friend);
     });
-    for (const std::int64_t one : {account, other}) {
-        PlayerPtr player = realm_.players.WithId(one);
-        if (!player)
-            player = std::make_shared<Player>(realm_.accounts.FindById(one).value());  // he isn't here
+    for (const std::int64_t friendId : {account, other}) {
+        PlayerPtr player = realm_.players.WithId(friendId);
+        const bool isOffline = player == nullptr;
+        if (isOffline) player = std::make_shared<Player>(realm_.accounts.FindById(friendId).value());
         realm_.missions.Count(*player,
                               {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
     }
 }
 
-// Who asks somebody who has asked him says yes. Nobody learns that he is blocked.
-int BuddyService::AskOne(const Player& player, std::int64_t other) {
+// Asks another player to become a friend, and returns a result code. If he has asked first, both become
+// friends at once. A player who is blocked gets the same result as for a full list, so that he doesn't notice
+// it.
+int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
     Friends& friends = realm_.friends;
     const std::int64_t account = player.account.id;
-    const eBuddyState known = friends.Of(account, other), knows = friends.Of(other, account);
-    if (known == Friend) return eRtn_DB_Already_Exists_Friend;
-    if (friends.Count(account, Friend) >= kMostFriends) return eRtn_My_Buddy_Max;
-    const bool hasRoom = friends.Count(other, Friend) < kMostFriends;
-    if (known == Request && hasRoom) {
+    const eBuddyState theirState = friends.Of(account, other), ownState = friends.Of(other, account);
+    if (theirState == Friend) return eRtn_DB_Already_Exists_Friend;
+    if (friends.Count(account, Friend) >= kMaxFriends) return eRtn_My_Buddy_Max;
+    const bool hasOtherRoom = friends.Count(other, Friend) < kMaxFriends;
+    if (theirState == Request && hasOtherRoom) {
         BecomeFriends(account, other);
         return eRtn_Success;
     }
     friends.Set(account, other, None);
-    if (knows == Request) return eRtn_Success;
-    if (knows == BlockList || !hasRoom) return eRtn_DB_Max_Request_Buddy;
-    if (!realm_.MayWrite(player, kAsks, "friends asked", std::to_string(other)))
+    if (ownState == Request) return eRtn_Success;  // has asked before
+    if (ownState == BlockList || !hasOtherRoom) return eRtn_DB_Max_Request_Buddy;
+    if (!realm_.TryConsumeSendLimit(player, kRequestLimit, "friend requests", std::to_string(other)))
         return eRtn_DB_Too_Many_Request;
-    auto waiting = friends.All(other);
-    std::erase_if(waiting, [](const Friends::Known& one) { return one.state != Request; });
-    if (waiting.size() >= kMostRequests) Set(other, realm_.MakesRoom(waiting), None);
-    Set(other, account, Request);
+    DropRequestIfFull(other);
+    SetAndNotify(other, account, Request);
     return eRtn_Success;
 }
 
-ANS_REQUEST_BUDDY BuddyService::Ask(Player& player, const REQ_REQUEST_BUDDY& asked) {
+// Makes room for one more friend request to that player.
+void BuddyService::DropRequestIfFull(std::int64_t account) {
+    auto requests = realm_.friends.All(account);
+    std::erase_if(requests, [](const Friends::Relation& relation) { return relation.state != Request; });
+    if (requests.size() >= kMaxRequests) SetAndNotify(account, realm_.RequestToDrop(requests), None);
+}
+
+ANS_REQUEST_BUDDY BuddyService::Ask(Player& player, const REQ_REQUEST_BUDDY& request) {
     ANS_REQUEST_BUDDY answer;
-    answer.RS = AskOne(player, Named(player, asked.NN));
+    answer.RS = RequestFriendship(player, FindOther(player, request.NN));
     return answer;
 }
 
+// Asks all recommended players.
 ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
     for (const auto& [other, state] : realm_.friends.All(player.account.id)) {
         if (state != eBuddyState::Recommend) continue;
-        const int code = AskOne(player, other);
-        if (code == eRtn_My_Buddy_Max) throw Refusal{code};
-        if (const auto shown = Shown(other, state)) answer.isn.push_back(shown->NN);
+        const int result = RequestFriendship(player, other);
+        if (result == eRtn_My_Buddy_Max) throw Refusal{result};
+        if (const auto info = InfoOf(other, state)) answer.isn.push_back(info->NN);
     }
     return answer;
 }
 
-ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& asked) {
-    const std::int64_t account = player.account.id, other = Named(player, asked.NN);
+// Accepts or rejects the request of another player.
+ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& request) {
+    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);
+    const bool isAccepted = request.R != 0;
     if (realm_.friends.Of(account, other) != Request) throw Refusal{eRtn_DB_Friend_Dont_Find};
-    if (asked.R == 0) {
+    if (!isAccepted) {
         realm_.friends.Set(account, other, None);
         return {};
     }
-    for (const auto& [one, code] :
-         {std::pair(account, eRtn_My_Buddy_Max), {other, eRtn_DB_Max_Request_Buddy}})
-        if (realm_.friends.Count(one, Friend) >= kMostFriends) throw Refusal{code};
+    if (realm_.friends.Count(account, Friend) >= kMaxFriends) throw Refusal{eRtn_My_Buddy_Max};
+    if (realm_.friends.Count(other, Friend) >= kMaxFriends) throw Refusal{eRtn_DB_Max_Request_Buddy};
     BecomeFriends(account, other);
     return {};
 }
 
-// Friends part on both sides.
-ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& asked) {
-    const std::int64_t account = player.account.id, other = Named(player, asked.NN);
-    const eBuddyState known = realm_.friends.Of(account, other);
-    if (known == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
+// A friendship ends for both players.
+ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& request) {
+    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);
+    const eBuddyState theirState = realm_.friends.Of(account, other);
+    if (theirState == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
     realm_.friends.Set(account, other, None);
-    if (known == Friend) Set(other, account, None);
+    if (theirState == Friend) SetAndNotify(other, account, None);
     return {};
 }
 
-ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& asked) {
-    const std::int64_t account = player.account.id, other = Named(player, asked.NN);
-    const eBuddyState knows = realm_.friends.Of(other, account);
+// The blocked player also loses the one who blocks him from his list, unless he has blocked him, too.
+ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
+    const std::int64_t account = player.account.id, other = FindOther(player, request.NN);
+    const eBuddyState ownState = realm_.friends.Of(other, account);
     realm_.friends.Set(account, other, BlockList);
-    if (knows != None && knows != BlockList) Set(other, account, None);
+    if (ownState != None && ownState != BlockList) SetAndNotify(other, account, None);
     return {};
 }
 
-// ---- who is here ----
+// ---- telling players about others ----
+
+// Sets what `other` is to `account`, and tells that player, if he is online.
+void BuddyService::SetAndNotify(std::int64_t account, std::int64_t other, eBuddyState state) {
+    realm_.friends.Set(account, other, state);
+    if (const PlayerPtr player = realm_.players.WithId(account))
+        realm_.accounts.AfterCommit([=, this] { SendInfo(*player, other, state); });
+}
+
+void BuddyService::SendInfo(Player& player, std::int64_t other, eBuddyState state) {
+    const auto info = InfoOf(other, state);
+    if (!info) return;
+    SYNC_NEW_REQUEST_BUDDY push;
+    push.bi = *info;
+    player.Send(Hub::Buddy, push);
+}
+
+// Tells everybody who has this player in a list what his name, level and state are now.
+void BuddyService::SendInfoToOthers(std::int64_t account) {
+    for (const auto& [other, state] : realm_.friends.RelationsTo(account))
+        if (const PlayerPtr player = realm_.players.WithId(other)) SendInfo(*player, account, state);
+}
 
 eUserState BuddyService::StateOf(std::int64_t account) const {
     const PlayerPtr player = realm_.players.WithId(account);
@@ -222,45 +243,63 @@ eUserState BuddyService::StateOf(std::int64_t account) const {
     return room->match && room->match->Find(*player) ? eUserState::Playing : eUserState::Waiting;
 }
 
-void BuddyService::Watch() {
-    realm_.timers.After(kLook, [this] { Watch(); });
+// Runs every second.
+void BuddyService::SendChanges() {
+    realm_.timers.After(kUpdateInterval, [this] { SendChanges(); });
     for (const PlayerPtr& player : realm_.players.All()) {
-        const std::int64_t account = player->account.id;
-        SYNC_CHANGE_USER_STATE news;
-        news.NN = player->account.name;
-        news.US = StateOf(account);
-        const int level = realm_.tables.LevelOf(player->Experience());
-        int& known = levels_.try_emplace(account, level).first->second;
-        if (std::exchange(known, level) != level) Introduce(account);
-        if (std::exchange(told_[account], news.US) == news.US) continue;
-        for (const auto& [other, state] : realm_.friends.WhoKnow(account))
-            if (const PlayerPtr here = realm_.players.WithId(other);
-                here && (state == Friend || state == Temp))
-                here->Send(Hub::Buddy, news);
-        if (news.US == eUserState::Playing)
-            realm_.TryChange(*player, "whoever plays together won't find each other again",
-                             [&] { RememberMates(*player); });
+        SendLevelChange(*player);
+        SendStateChange(*player);
     }
 }
 
-// Who plays with him can be found again after the match, until the next one; and he, if he comes late, by who
-// is there already. Whoever has lost his line, and is back, still knows who has left since.
-void BuddyService::RememberMates(Player& player) {
+void BuddyService::SendLevelChange(const Player& player) {
     const std::int64_t account = player.account.id;
-    const auto remember = [this](std::int64_t one, std::int64_t mate) {
-        const eBuddyState known = realm_.friends.Of(one, mate);
-        if (known == None || known == eBuddyState::Recommend) Set(one, mate, Temp);
+    const int level = realm_.tables.LevelOf(player.Experience());
+    const auto sentLevel = sentLevels_.try_emplace(account, level).first;
+    if (sentLevel->second == level) return;
+    sentLevel->second = level;
+    SendInfoToOthers(account);
+}
+
+// Tells friends and players of the last match when a player comes online, starts to play, or leaves.
+void BuddyService::SendStateChange(Player& player) {
+    const std::int64_t account = player.account.id;
+    const eUserState state = StateOf(account);
+    eUserState& sentState = sentStates_[account];
+    if (sentState == state) return;
+    sentState = state;
+    SYNC_CHANGE_USER_STATE push;
+    push.NN = player.account.name;
+    push.US = state;
+    for (const auto& [other, relation] : realm_.friends.RelationsTo(account)) {
+        const PlayerPtr receiver = realm_.players.WithId(other);
+        if (receiver && (relation == Friend || relation == Temp)) receiver->Send(Hub::Buddy, push);
+    }
+    if (state == eUserState::Playing)
+        realm_.TryChange(player, "can't save who has played together", [&] { RememberMatchPlayers(player); });
+}
+
+// Players of the same match can find each other afterwards, in a list that lasts until their next match. This
+// runs when a player starts to play. Those who are playing already get him into their lists, too, because he
+// may have joined late. A player who only reconnects to a match keeps his list, with those who have left
+// since.
+void BuddyService::RememberMatchPlayers(Player& player) {
+    const std::int64_t account = player.account.id;
+    const auto addToList = [this](std::int64_t listOwner, std::int64_t other) {
+        const eBuddyState state = realm_.friends.Of(listOwner, other);
+        if (state == None || state == eBuddyState::Recommend) SetAndNotify(listOwner, other, Temp);
     };
-    const int company = player.room->groupId;
-    if (std::exchange(companies_[account], company) != company) {
-        realm_.friends.Forget(account, Temp);
+    const int group = player.room->groupId;
+    const bool isNewMatch = std::exchange(lastGroups_[account], group) != group;
+    if (isNewMatch) {
+        realm_.friends.RemoveAll(account, Temp);
         player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
     }
     for (const Seat& seat : player.room->seats) {
-        const std::int64_t mate = seat.player->account.id;
-        if (mate == account) continue;
-        remember(account, mate);
-        if (told_[mate] == eUserState::Playing) remember(mate, account);
+        const std::int64_t other = seat.player->account.id;
+        if (other == account) continue;
+        addToList(account, other);
+        if (sentStates_[other] == eUserState::Playing) addToList(other, account);
     }
 }
 

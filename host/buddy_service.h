@@ -1,4 +1,4 @@
-// Friends: finding, asking and answering them, and news of who comes, plays and goes.
+// Friends: finding, asking and answering them, and telling players what their friends do.
 #pragma once
 
 #include <unordered_map>
@@ -15,41 +15,47 @@ public:
     BuddyService(Realm& realm, Methods& methods);
 
 private:
-    buddy::ANS_LOGIN LogIn(Connection& from, const buddy::REQ_LOGIN& asked);
-    buddy::ANS_BUDDY_LIST List(Player& player, const buddy::REQ_BUDDY_LIST& asked);
+    buddy::ANS_LOGIN LogIn(Connection& from, const buddy::REQ_LOGIN& request);
+    buddy::ANS_BUDDY_LIST List(Player& player, const buddy::REQ_BUDDY_LIST& request);
 
-    // ---- finding somebody ----
-    buddy::ANS_FIND_BUDDY Find(Player& player, const buddy::REQ_FIND_BUDDY& asked);
-    buddy::ANS_BUDDY_PROFILE_INFO Profile(Player& player, const buddy::REQ_BUDDY_PROFILE_INFO& asked);
+    // ---- finding players ----
+    buddy::ANS_FIND_BUDDY Find(Player& player, const buddy::REQ_FIND_BUDDY& request);
+    buddy::ANS_BUDDY_PROFILE_INFO Profile(Player& player, const buddy::REQ_BUDDY_PROFILE_INFO& request);
     buddy::ANS_REFRESH_RECOMMEND_FRIEND Recommend(Player& player,
-                                                  const buddy::REQ_REFRESH_RECOMMEND_FRIEND& asked);
+                                                  const buddy::REQ_REFRESH_RECOMMEND_FRIEND& request);
 
-    // ---- coming and parting ----
-    buddy::ANS_REQUEST_BUDDY Ask(Player& player, const buddy::REQ_REQUEST_BUDDY& asked);
+    // ---- making and ending friendships ----
+    buddy::ANS_REQUEST_BUDDY Ask(Player& player, const buddy::REQ_REQUEST_BUDDY& request);
     buddy::ANS_INVITE_ALL_RECOMMEND_BUDDY AskAll(Player& player,
-                                                 const buddy::REQ_INVITE_ALL_RECOMMEND_BUDDY& asked);
-    buddy::ANS_PROCESS_BUDDY_REQUEST Answer(Player& player, const buddy::REQ_PROCESS_BUDDY_REQUEST& asked);
-    buddy::ANS_DELETE_BUDDY Remove(Player& player, const buddy::REQ_DELETE_BUDDY& asked);
-    buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& asked);
+                                                 const buddy::REQ_INVITE_ALL_RECOMMEND_BUDDY& request);
+    buddy::ANS_PROCESS_BUDDY_REQUEST Answer(Player& player, const buddy::REQ_PROCESS_BUDDY_REQUEST& request);
+    buddy::ANS_DELETE_BUDDY Remove(Player& player, const buddy::REQ_DELETE_BUDDY& request);
+    buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& request);
 
-    std::int64_t Named(const Player& player, const std::string& name);
-    int AskOne(const Player& player, std::int64_t other);  // a result code
+    std::int64_t FindOther(const Player& player, const std::string& name);
+    std::vector<std::int64_t> ChooseRecommendations(std::int64_t account);
+    int RequestFriendship(const Player& player, std::int64_t other);
+    void DropRequestIfFull(std::int64_t account);
     void BecomeFriends(std::int64_t account, std::int64_t other);
-    void Set(std::int64_t account, std::int64_t other, buddy::eBuddyState state);  // and tells him
-    void TellOf(Player& player, std::int64_t other, buddy::eBuddyState state);
-    void Introduce(std::int64_t account);  // to all who know him
-    buddy::eUserState StateOf(std::int64_t account) const;
-    // None whose account can't be read.
-    std::optional<buddy::QivBuddyInfo> Shown(std::int64_t account, buddy::eBuddyState state);
 
-    void Watch();  // over and over again
-    void RememberMates(Player& player);
+    // ---- telling players about others ----
+    void SetAndNotify(std::int64_t account, std::int64_t other, buddy::eBuddyState state);
+    void SendInfo(Player& player, std::int64_t other, buddy::eBuddyState state);
+    void SendInfoToOthers(std::int64_t account);
+    std::optional<buddy::QivBuddyInfo> InfoOf(std::int64_t account, buddy::eBuddyState state);
+    buddy::eUserState StateOf(std::int64_t account) const;
+
+    void SendChanges();
+    void SendLevelChange(const Player& player);
+    void SendStateChange(Player& player);
+    void RememberMatchPlayers(Player& player);
 
     Realm& realm_;
     engine::Random random_;
-    std::unordered_map<std::int64_t, buddy::eUserState> told_;  // by account
-    std::unordered_map<std::int64_t, int> levels_;              // of which his friends know
-    std::unordered_map<std::int64_t, int> companies_;           // the last one of each
+    // What other players were last told, by account.
+    std::unordered_map<std::int64_t, buddy::eUserState> sentStates_;
+    std::unordered_map<std::int64_t, int> sentLevels_;
+    std::unordered_map<std::int64_t, int> lastGroups_;  // Room::groupId of each account's last match
 };
 
 }  // namespace host

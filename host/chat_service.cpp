@@ -12,12 +12,17 @@ namespace host {
 
 namespace {
 
-enum Kind : int { kToLobby, kToRoom, kToTeam, kToClan, kWhisper, kSystem };  // the last is for us alone
+// UPDATE_USER_CHAT::CT. Only the server itself sends system messages.
+enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
 
-constexpr std::size_t kLongestLine = 50;
-// As clients hold it themselves. A bad line brings several at once.
-constexpr RateLimit kLines{.burst = ChatLimit::kLines + 10,
-                           .interval = ChatLimit::kSeconds / ChatLimit::kLines};
+constexpr std::size_t kMaxLength = 50;  // UTF-16 units
+// Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
+// connection can deliver several of them together.
+constexpr RateLimit kMessageLimit{.burst = ChatLimit::kLines + 10,
+                                  .interval = ChatLimit::kSeconds / ChatLimit::kLines};
+
+// Ids of system messages.
+constexpr int kTooManyMessages = 200172, kUnknownPlayer = 1759, kPlayerIsOffline = 1760;
 
 }  // namespace
 
@@ -25,79 +30,106 @@ ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Chat, *this, &ChatService::LogIn, &ChatService::JoinRoom, &ChatService::Say);
 }
 
-ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN& asked) {
-    SignIn(realm_.players, from, Hub::Chat, asked.UKey, asked.NN);
+ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN& request) {
+    JoinHub(realm_.players, from, Hub::Chat, request.UKey, request.NN);
     return {};
 }
 
-// Who sits where is known; all that is left to say is whether it is true. Who leaves may say so here sooner
-// than over his game line.
-ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& asked) {
-    constexpr int kNone = -2;
-    if (asked.RN != kNone && (!player.room || asked.RN != player.room->info.RN))
-        throw Refusal{eRtn_Room_Not_Your_Room};
+// The server knows already which room the player is in, and only confirms it. A client that leaves a room can
+// say so here before its message to the game hub arrives.
+ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& request) {
+    constexpr int kNoRoom = -2;
+    const int roomNumber = request.RN;
+    if (roomNumber == kNoRoom) return {};
+    if (!player.room || roomNumber != player.room->info.RN) throw Refusal{eRtn_Room_Not_Your_Room};
     return {};
 }
 
-// All whom it reaches, and whoever has said it.
-std::vector<PlayerPtr> ChatService::Listeners(const Player& player, const UPDATE_USER_CHAT& line) {
-    std::vector<PlayerPtr> all;
-    const Room* const room = player.room;
-    if (line.CT == kToLobby) {
-        all = realm_.players.All();
-        std::erase_if(all, [](const PlayerPtr& other) { return other->room != nullptr; });
-    } else if (room && (line.CT == kToRoom || line.CT == kToTeam)) {
-        const Seat& own = *player.room->SeatOf(player);
-        for (const Seat& seat : room->seats)
-            if (line.CT == kToRoom || room->AreMates(own, seat)) all.push_back(seat.player);
-    } else if (line.CT == kToClan) {
-        const auto place = realm_.clans.Of(player.account.id);
-        if (!place || place->grade == kWaiting) return all;
-        for (const ClanPlace& member : realm_.clans.In(place->clan, false))
-            if (const PlayerPtr here = realm_.players.WithId(member.account)) all.push_back(here);
-    } else if (line.CT == kWhisper) {
-        const auto account = realm_.accounts.FindIdByName(line.UN);
-        const PlayerPtr here = account ? realm_.players.WithId(*account) : nullptr;
-        if (here && here->isInLobby && here->connections[int(Hub::Chat)]) all.push_back(here);
+// Returns null if the player is offline, or has no connection to the chat.
+PlayerPtr ChatService::FindForWhisper(const std::string& name) {
+    const auto account = realm_.accounts.FindIdByName(name);
+    const PlayerPtr player = account ? realm_.players.WithId(*account) : nullptr;
+    const bool canReceive = player && player->isInLobby && player->connections[int(Hub::Chat)];
+    return canReceive ? player : nullptr;
+}
+
+// The result can contain the sender himself.
+std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDATE_USER_CHAT& message) {
+    std::vector<PlayerPtr> receivers;
+    const Room* const room = sender.room;
+    switch (message.CT) {
+        case kLobbyChat:
+            receivers = realm_.players.All();
+            std::erase_if(receivers, [](const PlayerPtr& player) { return player->room != nullptr; });
+            break;
+        case kRoomChat:
+        case kTeamChat: {
+            if (!room) break;
+            const Seat& ownSeat = *sender.room->SeatOf(sender);
+            for (const Seat& seat : room->seats)
+                if (message.CT == kRoomChat || room->AreMates(ownSeat, seat))
+                    receivers.push_back(seat.player);
+            break;
+        }
+        case kClanChat: {
+            const auto membership = realm_.clans.MembershipOf(sender.account.id);
+            if (!membership || !membership->IsMember()) break;
+            for (const ClanMembership& member : realm_.clans.MembersOf(membership->clan))
+                if (const PlayerPtr player = realm_.players.WithId(member.account))
+                    receivers.push_back(player);
+            break;
+        }
+        case kWhisper:
+            if (const PlayerPtr player = FindForWhisper(message.UN)) receivers.push_back(player);
+            break;
     }
-    return all;
+    return receivers;
 }
 
-// Where one reads it.
-std::string ChatService::Place(const Player& player, const UPDATE_USER_CHAT& line) const {
-    const bool isInRoom = player.room && (line.CT == kToRoom || line.CT == kToTeam);
-    const std::int64_t number = isInRoom              ? player.room->info.RN
-                                : line.CT == kWhisper ? realm_.accounts.FindIdByName(line.UN).value_or(0)
-                                                      : 0;
-    return std::to_string(line.CT) + " " + std::to_string(number);
+// Identifies who reads a message, for the limit of messages to the same recipient: the type of the chat, and
+// the number of a room or player.
+std::string ChatService::RecipientId(const Player& sender, const UPDATE_USER_CHAT& message) const {
+    std::int64_t number = 0;
+    if (sender.room && (message.CT == kRoomChat || message.CT == kTeamChat))
+        number = sender.room->info.RN;
+    else if (message.CT == kWhisper)
+        number = realm_.accounts.FindIdByName(message.UN).value_or(0);
+    return std::to_string(message.CT) + " " + std::to_string(number);
 }
 
-// The sender's own screen has shown the line already.
-void ChatService::Say(Player& player, const UPDATE_USER_CHAT& line) {
-    constexpr int kPause = 200172, kNobody = 1759, kAway = 1760;
-    if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine) return;
-    if (!realm_.MayWrite(player, kLines, "lines", Place(player, line))) return Explain(player, kPause, "1");
-    const auto listeners = Listeners(player, line);
-    if (line.CT == kWhisper && listeners.empty())
-        return Explain(player, realm_.accounts.FindIdByName(line.UN) ? kAway : kNobody);
+// Sends a chat message to all receivers but the sender, whose client has shown it already, and players who
+// have blocked him.
+void ChatService::Say(Player& player, const UPDATE_USER_CHAT& message) {
+    const std::string& text = message._msg;
+    if (message.CT > kWhisper || IsBlank(text) || Utf16Length(text) > kMaxLength) return;
+    if (!realm_.TryConsumeSendLimit(player, kMessageLimit, "chat messages", RecipientId(player, message)))
+        return SendSystemMessage(player, kTooManyMessages, "1");
+    const auto receivers = ReceiversOf(player, message);
+    if (message.CT == kWhisper && receivers.empty()) {
+        const bool exists = realm_.accounts.FindIdByName(message.UN).has_value();
+        return SendSystemMessage(player, exists ? kPlayerIsOffline : kUnknownPlayer);
+    }
 
-    SYNC_USER_CHAT said;
-    said.CT = line.CT;
-    said.NN = player.account.name;
-    said._msg = line._msg;
-    std::unordered_set<std::int64_t> blocking;
-    for (const auto& [other, known] : realm_.friends.WhoKnow(player.account.id))
-        if (known == Friends::State::BlockList) blocking.insert(other);
-    for (const PlayerPtr& other : listeners)
-        if (other.get() != &player && !blocking.contains(other->account.id)) other->Send(Hub::Chat, said);
+    std::unordered_set<std::int64_t> blockedBy;
+    for (const auto& [other, state] : realm_.friends.RelationsTo(player.account.id))
+        if (state == Friends::State::BlockList) blockedBy.insert(other);
+
+    SYNC_USER_CHAT push;
+    push.CT = message.CT;
+    push.NN = player.account.name;
+    push._msg = text;
+    for (const PlayerPtr& receiver : receivers)
+        if (receiver.get() != &player && !blockedBy.contains(receiver->account.id))
+            receiver->Send(Hub::Chat, push);
 }
 
-// Why his line has reached nobody.
-void ChatService::Explain(Player& player, int text, const std::string& about) {
-    SYNC_USER_CHAT line;
-    line.CT = kSystem;
-    line._msg = realm_.tables.LocalisedText("#" + std::to_string(text) + " " + about, player.language);
-    player.Send(Hub::Chat, line);
+// Tells a player why his message wasn't sent.
+void ChatService::SendSystemMessage(Player& player, int textId, const std::string& argument) {
+    SYNC_USER_CHAT push;
+    push.CT = kSystemMessage;
+    push._msg =
+        realm_.tables.LocalisedText(text_id::WithArgument(text_id::IdOf(textId), argument), player.language);
+    player.Send(Hub::Chat, push);
 }
 
 }  // namespace host

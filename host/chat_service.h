@@ -1,4 +1,4 @@
-// Talk in the lobby and in waiting rooms.
+// The chat of the lobby, of rooms, teams and clans, and whispering.
 #pragma once
 
 #include "client/net/protocol/chat_protocol.h"
@@ -14,12 +14,14 @@ public:
     ChatService(Realm& realm, Methods& methods);
 
 private:
-    chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& from, const chat::REQ_LOBBY_CHAT_LOGIN& asked);
-    chat::ANS_JOIN_WATING_ROOM JoinRoom(Player& player, const chat::REQ_JOIN_WATING_ROOM& asked);
-    void Say(Player& player, const chat::UPDATE_USER_CHAT& line);
-    std::vector<PlayerPtr> Listeners(const Player& player, const chat::UPDATE_USER_CHAT& line);
-    std::string Place(const Player& player, const chat::UPDATE_USER_CHAT& line) const;
-    void Explain(Player& player, int text, const std::string& about = "");
+    chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& from, const chat::REQ_LOBBY_CHAT_LOGIN& request);
+    chat::ANS_JOIN_WATING_ROOM JoinRoom(Player& player, const chat::REQ_JOIN_WATING_ROOM& request);
+    void Say(Player& player, const chat::UPDATE_USER_CHAT& message);
+
+    std::vector<PlayerPtr> ReceiversOf(const Player& sender, const chat::UPDATE_USER_CHAT& message);
+    PlayerPtr FindForWhisper(const std::string& name);
+    std::string RecipientId(const Player& sender, const chat::UPDATE_USER_CHAT& message) const;
+    void SendSystemMessage(Player& player, int textId, const std::string& argument = "");
 
     Realm& realm_;
 };

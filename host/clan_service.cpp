@@ -12,245 +12,307 @@ namespace host {
 
 namespace {
 
-constexpr std::size_t kShortestName = 2, kLongestName = 12, kShortestText = 10, kLongestText = 200;
-constexpr int kNoClan = 100, kWaits = 0, kBelongs = 1;
-constexpr std::size_t kListed = 50, kMostWaiting = 50;
-enum JoinType : int { kAtOnce, kWhenAccepted };
-constexpr RateLimit kAsks{.burst = 20, .interval = 30};  // its leaders hear of each
+// Lengths in UTF-16 units.
+constexpr std::size_t kMinNameLength = 2, kMaxNameLength = 12;
+constexpr std::size_t kMinDescriptionLength = 10, kMaxDescriptionLength = 200;
 
-bool IsName(const std::string& name) {
-    for (std::size_t at = 0; at < name.size();)
-        if (ClassOf(NextLetter(name, at)) == LetterClass::Other) return false;
-    const std::size_t length = Utf16Length(name);
-    return length >= kShortestName && length <= kLongestName;
-}
+constexpr std::size_t kMembersPerPage = 50, kMaxApplicants = 50;
+constexpr RateLimit kApplicationLimit{.burst = 20, .interval = 30};  // each one causes several mails
 
-enum News : int {
-    kAsksToJoin = 110712,
-    kIsAccepted = 110714,
-    kIsRefused = 110716,
-    kIsSentAway = 110718,
-    kLeads = 110727
+// The values of some fields in messages.
+enum ClanState : int { kApplied = 0, kJoined = 1, kNoClan = 100 };  // ANS_CLAN_INFO::S
+enum JoinType : int { kOpen, kOnApproval };                         // ClanInfo::JT
+constexpr int kSearchByName = 0;                                    // REQ_CLAN_SEARCH::ST
+constexpr int kListApplicants = 0;                                  // REQ_CLAN_MEMBER_LIST::T
+constexpr int kReject = 0;                                          // REQ_CLAN_JOIN_ACCEPT::T
+
+// Ids of the titles of clan mails. The text of each mail has the next id.
+enum MailTitle : int {
+    kNewApplicant = 110712,
+    kApplicationAccepted = 110714,
+    kApplicationRejected = 110716,
+    kRemovedFromClan = 110718,
+    kBecameLeader = 110727
 };
 
-int SubLeadersAt(int level) { return level < 3 ? 2 : level < 7 ? 3 : 4; }
+bool IsValidName(const std::string& name) {
+    for (std::size_t position = 0; position < name.size();)
+        if (ClassOf(NextLetter(name, position)) == LetterClass::Other) return false;
+    const std::size_t length = Utf16Length(name);
+    return length >= kMinNameLength && length <= kMaxNameLength;
+}
+
+int MaxSubLeaders(int clanLevel) {
+    if (clanLevel < 3) return 2;
+    return clanLevel < 7 ? 3 : 4;
+}
 
 }  // namespace
 
 ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Clan, *this, &ClanService::LogIn, &ClanService::Info, &ClanService::Recommend,
-                &ClanService::Search, &ClanService::Found, &ClanService::Join, &ClanService::CancelJoin,
-                &ClanService::Leave, &ClanService::Close, &ClanService::Members, &ClanService::FindMember,
+                &ClanService::Search, &ClanService::Create, &ClanService::Join, &ClanService::CancelJoin,
+                &ClanService::Leave, &ClanService::Disband, &ClanService::Members, &ClanService::FindMember,
                 &ClanService::Accept, &ClanService::ChangeGrade);
 }
 
-ANS_LOGIN ClanService::LogIn(Connection& from, const REQ_LOGIN& asked) {
-    Player& player = SignIn(realm_.players, from, Hub::Clan, asked.UKey, asked.NN);
-    realm_.TryChange(player, "a clan doesn't see when somebody was here",
-                     [&] { realm_.clans.Saw(player.account.id, realm_.UnixTime()); });
+ANS_LOGIN ClanService::LogIn(Connection& from, const REQ_LOGIN& request) {
+    Player& player = JoinHub(realm_.players, from, Hub::Clan, request.UKey, request.NN);
+    realm_.TryChange(player, "can't save when a clan member was last seen",
+                     [&] { realm_.clans.SetLastSeen(player.account.id, realm_.UnixTime()); });
     return {};
 }
 
-// ---- finding one ----
+// ---- finding clans ----
 
+// Describes the clan that the player belongs to, or has applied to.
 ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     ANS_CLAN_INFO answer;
     answer.S = kNoClan;
-    const auto place = realm_.clans.Of(player.account.id);
-    if (!place) return answer;
-    answer.S = place->grade == kWaiting ? kWaits : kBelongs;
-    answer.ci = realm_.clans.Ranked(place->clan).value_or(ClanInfo());
-    answer.cm = Shown(player, *place).value();
-    if (answer.S == kBelongs) realm_.missions.Count(player, {{eMissionConditionType::eClan}});
+    const auto membership = realm_.clans.MembershipOf(player.account.id);
+    if (!membership) return answer;
+    answer.S = membership->IsMember() ? kJoined : kApplied;
+    answer.ci = realm_.clans.FindById(membership->clan).value_or(ClanInfo());
+    answer.cm = ToMessage(player, *membership).value();
+    if (membership->IsMember()) realm_.missions.Count(player, {{eMissionConditionType::eClan}});
     return answer;
 }
 
 ANS_RECOMMEND_CLAN_LIST ClanService::Recommend(Player&, const REQ_RECOMMEND_CLAN_LIST&) {
     ANS_RECOMMEND_CLAN_LIST answer;
-    answer.cl = realm_.clans.WithRoom();
+    answer.cl = realm_.clans.ListOpenClans();
     return answer;
 }
 
-ANS_CLAN_SEARCH ClanService::Search(Player&, const REQ_CLAN_SEARCH& asked) {
-    const auto found = asked.ST == 0 ? realm_.clans.Named(asked.SS) : realm_.clans.LedBy(asked.SS);
+// Finds a clan by its name, or by that of its leader.
+ANS_CLAN_SEARCH ClanService::Search(Player&, const REQ_CLAN_SEARCH& request) {
+    const std::string& searchText = request.SS;
+    const auto found = request.ST == kSearchByName ? realm_.clans.FindByName(searchText)
+                                                   : realm_.clans.FindByLeader(searchText);
     if (!found) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     ANS_CLAN_SEARCH answer;
     answer.ci = *found;
     return answer;
 }
 
-// ---- coming and going ----
+// ---- founding, joining and leaving ----
 
-// Who only waits for a clan may still choose another one.
-ANS_CLAN_CREATE ClanService::Found(Player& player, const REQ_CLAN_CREATE& asked) {
-    const std::int64_t account = player.account.id;
-    const std::size_t text = Utf16Length(asked.DSC);
-    if (const auto place = realm_.clans.Of(account); place && place->grade != kWaiting)
-        throw Refusal{eRtn_Clan_Another_Join};
-    const bool hasMark = asked.MI.M && asked.MI.BG && asked.MI.F;
-    if (!IsName(asked.CN) || realm_.tables.IsForbiddenName(asked.CN) || text < kShortestText ||
-        text > kLongestText || asked.JT > kWhenAccepted || !hasMark)
+// An applicant is in no clan yet, and may still choose another one.
+void ClanService::CheckIsInNoClan(const Player& player) {
+    const auto membership = realm_.clans.MembershipOf(player.account.id);
+    if (membership && membership->IsMember()) throw Refusal{eRtn_Clan_Another_Join};
+}
+
+// Founds a clan, with the player as its leader.
+ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& request) {
+    CheckIsInNoClan(player);
+    const std::string& name = request.CN;
+    const std::size_t descriptionLength = Utf16Length(request.DSC);
+    const bool hasValidName = IsValidName(name) && !realm_.tables.IsForbiddenName(name);
+    const bool hasValidDescription =
+        descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
+    const bool hasEmblem = request.MI.M && request.MI.BG && request.MI.F;
+    if (!hasValidName || !hasValidDescription || !hasEmblem || request.JT > kOnApproval)
         throw Refusal{eRtn_NameInvalid};
-    if (realm_.clans.IsTaken(asked.CN)) throw Refusal{eRtn_Clan_Name_Already_Use};
+    if (realm_.clans.IsNameTaken(name)) throw Refusal{eRtn_Clan_Name_Already_Use};
+
     ANS_CLAN_CREATE answer;
     realm_.accounts.Transaction([&] {
-        const std::int64_t clan = realm_.clans.Found(asked, realm_.UnixTime());
-        realm_.clans.Add(account, clan, kLeader, realm_.UnixTime());
+        const std::int64_t now = realm_.UnixTime();
+        const std::int64_t clan = realm_.clans.Create(request, now);
+        realm_.clans.Add(player.account.id, clan, kLeader, now);
         answer.CU = ClanKey(clan);
     });
     return answer;
 }
 
-ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& asked) {
-    const std::int64_t clan = ClanOfKey(asked.CU);
-    const auto info = realm_.clans.Ranked(clan);
+// Players join an open clan at once. Other clans get an application, which their leaders are told of by mail.
+ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
+    const std::int64_t clan = ClanOfKey(request.CU);
+    const auto info = realm_.clans.FindById(clan);
     if (!info) throw Refusal{eRtn_DB_Clan_Dont_Exist};
-    if (const auto place = realm_.clans.Of(player.account.id); place && place->grade != kWaiting)
-        throw Refusal{eRtn_Clan_Another_Join};
-    if (info->MC >= info->MMC) throw Refusal{eRtn_DB_Clan_User_Max};
-    if (!realm_.MayWrite(player, kAsks, "clans asked", ClanKey(clan)))
+    CheckIsInNoClan(player);
+    const bool isFull = info->MC >= info->MMC;
+    if (isFull) throw Refusal{eRtn_DB_Clan_User_Max};
+    if (!realm_.TryConsumeSendLimit(player, kApplicationLimit, "clan applications", ClanKey(clan)))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    realm_.clans.Remove(player.account.id);  // he may have asked before
-    if (const auto waiting = realm_.clans.In(clan, true);
-        info->JT != kAtOnce && waiting.size() >= kMostWaiting) {
-        const std::int64_t last = realm_.MakesRoom(waiting);
-        realm_.clans.Remove(last);
-        Write(last, info->CN, kIsRefused, info->CN);
-    }
-    realm_.clans.Add(player.account.id, clan, info->JT == kAtOnce ? kMember : kWaiting, realm_.UnixTime());
-    for (const ClanPlace& member : realm_.clans.In(clan, false))
-        if (info->JT != kAtOnce && member.grade >= kSubLeader)
-            Write(member.account, info->CN, kAsksToJoin, player.account.name);
+
+    const std::string& clanName = info->CN;
+    const bool isOpen = info->JT == kOpen;
+    realm_.clans.Remove(player.account.id);  // withdraws an application to another clan
+    if (!isOpen) RejectOneIfFull(clan, clanName);
+    realm_.clans.Add(player.account.id, clan, isOpen ? kMember : kWaiting, realm_.UnixTime());
+    if (!isOpen)
+        for (const ClanMembership& member : realm_.clans.MembersOf(clan))
+            if (member.grade >= kSubLeader)
+                SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
     ANS_CLAN_JOIN answer;
     answer.JT = info->JT;
     return answer;
 }
 
+// If too many players have applied to a clan, one of them has to go, so that strangers can't fill the list
+// for good.
+void ClanService::RejectOneIfFull(std::int64_t clan, const std::string& clanName) {
+    const auto applicants = realm_.clans.ApplicantsOf(clan);
+    if (applicants.size() < kMaxApplicants) return;
+    const std::int64_t rejected = realm_.RequestToDrop(applicants);
+    realm_.clans.Remove(rejected);
+    SendClanMail(rejected, clanName, kApplicationRejected, clanName);
+}
+
 ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN_CANCEL&) {
-    const auto place = realm_.clans.Of(player.account.id);
-    if (place && place->grade != kWaiting) throw Refusal{eRtn_Clan_Another_Join};  // he was accepted
+    CheckIsInNoClan(player);  // the clan may have accepted the player in the meantime
     realm_.clans.Remove(player.account.id);
     return {};
 }
 
-// By himself, or sent away by who stands above him.
-ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& asked) {
-    const ClanPlace own = OwnPlace(player), who = PlaceOf(player, asked.MU, own.clan);
-    if (who.account == own.account && own.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
-    if (who.account != own.account && who.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    realm_.clans.Remove(who.account);
-    if (who.account != own.account) {
-        const std::string clan = realm_.clans.Joined(own.account)->CN;
-        Write(who.account, clan, kIsSentAway, clan);
+// Members leave by themselves, or are removed by a member with a higher grade. The leader can't leave.
+ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& request) {
+    const ClanMembership own = OwnMembership(player);
+    const ClanMembership leaving = FindInClan(player, request.MU, own.clan);
+    const bool leavesHimself = leaving.account == own.account;
+    if (leavesHimself && own.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
+    if (!leavesHimself && leaving.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    realm_.clans.Remove(leaving.account);
+    if (!leavesHimself) {
+        const std::string clanName = realm_.clans.Joined(own.account)->CN;
+        SendClanMail(leaving.account, clanName, kRemovedFromClan, clanName);
     }
     return {};
 }
 
-ANS_BREAK_CLAN ClanService::Close(Player& player, const REQ_BREAK_CLAN&) {
-    const ClanPlace own = OwnPlace(player, kLeader);
-    if (realm_.clans.In(own.clan, false).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
-    const std::string name = realm_.clans.Joined(own.account)->CN;
-    const auto waiting = realm_.clans.In(own.clan, true);
-    realm_.clans.Close(own.clan);
-    for (const ClanPlace& player : waiting) Write(player.account, name, kIsRefused, name);
+// Only possible when the leader is the last member.
+ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
+    const ClanMembership own = OwnMembership(player, kLeader);
+    if (realm_.clans.MembersOf(own.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
+    const std::string clanName = realm_.clans.Joined(own.account)->CN;
+    const auto applicants = realm_.clans.ApplicantsOf(own.clan);
+    realm_.clans.Delete(own.clan);
+    for (const ClanMembership& applicant : applicants)
+        SendClanMail(applicant.account, clanName, kApplicationRejected, clanName);
     return {};
 }
 
-void ClanService::Write(std::int64_t account, const std::string& clan, int title, const std::string& about) {
-    const auto words = [&](int text) { return "#" + std::to_string(text) + " " + about; };
-    realm_.accounts.Send(account,
-                         {.sender = clan, .title = words(title), .text = words(title + 1), .box = kClanMail},
-                         realm_.UnixTime());
-    if (const PlayerPtr here = realm_.players.WithId(account))
-        here->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
+// Sends a mail in the clan's name. `argument` is the clan or player that its texts mention.
+void ClanService::SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
+                               const std::string& argument) {
+    realm_.accounts.SendMail(account,
+                             {.sender = clanName,
+                              .title = text_id::WithArgument(text_id::IdOf(titleId), argument),
+                              .text = text_id::WithArgument(text_id::IdOf(titleId + 1), argument),
+                              .box = kClanMail},
+                             realm_.UnixTime());
+    if (const PlayerPtr receiver = realm_.players.WithId(account))
+        receiver->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
 }
 
-// ---- its members ----
+// ---- members ----
 
-ClanPlace ClanService::OwnPlace(const Player& player, int leastGrade) {
-    const auto place = realm_.clans.Of(player.account.id);
-    if (!place || place->grade == kWaiting) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    if (place->grade < leastGrade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    return *place;
+// Throws if the player is in no clan, or has a lower grade.
+ClanMembership ClanService::OwnMembership(const Player& player, int minGrade) {
+    const auto membership = realm_.clans.MembershipOf(player.account.id);
+    if (!membership || !membership->IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    if (membership->grade < minGrade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    return *membership;
 }
 
-// Clients name others by their public keys.
-ClanPlace ClanService::PlaceOf(const Player& player, const std::string& key, std::int64_t clan) {
+// Finds a member or applicant by the key that the player's client knows: see Player::KeyFor().
+ClanMembership ClanService::FindInClan(const Player& player, const std::string& key, std::int64_t clan) {
     std::int64_t account = 0;
     if (key == player.account.key)
         account = player.account.id;
     else if (key.starts_with('p'))
         std::from_chars(key.data() + 1, key.data() + key.size(), account);
-    const auto place = realm_.clans.Of(account);
-    if (!place || place->clan != clan) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    return *place;
+    const auto membership = realm_.clans.MembershipOf(account);
+    if (!membership || membership->clan != clan) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    return *membership;
 }
 
-std::optional<clan::ClanMember> ClanService::Shown(const Player& viewer, const ClanPlace& member) {
+// Returns null if the member's account can't be read.
+std::optional<clan::ClanMember> ClanService::ToMessage(const Player& viewer, const ClanMembership& member) {
     const auto account = realm_.accounts.FindById(member.account);
     if (!account) return std::nullopt;
-    clan::ClanMember shown;
-    shown.Idx = member.number;
-    shown.UKey = Player::KeyFor(viewer, member.account);
-    shown.NN = account->name;
-    shown.P = shown.TE = account->Counter(eFixedItem::Exp);
-    shown.G = std::max(member.grade, int{kMember});
-    shown.JD = Day(member.since);
-    shown.VD = Day(member.seen);
-    shown.CMC = member.matches;
-    return shown;
+    clan::ClanMember message;
+    message.Idx = member.number;
+    message.UKey = Player::KeyFor(viewer, member.account);
+    message.NN = account->name;
+    const int experience = account->Counter(eFixedItem::Exp);
+    message.P = experience;
+    message.TE = experience;
+    message.G = std::max(member.grade, int{kMember});  // applicants are shown as members
+    message.JD = FormatDay(member.since);
+    message.VD = FormatDay(member.lastSeen);
+    message.CMC = member.matches;
+    return message;
 }
 
-ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_LIST& asked) {
-    const bool areWaiting = asked.T == 0;
-    const ClanPlace own = OwnPlace(player, areWaiting ? kSubLeader : kMember);
+// Returns one page of the members or applicants, from the one after `LI` on.
+ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
+    const bool listsApplicants = request.T == kListApplicants;
+    const std::int64_t lastNumber = request.LI;
+    const ClanMembership own = OwnMembership(player, listsApplicants ? kSubLeader : kMember);
+    const auto members =
+        listsApplicants ? realm_.clans.ApplicantsOf(own.clan) : realm_.clans.MembersOf(own.clan);
     ANS_CLAN_MEMBER_LIST answer;
-    for (const ClanPlace& member : realm_.clans.In(own.clan, areWaiting))
-        if (member.number > asked.LI && answer.ml.size() < kListed)
-            if (const auto shown = Shown(player, member)) answer.ml.push_back(*shown);
+    for (const ClanMembership& member : members) {
+        if (member.number <= lastNumber || answer.ml.size() >= kMembersPerPage) continue;
+        if (const auto message = ToMessage(player, member)) answer.ml.push_back(*message);
+    }
     return answer;
 }
 
-ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& asked) {
-    const ClanPlace own = OwnPlace(player);
-    ANS_CLAN_FIND_MEMBER answer;  // of nobody, if there is no such
-    const auto account = realm_.accounts.FindIdByName(asked.NN);
-    const auto place = account ? realm_.clans.Of(*account) : std::nullopt;
-    if (place && place->clan == own.clan && place->grade != kWaiting)
-        answer.mu = Shown(player, *place).value();
+// The answer is empty if the clan has no such member.
+ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& request) {
+    const ClanMembership own = OwnMembership(player);
+    ANS_CLAN_FIND_MEMBER answer;
+    const auto account = realm_.accounts.FindIdByName(request.NN);
+    const auto found = account ? realm_.clans.MembershipOf(*account) : std::nullopt;
+    if (found && found->clan == own.clan && found->IsMember()) answer.mu = ToMessage(player, *found).value();
     return answer;
 }
 
-ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT& asked) {
-    const ClanPlace own = OwnPlace(player, kSubLeader), who = PlaceOf(player, asked.MU, own.clan);
-    if (who.grade != kWaiting) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    const auto info = realm_.clans.Ranked(own.clan);
-    if (asked.T == 0)
-        realm_.clans.Remove(who.account);
-    else if (info->MC >= info->MMC)
+// Accepts or rejects an applicant.
+ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
+    const ClanMembership own = OwnMembership(player, kSubLeader);
+    const ClanMembership applicant = FindInClan(player, request.MU, own.clan);
+    if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    const auto clan = realm_.clans.FindById(own.clan);
+    const bool isRejected = request.T == kReject, isFull = clan->MC >= clan->MMC;
+    if (isRejected)
+        realm_.clans.Remove(applicant.account);
+    else if (isFull)
         throw Refusal{eRtn_DB_Clan_User_Max};
     else
-        realm_.clans.SetGrade(who.account, kMember);
-    Write(who.account, info->CN, asked.T == 0 ? kIsRefused : kIsAccepted, info->CN);
+        realm_.clans.SetGrade(applicant.account, kMember);
+    SendClanMail(applicant.account, clan->CN, isRejected ? kApplicationRejected : kApplicationAccepted,
+                 clan->CN);
     return {};
 }
 
+// Only the leader can do this. When another member becomes the leader, he himself becomes a normal member.
 ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
-                                                      const REQ_CLAN_CHANGE_MEMBER_GRADE& asked) {
-    const ClanPlace own = OwnPlace(player, kLeader), who = PlaceOf(player, asked.MU, own.clan);
-    const bool isGrade = asked.MG == kMember || asked.MG == kSubLeader || asked.MG == kLeader;
-    if (!isGrade || who.account == own.account || who.grade == kWaiting)
+                                                      const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
+    const ClanMembership own = OwnMembership(player, kLeader);
+    const ClanMembership member = FindInClan(player, request.MU, own.clan);
+    const int newGrade = request.MG;
+    const bool isGrade = newGrade == kMember || newGrade == kSubLeader || newGrade == kLeader;
+    if (!isGrade || member.account == own.account || !member.IsMember())
         throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    const auto members = realm_.clans.In(own.clan, false);
-    if (asked.MG == kSubLeader && std::ranges::count(members, kSubLeader, &ClanPlace::grade) >=
-                                      SubLeadersAt(realm_.clans.Ranked(own.clan)->L))
-        throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
+    if (newGrade == kSubLeader) {
+        const auto members = realm_.clans.MembersOf(own.clan);
+        const auto subLeaders = std::ranges::count(members, kSubLeader, &ClanMembership::grade);
+        const int clanLevel = realm_.clans.FindById(own.clan)->L;
+        if (subLeaders >= MaxSubLeaders(clanLevel)) throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
+    }
     realm_.accounts.Transaction([&] {
-        if (asked.MG == kLeader) realm_.clans.SetGrade(own.account, kMember);  // there is only one
-        realm_.clans.SetGrade(who.account, asked.MG);
+        if (newGrade == kLeader) realm_.clans.SetGrade(own.account, kMember);
+        realm_.clans.SetGrade(member.account, newGrade);
     });
-    if (const auto clan = realm_.clans.Joined(own.account); asked.MG == kLeader)
-        Write(who.account, clan->CN, kLeads, clan->CN);
+    if (newGrade == kLeader) {
+        const std::string clanName = realm_.clans.Joined(own.account)->CN;
+        SendClanMail(member.account, clanName, kBecameLeader, clanName);
+    }
     return {};
 }
 

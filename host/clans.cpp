@@ -12,12 +12,13 @@ namespace host {
 
 namespace {
 
-constexpr int kHolds = 30;
-constexpr int kLevelPoints = 100, kLastLevel = 10;
+constexpr int kMaxMembers = 30;
+constexpr int kPointsPerLevel = 100, kMaxLevel = 10;
 
-// What the members of each clan have done for it is counted when one of them changes, not when somebody asks:
-// its rank depends on all the others'. Only the members' own numbers are kept in the file.
-constexpr std::string_view kRecords[] = {
+// The rank of a clan depends on the matches of all members of all clans. That's why triggers keep the table
+// `clan_record` up to date when a member changes, instead of counting for each request. The table is
+// temporary: the file contains only the numbers of each member.
+constexpr std::string_view kCreateRankings[] = {
     "CREATE TEMP VIEW counted_clan AS SELECT clan AS id, COUNT(*) AS members,"
     " MAX(CASE WHEN grade = 250 THEN account.name END) AS leader, SUM(won) AS won, SUM(lost) AS lost"
     " FROM clan_member JOIN account ON account.id = account AND json_valid(state) WHERE grade >= 0"
@@ -33,7 +34,7 @@ constexpr std::string_view kRecords[] = {
     "CREATE TEMP TRIGGER member_left AFTER DELETE ON clan_member BEGIN"
     " DELETE FROM clan_record WHERE id = OLD.clan;"
     " INSERT INTO clan_record SELECT * FROM counted_clan WHERE id = OLD.clan; END",
-    // Places 1 and 2 of a player's records count matches won and lost.
+    // baseLog[1] and baseLog[2] are the matches that a player has won and lost, in all clans and without one.
     "CREATE TEMP TRIGGER account_changed AFTER UPDATE OF name, state ON account"
     " WHEN NEW.name IS NOT OLD.name"
     " OR json_extract(NEW.state, '$.baseLog') IS NOT json_extract(OLD.state, '$.baseLog') BEGIN"
@@ -49,17 +50,17 @@ constexpr std::string_view kRecords[] = {
     " plain_name FROM clan JOIN clan_record USING (id)",
 };
 
-ClanPlace ReadMember(const Database::Row& row) {
-    return {row.Number(0),
-            row.Number(1),
-            row.Number(2),
-            static_cast<int>(row.Number(3)),
-            row.Number(4),
-            row.Number(5),
-            static_cast<int>(row.Number(6))};
+ClanMembership ReadMembership(const Database::Row& row) {
+    return {.number = row.Number(0),
+            .account = row.Number(1),
+            .clan = row.Number(2),
+            .grade = static_cast<int>(row.Number(3)),
+            .since = row.Number(4),
+            .lastSeen = row.Number(5),
+            .matches = static_cast<int>(row.Number(6))};
 }
 
-std::optional<ClanInfo> FirstOf(std::vector<ClanInfo> clans) {
+std::optional<ClanInfo> FirstOrNull(std::vector<ClanInfo> clans) {
     return clans.empty() ? std::nullopt : std::optional(std::move(clans.front()));
 }
 
@@ -67,6 +68,7 @@ std::optional<ClanInfo> FirstOf(std::vector<ClanInfo> clans) {
 
 std::string ClanKey(std::int64_t id) { return "c" + std::to_string(id); }
 
+// Returns 0, which no clan has, if the key isn't valid.
 std::int64_t ClanOfKey(const std::string& key) {
     std::int64_t id = 0;
     if (key.starts_with('c')) std::from_chars(key.data() + 1, key.data() + key.size(), id);
@@ -74,63 +76,67 @@ std::int64_t ClanOfKey(const std::string& key) {
 }
 
 Clans::Clans(Database& database) : database_(database) {
-    for (const auto step : kRecords) database_.Run(step);
+    for (const auto statement : kCreateRankings) database_.Run(statement);
 }
 
+// Reads rows of the view `shown_clan`.
 std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& value) {
     std::vector<ClanInfo> clans;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
-        ClanInfo& clan = clans.emplace_back();
         const auto number = [&](int column) { return static_cast<int>(row.Number(column)); };
         const auto byte = [&](int column) { return static_cast<std::uint8_t>(row.Number(column)); };
+        const int won = number(10), lost = number(11), points = number(12), rank = number(13);
+        ClanInfo& clan = clans.emplace_back();
         clan.CU = ClanKey(row.Number(0));
-        clan.CN = row.Text(1);
-        clan.DSC = row.Text(2);
-        clan.JT = byte(3);
-        clan.MI = {byte(4), byte(5), byte(6)};
-        clan.DD = Day(row.Number(7));
-        clan.MC = number(8);
-        clan.MN = row.Text(9);
-        clan.MMC = kHolds;
-        clan.CCR = {number(10) + number(11), number(10), number(11)};
-        clan.CP = number(12);
-        clan.CR = number(13);
-        clan.L = std::min(1 + clan.CP / kLevelPoints, kLastLevel);
+        clan.CN = row.Text(1);                  // name
+        clan.DSC = row.Text(2);                 // description
+        clan.JT = byte(3);                      // whether applicants need approval
+        clan.MI = {byte(4), byte(5), byte(6)};  // emblem: symbol, background, frame
+        clan.DD = FormatDay(row.Number(7));     // day on which it was founded
+        clan.MC = number(8);                    // number of members
+        clan.MN = row.Text(9);                  // the leader's name
+        clan.MMC = kMaxMembers;
+        clan.CCR = {won + lost, won, lost};
+        clan.CP = points;
+        clan.CR = rank;
+        clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);
     });
     return clans;
 }
 
-std::optional<ClanInfo> Clans::Ranked(std::int64_t id) {
-    return FirstOf(Read("SELECT * FROM shown_clan WHERE id = ?", id));
+std::optional<ClanInfo> Clans::FindById(std::int64_t id) {
+    return FirstOrNull(Read("SELECT * FROM shown_clan WHERE id = ?", id));
 }
-std::optional<ClanInfo> Clans::Named(const std::string& name) {
-    const std::string plain = engine::ToLower(name);
-    return FirstOf(Read("SELECT * FROM shown_clan WHERE plain_name = ?", plain));
+std::optional<ClanInfo> Clans::FindByName(const std::string& name) {
+    const std::string lowerCaseName = engine::ToLower(name);
+    return FirstOrNull(Read("SELECT * FROM shown_clan WHERE plain_name = ?", lowerCaseName));
 }
-bool Clans::IsTaken(const std::string& name) {
-    bool isTaken = Named(name).has_value();
+std::optional<ClanInfo> Clans::FindByLeader(const std::string& playerName) {
+    return FirstOrNull(
+        Read("SELECT * FROM shown_clan WHERE id = (SELECT clan FROM clan_member"
+             " JOIN account ON account.id = account WHERE plain_name = ? AND grade = 250)",
+             engine::ToLower(playerName)));
+}
+
+bool Clans::IsNameTaken(const std::string& name) {
+    bool isTaken = FindByName(name).has_value();
     database_.Run("SELECT name FROM clan", {}, [&](const Database::Row& row) {
         isTaken |= LookalikeKey(row.Text(0)) == LookalikeKey(name);
     });
     return isTaken;
 }
-std::optional<ClanInfo> Clans::LedBy(const std::string& player) {
-    return FirstOf(
-        Read("SELECT * FROM shown_clan WHERE id = (SELECT clan FROM clan_member"
-             " JOIN account ON account.id = account WHERE plain_name = ? AND grade = 250)",
-             engine::ToLower(player)));
-}
-std::vector<ClanInfo> Clans::WithRoom() {
+
+std::vector<ClanInfo> Clans::ListOpenClans() {
     return Read("SELECT * FROM shown_clan WHERE members < ? ORDER BY members DESC, id LIMIT 20",
-                std::int64_t{kHolds});
+                std::int64_t{kMaxMembers});
 }
 
-std::optional<ClanPlace> Clans::Of(std::int64_t account) {
-    std::optional<ClanPlace> member;
+std::optional<ClanMembership> Clans::MembershipOf(std::int64_t account) {
+    std::optional<ClanMembership> membership;
     database_.Run(
         "SELECT number, account, clan, grade, since, seen, won + lost FROM clan_member WHERE account = ?",
-        {account}, [&](const Database::Row& row) { member = ReadMember(row); });
-    return member;
+        {account}, [&](const Database::Row& row) { membership = ReadMembership(row); });
+    return membership;
 }
 
 std::optional<ClanInfo> Clans::Joined(std::int64_t account) {
@@ -148,23 +154,28 @@ std::optional<ClanInfo> Clans::Joined(std::int64_t account) {
     return clan;
 }
 
-std::vector<ClanPlace> Clans::In(std::int64_t clan, bool areWaiting) {
-    std::vector<ClanPlace> members;
+std::vector<ClanMembership> Clans::MembersOf(std::int64_t clan) { return ReadMemberships(clan, false); }
+std::vector<ClanMembership> Clans::ApplicantsOf(std::int64_t clan) { return ReadMemberships(clan, true); }
+
+// Returns either the members of a clan or its applicants, in the order in which they came.
+std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clan, bool areApplicants) {
+    std::vector<ClanMembership> memberships;
     database_.Run(
         "SELECT number, account, clan, grade, since, seen, won + lost FROM clan_member"
         " WHERE clan = ? AND (grade < 0) = ? ORDER BY number",
-        {clan, std::int64_t{areWaiting}},
-        [&](const Database::Row& row) { members.push_back(ReadMember(row)); });
-    return members;
+        {clan, std::int64_t{areApplicants}},
+        [&](const Database::Row& row) { memberships.push_back(ReadMembership(row)); });
+    return memberships;
 }
 
-std::int64_t Clans::Found(const REQ_CLAN_CREATE& wish, std::int64_t now) {
+std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
+    const ClanMarkInfo& emblem = request.MI;
     database_.Run(
         "INSERT INTO clan (name, plain_name, text, join_type, symbol, background, frame, made)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-        {wish.CN, engine::ToLower(wish.CN), wish.DSC, std::int64_t{wish.JT}, std::int64_t{wish.MI.M},
-         std::int64_t{wish.MI.BG}, std::int64_t{wish.MI.F}, now});
-    return database_.NewId();
+        {request.CN, engine::ToLower(request.CN), request.DSC, std::int64_t{request.JT},
+         std::int64_t{emblem.M}, std::int64_t{emblem.BG}, std::int64_t{emblem.F}, now});
+    return database_.LastInsertId();
 }
 
 void Clans::Add(std::int64_t account, std::int64_t clan, int grade, std::int64_t now) {
@@ -175,12 +186,12 @@ void Clans::Add(std::int64_t account, std::int64_t clan, int grade, std::int64_t
 void Clans::SetGrade(std::int64_t account, int grade) {
     database_.Run("UPDATE clan_member SET grade = ? WHERE account = ?", {std::int64_t{grade}, account});
 }
-void Clans::Saw(std::int64_t account, std::int64_t now) {
+void Clans::SetLastSeen(std::int64_t account, std::int64_t now) {
     database_.Run("UPDATE clan_member SET seen = ? WHERE account = ?", {now, account});
 }
 void Clans::Remove(std::int64_t account) {
     database_.Run("DELETE FROM clan_member WHERE account = ?", {account});
 }
-void Clans::Close(std::int64_t clan) { database_.Run("DELETE FROM clan WHERE id = ?", {clan}); }
+void Clans::Delete(std::int64_t clan) { database_.Run("DELETE FROM clan WHERE id = ?", {clan}); }
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// Clans and who belongs to them, kept beside the accounts.
+// Clans and their members, stored beside the accounts.
 #pragma once
 
 #include <optional>
@@ -9,14 +9,18 @@
 
 namespace host {
 
+// kWaiting is an applicant, whom the clan's leaders haven't accepted yet.
 enum ClanGrade : int { kWaiting = -1, kMember = 0, kSubLeader = 10, kLeader = 250 };
 
-struct ClanPlace {
-    std::int64_t number = 0;  // grows with everyone who comes
+// A member of a clan, or an applicant.
+struct ClanMembership {
+    std::int64_t number = 0;  // grows with each new member of any clan
     std::int64_t account = 0, clan = 0;
     int grade = kWaiting;
-    std::int64_t since = 0, seen = 0;
-    int matches = 0;  // as a member
+    std::int64_t since = 0, lastSeen = 0;  // seconds since 1970
+    int matches = 0;                       // played as a member of this clan
+
+    bool IsMember() const { return grade != kWaiting; }
 };
 
 class Clans {
@@ -25,32 +29,34 @@ public:
 
     explicit Clans(Database& database);
 
-    std::optional<Info> Ranked(std::int64_t id);
-    std::optional<Info> Named(const std::string& name);
-    bool IsTaken(const std::string& name);  // also by one that only looks like it
-    std::optional<Info> LedBy(const std::string& player);
-    std::vector<Info> WithRoom();  // the fullest first
+    std::optional<Info> FindById(std::int64_t id);
+    std::optional<Info> FindByName(const std::string& name);
+    std::optional<Info> FindByLeader(const std::string& playerName);
+    bool IsNameTaken(const std::string& name);  // also by a clan whose name looks the same
+    std::vector<Info> ListOpenClans();          // clans with room for more members, the largest first
 
-    std::optional<ClanPlace> Of(std::int64_t account);
-    // Only the key, the name and the mark of whose member he is, for all who see him. None for who only
-    // waits.
+    std::optional<ClanMembership> MembershipOf(std::int64_t account);
+    // Returns the clan that the player is a member of, with its key, name and emblem only. Applicants get
+    // null.
     std::optional<Info> Joined(std::int64_t account);
-    std::vector<ClanPlace> In(std::int64_t clan, bool areWaiting);
+    std::vector<ClanMembership> MembersOf(std::int64_t clan);
+    std::vector<ClanMembership> ApplicantsOf(std::int64_t clan);
 
-    std::int64_t Found(const QivServerCommon::ClanProtocol::REQ_CLAN_CREATE& wish, std::int64_t now);
+    std::int64_t Create(const QivServerCommon::ClanProtocol::REQ_CLAN_CREATE& request, std::int64_t now);
     void Add(std::int64_t account, std::int64_t clan, int grade, std::int64_t now);
     void SetGrade(std::int64_t account, int grade);
-    void Saw(std::int64_t account, std::int64_t now);
-    void Remove(std::int64_t account);
-    void Close(std::int64_t clan);  // with everybody in it
+    void SetLastSeen(std::int64_t account, std::int64_t now);
+    void Remove(std::int64_t account);  // from the clan that the player belongs to, or has applied to
+    void Delete(std::int64_t clan);     // with all memberships
 
 private:
     std::vector<Info> Read(std::string_view sql, const Database::Value& value);
+    std::vector<ClanMembership> ReadMemberships(std::int64_t clan, bool areApplicants);
 
     Database& database_;
 };
 
-std::string ClanKey(std::int64_t id);  // as clients name it
+std::string ClanKey(std::int64_t id);  // the name of a clan in messages
 std::int64_t ClanOfKey(const std::string& key);
 
 }  // namespace host

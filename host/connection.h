@@ -1,4 +1,4 @@
-// A client's connection to the hubs, as the game's rules see it. How bytes travel is hub_server.h.
+// A client's connection to the hubs, as the game's rules see it: hub_server.h has the transport.
 #pragma once
 
 #include <algorithm>
@@ -15,48 +15,53 @@ namespace host {
 
 class Player;
 
-// Ends a call until this is worked out on another thread; then the call is made again.
+// Thrown by Connection::RunInBackground(): the hub server runs the work on another thread, and then repeats
+// the call.
 struct BackgroundWork {
     std::function<std::string()> work;
 };
 
-// Ends a call that has to wait for others; it is made again a little later.
+// A handler throws this if the client has to wait, for example for other players: the hub server repeats the
+// call a little later.
 struct RetryLater {};
 
 class Connection {
 public:
-    // Where a connection is slow, fleeting pushes are left out. One that is ahead goes out before the answer.
+    // Unreliable messages are dropped while the connection is slow. A message that is sent during a call goes
+    // out after the call's answer, unless it is BeforeAnswer.
     enum class Delivery { Reliable, Unreliable, BeforeAnswer };
 
     virtual ~Connection() = default;
-    // A push that an answer causes goes out after that answer.
     virtual void Push(std::string_view hub, std::string_view method, std::string_view text,
-                      Delivery weight = Delivery::Reliable) = 0;
+                      Delivery delivery = Delivery::Reliable) = 0;
     virtual void Close(const std::string& reason) = 0;
 
-    // What would hold everybody up. A call may do one such thing, and nothing before that can't be done
-    // twice.
+    // Runs slow work without blocking other clients, and returns its result. The call is interrupted, and
+    // runs a second time from its beginning. Therefore a call can use this only once, and must not change
+    // anything before.
     std::string RunInBackground(std::function<std::string()> work) {
-        if (workedOut) return *std::exchange(workedOut, std::nullopt);
-        throw BackgroundWork{std::move(work)};
+        if (!backgroundResult) throw BackgroundWork{std::move(work)};
+        return *std::exchange(backgroundResult, std::nullopt);
     }
-    std::optional<std::string> workedOut;
+    std::optional<std::string> backgroundResult;  // set while a call is repeated after its background work
 
-    std::vector<std::string> hubs;             // in lower case
-    std::map<std::string, std::string> query;  // what the client added to the address
-    std::string address;                       // of the machine where it begins
-    std::shared_ptr<Player> player;            // who has proved to be behind it
-    bool hasErred = false;                     // it stands in the log
+    std::vector<std::string> hubs;             // lower-case names of the hubs that the client uses
+    std::map<std::string, std::string> query;  // the parameters of the connection's URL
+    std::string address;                       // the client's IP address
+    std::shared_ptr<Player> player;            // null until the client has signed in
+    bool hasLoggedError = false;               // further errors of the same client aren't logged
 
-    // Something has come. Answers how long nothing did before it.
+    // To be called for each received message. Returns the seconds since the one before.
     double Hear(double now) {
-        const double quiet = now - std::exchange(heard, now);
-        networkDelay = std::max(quiet, networkDelay - quiet);
-        return quiet;
+        const double pause = now - std::exchange(lastReceived, now);
+        networkDelay = std::max(pause, networkDelay - pause);
+        return pause;
     }
-    std::optional<double> brokenAt;  // none while its client is there
-    double heard = 0;                // when something last came
-    double networkDelay = 0;         // seconds it may be behind: so long nothing came just before
+    std::optional<double> brokenAt;  // when the connection was lost; null while it works
+    double lastReceived = 0;         // when the last message was received
+    // The longest time in seconds that messages may be late. After a pause, the network may have held them
+    // back for as long as that. The estimate falls while messages arrive regularly.
+    double networkDelay = 0;
 };
 
 class HubHandler {
@@ -64,7 +69,7 @@ public:
     virtual ~HubHandler() = default;
     virtual bool Accepts(const Connection& connection) = 0;
     virtual void OnConnected(Connection& connection) = 0;
-    // Answers none to what wants no answer.
+    // Returns the answer as JSON, or null if the method has none.
     virtual std::optional<std::string> Call(Connection& connection, std::string_view hub,
                                             std::string_view method, std::string_view text) = 0;
     virtual void OnDisconnected(Connection& connection) = 0;

@@ -8,11 +8,23 @@ namespace host {
 
 namespace {
 
-void Expect(sqlite3* handle, int result) {
+void ThrowIfError(sqlite3* handle, int result) {
     if (result == SQLITE_OK || result == SQLITE_DONE || result == SQLITE_ROW) return;
-    const std::string why = std::string("the accounts can't be used: ") + sqlite3_errmsg(handle);
-    if (result == SQLITE_NOTADB || result == SQLITE_CORRUPT) throw DamagedData(why);
-    throw std::runtime_error(why);
+    const std::string message = std::string("accounts database: ") + sqlite3_errmsg(handle);
+    if (result == SQLITE_NOTADB || result == SQLITE_CORRUPT) throw DamagedData(message);
+    throw std::runtime_error(message);
+}
+
+// Returns a result code of SQLite.
+int Bind(sqlite3_stmt* statement, int parameter, const Database::Value& value) {
+    if (const auto* number = std::get_if<std::int64_t>(&value))
+        return sqlite3_bind_int64(statement, parameter, *number);
+    if (const auto* text = std::get_if<std::string_view>(&value)) {
+        const char* characters = text->data() ? text->data() : "";  // a null pointer would be stored as NULL
+        return sqlite3_bind_text64(statement, parameter, characters, text->size(), SQLITE_TRANSIENT,
+                                   SQLITE_UTF8);
+    }
+    return sqlite3_bind_null(statement, parameter);
 }
 
 }  // namespace
@@ -28,17 +40,17 @@ Database::Database(const std::filesystem::path& file) {
     std::filesystem::create_directories(file.parent_path());
     try {
         if (sqlite3_open(file.c_str(), &handle_) != SQLITE_OK)
-            throw std::runtime_error(file.string() + " can't be used: " + sqlite3_errmsg(handle_));
+            throw std::runtime_error("can't open " + file.string() + ": " + sqlite3_errmsg(handle_));
         std::filesystem::permissions(
             file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
-        // One program at a time. The log is synced when it is folded in: a lost power supply can cost the
-        // last moments, a killed program nothing.
+        // The file is locked for other programs. With this journal and synchronisation, a killed program
+        // loses nothing, and a power failure only the last moments.
         for (const char* setting :
              {"PRAGMA locking_mode = EXCLUSIVE", "PRAGMA journal_mode = WAL", "PRAGMA synchronous = NORMAL",
               "PRAGMA foreign_keys = ON", "PRAGMA temp_store = MEMORY"})
             Run(setting);
     } catch (const std::exception& error) {
-        // The settings are right: it is the file's head that isn't.
+        // The settings above are valid SQL, so that a general error can only come from a damaged file header.
         const bool isDamaged = sqlite3_errcode(handle_) == SQLITE_ERROR;
         Close();
         if (isDamaged) throw DamagedData(error.what());
@@ -50,7 +62,7 @@ Database::~Database() { Close(); }
 
 void Database::Check() {
     Run("PRAGMA quick_check(1)", {}, [](const Row& row) {
-        if (row.Text(0) != "ok") throw DamagedData("the accounts are damaged: " + row.Text(0));
+        if (row.Text(0) != "ok") throw DamagedData("accounts database is damaged: " + row.Text(0));
     });
 }
 
@@ -59,60 +71,61 @@ void Database::Close() {
     sqlite3_close(handle_);
 }
 
-sqlite3_stmt* Database::Prepared(std::string_view sql) {
+sqlite3_stmt* Database::Prepare(std::string_view sql) {
     sqlite3_stmt*& statement = statements_[sql];
     if (!statement)
-        Expect(handle_, sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()),
-                                           SQLITE_PREPARE_PERSISTENT, &statement, nullptr));
+        ThrowIfError(handle_, sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()),
+                                                 SQLITE_PREPARE_PERSISTENT, &statement, nullptr));
     return statement;
 }
 
+// Calls `onRow` for each row of the result.
 void Database::Run(std::string_view sql, std::initializer_list<Value> values,
                    const std::function<void(const Row&)>& onRow) {
-    sqlite3_stmt* statement = Prepared(sql);
-    struct Reset {
+    sqlite3_stmt* statement = Prepare(sql);
+    struct ResetAtEnd {
         sqlite3_stmt* statement;
-        ~Reset() { sqlite3_reset(statement); }
-    } reset{statement};
-    int place = 0;
+        ~ResetAtEnd() { sqlite3_reset(statement); }
+    } resetAtEnd{statement};
+    int parameter = 0;
     for (const Value& value : values) {
-        ++place;
-        if (const auto* number = std::get_if<std::int64_t>(&value))
-            Expect(handle_, sqlite3_bind_int64(statement, place, *number));
-        else if (const auto* text = std::get_if<std::string_view>(&value))
-            Expect(handle_, sqlite3_bind_text64(statement, place, text->data() ? text->data() : "",
-                                                text->size(), SQLITE_TRANSIENT, SQLITE_UTF8));
-        else
-            Expect(handle_, sqlite3_bind_null(statement, place));
+        ++parameter;  // SQLite counts from 1
+        ThrowIfError(handle_, Bind(statement, parameter, value));
     }
-    int result;
-    while ((result = sqlite3_step(statement)) == SQLITE_ROW)
+    int result = sqlite3_step(statement);
+    for (; result == SQLITE_ROW; result = sqlite3_step(statement))
         if (onRow) onRow(Row(statement));
-    Expect(handle_, result);
+    ThrowIfError(handle_, result);
 }
 
-std::int64_t Database::NewId() const { return sqlite3_last_insert_rowid(handle_); }
-int Database::Changed() const { return sqlite3_changes(handle_); }
+std::int64_t Database::LastInsertId() const { return sqlite3_last_insert_rowid(handle_); }
+int Database::ChangedRows() const { return sqlite3_changes(handle_); }
 
+// Only the outermost transaction is one for SQLite. It commits, or rolls back, everything together.
 void Database::Transaction(const std::function<void()>& work) {
-    if (isWhole_) return work();
+    if (isInTransaction_) return work();
     Run("BEGIN");
-    isWhole_ = true;
+    isInTransaction_ = true;
     try {
         work();
-        isWhole_ = false;
+        isInTransaction_ = false;
         Run("COMMIT");
     } catch (...) {
-        isWhole_ = false;
-        onceWritten_.clear();
+        isInTransaction_ = false;
+        afterCommit_.clear();
         if (!sqlite3_get_autocommit(handle_)) Run("ROLLBACK");
         throw;
     }
-    for (const auto& act : std::exchange(onceWritten_, {})) act();
+    // An action may start the next transaction, so that the list has to be empty before.
+    const auto actions = std::exchange(afterCommit_, {});
+    for (const auto& action : actions) action();
 }
 
-void Database::AfterCommit(std::function<void()> act) {
-    isWhole_ ? onceWritten_.push_back(std::move(act)) : act();
+void Database::AfterCommit(std::function<void()> action) {
+    if (isInTransaction_)
+        afterCommit_.push_back(std::move(action));
+    else
+        action();
 }
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// A SQLite file. What was written is there after the program was killed; what a crash interrupted isn't.
+// A SQLite file. Changes survive when the program is killed, and an interrupted transaction leaves no trace.
 #pragma once
 
 #include <cstdint>
@@ -35,29 +35,33 @@ public:
         sqlite3_stmt* statement_;
     };
 
-    explicit Database(const std::filesystem::path& file);  // throws if another program uses it
+    explicit Database(const std::filesystem::path& file);  // throws if another program uses the file
     ~Database();
     Database(const Database&) = delete;
-    void Check();  // throws DamagedData if any of it is
+    void Check();  // throws DamagedData if any part of the file is damaged
 
-    // `sql` is a constant: values come by "?" only. `onRow` may not start another statement of the same text.
+    // `sql` must be a string constant, because the cache of prepared statements refers to it. It has a "?"
+    // for each of the values. `onRow` must not run the same statement again.
     void Run(std::string_view sql, std::initializer_list<Value> values = {},
              const std::function<void(const Row&)>& onRow = {});
-    std::int64_t NewId() const;  // of the row inserted last
-    int Changed() const;         // how many rows the last statement changed
+    std::int64_t LastInsertId() const;
+    int ChangedRows() const;  // by the last statement
 
-    // All that the work writes, or nothing if it throws. May stand in another one.
+    // Writes all changes that `work` makes, or none of them if it throws. A transaction inside another one
+    // becomes a part of that.
     void Transaction(const std::function<void()>& work);
-    void AfterCommit(std::function<void()> act);  // what is being written; never, if that fails
+    // Calls `action` when the current transaction is written, or at once if there is none. If the transaction
+    // fails, `action` is never called.
+    void AfterCommit(std::function<void()> action);
 
 private:
-    sqlite3_stmt* Prepared(std::string_view sql);
+    sqlite3_stmt* Prepare(std::string_view sql);
     void Close();
 
     sqlite3* handle_ = nullptr;
-    std::unordered_map<std::string_view, sqlite3_stmt*> statements_;
-    bool isWhole_ = false;
-    std::vector<std::function<void()>> onceWritten_;
+    std::unordered_map<std::string_view, sqlite3_stmt*> statements_;  // prepared ones, by their text
+    bool isInTransaction_ = false;
+    std::vector<std::function<void()>> afterCommit_;
 };
 
 }  // namespace host

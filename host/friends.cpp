@@ -11,13 +11,20 @@ Friends::State Friends::Of(std::int64_t account, std::int64_t other) {
     return state;
 }
 
-std::vector<Friends::Known> Friends::All(std::int64_t account) {
-    std::vector<Known> all;
-    database_.Run("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", {account},
-                  [&](const Database::Row& row) {
-                      all.push_back({row.Number(0), State(row.Number(1))});
-                  });
-    return all;
+std::vector<Friends::Relation> Friends::Read(std::string_view sql, std::int64_t account) {
+    std::vector<Relation> relations;
+    database_.Run(sql, {account}, [&](const Database::Row& row) {
+        relations.push_back({.account = row.Number(0), .state = State(row.Number(1))});
+    });
+    return relations;
+}
+
+std::vector<Friends::Relation> Friends::All(std::int64_t account) {
+    return Read("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", account);
+}
+
+std::vector<Friends::Relation> Friends::RelationsTo(std::int64_t account) {
+    return Read("SELECT account, state FROM friend WHERE other = ?", account);
 }
 
 int Friends::Count(std::int64_t account, State state) {
@@ -28,37 +35,30 @@ int Friends::Count(std::int64_t account, State state) {
     return count;
 }
 
-std::vector<Friends::Known> Friends::WhoKnow(std::int64_t account) {
-    std::vector<Known> all;
-    database_.Run("SELECT account, state FROM friend WHERE other = ?", {account},
-                  [&](const Database::Row& row) {
-                      all.push_back({row.Number(0), State(row.Number(1))});
-                  });
-    return all;
+bool Friends::CanRecommend(std::int64_t account, std::int64_t other) {
+    const State stateForOther = Of(other, account);
+    const bool hasAskedOrIsBlocked = stateForOther == State::Request || stateForOther == State::BlockList;
+    return account != other && Of(account, other) == State::None && !hasAskedOrIsBlocked;
 }
 
-bool Friends::AreStrangers(std::int64_t account, std::int64_t other) {
-    const State knows = Of(other, account);
-    return account != other && Of(account, other) == State::None && knows != State::Request &&
-           knows != State::BlockList;
-}
-
-// From any account on, and from the first one if there are too few behind it: nobody has to go through all.
-std::vector<std::int64_t> Friends::Strangers(std::int64_t account, int most) {
-    std::int64_t last = 0;
-    database_.Run("SELECT MAX(id) FROM account", {}, [&](const Database::Row& row) { last = row.Number(0); });
-    const std::int64_t from = random_.NextInt(0, static_cast<int>(last) + 1);
-    std::vector<std::int64_t> all;
-    for (const auto& [first, end] : {std::pair(from, last + 1), std::pair(std::int64_t{0}, from)})
+// Searches from a random account on, and then from the first account up to there. That way, only as many
+// accounts are read as are needed.
+std::vector<std::int64_t> Friends::RandomStrangers(std::int64_t account, int maxCount) {
+    std::int64_t lastId = 0;
+    database_.Run("SELECT MAX(id) FROM account", {},
+                  [&](const Database::Row& row) { lastId = row.Number(0); });
+    const std::int64_t start = random_.NextInt(0, static_cast<int>(lastId) + 1);
+    std::vector<std::int64_t> strangers;
+    for (const auto& [first, end] : {std::pair(start, lastId + 1), std::pair(std::int64_t{0}, start)})
         database_.Run(
             "SELECT id FROM account WHERE id >= ? AND id < ? AND name IS NOT NULL AND id != ?"
             " AND id NOT IN (SELECT other FROM friend WHERE account = ?)"
             " AND id NOT IN (SELECT account FROM friend WHERE other = ? AND state IN (?, ?))"
             " ORDER BY id LIMIT ?",
             {first, end, account, account, account, std::int64_t(State::Request),
-             std::int64_t(State::BlockList), most - static_cast<std::int64_t>(all.size())},
-            [&](const Database::Row& row) { all.push_back(row.Number(0)); });
-    return all;
+             std::int64_t(State::BlockList), maxCount - static_cast<std::int64_t>(strangers.size())},
+            [&](const Database::Row& row) { strangers.push_back(row.Number(0)); });
+    return strangers;
 }
 
 void Friends::Set(std::int64_t account, std::int64_t other, State state) {
@@ -69,7 +69,7 @@ void Friends::Set(std::int64_t account, std::int64_t other, State state) {
                       {account, other, std::int64_t(state)});
 }
 
-void Friends::Forget(std::int64_t account, State state) {
+void Friends::RemoveAll(std::int64_t account, State state) {
     database_.Run("DELETE FROM friend WHERE account = ? AND state = ?", {account, std::int64_t(state)});
 }
 

@@ -1,4 +1,4 @@
-// What players are to each other, kept beside the accounts. Each knows another one in one way at most.
+// Friends, blocked players and the like, stored beside the accounts.
 #pragma once
 
 #include <vector>
@@ -9,28 +9,36 @@
 
 namespace host {
 
+// The state of `other` for `account` says what the other player is to him: a friend, blocked, or somebody who
+// has asked to become a friend. There is one state at a time, and it can differ in the other direction.
 class Friends {
 public:
     using State = QivServerCommon::BuddyProtocol::eBuddyState;
-    struct Known {
-        std::int64_t account = 0;
+    struct Relation {
+        std::int64_t account = 0;  // the other player
         State state = State::None;
     };
 
     explicit Friends(Database& database);
 
-    State Of(std::int64_t account, std::int64_t other);  // what the other one is to him
-    bool Blocks(std::int64_t account, std::int64_t other) { return Of(account, other) == State::BlockList; }
-    std::vector<Known> All(std::int64_t account);
+    State Of(std::int64_t account, std::int64_t other);
+    bool HasBlocked(std::int64_t account, std::int64_t other) {
+        return Of(account, other) == State::BlockList;
+    }
+    std::vector<Relation> All(std::int64_t account);  // what others are to this player, the oldest first
     int Count(std::int64_t account, State state);
-    std::vector<Known> WhoKnow(std::int64_t account);                     // and what he is to them
-    std::vector<std::int64_t> Strangers(std::int64_t account, int most);  // any who have a name
-    bool AreStrangers(std::int64_t account, std::int64_t other);          // so that one can be suggested
+    std::vector<Relation> RelationsTo(std::int64_t account);  // what this player is to others
 
-    void Set(std::int64_t account, std::int64_t other, State state);  // None: forgets him
-    void Forget(std::int64_t account, State state);                   // all of that kind
+    // Whether `other` can be recommended as a friend.
+    bool CanRecommend(std::int64_t account, std::int64_t other);
+    std::vector<std::int64_t> RandomStrangers(std::int64_t account, int maxCount);
+
+    void Set(std::int64_t account, std::int64_t other, State state);
+    void RemoveAll(std::int64_t account, State state);  // forgets all players with this state
 
 private:
+    std::vector<Relation> Read(std::string_view sql, std::int64_t account);
+
     Database& database_;
     engine::Random random_;
 };

@@ -16,38 +16,44 @@ namespace host {
 
 namespace {
 
-// Pages of the lobby that are not ready, by number: "8,9". Without this list clients take some for closed.
+// The pages of the lobby that are closed, by number: "8,9". The entry must exist even if it is empty, because
+// otherwise clients close some pages by themselves.
 constexpr const char* kClosedContents = "";
 
-// The one file that only the host can write: where everything is. A new version of the tables or bundles
-// makes clients fetch them again.
-std::string Configuration(const Files& files, const std::string& address) {
+// Changes when any file changes.
+std::string ContentVersion(const Files& files) {
     std::vector<std::string> names;
     for (const auto& [name, bytes] : files) names.push_back(name);
-    std::sort(names.begin(), names.end());
-    std::string all;
-    for (const auto& name : names) all += name + engine::HashOf(files.at(name));
-    const std::string version = engine::HashOf(all).substr(0, 8);
+    std::ranges::sort(names);
+    std::string namesAndHashes;
+    for (const auto& name : names) namesAndHashes += name + engine::HashOf(files.at(name));
+    return engine::HashOf(namesAndHashes).substr(0, 8);
+}
 
+// Returns config.json, which tells clients where everything is. It can't be packed with the other files,
+// because it contains the address of the servers. A new version makes clients load the tables and bundles
+// again.
+std::string Configuration(const Files& files, const std::string& address) {
     const std::string region = engine::Format(
         R"("production":{"Host":"{0}hub","ResourcePath":"{0}","Version":"{1}","TableVersion":"{1}","BinaryVersion":"1.0.0","ClosedContents":"{2}"})",
-        address, version, kClosedContents);
+        address, ContentVersion(files), kClosedContents);
     return R"({"AOS":{"US":{)" + region + R"(},"BR":{)" + region + "}}}";
 }
 
 }  // namespace
 
-struct Host::Work {
-    explicit Work(HostSettings settings)
+struct Host::Impl {
+    explicit Impl(HostSettings settings)
         : files(ReadFiles(settings.packed / "files")),
           listener(settings.port),
           address("http://" + listener.Address() + "/") {
         if (!settings.log) settings.log = [](const std::string& line) { engine::PrintLine("host: " + line); };
         files["config.json"] = Configuration(files, address);
-        // Strangers can make the servers complain, and a log fills the disk.
-        const Log log = [this, say = std::move(settings.log)](const std::string& line) {
-            constexpr RateLimit kSame{.burst = 10, .interval = 60};
-            if (lines.TryConsume(kSame, line)) say(line);
+        // Clients can cause errors again and again. Repeated lines are limited, so that they don't fill the
+        // disk.
+        const Log log = [this, writeLine = std::move(settings.log)](const std::string& line) {
+            constexpr RateLimit kSameLine{.burst = 10, .interval = 60};
+            if (logLimiter.TryConsume(kSameLine, line)) writeLine(line);
         };
         hubs.emplace(settings.packed, settings.data, address + "hub", timers, log);
         listener.Start(files, *hubs, timers, settings.limits, log);
@@ -55,25 +61,25 @@ struct Host::Work {
 
     Files files;
     Timers timers;
-    RateLimiter lines{timers};
+    RateLimiter logLimiter{timers};
     std::optional<Hubs> hubs;
-    Listener listener;  // ends before all that it uses
+    Listener listener;  // after the members that its thread uses, so that it ends first
     const std::string address;
 };
 
-Host::Host(HostSettings settings) : work_(std::make_unique<Work>(std::move(settings))) {}
+Host::Host(HostSettings settings) : impl_(std::make_unique<Impl>(std::move(settings))) {}
 Host::~Host() { Hang(false); }
 
-void Host::CloseForMaintenance(bool on, int inSeconds) {
-    work_->hubs->Announcer().CloseIn(on ? inSeconds : 0);
-    work_->hubs->isClosed = on && inSeconds <= 0;
+void Host::CloseForMaintenance(bool isClosed, int inSeconds) {
+    impl_->hubs->Announcer().CloseIn(isClosed ? inSeconds : 0);
+    impl_->hubs->isClosed = isClosed && inSeconds <= 0;
 }
-int Host::Players() const { return work_->hubs->Announcer().Listeners(); }
-void Host::Hang(bool on) {
-    work_->hubs->hangs = on;
-    work_->hubs->hangs.notify_all();
+int Host::Players() const { return impl_->hubs->Announcer().PlayerCount(); }
+void Host::Hang(bool isFrozen) {
+    impl_->hubs->isFrozen = isFrozen;
+    impl_->hubs->isFrozen.notify_all();
 }
-void Host::SetCalendar(double ahead) { work_->listener.calendarAhead = ahead; }
-const std::string& Host::Address() const { return work_->address; }
+void Host::SetCalendar(double ahead) { impl_->listener.calendarOffset = ahead; }
+const std::string& Host::Address() const { return impl_->address; }
 
 }  // namespace host

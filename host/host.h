@@ -1,4 +1,4 @@
-// The servers of the game on this machine: files, accounts, rooms. They work as long as this object lives.
+// The game's servers on this machine. They run as long as this object exists.
 //
 //     host::Host host({.packed = build / "content", .data = home / "host"});
 //     client.Start(host.Address());  // "http://127.0.0.1:41234/", the hubs are under "hub"
@@ -13,11 +13,11 @@
 namespace host {
 
 struct HostSettings {
-    std::filesystem::path packed;  // what the packer made: files/ is served, host.json tells the rules
-    std::filesystem::path data;    // accounts and all that they own; made if it isn't there
-    unsigned short port = 0;       // 0: any free one
+    std::filesystem::path packed;  // packed content: files/ is served to clients, host.json has the rules
+    std::filesystem::path data;    // the accounts database; the folder is created if it doesn't exist
+    unsigned short port = 0;       // 0: any free port
     Limits limits = {};
-    Log log = {};  // none: to the standard error output
+    Log log = {};  // null: prints to the standard error output
 };
 
 class Host {
@@ -26,15 +26,16 @@ public:
     ~Host();
 
     const std::string& Address() const;
-    // Players are told so, whatever they ask; before, they see the seconds run.
-    void CloseForMaintenance(bool on, int inSeconds = 0);
-    int Players() const;             // in the lobby or in matches
-    void Hang(bool on);              // does nothing more, as if its machine had stopped
-    void SetCalendar(double ahead);  // seconds that it is, for whoever can't wait for tomorrow
+    // Closes the servers after a countdown that players see, or at once. Players who call a closed server are
+    // told that it is closed for maintenance.
+    void CloseForMaintenance(bool isClosed, int inSeconds = 0);
+    int Players() const;             // how many are in the lobby or in matches
+    void Hang(bool isFrozen);        // stops answering, as if the servers' machine had crashed
+    void SetCalendar(double ahead);  // moves the servers' date by so many seconds, to test other days
 
 private:
-    struct Work;
-    std::unique_ptr<Work> work_;
+    struct Impl;
+    std::unique_ptr<Impl> impl_;
 };
 
 }  // namespace host

@@ -13,44 +13,51 @@ using namespace engine;
 
 namespace {
 
-constexpr std::size_t kMostUnused = 2000;  // connections asked for, but never opened; the oldest makes room
-constexpr Milliseconds kOpening{10'000}, kGlance{10}, kLater{200};
-constexpr std::string_view kVersions[] = {"1.2", "1.3", "1.4", "1.5", "2.0", "2.1"};  // all the same to us
+constexpr std::size_t kMaxUnopened = 2000;  // connections that clients have negotiated, but not opened
+constexpr Milliseconds kHandshakeTimeout{10'000}, kPollInterval{10}, kRetryInterval{200};
+constexpr std::string_view kProtocolVersions[] = {"1.2", "1.3", "1.4", "1.5", "2.0", "2.1"};
 
-std::string RandomHex() {
+std::string RandomToken() {
     static std::random_device random;
-    std::string text;
+    std::string token;
     for (int i = 0; i < 4; ++i) {
-        char part[9];
-        std::snprintf(part, sizeof part, "%08x", random());
-        text += part;
+        char digits[9];
+        std::snprintf(digits, sizeof digits, "%08x", random());
+        token += digits;
     }
-    return text;
+    return token;
 }
 
-// 0 if it is none.
+// Returns 0 if the text isn't a number.
 std::uint64_t ReadNumber(std::string_view text) {
     std::uint64_t number = 0;
     std::from_chars(text.data(), text.data() + text.size(), number);
     return number;
 }
 
-Task<std::string> WorkOut(std::function<std::string()> work) { co_return work(); }
+Task<std::string> RunWork(std::function<std::string()> work) { co_return work(); }
 
 }  // namespace
 
+// A client's connection. It survives the loss of its socket for a while, and continues when the client opens
+// another one.
 class ClientConnection : public Connection, public std::enable_shared_from_this<ClientConnection> {
 public:
     using Socket = std::shared_ptr<WebSocket>;
+    using Message = ResendBuffer::Message;
 
     ClientConnection(HubServer& server, std::string token)
-        : token(std::move(token)), server_(server), allowance_(2 * server.limits_.callsPerSecond) {
-        heard = server.timers_.Now();
+        : token(std::move(token)), server_(server), allowedCalls_(2 * server.limits_.callsPerSecond) {
+        lastReceived = server.timers_.Now();
     }
 
-    void Push(std::string_view hub, std::string_view method, std::string_view text, Delivery delivery) override {
+    // Sends a message that isn't an answer. If a call is running, the message waits for its end, unless it is
+    // BeforeAnswer.
+    void Push(std::string_view hub, std::string_view method, std::string_view text,
+              Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
-        if (isUnreliable && (!socket || memory_.Waiting() > server_.limits_.outbox / 4)) return;
+        const bool isSlow = !socket || buffer_.QueuedBytes() > server_.limits_.outbox / 4;
+        if (isUnreliable && isSlow) return;
         std::string json = "{\"H\":";
         WriteText(hub, json);
         json += ",\"M\":";
@@ -58,298 +65,379 @@ public:
         json += ",\"A\":[";
         WriteText(text, json);
         json += "]}";
-        if (answering_ && delivery != Delivery::BeforeAnswer)
-            held_.push_back({.text = std::move(json), .isUnreliable = isUnreliable});
+        Message message{.json = std::move(json), .isUnreliable = isUnreliable};
+        if (isInCall_ && delivery != Delivery::BeforeAnswer)
+            pushesAfterAnswer_.push_back(std::move(message));
         else
-            Add({.text = std::move(json), .isUnreliable = isUnreliable});
+            Send(std::move(message));
     }
     void Close(const std::string& reason) override {
-        if (over) return;
-        over = true;
-        farewell_ = "{\"E\":";
-        WriteText(reason, farewell_);
-        farewell_ += '}';
-        if (sending_)
-            socket->Close();  // it may never get to the last word
+        if (isClosed) return;
+        isClosed = true;
+        lastFrame_ = "{\"E\":";
+        WriteText(reason, lastFrame_);
+        lastFrame_ += '}';
+        if (isSending_)
+            socket->Close();  // the client may never read the frame that is being sent
         else
-            SendNext();
+            SendNextFrame();
     }
 
-    void BeginCall() { answering_ = true; }
-    void PauseCall() {
-        answering_ = false;
-        for (auto& push : std::exchange(held_, {})) Add(std::move(push));
+    // ---- calls ----
+
+    // A handler can run several times, until it answers: see RunInBackground() and RetryLater.
+    void BeginCall() { isInCall_ = true; }
+    void InterruptCall() {
+        isInCall_ = false;
+        for (auto& push : std::exchange(pushesAfterAnswer_, {})) Send(std::move(push));
     }
-    void EndCall(std::string_view number, const std::optional<std::string>& result) {
+    void EndCall(std::string_view id, const std::optional<std::string>& result) {
         std::string json = "\"I\":";
-        WriteText(number, json);
+        WriteText(id, json);
         if (result) {
             json += ",\"R\":";
             WriteText(*result, json);
         }
-        Add({.text = std::move(json), .isAnswer = true, .call = ReadNumber(number)});
-        PauseCall();
+        Send({.json = std::move(json), .isAnswer = true, .call = ReadNumber(id)});
+        InterruptCall();
     }
 
-    // Answers whether its answer has gone out again, or follows as soon as there is one.
-    bool HasHad(std::string_view number) {
-        const ResendBuffer::Call call = memory_.Take(ReadNumber(number));
-        if (call == ResendBuffer::Call::AnswerLost) Close("an answer is lost");
-        return call != ResendBuffer::Call::New;
+    // Registers a call, and returns whether the client has sent it before, on a socket that broke. Such a
+    // call isn't run again, because its answer is in the buffer, or will be.
+    bool IsRepeated(std::string_view callId) {
+        const ResendBuffer::CallState state = buffer_.OnCall(ReadNumber(callId));
+        if (state == ResendBuffer::CallState::AnswerLost) Close("an answer is lost");
+        return state != ResendBuffer::CallState::New;
     }
-    void Forget(std::string_view number) { memory_.Forget(ReadNumber(number)); }
+    void ForgetCall(std::string_view callId) { buffer_.ForgetCall(ReadNumber(callId)); }
 
-    void Beat() {
-        beats_ = true;
-        SendNext();
+    // Counts a call, and returns for how many seconds it has to wait. A client may send twice the calls of a
+    // second at once. More of them are delayed, but the client isn't disconnected, because its calls may also
+    // have piled up while the server was busy.
+    double CountCall(double now) {
+        const double rate = server_.limits_.callsPerSecond;
+        const double pause = Hear(now);
+        allowedCalls_ = std::min(allowedCalls_ + pause * rate, 2 * rate) - 1;
+        return std::max(0.0, -allowedCalls_ / rate);
     }
 
-    // Answers false if it can't go on without a gap.
-    bool TakeUp(std::uint64_t lastHeard) {
-        Drop();
-        return memory_.TakeUp(lastHeard);
+    // ---- sockets ----
+
+    void SendKeepAlive() {
+        needsKeepAlive_ = true;
+        SendNextFrame();
     }
-    void Use(Socket newSocket) {
+
+    // To be called before a new socket is used. Returns false if messages are lost that the client hasn't
+    // received.
+    bool Resume(std::uint64_t lastReceivedMessage) {
+        DropSocket();
+        return buffer_.Resume(lastReceivedMessage);
+    }
+    void UseSocket(Socket newSocket) {
         socket = std::move(newSocket);
         brokenAt.reset();
-        SendNext();
+        SendNextFrame();
     }
-    void Drop() {
+    void DropSocket() {
         if (socket) {
             socket->Close();
             brokenAt = server_.timers_.Now();
         }
         socket = nullptr;
-        sending_ = false;
+        isSending_ = false;
     }
-
-    // A client may send so much in a burst, and go on at the limit. Answers how many seconds the next call
-    // waits: its client stays, for what has piled up while the servers were busy looks the same.
-    double Hold(double now) {
-        const double rate = server_.limits_.callsPerSecond;
-        allowance_ = std::min(allowance_ + Hear(now) * rate, 2 * rate) - 1;
-        return std::max(0.0, -allowance_ / rate);
-    }
-
-    // While a call is worked on.
-    struct Turn {
-        explicit Turn(ClientConnection& line) : line(line) { line.isWorking = true; }
-        ~Turn() { line.isWorking = false; }
-        ClientConnection& line;
-    };
 
     const std::string token;
-    Socket socket;
-    bool opened = false, isKnown = false;  // the latter to the rules
-    bool over = false;
-    bool isWorking = false;
-    int sockets = 0;  // how many it has had
+    Socket socket;                   // null while the connection is broken
+    int socketCount = 0;             // how many sockets the connection has had
+    bool wasOpened = false;          // has had a socket
+    bool isKnownToHandler = false;   // HubHandler::OnConnected() was called
+    bool isClosed = false;           // the client can't reconnect
+    bool isHandlingMessage = false;  // the next one has to wait, so that calls run in their order
 
 private:
-    void Add(ResendBuffer::Entry entry) {
-        if (over) return;
-        memory_.Add(std::move(entry));
-        if (memory_.Waiting() > server_.limits_.outbox) {
+    void Send(Message message) {
+        if (isClosed) return;
+        buffer_.Add(std::move(message));
+        if (buffer_.QueuedBytes() > server_.limits_.outbox) {
             server_.log_("a client reads too slowly, its connection is closed");
             Close("too slow");
         }
-        SendNext();
+        SendNextFrame();
     }
 
-    void SendNext() {
-        if (sending_ || !socket) return;
-        std::string text = NextFrame();
-        if (text.empty()) return;
-        sending_ = true;
-        socket->Write(std::make_shared<const std::string>(std::move(text)),
-                      [self = shared_from_this(), on = socket.get()](bool isOut) {
-                          if (isOut && on == self->socket.get()) self->Sent();
+    // Sends one frame at a time. The next one follows when this one has been written.
+    void SendNextFrame() {
+        if (isSending_ || !socket) return;
+        std::string frame = NextFrame();
+        if (frame.empty()) return;
+        isSending_ = true;
+        socket->Write(std::make_shared<const std::string>(std::move(frame)),
+                      [self = shared_from_this(), usedSocket = socket.get()](bool isSent) {
+                          if (isSent && usedSocket == self->socket.get()) self->OnFrameSent();
                       });
     }
 
+    // Returns "" if there is nothing to send.
     std::string NextFrame() {
-        if (!greeting_.empty()) return std::exchange(greeting_, {});
-        if (over) return std::exchange(farewell_, {});
-        const bool beats = std::exchange(beats_, false);
-        std::string news = memory_.Next();
-        return news.empty() && beats ? "{}" : news;
+        if (!firstFrame_.empty()) return std::exchange(firstFrame_, {});
+        if (isClosed) return std::exchange(lastFrame_, {});
+        const bool needsKeepAlive = std::exchange(needsKeepAlive_, false);
+        std::string frame = buffer_.NextFrame();
+        return frame.empty() && needsKeepAlive ? "{}" : frame;
     }
 
-    void Sent() {
-        sending_ = false;
-        memory_.Sent();
-        if (over && farewell_.empty())
+    // A connection that was closed sends one last frame, which tells the client the reason.
+    void OnFrameSent() {
+        isSending_ = false;
+        buffer_.OnFrameSent();
+        const bool wasLastFrame = isClosed && lastFrame_.empty();
+        if (wasLastFrame)
             socket->Close();
         else
-            SendNext();
+            SendNextFrame();
     }
 
     HubServer& server_;
-    ResendBuffer memory_;
-    std::vector<ResendBuffer::Entry> held_;  // until the answer that they follow
-    std::string greeting_ = R"({"C":"0","S":1,"M":[]})", farewell_;
-    bool answering_ = false, sending_ = false, beats_ = false;
-    double allowance_;
+    ResendBuffer buffer_;
+    std::vector<Message> pushesAfterAnswer_;
+    std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // each is empty once it is sent
+    bool isInCall_ = false;  // a handler is running, and the messages that it sends wait for its answer
+    bool isSending_ = false, needsKeepAlive_ = false;
+    double allowedCalls_;  // how many calls the client may send at once; negative if it has sent too many
 };
 
-HubServer::HubServer(std::string path, HubHandler& rules, Timers& timers, Limits limits, Log log)
-    : path_(std::move(path)), rules_(rules), timers_(timers), limits_(limits), log_(std::move(log)) {
-    Beat();
+HubServer::HubServer(std::string path, HubHandler& handler, Timers& timers, Limits limits, Log log)
+    : path_(std::move(path)), handler_(handler), timers_(timers), limits_(limits), log_(std::move(log)) {
+    SendKeepAlives();
 }
 
-HubServer::~HubServer() { timers_.Cancel(nextBeat_); }
+HubServer::~HubServer() { timers_.Cancel(nextKeepAlive_); }
 
-void HubServer::Beat() {
-    for (const auto& [token, line] : std::unordered_map(lines_)) line->Beat();
-    nextBeat_ = timers_.After(limits_.keepAlive, [this] { Beat(); });
+void HubServer::SendKeepAlives() {
+    for (const auto& [token, client] : std::unordered_map(clients_)) client->SendKeepAlive();
+    nextKeepAlive_ = timers_.After(limits_.keepAlive, [this] { SendKeepAlives(); });
 }
 
+// ---- opening connections ----
+
+// Returns null if there is no such connection.
+HubServer::ClientPtr HubServer::FindClient(const UrlQuery& query) const {
+    const auto token = query.find("connectionToken");
+    if (token == query.end()) return nullptr;
+    const auto client = clients_.find(token->second);
+    return client == clients_.end() ? nullptr : client->second;
+}
+
+// The protocol opens a connection in three steps: "negotiate" creates it, then comes the WebSocket, see
+// Serve(), and then "start".
 HttpResponse HubServer::Answer(const std::string& step, const UrlQuery& query) {
     if (step == "negotiate") return Negotiate(query);
     if (step == "ping") return {.status = 200, .body = "{\"Response\":\"pong\"}"};
-    const auto token = query.find("connectionToken");
-    const auto line = token == query.end() ? lines_.end() : lines_.find(token->second);
-    if (line == lines_.end()) return {.status = 404};
+    const ClientPtr client = FindClient(query);
+    if (!client) return {.status = 404};
     if (step == "start") return {.status = 200, .body = "{\"Response\":\"started\"}"};
     if (step != "abort") return {.status = 404};
-    End(line->second);
+    Remove(client);
     return {.status = 200};
 }
 
+// Creates a connection, which the client opens with its next request.
 HttpResponse HubServer::Negotiate(UrlQuery query) {
-    // Some of it is kept in accounts. What calls say is JSON, whose reader takes no other text either.
-    const auto isText = [](const auto& said) { return simdjson::validate_utf8(said.second); };
-    if (!std::ranges::all_of(query, isText)) return {.status = 400};
-    const auto line = std::make_shared<ClientConnection>(*this, RandomHex());
+    // Some parameters are stored in accounts, which are JSON and must be valid text.
+    const auto isValidText = [](const auto& parameter) { return simdjson::validate_utf8(parameter.second); };
+    if (!std::ranges::all_of(query, isValidText)) return {.status = 400};
+    const auto client = std::make_shared<ClientConnection>(*this, RandomToken());
     try {
         for (const auto& hub : simdjson::dom::array(parser_.parse(query["connectionData"])))
-            line->hubs.push_back(ToLower(std::string_view(hub["name"])));
+            client->hubs.push_back(ToLower(std::string_view(hub["name"])));
     } catch (const simdjson::simdjson_error&) {
         return {.status = 400};
     }
     const std::string version = query["clientProtocol"];
-    for (const char* own : {"connectionData", "clientProtocol", "_"}) query.erase(own);
-    line->query = std::move(query);
-    if (!rules_.Accepts(*line)) return {.status = 403};
-    lines_[line->token] = line;
-    offered_.push_back(line);
-    while (offered_.size() > kMostUnused) {
-        if (const auto oldest = offered_.front().lock(); oldest && !oldest->opened) End(oldest);
-        offered_.pop_front();
+    for (const char* protocolParameter : {"connectionData", "clientProtocol", "_"})
+        query.erase(protocolParameter);
+    client->query = std::move(query);
+    if (!handler_.Accepts(*client)) return {.status = 403};
+    clients_[client->token] = client;
+    LimitUnopened(client);
+
+    NegotiateResponse response;
+    response.Url = path_;
+    response.ConnectionToken = client->token;
+    response.ConnectionId = RandomToken();
+    response.KeepAliveTimeout = limits_.connectionTimeout;
+    response.DisconnectTimeout = limits_.reconnectTimeout;
+    response.TakesCallsAgain = true;
+    const bool isKnownVersion = std::ranges::count(kProtocolVersions, version) > 0;
+    if (isKnownVersion) response.ProtocolVersion = version;
+    return {.status = 200, .body = ToJson(response)};
+}
+
+// Removes the new connection if the client doesn't open it in time, and the oldest unopened one if there are
+// too many.
+void HubServer::LimitUnopened(const ClientPtr& newClient) {
+    unopened_.push_back(newClient);
+    while (unopened_.size() > kMaxUnopened) {
+        const ClientPtr oldest = unopened_.front().lock();
+        if (oldest && !oldest->wasOpened) Remove(oldest);
+        unopened_.pop_front();
     }
-    timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(line)] {
-        if (const auto left = weak.lock(); left && !left->opened) End(left);
+    timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(newClient)] {
+        const ClientPtr client = weak.lock();
+        if (client && !client->wasOpened) Remove(client);
     });
-    NegotiateResponse offer;
-    offer.Url = path_;
-    offer.ConnectionToken = line->token;
-    offer.ConnectionId = RandomHex();
-    offer.KeepAliveTimeout = limits_.connectionTimeout;
-    offer.DisconnectTimeout = limits_.reconnectTimeout;
-    offer.TakesCallsAgain = true;
-    if (std::ranges::find(kVersions, version) != std::end(kVersions)) offer.ProtocolVersion = version;
-    return {.status = 200, .body = ToJson(offer)};
 }
 
-bool HubServer::Knows(const std::string& step, const UrlQuery& query) const {
-    const auto token = query.find("connectionToken");
-    const auto line = token == query.end() ? lines_.end() : lines_.find(token->second);
-    if (line == lines_.end() || line->second->over) return false;
-    return line->second->opened ? step == "reconnect" : step == "connect";
+bool HubServer::CanServe(const std::string& step, const UrlQuery& query) const {
+    const ClientPtr client = FindClient(query);
+    if (!client || client->isClosed) return false;
+    return step == (client->wasOpened ? "reconnect" : "connect");
 }
 
+// ---- sockets ----
+
+// Upgrades an HTTP connection to a WebSocket, and handles its messages until it breaks or is replaced.
 Task<> HubServer::Serve(std::shared_ptr<HttpServerConnection> connection, UrlQuery query) {
-    const LinePtr line = lines_.at(query.at("connectionToken"));
-    const bool again = std::exchange(line->opened, true);
-    line->address = connection->ClientAddress();
-    const int number = ++line->sockets;
-    if (again && !line->TakeUp(ReadNumber(query["messageId"]))) {
+    const ClientPtr client = clients_.at(query.at("connectionToken"));
+    const bool isReconnect = std::exchange(client->wasOpened, true);
+    client->address = connection->ClientAddress();
+    const int socketNumber = ++client->socketCount;
+    if (isReconnect && !client->Resume(ReadNumber(query["messageId"]))) {
         log_("a broken connection came back too late to go on without a gap");
-        co_return End(line);
+        co_return Remove(client);
     }
     try {
-        const Milliseconds silence(static_cast<int>(limits_.connectionTimeout * 1000));
+        const Milliseconds idleTimeout(static_cast<int>(limits_.connectionTimeout * 1000));
         const auto socket =
-            co_await connection->UpgradeToWebSocket({.handshakeTimeout = kOpening,
-                                                     .idleTimeout = silence,
+            co_await connection->UpgradeToWebSocket({.handshakeTimeout = kHandshakeTimeout,
+                                                     .idleTimeout = idleTimeout,
                                                      .sendsPings = true,
                                                      .maxMessageSize = limits_.longestMessage});
-        if (number == line->sockets) co_await Listen(line, socket);
+        const bool isNewestSocket = socketNumber == client->socketCount;
+        if (isNewestSocket) co_await ReadMessages(client, socket);
     } catch (const WebSocket::MessageTooLong&) {
         log_("a client sent a message of more than " + std::to_string(limits_.longestMessage) + " bytes");
-        line->over = true;
+        client->isClosed = true;
     } catch (const std::exception&) {
-        // it broke, and can be taken up again
+        // The socket broke. The client can reconnect.
     }
-    if (number != line->sockets) co_return;  // it goes on over another socket, or has ended
-    if (line->over) co_return End(line);
-    line->Drop();
-    timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(line), number] {
-        if (const auto left = weak.lock(); left && number == left->sockets) End(left);
+    OnSocketClosed(client, socketNumber);
+}
+
+// Waits for the client to reconnect, unless the connection was closed on purpose.
+void HubServer::OnSocketClosed(const ClientPtr& client, int socketNumber) {
+    const bool hasNewerSocket = socketNumber != client->socketCount;
+    if (hasNewerSocket) return;
+    if (client->isClosed) return Remove(client);
+    client->DropSocket();
+    timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(client), socketNumber] {
+        const ClientPtr disconnected = weak.lock();
+        if (disconnected && socketNumber == disconnected->socketCount) Remove(disconnected);
     });
 }
 
-// Until the socket breaks, or the line goes on over another one.
-Task<> HubServer::Listen(LinePtr line, std::shared_ptr<WebSocket> socket) {
-    if (!std::exchange(line->isKnown, true)) rules_.OnConnected(*line);
-    line->Use(socket);
+// Returns when the client uses another socket, and throws when this one breaks.
+Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> socket) {
+    if (!client->isKnownToHandler) {
+        client->isKnownToHandler = true;
+        handler_.OnConnected(*client);
+    }
+    client->UseSocket(socket);
 
-    // A call that came over the socket before is still worked on: the next one waits for its turn.
-    while (line->isWorking) co_await Pause(kGlance);
-    while (line->socket == socket) {
+    // A call from the socket before may still be running.
+    while (client->isHandlingMessage) co_await Pause(kPollInterval);
+    while (client->socket == socket) {
         const std::string_view text = co_await socket->Read();
-        if (!line->over && line->socket == socket) co_await Take(line, text);
+        if (!client->isClosed && client->socket == socket) co_await HandleMessage(client, text);
     }
 }
 
-Task<> HubServer::Take(LinePtr line, std::string_view text) {
-    const ClientConnection::Turn turn(*line);
+void HubServer::Remove(ClientPtr client) {
+    if (clients_.erase(client->token) == 0) return;
+    client->isClosed = true;
+    client->socketCount++;  // ends the tasks of the last socket
+    client->DropSocket();
+    if (client->isKnownToHandler) handler_.OnDisconnected(*client);
+}
+
+// ---- calls ----
+
+// Each message of a client is a call.
+Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
+    struct Guard {
+        explicit Guard(ClientConnection& client) : client(client) { client.isHandlingMessage = true; }
+        ~Guard() { client.isHandlingMessage = false; }
+        ClientConnection& client;
+    };
+    const Guard guard(*client);
     HubCall call;
     try {
         call = HubCall::Parse(text);
-    } catch (const std::exception& wrong) {
-        log_("a client sent what is no call, its connection is closed: " + std::string(wrong.what()));
-        co_return line->Close("not a call");
+    } catch (const std::exception& error) {
+        log_("a client sent an invalid call, its connection is closed: " + std::string(error.what()));
+        co_return client->Close("not a call");
     }
-    const bool hasHad = line->HasHad(call.id);  // its client may send it again while it waits
-    if (const double wait = line->Hold(timers_.Now()); wait > 0) {
-        if (!std::exchange(line->hasErred, true)) log_("a client sends too many messages, they have to wait");
-        co_await Pause(Milliseconds(int(wait * 1000 / limits_.timeScale)));
+    // Before the delay, because the client may reconnect and repeat the call in that time.
+    const bool isRepeated = client->IsRepeated(call.id);
+    const double delay = client->CountCall(timers_.Now());
+    if (delay > 0) {
+        const bool isFirstError = !std::exchange(client->hasLoggedError, true);
+        if (isFirstError) log_("a client sends too many messages, they have to wait");
+        co_await Pause(Milliseconds(int(delay * 1000 / limits_.timeScale)));
     }
-    if (hasHad) co_return;
-    const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
-    while (!line->over) {
-        std::function<std::string()> work;
-        line->BeginCall();
-        try {
-            const auto answer = rules_.Call(*line, ToLower(call.hub), call.method, argument);
-            line->workedOut.reset();
-            co_return line->EndCall(call.id, answer);
-        } catch (BackgroundWork& slow) {
-            work = std::move(slow.work);
-        } catch (const RetryLater&) {
-        }
-        line->PauseCall();
-        if (!work) {
-            co_await Pause(kLater);
+    if (!isRepeated) co_await RunCall(client, std::move(call));
+}
+
+// Runs a call until it is answered. A handler can ask to be called again later, or after slow work.
+Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
+    while (!client->isClosed) {
+        std::function<std::string()> backgroundWork;
+        const bool isAnswered = TryCall(*client, call, backgroundWork);
+        if (isAnswered) co_return;
+        if (!backgroundWork) {
+            co_await Pause(kRetryInterval);
             continue;
         }
-        while (!worker_.expired()) co_await Pause(kGlance);
-        const bool hasGone = line->socket && line->socket->HasPeerClosed();
-        if (hasGone) line->Drop();  // or what he called after this would be done before it
-        if (hasGone || line->over) co_return line->Forget(call.id);
-        const auto worker = std::make_shared<char>();
-        worker_ = worker;
-        line->workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);
+        const bool isDone = co_await RunInBackground(client, std::move(backgroundWork));
+        if (!isDone) co_return client->ForgetCall(call.id);
     }
 }
 
-void HubServer::End(LinePtr line) {
-    if (lines_.erase(line->token) == 0) return;
-    line->over = true;
-    line->sockets++;
-    line->Drop();
-    if (line->isKnown) rules_.OnDisconnected(*line);
+// Returns whether the call was answered. If not, and the handler needs slow work first, sets
+// `backgroundWork`.
+bool HubServer::TryCall(ClientConnection& client, const HubCall& call,
+                        std::function<std::string()>& backgroundWork) {
+    const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
+    client.BeginCall();
+    try {
+        const auto answer = handler_.Call(client, ToLower(call.hub), call.method, argument);
+        client.backgroundResult.reset();
+        client.EndCall(call.id, answer);
+        return true;
+    } catch (BackgroundWork& request) {
+        backgroundWork = std::move(request.work);
+    } catch (const RetryLater&) {
+    }
+    client.InterruptCall();
+    return false;
+}
+
+// Runs slow work for a client on another thread, after that of other clients. Returns false without running
+// it if the client has disconnected in the meantime: it repeats the call when it is back.
+Task<bool> HubServer::RunInBackground(ClientPtr client, std::function<std::string()> work) {
+    while (!runningWork_.expired()) co_await Pause(kPollInterval);
+    if (client->socket && client->socket->HasPeerClosed()) {
+        client->DropSocket();  // otherwise later calls, which have already arrived, would run before this one
+        co_return false;
+    }
+    if (client->isClosed) co_return false;
+    const auto running = std::make_shared<char>();
+    runningWork_ = running;
+    client->backgroundResult =
+        co_await asio::co_spawn(backgroundThread_, RunWork(std::move(work)), asio::use_awaitable);
+    co_return true;
 }
 
 }  // namespace host

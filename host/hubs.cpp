@@ -8,25 +8,30 @@ namespace host {
 
 namespace {
 
-std::string ReadFacts(const std::filesystem::path& packed) {
-    if (auto text = engine::ReadFile(packed / "host.json")) return *text;
-    throw std::runtime_error("no packed content in " + packed.string());
+std::string ReadTables(const std::filesystem::path& contentFolder) {
+    if (auto json = engine::ReadFile(contentFolder / "host.json")) return *json;
+    throw std::runtime_error("no packed content in " + contentFolder.string());
 }
 
-bool Serves(const Connection& connection, Hub hub) {
-    return std::ranges::find(connection.hubs, engine::ToLower(kHubNames[int(hub)])) != connection.hubs.end();
+bool IsConnectedTo(const Connection& connection, Hub hub) {
+    return std::ranges::count(connection.hubs, engine::ToLower(kHubNames[int(hub)])) > 0;
+}
+
+std::string QueryParameter(const Connection& connection, const char* name) {
+    const auto found = connection.query.find(name);
+    return found == connection.query.end() ? "" : found->second;
 }
 
 }  // namespace
 
-Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& data, const std::string& address,
-           Timers& timers, Log log)
+Hubs::Hubs(const std::filesystem::path& contentFolder, const std::filesystem::path& dataFolder,
+           const std::string& url, Timers& timers, Log log)
     : log_(std::move(log)),
-      realm_{GameTables(ReadFacts(packed)),
-             Accounts(data, realm_.tables, log_),
+      realm_{GameTables(ReadTables(contentFolder)),
+             Accounts(dataFolder, realm_.tables, log_),
              Players(timers),
              timers,
-             address,
+             url,
              engine::Date::UtcNow().Unix(),
              log_},
       auth_(realm_, methods_),
@@ -38,47 +43,42 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
       buddy_(realm_, methods_) {
     realm_.missions.Start(methods_);
     realm_.announcements.Start([this] { isClosed = true; });
-    KeepCopy();
+    BackUpRegularly();
 }
 
-void Hubs::KeepCopy() {
-    constexpr double kLook = 300;
-    realm_.timers.After(kLook, [this] { KeepCopy(); });
+void Hubs::BackUpRegularly() {
+    constexpr double kCheckInterval = 300;  // seconds
+    realm_.timers.After(kCheckInterval, [this] { BackUpRegularly(); });
     realm_.accounts.BackUpIfDue();
 }
 
-// The game hub hears of nobody's key but from the address: it must be that of somebody in the lobby.
-PlayerPtr Hubs::Claimed(const Connection& connection) const {
-    const auto value = [&](const char* name) {
-        const auto found = connection.query.find(name);
-        return found == connection.query.end() ? std::string() : found->second;
-    };
-    return realm_.players.Inside(value("ukey"), value("nick"));
+// The game hub has no method for signing in: the connection's URL names a player, who must be in the lobby.
+PlayerPtr Hubs::FindGamePlayer(const Connection& connection) const {
+    return realm_.players.FindInLobby(QueryParameter(connection, "ukey"), QueryParameter(connection, "nick"));
 }
 
 bool Hubs::Accepts(const Connection& connection) {
-    if (!Serves(connection, Hub::Game) || Claimed(connection)) return true;
-    log_("somebody who isn't in the lobby asks for the game hub");
+    if (!IsConnectedTo(connection, Hub::Game) || FindGamePlayer(connection)) return true;
+    log_("a client that isn't in the lobby asked for the game hub");
     return false;
 }
 
 void Hubs::OnConnected(Connection& connection) {
-    if (!Serves(connection, Hub::Game)) return;
-    if (const PlayerPtr player = Claimed(connection))
-        realm_.players.Bind(connection, Hub::Game, player);
+    if (!IsConnectedTo(connection, Hub::Game)) return;
+    if (const PlayerPtr player = FindGamePlayer(connection))
+        realm_.players.SetConnection(connection, Hub::Game, player);
     else
         connection.Close("you have left the lobby");
 }
 
 std::optional<std::string> Hubs::Call(Connection& connection, std::string_view hub, std::string_view method,
                                       std::string_view text) {
-    hangs.wait(true);
+    isFrozen.wait(true);
     if (isClosed) return Methods::Refuse(method, eRtn_Server_Closed_For_Check);
-    if (std::ranges::find(connection.hubs, hub) == connection.hubs.end())
-        return Methods::Refuse(method, eRtn_UnKnown_Protocol);
+    if (std::ranges::count(connection.hubs, hub) == 0) return Methods::Refuse(method, eRtn_UnKnown_Protocol);
     return methods_.Call(connection, hub, method, text, log_);
 }
 
-void Hubs::OnDisconnected(Connection& connection) { realm_.players.Left(connection); }
+void Hubs::OnDisconnected(Connection& connection) { realm_.players.OnDisconnected(connection); }
 
 }  // namespace host

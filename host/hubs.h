@@ -1,4 +1,4 @@
-// All that the game's hubs do.
+// The rules of all hubs: which clients may connect, and what their calls do.
 #pragma once
 
 #include <atomic>
@@ -15,9 +15,8 @@ namespace host {
 
 class Hubs : public HubHandler {
 public:
-    // `packed` and `data` are folders; `address` is where clients reach the hubs.
-    Hubs(const std::filesystem::path& packed, const std::filesystem::path& data, const std::string& address,
-         Timers& timers, Log log);
+    Hubs(const std::filesystem::path& contentFolder, const std::filesystem::path& dataFolder,
+         const std::string& url, Timers& timers, Log log);
 
     bool Accepts(const Connection& connection) override;
     void OnConnected(Connection& connection) override;
@@ -26,14 +25,14 @@ public:
     void OnDisconnected(Connection& connection) override;
 
     Announcements& Announcer() { return realm_.announcements; }
-    const Methods& Calls() const { return methods_; }
+    const Methods& GetMethods() const { return methods_; }
 
-    std::atomic<bool> isClosed = false;  // for maintenance: that is the answer to everything
-    std::atomic<bool> hangs = false;     // from the next call on nothing is answered, and nothing served
+    std::atomic<bool> isClosed = false;  // for maintenance: every call is refused with that result code
+    std::atomic<bool> isFrozen = false;  // the next call blocks the host's thread until this is false again
 
 private:
-    PlayerPtr Claimed(const Connection& connection) const;
-    void KeepCopy();
+    PlayerPtr FindGamePlayer(const Connection& connection) const;
+    void BackUpRegularly();
 
     const Log log_;
     Realm realm_;

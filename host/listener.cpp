@@ -13,20 +13,59 @@
 namespace host {
 
 using namespace engine;
+using SteadyClock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr std::string_view kHubs = "/hub";
-constexpr Milliseconds kTick{20}, kPatience{30'000};
-constexpr std::size_t kMostWaiting = 1000;  // connections without a request
-constexpr std::size_t kParcel = 16 * 1024;  // what is sent in one go: a slow client has kPatience for each
+constexpr std::string_view kHubPath = "/hub/";
+constexpr Milliseconds kTickInterval{20};
+constexpr Milliseconds kTimeout{30'000};       // for reading a request, and for sending one chunk
+constexpr std::size_t kMaxIdle = 1000;         // connections that have sent no request yet
+constexpr std::size_t kChunkSize = 16 * 1024;  // bytes; small enough for a slow client to get one in time
 
-// Every client holds several connections: as many as the system grants.
-void AllowManyConnections() {
+// Each client has several connections. The default limit would be reached by a few hundred players.
+void RaiseConnectionLimit() {
     rlimit files;
     if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
     files.rlim_cur = files.rlim_max;
     setrlimit(RLIMIT_NOFILE, &files);
+}
+
+// A client whose download broke asks for the rest of the file. Returns where that begins, or 0 if the whole
+// file has to be sent, for example because it has changed since.
+std::size_t StartOfRange(const HttpServerConnection::Request& request, std::size_t fileSize,
+                         const std::string& etag) {
+    constexpr std::string_view kUnit = "bytes=";
+    const auto range = request.headers.find("range"), condition = request.headers.find("if-range");
+    if (range == request.headers.end() || condition == request.headers.end()) return 0;
+    const std::string& bytes = range->second;
+    const bool asksForRest = bytes.starts_with(kUnit) && bytes.ends_with('-');
+    const bool isSameFile = condition->second == etag;
+    if (!asksForRest || !isSameFile) return 0;
+    std::size_t start = 0;
+    std::from_chars(bytes.data() + kUnit.size(), bytes.data() + bytes.size(), start);
+    return start < fileSize ? start : 0;
+}
+
+// Describes `body`, of which only the part from `start` on is sent. Files have an etag, other answers have
+// none.
+std::string ResponseHeader(const HttpServerConnection::Request& request, int status, std::string_view body,
+                           std::size_t start, const std::string& etag) {
+    std::string header = "HTTP/1.1 " + std::to_string(status) + " \r\n";
+    const auto add = [&header](std::string_view name, std::string_view value) {
+        header.append(name).append(": ").append(value).append("\r\n");
+    };
+    const std::size_t size = body.size();
+    if (!etag.empty()) add("ETag", etag);
+    if (start > 0)
+        add("Content-Range",
+            "bytes " + std::to_string(start) + "-" + std::to_string(size - 1) + "/" + std::to_string(size));
+    add("Connection", request.keepsAlive ? "keep-alive" : "close");
+    add("Content-Type", body.starts_with('{') ? "application/json" : "application/octet-stream");
+    add("Cache-Control", "no-store");
+    add("Content-Length", std::to_string(size - start));
+    header += "\r\n";
+    return header;
 }
 
 }  // namespace
@@ -40,185 +79,182 @@ Files ReadFiles(const std::filesystem::path& folder) {
     return files;
 }
 
-struct Listener::Work {
-    Work(unsigned short number, const std::string& certificate)
-        : httpListener(io, number, certificate, kPatience) {}
+struct Listener::Impl {
+    using Request = HttpServerConnection::Request;
+    using ConnectionPtr = std::shared_ptr<HttpServerConnection>;
+    using IdleList = std::list<HttpServerConnection*>;
 
-    // While this program was stopped nobody could answer it: that time counts for nobody but the calendar,
-    // which follows the machine's clock wherever it goes.
-    Task<> Tick(Timers* timers, double hurry, const std::atomic<double>* calendarAhead) {
+    Impl(unsigned short port, const std::string& certificate)
+        : httpListener(io, port, certificate, kTimeout) {}
+
+    // Advances the timers. The time in which this program was suspended doesn't count for them, because no
+    // client could be answered. The calendar follows the machine's clock.
+    Task<> Tick(Timers* timers, double timeScale, const std::atomic<double>* calendarOffset) {
         using Seconds = std::chrono::duration<double>;
-        constexpr Seconds kStopped{2};
-        auto begin = std::chrono::steady_clock::now(), last = begin;
-        const auto calendarBegin = std::chrono::system_clock::now();
+        using SystemClock = std::chrono::system_clock;
+        constexpr Seconds kLongestTick{2};
+        const auto calendarStart = SystemClock::now();
+        auto start = SteadyClock::now(), last = start;
         for (;;) {
-            co_await Pause(kTick);
-            const auto now = std::chrono::steady_clock::now();
-            if (const auto stopped = now - std::exchange(last, now); stopped > kStopped) begin += stopped;
-            const Seconds passed = now - begin, ofCalendar = std::chrono::system_clock::now() - calendarBegin;
-            timers->ahead = (ofCalendar - passed).count() + *calendarAhead;
+            co_await Pause(kTickInterval);
+            const auto now = SteadyClock::now();
+            const auto sinceLastTick = now - last;
+            last = now;
+            const bool wasSuspended = sinceLastTick > kLongestTick;
+            if (wasSuspended) start += sinceLastTick;
+            const Seconds passed = now - start, passedInCalendar = SystemClock::now() - calendarStart;
+            timers->ahead = (passedInCalendar - passed).count() + *calendarOffset;
             try {
-                timers->Advance(passed.count() * hurry);
-            } catch (const std::exception& error) {  // one of them; the others wait for the next tick
-                log("something that was due failed: " + std::string(error.what()));
+                timers->Advance(passed.count() * timeScale);
+            } catch (const std::exception& error) {  // the other timers run in the next tick
+                log("a timer failed: " + std::string(error.what()));
             }
         }
     }
 
-    // Until so many bytes have gone to their players.
-    Task<> Travel(std::size_t bytes) {
-        using Clock = std::chrono::steady_clock;
-        if (line <= 0) co_return;
-        const std::chrono::duration<double> time(static_cast<double>(bytes) / line);
-        lineFree = std::max(lineFree, Clock::now()) + std::chrono::duration_cast<Clock::duration>(time);
-        co_await Pause(std::chrono::ceil<Milliseconds>(lineFree - Clock::now()));
-    }
+    // ---- connections ----
 
-    Task<> Accept() {
+    // If that fails, for example because there are too many open files, it is tried again after a second.
+    Task<> AcceptConnections() {
         for (;;) {
             try {
                 asio::co_spawn(io, Serve(co_await httpListener.Accept()), asio::detached);
                 continue;
             } catch (const std::exception& error) {
-                log("can't take another connection: " + ErrorText(error));
+                log("can't accept a connection: " + ErrorText(error));
             }
             co_await Pause(std::chrono::seconds(1));
         }
     }
 
-    // Who only takes up room makes some for others, the first ones first.
-    std::list<HttpServerConnection*>::iterator Wait(HttpServerConnection& connection) {
-        if (waiting.size() >= kMostWaiting) {
-            waiting.front()->Close();
-            waiting.splice(waiting.end(), waiting, waiting.begin());
+    // Adds a connection that hasn't sent a request yet. If there are too many of them, the oldest one is
+    // closed.
+    IdleList::iterator AddIdle(HttpServerConnection& connection) {
+        if (idle.size() >= kMaxIdle) {
+            idle.front()->Close();
+            idle.splice(idle.end(), idle, idle.begin());  // stays in the list until ReadRequest() notices
         }
-        return waiting.insert(waiting.end(), &connection);
+        return idle.insert(idle.end(), &connection);
     }
 
-    // None once he hangs up, or sends what is no request.
-    Task<std::optional<HttpServerConnection::Request>> Next(
-        std::shared_ptr<HttpServerConnection> connection) {
-        std::optional<HttpServerConnection::Request> request;
-        const auto place = Wait(*connection);
+    // Returns null if the client has closed the connection, or sent something else than a request.
+    Task<std::optional<Request>> ReadRequest(ConnectionPtr connection) {
+        std::optional<Request> request;
+        const auto position = AddIdle(*connection);
         try {
             request = co_await connection->ReadRequest();
         } catch (const std::exception& error) {
-            log("a client sent what is no request: " + ErrorText(error));
+            log("a client sent an invalid request: " + ErrorText(error));
         }
-        waiting.erase(place);
+        idle.erase(position);
         co_return request;
     }
 
-    Task<> Serve(std::shared_ptr<HttpServerConnection> connection) {
-        while (const auto request = co_await Next(connection)) {
+    // Answers the requests of a connection one after the other. A WebSocket belongs to the hubs from then on.
+    Task<> Serve(ConnectionPtr connection) {
+        while (const auto request = co_await ReadRequest(connection)) {
             const std::string path = UnescapeUrl(request->target.substr(0, request->target.find('?')));
-            const bool isHub = path.starts_with(kHubs) && path.substr(kHubs.size()).starts_with('/');
-            const std::string step = isHub ? path.substr(kHubs.size() + 1) : "";
+            const bool isForHub = path.starts_with(kHubPath);
+            const std::string hubStep = isForHub ? path.substr(kHubPath.size()) : "";
             const UrlQuery query = ParseQuery(request->target);
             if (request->isWebSocketUpgrade) {
-                if (isHub && hubs->Knows(step, query)) co_return co_await hubs->Serve(connection, query);
+                if (isForHub && hubs->CanServe(hubStep, query))
+                    co_return co_await hubs->Serve(connection, query);
                 co_return co_await Answer(connection, *request, 404, "");
             }
-            if (isHub) {
-                const auto answer = hubs->Answer(step, query);
+            if (isForHub) {
+                const auto answer = hubs->Answer(hubStep, query);
                 co_await Answer(connection, *request, answer.status, answer.body);
-            } else if (request->method != "GET" && request->method != "HEAD") {
-                co_await Answer(connection, *request, 405, "");
             } else {
-                const auto file = files->find(path.empty() ? path : path.substr(1));
-                if (file == files->end())
-                    co_await Answer(connection, *request, 404, "");
-                else
-                    co_await Answer(connection, *request, 200, file->second, TagOf(*file));
+                co_await AnswerWithFile(connection, *request, path);
             }
             if (!request->keepsAlive) co_return;
         }
     }
 
-    const std::string& TagOf(const Files::value_type& file) {
-        std::string& tag = tags[file.first];
-        if (tag.empty()) tag = "\"" + HashOf(file.second).substr(0, 32) + "\"";
-        return tag;
+    // ---- answers ----
+
+    // Errors have an empty body, because clients could take any text for the file.
+    Task<> AnswerWithFile(ConnectionPtr connection, Request request, std::string path) {
+        const bool canRead = request.method == "GET" || request.method == "HEAD";
+        if (!canRead) co_return co_await Answer(connection, std::move(request), 405, "");
+        const auto file = files->find(path.empty() ? path : path.substr(1));
+        if (file == files->end()) co_return co_await Answer(connection, std::move(request), 404, "");
+        co_await Answer(connection, std::move(request), 200, file->second, EtagOf(*file));
     }
 
-    // Where the rest begins that a client asks for whose connection broke; 0 if it wants all, or has to.
-    static std::size_t Begin(const HttpServerConnection::Request& request, std::size_t size,
-                             const std::string& tag) {
-        constexpr std::string_view kFrom = "bytes=";
-        const auto range = request.headers.find("range"), condition = request.headers.find("if-range");
-        if (range == request.headers.end() || condition == request.headers.end()) return 0;
-        const std::string& bytes = range->second;
-        if (!bytes.starts_with(kFrom) || !bytes.ends_with('-') || condition->second != tag) return 0;
-        std::size_t begin = 0;
-        std::from_chars(bytes.data() + kFrom.size(), bytes.data() + bytes.size(), begin);
-        return begin < size ? begin : 0;
+    const std::string& EtagOf(const Files::value_type& file) {
+        std::string& etag = etags[file.first];
+        if (etag.empty()) etag = "\"" + HashOf(file.second).substr(0, 32) + "\"";
+        return etag;
     }
 
-    // An unknown name has an empty body: clients may take whatever text comes for the file.
-    Task<> Answer(std::shared_ptr<HttpServerConnection> connection, HttpServerConnection::Request request,
-                  int status, std::string_view body, std::string tag = "") {
-        const std::size_t size = body.size(), begin = tag.empty() ? 0 : Begin(request, size, tag);
-        if (begin > 0) status = 206;
-        std::string head = "HTTP/1.1 " + std::to_string(status) + " \r\n";
-        const auto say = [&head](std::string_view name, std::string_view value) {
-            head.append(name).append(": ").append(value).append("\r\n");
-        };
-        if (!tag.empty()) say("ETag", tag);
-        if (begin > 0)
-            say("Content-Range", "bytes " + std::to_string(begin) + "-" + std::to_string(size - 1) + "/" +
-                                     std::to_string(size));
-        say("Connection", request.keepsAlive ? "keep-alive" : "close");
-        say("Content-Type", body.starts_with('{') ? "application/json" : "application/octet-stream");
-        say("Cache-Control", "no-store");
-        body.remove_prefix(begin);
-        say("Content-Length", std::to_string(body.size()));
-        head += "\r\n";
+    // Sends the body in chunks, so that the timeout of a slow client is for each of them, and not for the
+    // whole file.
+    Task<> Answer(ConnectionPtr connection, Request request, int status, std::string_view body,
+                  std::string etag = "") {
+        constexpr int kPartialContent = 206;
+        const std::size_t start = etag.empty() ? 0 : StartOfRange(request, body.size(), etag);
+        std::string header = ResponseHeader(request, start > 0 ? kPartialContent : status, body, start, etag);
+        body.remove_prefix(start);
         if (request.method == "HEAD") body = {};
-        if (way > way.zero()) co_await Pause(way);
+        if (latency > latency.zero()) co_await Pause(latency);
         do {
-            const auto parcel = body.substr(0, kParcel);
-            co_await connection->Send(head, parcel);
-            co_await Travel(head.size() + parcel.size());
-            head.clear();
-            body.remove_prefix(parcel.size());
+            const auto chunk = body.substr(0, kChunkSize);
+            co_await connection->Send(header, chunk);
+            co_await SimulateBandwidth(header.size() + chunk.size());
+            header.clear();
+            body.remove_prefix(chunk.size());
         } while (!body.empty());
     }
 
-    std::list<HttpServerConnection*> waiting;
+    // Waits as long as a slow line to the internet, which all clients share, would take for these bytes.
+    Task<> SimulateBandwidth(std::size_t bytes) {
+        if (bytesPerSecond <= 0) co_return;
+        const std::chrono::duration<double> time(static_cast<double>(bytes) / bytesPerSecond);
+        lineFreeAt = std::max(lineFreeAt, SteadyClock::now()) +
+                     std::chrono::duration_cast<SteadyClock::duration>(time);
+        co_await Pause(std::chrono::ceil<Milliseconds>(lineFreeAt - SteadyClock::now()));
+    }
+
+    IdleList idle;  // connections without a request, the oldest first
     asio::io_context io{1};
     engine::HttpListener httpListener;
     const Files* files = nullptr;
-    std::map<std::string, std::string> tags;  // of files that somebody asked for
+    std::map<std::string, std::string> etags;  // by file name; filled when a file is requested
     std::unique_ptr<HubServer> hubs;
-    double line = 0;
-    std::chrono::steady_clock::time_point lineFree;
-    Milliseconds way{};
     Log log;
     std::thread thread;
+
+    // Tests simulate a slow network: see Limits.
+    double bytesPerSecond = 0;  // 0: no limit
+    SteadyClock::time_point lineFreeAt;
+    Milliseconds latency{};
 };
 
 Listener::Listener(unsigned short port, const std::string& certificate) {
-    AllowManyConnections();
-    work_ = std::make_unique<Work>(port, certificate);
+    RaiseConnectionLimit();
+    impl_ = std::make_unique<Impl>(port, certificate);
 }
 
 Listener::~Listener() {
-    work_->io.stop();
-    if (work_->thread.joinable()) work_->thread.join();
+    impl_->io.stop();
+    if (impl_->thread.joinable()) impl_->thread.join();
 }
 
-unsigned short Listener::Port() const { return work_->httpListener.Port(); }
-std::string Listener::Address() const { return work_->httpListener.Address(); }
+unsigned short Listener::Port() const { return impl_->httpListener.Port(); }
+std::string Listener::Address() const { return impl_->httpListener.Address(); }
 
-void Listener::Start(const Files& files, HubHandler& rules, Timers& timers, const Limits& limits, Log log) {
-    work_->files = &files;
-    work_->log = log;
-    work_->line = limits.fileBytesPerSecond;
-    work_->way = Milliseconds(static_cast<int>(limits.latency * 1000));
-    work_->hubs = std::make_unique<HubServer>(std::string(kHubs), rules, timers, limits, std::move(log));
-    asio::co_spawn(work_->io, work_->Tick(&timers, limits.timeScale, &calendarAhead), asio::detached);
-    asio::co_spawn(work_->io, work_->Accept(), asio::detached);
-    work_->thread = std::thread([io = &work_->io] { io->run(); });
+void Listener::Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log) {
+    const std::string hubPath(kHubPath.substr(0, kHubPath.size() - 1));  // without the "/" at its end
+    impl_->files = &files;
+    impl_->log = log;
+    impl_->bytesPerSecond = limits.fileBytesPerSecond;
+    impl_->latency = Milliseconds(static_cast<int>(limits.latency * 1000));
+    impl_->hubs = std::make_unique<HubServer>(hubPath, handler, timers, limits, std::move(log));
+    asio::co_spawn(impl_->io, impl_->Tick(&timers, limits.timeScale, &calendarOffset), asio::detached);
+    asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);
+    impl_->thread = std::thread([io = &impl_->io] { io->run(); });
 }
 
 }  // namespace host

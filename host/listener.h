@@ -1,5 +1,5 @@
-// One port of this machine: files under "/", the hubs under "/hub". A thread of its own does all the work,
-// the rules' and the timers' too.
+// A port of this machine that serves files under "/", and the hubs under "/hub". Everything runs on one
+// thread, also the game's rules and their timers.
 #pragma once
 
 #include <atomic>
@@ -16,24 +16,26 @@ namespace host {
 
 using Files = std::unordered_map<std::string, std::string>;  // content by name
 
-// All files of a folder and the folders in it; names have no leading "/". Only these are ever served.
+// Reads all files of a folder and its subfolders. Names are relative to the folder. The listener serves from
+// memory, so that no request can reach other files of the disk.
 Files ReadFiles(const std::filesystem::path& folder);
 
 class Listener {
 public:
-    // Throws if the port is taken. 0: any free one. `certificate`: a chain and its key (PEM), for https.
+    // `port` 0 is any free port. For https, `certificate` contains a chain and its private key (PEM). Throws
+    // if the port is taken.
     explicit Listener(unsigned short port, const std::string& certificate = "");
     ~Listener();
     unsigned short Port() const;
-    std::string Address() const;            // "127.0.0.1:8400"
-    std::atomic<double> calendarAhead = 0;  // seconds, of the machine's
+    std::string Address() const;             // "127.0.0.1:8400"
+    std::atomic<double> calendarOffset = 0;  // seconds that the servers' date is ahead of the machine's
 
-    // All three outlive it.
-    void Start(const Files& files, HubHandler& rules, Timers& timers, const Limits& limits, Log log);
+    // The first three arguments must outlive the listener.
+    void Start(const Files& files, HubHandler& handler, Timers& timers, const Limits& limits, Log log);
 
 private:
-    struct Work;
-    std::unique_ptr<Work> work_;
+    struct Impl;
+    std::unique_ptr<Impl> impl_;
 };
 
 }  // namespace host

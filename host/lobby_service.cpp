@@ -14,72 +14,92 @@ namespace host {
 
 namespace {
 
-constexpr double kTicket = 600;  // seconds to come back from a channel
-constexpr std::size_t kStateBytes = 64;
-constexpr int kHasFirstGift = 1;
-constexpr int kAsksForPartners = 1 << 2;  // clients then tell whose SIM card they have
-constexpr std::size_t kMostBagEvents = 100;
-constexpr std::size_t kLongestNote = 200;
-constexpr RateLimit kNotesOfOne{.burst = 20, .interval = 10};
+constexpr double kReturnTime = 600;  // seconds in which a player can come back from a channel
+
+// The first byte of Account::state.
+constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
+constexpr std::uint8_t kHasPartnerReward = 1 << 2;  // makes clients call Shop::RewardPartner
+constexpr std::size_t kMaxStateBytes = 64;
+
+// What the lobby's first page opens by itself: ANS_USER_BLOB_DATA::BPB.
+constexpr int kOpenAttendance = 1 << 0, kOpenLevelRewards = 1 << 1, kOpenDailyPackage = 1 << 3;
+
+constexpr std::size_t kMaxBagEvents = 100;   // in one request
+constexpr std::size_t kMaxNoteLength = 200;  // UTF-16 units
+constexpr RateLimit kNoteLimit{.burst = 20, .interval = 10};
+
+bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& bag, std::int64_t itemUid) {
+    return std::ranges::find(bag.UID, itemUid) != bag.UID.end();
+}
 
 }  // namespace
 
 LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Lobby, *this, &LobbyService::Enter, &LobbyService::Leave, &LobbyService::Time,
-                &LobbyService::State, &LobbyService::ChangeState, &LobbyService::Profile,
-                &LobbyService::KeepOptions, &LobbyService::Speak, &LobbyService::StarterItems,
-                &LobbyService::MarkNewItems, &LobbyService::ChangeBags, &LobbyService::ChooseBag,
-                &LobbyService::ChooseCharacter, &LobbyService::DropExpired, &LobbyService::Mails,
-                &LobbyService::Notes, &LobbyService::Take, &LobbyService::Delete, &LobbyService::SendNote);
+    methods.Add(Hub::Lobby, *this, &LobbyService::Enter, &LobbyService::Leave, &LobbyService::ServerTime,
+                &LobbyService::StateBits, &LobbyService::SetStateBit, &LobbyService::Profile,
+                &LobbyService::SaveOptions, &LobbyService::SetLanguage, &LobbyService::StarterItems,
+                &LobbyService::SetNewItems, &LobbyService::ChangeBags, &LobbyService::ChooseBag,
+                &LobbyService::ChooseCharacter, &LobbyService::DeleteExpired, &LobbyService::ListMails,
+                &LobbyService::ListNotes, &LobbyService::TakeItem, &LobbyService::DeleteMails,
+                &LobbyService::SendNote);
     methods.AddAs(Hub::Lobby, *this, "ANS_INVENTORY_NEW_ITEM", &LobbyService::NewItems);
     for (const Hub hub : {Hub::Lobby, Hub::Game})
         methods.AddAs(hub, *this, "ANS_LATENCY_CHECK", &LobbyService::CheckLatency);
 }
 
-// ---- coming, going, and what the client asks meanwhile ----
+// ---- entering and leaving, and the player's data ----
 
-ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& asked) {
-    const PlayerPtr known = realm_.players.WithKey(asked.UKey);
-    if (!known || known->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
-    if (known->token != asked.XjToken || known->lobbyKey.empty() || known->lobbyKey != asked.HashKey)
-        throw Refusal{eRtn_User_Duplicate_Connection};
-    Player& player = *known;
-    realm_.players.Bind(from, Hub::Lobby, known);
+// Lets a player who has signed in enter the lobby, and answers with all his data.
+ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& request) {
+    const PlayerPtr signedIn = realm_.players.FindByKey(request.UKey);
+    if (!signedIn || signedIn->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
+    Player& player = *signedIn;
+    const bool hasLobbyKey = !player.lobbyKey.empty() && player.lobbyKey == request.HashKey;
+    if (player.token != request.XjToken || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
+    realm_.players.SetConnection(from, Hub::Lobby, signedIn);
     player.isInLobby = true;
-    realm_.TryChange(player, "somebody keeps what has run out", [&] {
-        TakeBack(player);
-        FreeExpired(player);
-        realm_.accounts.KeepWaiting(player.account, realm_.UnixTime());
+    realm_.TryChange(player, "can't remove a player's expired items", [&] {
+        RestoreItems(player);
+        RemoveExpired(player);
+        realm_.accounts.RenewMails(player.account, realm_.UnixTime());
     });
 
+    ANS_XJ_LOBBY_ENTER answer = PlayerData(player);
+    player.isVip = WearsPremium(player);
+    answer.VIP = player.isVip;
+    realm_.missions.Enter(player, answer);
+    // After the missions, because those of yesterday can have sent a mail.
+    answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);
+    realm_.announcements.OnPlayerEntered(player);
+    return answer;
+}
+
+// Returns the player's statistics, options, items and bags, and the running events.
+ANS_XJ_LOBBY_ENTER LobbyService::PlayerData(const Player& player) {
     const Account& account = player.account;
     ANS_XJ_LOBBY_ENTER answer;
     answer.NN = account.name;
-    answer.GI.LBP = account.bag;
     answer.GI.K = account.baseLog[kKills];
     answer.GI.D = account.baseLog[kDeaths];
     answer.GI.A = account.baseLog[kAssists];
+    answer.GI.LBP = account.bag;
     answer.GI.CUID = account.character;
     if (const auto clan = realm_.clans.Joined(account.id)) answer.GI.CU = clan->CU;
     answer.OD = account.options;
     answer.GD = account.counts;
-    answer.IL = Shown(realm_.accounts.Items(account.id));
+    answer.IL = ToMessage(realm_.accounts.Items(account.id));
     answer.BPL = realm_.accounts.InBags(account.id);
     answer.ES = Bonus(realm_.Local()).events;
-    answer.VIP = player.isVip = WearsPremium(player);
-    realm_.missions.Enter(player, answer);
-    answer.GI.INM = realm_.accounts.HasNews(account);  // what he has done yesterday may have brought some
-    realm_.announcements.Enter(player);
     return answer;
 }
 
 ANS_CHANNEL_LEAVE LobbyService::Leave(Player& player, const REQ_CHANNEL_LEAVE&) {
     realm_.players.LeaveLobby(player);
-    player.mayMoveUntil = realm_.timers.Now() + kTicket;
+    player.returnDeadline = realm_.timers.Now() + kReturnTime;
     return {};
 }
 
-ANS_SERVER_TIME LobbyService::Time(Player&, const REQ_SERVER_TIME&) {
+ANS_SERVER_TIME LobbyService::ServerTime(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
     answer.dt = realm_.Local().Format("yyyy-MM-dd HH:mm:ss");
     return answer;
@@ -87,34 +107,46 @@ ANS_SERVER_TIME LobbyService::Time(Player&, const REQ_SERVER_TIME&) {
 
 ANS_BASE LobbyService::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}; }
 
-ANS_USER_BLOB_DATA LobbyService::State(Player& player, const REQ_USER_BLOB_DATA&) {
-    ANS_USER_BLOB_DATA answer;
-    Account& account = player.account;
-    const std::int64_t today = realm_.Today();
-    const bool hasBegun = account.state.front() & kHasFirstGift;  // one thing at a time: he wants to play
-    const bool isNewDay = hasBegun && account.greeted != today;
-    const bool hasLevels = account.rewardedLevel < realm_.tables.LevelOf(player.Experience());
-    const bool hasGifts = std::ranges::any_of(account.packages, [this](const PackageInfo& open) {
-        using QivData::PackageInfoTable::PackageType;
-        const auto* package = realm_.tables.packages.GetPackageHeadByPackageGroup(open.GID);
+// Whether the player has a package that brings something every day.
+bool LobbyService::HasDailyPackage(const Account& account) const {
+    using QivData::PackageInfoTable::PackageType;
+    return std::ranges::any_of(account.packages, [this](const PackageInfo& owned) {
+        const auto* package = realm_.tables.packages.GetPackageHeadByPackageGroup(owned.GID);
         return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
     });
+}
+
+// Tells the client which pages to open by itself. The daily rewards open once a day, but not on the first
+// visit, because new players should get to a match soon.
+ANS_USER_BLOB_DATA LobbyService::StateBits(Player& player, const REQ_USER_BLOB_DATA&) {
+    Account& account = player.account;
+    const std::int64_t today = realm_.Today();
+    const bool isFirstVisit = (account.state.front() & kHasSeenWelcomeGift) == 0;
+    const bool opensAttendance = !isFirstVisit && account.greeted != today;
+    const bool hasNewLevel = account.rewardedLevel < realm_.tables.LevelOf(player.Experience());
+
+    ANS_USER_BLOB_DATA answer;
     answer.BSB = account.state;
-    answer.BSB.front() |= kAsksForPartners;
-    answer.BPB = {static_cast<std::uint8_t>(isNewDay | hasLevels << 1 | hasGifts << 3)};
-    if (isNewDay)
-        realm_.TryChange(player, "somebody will see the daily rewards once more",
+    answer.BSB.front() |= kHasPartnerReward;
+    answer.BPB = {static_cast<std::uint8_t>((opensAttendance ? kOpenAttendance : 0) |
+                                            (hasNewLevel ? kOpenLevelRewards : 0) |
+                                            (HasDailyPackage(account) ? kOpenDailyPackage : 0))};
+    if (opensAttendance)
+        realm_.TryChange(player, "can't save that a player has seen the daily rewards",
                          [&] { account.greeted = today; });
     return answer;
 }
 
-ANS_CHANGE_USER_BLOB_DATA LobbyService::ChangeState(Player& player, const REQ_CHANGE_USER_BLOB_DATA& asked) {
-    const std::size_t place = asked.blobIndex / 8;
-    if (place >= kStateBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
+// Clients keep some flags on the server, for example that the player has seen the welcome gift.
+ANS_CHANGE_USER_BLOB_DATA LobbyService::SetStateBit(Player& player,
+                                                    const REQ_CHANGE_USER_BLOB_DATA& request) {
+    const std::size_t byte = request.blobIndex / 8;
+    const int bit = request.blobIndex % 8;
+    if (byte >= kMaxStateBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
     realm_.Change(player, [&] {
         auto& state = player.account.state;
-        if (state.size() <= place) state.resize(place + 1);
-        state[place] |= 1 << asked.blobIndex % 8;
+        if (state.size() <= byte) state.resize(byte + 1);
+        state[byte] |= 1 << bit;
     });
     ANS_CHANGE_USER_BLOB_DATA answer;
     answer.BSB = player.account.state;
@@ -127,289 +159,334 @@ ANS_USER_PROFILE LobbyService::Profile(Player& player, const REQ_USER_PROFILE&) 
     return answer;
 }
 
-void LobbyService::Speak(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& notice) {
-    player.language = notice.lang;
+void LobbyService::SetLanguage(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& update) {
+    player.language = update.lang;
 }
 
-void LobbyService::KeepOptions(Player& player, const UPDATE_GAME_OPTION& notice) {
-    realm_.Change(player, [&] { player.account.options = notice.OD; });
+void LobbyService::SaveOptions(Player& player, const UPDATE_GAME_OPTION& update) {
+    realm_.Change(player, [&] { player.account.options = update.OD; });
+}
+
+// ---- items that expire ----
+
+// Gives back items that had expired only because the machine's clock was wrong, for the hours that were left.
+// If the player has got the same item in the meantime, that one is extended.
+void LobbyService::RestoreItems(Player& player) {
+    constexpr std::int64_t kHour = 3600;
+    const std::int64_t now = realm_.UnixTime();
+    for (const Item& item : realm_.accounts.RestoreItems(player.account.id, now)) {
+        const auto hoursLeft = static_cast<int>((item.expiresAt - now + kHour - 1) / kHour);
+        if (!realm_.OwnsForever(player, item.id))
+            realm_.GiveItem(player, {.item = item.id, .count = item.count, .hours = hoursLeft});
+    }
+}
+
+// Removes expired items, tells the player by mail, and returns their uids. Makes sure that he still has a
+// character and a knife. The caller saves the account.
+std::vector<std::int64_t> LobbyService::RemoveExpired(Player& player) {
+    std::vector<std::int64_t> removed;
+    Account& account = player.account;
+    const std::int64_t now = realm_.UnixTime();
+    const Bags bagsBefore = realm_.accounts.InBags(account.id);
+    std::int64_t otherCharacter = 0;
+    bool hasCharacter = false;
+    for (Item& item : realm_.accounts.Items(account.id)) {
+        // An item can't have expired before the last visit, which would have removed it. Its time was started
+        // while the clock was behind, and starts anew.
+        const bool hasWrongDate =
+            item.HasEnded(now) && item.expiresAt < account.latest && account.latest <= now;
+        if (hasWrongDate) {
+            item.expiresAt = 0;
+            realm_.accounts.StartExpiry(item, now);
+        }
+        if (item.HasEnded(now)) {
+            realm_.accounts.ArchiveExpiredItem(account.id, item.uid);
+            removed.push_back(item.uid);
+            if (const auto* row = realm_.tables.items.GetItem(item.id))
+                realm_.Mail(player, {.title = text_id::WithArgument(text_id::kItemExpiredTitle,
+                                                                    text_id::IdOf(row->NameStringID)),
+                                     .text = text_id::kItemExpired});
+        } else if (realm_.tables.KindOf(item.id) == eItemCode::character) {
+            if (otherCharacter == 0) otherCharacter = item.uid;
+            hasCharacter |= item.uid == account.character;
+        }
+    }
+    if (!hasCharacter) account.character = otherCharacter;
+    FillEmptySlots(account.id, bagsBefore);
+    return removed;
+}
+
+// Puts starter items that are in no bag into the weapon slots that have become empty since `before`, and a
+// knife into each empty knife slot.
+void LobbyService::FillEmptySlots(std::int64_t account, const Bags& before) {
+    const Bags bags = realm_.accounts.InBags(account);
+    auto spareItems = realm_.accounts.Items(account);
+    std::erase_if(spareItems, [&](const Item& item) {
+        const bool isInBag =
+            std::ranges::any_of(bags, [&](const auto& bag) { return Contains(bag, item.uid); });
+        return !Accounts::IsStarter(item) || isInBag;
+    });
+    for (int bag = 0; bag < kBags; ++bag)
+        for (int slot = 0; slot < kWeaponSlots; ++slot) {
+            const bool isEmpty = bags[bag].UID[slot] == 0;
+            const bool needsItem =
+                eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || before[bag].UID[slot] != 0;
+            if (!isEmpty || !needsItem) continue;
+            const auto fitting = std::ranges::find_if(
+                spareItems, [&](const Item& item) { return realm_.tables.Fits(item.id, slot); });
+            if (fitting == spareItems.end()) continue;
+            realm_.accounts.Equip(account, bag, slot, fitting->uid);
+            spareItems.erase(fitting);
+        }
+}
+
+// A client calls this when the time of an item runs out. The answer tells what has changed.
+ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpired(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
+    const std::int64_t characterBefore = player.account.character;
+    ANS_DELETE_EXPIRE_ITEM answer;
+    realm_.Change(player, [&] { answer.ItemUID = RemoveExpired(player); });
+    if (!answer.ItemUID.empty()) answer.BPL = realm_.accounts.InBags(player.account.id);
+    const std::int64_t character = player.account.character;
+    if (character != characterBefore) answer.defaultCharcterUID = character;
+    return answer;
 }
 
 // ---- items and bags ----
 
-std::vector<InventoryItem> LobbyService::Shown(const std::vector<Item>& items) const {
-    std::vector<InventoryItem> shown;
+// Leaves out items that the game doesn't have any more.
+std::vector<InventoryItem> LobbyService::ToMessage(const std::vector<Item>& items) const {
+    std::vector<InventoryItem> message;
     for (const Item& item : items)
-        if (realm_.tables.KindOf(item.id)) shown.push_back(item.ToMessage(realm_.UnixTime()));
-    return shown;
+        if (realm_.tables.KindOf(item.id)) message.push_back(item.ToMessage(realm_.UnixTime()));
+    return message;
 }
 
-// What ran out by a wrong date is his again with the right one, for as long as was left. If he got another
-// one meanwhile, that lasts longer.
-void LobbyService::TakeBack(Player& player) {
-    constexpr std::int64_t kHour = 3600;
-    const std::int64_t now = realm_.UnixTime();
-    for (const Item& item : realm_.accounts.TakeBack(player.account.id, now)) {
-        const auto left = static_cast<int>((item.expiresAt - now + kHour - 1) / kHour);
-        if (!realm_.HasEnoughOf(player, item.id)) realm_.GiveItem(player, {item.id, item.count, left});
-    }
-}
-
-// Answers what is gone. A player always has a character and a knife. Part of a Change.
-std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
-    std::vector<std::int64_t> gone;
-    Account& account = player.account;
-    const std::int64_t now = realm_.UnixTime();
-    const Bags before = realm_.accounts.InBags(account.id);
-    std::int64_t spare = 0;
-    bool hasCharacter = false;
-    for (Item& item : realm_.accounts.Items(account.id)) {
-        // It would have ended before he was last here: its time began while the clock was behind.
-        if (item.HasEnded(now) && item.expiresAt < account.latest && account.latest <= now) {
-            item.expiresAt = 0;
-            realm_.accounts.Begin(item, now);
-        }
-        if (item.HasEnded(now)) {
-            realm_.accounts.PutAside(account.id, item.uid);
-            gone.push_back(item.uid);
-            TellOfEnd(player, item);
-        } else if (realm_.tables.KindOf(item.id) == eItemCode::character) {
-            if (spare == 0) spare = item.uid;
-            hasCharacter |= item.uid == account.character;
-        }
-    }
-    if (!hasCharacter) account.character = spare;
-    FillBags(account.id, before);
-    return gone;
-}
-
-void LobbyService::TellOfEnd(Player& player, const Item& item) {
-    if (const auto* row = realm_.tables.items.GetItem(item.id))
-        realm_.Mail(player, {.title = "#110729 #" + std::to_string(row->NameStringID), .text = "#110730"});
-}
-
-// Where something has run out comes what everybody has, as long as it is in no other bag.
-void LobbyService::FillBags(std::int64_t account, const Bags& before) {
-    auto spare = realm_.accounts.Items(account);
-    const Bags bags = realm_.accounts.InBags(account);
-    std::erase_if(spare, [&](const Item& item) {
-        return !Accounts::IsStarter(item) || std::ranges::any_of(bags, [&](const auto& bag) {
-            return std::ranges::find(bag.UID, item.uid) != bag.UID.end();
-        });
-    });
-    for (int bag = 0; bag < kBags; ++bag)
-        for (int slot = 0; slot < kWeaponSlots; ++slot) {
-            const bool hadOne =
-                eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || before[bag].UID[slot] != 0;
-            if (bags[bag].UID[slot] != 0 || !hadOne) continue;
-            const auto found = std::ranges::find_if(
-                spare, [&](const Item& item) { return realm_.tables.Fits(item.id, slot); });
-            if (found == spare.end()) continue;
-            realm_.accounts.Equip(account, bag, slot, found->uid);
-            spare.erase(found);
-        }
-}
-
+// Lists each starter item once, though players have a knife for every bag.
 ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {
+    std::vector<Item> starters;
+    for (const Item& item : realm_.accounts.Items(player.account.id)) {
+        const bool isListed = std::ranges::count(starters, item.id, &Item::id) > 0;
+        if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
+    }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    auto items = realm_.accounts.Items(player.account.id);
-    std::vector<int> shown;  // the knives of the other bags say nothing new
-    std::erase_if(items, [&](const Item& item) {
-        const bool known = !Accounts::IsStarter(item) || std::ranges::count(shown, item.id) > 0;
-        shown.push_back(item.id);
-        return known;
-    });
-    answer.IL = Shown(items);
+    answer.IL = ToMessage(starters);
     answer.GD = Accounts::StarterCounts();
     return answer;
 }
 
 ANS_INVETORY_NEW_ITEM LobbyService::NewItems(Player& player, const REQ_INVENTORY_NEW_ITEM&) {
     ANS_INVETORY_NEW_ITEM answer;
-    answer.NewItemList = realm_.accounts.NewMarks(player.account.id);
+    answer.NewItemList = realm_.accounts.NewItems(player.account.id);
     return answer;
 }
 
-void LobbyService::MarkNewItems(Player& player, const UPDATE_INVENTORY_NEW_ITEM& notice) {
-    realm_.accounts.MarkNew(player.account.id, notice.NewItemList);
+void LobbyService::SetNewItems(Player& player, const UPDATE_INVENTORY_NEW_ITEM& update) {
+    realm_.accounts.SetNewItems(player.account.id, update.NewItemList);
 }
 
-ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& asked) {
-    if (asked.EL.size() > kMostBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
+// Makes all changes of the request, or none if one of them isn't valid. Answers with the items whose time has
+// started, because they were equipped for the first time.
+ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& request) {
+    const std::vector<BagPackEvent>& events = request.EL;
+    if (events.size() > kMaxBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t account = player.account.id;
-    std::vector<Item> begun;
+    std::vector<Item> started;
     realm_.accounts.Transaction([&] {
-        for (const BagPackEvent& event : asked.EL) {
-            auto item = realm_.accounts.Find(account, event.uid);
+        for (const BagPackEvent& event : events) {
+            auto item = realm_.accounts.FindItem(account, event.uid);
             if (!item || event.bagpackIndex < 0 || event.bagpackIndex >= kBags)
                 throw Refusal{eRtn_Fail_BagpackEventInvalid};
-            if (!event.equip) {
+            if (!event.equip)
                 realm_.accounts.Unequip(account, item->uid);
-                continue;
-            }
-            if (event.slotIndex < 0 || event.slotIndex >= kBagSlots ||
-                !realm_.tables.Fits(item->id, event.slotIndex))
-                throw Refusal{eRtn_Fail_BagpackEventInvalid};
-            realm_.accounts.Equip(account, event.bagpackIndex, event.slotIndex, item->uid);
-            if (item->IsActive()) continue;
-            realm_.accounts.Begin(*item, realm_.UnixTime());
-            begun.push_back(*item);
+            else if (Equip(account, event, *item))
+                started.push_back(*item);
         }
     });
-    CountBags(player, asked.EL);
-    LookAtDress(player);
+    CountBagMissions(player, events);
+    UpdateVip(player);
     ANS_BAGPACK_EVENT answer;
-    answer.II = Shown(begun);
+    answer.II = ToMessage(started);
     return answer;
 }
 
+// Returns whether this has started the item's time.
+bool LobbyService::Equip(std::int64_t account, const BagPackEvent& event, Item& item) {
+    const int slot = event.slotIndex;
+    if (slot < 0 || slot >= kBagSlots || !realm_.tables.Fits(item.id, slot))
+        throw Refusal{eRtn_Fail_BagpackEventInvalid};
+    realm_.accounts.Equip(account, event.bagpackIndex, slot, item.uid);
+    if (item.IsActive()) return false;
+    realm_.accounts.StartExpiry(item, realm_.UnixTime());
+    return true;
+}
+
+// Whether the player's character, or an item in his active bag, is a premium one.
 bool LobbyService::WearsPremium(const Player& player) {
-    const auto bag = realm_.accounts.InBags(player.account.id).at(player.account.bag);
-    return std::ranges::any_of(realm_.accounts.Items(player.account.id), [&](const Item& item) {
+    const Account& account = player.account;
+    const auto activeBag = realm_.accounts.InBags(account.id).at(account.bag);
+    return std::ranges::any_of(realm_.accounts.Items(account.id), [&](const Item& item) {
         const auto* row = realm_.tables.items.GetItem(item.id);
-        return row && row->IsPremium == 1 &&
-               (item.uid == player.account.character ||
-                std::ranges::find(bag.UID, item.uid) != bag.UID.end());
+        const bool isWorn = item.uid == account.character || Contains(activeBag, item.uid);
+        return row && row->IsPremium == 1 && isWorn;
     });
 }
 
-// His client tells the room that he is in.
-void LobbyService::LookAtDress(Player& player) {
+// Tells the client if the player has become, or is no longer, a VIP. The client then tells the other players
+// in his room.
+void LobbyService::UpdateVip(Player& player) {
     const bool isVip = WearsPremium(player);
-    if (std::exchange(player.isVip, isVip) == isVip) return;
-    SYNC_VIP_STATE news;
-    news.VIP = isVip;
-    player.Send(Hub::Lobby, news);
+    if (player.isVip == isVip) return;
+    player.isVip = isVip;
+    SYNC_VIP_STATE push;
+    push.VIP = isVip;
+    player.Send(Hub::Lobby, push);
 }
 
-void LobbyService::CountBags(Player& player, const std::vector<BagPackEvent>& events) {
-    std::vector<MissionEvent> deeds;
-    if (std::ranges::any_of(events,
-                            [](const auto& event) { return event.equip && event.slotIndex >= kWeaponSlots; }))
-        deeds.push_back({eMissionConditionType::eArmorEquip});
-    if (std::ranges::all_of(realm_.accounts.InBags(player.account.id), [](const auto& bag) {
-            for (int slot = 0; slot < kWeaponSlots; ++slot)
-                if (IsMainWeaponSlot(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;
-            return false;
-        }))
-        deeds.push_back({eMissionConditionType::eBagpack});
-    realm_.missions.Count(player, deeds);
+// Some missions ask to equip armour, or to put a main weapon into every bag.
+void LobbyService::CountBagMissions(Player& player, const std::vector<BagPackEvent>& events) {
+    const auto equipsArmour = [](const BagPackEvent& event) {
+        return event.equip && event.slotIndex >= kWeaponSlots;
+    };
+    const auto hasMainWeapon = [](const auto& bag) {
+        for (int slot = 0; slot < kWeaponSlots; ++slot)
+            if (IsMainWeaponSlot(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;
+        return false;
+    };
+    std::vector<MissionEvent> missionEvents;
+    if (std::ranges::any_of(events, equipsArmour))
+        missionEvents.push_back({eMissionConditionType::eArmorEquip});
+    if (std::ranges::all_of(realm_.accounts.InBags(player.account.id), hasMainWeapon))
+        missionEvents.push_back({eMissionConditionType::eBagpack});
+    realm_.missions.Count(player, missionEvents);
 }
 
-void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& notice) {
-    if (notice.Idx < 0 || notice.Idx >= kBags) return;
-    realm_.Change(player, [&] { player.account.bag = notice.Idx; });
-    LookAtDress(player);
+void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& update) {
+    const int bag = update.Idx;
+    if (bag < 0 || bag >= kBags) return;
+    realm_.Change(player, [&] { player.account.bag = bag; });
+    UpdateVip(player);
 }
 
-ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& asked) {
-    auto item = realm_.accounts.Find(player.account.id, asked.UID);
+// Changes the player's character. The time of a limited one starts when it is chosen for the first time.
+ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
+    auto item = realm_.accounts.FindItem(player.account.id, request.UID);
     if (!item || realm_.tables.KindOf(item->id) != eItemCode::character)
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     realm_.Change(player, [&] {
         player.account.character = item->uid;
-        realm_.accounts.Begin(*item, realm_.UnixTime());
+        realm_.accounts.StartExpiry(*item, realm_.UnixTime());
     });
-    LookAtDress(player);
+    UpdateVip(player);
     ANS_CHANGE_CHARACTER answer;
     answer.activeCharacter = item->ToMessage(realm_.UnixTime());
     return answer;
 }
 
-ANS_DELETE_EXPIRE_ITEM LobbyService::DropExpired(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
-    const std::int64_t before = player.account.character;
-    ANS_DELETE_EXPIRE_ITEM answer;
-    realm_.Change(player, [&] { answer.ItemUID = FreeExpired(player); });
-    if (!answer.ItemUID.empty()) answer.BPL = realm_.accounts.InBags(player.account.id);
-    if (player.account.character != before) answer.defaultCharcterUID = player.account.character;
-    return answer;
-}
-
 // ---- mails and notes ----
 
-// What it brings him now, and why if that isn't what was meant.
-void LobbyService::Adapt(const Player& player, MailBox& mail) {
-    if (mail.IT) return;
-    const Gift due = realm_.ReplaceDuplicate(player, {mail.ID, mail.C, mail.IEH});
-    if (due.item != mail.ID)
-        mail.DES = "#110746 #" + std::to_string(realm_.tables.items.GetItem(mail.ID)->NameStringID);
-    std::tie(mail.ID, mail.C, mail.IEH) = std::tie(due.item, due.count, due.hours);
+// If the player owns the attached item forever, the mail has gold instead, and a text that explains it.
+void LobbyService::ReplaceOwnedItem(const Player& player, MailBox& mail) {
+    const bool isTaken = mail.IT != 0;
+    if (isTaken) return;
+    const int itemId = mail.ID;
+    const Gift gift = realm_.ReplaceDuplicate(player, {.item = itemId, .count = mail.C, .hours = mail.IEH});
+    if (gift.item != itemId) {
+        const int itemName = realm_.tables.items.GetItem(itemId)->NameStringID;
+        mail.DES = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemName));
+    }
+    mail.ID = gift.item;
+    mail.C = gift.count;
+    mail.IEH = gift.hours;
 }
 
-ANS_MAILBOX_LIST LobbyService::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
+// Returns one page of a mail box, in the player's language.
+ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
+    const int box = request.MT;
+    const int before = request.LUID;  // the oldest mail that the client has got, or 0 for the first page
     ANS_MAILBOX_LIST answer;
-    answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.UnixTime(), asked.LUID);
-    answer.NB = realm_.accounts.BoxesWithNews(player.account);
-    HasSeen(player, asked.MT, answer.ML, asked.LUID > 0);
+    answer.ML = realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), before);
+    answer.NB = realm_.accounts.UnreadBoxes(player.account);
+    OnMailsListed(player, box, answer.ML, before <= 0);
     for (MailBox& mail : answer.ML) {
-        Adapt(player, mail);
+        ReplaceOwnedItem(player, mail);
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
             *text = realm_.tables.LocalisedText(*text, player.language);
     }
     return answer;
 }
 
-ANS_NOTEBOX_LIST LobbyService::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
+ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
+    const int before = request.LUID;  // the oldest note that the client has got, or 0 for the first page
     ANS_NOTEBOX_LIST answer;
-    answer.ML = realm_.accounts.Notes(player.account.id, realm_.UnixTime(), asked.LUID);
-    answer.NB = realm_.accounts.BoxesWithNews(player.account);
-    HasSeen(player, kNotes, answer.ML, asked.LUID > 0);
+    answer.ML = realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), before);
+    answer.NB = realm_.accounts.UnreadBoxes(player.account);
+    OnMailsListed(player, kNotes, answer.ML, before <= 0);
     return answer;
 }
 
+// Remembers which mails the client shows, because the player can delete only those. The first page also marks
+// the box as read.
 template <class Mail>
-void LobbyService::HasSeen(Player& player, std::size_t box, const std::vector<Mail>& mails, bool goesOn) {
-    auto& seen = player.seenMails[static_cast<int>(box)];
-    if (!goesOn) seen = {};
-    for (const Mail& mail : mails) seen.insert(mail.UID);
-    if (goesOn || mails.empty()) return;
+void LobbyService::OnMailsListed(Player& player, std::size_t box, const std::vector<Mail>& mails,
+                                 bool isFirstPage) {
+    auto& listed = player.listedMails[static_cast<int>(box)];
+    if (isFirstPage) listed.clear();
+    for (const Mail& mail : mails) listed.insert(mail.UID);
+    if (!isFirstPage || mails.empty()) return;
+
     const int newest = mails.front().UID;
-    const auto& read = player.account.readMail;
-    if (box < read.size() && newest > read[box])
-        realm_.TryChange(player, "somebody's mails look new though he has seen them",
-                         [&] { player.account.readMail[box] = newest; });
+    auto& readMail = player.account.readMail;
+    if (box < readMail.size() && newest > readMail[box])
+        realm_.TryChange(player, "can't save which mails a player has read", [&] { readMail[box] = newest; });
 }
 
-ANS_TAKE_MAILBOX LobbyService::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
-    Account& account = player.account;
-    auto mails = realm_.accounts.Mails(account.id, asked.MT, realm_.UnixTime(), std::int64_t{asked.UID} + 1);
-    const auto mail = mails.begin();
-    if (mails.empty() || mail->UID != asked.UID) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    if (mail->IT) throw Refusal{eRtn_MailBox_Already_Take};
-    Adapt(player, *mail);
+// Gives the player the item that a mail contains.
+ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& request) {
+    const std::int64_t account = player.account.id, uid = request.UID;
+    auto mails = realm_.accounts.ListMails(account, request.MT, realm_.UnixTime(), uid + 1);
+    if (mails.empty() || mails.front().UID != uid) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    MailBox& mail = mails.front();
+    if (mail.IT != 0) throw Refusal{eRtn_MailBox_Already_Take};
+    ReplaceOwnedItem(player, mail);
 
     ANS_TAKE_MAILBOX answer;
-    answer.UID = mail->UID;
-    answer.ERT = mail->ERT;
+    answer.UID = mail.UID;
+    answer.ERT = mail.ERT;
     realm_.Change(player, [&] {
-        realm_.accounts.MarkTaken(account.id, *mail);
-        const auto granted = realm_.Grant(player, {mail->ID, mail->C, mail->IEH});
+        realm_.accounts.MarkMailTaken(account, mail);
+        const auto granted = realm_.Grant(player, {.item = mail.ID, .count = mail.C, .hours = mail.IEH});
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
-        answer.GI = std::max(granted.slot, 0);
-        answer.C = granted.count;
+        answer.GI = std::max(granted.counter, 0);
+        answer.C = granted.newCount;
     });
     return answer;
 }
 
-ANS_DELETE_MAILBOX LobbyService::Delete(Player& player, const REQ_DELETE_MAILBOX& asked) {
-    if (asked.RT == 0 && asked.UID <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    const std::set<int> meant = asked.RT != 0 ? player.seenMails[asked.MT] : std::set{asked.UID};
+// Deletes one mail, or all that the client has listed.
+ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MAILBOX& request) {
+    const bool deletesAll = request.RT != 0;
+    if (!deletesAll && request.UID <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    const std::set<int> uids = deletesAll ? player.listedMails[request.MT] : std::set{request.UID};
     ANS_DELETE_MAILBOX answer;
-    answer.DM = realm_.accounts.Delete(player.account.id, asked.MT, meant);
+    answer.DM = realm_.accounts.DeleteMails(player.account.id, request.MT, uids);
     return answer;
 }
 
-ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& asked) {
-    const auto known = realm_.accounts.FindIdByName(asked.SN);
-    const auto receiver = known ? realm_.accounts.FindById(*known) : std::nullopt;
+// A player who is blocked gets no error, so that he doesn't notice it.
+ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
+    const std::string &receiverName = request.SN, &text = request.DES;
+    const auto receiverId = realm_.accounts.FindIdByName(receiverName);
+    const auto receiver = receiverId ? realm_.accounts.FindById(*receiverId) : std::nullopt;
     if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};
     if (receiver->id == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
-    if (IsBlank(asked.DES) || Utf16Length(asked.DES) > kLongestNote) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
-    if (realm_.friends.Blocks(receiver->id, player.account.id)) return {};
-    if (!realm_.MayWrite(player, kNotesOfOne, "notes", receiver->key) ||
-        !realm_.accounts.SendNote(*receiver, player.account.name, asked.DES, realm_.UnixTime()))
+    if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
+    if (realm_.friends.HasBlocked(receiver->id, player.account.id)) return {};
+    if (!realm_.TryConsumeSendLimit(player, kNoteLimit, "notes", receiver->key))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    if (const PlayerPtr here = realm_.players.WithId(receiver->id)) here->Send(Hub::Lobby, SYNC_NEW_MAIL());
+    if (!realm_.accounts.SendNote(*receiver, player.account.name, text, realm_.UnixTime()))
+        throw Refusal{eRtn_DB_Too_Many_Request};
+    if (const PlayerPtr online = realm_.players.WithId(receiver->id))
+        online->Send(Hub::Lobby, SYNC_NEW_MAIL());
     return {};
 }
 

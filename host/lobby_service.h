@@ -1,4 +1,4 @@
-// The lobby: what a player has, wears and sets, his mails and notes.
+// The lobby: entering and leaving it, the player's items, bags and options, mails and notes.
 #pragma once
 
 #include "client/net/protocol/auth_protocol.h"
@@ -16,45 +16,49 @@ public:
     LobbyService(Realm& realm, Methods& methods);
 
 private:
-    // ---- coming, going, and what the client asks meanwhile ----
-    lobby::ANS_XJ_LOBBY_ENTER Enter(Connection& from, const lobby::REQ_XJ_LOBBY_ENTER& asked);
-    lobby::ANS_CHANNEL_LEAVE Leave(Player& player, const lobby::REQ_CHANNEL_LEAVE& asked);
-    lobby::ANS_SERVER_TIME Time(Player& player, const lobby::REQ_SERVER_TIME& asked);
-    lobby::ANS_BASE CheckLatency(Player& player, const lobby::REQ_SERVER_TIME& asked);
-    lobby::ANS_USER_BLOB_DATA State(Player& player, const lobby::REQ_USER_BLOB_DATA& asked);
-    lobby::ANS_CHANGE_USER_BLOB_DATA ChangeState(Player& player,
-                                                 const lobby::REQ_CHANGE_USER_BLOB_DATA& asked);
-    lobby::ANS_USER_PROFILE Profile(Player& player, const lobby::REQ_USER_PROFILE& asked);
-    void Speak(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& notice);
-    void KeepOptions(Player& player, const lobby::UPDATE_GAME_OPTION& notice);
+    // ---- entering and leaving, and the player's data ----
+    lobby::ANS_XJ_LOBBY_ENTER Enter(Connection& from, const lobby::REQ_XJ_LOBBY_ENTER& request);
+    lobby::ANS_CHANNEL_LEAVE Leave(Player& player, const lobby::REQ_CHANNEL_LEAVE& request);
+    lobby::ANS_SERVER_TIME ServerTime(Player& player, const lobby::REQ_SERVER_TIME& request);
+    lobby::ANS_BASE CheckLatency(Player& player, const lobby::REQ_SERVER_TIME& request);
+    lobby::ANS_USER_BLOB_DATA StateBits(Player& player, const lobby::REQ_USER_BLOB_DATA& request);
+    lobby::ANS_CHANGE_USER_BLOB_DATA SetStateBit(Player& player,
+                                                 const lobby::REQ_CHANGE_USER_BLOB_DATA& request);
+    lobby::ANS_USER_PROFILE Profile(Player& player, const lobby::REQ_USER_PROFILE& request);
+    void SetLanguage(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& update);
+    void SaveOptions(Player& player, const lobby::UPDATE_GAME_OPTION& update);
 
     // ---- items and bags ----
-    lobby::ANS_PLAYER_DEFAULT_ITEM StarterItems(Player& player, const lobby::REQ_PLAYER_DEFAULT_ITEM& asked);
-    lobby::ANS_INVETORY_NEW_ITEM NewItems(Player& player, const lobby::REQ_INVENTORY_NEW_ITEM& asked);
-    void MarkNewItems(Player& player, const lobby::UPDATE_INVENTORY_NEW_ITEM& notice);
-    lobby::ANS_BAGPACK_EVENT ChangeBags(Player& player, const lobby::REQ_BAGPACK_EVENT& asked);
-    bool WearsPremium(const Player& player);
-    void LookAtDress(Player& player);
-    void CountBags(Player& player, const std::vector<lobby::BagPackEvent>& events);
-    void ChooseBag(Player& player, const lobby::UPDATE_CHANGE_BAGPACK& notice);
-    lobby::ANS_CHANGE_CHARACTER ChooseCharacter(Player& player, const lobby::REQ_CHANGE_CHARACTER& asked);
-    lobby::ANS_DELETE_EXPIRE_ITEM DropExpired(Player& player, const lobby::REQ_DELETE_EXPIRE_ITEM& asked);
+    lobby::ANS_PLAYER_DEFAULT_ITEM StarterItems(Player& player,
+                                                const lobby::REQ_PLAYER_DEFAULT_ITEM& request);
+    lobby::ANS_INVETORY_NEW_ITEM NewItems(Player& player, const lobby::REQ_INVENTORY_NEW_ITEM& request);
+    void SetNewItems(Player& player, const lobby::UPDATE_INVENTORY_NEW_ITEM& update);
+    lobby::ANS_BAGPACK_EVENT ChangeBags(Player& player, const lobby::REQ_BAGPACK_EVENT& request);
+    void ChooseBag(Player& player, const lobby::UPDATE_CHANGE_BAGPACK& update);
+    lobby::ANS_CHANGE_CHARACTER ChooseCharacter(Player& player, const lobby::REQ_CHANGE_CHARACTER& request);
+    lobby::ANS_DELETE_EXPIRE_ITEM DeleteExpired(Player& player, const lobby::REQ_DELETE_EXPIRE_ITEM& request);
 
     // ---- mails and notes ----
-    void Adapt(const Player& player, QivServerCommon::BaseProtocol::MailBox& mail);
-    lobby::ANS_MAILBOX_LIST Mails(Player& player, const lobby::REQ_MAILBOX_LIST& asked);
-    lobby::ANS_NOTEBOX_LIST Notes(Player& player, const lobby::REQ_NOTEBOX_LIST& asked);
-    template <class Mail>
-    void HasSeen(Player& player, std::size_t box, const std::vector<Mail>& mails, bool goesOn);
-    lobby::ANS_TAKE_MAILBOX Take(Player& player, const lobby::REQ_TAKE_MAILBOX& asked);
-    lobby::ANS_DELETE_MAILBOX Delete(Player& player, const lobby::REQ_DELETE_MAILBOX& asked);
-    lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& asked);
+    lobby::ANS_MAILBOX_LIST ListMails(Player& player, const lobby::REQ_MAILBOX_LIST& request);
+    lobby::ANS_NOTEBOX_LIST ListNotes(Player& player, const lobby::REQ_NOTEBOX_LIST& request);
+    lobby::ANS_TAKE_MAILBOX TakeItem(Player& player, const lobby::REQ_TAKE_MAILBOX& request);
+    lobby::ANS_DELETE_MAILBOX DeleteMails(Player& player, const lobby::REQ_DELETE_MAILBOX& request);
+    lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& request);
 
-    void TakeBack(Player& player);
-    std::vector<std::int64_t> FreeExpired(Player& player);
-    void TellOfEnd(Player& player, const Item& item);
-    void FillBags(std::int64_t account, const Bags& before);
-    std::vector<lobby::InventoryItem> Shown(const std::vector<Item>& items) const;
+    // ---- helpers ----
+    lobby::ANS_XJ_LOBBY_ENTER PlayerData(const Player& player);
+    bool HasDailyPackage(const Account& account) const;
+    void RestoreItems(Player& player);
+    std::vector<std::int64_t> RemoveExpired(Player& player);
+    void FillEmptySlots(std::int64_t account, const Bags& before);
+    bool Equip(std::int64_t account, const lobby::BagPackEvent& event, Item& item);
+    bool WearsPremium(const Player& player);
+    void UpdateVip(Player& player);
+    void CountBagMissions(Player& player, const std::vector<lobby::BagPackEvent>& events);
+    std::vector<lobby::InventoryItem> ToMessage(const std::vector<Item>& items) const;
+    void ReplaceOwnedItem(const Player& player, QivServerCommon::BaseProtocol::MailBox& mail);
+    template <class Mail>
+    void OnMailsListed(Player& player, std::size_t box, const std::vector<Mail>& mails, bool isFirstPage);
 
     Realm& realm_;
 };

@@ -4,51 +4,60 @@
 
 namespace host {
 
-std::string Methods::Place(std::string_view hub, std::string_view method) {
-    std::string place = engine::ToLower(hub);
-    place += '.';
-    return place += method;
+std::string Methods::FullName(std::string_view hub, std::string_view method) {
+    std::string name = engine::ToLower(hub);
+    name += '.';
+    name += method;
+    return name;
 }
 
-PlayerPtr Methods::Proven(const Connection& from, Hub hub, const std::string& key) {
+// Returns the player who has signed in on this connection. Each message contains the player's key, which must
+// be the right one.
+PlayerPtr Methods::FindCaller(const Connection& from, Hub hub, const std::string& key) {
     if (!from.player || from.player->account.key != key) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
     if (from.player->isReplaced) throw Refusal{eRtn_User_Duplicate_Connection};
     if (from.player->connections[int(hub)] != &from) throw Refusal{eRtn_User_Invalid_Session};
     return from.player;
 }
 
+// Finds the handler of a method, runs it, and turns exceptions into result codes. Wrong keys and damaged
+// messages are logged once for each client, so that they can't fill the log.
 std::optional<std::string> Methods::Call(Connection& from, std::string_view hub, std::string_view method,
-                                         std::string_view text, const Log& complain) const {
-    int code = eRtn_UnKnown_Protocol;
-    const auto found = methods_.find(Place(hub, method));
-    if (found != methods_.end()) try {
-            return found->second.call(from, text);
-        } catch (const Refusal& refusal) {
-            code = refusal.code;
-        } catch (const engine::JsonError&) {
-            code = eRtn_Req_Invalid_Message;
-        } catch (const std::exception& error) {
-            complain(std::string(method) + " failed: " + error.what());
-            code = eRtn_Server_Exception;
-        }
-    const bool isForeign = code == eRtn_Req_UKey_OutUKey_Not_Same,
-               isBroken = code == eRtn_Req_Invalid_Message;
-    if ((isForeign || isBroken) && !std::exchange(from.hasErred, true))
-        complain(std::string(method) + (isForeign ? " came with somebody else's key" : " can't be read"));
-    return Refuse(method, code);
+                                         std::string_view json, const Log& logError) const {
+    const auto found = methods_.find(FullName(hub, method));
+    if (found == methods_.end()) return Refuse(method, eRtn_UnKnown_Protocol);
+    const auto logFirstError = [&](const char* error) {
+        if (!std::exchange(from.hasLoggedError, true)) logError(std::string(method) + error);
+    };
+    try {
+        return found->second.call(from, json);
+    } catch (const Refusal& refusal) {
+        if (refusal.code == eRtn_Req_UKey_OutUKey_Not_Same) logFirstError(" has another player's key");
+        if (refusal.code == eRtn_Req_Invalid_Message) logFirstError(" can't be read");
+        return Refuse(method, refusal.code);
+    } catch (const engine::JsonError&) {
+        logFirstError(" can't be read");
+        return Refuse(method, eRtn_Req_Invalid_Message);
+    } catch (const std::exception& error) {
+        logError(std::string(method) + " failed: " + error.what());
+        return Refuse(method, eRtn_Server_Exception);
+    }
 }
 
-Player& SignIn(Players& players, Connection& from, Hub hub, const std::string& key, const std::string& name) {
-    const PlayerPtr player = players.WithKey(key);
+// The client has signed in on another connection before, and names its player by key and nickname.
+Player& JoinHub(Players& players, Connection& from, Hub hub, const std::string& key,
+                const std::string& name) {
+    const PlayerPtr player = players.FindByKey(key);
     if (!player || player->account.name != name) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
-    if (!player->isInLobby) throw Refusal{eRtn_User_Invalid_Session};  // he left while this was on its way
-    players.Bind(from, hub, player);
+    // The player may have left the lobby while this request was on its way.
+    if (!player->isInLobby) throw Refusal{eRtn_User_Invalid_Session};
+    players.SetConnection(from, hub, player);
     return *player;
 }
 
-// Only requests want to hear it.
 std::optional<std::string> Methods::Refuse(std::string_view method, int code) {
-    if (!method.starts_with("FUNC_ANS_")) return std::nullopt;
+    const bool hasAnswer = method.starts_with("FUNC_ANS_");
+    if (!hasAnswer) return std::nullopt;
     return "{\"RS\":" + std::to_string(code) + "}";
 }
 

@@ -1,10 +1,11 @@
-// What clients can call, by hub and name. Who may call what follows from the handlers' arguments:
+// The methods that clients can call, by hub and name. The first parameter of a handler decides who may call
+// it:
 //
-//     ANS_BUY_ITEM Shop::Buy(Player&, const REQ_BUY_ITEM&);               whoever has proved to be him
-//     ANS_GUEST_LOGIN AuthService::SignIn(Connection&, const REQ_...&);   anybody
-//     void GameService::Leave(Player&, const UPDATE_...&);                wants no answer
+//     ANS_BUY_ITEM Shop::Buy(Player&, const REQ_BUY_ITEM&);                   clients that have signed in
+//     ANS_GUEST_LOGIN AuthService::SignInGuest(Connection&, const REQ_...&);  all clients
+//     void LobbyService::ChooseBag(Player&, const UPDATE_...&);               the method sends no answer
 //
-// The client calls a method by the name of its answer, or of its message where it wants none.
+// A method is called by the name of its answer, or, if it sends none, by the name of its message.
 #pragma once
 
 #include <optional>
@@ -16,74 +17,79 @@
 
 namespace host {
 
-// Ends a call: the client gets this result code.
+// Thrown by a handler: the client gets this result code.
 struct Refusal {
     int code;
 };
 
 class Methods {
 public:
-    template <class Server, class... Handlers>
-    void Add(Hub hub, Server& server, Handlers... handlers) {
-        (AddAs(hub, server, "", handlers), ...);
+    template <class Service, class... Handlers>
+    void Add(Hub hub, Service& service, Handlers... handlers) {
+        (AddAs(hub, service, "", handlers), ...);
     }
-    // For the few that are called by another name.
-    template <class Server, class Answer, class Who, class Message>
-    void AddAs(Hub hub, Server& server, std::string_view name,
-               Answer (Server::*handler)(Who&, const Message&)) {
-        AddRun<Answer, Who, Message>(hub, name, [&server, handler](Who& who, const Message& message) {
-            return (server.*handler)(who, message);
-        });
+    // For methods that are called by another name than that of their answer.
+    template <class Service, class Answer, class Caller, class Message>
+    void AddAs(Hub hub, Service& service, std::string_view name,
+               Answer (Service::*handler)(Caller&, const Message&)) {
+        AddRun<Answer, Caller, Message>(hub, name,
+                                        [&service, handler](Caller& caller, const Message& message) {
+                                            return (service.*handler)(caller, message);
+                                        });
     }
-    // `run(Who&, const Message&)` gives the answer.
-    template <class Answer, class Who, class Message, class Run>
+    // The same for a handler that isn't a member function: `run(Caller&, const Message&)` returns the answer.
+    template <class Answer, class Caller, class Message, class Run>
     void AddRun(Hub hub, std::string_view name, Run run) {
-        constexpr bool isNotice = std::is_void_v<Answer>;
-        if constexpr (isNotice)
+        constexpr bool hasAnswer = !std::is_void_v<Answer>;
+        if constexpr (!hasAnswer)
             name = Message::Fields().name;
         else if (name.empty())
             name = Answer::Fields().name;
-        Method& method = methods_[Place(kHubNames[int(hub)], "FUNC_" + std::string(name))];
-        method.message = engine::ToJson(Message());
-        method.call = [=](Connection& from, std::string_view text) -> std::optional<std::string> {
-            const auto message = engine::FromJson<Message>(text);
-            const auto answer = [&](Who& who) -> std::optional<std::string> {
-                if constexpr (isNotice) {
-                    run(who, message);
-                    return std::nullopt;
+        Method& method = methods_[FullName(kHubNames[int(hub)], "FUNC_" + std::string(name))];
+        method.emptyMessage = engine::ToJson(Message());
+        method.call = [=](Connection& from, std::string_view json) -> std::optional<std::string> {
+            const auto message = engine::FromJson<Message>(json);
+            const auto runFor = [&](Caller& caller) -> std::optional<std::string> {
+                if constexpr (hasAnswer) {
+                    return engine::ToJson(run(caller, message));
                 } else {
-                    return engine::ToJson(run(who, message));
+                    run(caller, message);
+                    return std::nullopt;
                 }
             };
-            if constexpr (std::is_same_v<Who, Connection>) {
-                return answer(from);
+            if constexpr (std::is_same_v<Caller, Connection>) {
+                return runFor(from);
             } else {
-                const PlayerPtr player = Proven(from, hub, message.UKey);  // he may be replaced meanwhile
-                return answer(*player);
+                // Holds a reference, because the player may sign in again during the call, which replaces
+                // this object.
+                const PlayerPtr player = FindCaller(from, hub, message.UKey);
+                return runFor(*player);
             }
         };
     }
 
-    // Whatever happens, a request is answered. `complain` hears of what should never happen.
+    // Runs a method and returns its answer. An error becomes a result code, so that every request is
+    // answered; `logError` gets those that a correct client never causes.
     std::optional<std::string> Call(Connection& from, std::string_view hub, std::string_view method,
-                                    std::string_view text, const Log& complain) const;
+                                    std::string_view json, const Log& logError) const;
 
+    // Returns an answer with this result code, or null if the method sends no answers.
     static std::optional<std::string> Refuse(std::string_view method, int code);
 
     struct Method {
-        std::function<std::optional<std::string>(Connection&, std::string_view)> call;
-        std::string message;  // that it takes, with nothing in it
+        std::function<std::optional<std::string>(Connection&, std::string_view json)> call;
+        std::string emptyMessage;  // the JSON of its message with default values
     };
-    const auto& ByPlace() const { return methods_; }  // "gamehub.FUNC_ANS_MAKE_ROOM"
+    const auto& ByFullName() const { return methods_; }  // for example "gamehub.FUNC_ANS_MAKE_ROOM"
 
 private:
-    static std::string Place(std::string_view hub, std::string_view method);
-    static PlayerPtr Proven(const Connection& from, Hub hub, const std::string& key);
+    static std::string FullName(std::string_view hub, std::string_view method);
+    static PlayerPtr FindCaller(const Connection& from, Hub hub, const std::string& key);
 
-    std::unordered_map<std::string, Method> methods_;
+    std::unordered_map<std::string, Method> methods_;  // by full name
 };
 
-// To the chat, the friends or the clans, as whoever is in the lobby with this key and name.
-Player& SignIn(Players& players, Connection& from, Hub hub, const std::string& key, const std::string& name);
+// Connects a player who is in the lobby to a further hub: chat, friends or clans.
+Player& JoinHub(Players& players, Connection& from, Hub hub, const std::string& key, const std::string& name);
 
 }  // namespace host

@@ -6,13 +6,13 @@ namespace host {
 
 namespace {
 
-using Step = std::span<const std::string_view>;
+using Migration = std::span<const std::string_view>;  // SQL statements
 
-// As it all began. Databases from before they had versions have these tables, too.
-constexpr std::string_view kFirst[] = {
+// The first version. "IF NOT EXISTS", because the first databases had no version number, but these tables.
+constexpr std::string_view kInitialTables[] = {
     "CREATE TABLE IF NOT EXISTS account (id INTEGER PRIMARY KEY, key TEXT UNIQUE, device TEXT UNIQUE,"
     " address TEXT UNIQUE, password TEXT, name TEXT, plain_name TEXT UNIQUE, state TEXT)",
-    // Numbers are never given twice, not even those of things that are gone.
+    // AUTOINCREMENT, so that the uid of a deleted item is never used again.
     "CREATE TABLE IF NOT EXISTS item (uid INTEGER PRIMARY KEY AUTOINCREMENT,"
     " account INTEGER REFERENCES account, item INTEGER, count INTEGER, hours INTEGER, ends INTEGER,"
     " is_new INTEGER DEFAULT 0)",
@@ -36,15 +36,15 @@ constexpr std::string_view kFirst[] = {
     "PRAGMA user_version = 1",
 };
 
-// What people take a name for: see LookalikeKey().
-constexpr std::string_view kLooks[] = {
+// Names that look the same have the same value in `look`: see LookalikeKey().
+constexpr std::string_view kLookalikeNames[] = {
     "ALTER TABLE account ADD COLUMN look"
     " AS (lower(replace(replace(replace(name, 'I', 'l'), '1', 'l'), '0', 'o')))",
     "CREATE INDEX account_look ON account (look)",
     "PRAGMA user_version = 2",
 };
 
-// Whoever had another name is still found by it, for a while.
+// Players are still found by their former names for a while.
 constexpr std::string_view kFormerNames[] = {
     "CREATE TABLE former_name (plain_name TEXT PRIMARY KEY, look TEXT, account INTEGER REFERENCES account,"
     " until INTEGER)",
@@ -52,27 +52,29 @@ constexpr std::string_view kFormerNames[] = {
     "PRAGMA user_version = 3",
 };
 
-// Who belongs to a clan is found without asking everybody.
-constexpr std::string_view kMembers[] = {
+// Finds the members of a clan without reading the whole table.
+constexpr std::string_view kClanMemberIndex[] = {
     "CREATE INDEX clan_member_of ON clan_member (clan)",
     "PRAGMA user_version = 4",
 };
 
-// Devices could be named by what is no text, and nobody could read the account any more. They are known again
-// once somebody signs in on them.
-constexpr std::string_view kDevices[] = {
+// Clients could send a device id that isn't valid text, which made their account unreadable. The list of
+// known devices is deleted, because it fills again when players sign in.
+constexpr std::string_view kDeleteDevices[] = {
     "UPDATE account SET state = json_remove(state, '$.devices') WHERE json_valid(state)",
     "PRAGMA user_version = 5",
 };
 
-// Pieces had left an empty place where they became a whole. Their numbers begin with 122.
-constexpr std::string_view kPieces[] = {
+// When a player had collected all pieces of an item, a stack of 0 pieces was left in the inventory. The ids
+// of pieces start with 122.
+constexpr std::string_view kDeleteEmptyPieces[] = {
     "DELETE FROM item WHERE count = 0 AND item / 10000000 = 122",
     "PRAGMA user_version = 6",
 };
 
-// What a member had done before he came was his clan's, too. Nobody knows how much that was.
-constexpr std::string_view kOwnMatches[] = {
+// Clans count only matches that their members play while they are in the clan. For members from before this
+// version, the number isn't known, so that all their matches count.
+constexpr std::string_view kClanMatches[] = {
     "ALTER TABLE clan_member ADD COLUMN won INTEGER DEFAULT 0",
     "ALTER TABLE clan_member ADD COLUMN lost INTEGER DEFAULT 0",
     "UPDATE clan_member SET won = COALESCE(json_extract(state, '$.baseLog[1]'), 0),"
@@ -81,12 +83,13 @@ constexpr std::string_view kOwnMatches[] = {
     "PRAGMA user_version = 7",
 };
 
-// A step that players have taken stays as it is: changes come as a new one behind it, with its own number at
-// the end.
-constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames, kMembers, kDevices, kPieces, kOwnMatches};
-constexpr auto kNewest = static_cast<std::int64_t>(std::size(kSteps));
+// A released migration must not be changed. To change the database, add a migration at the end, which sets
+// user_version to its own number.
+constexpr Migration kMigrations[] = {kInitialTables, kLookalikeNames,    kFormerNames, kClanMemberIndex,
+                                     kDeleteDevices, kDeleteEmptyPieces, kClanMatches};
+constexpr auto kNewestVersion = static_cast<std::int64_t>(std::size(kMigrations));
 
-std::int64_t NumberFrom(Database& database, std::string_view sql) {
+std::int64_t QueryNumber(Database& database, std::string_view sql) {
     std::int64_t number = 0;
     database.Run(sql, {}, [&](const Database::Row& row) { number = row.Number(0); });
     return number;
@@ -94,28 +97,29 @@ std::int64_t NumberFrom(Database& database, std::string_view sql) {
 
 }  // namespace
 
+// Keeps a copy of the old file until all migrations have succeeded.
 void MigrateDatabase(Database& database, const std::filesystem::path& file) {
-    const std::int64_t version = NumberFrom(database, "PRAGMA user_version");
-    if (version > kNewest)
+    const std::int64_t version = QueryNumber(database, "PRAGMA user_version");
+    if (version > kNewestVersion)
         throw NewerData(file.string() + " comes from a newer version of the game (" +
-                        std::to_string(version) + ", this one knows " + std::to_string(kNewest) +
+                        std::to_string(version) + ", this one knows " + std::to_string(kNewestVersion) +
                         "). Start that one, or choose another data folder.");
-    if (version == kNewest) return;
+    if (version == kNewestVersion) return;
 
     const std::filesystem::path copy = file.string() + ".old";
-    const bool isNew = NumberFrom(database, "SELECT COUNT(*) FROM sqlite_schema") == 0;
-    if (!isNew) {
+    const bool isEmpty = QueryNumber(database, "SELECT COUNT(*) FROM sqlite_schema") == 0;
+    if (!isEmpty) {
         std::filesystem::remove(copy);
         database.Run("VACUUM INTO ?", {std::string_view(copy.native())});
         std::filesystem::permissions(
             copy, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
     }
     database.Transaction([&] {
-        database.Run("DROP VIEW IF EXISTS shown_clan");  // it was kept until version 3
-        for (const Step& step : std::span(kSteps).subspan(static_cast<std::size_t>(version)))
-            for (const std::string_view change : step) database.Run(change);
-        if (NumberFrom(database, "SELECT COUNT(*) FROM pragma_foreign_key_check") > 0)
-            throw std::runtime_error(file.string() + " can't be brought to this version of the game");
+        database.Run("DROP VIEW IF EXISTS shown_clan");  // was stored in the file until version 3
+        for (const Migration& migration : std::span(kMigrations).subspan(static_cast<std::size_t>(version)))
+            for (const std::string_view statement : migration) database.Run(statement);
+        if (QueryNumber(database, "SELECT COUNT(*) FROM pragma_foreign_key_check") > 0)
+            throw std::runtime_error("can't migrate " + file.string() + ": a foreign key has no match");
     });
     std::filesystem::remove(copy);
 }

@@ -1,4 +1,5 @@
-// The database from each version of the game to the next: what players have outlives them all.
+// Brings the accounts database of an older version of the game up to date, so that players keep what they
+// own.
 #pragma once
 
 #include <filesystem>
@@ -12,8 +13,8 @@ struct NewerData : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// All steps that are still to be done, or none: if one fails, the file is as it was, and a copy stands beside
-// it. Throws NewerData if a later version has written it.
+// Runs all migrations that the file lacks. If one fails, the file stays as it was, and a copy of it is kept
+// beside it. Throws NewerData if a later version of the game has written the file.
 void MigrateDatabase(Database& database, const std::filesystem::path& file);
 
 }  // namespace host

@@ -10,136 +10,199 @@ namespace host {
 
 namespace {
 
-enum Class : int { kDaily, kWeekly, kOnce };
+enum MissionClass : int { kDaily, kWeekly, kOnce };
 
-// Missions of a class are new when its turn is another one.
-std::int64_t TurnOf(int kind, std::int64_t day) {
-    return kind == kDaily ? day : kind == kWeekly ? day / 7 : 0;
+// Returns the number of the day or week in which a mission is available. When it changes, the mission is
+// over.
+std::int64_t PeriodOf(int missionClass, std::int64_t day) {
+    switch (missionClass) {
+        case kDaily:
+            return day;
+        case kWeekly:
+            return day / 7;
+        default:
+            return 0;  // such a mission stays until it is completed
+    }
 }
 
 }  // namespace
 
 void Missions::Start(Methods& methods) {
-    methods.Add(Hub::Lobby, *this, &Missions::Reward, &Missions::Report);
+    methods.Add(Hub::Lobby, *this, &Missions::ClaimReward, &Missions::OnTrainingReported);
     RenewAtMidnight();
 }
 
-// ---- which ones ----
+// ---- new missions every day and week ----
 
-bool Missions::IsDue(const Row& row, std::int64_t day) const {
+// Returns null if the table no longer has the mission.
+const Missions::Row* Missions::RowOf(const Mission& mission) const {
+    return realm_.tables.missions.GetItem(mission.ID);
+}
+
+bool Missions::IsOver(const Mission& mission, std::int64_t lastRenewal) const {
+    const Row* row = RowOf(mission);
+    return !row || PeriodOf(row->Class, lastRenewal) != PeriodOf(row->Class, realm_.Today());
+}
+
+// Whether the player has completed a mission, but not claimed its reward before it was over.
+bool Missions::IsUnclaimed(const Mission& mission, std::int64_t lastRenewal) const {
+    const Row* row = RowOf(mission);
+    return row && !mission.IC && mission.V >= row->Value && IsOver(mission, lastRenewal);
+}
+
+// Whether players get this mission by themselves on that day. Groups of daily missions alternate from day to
+// day, and groups of weekly ones from week to week.
+bool Missions::IsAvailable(const Row& row, std::int64_t day) const {
     const auto& table = realm_.tables.missions;
-    if (row.Class == kOnce) return !table.GetRinkItem(row.ID);  // the others follow one another
+    if (row.Class == kOnce) {
+        const bool followsAnother = table.GetRinkItem(row.ID) != nullptr;
+        return !followsAnother;
+    }
+    if (row.group == 0) return true;
     int groups = 1;
     for (const Row& other : table.Infos.Info)
         if (other.Class == row.Class) groups = std::max(groups, other.group);
-    return row.group == 0 || row.group == 1 + TurnOf(row.Class, day) % groups;
+    return row.group == 1 + PeriodOf(row.Class, day) % groups;
 }
 
+// Replaces the missions that are over since the last renewal, and returns the new ones. The caller saves the
+// account.
 std::vector<MissionData> Missions::Renew(Player& player) {
-    const auto& table = realm_.tables.missions;
-    auto& missions = player.account.missions;
-    const std::int64_t day = realm_.Today(), before = std::exchange(player.account.missionDay, day);
-    const auto isOver = [&](const Data& data) {
-        const Row* row = table.GetItem(data.ID);
-        return !row || TurnOf(row->Class, before) != TurnOf(row->Class, day);
-    };
-    const auto isOwed = [&](const Data& data) {  // he has done it, and not come to be rewarded
-        const Row* row = table.GetItem(data.ID);
-        return row && !data.IC && data.V >= row->Value && isOver(data);
-    };
-    // Those count for the ones that ask for others, whose own turn may end with them.
-    SYNC_MISSION_DATA further;
-    const auto owed = static_cast<int>(std::ranges::count_if(missions, isOwed));
-    for (Data& data : missions) {
-        const Row* row = table.GetItem(data.ID);
-        const bool asksForOthers =
-            row && eMissionConditionType{row->Condition} == eMissionConditionType::eMission;
-        if (!asksForOthers || owed == 0 || data.IC || data.V >= row->Value) continue;
-        data.V = std::min(data.V + owed, row->Value);
-        if (!isOver(data)) further.MD.push_back(data);
-    }
-    if (!further.MD.empty()) realm_.SendAfterCommit(player, further);
-    for (const Data& data : missions)
-        if (const Row* row = table.GetItem(data.ID); isOwed(data))
-            realm_.Mail(player, {.title = "#" + std::to_string(row->TitleID),
-                                 .text = "#110745",
-                                 .gift = {row->RewardItem, row->RewardValue}});
-    std::erase_if(missions, isOver);
-    std::vector<Data> renewed;
-    for (const Row& row : table.Infos.Info)
-        if (IsDue(row, day) && std::ranges::count(missions, row.ID, &Data::ID) == 0)
-            missions.push_back(renewed.emplace_back(Data{.ID = row.ID}));
-    return renewed;
+    Account& account = player.account;
+    const std::int64_t lastRenewal = std::exchange(account.missionDay, realm_.Today());
+    CountUnclaimedMissions(player, lastRenewal);  // first, because this can complete further missions
+    MailUnclaimedRewards(player, lastRenewal);
+    std::erase_if(account.missions, [&](const Mission& mission) { return IsOver(mission, lastRenewal); });
+    return AddNewMissions(account.missions);
 }
 
+// Some missions ask to complete other missions. Those count when their reward is claimed, or here, if the
+// player hasn't claimed it in time.
+void Missions::CountUnclaimedMissions(Player& player, std::int64_t lastRenewal) {
+    auto& missions = player.account.missions;
+    const auto isUnclaimed = [&](const Mission& mission) { return IsUnclaimed(mission, lastRenewal); };
+    const auto unclaimed = static_cast<int>(std::ranges::count_if(missions, isUnclaimed));
+    if (unclaimed == 0) return;
+
+    SYNC_MISSION_DATA update;
+    for (Mission& mission : missions) {
+        const Row* row = RowOf(mission);
+        const bool countsMissions =
+            row && eMissionConditionType{row->Condition} == eMissionConditionType::eMission;
+        if (!countsMissions || mission.IC || mission.V >= row->Value) continue;
+        mission.V = std::min(mission.V + unclaimed, row->Value);
+        if (!IsOver(mission, lastRenewal)) update.MD.push_back(mission);
+    }
+    if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
+}
+
+// Players who forget to claim a reward in time get it by mail.
+void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastRenewal) {
+    for (const Mission& mission : player.account.missions) {
+        if (!IsUnclaimed(mission, lastRenewal)) continue;
+        const Row& row = *RowOf(mission);
+        realm_.Mail(player, {.title = text_id::IdOf(row.TitleID),
+                             .text = text_id::kMissionDoneInTime,
+                             .gift = {row.RewardItem, row.RewardValue}});
+    }
+}
+
+// Adds today's missions that the player doesn't have yet, and returns them.
+std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions) const {
+    const std::int64_t today = realm_.Today();
+    std::vector<Mission> added;
+    for (const Row& row : realm_.tables.missions.Infos.Info) {
+        const bool hasMission = std::ranges::count(missions, row.ID, &Mission::ID) > 0;
+        if (hasMission || !IsAvailable(row, today)) continue;
+        added.push_back({.ID = row.ID});
+        missions.push_back(added.back());
+    }
+    return added;
+}
+
+// Gives new missions to players who are online at midnight. If the changes can't be saved, the next check
+// tries again.
 void Missions::RenewAtMidnight() {
-    constexpr double kLook = 5;  // the machine may sleep until the next day
+    constexpr double kDay = 86'400, kCheckInterval = 5;  // seconds; the machine may sleep past midnight
     const engine::Date now = realm_.Local();
-    const double left = 86'401 - now.SecondsSince(now.Midnight());
-    realm_.timers.After(std::min(left, kLook), [this] {
+    const double untilMidnight = kDay + 1 - now.SecondsSince(now.Midnight());
+    realm_.timers.After(std::min(untilMidnight, kCheckInterval), [this] {
         RenewAtMidnight();
         for (const PlayerPtr& player : realm_.players.All()) {
             if (player->account.missionDay == realm_.Today()) continue;
-            SYNC_NEW_MISSION_DATA news;
-            const auto renew = [&] { news.MD = Renew(*player); };
-            if (!realm_.TryChange(*player, "somebody still has yesterday's missions", renew)) return;
-            if (!news.MD.empty()) player->Send(Hub::Lobby, news);
+            SYNC_NEW_MISSION_DATA push;
+            const bool isSaved =
+                realm_.TryChange(*player, "can't save new daily missions", [&] { push.MD = Renew(*player); });
+            if (!isSaved) return;
+            if (!push.MD.empty()) player->Send(Hub::Lobby, push);
         }
     });
 }
 
+// Adds the player's missions to the answer: active ones in `MD`, and the ids of those that are finished
+// forever in `CSM`.
 void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
-    realm_.TryChange(player, "somebody gets his missions later", [&] { Renew(player); });
-    for (const Data& data : player.account.missions) {
-        const Row* row = realm_.tables.missions.GetItem(data.ID);
+    realm_.TryChange(player, "can't save new missions", [&] { Renew(player); });
+    for (const Mission& mission : player.account.missions) {
+        const Row* row = RowOf(mission);
         if (!row) continue;
-        if (data.IC && row->Class == kOnce)
-            answer.CSM.push_back(data.ID);
+        const bool isFinished = mission.IC && row->Class == kOnce;
+        if (isFinished)
+            answer.CSM.push_back(mission.ID);
         else
-            answer.MD.push_back(data);
+            answer.MD.push_back(mission);
     }
 }
 
-// ---- how far ----
+// ---- progress ----
 
-void Missions::Count(Player& player, const std::vector<MissionEvent>& deeds) {
+// Adds each event to all missions that ask for it, and tells the client the new progress.
+void Missions::Count(Player& player, const std::vector<MissionEvent>& events) {
     auto missions = player.account.missions;
-    SYNC_MISSION_DATA news;
-    for (Data& data : missions) {
-        const Row* row = realm_.tables.missions.GetItem(data.ID);
-        if (!row) continue;  // who isn't here may still have one that is no longer there
-        int done = data.V;
-        for (const MissionEvent& deed : deeds)
-            if (static_cast<int>(deed.what) == row->Condition && deed.kind == row->Data1) done += deed.count;
-        done = std::min(done, row->Value);
-        if (data.IC || done <= data.V) continue;
-        data.V = done;
-        news.MD.push_back(data);
+    SYNC_MISSION_DATA update;
+    for (Mission& mission : missions) {
+        const Row* row = RowOf(mission);
+        if (!row) continue;  // a player who is offline can still have a mission that was removed
+        int progress = mission.V;
+        for (const MissionEvent& event : events)
+            if (static_cast<int>(event.condition) == row->Condition && event.detail == row->Data1)
+                progress += event.count;
+        progress = std::min(progress, row->Value);
+        if (mission.IC || progress <= mission.V) continue;
+        mission.V = progress;
+        update.MD.push_back(mission);
     }
-    if (news.MD.empty()) return;
-    const auto keep = [&] { player.account.missions = missions; };  // what he has done is done all the same
-    if (realm_.TryChange(player, "somebody's missions aren't counted", keep)) player.Send(Hub::Lobby, news);
+    if (update.MD.empty()) return;
+    // What the player did stays valid if its progress can't be saved.
+    const bool isSaved = realm_.TryChange(player, "can't save the progress of missions",
+                                          [&] { player.account.missions = missions; });
+    if (isSaved) player.Send(Hub::Lobby, update);
 }
 
-// Clients count their matches against bots. They are believed once for each whose end the host has seen.
-void Missions::Report(Player& player, const UPDATE_MISSION_DATA&) {
-    if (std::exchange(player.hasTrained, false))
-        Count(player, {{eMissionConditionType::eMatchGame, eMissionConditionDetailType::eTraining}});
+// A client counts its matches against bots itself. The server ignores that number, and counts one match for
+// each whose end it was told of.
+void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
+    if (!player.hasTrained) return;
+    player.hasTrained = false;
+    Count(player, {{eMissionConditionType::eMatchGame, eMissionConditionDetailType::eTraining}});
 }
 
 // ---- rewards ----
 
-// Refused or not, the client learns how far the mission is.
-ANS_MISSION_REWARD Missions::Reward(Player& player, const REQ_MISSION_REWARD& asked) {
+// Gives the player the reward of a completed mission. A refusal tells the client the true progress.
+ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
     auto& missions = player.account.missions;
-    const auto mission = std::ranges::find(missions, asked.MI, &Data::ID);
-    const Row* const row = realm_.tables.missions.GetItem(asked.MI);  // he may have one that is gone
+    const int missionId = request.MI;
+    const auto mission = std::ranges::find(missions, missionId, &Mission::ID);
+    const Row* const row = realm_.tables.missions.GetItem(missionId);
     if (mission == missions.end() || !row) throw Refusal{eRtn_User_Mission_Not_Found};
     ANS_MISSION_REWARD answer;
     answer.MI = *mission;
+    // The answer can only describe gold and other counters.
+    const bool isCounter = realm_.tables.FixedSlot(row->RewardItem) >= 0;
     if (mission->IC || mission->V < row->Value)
         answer.RS = eRtn_Mission_Not_Complete;
-    else if (realm_.tables.FixedSlot(row->RewardItem) < 0)  // the answer has no place for others
+    else if (!isCounter)
         answer.RS = eRtn_Mission_RewardItem_Error;
     if (answer.RS != 0) return answer;
 
@@ -147,12 +210,13 @@ ANS_MISSION_REWARD Missions::Reward(Player& player, const REQ_MISSION_REWARD& as
     realm_.Change(player, [&] {
         mission->IC = true;
         const auto granted = realm_.Grant(player, {row->RewardItem, row->RewardValue});
-        answer.GI = granted.slot;
-        answer.C = granted.count;
+        answer.GI = granted.counter;
+        answer.C = granted.newCount;
         if (next) missions.push_back({.ID = next->ID});
     });
     Count(player, {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    answer.MI = *std::ranges::find(missions, next ? next->ID : row->ID, &Data::ID);
+    const int shownMission = next ? next->ID : row->ID;
+    answer.MI = *std::ranges::find(missions, shownMission, &Mission::ID);
     return answer;
 }
 

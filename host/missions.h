@@ -1,7 +1,5 @@
-// What players are asked to do, and what they get for it: some missions are new every day or week, others
-// lead from one to the next. Their rules stand in a table.
-//
-//     realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
+// Missions: what players are asked to do, and the rewards for it. Some missions are replaced every day or
+// week, others lead from one to the next. The mission table defines them.
 #pragma once
 
 #include <vector>
@@ -16,15 +14,16 @@ class Methods;
 class Player;
 struct Realm;
 
-// Something that a player has done.
+// Something that a player has done, and that missions may count.
 struct MissionEvent {
-    MissionEvent(eMissionConditionType what, int kind = 0, int count = 1)
-        : what(what), kind(kind), count(count) {}
-    MissionEvent(eMissionConditionType what, eMissionConditionDetailType kind, int count = 1)
-        : MissionEvent(what, static_cast<int>(kind), count) {}
+    MissionEvent(eMissionConditionType condition, int detail = 0, int count = 1)
+        : condition(condition), detail(detail), count(count) {}
+    MissionEvent(eMissionConditionType condition, eMissionConditionDetailType detail, int count = 1)
+        : MissionEvent(condition, static_cast<int>(detail), count) {}
 
-    eMissionConditionType what;
-    int kind, count;
+    eMissionConditionType condition;
+    int detail;  // for example, which kind of item was bought
+    int count;
 };
 
 class Missions {
@@ -32,21 +31,30 @@ public:
     explicit Missions(Realm& realm) : realm_(realm) {}
     void Start(Methods& methods);
 
+    // Renews the player's missions, and adds them to the answer.
     void Enter(Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer);
-    void Count(Player& player,
-               const std::vector<MissionEvent>& deeds);  // after the Change that they were part of
+    // Adds to the progress of the player's missions, and saves it. If the events belong to another change of
+    // the account, that has to be saved first.
+    void Count(Player& player, const std::vector<MissionEvent>& events);
 
 private:
-    using Data = QivServerCommon::BaseProtocol::MissionData;
+    using Mission = QivServerCommon::BaseProtocol::MissionData;
     using Row = QivData::MissionInfoTable::Info;
 
-    QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD Reward(
-        Player& player, const QivServerCommon::LobbyProtocol::REQ_MISSION_REWARD& asked);
-    void Report(Player& player, const QivServerCommon::BaseProtocol::UPDATE_MISSION_DATA& notice);
+    QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD ClaimReward(
+        Player& player, const QivServerCommon::LobbyProtocol::REQ_MISSION_REWARD& request);
+    void OnTrainingReported(Player& player, const QivServerCommon::BaseProtocol::UPDATE_MISSION_DATA& update);
 
-    std::vector<Data> Renew(Player& player);  // answers the new ones
+    std::vector<Mission> Renew(Player& player);
+    void CountUnclaimedMissions(Player& player, std::int64_t lastRenewal);
+    void MailUnclaimedRewards(Player& player, std::int64_t lastRenewal);
+    std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
     void RenewAtMidnight();
-    bool IsDue(const Row& row, std::int64_t day) const;
+
+    const Row* RowOf(const Mission& mission) const;
+    bool IsOver(const Mission& mission, std::int64_t lastRenewal) const;
+    bool IsUnclaimed(const Mission& mission, std::int64_t lastRenewal) const;
+    bool IsAvailable(const Row& row, std::int64_t day) const;
 
     Realm& realm_;
 };

@@ -9,42 +9,51 @@ using namespace engine;
 namespace host {
 
 namespace {
-constexpr double kRemembered = 600;  // a session without any connection
+
+constexpr double kSessionTimeout = 600;  // seconds without any connection
+
+bool HasNoConnection(const Player& player) {
+    return std::ranges::all_of(player.connections,
+                               [](const Connection* connection) { return connection == nullptr; });
 }
 
-std::string NewSecret() { return HashOf(RandomBytes(32)); }
+}  // namespace
 
-void Player::Send(Hub hub, std::string_view push, std::string_view json, Connection::Delivery weight) {
-    const int index = static_cast<int>(hub);
+std::string RandomSecret() { return HashOf(RandomBytes(32)); }
+
+void Player::Send(Hub hub, std::string_view push, std::string_view json, Connection::Delivery delivery) {
+    const auto index = static_cast<std::size_t>(hub);
     if (connections[index])
-        connections[index]->Push(kHubNames[index], "FUNC_" + std::string(push), json, weight);
+        connections[index]->Push(kHubNames[index], "FUNC_" + std::string(push), json, delivery);
 }
 
-PlayerPtr Players::Enter(Connection& auth, Account account) {
+// Starts a session. If the player is signed in elsewhere, that client is told, and leaves the lobby.
+PlayerPtr Players::SignIn(Connection& auth, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
-    player->token = NewSecret();
+    player->token = RandomSecret();
     player->address = auth.address;
-    if (const auto said = auth.query.find("lang"); said != auth.query.end()) player->language = said->second;
+    const auto language = auth.query.find("lang");
+    if (language != auth.query.end()) player->language = language->second;
+
     byId_[player->account.id] = player;
-    PlayerPtr& known = byKey_[player->account.key];
-    if (const PlayerPtr old = std::exchange(known, player)) {
+    if (const PlayerPtr old = std::exchange(byKey_[player->account.key], player)) {
         old->isReplaced = true;
         if (old->connections[int(Hub::Auth)] != &auth)
             old->Send(Hub::Auth, QivServerCommon::AuthProtocol::SYNC_DUPLICATE_AUTH());
         old->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_DUPLICATE_LOGIN());
         LeaveLobby(*old);
     }
-    Bind(auth, Hub::Auth, player);
+    SetConnection(auth, Hub::Auth, player);
     return player;
 }
 
-PlayerPtr Players::WithKey(const std::string& key) const {
+PlayerPtr Players::FindByKey(const std::string& key) const {
     const auto found = byKey_.find(key);
     return found == byKey_.end() ? nullptr : found->second;
 }
 
-PlayerPtr Players::Inside(const std::string& key, const std::string& name) const {
-    const PlayerPtr player = WithKey(key);
+PlayerPtr Players::FindInLobby(const std::string& key, const std::string& name) const {
+    const PlayerPtr player = FindByKey(key);
     return player && player->isInLobby && player->account.name == name ? player : nullptr;
 }
 
@@ -54,39 +63,36 @@ PlayerPtr Players::WithId(std::int64_t account) const {
 }
 
 std::vector<PlayerPtr> Players::All() const {
-    std::vector<PlayerPtr> all;
-    for (const auto& [key, player] : byKey_) all.push_back(player);
-    return all;
+    std::vector<PlayerPtr> players;
+    for (const auto& [key, player] : byKey_) players.push_back(player);
+    return players;
 }
 
 int Players::InLobby() const {
-    return static_cast<int>(std::count_if(byKey_.begin(), byKey_.end(),
-                                          [](const auto& known) { return known.second->isInLobby; }));
+    return static_cast<int>(
+        std::ranges::count_if(byKey_, [](const auto& entry) { return entry.second->isInLobby; }));
 }
 
-void Players::Bind(Connection& connection, Hub hub, const PlayerPtr& player) {
-    if (connection.player && connection.player != player) Left(connection);
+// Makes this the player's connection to the hub, and closes an older one.
+void Players::SetConnection(Connection& connection, Hub hub, const PlayerPtr& player) {
+    if (connection.player && connection.player != player) OnDisconnected(connection);
     connection.player = player;
-    if (Connection* old = std::exchange(player->connections[int(hub)], &connection);
-        old && old != &connection)
-        old->Close("there is a newer connection");
+    Connection* const old = std::exchange(player->connections[int(hub)], &connection);
+    if (old && old != &connection) old->Close("there is a newer connection");
 }
 
-void Players::Left(Connection& connection) {
+// A player who loses the connection to the lobby has left it. Losing the game hub ends only his room.
+void Players::OnDisconnected(Connection& connection) {
     const PlayerPtr player = std::exchange(connection.player, nullptr);
     if (!player) return;
-    bool wasLobby = false, wasGame = false;
-    for (auto& line : player->connections) {
-        if (line != &connection) continue;
-        line = nullptr;
-        wasLobby |= &line == &player->connections[int(Hub::Lobby)];
-        wasGame |= &line == &player->connections[int(Hub::Game)];
-    }
-    if (wasLobby)
+    const bool wasInLobby = player->connections[int(Hub::Lobby)] == &connection,
+               wasInGame = player->connections[int(Hub::Game)] == &connection;
+    std::ranges::replace(player->connections, &connection, nullptr);
+    if (wasInLobby)
         LeaveLobby(*player);
-    else if (wasGame)
+    else if (wasInGame)
         onGone(*player);
-    ForgetLater(player);
+    EndSessionLater(player);
 }
 
 void Players::LeaveLobby(Player& player) {
@@ -94,17 +100,16 @@ void Players::LeaveLobby(Player& player) {
     player.isInLobby = false;
 }
 
-void Players::ForgetLater(const PlayerPtr& player) {
-    const auto isAlone = [](const Player& one) {
-        return std::all_of(one.connections.begin(), one.connections.end(), [](auto* line) { return !line; });
-    };
-    if (!isAlone(*player)) return;
-    timers_.After(kRemembered, [this, isAlone, weak = std::weak_ptr(player)] {
-        const PlayerPtr left = weak.lock();
-        if (!left || !isAlone(*left) || WithKey(left->account.key) != left) return;
-        LeaveLobby(*left);
-        byKey_.erase(left->account.key);
-        byId_.erase(left->account.id);
+// Forgets a player who has no connection, unless he is back in time.
+void Players::EndSessionLater(const PlayerPtr& player) {
+    if (!HasNoConnection(*player)) return;
+    timers_.After(kSessionTimeout, [this, weak = std::weak_ptr(player)] {
+        const PlayerPtr gone = weak.lock();
+        const bool isSignedIn = gone && FindByKey(gone->account.key) == gone;
+        if (!isSignedIn || !HasNoConnection(*gone)) return;
+        LeaveLobby(*gone);
+        byKey_.erase(gone->account.key);
+        byId_.erase(gone->account.id);
     });
 }
 

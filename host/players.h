@@ -1,4 +1,4 @@
-// Who is here: everybody who has signed in, and the connections that are his.
+// The players who are signed in, and their connections.
 #pragma once
 
 #include <array>
@@ -21,58 +21,68 @@ enum class Hub : int { Auth, Lobby, Game, Chat, Clan, Buddy };
 inline constexpr std::array<std::string_view, 6> kHubNames{"AuthHub",      "LobbyHub", "GameHub",
                                                            "LobbyChatHub", "ClanHub",  "BuddyHub"};
 
-// A player has three names: his nickname, which people read and may change; his key, which lets him in and
-// only he gets; and this one, by which clients tell him from others.
+// By this key, clients tell other players apart. Each client names its own player by Account::key instead,
+// which is secret.
 inline std::string PublicKey(std::int64_t account) { return "p" + std::to_string(account); }
 
 class Player : public std::enable_shared_from_this<Player> {
 public:
     explicit Player(Account account) : account(std::move(account)) {}
 
-    // Nothing happens where he has no connection to that hub.
+    // Does nothing if the player isn't connected to that hub.
     template <engine::HasFields Push>
-    void Send(Hub hub, const Push& push, Connection::Delivery weight = Connection::Delivery::Reliable) {
-        Send(hub, Push::Fields().name, engine::ToJson(push), weight);
+    void Send(Hub hub, const Push& push, Connection::Delivery delivery = Connection::Delivery::Reliable) {
+        Send(hub, Push::Fields().name, engine::ToJson(push), delivery);
     }
     void Send(Hub hub, std::string_view push, std::string_view json,
-              Connection::Delivery weight = Connection::Delivery::Reliable);
+              Connection::Delivery delivery = Connection::Delivery::Reliable);
 
+    // Returns the key of this player in messages to `viewer`: the secret one only in messages to himself.
     std::string KeyFor(const Player& viewer) const { return KeyFor(viewer, account.id); }
     static std::string KeyFor(const Player& viewer, std::int64_t account) {
         return viewer.account.id == account ? viewer.account.key : PublicKey(account);
     }
     int Experience() const { return account.Counter(eFixedItem::Exp); }
-    // Whose allowances he uses. One machine can make any number of new players, so they share theirs.
+    // All new players behind one IP address share their rate limits, so that nobody gets around them with new
+    // accounts.
     std::string RateLimitKey() const {
         return account.HasPlayed() ? account.key : "new players from " + address;
     }
-    bool IsAway(double now, double since = 0) const {  // his game's line has broken, so many seconds ago
-        const Connection* const line = connections[static_cast<std::size_t>(Hub::Game)];
-        return line && line->brokenAt && now - *line->brokenAt >= since;
+    // Whether the connection to the game hub has been lost for at least that many seconds.
+    bool IsAway(double now, double seconds = 0) const {
+        const Connection* const game = connections[static_cast<std::size_t>(Hub::Game)];
+        return game && game->brokenAt && now - *game->brokenAt >= seconds;
     }
 
     Account account;
-    std::string token, lobbyKey;  // both open the lobby
-    std::string moveKey;          // with it he comes back from a channel
-    std::string address;          // of the machine where he has signed in
-    std::string language;         // of his client's texts: "ENG"
-    double mayMoveUntil = 0;      // and so long, on the host's clock
-    bool isInLobby = false;
-    bool isVip = false;       // he wears something special
-    bool isReplaced = false;  // he has signed in anew, from elsewhere
-    // By box: those that he has been shown.
-    std::map<int, std::set<int>> seenMails;
-    bool hasTrained = false;  // a match against bots that isn't counted yet
-    std::string complaint;    // what could not be saved of him last
-    struct Game {             // that a room has played
+
+    // ---- the session ----
+
+    std::string token, lobbyKey;               // both are needed to enter the lobby
+    std::string returnKey;                     // needed to return from a channel to the list of channels
+    double returnDeadline = 0;                 // the player can do that until then, on the host's clock
+    std::string address;                       // the IP address of the client that signed in
+    std::string language;                      // language of the client's texts, for example "ENG"
+    bool isInLobby = false;                    // also while he is in a room or match
+    bool isReplaced = false;                   // the player has signed in again, on another connection
+    bool isVip = false;                        // wears a premium item
+    std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by box
+    bool hasTrained = false;                   // a match against bots has ended, which missions will count
+    std::string lastSaveError;                 // empty if the last change of the account was saved
+
+    // ---- rooms ----
+
+    struct Game {
         int mode, map;
         QivServerCommon::BaseProtocol::RoomRuleOption rules;
     };
-    std::optional<Game> lastGame;
-    int groupId = 0;           // the same for all who have just played together …
-    double togetherUntil = 0;  // … and so long they find each other again
+    std::optional<Game> lastGame;  // what the player has played last, to find a similar room
+    // Players who have played a match together can find each other's rooms again for a while.
+    int groupId = 0;           // the same for all players of that match
+    double togetherUntil = 0;  // the end of that time, on the host's clock
     Room* room = nullptr;
-    std::array<Connection*, kHubNames.size()> connections{};
+
+    std::array<Connection*, kHubNames.size()> connections{};  // by Hub; null where there is none
 };
 using PlayerPtr = std::shared_ptr<Player>;
 
@@ -80,28 +90,29 @@ class Players {
 public:
     explicit Players(Timers& timers) : timers_(timers) {}
 
-    PlayerPtr Enter(Connection& auth, Account account);                       // the newest sign-in wins
-    PlayerPtr WithKey(const std::string& key) const;                          // none if he isn't here
-    PlayerPtr Inside(const std::string& key, const std::string& name) const;  // the same, of the lobby
+    // Creates a session. If the player is signed in elsewhere, that session ends.
+    PlayerPtr SignIn(Connection& auth, Account account);
+    PlayerPtr FindByKey(const std::string& key) const;  // null if the player isn't signed in
+    PlayerPtr FindInLobby(const std::string& key, const std::string& name) const;
     PlayerPtr WithId(std::int64_t account) const;
     std::vector<PlayerPtr> All() const;
     int InLobby() const;
 
-    void Bind(Connection& connection, Hub hub, const PlayerPtr& player);
-    void Left(Connection& connection);
+    void SetConnection(Connection& connection, Hub hub, const PlayerPtr& player);
+    void OnDisconnected(Connection& connection);
     void LeaveLobby(Player& player);
 
-    std::function<void(Player&)> onGone = [](Player&) {};     // from the lobby or the game hub
-    std::function<void(Player&)> onRenamed = [](Player&) {};  // who knows him has to hear of it
+    std::function<void(Player&)> onGone = [](Player&) {};  // has left the lobby, or lost the game hub
+    std::function<void(Player&)> onRenamed = [](Player&) {};
 
 private:
-    void ForgetLater(const PlayerPtr& player);
+    void EndSessionLater(const PlayerPtr& player);
 
     Timers& timers_;
     std::unordered_map<std::string, PlayerPtr> byKey_;
-    std::unordered_map<std::int64_t, PlayerPtr> byId_;  // the same
+    std::unordered_map<std::int64_t, PlayerPtr> byId_;  // the same players
 };
 
-std::string NewSecret();
+std::string RandomSecret();
 
 }  // namespace host

@@ -7,81 +7,91 @@
 namespace host {
 
 namespace {
-constexpr std::size_t kHistory =
-    256 * 1024;  // of what was sent: more than can be on the way in a broken line
-constexpr std::size_t kLargestFrame = 64 * 1024;
+constexpr std::size_t kMaxSentBytes = 256 * 1024;  // more than can be on its way when a connection breaks
+constexpr std::size_t kMaxFrameBytes = 64 * 1024;
 }  // namespace
 
-// ---- what goes out ----
+// ---- messages to the client ----
 
-void ResendBuffer::Add(Entry entry) {
-    entry.number = ++last_;
-    waitingBytes_ += entry.text.size();
-    waiting_.push_back(std::move(entry));
+void ResendBuffer::Add(Message message) {
+    message.number = ++lastNumber_;
+    queuedBytes_ += message.json.size();
+    queued_.push_back(std::move(message));
 }
 
-std::string ResendBuffer::Next() {
-    if (waiting_.empty()) return "";
+// Moves messages from the queue into a frame. An answer gets a frame of its own, because the protocol allows
+// only one, without other messages.
+std::string ResendBuffer::NextFrame() {
+    if (queued_.empty()) return "";
     std::string pushes;
-    while (!waiting_.empty() && pushes.size() < kLargestFrame) {
-        Entry& entry = waiting_.front();
-        if (entry.isAnswer && !flying_.empty()) break;
-        waitingBytes_ -= entry.text.size();
-        flying_.push_back(std::move(entry));
-        waiting_.pop_front();
-        if (flying_.back().isAnswer) return Placed(flying_.back().text);
-        pushes += pushes.empty() ? "" : ",";
-        pushes += flying_.back().text;
+    while (!queued_.empty() && pushes.size() < kMaxFrameBytes) {
+        const bool isAnswer = queued_.front().isAnswer;
+        if (isAnswer && !inFrame_.empty()) break;
+        queuedBytes_ -= queued_.front().json.size();
+        inFrame_.push_back(std::move(queued_.front()));
+        queued_.pop_front();
+        const std::string& json = inFrame_.back().json;
+        if (isAnswer) return Frame(json);
+        if (!pushes.empty()) pushes += ',';
+        pushes += json;
     }
-    return Placed("\"M\":[" + pushes + "]");
+    return Frame("\"M\":[" + pushes + "]");
 }
 
-std::string ResendBuffer::Placed(const std::string& contents) const {
-    return "{\"C\":\"" + std::to_string(flying_.back().number) + "\"," + contents + "}";
+// Adds the number of the frame's last message.
+std::string ResendBuffer::Frame(const std::string& contents) const {
+    return "{\"C\":\"" + std::to_string(inFrame_.back().number) + "\"," + contents + "}";
 }
 
-void ResendBuffer::Sent() {
-    for (auto& entry : flying_) {
-        if (entry.isUnreliable) continue;
-        sentBytes_ += entry.Size();
-        sent_.push_back(std::move(entry));
+// Keeps the messages of the frame for a reconnect, and drops the oldest messages if there are too many.
+void ResendBuffer::OnFrameSent() {
+    for (auto& message : inFrame_) {
+        if (message.isUnreliable) continue;
+        sentBytes_ += message.Size();
+        sent_.push_back(std::move(message));
     }
-    flying_.clear();
-    for (; sentBytes_ > kHistory; sent_.pop_front()) {
-        sentBytes_ -= sent_.front().Size();
-        if (sent_.front().isAnswer)
-            forgottenAnswer_ = sent_.front().call;
+    inFrame_.clear();
+    while (sentBytes_ > kMaxSentBytes) {
+        const Message& oldest = sent_.front();
+        sentBytes_ -= oldest.Size();
+        if (oldest.isAnswer)
+            lastDroppedAnswer_ = oldest.call;
         else
-            forgotten_ = sent_.front().number;
+            lastDropped_ = oldest.number;
+        sent_.pop_front();
     }
 }
 
-bool ResendBuffer::TakeUp(std::uint64_t lastHeard) {
-    if (lastHeard < forgotten_) return false;
-    hadBeforeBreak_ = had_;
-    answersLostInBreak_ = forgottenAnswer_;
-    std::deque<Entry> again = std::exchange(sent_, {});
+// All messages that the client hasn't received are queued again, in their order.
+bool ResendBuffer::Resume(std::uint64_t lastReceived) {
+    if (lastReceived < lastDropped_) return false;
+    lastCallBeforeReconnect_ = lastCall_;
+    lastDroppedAnswerBeforeReconnect_ = lastDroppedAnswer_;
+
+    std::deque<Message> messages = std::exchange(sent_, {});
+    std::ranges::move(inFrame_, std::back_inserter(messages));
+    std::ranges::move(queued_, std::back_inserter(messages));
+    inFrame_.clear();
     sentBytes_ = 0;
-    for (auto* more : {&flying_, &waiting_}) std::move(more->begin(), more->end(), std::back_inserter(again));
-    flying_.clear();
-    std::erase_if(again, [lastHeard](const Entry& entry) { return entry.number <= lastHeard; });
-    waiting_ = std::move(again);
-    waitingBytes_ = 0;
-    for (const auto& entry : waiting_) waitingBytes_ += entry.text.size();
+    std::erase_if(messages, [&](const Message& message) { return message.number <= lastReceived; });
+    queued_ = std::move(messages);
+    queuedBytes_ = 0;
+    for (const auto& message : queued_) queuedBytes_ += message.json.size();
     return true;
 }
 
-// ---- what comes in ----
+// ---- calls of the client ----
 
-ResendBuffer::Call ResendBuffer::Take(std::uint64_t call) {
-    had_ = std::max(had_, call);
-    if (call == 0 || call > hadBeforeBreak_) return Call::New;
-    return call <= answersLostInBreak_ ? Call::AnswerLost : Call::Known;
+ResendBuffer::CallState ResendBuffer::OnCall(std::uint64_t call) {
+    lastCall_ = std::max(lastCall_, call);
+    const bool hasNumber = call != 0;
+    if (!hasNumber || call > lastCallBeforeReconnect_) return CallState::New;
+    return call <= lastDroppedAnswerBeforeReconnect_ ? CallState::AnswerLost : CallState::Known;
 }
 
-void ResendBuffer::Forget(std::uint64_t call) {
-    had_ = std::min(had_, call - 1);
-    hadBeforeBreak_ = std::min(hadBeforeBreak_, had_);
+void ResendBuffer::ForgetCall(std::uint64_t call) {
+    lastCall_ = std::min(lastCall_, call - 1);
+    lastCallBeforeReconnect_ = std::min(lastCallBeforeReconnect_, lastCall_);
 }
 
 }  // namespace host

@@ -1,13 +1,13 @@
-// What a line has carried, so that a broken one can be taken up again: its client has missed nothing then,
-// and nothing that it asked for is done twice.
+// Keeps what was sent over a connection, so that a client which reconnects loses no message, and the server
+// runs no call twice.
 //
-// - All that goes out has a number, and each frame says up to which one its client has heard everything.
-//   Whoever takes the line up names the last one he knows, and all that follows goes out again. It is kept
-//   for that, the newest of it; if something older is missing, the line can't go on.
-// - Unreliable pushes aren't kept once they are out.
-// - Clients number their calls, and after a break they call again for what wasn't answered. What had come
-//   before isn't done again: its answer is among all that goes out again, or follows as soon as there is one.
-//   If it is no longer kept, the line can't go on either.
+// - Every message has a number, and each frame tells the client the number of the last message in it. A
+//   client that reconnects sends the last number that it has received, and gets all later messages again. If
+//   one of them is no longer kept, the connection can't be continued.
+// - Unreliable messages aren't kept once they are sent.
+// - Clients number their calls, and after a reconnect they repeat those without an answer. A call that the
+//   server has received before isn't run again, because its answer is in the buffer, or will be. If the
+//   answer is no longer kept, the connection can't be continued either.
 #pragma once
 
 #include <cstddef>
@@ -19,42 +19,45 @@ namespace host {
 
 class ResendBuffer {
 public:
-    struct Entry {
-        std::string text;
+    struct Message {
+        std::string json;
         bool isUnreliable = false;
         bool isAnswer = false;
-        std::uint64_t call = 0;    // that it answers
-        std::uint64_t number = 0;  // given by Add()
+        std::uint64_t call = 0;    // the call that it answers
+        std::uint64_t number = 0;  // set by Add()
 
-        std::size_t Size() const { return text.size() + sizeof(Entry); }
+        std::size_t Size() const { return json.size() + sizeof(Message); }
     };
 
-    // ---- what goes out ----
+    // ---- messages to the client ----
 
-    void Add(Entry entry);
-    std::size_t Waiting() const { return waitingBytes_; }
-    // The next frame: an answer, or all the pushes up to the next one. Empty if nothing waits.
-    std::string Next();
-    void Sent();  // that frame
-    // After a break. Answers false if something that the client lacks is no longer kept.
-    bool TakeUp(std::uint64_t lastHeard);
+    void Add(Message message);
+    std::size_t QueuedBytes() const { return queuedBytes_; }
+    // Returns the next frame: one answer, or all messages up to the next answer. Empty if nothing is queued.
+    std::string NextFrame();
+    void OnFrameSent();
+    // Queues all messages after `lastReceived` again. Returns false if one of them is no longer kept.
+    bool Resume(std::uint64_t lastReceived);
 
-    // ---- what comes in ----
+    // ---- calls of the client ----
 
-    enum class Call { New, Known, AnswerLost };
-    Call Take(std::uint64_t call);
-    void Forget(std::uint64_t call);  // it wasn't worked on: the client asks again when it comes back
+    enum class CallState { New, Known, AnswerLost };
+    CallState OnCall(std::uint64_t call);
+    void ForgetCall(std::uint64_t call);  // for a call that was not run: the client will repeat it
 
 private:
-    std::string Placed(const std::string& contents) const;
+    std::string Frame(const std::string& contents) const;
 
-    std::deque<Entry> waiting_, flying_, sent_;  // flying: in the frame that is on its way
-    std::size_t waitingBytes_ = 0, sentBytes_ = 0;
-    std::uint64_t last_ = 0;             // entry
-    std::uint64_t forgotten_ = 0;        // the last push that is no longer in sent_ …
-    std::uint64_t forgottenAnswer_ = 0;  // … and the last call whose answer isn't
-    std::uint64_t had_ = 0;              // the last call that came
-    std::uint64_t hadBeforeBreak_ = 0, answersLostInBreak_ = 0;  // had_ and forgottenAnswer_, then
+    std::deque<Message> queued_;
+    std::deque<Message> inFrame_;  // in the frame that is being sent
+    std::deque<Message> sent_;     // kept for a reconnect
+    std::size_t queuedBytes_ = 0, sentBytes_ = 0;
+    std::uint64_t lastNumber_ = 0;   // the number of the newest message
+    std::uint64_t lastDropped_ = 0;  // the last message, other than an answer, that is no longer in sent_
+    std::uint64_t lastDroppedAnswer_ = 0;  // the last call whose answer is no longer in sent_
+    std::uint64_t lastCall_ = 0;
+    // The values of lastCall_ and lastDroppedAnswer_ at the last reconnect.
+    std::uint64_t lastCallBeforeReconnect_ = 0, lastDroppedAnswerBeforeReconnect_ = 0;
 };
 
 }  // namespace host

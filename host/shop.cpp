@@ -13,19 +13,22 @@ namespace host {
 
 namespace {
 
-constexpr int kAllChances = 100'000;
-constexpr int kMonthlyDays = 30;
-constexpr int kDaily = 1;   // an event that goes on whether one comes or not; the other kind waits
-constexpr int kOnTime = 1;  // a check on the day itself, not a late one
+constexpr int kTotalProbability = 100'000;   // the sum for everything that a box can contain
+constexpr std::size_t kMonthlyRewards = 30;  // rewards of a monthly package
+constexpr int kCalendarEvent = 1;            // EventDataTable::Info::EventType: see Shop::CurrentDay()
+constexpr int kAttendToday = 1;              // REQ_CHECK_ATTENDANCE_EVENT::ReqType; others buy a missed day
+constexpr RateLimit kCouponLimit{.burst = 10, .interval = 30};  // so that codes can't be guessed
 
-std::int64_t Ticks(std::int64_t time) { return Date::OfUnix(time).ticks; }  // as clients count
+std::int64_t ToTicks(std::int64_t unixTime) { return Date::OfUnix(unixTime).ticks; }  // the dates of messages
+
+int HoursOrForever(int hours) { return hours > 0 ? hours : -1; }  // tables have 0 where a Gift has -1
 
 }  // namespace
 
 Shop::Shop(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &Shop::Info, &Shop::Buy, &Shop::Extend, &Shop::Packages,
-                &Shop::OpenPackage, &Shop::Events, &Shop::Attend, &Shop::RewardLevels, &Shop::TakeCoupon,
-                &Shop::RewardPhone, &Shop::RewardEarly);
+                &Shop::ClaimPackageReward, &Shop::Events, &Shop::Attend, &Shop::RewardLevels,
+                &Shop::RedeemCoupon, &Shop::RewardPartner, &Shop::RewardPreRegistration);
 }
 
 // ---- buying ----
@@ -36,128 +39,157 @@ ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
     return answer;
 }
 
-const Shop::Row& Shop::OnSale(int id) const {
-    const Row* row = realm_.tables.shop.GetItem(id);
-    if (!row || !row->Use) throw Refusal{eRtn_ShopItem_Is_Null};
-    if (!row->IsOnSale(realm_.Local())) throw Refusal{eRtn_ShopItem_Not_Selling_Time};
-    return *row;
+// Throws if the shop doesn't sell this at the moment.
+const Shop::Offer& Shop::FindOffer(int id) const {
+    const Offer* offer = realm_.tables.shop.GetItem(id);
+    if (!offer || !offer->Use) throw Refusal{eRtn_ShopItem_Is_Null};
+    if (!offer->IsOnSale(realm_.Local())) throw Refusal{eRtn_ShopItem_Not_Selling_Time};
+    return *offer;
 }
 
-int Shop::Pay(Player& player, int priceType, int price) {
-    const int slot = realm_.tables.FixedSlot(priceType);
-    if (slot < 0 || price < 0) throw Refusal{eRtn_ShopItem_Unknown_PriceType};
-    int& purse = player.account.counts[slot];
-    if (purse < price)
-        throw Refusal{eFixedItem{slot} == eFixedItem::Point1   ? eRtn_DB_ShopItem_Not_Enough_Gold
-                      : eFixedItem{slot} == eFixedItem::Point2 ? eRtn_ShopItem_Not_Enough_Cash
-                                                               : eRtn_ShopItem_Not_Enough_Goods};
-    purse -= price;
-    return slot;
+// Takes the price from the player's counter of that currency, for example gold, and returns the counter's
+// index. Throws if the player can't afford it.
+int Shop::Pay(Player& player, int currencyItem, int price) {
+    const int counter = realm_.tables.FixedSlot(currencyItem);
+    if (counter < 0 || price < 0) throw Refusal{eRtn_ShopItem_Unknown_PriceType};
+    int& balance = player.account.counts[counter];
+    if (balance < price) {
+        if (eFixedItem{counter} == eFixedItem::Point1) throw Refusal{eRtn_DB_ShopItem_Not_Enough_Gold};
+        if (eFixedItem{counter} == eFixedItem::Point2) throw Refusal{eRtn_ShopItem_Not_Enough_Cash};
+        throw Refusal{eRtn_ShopItem_Not_Enough_Goods};
+    }
+    balance -= price;
+    return counter;
 }
 
+// Some missions ask to spend gold.
 void Shop::CountPayment(Player& player, int counter, int price) {
-    if (eFixedItem{counter} != eFixedItem::Point1) return;
+    const bool isGold = eFixedItem{counter} == eFixedItem::Point1;
+    if (!isGold) return;
     realm_.missions.Count(
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
 }
 
+// Some missions ask to buy any item, a character, or a weapon for a certain slot.
 void Shop::CountPurchase(Player& player, int item) {
     using enum eMissionConditionDetailType;
-    constexpr eMissionConditionDetailType kBySlot[] = {eMainWeapon, eMainWeapon, eSubWeapon, eMeleeWeapon,
-                                                       eThrowWeapon};
-    std::vector<MissionEvent> deeds{{eMissionConditionType::eItemIncrease, eAllItem}};
-    if (realm_.tables.KindOf(item) == eItemCode::character)
-        deeds.push_back({eMissionConditionType::eItemIncrease, eCharacter});
-    for (int slot = 0; slot < kWeaponSlots; ++slot)
-        if (eEquipSlot{slot} != eEquipSlot::WEAPONSLOT_MAIN_2 && realm_.tables.Fits(item, slot))
-            deeds.push_back({eMissionConditionType::eItemIncrease, kBySlot[slot]});
-    realm_.missions.Count(player, deeds);
+    constexpr eMissionConditionDetailType kDetailBySlot[] = {eMainWeapon, eMainWeapon, eSubWeapon,
+                                                             eMeleeWeapon, eThrowWeapon};
+    constexpr auto kPurchase = eMissionConditionType::eItemIncrease;
+    std::vector<MissionEvent> events{{kPurchase, eAllItem}};
+    if (realm_.tables.KindOf(item) == eItemCode::character) events.push_back({kPurchase, eCharacter});
+    for (int slot = 0; slot < kWeaponSlots; ++slot) {
+        // The second main slot takes the same weapons as the first one.
+        const bool isSecondMainSlot = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MAIN_2;
+        if (!isSecondMainSlot && realm_.tables.Fits(item, slot))
+            events.push_back({kPurchase, kDetailBySlot[slot]});
+    }
+    realm_.missions.Count(player, events);
 }
 
-ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
-    const Row& row = OnSale(asked.ID);
-    const int count = std::max(row.GetItemCount + row.BonusGetItemCount, 1);
-    const auto kind = realm_.tables.KindOf(row.GetItemCode);
+// Boxes are opened at once. Of other items, the answer says what the player got.
+ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
+    const Offer& offer = FindOffer(request.ID);
+    const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
+    const auto kind = realm_.tables.KindOf(item);
     if (!kind) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
-    if (realm_.HasEnoughOf(player, row.GetItemCode)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
+    if (realm_.OwnsForever(player, item)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
+
     ANS_BUY_ITEM answer;
     realm_.Change(player, [&] {
-        answer.GI = Pay(player, row.PriceType, row.Price);
-        answer.C = player.account.counts[answer.GI];  // what a box holds is told on top of it
-        const int link = realm_.tables.items.GetItem(row.GetItemCode)->LinkID;
+        answer.GI = Pay(player, offer.PriceType, offer.Price);
+        // The balance without what a box contains, because the client adds that from another message.
+        answer.C = player.account.counts[answer.GI];
+        const int linkedRow = realm_.tables.items.GetItem(item)->LinkID;
         if (*kind == eItemCode::RandomBox) {
-            Draw(player, link, count);
+            OpenBox(player, linkedRow, count);
         } else if (*kind == eItemCode::Package) {
-            const auto* package = realm_.tables.packages.GetItem(link);
+            const auto* package = realm_.tables.packages.GetItem(linkedRow);
             if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
-            TakeUp(player, *package);
+            AddPackage(player, *package);
         } else {
-            const auto granted = realm_.Grant(player, {row.GetItemCode, count, row.Hour > 0 ? row.Hour : -1});
+            const auto granted =
+                realm_.Grant(player, {.item = item, .count = count, .hours = HoursOrForever(offer.Hour)});
             if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());
-            answer.PGI = granted.slot;
-            answer.PC = granted.count;
+            answer.PGI = granted.counter;  // for gold and the like, which have no item in the inventory
+            answer.PC = granted.newCount;
         }
     });
-    CountPayment(player, answer.GI, row.Price);
-    if (answer.ii.UID != 0) CountPurchase(player, row.GetItemCode);
+    CountPayment(player, answer.GI, offer.Price);
+    const bool isInInventory = answer.ii.UID != 0;
+    if (isInInventory) CountPurchase(player, item);
     return answer;
 }
 
-ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXTENTION& asked) {
-    const Row& row = OnSale(asked.SIID);
-    auto item = realm_.accounts.Find(player.account.id, asked.IUID);
-    if (!item || item->id != row.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
+// Extends an item that lasts for a limited time.
+ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
+    const Offer& offer = FindOffer(request.SIID);
+    auto item = realm_.accounts.FindItem(player.account.id, request.IUID);
+    if (!item || item->id != offer.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
     ANS_ITEM_PERIOD_EXTENTION answer;
     realm_.Change(player, [&] {
-        answer.GI = Pay(player, row.PriceType, row.Price);
+        answer.GI = Pay(player, offer.PriceType, offer.Price);
         answer.C = player.account.counts[answer.GI];
-        realm_.accounts.Extend(*item, row.Hour > 0 ? row.Hour : -1, realm_.UnixTime());
+        realm_.accounts.ExtendItem(*item, HoursOrForever(offer.Hour), realm_.UnixTime());
     });
     answer.ii = item->ToMessage(realm_.UnixTime());
-    CountPayment(player, answer.GI, row.Price);
+    CountPayment(player, answer.GI, offer.Price);
     return answer;
 }
 
-// What is rare comes by luck, or at the latest when the box says so.
-void Shop::Draw(Player& player, int box, int times) {
+// ---- boxes with random contents ----
+
+// Draws one of the things that a box can contain, by their probabilities. After a number of boxes without a
+// rare thing, a rare one is guaranteed.
+const Shop::BoxRow& Shop::DrawFromBox(const std::vector<const BoxRow*>& rows, int drawsSinceRare) {
+    const BoxRow* drawn = rows.back();
+    int remaining = random_.NextInt(0, kTotalProbability);
+    for (const BoxRow* row : rows) {
+        remaining -= row->Probability;
+        if (remaining >= 0) continue;
+        drawn = row;
+        break;
+    }
+    for (const BoxRow* row : rows) {
+        const bool isGuaranteed = row->Rare > 0 && row->FixCount > 0 && drawsSinceRare >= row->FixCount;
+        if (isGuaranteed) drawn = row;
+    }
+    return *drawn;
+}
+
+// Opens a number of boxes of one kind, and sends the client what was in them. The caller saves the account.
+void Shop::OpenBox(Player& player, int box, int times) {
     const auto rows = realm_.tables.boxes.GetItem(box);
     if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
-    auto& stacks = player.account.boxes;
-    auto stack = std::ranges::find(stacks, box, &RandomboxStackInfo::BID);
-    if (stack == stacks.end()) stack = stacks.insert(stack, {.BID = box});
+    auto& history = player.account.boxes;
+    auto entry = std::ranges::find(history, box, &RandomboxStackInfo::BID);
+    if (entry == history.end()) entry = history.insert(entry, {.BID = box});
+    int& drawsSinceRare = entry->SPC;
 
-    SYNC_OPEN_RANDOMBOX news;
-    news.BID = box;
-    news.GD.assign(kFixedItems, 0);
+    SYNC_OPEN_RANDOMBOX push;
+    push.BID = box;
+    push.GD.assign(kFixedItems, 0);  // how much was in the boxes for each counter, like gold
     for (int i = 0; i < times; ++i) {
-        const auto* drawn = rows.back();
-        int chance = random_.NextInt(0, kAllChances);
-        for (const auto* row : rows) {
-            chance -= row->Probability;
-            if (chance >= 0) continue;
-            drawn = row;
-            break;
-        }
-        ++stack->SPC;
-        for (const auto* row : rows)
-            if (row->Rare > 0 && row->FixCount > 0 && stack->SPC >= row->FixCount) drawn = row;
-        if (drawn->Rare > 0) stack->SPC = 0;
+        ++drawsSinceRare;
+        const BoxRow& drawn = DrawFromBox(rows, drawsSinceRare);
+        if (drawn.Rare > 0) drawsSinceRare = 0;
 
-        const auto* reward = realm_.tables.rewards.GetItem(drawn->RewardID);
+        const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
         if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
-        const auto granted =
-            realm_.Grant(player, {reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
+        const auto granted = realm_.Grant(player, {.item = reward->RewardItemID,
+                                                   .count = reward->RewardItemCount,
+                                                   .hours = reward->RewardItemHour});
         const Gift& gift = granted.gift;
         if (granted.item)
-            news.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));
+            push.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));
         else
-            news.GD[granted.slot] += gift.count;
-        news.SIL.push_back(
-            {.GR = drawn->Grade, .RA = drawn->Rare, .RIID = gift.item, .RIH = gift.hours, .RIC = gift.count});
+            push.GD[granted.counter] += gift.count;
+        push.SIL.push_back(
+            {.GR = drawn.Grade, .RA = drawn.Rare, .RIID = gift.item, .RIH = gift.hours, .RIC = gift.count});
     }
-    news.SPC = stack->SPC;
-    realm_.SendAfterCommit(player, news);
+    push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
+    realm_.SendAfterCommit(player, push);
 }
 
 // ---- packages ----
@@ -166,215 +198,259 @@ ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     ANS_PACKAGE_INFO answer;
     answer.PC = player.account.bought;
     answer.ICP = player.account.packages;
-    answer.LPT = Ticks(0);  // never
+    answer.LPT = ToTicks(0);  // the date of the last payment: never
     return answer;
 }
 
-void Shop::SendContents(Player& player, int package) {
+// Sends each item of a package by mail.
+void Shop::MailContents(Player& player, int package) {
     const auto& table = realm_.tables.packages;
     const auto items = table.GetItemCodes(package), hours = table.GetItemHours(package),
                counts = table.GetItemCounts(package);
-    for (std::size_t i = 0; i < items.size(); ++i)
-        if (realm_.tables.KindOf(items[i]))
-            realm_.Mail(player, {.sender = "#110701",
-                                 .title = "#110706",
-                                 .text = "#110707",
-                                 .gift = {items[i], std::max(counts[i], 1), hours[i] > 0 ? hours[i] : -1}});
-}
-
-// Some are all there at once; others bring something with every level, or every day.
-void Shop::TakeUp(Player& player, const QivData::PackageInfoTable::Info& package) {
-    auto& bought = player.account.bought;
-    auto known = std::ranges::find(bought, package.PackageGroup, &PurchasedPackageInfo::GID);
-    if (known == bought.end()) known = bought.insert(known, {.GID = package.PackageGroup});
-    const auto type = static_cast<PackageType>(package.PackType);
-    const bool isSoldOnce = type == PackageType::FirstBuyPackage || type == PackageType::GrowUpPackage;
-    if (++known->CT > 1 && isSoldOnce) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
-    if (type != PackageType::GrowUpPackage && type != PackageType::MonthlyPackage)
-        return SendContents(player, package.ID);
-
-    auto& packages = player.account.packages;
-    if (std::ranges::find(packages, package.PackageGroup, &PackageInfo::GID) != packages.end())
-        throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
-    SYNC_PACKAGE_REWARD news;
-    news.PI.GID = package.PackageGroup;
-    news.PI.LD = Ticks(0);
-    if (type == PackageType::MonthlyPackage) {  // its first day
-        SendContents(player, package.ID);
-        news.PI.LD = Ticks(realm_.UnixTime());
-        news.PI.LSL = {1};
+    for (std::size_t i = 0; i < items.size(); ++i) {
+        if (!realm_.tables.KindOf(items[i])) continue;  // most packages don't use all columns
+        realm_.Mail(
+            player,
+            {.sender = text_id::kShopSender,
+             .title = text_id::kPackageTitle,
+             .text = text_id::kPackage,
+             .gift = {.item = items[i], .count = std::max(counts[i], 1), .hours = HoursOrForever(hours[i])}});
     }
-    packages.push_back(news.PI);
-    realm_.SendAfterCommit(player, news);
 }
 
-ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& asked) {
+// Some packages give all their items at once. Others give some for each level that the player reaches, or for
+// each day of a month. The caller saves the account.
+void Shop::AddPackage(Player& player, const Package& package) {
+    const int group = package.PackageGroup;
+    const auto type = static_cast<PackageType>(package.PackType);
+    const bool isForLevels = type == PackageType::GrowUpPackage,
+               isMonthly = type == PackageType::MonthlyPackage;
+
+    auto& purchases = player.account.bought;
+    auto purchase = std::ranges::find(purchases, group, &PurchasedPackageInfo::GID);
+    if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = group});
+    int& purchaseCount = purchase->CT;
+    ++purchaseCount;
+    const bool isSoldOnce = isForLevels || type == PackageType::FirstBuyPackage;
+    if (isSoldOnce && purchaseCount > 1) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
+    if (!isForLevels && !isMonthly) return MailContents(player, package.ID);
+
     auto& packages = player.account.packages;
-    const auto open = std::ranges::find(packages, asked.GID, &PackageInfo::GID);
+    if (std::ranges::count(packages, group, &PackageInfo::GID) > 0)
+        throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
+    SYNC_PACKAGE_REWARD push;
+    push.PI.GID = group;
+    push.PI.LD = ToTicks(0);  // no reward claimed yet
+    if (isMonthly) {          // the reward of the first day comes at once
+        MailContents(player, package.ID);
+        push.PI.LD = ToTicks(realm_.UnixTime());
+        push.PI.LSL = {1};
+    }
+    packages.push_back(push.PI);
+    realm_.SendAfterCommit(player, push);
+}
+
+// Whether the player has claimed today's reward of a monthly package, or the one for that level of another
+// package.
+bool Shop::IsRewardClaimed(const PackageInfo& package, bool isMonthly, int level) const {
+    if (!isMonthly) return std::ranges::count(package.LSL, level) > 0;
+    const Date lastClaim{package.LD};
+    return lastClaim.ToLocal().Midnight() == realm_.Local().Midnight();
+}
+
+// Sends the reward for a level, or for today, by mail. A refusal also tells the client the state of the
+// package.
+ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
+    const int group = request.GID, level = request.LV;
+    auto& packages = player.account.packages;
+    const auto package = std::ranges::find(packages, group, &PackageInfo::GID);
     ANS_PACKAGE_REWARD answer;
-    answer.PI.GID = asked.GID;
+    answer.PI.GID = group;
     answer.PI.IC = true;
-    if (open == packages.end()) {
+    if (package == packages.end()) {
         answer.RS = eRtn_Not_Found_Incomplete_Package_Info;
         return answer;
     }
-    answer.PI.IC = open->IC;  // clients take it over, refused or not
-    answer.PI.LD = open->LD;
-    const auto steps = realm_.tables.packages.GetPackagesByPackageGroup(asked.GID);
-    const auto step =
-        std::ranges::find(steps, std::max(asked.LV, 0), &QivData::PackageInfoTable::Info::GetLevel);
+    answer.PI.IC = package->IC;
+    answer.PI.LD = package->LD;
+
+    const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
+    const auto reward = std::ranges::find(rewards, std::max(level, 0), &Package::GetLevel);
     const bool isMonthly =
-        !steps.empty() && steps.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    const bool isTaken = isMonthly ? Date{open->LD}.ToLocal().Midnight() == realm_.Local().Midnight()
-                                   : std::ranges::find(open->LSL, asked.LV) != open->LSL.end();
-    if (isTaken)
+        !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
+    if (IsRewardClaimed(*package, isMonthly, level))
         answer.RS = eRtn_Already_Reward_Package_Level;
-    else if (step == steps.end())
+    else if (reward == rewards.end())
         answer.RS = eRtn_Not_Found_Package_Table_Info;
-    else if (!isMonthly && asked.LV > realm_.tables.LevelOf(player.Experience()))
+    else if (!isMonthly && level > realm_.tables.LevelOf(player.Experience()))
         answer.RS = eRtn_Not_Yet_Level;
     if (answer.RS != 0) return answer;
 
     realm_.Change(player, [&] {
-        SendContents(player, (*step)->ID);
-        const int taken = isMonthly ? static_cast<int>(open->LSL.size()) + 1 : asked.LV;
-        open->LSL.push_back(taken);
-        open->LD = Ticks(realm_.UnixTime());
-        open->IC = open->LSL.size() >= (isMonthly ? kMonthlyDays : steps.size());
-        answer.PI.LSL = {taken};
-        answer.PI.LD = open->LD;
-        answer.PI.IC = open->IC;
-        if (open->IC) packages.erase(open);
+        MailContents(player, (*reward)->ID);
+        auto& claimed = package->LSL;
+        const int newClaim = isMonthly ? static_cast<int>(claimed.size()) + 1 : level;
+        claimed.push_back(newClaim);
+        package->LD = ToTicks(realm_.UnixTime());
+        package->IC = claimed.size() >= (isMonthly ? kMonthlyRewards : rewards.size());
+        answer.PI.LSL = {newClaim};
+        answer.PI.LD = package->LD;
+        answer.PI.IC = package->IC;
+        if (package->IC) packages.erase(package);
     });
     return answer;
 }
 
-// ---- coming every day ----
+// ---- attendance events: a reward for each day ----
 
-bool Shop::IsOn(const QivData::EventDataTable::Info& event) const {
+bool Shop::IsRunning(const Event& event) const {
     const Date now = realm_.Local();
     const auto start = QivData::ParseDateTime(event.StartDate), end = QivData::ParseDateTime(event.EndDate);
     return start && end && *start <= now && now < *end;
 }
 
-// Begins anew after the last turn.
-Attended& Shop::StateOf(Player& player, int event) const {
+// Returns the player's progress in an event. It starts anew after the last day.
+Attended& Shop::AttendanceOf(Player& player, const Event& event) const {
+    const std::int64_t today = realm_.Today();
+    const Attended newAttendance{.event = event.EventID, .since = today, .last = 0, .turns = {}};
     auto& all = player.account.attended;
-    auto state = std::ranges::find(all, event, &Attended::event);
-    if (state == all.end()) state = all.insert(state, {event, realm_.Today(), 0, {}});
-    const auto* row = realm_.tables.events.GetItem(event);
-    const auto turns =
-        static_cast<std::int64_t>(realm_.tables.attendance.GetItemGroupID(row->RewardGroupID).size());
-    const std::int64_t day = realm_.Today() - state->since;
-    const bool wasAhead = day < 0;  // the clock, when it began
-    const bool isOver = row->EventType == kDaily
-                            ? day >= turns || wasAhead
-                            : std::ssize(state->turns) >= turns && state->last != realm_.Today();
-    if (isOver) *state = {event, realm_.Today(), 0, {}};
-    return *state;
+    auto found = std::ranges::find(all, event.EventID, &Attended::event);
+    if (found == all.end()) found = all.insert(found, newAttendance);
+    Attended& attendance = *found;
+
+    const auto days =
+        static_cast<std::int64_t>(realm_.tables.attendance.GetItemGroupID(event.RewardGroupID).size());
+    const std::int64_t daysSinceStart = today - attendance.since;
+    const bool hasWrongDate = daysSinceStart < 0;  // the clock was ahead when the event began
+    const bool isCalendarOver = hasWrongDate || daysSinceStart >= days;
+    const bool hasAllRewards = std::ssize(attendance.turns) >= days && attendance.last != today;
+    const bool isOver = event.EventType == kCalendarEvent ? isCalendarOver : hasAllRewards;
+    if (isOver) attendance = newAttendance;
+    return attendance;
 }
 
-int Shop::TurnOf(const Attended& state) const {
-    if (realm_.tables.events.GetItem(state.event)->EventType == kDaily)
-        return static_cast<int>(realm_.Today() - state.since);
-    return static_cast<int>(state.turns.size()) - (state.last == realm_.Today() ? 1 : 0);
+// Returns the day of the event that is today, from 0. Calendar events go on when the player misses a day.
+// Other events wait, so that their day is the number of rewards that the player got before today.
+int Shop::CurrentDay(const Attended& attendance, const Event& event) const {
+    const std::int64_t today = realm_.Today();
+    if (event.EventType == kCalendarEvent) return static_cast<int>(today - attendance.since);
+    const bool hasAttendedToday = attendance.last == today;
+    return static_cast<int>(attendance.turns.size()) - (hasAttendedToday ? 1 : 0);
 }
 
+// Lists the running events with their current day, and the days whose reward the player has.
 ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     ANS_ATTENDANCE_EVENT_LIST answer;
-    realm_.TryChange(player, "somebody's calendar begins later", [&] {
-        for (const auto& event : realm_.tables.events.Infos.Info) {
-            if (!IsOn(event)) continue;
-            const Attended& state = StateOf(player, event.EventID);
-            answer.al.push_back({.EventID = event.EventID, .CurAttendanceTurn = TurnOf(state)});
-            for (const int turn : state.turns)
-                answer.cal.push_back({.EventID = event.EventID, .AttendanceTurn = turn});
+    realm_.TryChange(player, "can't save the start of an attendance event", [&] {
+        for (const Event& event : realm_.tables.events.Infos.Info) {
+            if (!IsRunning(event)) continue;
+            const Attended& attendance = AttendanceOf(player, event);
+            answer.al.push_back(
+                {.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(attendance, event)});
+            for (const int day : attendance.turns)
+                answer.cal.push_back({.EventID = event.EventID, .AttendanceTurn = day});
         }
     });
     return answer;
 }
 
-ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDANCE_EVENT& asked) {
-    const auto* event = realm_.tables.events.GetItem(asked.EventID);
-    if (!event || !IsOn(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
+// Sends the reward for today by mail, or that for a missed day, which the player has to pay for.
+ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDANCE_EVENT& request) {
+    const auto* event = realm_.tables.events.GetItem(request.EventID);
+    if (!event || !IsRunning(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
+    const int day = request.AttendanceTurn;
+    const bool isToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.Change(player, [&] {
-        Attended& state = StateOf(player, asked.EventID);
-        const int turn = TurnOf(state);
+        Attended& attendance = AttendanceOf(player, *event);
+        if (std::ranges::count(attendance.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
+        const int currentDay = CurrentDay(attendance, *event);
+        const bool isValidDay = isToday ? day == currentDay : day < currentDay;
         const auto rewards = realm_.tables.attendance.GetItemGroupID(event->RewardGroupID);
-        const auto reward = std::ranges::find(rewards, asked.AttendanceTurn,
-                                              &QivData::AttendanceRewardTable::Info::AttendanceTurn);
-        if (std::ranges::find(state.turns, asked.AttendanceTurn) != state.turns.end())
-            throw Refusal{eRtn_User_Attendance_Already_Exist};
-        const bool isOnTime = asked.ReqType == kOnTime;
-        if (reward == rewards.end() ||
-            (isOnTime ? asked.AttendanceTurn != turn : asked.AttendanceTurn >= turn))
-            throw Refusal{eRtn_User_AttendanceTurn_Not_Match};
-        if (!isOnTime) {
-            answer.GI = Pay(player, (*reward)->exteraattendaceItemID, (*reward)->exteraattendacePrice);
+        const auto found =
+            std::ranges::find(rewards, day, &QivData::AttendanceRewardTable::Info::AttendanceTurn);
+        if (!isValidDay || found == rewards.end()) throw Refusal{eRtn_User_AttendanceTurn_Not_Match};
+        const auto& reward = **found;
+        if (!isToday) {
+            answer.GI = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
             answer.C = player.account.counts[answer.GI];
         }
-        state.turns.push_back(asked.AttendanceTurn);
-        if (isOnTime) state.last = realm_.Today();
-        realm_.Mail(player, {.title = "#110708 " + std::to_string(asked.AttendanceTurn + 1),
-                             .text = "#110709",
-                             .gift = {(*reward)->RewardItemID, (*reward)->RewardItemCount,
-                                      (*reward)->RewardItemHour}});
+        attendance.turns.push_back(day);
+        if (isToday) attendance.last = realm_.Today();
+        realm_.Mail(player,
+                    {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
+                     .text = text_id::kAttendance,
+                     .gift = {.item = reward.RewardItemID,
+                              .count = reward.RewardItemCount,
+                              .hours = reward.RewardItemHour}});
     });
-    if (asked.ReqType == kOnTime && event->EventType == kDaily)  // the others come with the same visit
+    // Only calendar events count for missions, so that each visit counts once when several events are
+    // running.
+    if (isToday && event->EventType == kCalendarEvent)
         realm_.missions.Count(player, {{eMissionConditionType::eAttend}});
     return answer;
 }
 
 // ---- other rewards ----
 
-// The client shows them after a match; they come by mail.
-ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD& asked) {
+// Sends a reward by mail for each level that the player has reached since the last time. The answer lists
+// them, so that the client can show them after a match.
+ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD& request) {
     ANS_REFERRAL_REWARD answer;
-    answer.ReferralType = asked.ReferralType;
-    if (asked.ReferralType != 0) return answer;  // for messages that nobody sends here
+    answer.ReferralType = request.ReferralType;
+    const bool isForLevels = request.ReferralType == 0;  // the local servers have no other type
+    if (!isForLevels) return answer;
     realm_.Change(player, [&] {
-        int& rewarded = player.account.rewardedLevel;
-        for (const int level = realm_.tables.LevelOf(player.Experience()); rewarded < level;) {
-            const Gift gift{kGoldItem, GoldOfLevel(++rewarded)};
-            realm_.Mail(player,
-                        {.title = "#110710 " + std::to_string(rewarded), .text = "#110711", .gift = gift});
-            LevelUp_Reward& shown = answer.LUR.emplace_back();
-            shown.Level = rewarded;
-            shown.rewardList.emplace_back();
-            shown.rewardList[0].ID = gift.item;
-            shown.rewardList[0].C = gift.count;
+        const int reachedLevel = realm_.tables.LevelOf(player.Experience());
+        int& rewardedLevel = player.account.rewardedLevel;
+        while (rewardedLevel < reachedLevel) {
+            ++rewardedLevel;
+            const Gift gift{.item = kGoldItem, .count = GoldOfLevel(rewardedLevel)};
+            realm_.Mail(player, {.title = text_id::WithArgument(text_id::kLevelUpTitle,
+                                                                std::to_string(rewardedLevel)),
+                                 .text = text_id::kLevelUp,
+                                 .gift = gift});
+            LevelUp_Reward& reward = answer.LUR.emplace_back();
+            reward.Level = rewardedLevel;
+            InventoryItem& item = reward.rewardList.emplace_back();
+            item.ID = gift.item;
+            item.C = gift.count;
         }
     });
     return answer;
 }
 
-ANS_COUPON_REWARD Shop::TakeCoupon(Player& player, const REQ_COUPON_REWARD& asked) {
-    constexpr RateLimit kGuesses{.burst = 10, .interval = 30};
-    const std::string code = ToUpper(asked.couponNumber), guesses = "coupons of " + player.account.key;
+// Sends a coupon's item by mail. Each player can use a code once.
+ANS_COUPON_REWARD Shop::RedeemCoupon(Player& player, const REQ_COUPON_REWARD& request) {
+    const std::string code = ToUpper(request.couponNumber);
+    const bool mayTry = realm_.rateLimiter.TryConsume(kCouponLimit, "coupons of " + player.account.key);
     const auto& coupons = realm_.tables.coupons.Infos.Info;
     const auto coupon = std::ranges::find(coupons, code, &QivData::Coupon::Code);
-    if (!realm_.rateLimiter.TryConsume(kGuesses, guesses) || coupon == coupons.end())
-        throw Refusal{eRtn_CouponNum_Error};
+    if (!mayTry || coupon == coupons.end()) throw Refusal{eRtn_CouponNum_Error};
+
     const auto end = QivData::ParseDateTime(coupon->EndDate);
-    if (!coupon->EndDate.empty() && (!end || realm_.Local() >= *end))
-        throw Refusal{eRtn_Period_Expired_Coupon};
-    auto& used = player.account.coupons;
-    if (std::ranges::find(used, code) != used.end()) throw Refusal{eRtn_Already_Used_Coupon};
+    const bool hasEndDate = !coupon->EndDate.empty();
+    if (hasEndDate && (!end || realm_.Local() >= *end)) throw Refusal{eRtn_Period_Expired_Coupon};
+    auto& usedCodes = player.account.coupons;
+    if (std::ranges::count(usedCodes, code) > 0) throw Refusal{eRtn_Already_Used_Coupon};
     realm_.Change(player, [&] {
-        used.push_back(code);
-        realm_.Mail(
-            player,
-            {.title = "#110725", .text = "#110726", .gift = {coupon->ItemID, coupon->Count, coupon->Hour}});
+        usedCodes.push_back(code);
+        realm_.Mail(player,
+                    {.title = text_id::kCouponTitle,
+                     .text = text_id::kCoupon,
+                     .gift = {.item = coupon->ItemID, .count = coupon->Count, .hours = coupon->Hour}});
     });
     return {};
 }
-// Every company that has SIM cards is a partner here.
-ANS_KT_REWARD Shop::RewardPhone(Player&, const REQ_KT_REWARD& asked) {
+
+// Players whose SIM card is from a partner company get a reward. Here, every company is a partner.
+ANS_KT_REWARD Shop::RewardPartner(Player&, const REQ_KT_REWARD& request) {
+    const std::string& simOperator = request.simOP;
     ANS_KT_REWARD answer;
-    answer.receiveReward = !asked.simOP.empty();
+    answer.receiveReward = !simOperator.empty();
     return answer;
 }
-ANS_PRE_REGISTER_REWARD Shop::RewardEarly(Player&, const REQ_PRE_REGISTER_REWARD&) { return {}; }
+
+ANS_PRE_REGISTER_REWARD Shop::RewardPreRegistration(Player&, const REQ_PRE_REGISTER_REWARD&) { return {}; }
 
 }  // namespace host

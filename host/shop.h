@@ -1,4 +1,4 @@
-// What players buy, draw and earn by coming every day. Its methods are the lobby hub's.
+// What players buy, draw from boxes, and get as rewards. The methods belong to the lobby hub.
 #pragma once
 
 #include "client/net/protocol/shop_protocol.h"
@@ -15,34 +15,43 @@ public:
     Shop(Realm& realm, Methods& methods);
 
 private:
-    using Row = QivData::ShopItemInfo::Info;
+    using Offer = QivData::ShopItemInfo::Info;
+    using Package = QivData::PackageInfoTable::Info;
+    using BoxRow = QivData::RandomBoxInfoTable::Info;  // something that a box can contain
+    using Event = QivData::EventDataTable::Info;
 
-    lobby::ANS_USER_SHOP_INFO Info(Player& player, const lobby::REQ_USER_SHOP_INFO& asked);
-    lobby::ANS_BUY_ITEM Buy(Player& player, const lobby::REQ_BUY_ITEM& asked);
-    lobby::ANS_ITEM_PERIOD_EXTENTION Extend(Player& player, const lobby::REQ_ITEM_PERIOD_EXTENTION& asked);
+    lobby::ANS_USER_SHOP_INFO Info(Player& player, const lobby::REQ_USER_SHOP_INFO& request);
+    lobby::ANS_BUY_ITEM Buy(Player& player, const lobby::REQ_BUY_ITEM& request);
+    lobby::ANS_ITEM_PERIOD_EXTENTION Extend(Player& player, const lobby::REQ_ITEM_PERIOD_EXTENTION& request);
 
-    lobby::ANS_PACKAGE_INFO Packages(Player& player, const lobby::REQ_PACKAGE_INFO& asked);
-    lobby::ANS_PACKAGE_REWARD OpenPackage(Player& player, const lobby::REQ_PACKAGE_REWARD& asked);
+    lobby::ANS_PACKAGE_INFO Packages(Player& player, const lobby::REQ_PACKAGE_INFO& request);
+    lobby::ANS_PACKAGE_REWARD ClaimPackageReward(Player& player, const lobby::REQ_PACKAGE_REWARD& request);
 
-    lobby::ANS_ATTENDANCE_EVENT_LIST Events(Player& player, const lobby::REQ_ATTENDANCE_EVENT_LIST& asked);
-    lobby::ANS_CHECK_ATTENDANCE_EVENT Attend(Player& player, const lobby::REQ_CHECK_ATTENDANCE_EVENT& asked);
+    lobby::ANS_ATTENDANCE_EVENT_LIST Events(Player& player, const lobby::REQ_ATTENDANCE_EVENT_LIST& request);
+    lobby::ANS_CHECK_ATTENDANCE_EVENT Attend(Player& player,
+                                             const lobby::REQ_CHECK_ATTENDANCE_EVENT& request);
 
-    lobby::ANS_REFERRAL_REWARD RewardLevels(Player& player, const lobby::REQ_REFERRAL_REWARD& asked);
-    lobby::ANS_COUPON_REWARD TakeCoupon(Player& player, const lobby::REQ_COUPON_REWARD& asked);
-    lobby::ANS_KT_REWARD RewardPhone(Player& player, const lobby::REQ_KT_REWARD& asked);
-    lobby::ANS_PRE_REGISTER_REWARD RewardEarly(Player& player, const lobby::REQ_PRE_REGISTER_REWARD& asked);
+    lobby::ANS_REFERRAL_REWARD RewardLevels(Player& player, const lobby::REQ_REFERRAL_REWARD& request);
+    lobby::ANS_COUPON_REWARD RedeemCoupon(Player& player, const lobby::REQ_COUPON_REWARD& request);
+    lobby::ANS_KT_REWARD RewardPartner(Player& player, const lobby::REQ_KT_REWARD& request);
+    lobby::ANS_PRE_REGISTER_REWARD RewardPreRegistration(Player& player,
+                                                         const lobby::REQ_PRE_REGISTER_REWARD& request);
 
-    const Row& OnSale(int id) const;
-    int Pay(Player& player, int priceType, int price);  // answers the counter
-    void CountPurchase(Player& player, int item);
+    const Offer& FindOffer(int id) const;
+    int Pay(Player& player, int currencyItem, int price);
     void CountPayment(Player& player, int counter, int price);
-    void Draw(Player& player, int box, int times);
-    void SendContents(Player& player, int package);
-    void TakeUp(Player& player, const QivData::PackageInfoTable::Info& package);
+    void CountPurchase(Player& player, int item);
 
-    bool IsOn(const QivData::EventDataTable::Info& event) const;
-    Attended& StateOf(Player& player, int event) const;
-    int TurnOf(const Attended& state) const;
+    void OpenBox(Player& player, int box, int times);
+    const BoxRow& DrawFromBox(const std::vector<const BoxRow*>& rows, int drawsSinceRare);
+
+    void MailContents(Player& player, int package);
+    void AddPackage(Player& player, const Package& package);
+    bool IsRewardClaimed(const lobby::PackageInfo& package, bool isMonthly, int level) const;
+
+    bool IsRunning(const Event& event) const;
+    Attended& AttendanceOf(Player& player, const Event& event) const;
+    int CurrentDay(const Attended& attendance, const Event& event) const;
 
     Realm& realm_;
     engine::Random random_;

@@ -71,18 +71,18 @@ TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
 TEST_F(Clans, RankByWhatTheirMembersHaveDone) {
     const host::GameTables facts(TablesJson());
     host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
-    host::Clans clans(accounts.Store());
+    host::Clans clans(accounts.GetDatabase());
     std::vector<std::int64_t> players, founded;
     for (const char* name : {"Wolves", "Foxes", "Bears"}) {
-        players.push_back(accounts.MakeForDevice(name)->id);
+        players.push_back(accounts.CreateForDevice(name)->id);
         QivServerCommon::ClanProtocol::REQ_CLAN_CREATE wish;
         wish.CN = name;
-        founded.push_back(clans.Found(wish, 0));
+        founded.push_back(clans.Create(wish, 0));
         clans.Add(players.back(), founded.back(), host::kLeader, 0);
     }
     host::Account joao = *accounts.FindById(players[1]);
-    EXPECT_TRUE(accounts.Name(joao, "João"));
-    EXPECT_EQ(clans.LedBy("JOÃO").value_or(host::Clans::Info()).CN, "Foxes");
+    EXPECT_TRUE(accounts.SetName(joao, "João"));
+    EXPECT_EQ(clans.FindByLeader("JOÃO").value_or(host::Clans::Info()).CN, "Foxes");
 
     const auto win = [&](int player, int matches) {
         host::Account account = *accounts.FindById(players[player]);
@@ -91,7 +91,7 @@ TEST_F(Clans, RankByWhatTheirMembersHaveDone) {
     };
     const auto ranks = [&] {
         std::vector<int> all;
-        for (const std::int64_t clan : founded) all.push_back(clans.Ranked(clan)->CR);
+        for (const std::int64_t clan : founded) all.push_back(clans.FindById(clan)->CR);
         return all;
     };
     win(0, 1);
@@ -100,12 +100,12 @@ TEST_F(Clans, RankByWhatTheirMembersHaveDone) {
     EXPECT_EQ(ranks(), (std::vector{2, 1, 3}));
     clans.Remove(players[0]);
     clans.Add(players[0], founded[2], host::kMember, 0);
-    clans.Close(founded[0]);
+    clans.Delete(founded[0]);
     founded.erase(founded.begin());
-    EXPECT_EQ(clans.Ranked(founded[1])->CCR.CC, 0) << "he has won nothing for it yet";
+    EXPECT_EQ(clans.FindById(founded[1])->CCR.CC, 0) << "he has won nothing for it yet";
     win(0, 3);
     EXPECT_EQ(ranks(), (std::vector{2, 1})) << "what he has won counts for the clan that he is in";
-    EXPECT_EQ(clans.Of(players[0])->matches, 3);
+    EXPECT_EQ(clans.MembershipOf(players[0])->matches, 3);
 }
 
 TEST_F(Clans, TheirNamesDeceiveNobody) {

@@ -140,7 +140,7 @@ TEST_F(OfflineHost, WhoDeletesAllMailKeepsWhatHadNoRoomInHisList) {
         const host::GameTables facts(TestHost::TablesJson());
         host::Accounts accounts(folder / "data", facts, log);
         for (int i = 0; i < 50; ++i)
-            accounts.Send(accounts.FindByDevice("dev-Anna")->id,
+            accounts.SendMail(accounts.FindByDevice("dev-Anna")->id,
                           {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')},
                           engine::Date::UtcNow().Unix());
     }
@@ -297,18 +297,18 @@ TEST_F(ClockErrors, IsNoReasonToKeepEverythingForEver) {
     Forget();
     const host::GameTables facts(TestHost::TablesJson());
     host::Accounts accounts(folder / "data", facts, log);
-    const std::int64_t anna = accounts.MakeForDevice("dev-Anna")->id, now = 10'000;
+    const std::int64_t anna = accounts.CreateForDevice("dev-Anna")->id, now = 10'000;
     for (int i = 0; i < 150; ++i) {
-        host::Item item = accounts.Give(anna, {1110000009, 1, 1});
-        accounts.Begin(item, now - i);
-        accounts.PutAside(anna, item.uid);
-        accounts.Send(anna, {.title = "News"}, now);
+        host::Item item = accounts.AddItem(anna, {1110000009, 1, 1});
+        accounts.StartExpiry(item, now - i);
+        accounts.ArchiveExpiredItem(anna, item.uid);
+        accounts.SendMail(anna, {.title = "News"}, now);
     }
-    const auto kept = accounts.TakeBack(anna, now);
+    const auto kept = accounts.RestoreItems(anna, now);
     EXPECT_EQ(kept.size(), 100u);
     EXPECT_EQ(std::ranges::min(kept, {}, &host::Item::expiresAt).expiresAt, now - 99 + 3600)
         << "the last ones";
-    accounts.Store().Run("SELECT COUNT(*), SUM(item != 0) FROM mail", {}, [](const auto& row) {
+    accounts.GetDatabase().Run("SELECT COUNT(*), SUM(item != 0) FROM mail", {}, [](const auto& row) {
         EXPECT_EQ(row.Number(0), 102);
         EXPECT_EQ(row.Number(1), 2) << "what she hasn't taken stays";
     });

@@ -34,13 +34,13 @@ TEST_F(HostRobustness, WhoCheatsIsRefusedAndNobodyElseNotices) {
                  EXPECT_EQ(mallory.lobby->Call("ANS_USER_PROFILE", asAnna), R"({"RS":2503})");
              mallory.lobby->Send("UPDATE_CHANGE_BAGPACK", anna.RequestJson("\"Idx\":3"));
          },
-         "FUNC_ANS_USER_PROFILE came with somebody else's key"},
+         "FUNC_ANS_USER_PROFILE has another player's key"},
         {"another one's key at the game hub",
          [&] {
              EXPECT_THROW(RawClient(port, "GameHub", "&ukey=" + anna.userKey + "&nick=Mallory"),
                           std::exception);
          },
-         "somebody who isn't in the lobby asks for the game hub"},
+         "a client that isn't in the lobby asked for the game hub"},
         {"a text that is no record",
          [&] {
              RawClient client(port, "LobbyHub");
@@ -54,7 +54,7 @@ TEST_F(HostRobustness, WhoCheatsIsRefusedAndNobodyElseNotices) {
              client.SendFrame("{\"H\":");
              EXPECT_NE(client.ReadFrame().find("\"E\":"), std::string::npos);
          },
-         "a client sent what is no call"},
+         "a client sent an invalid call"},
         {"a giant",
          [&] {
              RawClient client(port, "LobbyHub");
@@ -77,7 +77,7 @@ TEST_F(HostRobustness, WhoCheatsIsRefusedAndNobodyElseNotices) {
              socket.Send("\x16\x03\x01 hello?\r\n\r\n");
              EXPECT_TRUE(socket.IsClosed());
          },
-         "a client sent what is no request"},
+         "a client sent an invalid request"},
     };
     for (const auto& [what, act, complaint] : cases) {
         SCOPED_TRACE(what);
@@ -208,18 +208,18 @@ struct ExtremeNumbers : OfflineHost {
 // one at a time and all at once. Whatever it makes of them, it answers, and the sanitizers stay silent.
 TEST_F(ExtremeNumbers, HurtNobody) {
     const std::regex kNumber(R"(([:\[])(0|1)(?=[,}\]]))");
-    const auto methods = hubs->Calls().ByPlace();
+    const auto methods = hubs->GetMethods().ByFullName();
     for (const char* mode : {"", R"("eMI":0)", R"("eMI":8)", R"("eMI":14,"MI":75)"}) {
         Begin(mode);
         for (const auto& [place, method] : methods) {
             if (!AreIn(mode)) Begin(mode);  // what came before has led her out
-            std::string usual = std::regex_replace(Filled(method.message), kNumber, "$011");
+            std::string usual = std::regex_replace(Filled(method.emptyMessage), kNumber, "$011");
             for (const auto& [field, value] :
                  {std::pair("\"UKey\":\"", anna->userKey), {"\"NN\":\"", "Anna"}})
                 if (const auto at = usual.find(field); at != usual.npos)
                     usual.insert(at + std::string_view(field).size(), value);
             Call(place, usual);
-            anna->To(place.substr(0, place.find('.'))).hasErred = true;  // what can't be read is said once
+            anna->To(place.substr(0, place.find('.'))).hasLoggedError = true;  // what can't be read is said once
             for (const char* odd :
                  {"-1", "0", "3", "14", "127", "255", "32767", "-32768", "2147483647", "-2147483648"}) {
                 Call(place, std::regex_replace(usual, kNumber, std::string("$01") + odd));
@@ -270,8 +270,8 @@ TEST_F(HostRobustness, LostAccountsAreAsTheyWereLastTime) {
         const char* complaint;
     } losses[] = {{damage, "accounts.db.damaged"},
                   {damageHead, "accounts.db.damaged"},
-                  {[&] { fs::remove(accounts); }, "were missing"},
-                  {[&] { fs::resize_file(accounts, 0); }, "were missing"}};
+                  {[&] { fs::remove(accounts); }, "was missing"},
+                  {[&] { fs::resize_file(accounts, 0); }, "was missing"}};
     EXPECT_EQ(FindJsonValue(LobbyClient(port, "Anna").CallLobby("ANS_BUY_ITEM", "\"ID\":5"), "ID"),
               "1110000012");
     for (const auto& loss : losses) {

@@ -152,7 +152,7 @@ TEST_F(OfflineHost, RightPasswordsAreFewAtOnce) {
             return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, who).value_or(""));
         } catch (host::BackgroundWork& slow) {
             ++workedOut;
-            auth.workedOut = slow.work();
+            auth.backgroundResult = slow.work();
         }
         return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, who).value_or(""));
     };

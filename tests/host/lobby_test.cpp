@@ -115,23 +115,23 @@ TEST_F(Lobby, WhoDeletesAllMailKeepsWhatHeHasNotSeen) {
 TEST_F(Lobby, WhoPaysForADayHasADay) {
     const host::GameTables facts(TablesJson());
     host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
-    const auto anna = accounts.MakeForDevice("dev")->id;
+    const auto anna = accounts.CreateForDevice("dev")->id;
     constexpr int kDay = 24, kHour = 3600;
-    host::Item rifle = accounts.Give(anna, {1110000005, 1, kDay});
-    accounts.Begin(rifle, 0);
-    accounts.Extend(rifle, kDay, kHour);
+    host::Item rifle = accounts.AddItem(anna, {1110000005, 1, kDay});
+    accounts.StartExpiry(rifle, 0);
+    accounts.ExtendItem(rifle, kDay, kHour);
     EXPECT_EQ(rifle.expiresAt, 2 * kDay * kHour);
-    accounts.Extend(rifle, kDay, 100 * kHour);
+    accounts.ExtendItem(rifle, kDay, 100 * kHour);
     EXPECT_EQ(rifle.expiresAt, (100 + kDay) * kHour) << "it had run out";
 }
 
 TEST_F(Lobby, LongMailsCloseNoLine) {
     const host::GameTables facts(TablesJson());
     host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
-    const auto anna = accounts.MakeForDevice("dev")->id;
+    const auto anna = accounts.CreateForDevice("dev")->id;
     for (int i = 0; i < 100; ++i)
-        accounts.Send(anna, {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')}, 0);
-    const auto listed = accounts.Mails(anna, host::kItemMail, 0);
+        accounts.SendMail(anna, {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')}, 0);
+    const auto listed = accounts.ListMails(anna, host::kItemMail, 0);
     EXPECT_GT(listed.size(), 5u);
     EXPECT_LT(listed.size(), 15u) << "a line that breaks sends again what has less than 256 kB";
 }
@@ -139,9 +139,9 @@ TEST_F(Lobby, LongMailsCloseNoLine) {
 TEST_F(Lobby, NoGiftIsLostBehindOtherMail) {
     const host::GameTables facts(TablesJson());
     host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
-    const auto anna = accounts.MakeForDevice("dev")->id;
-    for (int i = 0; i < 200; ++i) accounts.Send(anna, {.sender = "GM", .title = "News", .text = ""}, 0);
-    const auto listed = accounts.Mails(anna, host::kItemMail, 0);
+    const auto anna = accounts.CreateForDevice("dev")->id;
+    for (int i = 0; i < 200; ++i) accounts.SendMail(anna, {.sender = "GM", .title = "News", .text = ""}, 0);
+    const auto listed = accounts.ListMails(anna, host::kItemMail, 0);
     ASSERT_EQ(listed.size(), 100u);
     EXPECT_EQ(listed.front().ID, 0) << "the newest stands first";
     EXPECT_EQ(listed.back().ID, 1200000002) << "what everybody begins with";

@@ -1,0 +1,155 @@
+#include "host/realm.h"
+
+namespace host {
+
+namespace {
+constexpr int kMaxCounter = 2'000'000'000;  // the most gold and the like that a player can have
+}
+
+std::int64_t Realm::UnixTime() const {
+    return startTime + static_cast<std::int64_t>(timers.Now() + timers.ahead);
+}
+engine::Date Realm::Local() const { return engine::Date::OfUnix(UnixTime()).ToLocal(); }
+std::int64_t Realm::Today() const { return Local().ticks / engine::Date::kDay; }
+
+// The statistics on a player's profile page.
+QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
+    QivServerCommon::BaseProtocol::USER_PROFILE profile;
+    profile.UKey = account.key;
+    profile.NN = account.name;
+    profile.userbaselog = account.baseLog;
+    profile.userbaselog[0] = account.Counter(eFixedItem::Exp);
+    profile.userweaponlog = account.weaponLog;
+    if (const auto clan = clans.Joined(account.id)) {
+        profile.CN = clan->CN;    // name
+        profile.CM = clan->MI.M;  // emblem
+    }
+    return profile;
+}
+
+// ---- changing accounts ----
+
+// Also restores the account in memory if anything fails.
+void Realm::Change(Player& player, const std::function<void()>& work) {
+    const Account before = player.account;
+    try {
+        accounts.Transaction([&] {
+            work();
+            accounts.Save(player.account);
+        });
+    } catch (...) {
+        player.account = before;
+        throw;
+    }
+}
+
+// If the disk is full, each attempt fails, maybe for days. The same error of a player is logged only once.
+bool Realm::TryChange(Player& player, const std::string& errorMessage, const std::function<void()>& work) {
+    try {
+        Change(player, work);
+        player.lastSaveError.clear();
+        return true;
+    } catch (const std::exception& error) {
+        const std::string message = errorMessage + ": " + error.what();
+        if (message != player.lastSaveError) log(message);
+        player.lastSaveError = message;
+        return false;
+    }
+}
+
+// ---- giving items ----
+
+bool Realm::OwnsForever(const Player& player, int item) {
+    const auto* row = tables.items.GetItem(item);
+    const bool isCounter = tables.FixedSlot(item) >= 0, isPiece = tables.pieces.GetByItemID(item) != nullptr;
+    if (!row || !row->IsUnique() || isCounter || isPiece) return false;
+    return std::ranges::any_of(accounts.Items(player.account.id),
+                               [item](const Item& owned) { return owned.id == item && owned.hours < 0; });
+}
+
+// The price is that of the shop, for the same time or forever.
+Gift Realm::ReplaceDuplicate(const Player& player, const Gift& gift) {
+    constexpr int kDefaultGold = 50;  // the price of items that the shop doesn't sell
+    if (!OwnsForever(player, gift.item)) return gift;
+    const bool isLimited = gift.hours > 0;
+    for (const auto& offer : tables.shop.Infos.Info) {
+        if (offer.GetItemCode != gift.item || (offer.Hour > 0) != isLimited) continue;
+        const double offersPerGift = isLimited ? double(gift.hours) / offer.Hour : 1;
+        return {offer.PriceType, std::max(static_cast<int>(offer.Price * offersPerGift / 2), 1)};
+    }
+    return {kGoldItem, kDefaultGold};
+}
+
+// Adds a gift to the player's counters, like gold, or to his inventory.
+Realm::Granted Realm::Grant(Player& player, const Gift& intended) {
+    const Gift gift = ReplaceDuplicate(player, intended);
+    const int counter = tables.FixedSlot(gift.item);
+    if (counter >= 0) {
+        int& count = player.account.counts[counter];
+        count = static_cast<int>(std::min<std::int64_t>(std::int64_t{count} + gift.count, kMaxCounter));
+        return {.gift = gift, .counter = counter, .newCount = count, .item = {}};
+    }
+    const bool isPiece = tables.pieces.GetByItemID(gift.item) != nullptr;
+    return {.gift = gift, .item = isPiece ? GivePieces(player, gift) : GiveItem(player, gift)};
+}
+
+// Extends an item that the player has, if its kind can be extended, or if a unique item is given forever.
+// Otherwise adds another one.
+Item Realm::GiveItem(Player& player, const Gift& gift) {
+    const auto* row = tables.items.GetItem(gift.item);
+    const bool isForever = gift.hours < 0;
+    const bool canExtend = row && (row->ExtendsDuration() || (row->IsUnique() && isForever));
+    if (canExtend)
+        for (Item& owned : accounts.Items(player.account.id)) {
+            if (owned.id != gift.item) continue;
+            accounts.ExtendItem(owned, gift.hours, UnixTime());
+            return owned;
+        }
+    return accounts.AddItem(player.account.id, gift);
+}
+
+// Pieces of an item are collected in one stack. When it is complete, the player gets the item itself by mail.
+Item Realm::GivePieces(Player& player, const Gift& gift) {
+    const auto& row = *tables.pieces.GetByItemID(gift.item);
+    Item pieces = accounts.AddToStack(player.account.id, gift);
+    const bool canBeCompleted = row.Use && row.NeedCount > 0;
+    while (canBeCompleted && pieces.count >= row.NeedCount) {
+        Mail(player, {.title = text_id::kPiecesCompleteTitle,
+                      .text = text_id::kPiecesComplete,
+                      .gift = {row.GetItemCode, std::max(row.Count, 1), row.Hour > 0 ? row.Hour : -1}});
+        pieces.count -= row.NeedCount;
+    }
+    if (pieces.count > 0)
+        accounts.SetItemCount(pieces.uid, pieces.count);
+    else
+        accounts.DeleteItem(player.account.id, pieces.uid);
+    return pieces;
+}
+
+void Realm::Mail(Player& player, const Accounts::Mail& mail) {
+    accounts.SendMail(player.account.id, mail, UnixTime());
+    SendAfterCommit(player, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
+}
+
+// ---- limits for messages and requests between players ----
+
+// Counts a message or request to another player, and returns false if it is one too many. New players have
+// further limits, which everybody behind one IP address shares: one for each recipient, and a higher one for
+// all recipients, which is enough for a school. Otherwise, players could get around their own limit by
+// creating many accounts.
+bool Realm::TryConsumeSendLimit(const Player& player, const RateLimit& limit, const std::string& action,
+                                const std::string& recipient) {
+    constexpr double kPlayersPerAddress = 10;
+    const auto tryConsume = [&](const RateLimit& senderLimit, const std::string& sender) {
+        return rateLimiter.TryConsume(senderLimit, action + " by " + sender);
+    };
+    if (!tryConsume(limit, player.account.key)) return false;
+    if (player.account.HasPlayed()) return true;
+
+    const std::string newPlayers = "new players from " + player.address;
+    const RateLimit addressLimit{.burst = limit.burst * kPlayersPerAddress,
+                                 .interval = limit.interval / kPlayersPerAddress};
+    return tryConsume(limit, newPlayers + " to " + recipient) && tryConsume(addressLimit, newPlayers);
+}
+
+}  // namespace host
