@@ -96,9 +96,9 @@ void ClanHub::req_login() {
 // ---- clans ----
 
 void ClanHub::req_clan_info(OnRequestResult callback) {
-    if (!OwnClan().Ukey.empty()) OwnClan().lastUkey = OwnClan().Ukey;
+    if (!OwnClan().Ukey.empty()) OwnClan().lastClanKey = OwnClan().Ukey;
     REQ_CLAN_INFO request;
-    request.CU = OwnClan().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     const auto storeAnswer = [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); };
     SendRequestAndShowWaiting<ANS_CLAN_INFO>(*this, request, storeAnswer, callback);
 }
@@ -116,7 +116,7 @@ void ClanHub::CheckForChanges() {
         Clan::Instance().OnReceiveClanState();
     };
     REQ_CLAN_INFO request;
-    request.CU = OwnClan().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, onAnswer});
 }
 
@@ -131,7 +131,7 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     if (ownClan.State == eClanJoinStatus::eNoneState) return;
     ownClan.SetInfo(answer.ci);
     ownClan.SetGrade(static_cast<eClanMemberGrade>(answer.cm.G));
-    ownClan.lastUkey = answer.ci.CU;
+    ownClan.lastClanKey = answer.ci.CU;
     if (ownClan.State == eClanJoinStatus::eJoinWating) ClanData().sSignClanInfo = answer.ci;
 }
 
@@ -170,7 +170,7 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
         const std::string& clanKey = answer.CU;
         OwnClan().SetInfo(info);
-        OwnClan().lastUkey = clanKey;
+        OwnClan().lastClanKey = clanKey;
         OwnClan().SetClanUkey(clanKey);
     };
     SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, callback);
@@ -181,7 +181,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     REQ_CLAN_JOIN request;
     request.CU = CU;
     const auto onAnswer = [this, clanKey = CU, callback](const ANS_CLAN_JOIN& answer) {
-        OwnClan().lastUkey = clanKey;
+        OwnClan().lastClanKey = clanKey;
         const bool isMemberAtOnce = answer.JT == static_cast<int>(eClanJoinType::eAuto);
         if (!isMemberAtOnce) return callback();
         OwnClan().State = eClanJoinStatus::eJoinClan;
@@ -199,7 +199,7 @@ void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
 
 void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult callback) {
     REQ_CLAN_LEAVE request;
-    request.CU = OwnClan().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     request.MU = targetUKey;
     const auto storeState = [](const ANS_CLAN_LEAVE&) {
         OwnClan().State = eClanJoinStatus::eLeave;
@@ -210,7 +210,7 @@ void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult call
 
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
-    request.CU = OwnClan().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     const auto clearKey = [](const ANS_BREAK_CLAN&) { OwnClan().SetClanUkey(""); };
     SendRequestAndShowWaiting<ANS_BREAK_CLAN>(*this, request, clearKey, callback);
 }
@@ -221,7 +221,7 @@ void ClanHub::req_break_up_clan(OnRequestResult callback) {
 void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
     REQ_CLAN_MEMBER_LIST request;
     request.T = kMembers;
-    request.CU = OwnClan().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     request.LI = index;
     const auto storeMembers = [](const ANS_CLAN_MEMBER_LIST& answer) {
         for (const ClanMember& member : answer.ml) ClanData().AddClanMember(member);
@@ -234,7 +234,7 @@ void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
 void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback) {
     ClanData().sMemberInfo.reset();
     REQ_CLAN_FIND_MEMBER request;
-    request.CU = OwnClan().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     request.NN = name;
     const auto storeResult = [](const ANS_CLAN_FIND_MEMBER& answer) {
         const bool isFound = !answer.mu.UKey.empty();
@@ -247,8 +247,8 @@ void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult ca
 void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback) {
     if (cmd == eClanCommandType::ToExile) {
         REQ_CLAN_LEAVE request;
-        request.CU = OwnClan().lastUkey;
-        request.MU = uKey;
+        request.CU = OwnClan().lastClanKey;
+        request.MU = uKey;  // the member
         SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, kStoreNothing, callback);
         return;
     }
@@ -256,9 +256,9 @@ void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, 
     if (cmd == eClanCommandType::ToClanMaster) grade = eClanMemberGrade::Leader;
     if (cmd == eClanCommandType::ToClanSubMaster) grade = eClanMemberGrade::SubLeader;
     REQ_CLAN_CHANGE_MEMBER_GRADE request;
-    request.MU = uKey;
+    request.MU = uKey;  // the member
     request.MG = static_cast<std::uint8_t>(grade);
-    request.CU = OwnClan().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     SendRequestAndShowWaiting<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kStoreNothing, callback);
 }
 
@@ -267,7 +267,7 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     ClanData().sWaitingUserData.clear();
     REQ_CLAN_MEMBER_LIST request;
     request.T = kPlayersWhoAskToJoin;
-    request.CU = OwnClan().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     const auto storePlayers = [](const ANS_CLAN_MEMBER_LIST& answer) {
         for (const ClanMember& player : answer.ml) ClanData().AddSignUser(player);
     };
@@ -279,7 +279,7 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
 void ClanHub::req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback,
                                   OnRequestResult onWithdrawn) {
     REQ_CLAN_JOIN_ACCEPT request;
-    request.CU = OwnClan().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     request.MU = ukey;
     request.T = isAllow;  // 1 accepts, 0 rejects
     const auto onAnswer = [callback, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {

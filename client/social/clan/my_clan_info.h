@@ -12,9 +12,9 @@ public:
     using ClanInfo = QivServerCommon::ClanProtocol::ClanInfo;
 
     eClanJoinStatus State = eClanJoinStatus::eJoinWating;
-    std::string Ukey;  // the clan's key; empty without a clan
-    std::string
-        lastUkey;  // the last clan's key. Requests contain it. Also set while the player asks to join a clan.
+    std::string Ukey;         // the clan's key; empty without a clan
+    std::string lastClanKey;  // the last clan's key. Requests contain it. Also set while the player asks to
+                              // join a clan.
     eClanMemberGrade Grade = eClanMemberGrade::NormalMember;
 
     std::string ClanName, MasterName, ClanDescription, ClanCreateDay;

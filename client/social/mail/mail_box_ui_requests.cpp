@@ -200,17 +200,18 @@ void MailBoxUI::ReplaceDuplicateItem(MailBox& mail, const ANS_TAKE_MAILBOX& answ
 // Adds an item to the summary. Counted items come first, and equal items are added up. An item that only
 // extends the time of one in the summary isn't counted again.
 void MailBoxUI::AddToReceivedItems(const MailBox& mail, std::int64_t itemUid) {
-    const auto known = std::ranges::find(_receivedItems, mail.ID, &ReceivedItem::id);
+    const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
+    const auto known = std::ranges::find(_receivedItems, itemId, &ReceivedItem::id);
     if (known == _receivedItems.end()) {
         const bool isCountedItem = itemUid == 0;
         const auto position = isCountedItem ? _receivedItems.begin() : _receivedItems.end();
-        _receivedItems.insert(position, {mail.ID, mail.C, itemUid});
+        _receivedItems.insert(position, {itemId, count, itemUid});
         return;
     }
     const bool isSameItem = known->uid != 0 && known->uid == itemUid;
-    const bool isTemporary = mail.IEH > 0;
+    const bool isTemporary = hours > 0;
     const bool extendsTime = isSameItem && isTemporary;
-    if (!extendsTime) known->count += mail.C;
+    if (!extendsTime) known->count += count;
 }
 
 // ---- deleting ----
