@@ -24,37 +24,57 @@ using eState = BuddyMenuUi::eState;
 
 namespace {
 
-constexpr int kOnItsWay = 110353;
+constexpr int kRequestSent = 110353;      // "Your request is on its way."
+constexpr int kNowFriends = 110374;       // "You are friends now."
+constexpr int kAlreadyFriends = 110351;   // "You are friends already."
+constexpr int kNotInList = 110350;        // "This player is no longer in your list."
+constexpr int kNoPlayerFound = 100369;    // "No player found."
+constexpr int kThatIsYou = 110352;        // "That is you."
+constexpr int kTooManyOwnRequests = 944;  // "Your friend list is full, or too many of your requests wait …"
+constexpr int kTooManyRequestsForPlayer = 945;  // "This player cannot take more friend requests."
+constexpr int kOwnListFull = 110372;            // "Your friend list is full."
+constexpr int kOtherListFull = 110373;          // "This player's friend list is full."
 
-// Tells the player why not. Whoever accepts somebody asks for nothing: it is a matter of whose list is full.
-void Explain(int code, bool accepts) {
-    static constexpr std::pair<int, int> kTexts[] = {{eRtn_DB_Friend_Dont_Find, 110350},
-                                                     {eRtn_DB_Already_Exists_Friend, 110351},
-                                                     {eRtn_DB_Too_Many_Request, 944},
-                                                     {eRtn_DB_Max_Request_Buddy, 945},
-                                                     {eRtn_Buddy_Unknown_User_NickName, 100369},
-                                                     {eRtn_My_Buddy_Max, 944},
-                                                     {eRtn_Buddy_Dont_Find_My_NickName, 110352}};
+constexpr float kErrorSeconds = 1, kListFullSeconds = 2, kMessageSeconds = 1;
+
+// Tells the player why a request has failed. Accepting somebody's request has its own texts for full lists,
+// because the general ones talk about requests that the player has sent.
+void ShowRequestError(int code, bool isAcceptingRequest) {
+    static constexpr std::pair<int, int> kTexts[] = {{eRtn_DB_Friend_Dont_Find, kNotInList},
+                                                     {eRtn_DB_Already_Exists_Friend, kAlreadyFriends},
+                                                     {eRtn_DB_Too_Many_Request, kTooManyOwnRequests},
+                                                     {eRtn_DB_Max_Request_Buddy, kTooManyRequestsForPlayer},
+                                                     {eRtn_Buddy_Unknown_User_NickName, kNoPlayerFound},
+                                                     {eRtn_My_Buddy_Max, kTooManyOwnRequests},
+                                                     {eRtn_Buddy_Dont_Find_My_NickName, kThatIsYou}};
     if (code == eRtn_Success) return;
-    constexpr int kFull = 110372, kOthersFull = 110373;
-    if (accepts && (code == eRtn_My_Buddy_Max || code == eRtn_DB_Max_Request_Buddy)) {
-        MessageManager::ShowError(code == eRtn_My_Buddy_Max ? kFull : kOthersFull, 2);
+    if (isAcceptingRequest && code == eRtn_My_Buddy_Max) {
+        MessageManager::ShowError(kOwnListFull, kListFullSeconds);
         return;
     }
-    const auto text = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
-    MessageManager::ShowError(
-        text == std::end(kTexts) ? QivSignalR::ErrorTextId(code, text_id::kConnectionFailed) : text->second,
-        1);
+    if (isAcceptingRequest && code == eRtn_DB_Max_Request_Buddy) {
+        MessageManager::ShowError(kOtherListFull, kListFullSeconds);
+        return;
+    }
+    const auto known = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
+    const int text =
+        known == std::end(kTexts) ? QivSignalR::ErrorTextId(code, text_id::kConnectionFailed) : known->second;
+    MessageManager::ShowError(text, kErrorSeconds);
 }
 
-// Whether whoever asked goes on. Players who can't take more requests are dealt with like those who were
-// asked, and a search that finds nobody has come to its end, too.
+// Returns whether the caller's callback runs. Besides success, these refusals count as an answer:
+// - The limit of friend requests is reached: the player leaves the list of suggestions as if invited.
+// - A search finds nobody: the search page has to show that.
 template <class Answer>
-bool IsDone(const Answer& answer) {
-    if (std::is_same_v<Answer, ANS_REQUEST_BUDDY> || std::is_same_v<Answer, ANS_INVITE_ALL_RECOMMEND_BUDDY>)
-        if (answer.RS == eRtn_DB_Too_Many_Request || answer.RS == eRtn_DB_Max_Request_Buddy) return true;
-    if (std::is_same_v<Answer, ANS_FIND_BUDDY> && answer.RS == eRtn_Buddy_Unknown_User_NickName) return true;
-    return answer.RS == eRtn_Success;
+bool IsAnswered(const Answer& answer) {
+    constexpr bool isInvitation =
+        std::is_same_v<Answer, ANS_REQUEST_BUDDY> || std::is_same_v<Answer, ANS_INVITE_ALL_RECOMMEND_BUDDY>;
+    constexpr bool isSearch = std::is_same_v<Answer, ANS_FIND_BUDDY>;
+    const int code = answer.RS;
+    const bool isLimitReached = code == eRtn_DB_Too_Many_Request || code == eRtn_DB_Max_Request_Buddy;
+    if (isInvitation && isLimitReached) return true;
+    if (isSearch && code == eRtn_Buddy_Unknown_User_NickName) return true;
+    return code == eRtn_Success;
 }
 
 }  // namespace
@@ -66,7 +86,8 @@ bool BuddyHub::isAlive() { return Manager::IsAlive(eConnectAddressType::buddy); 
 bool BuddyHub::Connect() {
     if (isAlive()) return false;
     const auto* server = Manager::GetConnectAddressInfo(eConnectAddressType::buddy);
-    BuddyMenuUi::SetState(server && !server->address.empty() ? eState::init : eState::errorHub);
+    const bool hasAddress = server && !server->address.empty();
+    BuddyMenuUi::SetState(hasAddress ? eState::init : eState::errorHub);
     QivSignalR::BuddyHub::Connecting({this, &BuddyHub::OnConnected}, {this, &BuddyHub::OnClosed});
     return true;
 }
@@ -86,7 +107,7 @@ void BuddyHub::ans_login(const ANS_LOGIN& answer) {
     Manager::Request<ANS_BUDDY_LIST>(eHubType::buddy, REQ_BUDDY_LIST(), {this, &BuddyHub::ans_buddy_list});
 }
 
-// The same account has its lists filled anew, too: who has gone from them meanwhile isn't named.
+// Replaces all lists, because the server doesn't say who was removed from them since the last connection.
 void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
     if (answer.RS != 0) return OnLoginRefused();
     for (const auto type : {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Recommend,
@@ -98,44 +119,49 @@ void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
 }
 
 void BuddyHub::OnLoginRefused() {
-    Manager::Close(eConnectAddressType::buddy);  // the next try begins anew
+    Manager::Close(eConnectAddressType::buddy);  // otherwise the next Connect() wouldn't log in again
     BuddyMenuUi::SetState(eState::errorRS);
 }
 
 void BuddyHub::UpdateRequestIndicator() {
-    Buddy_Interwork::GetList(eBuddyState::Request).list().empty()
-        ? LobbyScene::RemoveNewEventIndicator("friend")
-        : LobbyScene::AddNewEventIndicator("friend");
+    const bool hasRequests = !Buddy_Interwork::GetList(eBuddyState::Request).list().empty();
+    if (hasRequests)
+        LobbyScene::AddNewEventIndicator("friend");
+    else
+        LobbyScene::RemoveNewEventIndicator("friend");
 }
 
 // ---- requests ----
 
+// Sends a request while the friends page shows that it waits. `onSuccess` runs unless the server refuses.
 template <class Answer, class Message>
-void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> done) {
+void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> onSuccess) {
     if (!isAlive()) return;
     BuddyMenuUi::SetState(eState::request);
-    const auto answered = [done = std::move(done)](const Answer& answer) {
+    const auto onAnswer = [onSuccess = std::move(onSuccess)](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
-        Explain(answer.RS, std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>);
-        if (IsDone(answer)) done(answer);
+        ShowRequestError(answer.RS, std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>);
+        if (IsAnswered(answer)) onSuccess(answer);
     };
-    Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, answered}, true);
+    Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, true);
 }
 
+// For requests that concern one player. The callback gets the player's nickname.
 template <class Answer, class Message>
 void BuddyHub::SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback) {
     request.NN = nickName;
     SendRequest<Answer>(std::move(request), [nickName, callback](const Answer&) { callback(nickName); });
 }
 
+// Asks a player to become a friend. If that player has sent a request, too, both are friends at once.
 void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult callback) {
     REQ_REQUEST_BUDDY request;
     request.NN = nickName;
     SendRequest<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
-        constexpr int kAreFriends = 110374;
-        const QivBuddyInfo* known = Buddy_Interwork::Find(nickName);
-        const bool hadAsked = known && known->BS == eBuddyState::Request;  // so this is a yes
-        if (answer.RS == eRtn_Success) MessageManager::AddMessage(hadAsked ? kAreFriends : kOnItsWay, 1);
+        const QivBuddyInfo* player = Buddy_Interwork::Find(nickName);
+        const bool answersRequest = player && player->BS == eBuddyState::Request;
+        if (answer.RS == eRtn_Success)
+            MessageManager::AddMessage(answersRequest ? kNowFriends : kRequestSent, kMessageSeconds);
         callback(nickName);
     });
 }
@@ -163,13 +189,13 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
 }
 
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
-    SendRequest<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(),
-                                                [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
-                                                    if (answer.RS == eRtn_Success && !answer.isn.empty())
-                                                        MessageManager::AddMessage(kOnItsWay, 1);
-                                                    for (const auto& nickName : answer.isn)
-                                                        callback(nickName);
-                                                });
+    const auto onAnswer = [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
+        const std::vector<std::string>& invitedNames = answer.isn;
+        if (answer.RS == eRtn_Success && !invitedNames.empty())
+            MessageManager::AddMessage(kRequestSent, kMessageSeconds);
+        for (const std::string& nickName : invitedNames) callback(nickName);
+    };
+    SendRequest<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(), onAnswer);
 }
 
 void BuddyHub::req_buddy_profile_info(const std::string& nickName, OnRequestResult callback) {
@@ -187,16 +213,17 @@ void BuddyHub::req_refresh_recommend_friend(OnRefreshList callback) {
         [callback](const ANS_REFRESH_RECOMMEND_FRIEND& answer) { callback(answer.bi); });
 }
 
-// ---- pushes ----
+// ---- messages that the server sends by itself ----
 
 REGISTER_PUSH_HANDLER("SYNC_CHANGE_USER_STATE", &BuddyHub::FUNC_SYNC_CHANGE_USER_STATE, buddy)
 void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubMessage& push) {
-    const auto news = ReadPush<SYNC_CHANGE_USER_STATE>(push);
-    Buddy_Interwork::UpdateState(news.NN, news.US);
+    const auto change = ReadPush<SYNC_CHANGE_USER_STATE>(push);
+    Buddy_Interwork::UpdateState(change.NN, change.US);
 }
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
-// Somebody asks, has said yes, or is no longer known: the record says which.
+// Another player has become something else to the local player, for example by a friend request, by accepting
+// one, or by ending the friendship. The record contains the new state.
 void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
     Buddy_Interwork::AddBuddyInfo(ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi);
     UpdateRequestIndicator();

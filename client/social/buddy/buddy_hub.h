@@ -1,5 +1,5 @@
-// What the client tells and asks the friends' server. The answers come back as they are understood: where
-// something went wrong the player has been told, and nobody else hears of it.
+// Requests to the friends server. A request's callback only runs on success. If it fails, the player sees an
+// error message instead.
 #pragma once
 
 #include <functional>
@@ -14,22 +14,23 @@ class BuddyHub : public engine::Object {
 public:
     using QivBuddyInfo = QivServerCommon::BuddyProtocol::QivBuddyInfo;
     using OnRequestResult = engine::Handler<const std::string& /*nickname*/>;
-    using OnFindBuddy = engine::Handler<const QivBuddyInfo*>;  // none: there is nobody of that name
+    using OnFindBuddy = engine::Handler<const QivBuddyInfo*>;  // null if no player has that name
     using OnRefreshList = engine::Handler<const std::vector<QivBuddyInfo>&>;
 
     static bool isAlive();
-    bool Connect();  // logs in and fetches the lists; false if it is connected already
+    bool Connect();  // also logs in and fetches the lists; returns false if already connected
 
-    void req_request_buddy(const std::string& nickName, OnRequestResult callback);
+    void req_request_buddy(const std::string& nickName, OnRequestResult callback);  // sends a friend request
     void req_process_buddy_request(const std::string& nickName, bool accept, OnRequestResult callback);
     void req_find_buddy(const std::string& nickName, OnFindBuddy callback);
     void req_delete_buddy(const std::string& nickName, OnRequestResult callback);
     void req_register_blocklist(const std::string& nickName, OnRequestResult callback);
-    void req_invite_all_recommend_buddy(OnRequestResult callback);  // called for each who was asked
-    void req_buddy_profile_info(const std::string& nickName, OnRequestResult callback);  // with his key
+    void req_invite_all_recommend_buddy(OnRequestResult callback);  // called for each invited player
+    // The callback gets the player's user key, by which Profile::sData() has the profile.
+    void req_buddy_profile_info(const std::string& nickName, OnRequestResult callback);
     void req_refresh_recommend_friend(OnRefreshList callback);
 
-    static void UpdateRequestIndicator();  // at the lobby's button, while somebody waits for an answer
+    static void UpdateRequestIndicator();  // marks the lobby's button while there are unanswered requests
 
     static void FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy& hub, const engine::HubMessage& push);
@@ -37,7 +38,7 @@ public:
 
 private:
     template <class Answer, class Message>
-    void SendRequest(Message request, std::function<void(const Answer&)> done);
+    void SendRequest(Message request, std::function<void(const Answer&)> onSuccess);
     template <class Answer, class Message>
     void SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback);
 

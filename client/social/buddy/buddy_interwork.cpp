@@ -29,18 +29,25 @@ const QivBuddyInfo* Buddy_Interwork::Find(const std::string& nickName) {
     return nullptr;
 }
 
-// He may have another name than before.
+// Removes the player's old entry first if the nickname or the list has changed, because the lists find
+// players by nickname.
 void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
-    for (const auto& list : State::Instance().lists) {
-        const auto same = std::ranges::find(list.list(), info.UKey, &QivBuddyInfo::UKey);
-        if (info.UKey.empty() || same == list.list().end() || same->NN == info.NN) continue;
-        RemoveBuddyInfo(std::string(same->NN));
-        break;
-    }
+    if (!info.UKey.empty()) RemoveOldNickname(info);
     const QivBuddyInfo* known = Find(info.NN);
     if (known && known->BS != info.BS) RemoveBuddyInfo(info.NN);
-    if (info.BS > eBuddyState::None && info.BS <= eBuddyState::BlockList)
-        GetList(info.BS).Update(std::move(info));
+    const bool hasList = info.BS > eBuddyState::None && info.BS <= eBuddyState::BlockList;
+    if (hasList) GetList(info.BS).Update(std::move(info));
+}
+
+// Removes the entry of a player who is in a list with another nickname. The user key tells that it is the
+// same player.
+void Buddy_Interwork::RemoveOldNickname(const QivBuddyInfo& info) {
+    for (const auto& list : State::Instance().lists) {
+        const auto known = std::ranges::find(list.list(), info.UKey, &QivBuddyInfo::UKey);
+        if (known == list.list().end() || known->NN == info.NN) continue;
+        RemoveBuddyInfo(std::string(known->NN));  // a copy, because the entry is destroyed meanwhile
+        return;
+    }
 }
 
 void Buddy_Interwork::RemoveBuddyInfo(const std::string& nickName) {
@@ -50,17 +57,18 @@ void Buddy_Interwork::RemoveBuddyInfo(const std::string& nickName) {
 void Buddy_Interwork::MoveBuddy(const std::string& nickName, eBuddyState to) {
     const QivBuddyInfo* known = Find(nickName);
     if (!known) return;
-    QivBuddyInfo info = *known;
-    info.BS = to;
-    AddBuddyInfo(std::move(info));
+    QivBuddyInfo changed = *known;
+    changed.BS = to;
+    AddBuddyInfo(std::move(changed));
 }
 
+// Sets whether the player is offline, in the lobby, in a room or in a match.
 void Buddy_Interwork::UpdateState(const std::string& nickName, eUserState userState) {
     const QivBuddyInfo* known = Find(nickName);
     if (!known) return;
-    QivBuddyInfo info = *known;
-    info.US = userState;
-    AddBuddyInfo(std::move(info));
+    QivBuddyInfo changed = *known;
+    changed.US = userState;
+    AddBuddyInfo(std::move(changed));
 }
 
 void Buddy_Interwork::BuddyRemoveAll(eBuddyState type) { GetList(type).RemoveAll(); }

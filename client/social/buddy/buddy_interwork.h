@@ -1,5 +1,5 @@
-// Whom the player knows: friends, those he played with, whom he has blocked, who asks and who is
-// recommended. Each stands in one of the lists, by his nickname.
+// The lists of players that the local player has to do with: friends, recent fellow players, blocked players,
+// friend requests and suggestions. A player is in one of the lists at most, and found by nickname.
 #pragma once
 
 #include "client/core/server_data_manager.h"
@@ -16,12 +16,13 @@ public:
     using BuddyList = ServerDataManager<&QivBuddyInfo::NN>;
 
     static BuddyHub& buddyHub();
-    static void ConnectBuddy();  // where the page isn't closed
+    static void ConnectBuddy();  // unless the servers have closed the friends page
 
     static BuddyList& GetList(eBuddyState state);
-    static const QivBuddyInfo* Find(const std::string& nickName);  // none for strangers
+    static const QivBuddyInfo* Find(const std::string& nickName);  // null for unknown players
 
-    static void AddBuddyInfo(QivBuddyInfo info);  // into the list that it says, out of any other
+    // Adds or updates a player. `info.BS` says in which list; the player leaves any other.
+    static void AddBuddyInfo(QivBuddyInfo info);
     static void RemoveBuddyInfo(const std::string& nickName);
     static void MoveBuddy(const std::string& nickName, eBuddyState to);
     static void UpdateState(const std::string& nickName, eUserState userState);
@@ -29,4 +30,6 @@ public:
 
 private:
     struct State;
+
+    static void RemoveOldNickname(const QivBuddyInfo& info);
 };

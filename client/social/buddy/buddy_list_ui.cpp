@@ -32,57 +32,72 @@ REGISTER_COMPONENT(BuddyListSub)
 
 namespace {
 
-bool IsHere(const QivBuddyInfo& info) { return info.US != eUserState::LogOut; }
+constexpr int kOffline = 110360;           // "Offline"; the texts of the other states follow by eUserState
+constexpr int kBlockQuestion = 110354;     // "Block {0}? You will hear nothing more from this player."
+constexpr int kTypeWordToRemove = 100355;  // "Type the word "delete" to remove {0} from your friends."
+constexpr int kWordToRemove = 100357;      // "delete"
+constexpr int kWrongWord = 100356;         // "That is not the word."
+constexpr const char* kOfflineColour = "8C8C8C";
+constexpr float kErrorSeconds = 1;
 
-// What comes of an answer. The page may have gone before.
-void Befriend(const std::string& nickName) { Buddy_Interwork::MoveBuddy(nickName, eBuddyState::Friend); }
-void Block(const std::string& nickName) { Buddy_Interwork::MoveBuddy(nickName, eBuddyState::BlockList); }
+bool IsOnline(const QivBuddyInfo& player) { return player.US != eUserState::LogOut; }
 
-// The popup's upper left corner is at the finger, as far as the screen has room for it.
+// Callbacks for answers of the server. They are free functions, because they have to run even if the page has
+// been closed meanwhile.
+void MoveToFriends(const std::string& nickName) { Buddy_Interwork::MoveBuddy(nickName, eBuddyState::Friend); }
+void MoveToBlockList(const std::string& nickName) {
+    Buddy_Interwork::MoveBuddy(nickName, eBuddyState::BlockList);
+}
+
+// Places the popup's upper left corner at the finger, or further inside if it wouldn't fit on the screen.
 void PlaceAtFinger(Widget& popup) {
-    constexpr float kEdge = 16;
+    constexpr float kMargin = 16;  // to the edge of the screen
     const Rect screen = Screen::Instance().Area();
-    const glm::vec2 finger = Screen::Instance().ToUnits(UiEvent::Current().position),
-                    size = popup.UpdateSize();
-    popup.Owner().SetPosition({std::min(finger.x, screen.high.x - size.x - kEdge),
-                               std::max(finger.y, screen.low.y + size.y + kEdge), 0});
+    const glm::vec2 finger = Screen::Instance().ToUnits(UiEvent::Current().position);
+    const glm::vec2 size = popup.UpdateSize();
+    const float left = std::min(finger.x, screen.high.x - size.x - kMargin);
+    const float top = std::max(finger.y, screen.low.y + size.y + kMargin);
+    popup.Owner().SetPosition({left, top, 0});
 }
 
 }  // namespace
 
 // ---- one player ----
 
+// Shows a player's name, level and online state in this row, or hides the row if there is no player.
 void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     Owner().SetActive(info != nullptr);
-    _info.Set(info);
+    _player.Set(info);
     if (!info) return;
+    const int level = info->E;
+    const eUserState state = info->US;
     _playerName->text = info->NN;
-    _level->text = Format(UILabelEx::GetString(text_id::kLevel), info->E);
-    if (_rank) _rank->ShowLevel(info->E);
+    _level->text = Format(UILabelEx::GetString(text_id::kLevel), level);
+    if (_rank) _rank->ShowLevel(level);
     if (!_playerState) return;
-    constexpr int kOffline = 110360;  // the others follow
-    _playerState->colour = IsHere(*info) ? _normalColour : *ParseColour("8C8C8C");
-    if (info->US <= eUserState::Playing) _playerState->SetStringID(kOffline + static_cast<int>(info->US));
+    _playerState->colour = IsOnline(*info) ? _normalColour : *ParseColour(kOfflineColour);
+    if (state <= eUserState::Playing) _playerState->SetStringID(kOffline + static_cast<int>(state));
 }
 
 void BuddyListUiElement::OpenPopup() {
-    const auto meant = _info.TouchedItem();
-    if (const auto page = Owner().FindInAncestors<BuddyListSub>(); page && meant) page->ShowPopup(*meant);
+    const auto touched = _player.TouchedItem();
+    const auto page = Owner().FindInAncestors<BuddyListSub>();
+    if (page && touched) page->ShowPopup(*touched);
 }
 
 void BuddyListUiElement::OnClick_RecommendBuddyToInvite() {
-    if (const auto meant = _info.TouchedItem())
-        Buddy_Interwork::buddyHub().req_request_buddy(meant->NN, &Buddy_Interwork::RemoveBuddyInfo);
+    if (const auto touched = _player.TouchedItem())
+        Buddy_Interwork::buddyHub().req_request_buddy(touched->NN, &Buddy_Interwork::RemoveBuddyInfo);
 }
 
 void BuddyListUiElement::OnClick_Accept() {
-    if (const auto meant = _info.TouchedItem())
-        Buddy_Interwork::buddyHub().req_process_buddy_request(meant->NN, true, &Befriend);
+    if (const auto touched = _player.TouchedItem())
+        Buddy_Interwork::buddyHub().req_process_buddy_request(touched->NN, true, &MoveToFriends);
 }
 
 void BuddyListUiElement::OnClick_Reject() {
-    if (const auto meant = _info.TouchedItem())
-        Buddy_Interwork::buddyHub().req_process_buddy_request(meant->NN, false,
+    if (const auto touched = _player.TouchedItem())
+        Buddy_Interwork::buddyHub().req_process_buddy_request(touched->NN, false,
                                                               &Buddy_Interwork::RemoveBuddyInfo);
 }
 
@@ -90,17 +105,26 @@ void BuddyListUiElement::OnClick_Reject() {
 
 void BuddyRows::OnCreated() {
     _pool.InitPool(&Owner());
-    Buddy_Interwork::GetList(type).changed.Add({this, &BuddyRows::Refresh});
+    Buddy_Interwork::GetList(type).changed.Add({this, &BuddyRows::MarkOutdated});
 }
 
+// Updates the rows once per frame at most, although a server message can change the list many times.
 void BuddyRows::OnFrame() {
-    if (!std::exchange(_isStale, false)) return;
+    if (!_isOutdated) return;
+    _isOutdated = false;
+    UpdateRows();
+}
+
+// Shows the list's players, online players first, then by name. Rows that aren't needed are hidden.
+void BuddyRows::UpdateRows() {
     auto players = Buddy_Interwork::GetList(type).list();
-    std::ranges::sort(players, {},
-                      [](const auto& info) { return std::pair(!IsHere(info), ToLower(info.NN)); });
+    std::ranges::sort(players, {}, [](const QivBuddyInfo& player) {
+        return std::pair(!IsOnline(player), ToLower(player.NN));
+    });
     while (_pool.TTypeToList().size() < players.size()) _pool.CreatePoolElement();
-    auto next = players.begin();
-    for (const auto& row : _pool.TTypeToList()) row->UpdateUi(next == players.end() ? nullptr : &*next++);
+    const auto& rows = _pool.TTypeToList();
+    for (std::size_t i = 0; i < rows.size(); ++i)
+        rows[i]->UpdateUi(i < players.size() ? &players[i] : nullptr);
     if (_empty) _empty->SetActive(players.empty());
     if (_forAll) _forAll->SetEnabled(!players.empty());
 }
@@ -113,10 +137,11 @@ void BuddyListSubTitle::OnCreated() {
 
 void BuddyListSubTitle::SetBuddyCount() {
     const auto& players = Buddy_Interwork::GetList(TitleType).list();
-    _buddyCount->text =
-        TitleType == eBuddyState::BlockList
-            ? Format("{0:N0}", players.size())
-            : Format("{0:N0} / {1:N0}", std::ranges::count_if(players, IsHere), players.size());
+    if (TitleType == eBuddyState::BlockList)
+        _buddyCount->text = Format("{0:N0}", players.size());
+    else
+        _buddyCount->text =
+            Format("{0:N0} / {1:N0}", std::ranges::count_if(players, IsOnline), players.size());
 }
 
 void BuddyListSubTitle::SetOpen(bool isOpen) {
@@ -124,20 +149,23 @@ void BuddyListSubTitle::SetOpen(bool isOpen) {
     _openList->SetLocalRotation(FromEuler({0, 0, isOpen ? 0 : 90}));
 }
 
-// ---- what can be done with them ----
+// ---- the menu with actions for a player ----
 
+// Opens the menu that belongs to the player's list.
 void BuddyListSub::ShowPopup(const QivBuddyInfo& info) {
     _targetNickName = info.NN;
     _popupRoot->SetActive(true);
-    _chatBtn->SetEnabled(IsHere(info));
-    for (const auto& [popup, type] :
-         {std::pair(_buddyPopup, eBuddyState::Friend), std::pair(_tempBuddyPopup, eBuddyState::Temp),
-          std::pair(_blockPopup, eBuddyState::BlockList)}) {
-        popup->Owner().SetActive(info.BS == type);
-        if (info.BS == type) PlaceAtFinger(*popup);
+    _chatBtn->SetEnabled(IsOnline(info));
+    const std::pair<Ref<Widget>, eBuddyState> menus[] = {{_buddyPopup, eBuddyState::Friend},
+                                                         {_tempBuddyPopup, eBuddyState::Temp},
+                                                         {_blockPopup, eBuddyState::BlockList}};
+    for (const auto& [menu, list] : menus) {
+        menu->Owner().SetActive(info.BS == list);
+        if (info.BS == list) PlaceAtFinger(*menu);
     }
 }
 
+// Opens the chat with the start of a whisper to the player.
 void BuddyListSub::ChatStart() {
     HidePopup();
     ChattingManager::Instance().draft = "/w " + _targetNickName + " ";
@@ -156,7 +184,7 @@ void BuddyListSub::OnClick_BuddyInfo() {
 }
 
 void BuddyListSub::OnRequestBuddyInfo(const std::string& ukey) {
-    if (!Owner().IsActive()) return;  // he didn't wait for it
+    if (!Owner().IsActive()) return;  // the player has left the page meanwhile
     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, ukey);
 }
 
@@ -177,20 +205,21 @@ void BuddyListSub::OnClick_Remove() {
 
 void BuddyListSub::OnClick_Block() {
     HidePopup();
-    const auto block = [nickName = _targetNickName] {
-        Buddy_Interwork::buddyHub().req_register_blocklist(nickName, &Block);
+    const auto sendRequest = [nickName = _targetNickName] {
+        Buddy_Interwork::buddyHub().req_register_blocklist(nickName, &MoveToBlockList);
     };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice,
-                                  Format(UILabelEx::GetString(110354), _targetNickName), {this, block}, {});
+                                  Format(UILabelEx::GetString(kBlockQuestion), _targetNickName),
+                                  {this, sendRequest}, {});
 }
 
-// ---- a friend goes ----
+// ---- removing a friend ----
 
 void PopupBuddyRemove::OnCreated() { _input->onSubmit.Add({this, &PopupBuddyRemove::OnClick_Ok}); }
 
 void PopupBuddyRemove::Show(const std::string& nickName) {
     _nickName = nickName;
-    _messageLabel->text = Format(UILabelEx::GetString(100355), nickName);
+    _messageLabel->text = Format(UILabelEx::GetString(kTypeWordToRemove), nickName);
     _input->text.clear();
     _root->SetActive(true);
     _input->Focus();
@@ -198,8 +227,8 @@ void PopupBuddyRemove::Show(const std::string& nickName) {
 
 void PopupBuddyRemove::OnClick_Ok() {
     _input->Focus(false);
-    if (Trim(_input->text) != UILabelEx::GetString(100357)) {
-        MessageManager::ShowError(100356, 1);
+    if (Trim(_input->text) != UILabelEx::GetString(kWordToRemove)) {
+        MessageManager::ShowError(kWrongWord, kErrorSeconds);
         return;
     }
     _root->SetActive(false);

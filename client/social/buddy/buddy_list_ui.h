@@ -1,4 +1,4 @@
-// Lists of players on the friends' page, and what can be done with each of them.
+// The lists of players on the friends page, and the menus with actions for a player.
 #pragma once
 
 #include <string>
@@ -12,50 +12,53 @@
 #include "engine/ui/row_item.h"
 #include "engine/ui/text_input.h"
 
-// One player.
+// A row of a player list.
 class BuddyListUiElement : public engine::Component {
 public:
     engine::Ref<RankUI> _rank;
     engine::Ref<engine::Label> _level, _playerName;
     engine::Ref<UILabelEx> _playerState;
-    engine::Colour _normalColour = *engine::ParseColour("57C1F5");  // of that, where he isn't away
+    // The colour of `_playerState`, unless the player is offline.
+    engine::Colour _normalColour = *engine::ParseColour("57C1F5");
     HAS_FIELDS(BuddyListUiElement)
 
-    void UpdateUi(const QivBuddyInfo* info);  // hidden without one
-    const QivBuddyInfo* ShownPlayer() const { return _info.ShownItem(); }
+    void UpdateUi(const QivBuddyInfo* info);  // null hides the row
+    const QivBuddyInfo* ShownPlayer() const { return _player.ShownItem(); }
 
-    void OpenPopup();  // with what can be done
+    void OpenPopup();  // the menu with actions for this player
     void OnClick_RecommendBuddyToInvite();
     void OnClick_Accept();
     void OnClick_Reject();
 
 private:
-    engine::RowItem<QivBuddyInfo, &QivBuddyInfo::NN> _info;
+    engine::RowItem<QivBuddyInfo, &QivBuddyInfo::NN> _player;
 };
 
-// All of one kind, those who are here first. They stand below its object, which is a grid.
+// Shows all players of one list, online players first. The component belongs to the grid that holds the rows.
 class BuddyRows : public engine::Component {
 public:
     eBuddyState type = eBuddyState::None;
-    engine::Ref<engine::SceneObject> _empty;  // shown instead of them
-    engine::Ref<engine::Button> _forAll;      // of use while there are some
+    engine::Ref<engine::SceneObject> _empty;  // shown while the list is empty
+    engine::Ref<engine::Button> _forAll;      // an action for all players; disabled while the list is empty
     HAS_FIELDS(BuddyRows)
 
 private:
     void OnCreated() override;
     void OnFrame() override;
-    void Refresh() { _isStale = true; }
+    void MarkOutdated() { _isOutdated = true; }
+    void UpdateRows();
 
     UiElementPool<BuddyListUiElement> _pool;
-    bool _isStale = true;
+    bool _isOutdated = true;  // the rows are updated in the next frame
 };
 
-// The head of such a list. It folds up.
+// The heading of a player list, with the number of players. A click folds the list up.
 class BuddyListSubTitle : public engine::Component {
 public:
     eBuddyState TitleType = eBuddyState::None;
-    engine::Ref<engine::SceneObject> _grid, _openList;  // the rows, and an arrow that points down over them
-    engine::Ref<engine::Label> _buddyCount;             // of those who are here, and of all
+    engine::Ref<engine::SceneObject> _grid;      // the rows
+    engine::Ref<engine::SceneObject> _openList;  // an arrow: points down while the rows are visible
+    engine::Ref<engine::Label> _buddyCount;      // "online / all"
     HAS_FIELDS(BuddyListSubTitle)
 
     void OnClick_OpenSubList() { SetOpen(!_grid->IsLocallyActive()); }
@@ -66,7 +69,7 @@ private:
     void SetOpen(bool isOpen);
 };
 
-// Asks for a word before a friend is gone.
+// Asks the player to type a word before a friend is removed, so that it doesn't happen by accident.
 class PopupBuddyRemove : public engine::Component {
 public:
     engine::Ref<engine::TextInput> _input;
@@ -84,13 +87,13 @@ private:
     std::string _nickName;
 };
 
-// The page with friends, those the player was in a match with, and those he has blocked.
+// The tab with friends, recent fellow players and blocked players.
 class BuddyListSub : public engine::Component {
 public:
-    // What can be done with one of each kind, at the finger.
+    // Menus with actions for a player of each list. They open at the finger.
     engine::Ref<engine::Widget> _buddyPopup, _tempBuddyPopup, _blockPopup;
-    engine::Ref<engine::SceneObject> _popupRoot;  // holds them; a touch beside them closes it
-    engine::Ref<engine::Button> _chatBtn;         // for who is here
+    engine::Ref<engine::SceneObject> _popupRoot;  // parent of the menus; a touch beside them closes it
+    engine::Ref<engine::Button> _chatBtn;         // only enabled for online players
     engine::Ref<PopupBuddyRemove> _removePopup;
     HAS_FIELDS(BuddyListSub)
 
@@ -102,12 +105,12 @@ public:
     void OnClick_BuddyInfo();
     void OnClick_ToMyBuddy();
     void OnClick_MyBuddyRemove();
-    void OnClick_Remove();  // of the other lists
+    void OnClick_Remove();  // removes a player who isn't a friend, without a question
     void OnClick_Block();
 
 private:
     void OnDeactivated() override { HidePopup(); }
     void OnRequestBuddyInfo(const std::string& ukey);
 
-    std::string _targetNickName;
+    std::string _targetNickName;  // the player whose menu is or was open
 };

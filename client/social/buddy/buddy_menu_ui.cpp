@@ -26,6 +26,13 @@ struct BuddyMenuUi::State {
     static State& Instance() { return ProcessState::Of<State>(); }
 };
 
+namespace {
+
+constexpr int kPlayerNameHint = 100419;  // "Player name"
+constexpr float kWaitingSeconds = 1;     // how long the waiting sign stays after an answer
+
+}  // namespace
+
 // ---- the page ----
 
 void BuddyMenuUi::OnCreated() {
@@ -36,18 +43,18 @@ void BuddyMenuUi::OnCreated() {
 
 bool BuddyMenuUi::Show() {
     if (!UiContents::Show()) return false;
-    BuddyHub::UpdateRequestIndicator();  // a look is no answer
-    Buddy_Interwork::ConnectBuddy();     // it may have been lost
+    BuddyHub::UpdateRequestIndicator();  // the mark stays until the requests are answered
+    Buddy_Interwork::ConnectBuddy();     // in case the connection was lost
     ShowSubMenu(eBuddySubMenu::BuddyList);
     UpdateState();
     return true;
 }
 
 void BuddyMenuUi::ShowSubMenu(eBuddySubMenu index) {
-    const auto shown = static_cast<std::size_t>(index);
-    for (std::size_t i = 0; i < _subMenus.size(); ++i) _subMenus[i]->SetActive(i == shown);
-    for (std::size_t i = 0; i < _buddyTabBtns.size(); ++i) _buddyTabBtns[i]->SetSelect(i == shown);
-    for (const auto& list : _subMenus[shown]->FindAllInDescendants<ScrollView>()) list->ToStart();
+    const auto selected = static_cast<std::size_t>(index);
+    for (std::size_t i = 0; i < _subMenus.size(); ++i) _subMenus[i]->SetActive(i == selected);
+    for (std::size_t i = 0; i < _buddyTabBtns.size(); ++i) _buddyTabBtns[i]->SetSelect(i == selected);
+    for (const auto& list : _subMenus[selected]->FindAllInDescendants<ScrollView>()) list->ToStart();
 }
 
 void BuddyMenuUi::ShowNewRequest() {
@@ -58,18 +65,20 @@ void BuddyMenuUi::ShowNewRequest() {
 void BuddyMenuUi::OnClickReconnect() { Buddy_Interwork::ConnectBuddy(); }
 void BuddyMenuUi::OnClickUiBtn_Hide() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
 
-// ---- how far the server is ----
+// ---- the state of the connection ----
 
 void BuddyMenuUi::SetState(eState state) {
     State::Instance().sState = state;
     if (const auto page = State::Instance().instance) page->UpdateState();
 }
 
+// Shows the tabs, covered by a waiting sign while the server is working, or that there is no connection.
 void BuddyMenuUi::UpdateState() {
     _waittingDone.Stop();
     const eState state = State::Instance().sState;
-    if (state == eState::setupUi || state == eState::requestDone) {
-        _waittingDone = CallLater(1, {this, &BuddyMenuUi::WaittingDone});
+    const bool hasAnswer = state == eState::setupUi || state == eState::requestDone;
+    if (hasAnswer) {
+        _waittingDone = CallLater(kWaitingSeconds, {this, &BuddyMenuUi::WaittingDone});
         return;
     }
     const bool failed = state == eState::errorHub || state == eState::errorRS;
@@ -84,7 +93,7 @@ void BuddyMenuUi::WaittingDone() {
     _waiting->SetActive(false);
 }
 
-// ---- recommended players ----
+// ---- suggested players ----
 
 void InviteListSub::OnActivated() {
     if (Buddy_Interwork::GetList(eBuddyState::Recommend).list().empty()) OnClick_RefreshList();
@@ -103,13 +112,13 @@ void InviteListSub::OnRequestRefreshList(const std::vector<QivBuddyInfo>& list) 
     for (const QivBuddyInfo& info : list) Buddy_Interwork::AddBuddyInfo(info);
 }
 
-// ---- somebody by his name ----
+// ---- searching a player ----
 
 void SearchBuddySub::OnCreated() { _inputUi->onSubmit.Add({this, &SearchBuddySub::OnClick_Search}); }
 
 void SearchBuddySub::OnActivated() {
     _searchResult->UpdateUi(nullptr);
-    _inputUi->hint = UILabelEx::GetString(100419);
+    _inputUi->hint = UILabelEx::GetString(kPlayerNameHint);
     _inputUi->text.clear();
     _inputUi->Focus();
 }
@@ -123,14 +132,20 @@ void SearchBuddySub::OnClick_Search() {
 
 void SearchBuddySub::OnSearchResult(const QivBuddyInfo* info) {
     _searchResult->UpdateUi(info);
-    if (info) _addBtn->SetActive(!Buddy_Interwork::GetList(eBuddyState::Friend).Get(info->NN));
+    if (!info) return;
+    const bool isFriend = Buddy_Interwork::GetList(eBuddyState::Friend).Get(info->NN) != nullptr;
+    _addBtn->SetActive(!isFriend);
 }
 
+// Sends a friend request to the player that was found. The answer is handled even if the page has been closed
+// meanwhile.
 void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
-    const auto asked = [shown = _searchResult](const std::string& nickName) {
-        Buddy_Interwork::RemoveBuddyInfo(nickName);  // whom he asks he no longer blocks
-        if (shown) shown->UpdateUi(nullptr);         // the page may have gone
+    const auto onRequestSent = [resultRow = _searchResult](const std::string& nickName) {
+        Buddy_Interwork::RemoveBuddyInfo(
+            nickName);  // because the request has ended a block, if there was one
+        if (resultRow) resultRow->UpdateUi(nullptr);
     };
     BuddyHub& hub = Buddy_Interwork::buddyHub();
-    if (const auto* found = _searchResult->ShownPlayer()) hub.req_request_buddy(found->NN, {&hub, asked});
+    const QivBuddyInfo* foundPlayer = _searchResult->ShownPlayer();
+    if (foundPlayer) hub.req_request_buddy(foundPlayer->NN, {&hub, onRequestSent});
 }

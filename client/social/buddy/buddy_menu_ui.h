@@ -1,4 +1,4 @@
-// The friends' page with its tabs. It also shows how far the friends' server is with what was asked.
+// The friends page with its tabs. It also shows the state of the connection to the friends server.
 #pragma once
 
 #include "client/core/ui/ui_button_container.h"
@@ -9,13 +9,13 @@ class BuddyMenuUi : public UiContents {
 public:
     enum class eState : int {
         none,
-        init,       // connects, then fetches the lists
-        connected,  // logs in
-        setupUi,    // the lists are there
-        request,
-        requestDone,
-        errorHub,  // there is no connection
-        errorRS    // the server refuses
+        init,         // connecting, or fetching the lists
+        connected,    // logging in
+        setupUi,      // the lists have arrived
+        request,      // waiting for the answer to a request
+        requestDone,  // the answer has arrived
+        errorHub,     // not connected
+        errorRS       // the server has refused the login
     };
     enum class eBuddySubMenu : int { BuddyList, ReCmdList, WaitingList, Search };
 
@@ -23,9 +23,10 @@ public:
     std::vector<engine::Ref<engine::SceneObject>> _subMenus;
     std::vector<engine::Ref<UIButtonContainer>> _buddyTabBtns;
 
-    engine::Ref<engine::SceneObject> _newRequest_TapUi;  // somebody waits for an answer
-    engine::Ref<engine::SceneObject> _enable, _disable;  // the pages, or that there is no connection
-    engine::Ref<engine::SceneObject> _waiting;
+    engine::Ref<engine::SceneObject> _newRequest_TapUi;  // marks the tab with unanswered friend requests
+    engine::Ref<engine::SceneObject> _enable;            // the tabs
+    engine::Ref<engine::SceneObject> _disable;           // shown instead while there is no connection
+    engine::Ref<engine::SceneObject> _waiting;           // covers the tabs while the server is working
     HAS_FIELDS(BuddyMenuUi)
 
     static void SetState(eState state);
@@ -43,10 +44,10 @@ private:
     void WaittingDone();
     void ShowNewRequest();
 
-    engine::CoroutineHandle _waittingDone;
+    engine::CoroutineHandle _waittingDone;  // calls WaittingDone() after a moment
 };
 
-// Players whom the server recommends.
+// The tab with players that the server suggests as friends.
 class InviteListSub : public engine::Component {
 public:
     HAS_FIELDS(InviteListSub)
@@ -59,12 +60,12 @@ private:
     void OnRequestRefreshList(const std::vector<QivBuddyInfo>& list);
 };
 
-// Finds a player by his name.
+// The tab that finds a player by name.
 class SearchBuddySub : public engine::Component {
 public:
     engine::Ref<engine::TextInput> _inputUi;
     engine::Ref<BuddyListUiElement> _searchResult;
-    engine::Ref<engine::SceneObject> _addBtn;  // for who isn't a friend yet
+    engine::Ref<engine::SceneObject> _addBtn;  // hidden if the player is a friend already
     HAS_FIELDS(SearchBuddySub)
 
     void OnClick_Search();

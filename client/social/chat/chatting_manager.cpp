@@ -24,30 +24,49 @@ using QivServerCommon::ChatProtocol::ChatLimit;
 
 namespace {
 
-constexpr std::string_view kWhisper = "/w ";
+constexpr int kSystemSender = 100410;     // "System"
+constexpr int kEnteredChat = 100411;      // "You are in the chat."
+constexpr int kEnteredRoom = 100413;      // "You are in the room's chat."
+constexpr int kLeftRoom = 100415;         // "You left the room's chat."
+constexpr int kBackInLobby = 100416;      // "You are back in the lobby chat."
+constexpr int kSilenced = 200172;         // "You can chat again in {0} s."
+constexpr int kWhisperTo = 110324;        // "To {0}"
+constexpr int kNoTeamInLobby = 110371;    // "… Join a room to talk to your team."
+constexpr int kNoTeamsInMode = 110874;    // "Everybody fights for himself here: you have no team."
+constexpr int kPlayerUnreachable = 1760;  // "This player cannot be reached."
 
-// With capitals, too: what is meant for one must not reach all.
-bool Whispers(const std::string& line) { return line.starts_with(kWhisper) || line.starts_with("/W "); }
+constexpr double kWhisperSeconds = 10;  // how long a whisper stays visible
+constexpr std::string_view kWhisperCommand = "/w ";
 
-bool IsInRoom() {
-    const int room = GameRoom::currentRoomInfo().RN;
-    return room != 0 && room != -1;
+// Capitals count, too, because a message to one player must not be sent to everybody.
+bool IsWhisperCommand(const std::string& line) {
+    return line.starts_with(kWhisperCommand) || line.starts_with("/W ");
 }
 
-// Where everybody fights for himself, only those who watch belong together.
+// Position of the space behind the player's name in "/w Kim Hello", or npos.
+std::size_t FindEndOfWhisperTarget(const std::string& line) { return line.find(' ', kWhisperCommand.size()); }
+
+bool IsInRoom() {
+    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    return roomNumber != 0 && roomNumber != -1;
+}
+
+// In Deathmatch everybody is an enemy, so that only the spectators form a team.
 bool HasTeam() {
-    const auto* const me = GameRoom::me();
-    return IsInRoom() && (GameRoom::currentRoomInfo().eMI != ModeIndex_DeathMatch ||
-                          (me && me->TI == Game3rdPlayer::OBSERVER_TEAM));
+    if (!IsInRoom()) return false;
+    if (GameRoom::currentRoomInfo().eMI != ModeIndex_DeathMatch) return true;
+    const auto* const localUser = GameRoom::me();
+    return localUser && localUser->TI == Game3rdPlayer::OBSERVER_TEAM;
 }
 
 }  // namespace
 
-// ---- what the player says ----
+// ---- writing ----
 
 bool ChattingManager::HasRecipients(ChattingType type) {
     if (type == ChattingType::GroupMessage) return HasTeam();
-    return type != ChattingType::ClanMessage || !MyClanInfo::Instance().Ukey.empty();
+    if (type == ChattingType::ClanMessage) return !MyClanInfo::Instance().Ukey.empty();
+    return true;
 }
 
 void ChattingManager::ChangeChattingType_Command(ChattingType type) {
@@ -55,14 +74,16 @@ void ChattingManager::ChangeChattingType_Command(ChattingType type) {
     _TypeChangeCall(type);
 }
 
+// Selects the next or previous type, and skips those that nobody would receive.
 void ChattingManager::ChangeChattingType_Scroll(bool up) {
-    static constexpr std::array types{ChattingType::NormalMessage, ChattingType::GroupMessage,
-                                      ChattingType::ClanMessage, ChattingType::WhisperMessage};
-    const auto current = std::ranges::find(types, _currentChattingType);
-    std::size_t at = current == types.end() ? 0 : current - types.begin();
-    do at = (at + (up ? 1 : types.size() - 1)) % types.size();
-    while (!HasRecipients(types[at]));
-    ChangeChattingType_Command(types[at]);
+    static constexpr std::array kTypes{ChattingType::NormalMessage, ChattingType::GroupMessage,
+                                       ChattingType::ClanMessage, ChattingType::WhisperMessage};
+    const auto current = std::ranges::find(kTypes, _currentChattingType);
+    std::size_t index = current == kTypes.end() ? 0 : current - kTypes.begin();
+    const std::size_t step = up ? 1 : kTypes.size() - 1;  // the latter is one step back, modulo the size
+    do index = (index + step) % kTypes.size();
+    while (!HasRecipients(kTypes[index]));  // ends because NormalMessage always has recipients
+    ChangeChattingType_Command(kTypes[index]);
 }
 
 void ChattingManager::ResumeChattingType() {
@@ -70,130 +91,172 @@ void ChattingManager::ResumeChattingType() {
                                                                    : ChattingType::NormalMessage);
 }
 
+// Splits "/w Kim Hello" into the recipient and the text, and remembers the recipient for further whispers.
 ChattingManager::Chatting_Struct ChattingManager::ParseMessage(const std::string& message) {
-    if (!Whispers(message))
-        return {_currentChattingType == ChattingType::WhisperMessage ? whisperTargetUser : "", message,
-                _currentChattingType};
+    if (!IsWhisperCommand(message)) {
+        const bool isWhisper = _currentChattingType == ChattingType::WhisperMessage;
+        return {isWhisper ? whisperTargetUser : "", message, _currentChattingType};
+    }
     whisperTargetUser = ParseWhisperTarget(message);
-    const std::size_t text = kWhisper.size() + whisperTargetUser.size() + 1;
-    return {whisperTargetUser, message.substr(std::min(text, message.size())), ChattingType::WhisperMessage};
+    const std::size_t textStart = kWhisperCommand.size() + whisperTargetUser.size() + 1;
+    const std::string text = message.substr(std::min(textStart, message.size()));
+    return {whisperTargetUser, text, ChattingType::WhisperMessage};
 }
 
 std::string ChattingManager::ParseWhisperTarget(const std::string& message) {
-    if (!Whispers(message)) return "";
-    return message.substr(kWhisper.size(), message.find(' ', kWhisper.size()) - kWhisper.size());
+    if (!IsWhisperCommand(message)) return "";
+    const std::size_t nameStart = kWhisperCommand.size();
+    return message.substr(nameStart, FindEndOfWhisperTarget(message) - nameStart);
 }
 
 bool ChattingManager::HasMessageText(const std::string& message) {
-    const std::size_t begin = Whispers(message) ? message.find(' ', kWhisper.size()) : 0;
-    return message.find_first_not_of(' ', begin) != message.npos;
+    const std::size_t textStart = IsWhisperCommand(message) ? FindEndOfWhisperTarget(message) : 0;
+    return message.find_first_not_of(' ', textStart) != message.npos;
 }
 
 std::string ChattingManager::NextInputText(const std::string& message) {
-    if (!Whispers(message) || !HasMessageText(message)) return "";
-    return message.substr(0, message.find(' ', kWhisper.size()) + 1);
+    if (!IsWhisperCommand(message) || !HasMessageText(message)) return "";
+    return message.substr(0, FindEndOfWhisperTarget(message) + 1);
 }
 
+// Returns whether the player may send another line now. Silences players who repeat the same line or send
+// more lines than the servers accept.
 bool ChattingManager::CheckChattingRule(double now) {
     if (now - SendChattingTime < CHATTING_DELAY) return false;
     if (now - FirstChatTime >= ChatLimit::kSeconds) {
         FirstChatTime = now;
         ChattingCount = 0;
     }
-    const bool repeats = SameMessagecCount >= MAX_REPEATS;
-    if (!repeats && ChattingCount < ChatLimit::kLines) return true;
-    (repeats ? SameMessagecCount : ChattingCount) = 0;
+    const bool repeatsSameLine = SameMessagecCount >= MAX_REPEATS;
+    const bool sendsTooMany = ChattingCount >= ChatLimit::kLines;
+    if (!repeatsSameLine && !sendsTooMany) return true;
+
+    if (repeatsSameLine)
+        SameMessagecCount = 0;
+    else
+        ChattingCount = 0;
     GotpaneltyTime = now + CHATTING_PANELITY;
     ShowPenalty(now);
     return false;
 }
 
 void ChattingManager::ShowPenalty(double now) {
-    ShowSystemLine(
-        engine::Format(UILabelEx::GetString(200172), engine::Format("{0:N0}", GotpaneltyTime - now)));
+    const std::string seconds = engine::Format("{0:N0}", GotpaneltyTime - now);
+    ShowSystemLine(engine::Format(UILabelEx::GetString(kSilenced), seconds));
 }
 
+// Returns whether somebody can receive the line. If not, the player is told why.
+bool ChattingManager::CheckRecipients(const Chatting_Struct& line) {
+    if (line.type == ChattingType::WhisperMessage && line.toUser.empty()) {
+        OnGetChattingExeption(ChattingException::CantFindID);
+        return false;
+    }
+    if (HasRecipients(line.type)) return true;
+    if (line.type == ChattingType::ClanMessage)
+        OnGetChattingExeption(ChattingException::NoGuild);
+    else
+        ShowSystemLine(UILabelEx::GetString(IsInRoom() ? kNoTeamsInMode : kNoTeamInLobby));
+    return false;
+}
+
+// Sends a line that the player has written, and shows it in the player's own chat, too. Returns false if the
+// line wasn't sent; the player has been told why.
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
     const double now = engine::World::current->clock.realTime;
-    if (GotpaneltyTime > now) return ShowPenalty(now), false;
+    if (GotpaneltyTime > now) {
+        ShowPenalty(now);
+        return false;
+    }
     if (!CheckChattingRule(now)) return false;
     const Chatting_Struct line = ParseMessage(message);
-    if (line.Message.empty()) return true;  // there was nothing to say
-    constexpr int kNoRoom = 110371, kNoTeams = 110874;
-    if (line.type == ChattingType::GroupMessage && !HasRecipients(line.type))
-        return ShowSystemLine(UILabelEx::GetString(IsInRoom() ? kNoTeams : kNoRoom)), false;
-    if (line.type == ChattingType::ClanMessage && !HasRecipients(line.type))
-        return OnGetChattingExeption(ChattingException::NoGuild), false;
-    if (line.type == ChattingType::WhisperMessage && line.toUser.empty())
-        return OnGetChattingExeption(ChattingException::CantFindID), false;
+    if (line.Message.empty()) return true;
+    if (!CheckRecipients(line)) return false;
 
-    const bool toLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
-    const ChattingType sentAs = toLobby ? ChattingType::LobbyMessage : line.type;
-    const bool sent = (target == Match && GameChatHub::SendChat(sentAs, line.Message, line.toUser)) ||
-                      LobbyChatHub::SendChat(sentAs, line.Message, line.toUser);
-    if (!sent) return ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost)), false;
-    SameMessagecCount = line.Message == priveChatting ? SameMessagecCount + 1 : 0;
-    priveChatting = line.Message;
-    ++ChattingCount;
-    SendChattingTime = now;
+    const bool isToLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
+    const ChattingType type = isToLobby ? ChattingType::LobbyMessage : line.type;
+    const bool isSent = (target == Match && GameChatHub::SendChat(type, line.Message, line.toUser)) ||
+                        LobbyChatHub::SendChat(type, line.Message, line.toUser);
+    if (!isSent) {
+        ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
+        return false;
+    }
+    CountSentLine(line.Message, now);
 
-    constexpr int kToWhom = 110324;
-    const bool whispers = line.type == ChattingType::WhisperMessage;
-    const auto speaker = whispers ? engine::Format(UILabelEx::GetString(kToWhom), line.toUser) : userName;
-    OnGetChatting(speaker, sentAs, line.Message);
-    whisperSecondsLeft = 0;  // who writes has read
+    const bool isWhisper = line.type == ChattingType::WhisperMessage;
+    const std::string sender =
+        isWhisper ? engine::Format(UILabelEx::GetString(kWhisperTo), line.toUser) : userName;
+    OnGetChatting(sender, type, line.Message);
+    whisperSecondsLeft = 0;  // a player who writes has seen the last whisper
     return true;
 }
 
-// ---- lines to show ----
+// Updates what CheckChattingRule() decides by.
+void ChattingManager::CountSentLine(const std::string& message, double now) {
+    SameMessagecCount = message == priveChatting ? SameMessagecCount + 1 : 0;
+    priveChatting = message;
+    ++ChattingCount;
+    SendChattingTime = now;
+}
+
+// ---- showing lines ----
 
 const char* ChattingManager::ColourOf(ChattingType type) {
-    static constexpr std::array colours{"FFFFFF", "FFFFFF", "6CBEFE", "A0D79B",
-                                        "AE8CDA", "F4B82D", "FF0000", "F4B82D"};
+    static constexpr std::array kColours{"FFFFFF", "FFFFFF", "6CBEFE", "A0D79B",
+                                         "AE8CDA", "F4B82D", "FF0000", "F4B82D"};
     const auto index = static_cast<std::size_t>(type);
-    return index < colours.size() ? colours[index] : colours[0];
+    return index < kColours.size() ? kColours[index] : kColours[0];
 }
 
+// Formats a line as it is shown: in the colour of its type, with the sender in front and bad words masked.
 std::string ChattingManager::MakeString(const std::string& userName, const std::string& message,
                                         ChattingType type) const {
-    const std::string sender = type == ChattingType::SystemMessage ? UILabelEx::GetString(100410) : userName;
-    std::string filtered = TextFilter::SlangFilter::Instance().ChatFiltering(message);
-    std::ranges::replace_if(
-        filtered, [](unsigned char c) { return c < ' '; }, ' ');  // or he writes two lines
+    const std::string sender =
+        type == ChattingType::SystemMessage ? UILabelEx::GetString(kSystemSender) : userName;
+    std::string text = TextFilter::SlangFilter::Instance().ChatFiltering(message);
+    // Without line breaks, because a player could fake a line of somebody else with them.
+    const auto isControlCharacter = [](unsigned char character) { return character < ' '; };
+    std::ranges::replace_if(text, isControlCharacter, ' ');
     return std::string("[") + ColourOf(type) + "]" + engine::EscapeMarkup(sender) +
-           (sender.empty() ? "" : " : ") + engine::EscapeMarkup(filtered);
+           (sender.empty() ? "" : " : ") + engine::EscapeMarkup(text);
 }
 
-// What a match's room and teams say stays there, until he has left its result.
+// Shows a line that the player has sent or received. Lines to the room or the team of a match are only shown
+// in the match, until the player has left its result screen. All others are shown in the lobby, too.
 void ChattingManager::OnGetChatting(const std::string& userName, ChattingType type,
                                     const std::string& message) {
     const auto client = Define::QivClient();
-    const bool plays = client && client->UserSceneStays > QivClient::eLobby;
-    if (plays && (type == ChattingType::NormalMessage || type == ChattingType::GroupMessage))
+    const bool isInMatch = client && client->UserSceneStays > QivClient::eLobby;
+    const bool belongsToRoom = type == ChattingType::NormalMessage || type == ChattingType::GroupMessage;
+    if (isInMatch && belongsToRoom)
         OnGetChatting_Game(userName, type, message);
     else
         OnGetChatting_Lobby(userName, type, message);
 }
 
+// Shows a line in the lobby chat, and in a running match.
 void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingType type,
                                           const std::string& message) {
     const std::string line = MakeString(userName, message, type);
     MatchEvents::Instance().chatMessageAdded(line, type);
     _newestLine = line;
     if (type == ChattingType::WhisperMessage) {
-        constexpr double kReads = 10;
         whisper = line;
-        whisperSecondsLeft = kReads;
+        whisperSecondsLeft = kWhisperSeconds;
     }
     _OnTextcallBackList(line, type);
-    if (_LobbyChattingCallBack.Alive()) return _LobbyChattingCallBack(line, type);
+
+    const bool hasChatWindow = _LobbyChattingCallBack.Alive();
+    if (hasChatWindow) {
+        _LobbyChattingCallBack(line, type);
+        return;
+    }
     messageHistory.push_back({line, type});
     if (messageHistory.size() > MAX_HISTORY) messageHistory.pop_front();
 }
 
 void ChattingManager::OnGetChattingExeption(ChattingException type) {
-    static constexpr int kTexts[] = {text_id::kNoSuchPlayer, text_id::kNoSuchPlayer, 1760,
-                                     text_id::kNotInClan};
+    static constexpr int kTexts[] = {text_id::kNoSuchPlayer, text_id::kNoSuchPlayer, kPlayerUnreachable,
+                                     text_id::kNotInClan};  // by ChattingException
     const auto index = static_cast<std::size_t>(type);
     ShowSystemLine(index < std::size(kTexts) ? UILabelEx::GetString(kTexts[index]) : "");
 }
@@ -206,17 +269,18 @@ void ChattingManager::OnGetChatting_Game(const std::string& userName, ChattingTy
 void ChattingManager::SetLobbyCallback(OnGetMessageLobby onLine) {
     _LobbyChattingCallBack = std::move(onLine);
     if (!_LobbyChattingCallBack.Alive()) return;
-    for (const auto& line : std::exchange(messageHistory, {}))
+    for (const ChattingHistory& line : std::exchange(messageHistory, {}))
         _LobbyChattingCallBack(line._message, line._type);
 }
 
 // ---- the connection ----
 
-// Whoever comes back to the lobby with the same account finds his draft and what was said to him. So this is
-// no AccountState, which begins anew whenever he enters a channel.
+// Players who return to the lobby find their draft and the lines they received, unless they have signed in
+// with another account. An AccountSingleton would forget them whenever the player enters a channel.
 void ChattingManager::ConnectChat_Lobby() {
     const std::string& userKey = MyInfo::Instance().UKey;
-    if (std::exchange(_userKey, userKey) != userKey) {
+    if (_userKey != userKey) {
+        _userKey = userKey;
         messageHistory.clear();
         _newestLine.clear();
         draft.clear();
@@ -229,27 +293,37 @@ void ChattingManager::ConnectChat_Lobby() {
 
 void ChattingManager::OnLogin() {
     _state = eState::eEnable;
-    _room = _team = 0;  // the server has to hear it anew
-    ShowSystemLine(UILabelEx::GetString(100411));
+    _room = _team = 0;  // after a login the server assumes that the player is in the lobby
+    ShowSystemLine(UILabelEx::GetString(kEnteredChat));
     ChangeChattingType_Command(ChattingType::NormalMessage);
 }
 
-// What was meant for a team or a room would reach nobody in the next place.
+// Tells the chat server which room and team the player is in, if that has changed. A new room resets the type
+// of the player's next line, because the new room may have no teams.
 void ChattingManager::SyncChatRoom(int roomNumber, int teamIndex) {
-    const int room = std::max(roomNumber, 0), team = room > 0 ? teamIndex : 0;
-    if (_state != eState::eEnable || (room == _room && team == _team)) return;
+    const int room = std::max(roomNumber, 0);
+    const int team = room > 0 ? teamIndex : 0;
+    const bool hasChanged = room != _room || team != _team;
+    if (_state != eState::eEnable || !hasChanged) return;
     if (room != _room) ChangeChattingType_Command(ChattingType::NormalMessage);
     _room = room;
     _team = team;
-    room > 0 ? LobbyChatHub::JoinWaitGameRoom(room, team) : LobbyChatHub::ExitWaitGameRoom();
+    if (room > 0)
+        LobbyChatHub::JoinWaitGameRoom(room, team);
+    else
+        LobbyChatHub::ExitWaitGameRoom();
 }
 
+// Tells the player which chat follows now. Nothing is shown if only the team within the room has changed.
 void ChattingManager::OnChangeRoom(int roomNumber) {
     _state = eState::eEnable;
-    const bool isInRoom = roomNumber > 0;
-    if (std::exchange(_announcedRoom, roomNumber) == roomNumber) return;  // he has only changed sides
+    if (roomNumber == _announcedRoom) return;
+    _announcedRoom = roomNumber;
     ChangeChattingType_Command(ChattingType::NormalMessage);
-    if (isInRoom) return ShowSystemLine(UILabelEx::GetString(100413));
-    ShowSystemLine(UILabelEx::GetString(100415));
-    ShowSystemLine(UILabelEx::GetString(100416));
+    if (roomNumber > 0) {
+        ShowSystemLine(UILabelEx::GetString(kEnteredRoom));
+    } else {
+        ShowSystemLine(UILabelEx::GetString(kLeftRoom));
+        ShowSystemLine(UILabelEx::GetString(kBackInLobby));
+    }
 }

@@ -1,5 +1,5 @@
-// What players say, in the lobby, in rooms and in matches: how a line looks, where it shows, and how much one
-// player may send.
+// The chat of the lobby, the rooms and the matches: formats lines, passes them to the screens that show them,
+// sends the player's lines and limits how many a player may send.
 #pragma once
 
 #include <deque>
@@ -8,61 +8,66 @@
 #include "client/core/singleton.h"
 #include "engine/core/signal.h"
 
-// As messages carry it. Lines of each kind have their own colour.
+// The type of a chat line says who receives it. Messages contain the number, and each type has its own
+// colour.
 enum class ChattingType : int {
-    LobbyMessage,   // to all who are in no room
-    NormalMessage,  // to the room
-    GroupMessage,   // to the own team
-    ClanMessage,
-    WhisperMessage,  // to one player
-    SystemMessage,   // these three come from the client and the servers only
+    LobbyMessage,    // all players who are in no room
+    NormalMessage,   // the player's room
+    GroupMessage,    // the player's team
+    ClanMessage,     // the player's clan
+    WhisperMessage,  // a single player
+    SystemMessage,   // this and the following types are written by the client and the servers, not by players
     AdminMessage,
     RadioMessage
 };
 
 class ChattingManager : public Singleton<ChattingManager> {
 public:
-    using OnGetMessageLobby = engine::Handler<const std::string& /*ready to show*/, ChattingType>;
+    using OnGetMessageLobby = engine::Handler<const std::string& /*line with mark-up*/, ChattingType>;
 
-    enum class eState : int { eNone, eEnable, eDisable, eWaiting };  // whether the lobby's chat is connected
-    enum eTarget : int { Lobby, Match };
+    // The state of the connection to the lobby chat.
+    enum class eState : int { eNone, eEnable, eDisable, eWaiting };
+    enum eTarget : int { Lobby, Match };  // the screen on which the player writes
     enum class ChattingException : int { CantFindID, UserBlocked, TargetBlocked, NoGuild, Max };
 
-    static constexpr std::size_t MAX_HISTORY = 50;  // the chat window holds no more either
+    static constexpr std::size_t MAX_HISTORY = 50;  // lines that the chat window keeps
 
-    // ---- who listens ----
+    // ---- events and shared state of the chat screens ----
 
-    engine::Signal<const std::string&, ChattingType> _OnTextcallBackList;  // everybody who shows lobby lines
-    engine::Handler<ChattingType> _TypeChangeCall;
-    std::string draft;              // the chat window begins with it in its input
-    std::string whisper;            // the last one stays before his eyes, whatever comes after it …
-    double whisperSecondsLeft = 0;  // … for so many seconds
+    engine::Signal<const std::string&, ChattingType> _OnTextcallBackList;  // a line of the lobby chat arrived
+    engine::Handler<ChattingType> _TypeChangeCall;  // the type of the player's next line has changed
+    std::string draft;              // text that the chat window puts into its input when it opens
+    std::string whisper;            // the last whisper, which stays visible for a while
+    double whisperSecondsLeft = 0;  // how much longer `whisper` stays visible
 
-    // The chat window. What came while there was none is told at once.
+    // Connects the chat window. It immediately receives the lines that arrived while there was no window.
     void SetLobbyCallback(OnGetMessageLobby onLine);
 
-    // ---- what the player says ----
+    // ---- writing ----
 
-    // "/w Kim Hello" goes to Kim only, whatever the current type is. Answers false if the line is still to be
-    // sent; the player has been told why.
+    // Sends a line with the current type. "/w Kim Hello" is a whisper to Kim, whatever the type is. Returns
+    // false if the line wasn't sent and should stay in the input; the player has been told why.
     bool SendChatting(const std::string& userName, const std::string& message, eTarget target);
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }
     void ChangeChattingType_Command(ChattingType type);
-    void ChangeChattingType_Scroll(bool up);  // through those that a player can choose
-    void ResumeChattingType();                // the last one, unless nobody hears it any more
+    void ChangeChattingType_Scroll(bool up);  // to the next or previous type that a player can choose
+    void ResumeChattingType();                // keeps the type, unless nobody would receive it any more
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
-    static bool HasRecipients(ChattingType type);                       // where he is now
-    static bool HasMessageText(const std::string& message);             // besides to whom
-    static std::string ParseWhisperTarget(const std::string& message);  // "" if it names nobody
-    // What the input begins with after this line: whoever whispers goes on doing so until he deletes it.
+    static bool HasRecipients(ChattingType type);            // whether the player is in a team, a clan …
+    static bool HasMessageText(const std::string& message);  // whether there is text besides "/w Kim"
+    // Returns "Kim" for "/w Kim Hello", and "" for a line that is no whisper.
+    static std::string ParseWhisperTarget(const std::string& message);
+    // The text that the input gets after this line was sent: "/w Kim " after a whisper, so that the player
+    // can go on whispering, otherwise "".
     static std::string NextInputText(const std::string& message);
-    // What stays of it when the player chooses who hears him, or comes back later.
+    // Returns "" for a "/w Kim " without text, so that the input is empty when the player chooses another
+    // type.
     static std::string WithoutEmptyWhisper(const std::string& text) {
         return HasMessageText(text) ? text : "";
     }
 
-    // ---- lines to show ----
+    // ---- showing lines ----
 
     void OnGetChatting(const std::string& userName, ChattingType type, const std::string& message);
     void OnGetChatting_Lobby(const std::string& userName, ChattingType type, const std::string& message);
@@ -70,23 +75,25 @@ public:
     void ShowSystemLine(const std::string& message) {
         OnGetChatting_Lobby("", ChattingType::SystemMessage, message);
     }
-    void OnGetChattingExeption(ChattingException type);            // why a line reaches nobody
-    const std::string& NewestLine() const { return _newestLine; }  // of the lobby's
+    void OnGetChattingExeption(ChattingException type);  // tells the player why a line can't be delivered
+    const std::string& NewestLine() const { return _newestLine; }  // the last line of the lobby chat
     static const char* ColourOf(ChattingType type);                // "rrggbb"
 
     // ---- the connection ----
 
-    // It stays when the player leaves the lobby, and carries what is said in a match, too.
+    // The connection stays open when the player leaves the lobby, because it also carries the chat of
+    // matches.
     void ConnectChat_Lobby();
     void OnLogin();
-    void SyncChatRoom(int roomNumber, int teamIndex);  // where the player is now; 0 or less is the lobby
-    void OnChangeRoom(int roomNumber);
+    void SyncChatRoom(int roomNumber, int teamIndex);  // tells the server; a number of 0 or less is the lobby
+    void OnChangeRoom(int roomNumber);                 // the server has confirmed the change
     eState State() const { return _state; }
     void LobbyChatting_ChangeState(eState state) { _state = state; }
 
 private:
+    // A line that the player has written.
     struct Chatting_Struct {
-        std::string toUser, Message;
+        std::string toUser, Message;  // `toUser` is empty unless it's a whisper
         ChattingType type;
     };
     struct ChattingHistory {
@@ -94,27 +101,32 @@ private:
         ChattingType _type;
     };
 
-    static constexpr double CHATTING_DELAY = 0.3;    // seconds from line to line
-    static constexpr double CHATTING_PANELITY = 15;  // seconds of silence for whoever floods the chat,
-    static constexpr int MAX_REPEATS = 2;            // by more lines than servers take, or always the same
+    static constexpr double CHATTING_DELAY = 0.3;    // seconds between two lines
+    static constexpr double CHATTING_PANELITY = 15;  // seconds of silence for players who flood the chat
+    static constexpr int MAX_REPEATS = 2;            // how often a player may repeat the same line
 
     Chatting_Struct ParseMessage(const std::string& message);
     bool CheckChattingRule(double now);
+    bool CheckRecipients(const Chatting_Struct& line);
+    void CountSentLine(const std::string& message, double now);
     void ShowPenalty(double now);
     std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;
 
     ChattingType _currentChattingType = ChattingType::NormalMessage;
     std::string whisperTargetUser;
-    std::string _userKey;  // another account finds nothing of what was said to this one
+    std::string _userKey;  // the account that `messageHistory` and the other texts belong to
     eState _state = eState::eNone;
-    int _room = 0, _team = 0;  // as the chat's server knows them …
-    int _announcedRoom = 0;    // … and as the player does
+    int _room = 0, _team = 0;  // as last sent to the chat server; room 0 is the lobby
+    int _announcedRoom = 0;    // the room that the player was last told about
     OnGetMessageLobby _LobbyChattingCallBack;
-    std::deque<ChattingHistory> messageHistory;  // while there is no window
+    std::deque<ChattingHistory> messageHistory;  // lines that arrived while there was no chat window
     std::string _newestLine;
 
-    // On the real-time clock.
-    double SendChattingTime = -CHATTING_DELAY, GotpaneltyTime = 0, FirstChatTime = 0;
-    int SameMessagecCount = 0, ChattingCount = 0;
-    std::string priveChatting;  // the line before
+    // Flood protection. Times are on the real-time clock.
+    double SendChattingTime = -CHATTING_DELAY;  // when the last line was sent
+    double GotpaneltyTime = 0;                  // until when the player is silenced
+    double FirstChatTime = 0;   // when the period began in which `ChattingCount` lines were sent
+    int SameMessagecCount = 0;  // how often the last line was repeated
+    int ChattingCount = 0;
+    std::string priveChatting;  // the last line that was sent
 };

@@ -21,44 +21,55 @@ using QivSignalR::Manager;
 
 namespace {
 
-constexpr int kNoRoom = -2;
+constexpr int kLobbyRoom = -2;             // as room number: the player has left the room
+constexpr int kEnteredMatchChat = 100414;  // "You are in the match chat."
 
-bool Say(eHubType hub, ChattingType type, const std::string& msg, const std::string& target) {
-    UPDATE_USER_CHAT chat;
-    chat.CT = static_cast<std::uint8_t>(type);
-    chat._msg = msg;
-    chat.UN = target;
-    return Manager::Notify(hub, chat);
+bool SendLine(eHubType hub, ChattingType type, const std::string& text, const std::string& recipient) {
+    UPDATE_USER_CHAT message;
+    message.CT = static_cast<std::uint8_t>(type);
+    message._msg = text;
+    message.UN = recipient;
+    return Manager::Notify(hub, message);
 }
 
-// The chat window's button tries it again, and so does the lobby when he comes back to it.
-void SayThatThereIsNone() {
+// Disables the lobby chat and tells the player. The next attempt follows when the player presses the chat
+// window's reconnect button or returns to the lobby.
+void HandleConnectionLost() {
     auto& chat = ChattingManager::Instance();
     chat.LobbyChatting_ChangeState(ChattingManager::eState::eDisable);
     chat.ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
 }
 
-void OnLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
-    answer.RS == 0 ? ChattingManager::Instance().OnLogin() : SayThatThereIsNone();
+void OnLobbyLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
+    const bool isAccepted = answer.RS == 0;
+    if (isAccepted)
+        ChattingManager::Instance().OnLogin();
+    else
+        HandleConnectionLost();
 }
 
-// Nobody waits for the chat: the lobby goes on without it.
+// Logs in to the lobby chat. Input isn't blocked meanwhile, because the lobby works without the chat.
 void LogIn() {
     ChattingManager::Instance().LobbyChatting_ChangeState(ChattingManager::eState::eWaiting);
     REQ_LOBBY_CHAT_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
-    Manager::Request<ANS_LOBBY_CHAT_LOGIN>(eHubType::chatLobby, login, &OnLogin);
+    Manager::Request<ANS_LOBBY_CHAT_LOGIN>(eHubType::chatLobby, login, &OnLobbyLogin);
 }
 
-void OnClosed(bool /*byClient*/, QivSignalR::SignalR::Reason) { SayThatThereIsNone(); }
+void OnClosed(bool /*byClient*/, QivSignalR::SignalR::Reason) { HandleConnectionLost(); }
 
 }  // namespace
 
+// Connects to the lobby chat. If the connection is open but the login was refused before, only the login is
+// repeated.
 void LobbyChatHub::Connect() {
     const auto* hub = Manager::GetHub(eHubType::chatLobby);
-    const bool wasRefused = ChattingManager::Instance().State() == ChattingManager::eState::eDisable;
-    if (hub && hub->IsConnected() && wasRefused) return LogIn();
-    QivSignalR::ChatLobbyHub::Connecting(&LogIn, &OnClosed);
+    const bool isConnected = hub && hub->IsConnected();
+    const bool isDisabled = ChattingManager::Instance().State() == ChattingManager::eState::eDisable;
+    if (isConnected && isDisabled)
+        LogIn();
+    else
+        QivSignalR::ChatLobbyHub::Connecting(&LogIn, &OnClosed);
 }
 
 void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
@@ -66,38 +77,40 @@ void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
     request.RN = roomNumber;
     request.team = static_cast<std::uint8_t>(team);
     auto& chat = ChattingManager::Instance();
-    const auto answered = [&chat, roomNumber](const ANS_JOIN_WATING_ROOM& answer) {
+    const auto onAnswer = [&chat, roomNumber](const ANS_JOIN_WATING_ROOM& answer) {
         if (answer.RS == 0) chat.OnChangeRoom(roomNumber);
     };
-    Manager::Request<ANS_JOIN_WATING_ROOM>(eHubType::chatLobby, request, {&chat, answered});
+    Manager::Request<ANS_JOIN_WATING_ROOM>(eHubType::chatLobby, request, {&chat, onAnswer});
 }
 
-void LobbyChatHub::ExitWaitGameRoom() { JoinWaitGameRoom(kNoRoom, 0); }
+void LobbyChatHub::ExitWaitGameRoom() { JoinWaitGameRoom(kLobbyRoom, 0); }
 
 bool LobbyChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
-    return Say(eHubType::chatLobby, type, msg, target);
+    return SendLine(eHubType::chatLobby, type, msg, target);
 }
 
 REGISTER_PUSH_HANDLER("SYNC_SERVER_BROADCAST", &LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST, lobby)
-// Servers may tell each other such things over their players; there is nothing to show.
+// Ignored: the message is meant for servers, which can pass it on to each other through the clients.
 void LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy&, const engine::HubMessage&) {}
 
-// ---- of a match ----
+// ---- the chat of a match ----
 
 namespace {
 
 void OnGameLogin(const ANS_GAME_CHAT_LOGIN& answer) {
     if (answer.RS != 0) return;
     ChattingManager::Instance().OnGetChatting_Game("", ChattingType::SystemMessage,
-                                                   UILabelEx::GetString(100414));
+                                                   UILabelEx::GetString(kEnteredMatchChat));
 }
 
+// Logs in to the match chat with the player's team, so that lines to the team reach the right players.
 void OnGameConnected() {
     const auto client = Define::QivClient();
-    const GamePlayer* me = client ? client->GetGamePlayer() : nullptr;
+    const GamePlayer* localPlayer = client ? client->GetGamePlayer() : nullptr;
+    const int team = localPlayer ? std::max<int>(localPlayer->team, 0) : 0;
     REQ_GAME_CHAT_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
-    login.team = static_cast<std::uint8_t>(me ? std::max<int>(me->team, 0) : 0);
+    login.team = static_cast<std::uint8_t>(team);
     login.RN = GameRoom::currentRoomInfo().RN;
     Manager::Request<ANS_GAME_CHAT_LOGIN>(eHubType::chatGame, login, &OnGameLogin);
 }
@@ -111,5 +124,5 @@ bool GameChatHub::Connect() {
 }
 
 bool GameChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
-    return Say(eHubType::chatGame, type, msg, target);
+    return SendLine(eHubType::chatGame, type, msg, target);
 }

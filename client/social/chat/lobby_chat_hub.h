@@ -1,4 +1,4 @@
-// What the client tells the chats' servers.
+// Requests to the chat servers: the lobby's, and the one that matches can have.
 #pragma once
 
 #include <string>
@@ -8,17 +8,17 @@
 enum class ChattingType : int;
 
 struct LobbyChatHub {
-    static void Connect();                                   // and logs in
-    static void JoinWaitGameRoom(int roomNumber, int team);  // for servers that don't see it by themselves
-    static void ExitWaitGameRoom();
-    // Answers false if there is no connection.
+    static void Connect();                                   // also logs in
+    static void JoinWaitGameRoom(int roomNumber, int team);  // the room whose chat the player takes part in
+    static void ExitWaitGameRoom();                          // back to the chat of the lobby
+    // Returns false if there is no connection.
     static bool SendChat(ChattingType type, const std::string& msg, const std::string& target);
 
     static void FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy& hub, const engine::HubMessage& push);
 };
 
-// Matches can have a chat server of their own. Where there is none, the lobby's carries their lines.
+// Matches can have a chat server of their own. If there is none, their lines go over the lobby's.
 struct GameChatHub {
-    static bool Connect();  // and logs in; false if no such server is known
+    static bool Connect();  // also logs in; returns false if no such server is known
     static bool SendChat(ChattingType type, const std::string& msg, const std::string& target);
 };

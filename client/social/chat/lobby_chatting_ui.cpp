@@ -16,6 +16,31 @@ REGISTER_COMPONENT(LobbyChattingUI)
 FIELDS(MiniChattingUI, void, CallchattingButton, OneLineChatting)
 REGISTER_COMPONENT(MiniChattingUI)
 
+namespace {
+
+constexpr int kRoomTab = 110319;        // "Room"
+constexpr int kWriteToTeam = 110321;    // "Write to your team"
+constexpr int kWriteToClan = 110322;    // "Write to your clan"
+constexpr int kWriteToPlayer = 110323;  // "Write to one player: /w name text"
+
+enum FilterButton : std::size_t { kNormalButton, kWhisperButton, kClanButton };  // in TagButton
+
+// The hint of an empty input.
+int InputHint(ChattingType type) {
+    switch (type) {
+        case ChattingType::GroupMessage:
+            return kWriteToTeam;
+        case ChattingType::ClanMessage:
+            return kWriteToClan;
+        case ChattingType::WhisperMessage:
+            return kWriteToPlayer;
+        default:
+            return text_id::kChatPrompt;
+    }
+}
+
+}  // namespace
+
 // ---- the window ----
 
 void LobbyChattingUI::OnCreated() {
@@ -25,26 +50,31 @@ void LobbyChattingUI::OnCreated() {
     TextInput->onSubmit.Add({this, &LobbyChattingUI::SendChatting});
 }
 
+// The input starts with a text that another page has prepared, like "/w Kim ", or keeps what the player has
+// written before.
 void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     auto& chat = ChattingManager::Instance();
-    SetChatString(chat.draft.empty() ? ChattingManager::WithoutEmptyWhisper(TextInput->text)
-                                     : std::exchange(chat.draft, {}));
+    if (chat.draft.empty())
+        SetChatString(ChattingManager::WithoutEmptyWhisper(TextInput->text));
+    else
+        SetChatString(std::exchange(chat.draft, {}));
     chat._TypeChangeCall = {this, &LobbyChattingUI::OnChattingTypeChange};
     chat.SetLobbyCallback({this, &LobbyChattingUI::AddMessage});
     chat.ResumeChattingType();
 }
 
 bool LobbyChattingUI::Show() {
-    const bool begins = UiContents::Show();
-    TagButton[0]->SetText(GameRoom::currentRoomInfo().RN > 0 ? 110319
-                                                             : text_id::kLobby);  // who hears such lines
-    TagButton[0]->SetSelect(NormalChattingFilter);
-    _TextList->scroll = 1;  // the newest lines first
+    const bool isShown = UiContents::Show();
+    const bool isInRoom = GameRoom::currentRoomInfo().RN > 0;
+    TagButton[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
+    TagButton[kNormalButton]->SetSelect(NormalChattingFilter);
+    _TextList->scroll = 1;  // to the newest lines
     for (std::size_t i = 1; i < TagButton.size(); ++i) TagButton[i]->SetEnable(false, false);
     ApplyFilter();
-    if (!Controls::Instance().usesTouch) TextInput->Focus();  // a phone's keyboard would cover the lines
-    return begins;
+    if (!Controls::Instance().usesTouch)
+        TextInput->Focus();  // on a phone, the keyboard would cover the lines
+    return isShown;
 }
 
 void LobbyChattingUI::Exit() {
@@ -58,21 +88,21 @@ void LobbyChattingUI::Exit() {
 void LobbyChattingUI::OnFrame() {
     if (!TextInput->Focused()) return;
     const Controls& controls = Controls::Instance();
-    if (controls.Pressed(keys::Up)) ChooseType(true);
-    if (controls.Pressed(keys::Down)) ChooseType(false);
+    if (controls.Pressed(keys::Up)) SelectNextType(true);
+    if (controls.Pressed(keys::Down)) SelectNextType(false);
 }
 
 void LobbyChattingUI::SendChatting() {
     const std::string line = TextInput->text;
     if (!ChattingManager::HasMessageText(line)) return;
-    _TextList->scroll = 1;  // he sees what he said
+    _TextList->scroll = 1;  // to the player's new line
     if (ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Lobby))
         SetChatString(ChattingManager::NextInputText(line));
 }
 
 void LobbyChattingUI::SetChatString(const std::string& text) {
     TextInput->text = text;
-    TextInput->selectAll = false;  // the player writes on behind it
+    TextInput->selectAll = false;  // typing continues behind the text
 }
 
 void LobbyChattingUI::AddMessage(const std::string& line, ChattingType type) {
@@ -81,37 +111,36 @@ void LobbyChattingUI::AddMessage(const std::string& line, ChattingType type) {
 
 void LobbyChattingUI::OnChattingTypeChange(ChattingType type) {
     if (ChattingTypeSprite) ChattingTypeSprite->colour = *ParseColour(ChattingManager::ColourOf(type));
-    TextInput->hint = UILabelEx::GetString(type == ChattingType::GroupMessage     ? 110321
-                                           : type == ChattingType::ClanMessage    ? 110322
-                                           : type == ChattingType::WhisperMessage ? 110323
-                                                                                  : text_id::kChatPrompt);
+    TextInput->hint = UILabelEx::GetString(InputHint(type));
 }
 
 void LobbyChattingUI::OnClickFilterBtn(ChattingType type) {
-    const auto flip = [&](ChattingType of, bool& shown, std::size_t button) {
-        if (type == of) TagButton[button]->SetSelect(shown = !shown);
+    const auto toggle = [&](bool& isVisible, FilterButton button) {
+        isVisible = !isVisible;
+        TagButton[button]->SetSelect(isVisible);
     };
-    flip(ChattingType::NormalMessage, NormalChattingFilter, 0);
-    flip(ChattingType::WhisperMessage, WhisperChattingFilter, 1);
-    flip(ChattingType::ClanMessage, ClanChattingFilter, 2);
+    if (type == ChattingType::NormalMessage) toggle(NormalChattingFilter, kNormalButton);
+    if (type == ChattingType::WhisperMessage) toggle(WhisperChattingFilter, kWhisperButton);
+    if (type == ChattingType::ClanMessage) toggle(ClanChattingFilter, kClanButton);
     ApplyFilter();
 }
 
+// Hides the lines of all types whose filter button is off.
 void LobbyChattingUI::ApplyFilter() {
-    std::vector<int> hidden;
-    const auto hide = [&](ChattingType type, bool shown) {
-        if (!shown) hidden.push_back(static_cast<int>(type));
+    std::vector<int> hiddenTypes;
+    const auto addIfHidden = [&](ChattingType type, bool isVisible) {
+        if (!isVisible) hiddenTypes.push_back(static_cast<int>(type));
     };
-    hide(ChattingType::WhisperMessage, WhisperChattingFilter);
-    hide(ChattingType::NormalMessage, NormalChattingFilter);
-    hide(ChattingType::LobbyMessage, NormalChattingFilter);
-    hide(ChattingType::ClanMessage, ClanChattingFilter);
-    _TextList->SetFilter(std::move(hidden));
+    addIfHidden(ChattingType::WhisperMessage, WhisperChattingFilter);
+    addIfHidden(ChattingType::NormalMessage, NormalChattingFilter);
+    addIfHidden(ChattingType::LobbyMessage, NormalChattingFilter);
+    addIfHidden(ChattingType::ClanMessage, ClanChattingFilter);
+    _TextList->SetFilter(std::move(hiddenTypes));
 }
 
-void LobbyChattingUI::OnClickType() { ChooseType(true); }
+void LobbyChattingUI::OnClickType() { SelectNextType(true); }
 
-void LobbyChattingUI::ChooseType(bool up) {
+void LobbyChattingUI::SelectNextType(bool up) {
     SetChatString(ChattingManager::WithoutEmptyWhisper(TextInput->text));
     ChattingManager::Instance().ChangeChattingType_Scroll(up);
 }
@@ -123,7 +152,7 @@ void LobbyChattingUI::OnClickReconnecting() {
     if (chat.State() == ChattingManager::eState::eDisable) chat.ConnectChat_Lobby();
 }
 
-// ---- the line ----
+// ---- the button with the newest line ----
 
 void MiniChattingUI::OnStart() {
     CallchattingButton->onClick.Add({this, &MiniChattingUI::OnClickShowChatting});
@@ -142,7 +171,8 @@ void MiniChattingUI::OnChattingRecived(const std::string& line, ChattingType) {
     OneLineChatting->text = line;
 }
 
-// It runs only while the line can be seen: he may be in the shop.
+// Shows the last whisper for some seconds, then the newest line again. The time only runs while the button is
+// visible, so that the player doesn't miss a whisper on another page.
 void MiniChattingUI::OnFrame() {
     auto& chat = ChattingManager::Instance();
     if (chat.whisperSecondsLeft <= 0) return;

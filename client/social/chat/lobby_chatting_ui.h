@@ -1,4 +1,5 @@
-// The lobby's chat: a window with all lines, and a single line on the main page that opens it.
+// The lobby chat: a window with all lines and an input, and a button on the lobby's main page that shows the
+// newest line and opens the window.
 #pragma once
 
 #include <vector>
@@ -12,12 +13,12 @@
 
 class LobbyChattingUI : public UiContents {
 public:
-    static constexpr int MAX_CHARACTER_LENGTH = 50;  // the server takes no longer line
+    static constexpr int MAX_CHARACTER_LENGTH = 50;  // the server refuses longer lines
 
     engine::Ref<engine::TextInput> TextInput;
     engine::Ref<UITextListEx> _TextList;
-    std::vector<engine::Ref<UIButtonContainer>> TagButton;  // what to show: usual lines, whispers, the clan's
-    engine::Ref<engine::Sprite> ChattingTypeSprite;         // in the colour of the next line
+    std::vector<engine::Ref<UIButtonContainer>> TagButton;  // filters: normal lines, whispers, clan lines
+    engine::Ref<engine::Sprite> ChattingTypeSprite;         // has the colour of the next line's type
     HAS_FIELDS(LobbyChattingUI)
 
     void OnCreated() override;
@@ -26,8 +27,8 @@ public:
     void Exit() override;
 
     void SendChatting();
-    void OnClickFilterBtn(ChattingType type);  // shows or hides that kind of lines
-    void OnClickType();                        // the next line goes to others
+    void OnClickFilterBtn(ChattingType type);  // shows or hides lines of this type
+    void OnClickType();                        // selects the next type, like team or clan
     void OnClick_ExitBtn();
     void OnClickReconnecting();
 
@@ -35,13 +36,15 @@ private:
     void OnFrame() override;
     void AddMessage(const std::string& line, ChattingType type);
     void SetChatString(const std::string& text);
-    void ChooseType(bool up);
+    void SelectNextType(bool up);
     void OnChattingTypeChange(ChattingType type);
     void ApplyFilter();
 
-    bool NormalChattingFilter = true, WhisperChattingFilter = true, ClanChattingFilter = true;
+    bool NormalChattingFilter = true, WhisperChattingFilter = true,
+         ClanChattingFilter = true;  // shown or not
 };
 
+// The button with the newest line.
 class MiniChattingUI : public engine::Component {
 public:
     engine::Ref<engine::Button> CallchattingButton;

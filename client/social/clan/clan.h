@@ -1,5 +1,5 @@
-// Joins the clan page, its windows and the clan hub, which don't know each other: the page binds these while
-// it shows. Unbound ones do nothing.
+// Callbacks that connect the clan page with its windows and the clan hub, so that these don't depend on each
+// other. The page binds them while it is open; unbound callbacks do nothing.
 #pragma once
 
 #include <string>
@@ -14,13 +14,13 @@ struct Clan {
 
     static Clan& Instance() { return engine::ProcessState::Of<Clan>(); }
 
-    Callback<bool> SetWaitPage;
-    Callback<int> OnErrorMessage;  // a result code
-    Callback<> OnReceiveClanState;
-    Callback<> CloseEvent;  // the way back from the open window, if it has one
+    Callback<bool> SetWaitPage;     // shows or hides that the page is waiting for the server
+    Callback<int> OnErrorMessage;   // a result code
+    Callback<> OnReceiveClanState;  // MyClanInfo was updated
+    Callback<> CloseEvent;          // goes back from the open window; unbound if the page closes instead
     Callback<ClanUI::eClanSubMenu> OpenSubMenu;
     Callback<> OnReceiveCreateClan, OnReceiveBreakUpClan, OnReceiveLeaveClan;
-    Callback<const std::string& /*whom*/, eClanCommandType> OnClickMemberAppint;
+    Callback<const std::string& /*the member's user key*/, eClanCommandType> OnClickMemberAppint;
     Callback<> OnClickWaitUserList;
     Callback<eClanSearchType, const std::string&> OnClickSearchClan;
     Callback<const std::string& /*the clan's key*/> OnClickSignClan;

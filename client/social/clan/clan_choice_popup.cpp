@@ -1,5 +1,6 @@
 #include "client/social/clan/clan_choice_popup.h"
 
+#include "client/data/text_ids.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/my_clan_info.h"
 #include "engine/core/text.h"
@@ -8,12 +9,15 @@
 FIELDS(ClanChoicePopup, ClanUISubWindow, _state)
 REGISTER_COMPONENT(ClanChoicePopup)
 
+namespace {
+constexpr int kWaitingForClan = 111973;  // "You have asked to join {0}. Its leaders will answer."
+}
+
 void ClanChoicePopup::ShowSubMenu() {
-    constexpr int kNoClan = 1761, kWaits = 111973;
     ClanUISubWindow::ShowSubMenu();
-    const bool waits = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
+    const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
+    const std::string& requestedClan = Clan_Interwork::Instance().sSignClanInfo.CN;
     _state->markup = false;
-    _state->SetText(
-        waits ? engine::Format(UILabelEx::GetString(kWaits), Clan_Interwork::Instance().sSignClanInfo.CN)
-              : UILabelEx::GetString(kNoClan));
+    _state->SetText(hasAskedToJoin ? engine::Format(UILabelEx::GetString(kWaitingForClan), requestedClan)
+                                   : UILabelEx::GetString(text_id::kNotInClan));
 }

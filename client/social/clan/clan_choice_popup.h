@@ -1,4 +1,4 @@
-// Where a player without a clan begins: to find one, or to found one.
+// The first window for players without a clan, who can search for a clan or create one.
 #pragma once
 
 #include "client/core/ui/ui_label_ex.h"
@@ -6,7 +6,7 @@
 
 class ClanChoicePopup : public ClanUISubWindow {
 public:
-    engine::Ref<UILabelEx> _state;  // whether he belongs to one, or waits for an answer
+    engine::Ref<UILabelEx> _state;  // says that the player has no clan, or has asked to join one
     HAS_FIELDS(ClanChoicePopup)
 
     void ShowSubMenu() override;

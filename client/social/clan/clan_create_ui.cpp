@@ -17,6 +17,15 @@ FIELDS(ClanCreateUI, ClanUISubWindow, _clanName, _clanDes, _clanMarkSetUI, _star
 METHODS(ClanCreateUI, UpdateType, Confirm, Close)
 REGISTER_COMPONENT(ClanCreateUI)
 
+namespace {
+
+constexpr int kInvalidNameLength = 100034;    // "A clan name has 2 to 12 letters or digits."
+constexpr int kMarkIncomplete = 100035;       // "Choose a symbol, a frame and a background."
+constexpr int kDescriptionTooShort = 100037;  // "Write at least 10 characters about your clan."
+constexpr std::size_t kMinNameLength = 2, kMaxNameLength = 12, kMinDescriptionLength = 10;
+
+}  // namespace
+
 void ClanCreateUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanCreateUI::Close};
@@ -30,7 +39,8 @@ void ClanCreateUI::ShowSubMenu() {
 void ClanCreateUI::Close() { Clan::Instance().OpenSubMenu(ClanUI::Choice); }
 
 void ClanCreateUI::UpdateType(eClanJoinType type) {
-    if (UiEvent::Sender<Toggle>()->on) _type = type;
+    const bool isSelected = UiEvent::Sender<Toggle>()->on;
+    if (isSelected) _type = type;
 }
 
 void ClanCreateUI::Confirm() {
@@ -40,16 +50,18 @@ void ClanCreateUI::Confirm() {
     info.MI = _clanMarkSetUI->_markInfo;
     info.MN = MyInfo::Instance().NickName;
     info.JT = static_cast<std::uint8_t>(_type);
-    if (const int fault = ValidationErrorTextID(info)) return ClanUI::ShowAlert(UILabelEx::GetString(fault));
-    const auto founded = [] { Clan::Instance().OnReceiveCreateClan(); };
-    Clan_Interwork::Instance()._clanHub.req_create_clan(info, {this, founded});
+    const int errorText = ValidationErrorTextID(info);
+    if (errorText != 0) return ClanUI::ShowAlert(UILabelEx::GetString(errorText));
+    const auto onCreated = [] { Clan::Instance().OnReceiveCreateClan(); };
+    Clan_Interwork::Instance()._clanHub.req_create_clan(info, {this, onCreated});
 }
 
 int ClanCreateUI::ValidationErrorTextID(const ClanInfo& info) const {
-    constexpr std::size_t kShortestName = 2, kLongestName = 12, kShortestText = 10;
-    const std::size_t length = Utf16Length(info.CN);
-    if (length < kShortestName || length > kLongestName) return 100034;
-    if (info.MI.BG == 0 || info.MI.F == 0 || info.MI.M == 0) return 100035;
-    if (Utf16Length(info.DSC) < kShortestText) return 100037;
-    return TextFilter::SlangFilter::Instance().IsVaildWord(info.CN) ? 0 : text_id::kClanNameNotAllowed;
+    const std::size_t nameLength = Utf16Length(info.CN);
+    const bool isMarkComplete = info.MI.M != 0 && info.MI.F != 0 && info.MI.BG != 0;
+    if (nameLength < kMinNameLength || nameLength > kMaxNameLength) return kInvalidNameLength;
+    if (!isMarkComplete) return kMarkIncomplete;
+    if (Utf16Length(info.DSC) < kMinDescriptionLength) return kDescriptionTooShort;
+    const bool isNameAllowed = TextFilter::SlangFilter::Instance().IsVaildWord(info.CN);
+    return isNameAllowed ? 0 : text_id::kClanNameNotAllowed;
 }

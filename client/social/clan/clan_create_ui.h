@@ -1,4 +1,4 @@
-// Where a clan is founded.
+// The window in which a player creates a clan.
 #pragma once
 
 #include "client/social/clan/clan_mark_ui.h"
@@ -8,19 +8,19 @@
 
 class ClanCreateUI : public ClanUISubWindow {
 public:
-    engine::Ref<engine::TextInput> _clanName, _clanDes;
+    engine::Ref<engine::TextInput> _clanName, _clanDes;  // name and description
     engine::Ref<ClanMarkSettingUI> _clanMarkSetUI;
-    engine::Ref<engine::Toggle> _startToggle;  // the way to join that is chosen at first
+    engine::Ref<engine::Toggle> _startToggle;  // the join type that is selected at first
     HAS_FIELDS(ClanCreateUI)
 
     void ShowSubMenu() override;
-    void UpdateType(eClanJoinType type);  // a toggle has changed
+    void UpdateType(eClanJoinType type);  // called by the toggle of each join type
     void Confirm();
     void Close();
 
 private:
-    int ValidationErrorTextID(
-        const QivServerCommon::ClanProtocol::ClanInfo& info) const;  // the text that says it, or 0
+    // Returns the text that says what is wrong with the input, or 0.
+    int ValidationErrorTextID(const QivServerCommon::ClanProtocol::ClanInfo& info) const;
 
     eClanJoinType _type = eClanJoinType::eAuto;
 };

@@ -16,17 +16,22 @@ FIELDS(ClanExitWindow, ClanManageSubWindow, _markUI, _name, _creatDate, _master,
 METHODS(ClanExitWindow, OnBreakUpClan, OnWithDrawClan)
 REGISTER_COMPONENT(ClanExitWindow)
 
+namespace {
+constexpr int kLeaveQuestion = 100071;    // "Leave {0}?"
+constexpr int kBreakUpQuestion = 100084;  // "Break up {0} for good?"
+}  // namespace
+
 void ClanExitWindow::ShowMenu() {
     ClanManageSubWindow::ShowMenu();
-    const MyClanInfo& mine = MyClanInfo::Instance();
-    _name->text = mine.ClanName;
-    _creatDate->text = ServiceManager::Instance().localizing.FormatDate(mine.ClanCreateDay);
-    _master->text = mine.MasterName;
-    _memberCount->text = Format("{0} / {1}", mine.ClanMemberCount, mine.MamberMaxCount);
-    _record->text = mine.GetRecordString();
-    _rank->text = std::to_string(mine.ClanRank);
-    _markUI->SetClanMark(mine.MarkInfo);
-    _breakBtn->SetActive(mine.Grade != eClanMemberGrade::NormalMember);
+    const MyClanInfo& clan = MyClanInfo::Instance();
+    _name->text = clan.ClanName;
+    _creatDate->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
+    _master->text = clan.MasterName;
+    _memberCount->text = Format("{0} / {1}", clan.ClanMemberCount, clan.MamberMaxCount);
+    _record->text = clan.GetRecordString();
+    _rank->text = std::to_string(clan.ClanRank);
+    _markUI->SetClanMark(clan.MarkInfo);
+    _breakBtn->SetActive(clan.Grade != eClanMemberGrade::NormalMember);
 }
 
 void ClanExitWindow::OnBreakUpClan() {
@@ -35,27 +40,29 @@ void ClanExitWindow::OnBreakUpClan() {
     ConfirmBreakUp();
 }
 
-// A clan needs a leader: the last one can only break it up.
+// Leaves the clan after a question. The leader can't leave while there are other members, because a clan
+// needs a leader. If the leader is the only member, leaving breaks the clan up.
 void ClanExitWindow::OnWithDrawClan() {
-    const MyClanInfo& mine = MyClanInfo::Instance();
-    if (mine.Grade == eClanMemberGrade::Leader) {
-        if (mine.ClanMemberCount > 1)
-            return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanLeaderCannotLeave));
-        return ConfirmBreakUp();
-    }
+    const MyClanInfo& clan = MyClanInfo::Instance();
+    const bool isLeader = clan.Grade == eClanMemberGrade::Leader;
+    const bool hasOtherMembers = clan.ClanMemberCount > 1;
+    if (isLeader && hasOtherMembers)
+        return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanLeaderCannotLeave));
+    if (isLeader) return ConfirmBreakUp();
+
     const auto leave = [] {
-        const auto left = [] { Clan::Instance().OnReceiveLeaveClan(); };
+        const auto onLeft = [] { Clan::Instance().OnReceiveLeaveClan(); };
         auto& hub = Clan_Interwork::Instance()._clanHub;
-        hub.req_clan_leave(MyInfo::Instance().UKey, {&hub, left});
+        hub.req_clan_leave(MyInfo::Instance().UKey, {&hub, onLeft});
     };
-    ClanUI::AskConfirmation(100071, mine.ClanName, {this, leave});
+    ClanUI::AskConfirmation(kLeaveQuestion, clan.ClanName, {this, leave});
 }
 
 void ClanExitWindow::ConfirmBreakUp() {
     const auto breakUp = [] {
-        const auto broken = [] { Clan::Instance().OnReceiveBreakUpClan(); };
+        const auto onBrokenUp = [] { Clan::Instance().OnReceiveBreakUpClan(); };
         auto& hub = Clan_Interwork::Instance()._clanHub;
-        hub.req_break_up_clan({&hub, broken});
+        hub.req_break_up_clan({&hub, onBrokenUp});
     };
-    ClanUI::AskConfirmation(100084, MyClanInfo::Instance().ClanName, {this, breakUp});
+    ClanUI::AskConfirmation(kBreakUpQuestion, MyClanInfo::Instance().ClanName, {this, breakUp});
 }

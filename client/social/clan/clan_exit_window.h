@@ -1,4 +1,4 @@
-// Leaving a clan, or breaking it up.
+// The window in which a player leaves the clan or breaks it up.
 #pragma once
 
 #include "client/social/clan/clan_manage_ui.h"
@@ -7,7 +7,7 @@ class ClanExitWindow : public ClanManageSubWindow {
 public:
     engine::Ref<ClanMarkUI> _markUI;
     engine::Ref<engine::Label> _name, _creatDate, _master, _memberCount, _record, _rank;
-    engine::Ref<engine::SceneObject> _breakBtn;
+    engine::Ref<engine::SceneObject> _breakBtn;  // hidden from normal members
     HAS_FIELDS(ClanExitWindow)
 
     void ShowMenu() override;

@@ -15,34 +15,50 @@ using QivSignalR::Manager;
 
 namespace {
 
-Clan_Interwork& Store() { return Clan_Interwork::Instance(); }
-MyClanInfo& Mine() { return MyClanInfo::Instance(); }
-
-// Asks, and hands on what comes of it. Nothing can be pressed meanwhile. One refusal may be an answer, too.
-template <class Answer, class Message, class Take>
-void Ask(ClanHub& hub, const Message& request, Take take, const ClanHub::OnRequestResult& callback,
-         int alsoAnswers = eRtn_Success) {
-    const auto answered = [&hub, take, callback, alsoAnswers](const Answer& answer) {
-        if (answer.RS != eRtn_Success && answer.RS != alsoAnswers)
-            return Clan::Instance().OnErrorMessage(answer.RS);
-        take(answer);
-        hub._LobbyClanUiUpdate();  // the page may have gone meanwhile
+// Sends a request and blocks input until the answer arrives. `storeAnswer` runs before the caller's callback.
+// `acceptedError` is a result code that is handled like success, for example when a search finds nothing.
+template <class Answer, class Message, class StoreAnswer>
+void SendRequest(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
+                 const ClanHub::OnRequestResult& callback, int acceptedError = eRtn_Success) {
+    const auto onAnswer = [&hub, storeAnswer, callback, acceptedError](const Answer& answer) {
+        const bool isAccepted = answer.RS == eRtn_Success || answer.RS == acceptedError;
+        if (!isAccepted) return Clan::Instance().OnErrorMessage(answer.RS);
+        storeAnswer(answer);
+        hub._LobbyClanUiUpdate();  // before the callback, which does nothing if the clan page was closed
         callback();
     };
-    Manager::Request<Answer>(eHubType::clan, request, {&hub, answered}, true);
+    Manager::Request<Answer>(eHubType::clan, request, {&hub, onAnswer}, true);
 }
 
-// The same, for what takes long enough to say so on the clan page.
-template <class Answer, class Message, class Take>
-void AskAndWait(ClanHub& hub, const Message& request, Take take, const ClanHub::OnRequestResult& callback,
-                int alsoAnswers = eRtn_Success) {
+// Like SendRequest(), but the clan page also shows that it is waiting.
+template <class Answer, class Message, class StoreAnswer>
+void SendRequestAndShowWaiting(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
+                               const ClanHub::OnRequestResult& callback, int acceptedError = eRtn_Success) {
     Clan::Instance().SetWaitPage(true);
-    Ask<Answer>(hub, request, take, callback, alsoAnswers);
+    SendRequest<Answer>(hub, request, storeAnswer, callback, acceptedError);
 }
 
-constexpr auto kNothing = [](const auto&) {};
+constexpr auto kStoreNothing = [](const auto&) {};
 
-enum MemberList : int { kWaiting, kMembers };
+Clan_Interwork& ClanData() { return Clan_Interwork::Instance(); }
+MyClanInfo& OwnClan() { return MyClanInfo::Instance(); }
+
+// Which players REQ_CLAN_MEMBER_LIST asks for.
+enum MemberListType : int {
+    kPlayersWhoAskToJoin,
+    kMembers,
+};
+
+// Returns whether the answer tells something new about the player's clan. The number of members only matters
+// while the page shows them, because its other windows would be closed by the update.
+bool HasClanChanged(const ANS_CLAN_INFO& answer) {
+    const bool isMember = OwnClan().State == eClanJoinStatus::eJoinClan;
+    const bool hasOtherState = answer.S != static_cast<int>(OwnClan().State);
+    const bool hasOtherGrade = isMember && answer.cm.G != static_cast<int>(OwnClan().Grade);
+    const bool showsMembers = isMember && ClanUI::MenuState() == ClanUI::ClanInfo;
+    const bool hasOtherMembers = showsMembers && answer.ci.MC != OwnClan().ClanMemberCount;
+    return hasOtherState || hasOtherGrade || hasOtherMembers;
+}
 
 }  // namespace
 
@@ -57,198 +73,220 @@ bool ClanHub::Connect() {
 
 bool ClanHub::IsLoggingIn() const { return !_isLoggedIn && Manager::IsAlive(eConnectAddressType::clan); }
 
-// Later requests end by themselves; before the login nobody has asked anything yet.
+// Reports a connection that is lost before the login. Later, each pending request reports it by itself.
 void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
     if (!_isLoggedIn) Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
 }
 
+// Logs in and then requests the player's clan, because the clan page waits for it.
 void ClanHub::req_login() {
     REQ_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
-    const auto answered = [this](const ANS_LOGIN& answer) {
+    const auto onAnswer = [this](const ANS_LOGIN& answer) {
         if (answer.RS != eRtn_Success) {
-            Manager::Close(eConnectAddressType::clan);  // the next try begins anew
+            Manager::Close(eConnectAddressType::clan);  // otherwise the next Connect() wouldn't log in again
             return Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
         }
         _isLoggedIn = true;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
-    Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, answered}, true);
+    Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, onAnswer}, true);
 }
 
 // ---- clans ----
 
 void ClanHub::req_clan_info(OnRequestResult callback) {
-    if (!Mine().Ukey.empty()) Mine().lastUkey = Mine().Ukey;
+    if (!OwnClan().Ukey.empty()) OwnClan().lastClanKey = OwnClan().Ukey;
     REQ_CLAN_INFO request;
-    request.CU = Mine().lastUkey;
-    AskAndWait<ANS_CLAN_INFO>(
-        *this, request, [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); }, callback);
+    request.CU = OwnClan().lastClanKey;
+    const auto storeAnswer = [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); };
+    SendRequestAndShowWaiting<ANS_CLAN_INFO>(*this, request, storeAnswer, callback);
 }
 
+// Asks for the player's clan without blocking input, and only updates the clan page if something has changed.
 void ClanHub::CheckForChanges() {
     if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
-    const auto answered = [this](const ANS_CLAN_INFO& answer) {
-        const bool belongs = Mine().State == eClanJoinStatus::eJoinClan;
-        const bool isKnown = answer.S == static_cast<int>(Mine().State) &&
-                             (!belongs || answer.cm.G == static_cast<int>(Mine().Grade));
-        const bool seesMembers = belongs && ClanUI::MenuState() == ClanUI::ClanInfo;
-        const bool haveOthersCome = seesMembers && answer.ci.MC != Mine().ClanMemberCount;
-        if (answer.RS != eRtn_Success || (isKnown && !haveOthersCome)) return;
+    const auto onAnswer = [this](const ANS_CLAN_INFO& answer) {
+        if (answer.RS != eRtn_Success || !HasClanChanged(answer)) return;
         ans_clan_state(answer);
-        Store().ClearMembers();  // whoever leads now, somebody else has led before
+        ClanData().ClearMembers();  // the members' grades may have changed, too
         _LobbyClanUiUpdate();
-        Clan::Instance().SetWaitPage(true);  // he would be led back from wherever he goes now
+        // The page is blocked until it shows the change, because that closes the open window.
+        Clan::Instance().SetWaitPage(true);
         Clan::Instance().OnReceiveClanState();
     };
     REQ_CLAN_INFO request;
-    request.CU = Mine().lastUkey;
-    Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, answered});
+    request.CU = OwnClan().lastClanKey;
+    Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, onAnswer});
 }
 
-// Without a clan what was known of the last one stays, but for its key: that would keep it in the lobby.
+// Stores the state of the player's clan. If the player has left it, only its key is cleared, so that the
+// lobby doesn't show the clan any more.
 void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
-    MyClanInfo& mine = Mine();
-    mine.State = static_cast<eClanJoinStatus>(answer.S);
-    const bool belongs = mine.State == eClanJoinStatus::eJoinClan;
-    mine.SetClanUkey(belongs ? answer.ci.CU : "");
-    if (!belongs) Store().ClearMembers();
-    if (mine.State == eClanJoinStatus::eNoneState) return;
-    mine.SetInfo(answer.ci);
-    mine.SetGrade(static_cast<eClanMemberGrade>(answer.cm.G));
-    mine.lastUkey = answer.ci.CU;
-    if (mine.State == eClanJoinStatus::eJoinWating) Store().sSignClanInfo = answer.ci;
+    MyClanInfo& ownClan = OwnClan();
+    ownClan.State = static_cast<eClanJoinStatus>(answer.S);
+    const bool isMember = ownClan.State == eClanJoinStatus::eJoinClan;
+    ownClan.SetClanUkey(isMember ? answer.ci.CU : "");
+    if (!isMember) ClanData().ClearMembers();
+    if (ownClan.State == eClanJoinStatus::eNoneState) return;
+    ownClan.SetInfo(answer.ci);
+    ownClan.SetGrade(static_cast<eClanMemberGrade>(answer.cm.G));
+    ownClan.lastClanKey = answer.ci.CU;
+    if (ownClan.State == eClanJoinStatus::eJoinWating) ClanData().sSignClanInfo = answer.ci;
 }
 
 void ClanHub::req_clan_list(OnRequestResult callback) {
-    AskAndWait<ANS_RECOMMEND_CLAN_LIST>(
-        *this, REQ_RECOMMEND_CLAN_LIST(),
-        [](const ANS_RECOMMEND_CLAN_LIST& answer) { Store().sRecommandClanData = answer.cl; }, callback);
+    const auto storeClans = [](const ANS_RECOMMEND_CLAN_LIST& answer) {
+        ClanData().sRecommandClanData = answer.cl;
+    };
+    SendRequestAndShowWaiting<ANS_RECOMMEND_CLAN_LIST>(*this, REQ_RECOMMEND_CLAN_LIST(), storeClans,
+                                                       callback);
 }
 
+// Searches a clan by its name or its leader's name. The result is stored in Clan_Interwork::sSearchClanInfo,
+// which is empty if there is no such clan.
 void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback) {
     REQ_CLAN_SEARCH request;
     request.ST = static_cast<std::uint8_t>(type);
     request.SS = name;
-    const auto searched = [](const ANS_CLAN_SEARCH& answer) {
-        auto& found = Store().sSearchClanInfo;
-        found = answer.RS == eRtn_Success ? std::optional(answer.ci) : std::nullopt;
+    const auto storeResult = [](const ANS_CLAN_SEARCH& answer) {
+        std::optional<ClanInfo>& result = ClanData().sSearchClanInfo;
+        result.reset();
+        if (answer.RS == eRtn_Success) result = answer.ci;
     };
-    AskAndWait<ANS_CLAN_SEARCH>(*this, request, searched, callback, eRtn_DB_Clan_Dont_Exist);
+    SendRequestAndShowWaiting<ANS_CLAN_SEARCH>(*this, request, storeResult, callback,
+                                               eRtn_DB_Clan_Dont_Exist);
 }
 
-// ---- coming and going ----
+// ---- joining and leaving ----
 
+// Creates a clan with the player as its leader, and stores it as the player's clan.
 void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     REQ_CLAN_CREATE request;
-    request.CN = info.CN;
-    request.DSC = info.DSC;
-    request.JT = info.JT;
-    request.MI = info.MI;
-    const auto founded = [info](const ANS_CLAN_CREATE& answer) {
-        Mine().SetInfo(info);
-        Mine().lastUkey = answer.CU;
-        Mine().SetClanUkey(Mine().lastUkey);
+    request.CN = info.CN;    // name
+    request.DSC = info.DSC;  // description
+    request.JT = info.JT;    // join type
+    request.MI = info.MI;    // mark
+    const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
+        const std::string& clanKey = answer.CU;
+        OwnClan().SetInfo(info);
+        OwnClan().lastClanKey = clanKey;
+        OwnClan().SetClanUkey(clanKey);
     };
-    AskAndWait<ANS_CLAN_CREATE>(*this, request, founded, callback);
+    SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, callback);
 }
 
+// Joins a clan, or asks to join it if the clan has to accept new members.
 void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     REQ_CLAN_JOIN request;
     request.CU = CU;
-    const auto joined = [this, CU, callback](const ANS_CLAN_JOIN& answer) {
-        Mine().lastUkey = CU;
-        if (answer.JT != static_cast<int>(eClanJoinType::eAuto)) return callback();
-        Mine().State = eClanJoinStatus::eJoinClan;
+    const auto onAnswer = [this, clanKey = CU, callback](const ANS_CLAN_JOIN& answer) {
+        OwnClan().lastClanKey = clanKey;
+        const bool isMemberAtOnce = answer.JT == static_cast<int>(eClanJoinType::eAuto);
+        if (!isMemberAtOnce) return callback();
+        OwnClan().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
-    AskAndWait<ANS_CLAN_JOIN>(*this, request, joined, {});
+    SendRequestAndShowWaiting<ANS_CLAN_JOIN>(*this, request, onAnswer, {});
 }
 
 void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
-    const auto cancelled = [](const ANS_CLAN_JOIN_CANCEL&) { Mine().State = eClanJoinStatus::eNoneState; };
-    Ask<ANS_CLAN_JOIN_CANCEL>(*this, REQ_CLAN_JOIN_CANCEL(), cancelled, callback);
+    const auto storeState = [](const ANS_CLAN_JOIN_CANCEL&) {
+        OwnClan().State = eClanJoinStatus::eNoneState;
+    };
+    SendRequest<ANS_CLAN_JOIN_CANCEL>(*this, REQ_CLAN_JOIN_CANCEL(), storeState, callback);
 }
 
 void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult callback) {
     REQ_CLAN_LEAVE request;
-    request.CU = Mine().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     request.MU = targetUKey;
-    const auto left = [](const ANS_CLAN_LEAVE&) {
-        Mine().State = eClanJoinStatus::eLeave;
-        Mine().SetClanUkey("");
+    const auto storeState = [](const ANS_CLAN_LEAVE&) {
+        OwnClan().State = eClanJoinStatus::eLeave;
+        OwnClan().SetClanUkey("");
     };
-    AskAndWait<ANS_CLAN_LEAVE>(*this, request, left, callback);
+    SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, storeState, callback);
 }
 
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
-    request.CU = Mine().lastUkey;
-    const auto broken = [](const ANS_BREAK_CLAN&) { Mine().SetClanUkey(""); };
-    AskAndWait<ANS_BREAK_CLAN>(*this, request, broken, callback);
+    request.CU = OwnClan().lastClanKey;
+    const auto clearKey = [](const ANS_BREAK_CLAN&) { OwnClan().SetClanUkey(""); };
+    SendRequestAndShowWaiting<ANS_BREAK_CLAN>(*this, request, clearKey, callback);
 }
 
 // ---- members ----
 
+// Fetches the next members of the player's clan: those behind the member with this index.
 void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
     REQ_CLAN_MEMBER_LIST request;
     request.T = kMembers;
-    request.CU = Mine().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     request.LI = index;
-    const auto listed = [](const ANS_CLAN_MEMBER_LIST& answer) {
-        for (const ClanMember& member : answer.ml) Store().AddClanMember(member);
+    const auto storeMembers = [](const ANS_CLAN_MEMBER_LIST& answer) {
+        for (const ClanMember& member : answer.ml) ClanData().AddClanMember(member);
     };
-    Ask<ANS_CLAN_MEMBER_LIST>(*this, request, listed, callback);
+    SendRequest<ANS_CLAN_MEMBER_LIST>(*this, request, storeMembers, callback);
 }
 
+// Searches a member of the player's clan by nickname. The result is stored in Clan_Interwork::sMemberInfo,
+// which is empty if there is no such member.
 void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback) {
-    Store().sMemberInfo.reset();
+    ClanData().sMemberInfo.reset();
     REQ_CLAN_FIND_MEMBER request;
-    request.CU = Mine().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     request.NN = name;
-    const auto found = [](const ANS_CLAN_FIND_MEMBER& answer) {
-        if (!answer.mu.UKey.empty()) Store().sMemberInfo = answer.mu;
+    const auto storeResult = [](const ANS_CLAN_FIND_MEMBER& answer) {
+        const bool isFound = !answer.mu.UKey.empty();
+        if (isFound) ClanData().sMemberInfo = answer.mu;
     };
-    AskAndWait<ANS_CLAN_FIND_MEMBER>(*this, request, found, callback);
+    SendRequestAndShowWaiting<ANS_CLAN_FIND_MEMBER>(*this, request, storeResult, callback);
 }
 
-// Who is sent away leaves, as far as the server is concerned.
+// Changes a member's grade or expels the member. For the server, an expelled member leaves like any other.
 void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback) {
     if (cmd == eClanCommandType::ToExile) {
         REQ_CLAN_LEAVE request;
-        request.CU = Mine().lastUkey;
-        request.MU = uKey;
-        return AskAndWait<ANS_CLAN_LEAVE>(*this, request, kNothing, callback);
+        request.CU = OwnClan().lastClanKey;
+        request.MU = uKey;  // the member
+        SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, kStoreNothing, callback);
+        return;
     }
-    const auto grade = cmd == eClanCommandType::ToClanMaster      ? eClanMemberGrade::Leader
-                       : cmd == eClanCommandType::ToClanSubMaster ? eClanMemberGrade::SubLeader
-                                                                  : eClanMemberGrade::NormalMember;
+    eClanMemberGrade grade = eClanMemberGrade::NormalMember;
+    if (cmd == eClanCommandType::ToClanMaster) grade = eClanMemberGrade::Leader;
+    if (cmd == eClanCommandType::ToClanSubMaster) grade = eClanMemberGrade::SubLeader;
     REQ_CLAN_CHANGE_MEMBER_GRADE request;
-    request.MU = uKey;
+    request.MU = uKey;  // the member
     request.MG = static_cast<std::uint8_t>(grade);
-    request.CU = Mine().lastUkey;
-    AskAndWait<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kNothing, callback);
+    request.CU = OwnClan().lastClanKey;
+    SendRequestAndShowWaiting<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kStoreNothing, callback);
 }
 
+// Fetches the players who ask to join the clan.
 void ClanHub::req_wait_sign_user(OnRequestResult callback) {
-    Store().sWaitingUserData.clear();
+    ClanData().sWaitingUserData.clear();
     REQ_CLAN_MEMBER_LIST request;
-    request.T = kWaiting;
-    request.CU = Mine().lastUkey;
-    const auto listed = [](const ANS_CLAN_MEMBER_LIST& answer) {
-        for (const ClanMember& user : answer.ml) Store().AddSignUser(user);
+    request.T = kPlayersWhoAskToJoin;
+    request.CU = OwnClan().lastClanKey;
+    const auto storePlayers = [](const ANS_CLAN_MEMBER_LIST& answer) {
+        for (const ClanMember& player : answer.ml) ClanData().AddSignUser(player);
     };
-    AskAndWait<ANS_CLAN_MEMBER_LIST>(*this, request, listed, callback);
+    SendRequestAndShowWaiting<ANS_CLAN_MEMBER_LIST>(*this, request, storePlayers, callback);
 }
 
+// Accepts or rejects a player who asks to join the clan. The server answers that there is no such player if
+// the request was withdrawn meanwhile.
 void ClanHub::req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback,
-                                  OnRequestResult gone) {
+                                  OnRequestResult onWithdrawn) {
     REQ_CLAN_JOIN_ACCEPT request;
-    request.CU = Mine().lastUkey;
+    request.CU = OwnClan().lastClanKey;
     request.MU = ukey;
-    request.T = isAllow;
-    const auto answered = [callback, gone](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        answer.RS == eRtn_Success ? callback() : gone();
+    request.T = isAllow;  // 1 accepts, 0 rejects
+    const auto onAnswer = [callback, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
+        if (answer.RS == eRtn_Success)
+            callback();
+        else
+            onWithdrawn();
     };
-    Ask<ANS_CLAN_JOIN_ACCEPT>(*this, request, answered, {}, eRtn_DB_Clan_User_Dont_Exist);
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, {}, eRtn_DB_Clan_User_Dont_Exist);
 }

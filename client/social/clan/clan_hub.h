@@ -1,6 +1,5 @@
-// The client's side of the clan server. What it answers goes into Clan_Interwork and MyClanInfo first; then
-// whoever asked is called.
-// A refusal goes to the clan page instead (Clan::OnErrorMessage).
+// Requests to the clan server. An answer is stored in Clan_Interwork and MyClanInfo before the request's
+// callback runs. If the server refuses a request, Clan::OnErrorMessage is called instead.
 #pragma once
 
 #include <string>
@@ -15,22 +14,23 @@ public:
     using OnRequestResult = engine::Handler<>;
     using ClanInfo = QivServerCommon::ClanProtocol::ClanInfo;
 
-    OnRequestResult _LobbyClanUiUpdate;  // called when the player's clan may be another one
+    OnRequestResult _LobbyClanUiUpdate;  // called when the player's clan may have changed
 
-    bool Connect();            // and logs in; false while there is a connection
-    bool IsLoggingIn() const;  // Clan::OnReceiveClanState comes right after
+    bool Connect();            // also logs in; returns false if already connected
+    bool IsLoggingIn() const;  // if so, Clan::OnReceiveClanState follows by itself
 
     // ---- clans ----
 
-    void req_clan_info(OnRequestResult callback);  // the player's own
-    void CheckForChanges();                        // the same, unseen: only a change is told
-    void req_clan_list(OnRequestResult callback);  // some that he could join
+    void req_clan_info(OnRequestResult callback);  // the local player's clan
+    void CheckForChanges();                        // the same, but without blocking input
+    void req_clan_list(OnRequestResult callback);  // clans that the player could join
     void req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback);
 
-    // ---- coming and going ----
+    // ---- joining and leaving ----
 
     void req_create_clan(const ClanInfo& info, OnRequestResult callback);
-    // Called back if the clan has yet to answer. Who is in at once hears of it by Clan::OnReceiveClanState.
+    // `callback` runs if the clan has to accept the player first. If the player becomes a member at once,
+    // Clan::OnReceiveClanState is called instead.
     void req_clan_join(const std::string& CU, OnRequestResult callback);
     void req_join_cancel_clan(OnRequestResult callback);
     void req_clan_leave(const std::string& targetUKey, OnRequestResult callback);
@@ -38,12 +38,13 @@ public:
 
     // ---- members ----
 
-    void req_memeber_list(std::int64_t index, OnRequestResult callback);  // those after this one
+    void req_memeber_list(std::int64_t index, OnRequestResult callback);  // members behind this index
     void req_clan_member_search(const std::string& name, OnRequestResult callback);
     void req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback);
-    void req_wait_sign_user(OnRequestResult callback);  // who asks to join
+    void req_wait_sign_user(OnRequestResult callback);  // players who ask to join
+    // Accepts or rejects a player who asks to join. `onWithdrawn` runs if the player doesn't ask any more.
     void req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback,
-                             OnRequestResult gone);  // if he doesn't ask any more
+                             OnRequestResult onWithdrawn);
 
 private:
     void req_login();

@@ -22,12 +22,20 @@ REGISTER_COMPONENT(ClanInfoUI)
 
 namespace {
 
-std::string NameOf(eClanMemberGrade grade) {
-    const int text = grade == eClanMemberGrade::NormalMember ? 200026
-                     : grade == eClanMemberGrade::SubLeader  ? 200025
-                     : grade == eClanMemberGrade::Leader     ? 200024
-                                                             : 0;
-    return text ? UILabelEx::GetString(text) : "";
+constexpr int kLeader = 200024, kSubLeader = 200025, kMember = 200026;
+constexpr int kManageButton = 100063, kLeaveButton = 100064;
+
+std::string GradeName(eClanMemberGrade grade) {
+    switch (grade) {
+        case eClanMemberGrade::NormalMember:
+            return UILabelEx::GetString(kMember);
+        case eClanMemberGrade::SubLeader:
+            return UILabelEx::GetString(kSubLeader);
+        case eClanMemberGrade::Leader:
+            return UILabelEx::GetString(kLeader);
+        default:
+            return "";
+    }
 }
 
 }  // namespace
@@ -37,10 +45,11 @@ std::string NameOf(eClanMemberGrade grade) {
 void ClanMemeberSimpleElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     if (!info) return;
-    _rank->text = RankName(info->P);
+    const int experience = info->P;
+    _rank->text = RankName(experience);
     _name->text = info->NN;
-    _point->text = Format("{0:n0}", info->P);
-    _grade->text = NameOf(static_cast<eClanMemberGrade>(info->G));
+    _point->text = Format("{0:n0}", experience);
+    _grade->text = GradeName(static_cast<eClanMemberGrade>(info->G));
     _visitDay->text = ServiceManager::Instance().localizing.FormatDate(info->VD);
 }
 
@@ -50,55 +59,66 @@ std::string ClanMemeberSimpleElement::RankName(int experience) {
     return level ? UILabelEx::GetString(level->RankStringID) : "";
 }
 
+void ClanMemberListSimpleViewUI::ReUpdatePage() { UpdatePageView(_currnetPage); }
+
 void ClanMemberListSimpleViewUI::Init() {
     _list._pageUiRoot->onPage = {this, &ClanMemberListSimpleViewUI::UpdatePageView};
     _lastRequestedIndex = kNever;
     UpdatePageView(0);
 }
 
-// What brought nobody new is not asked again.
+// Shows a page of members. If the page needs members that aren't known yet, they are requested first, and the
+// page is shown when they have arrived. A request that brought no new members isn't repeated.
 void ClanMemberListSimpleViewUI::UpdatePageView(int page) {
     _currnetPage = page;
-    const auto& store = Clan_Interwork::Instance();
-    const auto known = store.sMemberData.size();
-    const auto all = static_cast<std::size_t>(std::max(MyClanInfo::Instance().ClanMemberCount, 0));
-    const auto needed = _list._grid->FindAllInDescendants<ClanMemeberSimpleElement>().size() * (page + 1);
-    if (known < std::min(all, needed) &&
-        std::exchange(_lastRequestedIndex, store.sLastIndex) != store.sLastIndex)
-        return Clan_Interwork::Instance()._clanHub.req_memeber_list(
-            store.sLastIndex, {this, &ClanMemberListSimpleViewUI::ReUpdatePage});
-    _list.UpdatePageView<ClanMemeberSimpleElement>(page, store.sMemberData, all);
+    auto& clanData = Clan_Interwork::Instance();
+    const auto memberCount = static_cast<std::size_t>(std::max(MyClanInfo::Instance().ClanMemberCount, 0));
+    const std::size_t rowCount = _list._grid->FindAllInDescendants<ClanMemeberSimpleElement>().size();
+    const std::size_t neededMembers = std::min(memberCount, rowCount * (page + 1));
+    const bool needsMore = clanData.sMemberData.size() < neededMembers;
+    const bool hasRequestedThem = _lastRequestedIndex == clanData.sLastIndex;
+    if (needsMore && !hasRequestedThem) {
+        _lastRequestedIndex = clanData.sLastIndex;
+        clanData._clanHub.req_memeber_list(clanData.sLastIndex,
+                                           {this, &ClanMemberListSimpleViewUI::ReUpdatePage});
+        return;
+    }
+    _list.UpdatePageView<ClanMemeberSimpleElement>(page, clanData.sMemberData, memberCount);
 }
-
-void ClanMemberListSimpleViewUI::ReUpdatePage() { UpdatePageView(_currnetPage); }
 
 // ---- the clan ----
 
+// Shows the player's clan with its record and its members.
 void ClanInfoUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
-    const MyClanInfo& mine = MyClanInfo::Instance();
-    const auto& record = mine.CombatResult;
-    _clanName->text = mine.ClanName;
-    _clanLevel->text = std::to_string(mine.ClanLevel);
-    _clanMasterName->text = mine.MasterName;
-    _clanPoint->text = Format("{0:n0}", mine.ClanPoint);
-    _clanCreateDay->text = ServiceManager::Instance().localizing.FormatDate(mine.ClanCreateDay);
-    _clanMemberCount->text = Format("{0} / {1}", mine.ClanMemberCount, mine.MamberMaxCount);
-    _clanDescription->text = mine.ClanDescription;
-    _clanRank->text = std::to_string(mine.ClanRank);
-    _record->text = mine.GetRecordString();
-    _winningRate->text = Format("{0}%", record.CC > 0 ? record.WC * std::int64_t{100} / record.CC : 0);
-    _markUI->SetClanMark(mine.MarkInfo);
+    const MyClanInfo& clan = MyClanInfo::Instance();
+    const int wins = clan.CombatResult.WC, matches = clan.CombatResult.CC;
+    _clanName->text = clan.ClanName;
+    _clanLevel->text = std::to_string(clan.ClanLevel);
+    _clanMasterName->text = clan.MasterName;
+    _clanPoint->text = Format("{0:n0}", clan.ClanPoint);
+    _clanCreateDay->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
+    _clanMemberCount->text = Format("{0} / {1}", clan.ClanMemberCount, clan.MamberMaxCount);
+    _clanDescription->text = clan.ClanDescription;
+    _clanRank->text = std::to_string(clan.ClanRank);
+    _record->text = clan.GetRecordString();
+    _winningRate->text = Format("{0}%", matches > 0 ? wins * std::int64_t{100} / matches : 0);
+    _markUI->SetClanMark(clan.MarkInfo);
     clanMemberList->Init();
     _clanSettingBtn->SetSelect(true);
-    _clanManageBtn->SetText(mine.Grade == eClanMemberGrade::NormalMember ? 100064 : 100063);
+    const bool canManage = clan.Grade != eClanMemberGrade::NormalMember;
+    _clanManageBtn->SetText(canManage ? kManageButton : kLeaveButton);
 }
 
 void ClanInfoUI::OpenClanMember() { Clan::Instance().OpenSubMenu(ClanUI::MemberListView); }
 
-// Who leads nothing may not see who asks to join.
+// Opens the window for managing the clan. For leaders, the players who ask to join are fetched first; normal
+// members may not see them.
 void ClanInfoUI::OpenClanManage() {
-    const auto open = [] { Clan::Instance().OpenSubMenu(ClanUI::ClanManage); };
-    if (MyClanInfo::Instance().Grade == eClanMemberGrade::NormalMember) return open();
-    Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, open});
+    const auto openWindow = [] { Clan::Instance().OpenSubMenu(ClanUI::ClanManage); };
+    const bool canManage = MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
+    if (canManage)
+        Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, openWindow});
+    else
+        openWindow();
 }

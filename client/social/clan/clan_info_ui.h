@@ -1,10 +1,11 @@
-// The player's clan and, in short, its members.
+// The window with the player's clan and a short list of its members.
 #pragma once
 
 #include "client/social/clan/clan_mark_ui.h"
-#include "client/social/clan/clan_pages.h"
 #include "client/social/clan/clan_ui.h"
+#include "client/social/clan/paged_list.h"
 
+// A row of the member list.
 class ClanMemeberSimpleElement : public engine::Component {
 public:
     using ClanMember = QivServerCommon::ClanProtocol::ClanMember;
@@ -12,14 +13,14 @@ public:
     engine::Ref<engine::Label> _rank, _name, _point, _grade, _visitDay;
     HAS_FIELDS(ClanMemeberSimpleElement)
 
-    virtual void SetInfo(const ClanMember* info);
-    static std::string RankName(int experience);
+    virtual void SetInfo(const ClanMember* info);  // null hides the row
+    static std::string RankName(int experience);   // the player's rank, like "Captain"
 };
 
-// Fetches more members when a page needs them.
+// The list of members. It fetches further members when the player opens a page that needs them.
 class ClanMemberListSimpleViewUI : public engine::Component {
 public:
-    ClanPages _list;
+    PagedList _list;
     HAS_FIELDS(ClanMemberListSimpleViewUI)
 
     void Init();
@@ -30,7 +31,7 @@ private:
 
     int _currnetPage = 0;
     static constexpr std::int64_t kNever = -2;
-    std::int64_t _lastRequestedIndex = kNever;  // the last member when more were asked for
+    std::int64_t _lastRequestedIndex = kNever;  // the last known member's index when more were last requested
 };
 
 class ClanInfoUI : public ClanUISubWindow {

@@ -4,13 +4,9 @@
 
 #include "engine/core/process_state.h"
 
-Clan_Interwork& Clan_Interwork::Instance() { return engine::ProcessState::Of<Clan_Interwork>(); }
-
-void Clan_Interwork::ConnectClanHub(int) { Instance()._clanHub.Connect(); }
-
 // ---- members ----
 
-// Who is known keeps his place in the list.
+// A member who is in the list already keeps the position there.
 void Clan_Interwork::AddClanMember(const ClanMember& member) {
     const auto known = std::ranges::find(sMemberData, member.UKey, &ClanMember::UKey);
     if (known == sMemberData.end())
@@ -25,7 +21,7 @@ void Clan_Interwork::ClearMembers() {
     sLastIndex = -1;
 }
 
-// ---- who asks to join ----
+// ---- players who ask to join ----
 
 void Clan_Interwork::AddSignUser(const ClanMember& user) {
     if (std::ranges::count(sWaitingUserData, user.UKey, &ClanMember::UKey) == 0)
@@ -35,3 +31,9 @@ void Clan_Interwork::AddSignUser(const ClanMember& user) {
 void Clan_Interwork::removeSingUser(const std::string& Ukey) {
     std::erase_if(sWaitingUserData, [&](const ClanMember& user) { return user.UKey == Ukey; });
 }
+
+// ---- the instance and its connection ----
+
+Clan_Interwork& Clan_Interwork::Instance() { return engine::ProcessState::Of<Clan_Interwork>(); }
+
+void Clan_Interwork::ConnectClanHub(int) { Instance()._clanHub.Connect(); }

@@ -1,6 +1,6 @@
-// What the client knows of clans: the lists and records that the clan server has sent, and who asks it.
+// The lists of clans and members that the clan server has sent, and the hub that requests them.
 //
-//     Clan_Interwork::Now()._clanHub.req_clan_list({this, &ClanUI::OnReceiveReCommanClan});
+//     Clan_Interwork::Instance()._clanHub.req_clan_list({this, &ClanUI::OnReceiveReCommanClan});
 #pragma once
 
 #include <optional>
@@ -14,18 +14,18 @@ public:
     using ClanMember = QivServerCommon::ClanProtocol::ClanMember;
 
     static Clan_Interwork& Instance();
-    static void ConnectClanHub(int serverUrlIdex);  // there is one clan server: the number says nothing
+    static void ConnectClanHub(int serverUrlIdex);  // the number is ignored, because there is one clan server
 
-    std::vector<ClanMember> sMemberData;       // of the player's clan, as far as they were fetched
+    std::vector<ClanMember> sMemberData;       // the members of the player's clan that were fetched so far
     std::int64_t sLastIndex = -1;              // the highest Idx among them
-    std::vector<ClanMember> sWaitingUserData;  // who asks to join it
-    std::vector<ClanInfo> sRecommandClanData;  // that he could join
+    std::vector<ClanMember> sWaitingUserData;  // players who ask to join the clan
+    std::vector<ClanInfo> sRecommandClanData;  // clans that the player could join
     ClanInfo sSignClanInfo;                    // the clan that the player has asked to join
-    std::optional<ClanInfo> sSearchClanInfo;   // found by the last search
-    std::optional<ClanMember> sMemberInfo;     // found by the last search among the members
+    std::optional<ClanInfo> sSearchClanInfo;   // the result of the last search
+    std::optional<ClanMember> sMemberInfo;     // the result of the last search for a member
     ClanHub _clanHub;
 
-    void AddClanMember(const ClanMember& member);  // or what is new about him
+    void AddClanMember(const ClanMember& member);  // or updates one
     void ClearMembers();
     void AddSignUser(const ClanMember& user);
     void removeSingUser(const std::string& Ukey);

@@ -27,26 +27,36 @@ REGISTER_COMPONENT(ClanMemeberElement)
 REGISTER_COMPONENT(ClanMemberListUI)
 REGISTER_COMPONENT(ClanManageUI)
 
-// ---- what to do with a member ----
+namespace {
+
+constexpr double kResultDelay = 0.5;  // seconds until the result of a search is shown
+
+// The window only shows the members, without anything to manage.
+bool IsMemberListView() { return ClanUI::MenuState() == ClanUI::MemberListView; }
+
+}  // namespace
+
+// ---- the popup with commands for a member ----
 
 void MemberManagePopup::Open(const std::string& Ukey, const std::string& Name) {
     targetUkey = Ukey;
     title->text = Name;
     cmdType = eClanCommandType::None;
-    for (const auto& command : Owner().FindAllInDescendants<Toggle>()) command->on = false;
+    for (const auto& toggle : Owner().FindAllInDescendants<Toggle>()) toggle->on = false;
     Owner().SetActive(true);
 }
 
-// One at most is chosen; touched again, none.
+// Selects the command of a toggle that was switched on, and switches the others off. Switching the selected
+// one off leaves no command selected.
 void MemberManagePopup::UpdateCommand(eClanCommandType cmd) {
-    const auto changed = UiEvent::Sender<Toggle>();
-    if (!changed->on) {
+    const auto changedToggle = UiEvent::Sender<Toggle>();
+    if (!changedToggle->on) {
         if (cmdType == cmd) cmdType = eClanCommandType::None;
         return;
     }
     cmdType = cmd;
-    for (const auto& command : Owner().FindAllInDescendants<Toggle>())
-        if (command != changed) command->Set(false);
+    for (const auto& toggle : Owner().FindAllInDescendants<Toggle>())
+        if (toggle != changedToggle) toggle->Set(false);
 }
 
 void MemberManagePopup::OnClickConfirm() {
@@ -62,13 +72,13 @@ void ClanMemeberElement::SetInfo(const ClanMember* info) {
     if (!info) return;
     _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(info->JD);
     _combatCount->text = std::to_string(info->CMC);
-    const bool onlyLooks = ClanUI::MenuState() == ClanUI::MemberListView;
-    _manageBtn->SetActive(!onlyLooks && info->UKey != MyInfo::Instance().UKey);
+    const bool isLocalPlayer = info->UKey == MyInfo::Instance().UKey;
+    _manageBtn->SetActive(!IsMemberListView() && !isLocalPlayer);
 }
 
 void ClanMemeberElement::OpenManagePopup() {
-    if (const auto meant = _member.TouchedItem())
-        Owner().FindInAncestors<ClanMemberListUI>()->_popup->Open(meant->UKey, meant->NN);
+    const auto touched = _member.TouchedItem();
+    if (touched) Owner().FindInAncestors<ClanMemberListUI>()->_popup->Open(touched->UKey, touched->NN);
 }
 
 void ClanMemberListUI::ShowMenu() {
@@ -83,37 +93,46 @@ void ClanMemberListUI::UpdatePageView(int page) {
     _list.UpdatePageView<ClanMemeberElement>(page, Clan_Interwork::Instance().sMemberData);
 }
 
+// Searches a member by name. An empty input shows all members again.
 void ClanMemberListUI::SearchMember() {
     if (IsBlank(_input->text)) return UpdatePageView(0);
-    Clan_Interwork::Instance()._clanHub.req_clan_member_search(
-        Trim(_input->text), {this, [this] { CallLater(0.5, {this, &ClanMemberListUI::SearchResult}); }});
+    const auto onAnswer = [this] { CallLater(kResultDelay, {this, &ClanMemberListUI::SearchResult}); };
+    Clan_Interwork::Instance()._clanHub.req_clan_member_search(Trim(_input->text), {this, onAnswer});
 }
 
 void ClanMemberListUI::SearchResult() {
     if (!Owner().IsActive()) return;
     Clan::Instance().SetWaitPage(false);
-    const auto& found = Clan_Interwork::Instance().sMemberInfo;
-    if (found) return _list.UpdateList<ClanMemeberElement>(std::vector{*found});
-    ClanUI::ShowAlert(UILabelEx::GetString(text_id::kNoSuchClanMember));
+    const auto& foundMember = Clan_Interwork::Instance().sMemberInfo;
+    if (foundMember)
+        _list.UpdateList<ClanMemeberElement>(std::vector{*foundMember});
+    else
+        ClanUI::ShowAlert(UILabelEx::GetString(text_id::kNoSuchClanMember));
 }
 
 // ---- the window ----
 
+// Shows the tabs that the player may use, and opens the first of them: the members, or how to leave.
 void ClanManageUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     Clan::Instance().CloseEvent = {this, &ClanManageUI::Back};
-    const bool onlyLooks = ClanUI::MenuState() == ClanUI::MemberListView;
-    const bool leads = !onlyLooks && MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
-    tabBtns[MemberList]->Owner().SetActive(onlyLooks || leads);
-    for (const eTabBtn tab : {WaitingUser, ClanManage}) tabBtns[tab]->Owner().SetActive(leads);
-    onlyLooks || leads ? OpenMemeberList() : OpenClanManage();
+    const bool isLeader = MyClanInfo::Instance().Grade != eClanMemberGrade::NormalMember;
+    const bool canManage = isLeader && !IsMemberListView();
+    const bool showsMembers = canManage || IsMemberListView();
+    tabBtns[MemberList]->Owner().SetActive(showsMembers);
+    tabBtns[WaitingUser]->Owner().SetActive(canManage);
+    tabBtns[ClanManage]->Owner().SetActive(canManage);
+    if (showsMembers)
+        OpenMemeberList();
+    else
+        OpenClanManage();
 }
 
 void ClanManageUI::Back() { Clan::Instance().OpenSubMenu(ClanUI::ClanInfo); }
 void ClanManageUI::OnClickWaitUserList() { Clan::Instance().OnClickWaitUserList(); }
 
 void ClanManageUI::Open(eManageSubWin window, eTabBtn tab) {
-    for (const auto& other : subList) other->HideMenu();
+    for (const auto& subWindow : subList) subWindow->HideMenu();
     for (std::size_t i = 0; i < tabBtns.size(); ++i)
         if (tabBtns[i]) tabBtns[i]->SetSelect(i == static_cast<std::size_t>(tab));
     subList[window]->ShowMenu();

@@ -1,11 +1,13 @@
-// Where a clan is led: its members and what can be done with them, who asks to join, and the way out. Who
-// only looks at the members gets the list alone; who leads nothing, only the way out.
+// The window for managing the clan. Its tabs show the members, the players who ask to join, and how to leave.
+// Normal members only see how to leave. The same window also shows the list of members alone
+// (ClanUI::MemberListView).
 #pragma once
 
 #include "client/social/clan/clan_info_ui.h"
 #include "engine/ui/row_item.h"
 #include "engine/ui/text_input.h"
 
+// Base class of the window's tabs.
 class ClanManageSubWindow : public engine::Component {
 public:
     HAS_FIELDS(ClanManageSubWindow)
@@ -14,14 +16,14 @@ public:
     virtual void HideMenu() { Owner().SetActive(false); }
 };
 
-// Asks what to do with a member.
+// Lets a leader choose what to do with a member: change the grade, or expel the member.
 class MemberManagePopup : public engine::Component {
 public:
     engine::Ref<engine::Label> title;
     HAS_FIELDS(MemberManagePopup)
 
     void Open(const std::string& Ukey, const std::string& Name);
-    void UpdateCommand(eClanCommandType cmd);  // a toggle has changed
+    void UpdateCommand(eClanCommandType cmd);  // called by the toggle of each command
     void OnClickConfirm();
     void Close() { Owner().SetActive(false); }
 
@@ -30,6 +32,7 @@ private:
     std::string targetUkey;
 };
 
+// A row of the member list, with the button that opens the popup.
 class ClanMemeberElement : public ClanMemeberSimpleElement {
 public:
     engine::Ref<engine::Label> _signUpDay, _combatCount;
@@ -43,9 +46,10 @@ private:
     engine::RowItem<ClanMember, &ClanMember::UKey> _member;
 };
 
+// The tab with the members.
 class ClanMemberListUI : public ClanManageSubWindow {
 public:
-    ClanPages _list;
+    PagedList _list;
     engine::Ref<engine::TextInput> _input;
     engine::Ref<MemberManagePopup> _popup;
     HAS_FIELDS(ClanMemberListUI)
@@ -63,7 +67,7 @@ public:
     enum eTabBtn : int { ClanSetting, MemberList, Prize, WaitingUser, Save, ClanManage };
     enum eManageSubWin : int { ClanList, ClanExit, ClanWaiting };
 
-    std::vector<engine::Ref<UIButtonContainer>> tabBtns;    // by eTabBtn; some are none
+    std::vector<engine::Ref<UIButtonContainer>> tabBtns;    // by eTabBtn; null for tabs without a button
     std::vector<engine::Ref<ClanManageSubWindow>> subList;  // by eManageSubWin
     HAS_FIELDS(ClanManageUI)
 
@@ -75,5 +79,5 @@ public:
     void Back();
 
 private:
-    void Open(eManageSubWin window, eTabBtn tab);
+    void Open(eManageSubWin window, eTabBtn tab);  // and closes the other tabs
 };

@@ -18,43 +18,56 @@ REGISTER_COMPONENT(ClanMarkSettingUI)
 
 namespace {
 
-constexpr int kFirstRow = 140000000;  // marks are a byte: the number of a row above this one
+// The ids in ClanMarkInfo are bytes. Adding this number gives the index of the row in the table of clan
+// marks.
+constexpr int kTableOffset = 140000000;
 
-const QivData::ClanMarkTable::Info* RowOf(int id) {
+const QivData::ClanMarkTable::Info* FindRow(int index) {
     const auto* marks = GameData::getClanMarkTable();
-    return marks ? marks->GetItem(id) : nullptr;
+    return marks ? marks->GetItem(index) : nullptr;
 }
 
 }  // namespace
 
 void ClanMarkUI::SetClanMark(int symbolID, int frameID, int bgID) {
-    const auto show = [](int id, const Ref<UITextureLoader>& layer) {
-        if (const auto* row = RowOf(kFirstRow + id)) layer->SetTexture(row->Icon_Texture);
+    const auto showLayer = [](int id, const Ref<UITextureLoader>& layer) {
+        if (const auto* row = FindRow(kTableOffset + id)) layer->SetTexture(row->Icon_Texture);
     };
-    show(symbolID, symbolTexture);
-    show(frameID, frameTexture);
-    show(bgID, backGroundTexture);
+    showLayer(symbolID, symbolTexture);
+    showLayer(frameID, frameTexture);
+    showLayer(bgID, backGroundTexture);
 }
 
 void ClanMarkUI::Clear() {
     for (const auto& layer : {symbolTexture, frameTexture, backGroundTexture}) layer->uiTexture->texture = {};
 }
 
-// ---- choosing one ----
+// ---- the editor ----
 
-void ClanMarkTextureToggle::Init(int id, bool isChosen) {
-    TextureID = id;
-    if (const auto* row = RowOf(id)) uiTextureLoader->SetTextureInBundle(row->Icon_Texture);
-    Owner().Get<Toggle>()->on = isChosen;
+void ClanMarkTextureToggle::Init(int rowIndex, bool isSelected) {
+    TextureID = rowIndex;
+    if (const auto* row = FindRow(rowIndex)) uiTextureLoader->SetTextureInBundle(row->Icon_Texture);
+    Owner().Get<Toggle>()->on = isSelected;
 }
 
+// Sorts the rows of the table by the layer that they belong to.
 void ClanMarkSettingUI::InitMarkTable() {
-    for (int id = kFirstRow + 1; const auto* row = RowOf(id); ++id)
-        if (row->ValueType > 0 && row->ValueType < 4) _idLists[row->ValueType].push_back(id);
+    for (int index = kTableOffset + 1; const auto* row = FindRow(index); ++index) {
+        const int layer = row->ValueType;
+        if (layer >= ClanMarkUI::Symbol && layer <= ClanMarkUI::BackGround) _idLists[layer].push_back(index);
+    }
 }
 
-std::uint8_t& ClanMarkSettingUI::LayerID(int type) {
-    return type == ClanMarkUI::Symbol ? _markInfo.M : type == ClanMarkUI::Frame ? _markInfo.F : _markInfo.BG;
+// The id in `_markInfo` that belongs to a layer.
+std::uint8_t& ClanMarkSettingUI::SelectedId(int type) {
+    switch (type) {
+        case ClanMarkUI::Symbol:
+            return _markInfo.M;
+        case ClanMarkUI::Frame:
+            return _markInfo.F;
+        default:
+            return _markInfo.BG;
+    }
 }
 
 void ClanMarkSettingUI::ResetMark() {
@@ -63,14 +76,19 @@ void ClanMarkSettingUI::ResetMark() {
     SetGrid(ClanMarkUI::Symbol);
 }
 
+// Opens the tab of a layer: shows a toggle for each texture that the layer can have.
 void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
-    for (std::size_t i = 0; i < _tabs.size(); ++i)
-        _tabs[i]->SetSelect(static_cast<int>(i) + ClanMarkUI::Symbol == type);
-    const auto& ids = _idLists[type];
+    for (std::size_t i = 0; i < _tabs.size(); ++i) {
+        const int tabType = static_cast<int>(i) + ClanMarkUI::Symbol;
+        _tabs[i]->SetSelect(tabType == type);
+    }
+    const std::vector<int>& rowIndices = _idLists[type];
+    const int selectedRow = kTableOffset + SelectedId(type);
     std::size_t next = 0;
-    for (const auto& cell : _clanMarkGrid->FindAllInDescendants<ClanMarkTextureToggle>()) {
-        cell->Owner().SetActive(next < ids.size());
-        if (next < ids.size()) cell->Init(ids[next], ids[next] == kFirstRow + LayerID(type));
+    for (const auto& toggle : _clanMarkGrid->FindAllInDescendants<ClanMarkTextureToggle>()) {
+        const bool hasTexture = next < rowIndices.size();
+        toggle->Owner().SetActive(hasTexture);
+        if (hasTexture) toggle->Init(rowIndices[next], rowIndices[next] == selectedRow);
         ++next;
     }
 }
@@ -78,9 +96,9 @@ void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
 void ClanMarkSettingUI::TextureId() {
     const auto toggle = UiEvent::Sender<Toggle>();
     if (!toggle->on) return;
-    const int id = toggle->Owner().Get<ClanMarkTextureToggle>()->TextureID;
-    const auto* row = RowOf(id);
+    const int rowIndex = toggle->Owner().Get<ClanMarkTextureToggle>()->TextureID;
+    const auto* row = FindRow(rowIndex);
     if (!row) return;
-    LayerID(row->ValueType) = static_cast<std::uint8_t>(id - kFirstRow);
+    SelectedId(row->ValueType) = static_cast<std::uint8_t>(rowIndex - kTableOffset);
     _markUI->SetClanMark(_markInfo);
 }

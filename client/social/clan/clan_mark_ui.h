@@ -1,4 +1,5 @@
-// Clan marks: a symbol in a frame on a background. Each layer is a row of the table of clan marks.
+// Clan marks consist of three layers: a symbol in a frame on a background. The textures of the layers are
+// listed in the table of clan marks.
 #pragma once
 
 #include <array>
@@ -8,7 +9,7 @@
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/net/protocol/clan_protocol.h"
 
-// Shows a mark. A layer that the table doesn't know stays as it was.
+// Shows a clan mark.
 class ClanMarkUI : public engine::Component {
 public:
     enum eMarkType : int { Symbol = 1, Frame, BackGround };
@@ -16,41 +17,42 @@ public:
     engine::Ref<UITextureLoader> symbolTexture, frameTexture, backGroundTexture;
     HAS_FIELDS(ClanMarkUI)
 
-    void SetClanMark(int symbolID, int frameID, int bgID);
+    void SetClanMark(int symbolID, int frameID, int bgID);  // layers with unknown ids stay unchanged
     void SetClanMark(const QivServerCommon::ClanProtocol::ClanMarkInfo& mark) {
         SetClanMark(mark.M, mark.F, mark.BG);
     }
     void Clear();
 };
 
-// One layer to choose, beside its toggle.
+// A toggle that selects one texture for a layer.
 class ClanMarkTextureToggle : public engine::Component {
 public:
-    int TextureID = 0;  // its row in the table
+    int TextureID = 0;  // index of its row in the table
     engine::Ref<UITextureLoader> uiTextureLoader;
     HAS_FIELDS(ClanMarkTextureToggle)
 
-    void Init(int id, bool isChosen);
+    void Init(int rowIndex, bool isSelected);
 };
 
-// Puts a mark together, layer by layer.
+// The editor for a clan mark. The player opens a tab for each layer and selects a texture.
 class ClanMarkSettingUI : public engine::Component {
 public:
-    QivServerCommon::ClanProtocol::ClanMarkInfo _markInfo;  // as it stands now; 0 is no layer
+    // The mark so far. A layer is 0 until its texture is selected.
+    QivServerCommon::ClanProtocol::ClanMarkInfo _markInfo;
 
     engine::Ref<ClanMarkUI> _markUI;
-    engine::Ref<engine::SceneObject> _clanMarkGrid;     // holds a toggle for each choice
-    std::vector<engine::Ref<UIButtonContainer>> _tabs;  // by eMarkType, from the symbol on
+    engine::Ref<engine::SceneObject> _clanMarkGrid;     // contains the toggles
+    std::vector<engine::Ref<UIButtonContainer>> _tabs;  // a tab for each layer, in the order of eMarkType
     HAS_FIELDS(ClanMarkSettingUI)
 
-    void ResetMark();  // without any layer
-    void SetGrid(ClanMarkUI::eMarkType type);
-    void TextureId();  // a toggle has changed
+    void ResetMark();                          // clears all layers
+    void SetGrid(ClanMarkUI::eMarkType type);  // shows the textures for this layer
+    void TextureId();                          // called by each toggle: selects its texture
 
 private:
     void OnCreated() override { InitMarkTable(); }
     void InitMarkTable();
-    std::uint8_t& LayerID(int type);
+    std::uint8_t& SelectedId(int type);
 
-    std::array<std::vector<int>, 4> _idLists;  // rows of the table, by eMarkType
+    std::array<std::vector<int>, 4> _idLists;  // the table's row indices for each eMarkType; 0 is unused
 };

@@ -10,7 +10,7 @@
 
 using namespace engine;
 
-FIELDS(ClanPages, void, _grid, _pageUiRoot)
+FIELDS(PagedList, void, _grid, _pageUiRoot)
 FIELDS(ClanSearchBar, void, searchInput, _types)
 FIELDS(ClanSearchElementUI, void, _markUI, _clanName, _clanMasterName, _clanRank, _clanLevel,
        _clanMemberCount, _clanCreateDay, _clanDescription, _SingUpBtn, _CancelBtn)
@@ -23,8 +23,17 @@ REGISTER_COMPONENT(ClanSearchUI)
 
 namespace {
 
-constexpr int kToJoin = 111920, kAskedFor = 111921, kFound = 111922;  // headings
-constexpr int kNoSuchClan = 111919, kNoClanToJoin = 111923;
+// Headings.
+constexpr int kClansToJoin = 111920;    // "Clans to join"
+constexpr int kRequestedClan = 111921;  // "You have asked to join"
+constexpr int kSearchResults = 111922;  // "Results"
+// Notices in place of an empty list.
+constexpr int kNoClanFound = 111919;   // "No clan found. Type the whole name."
+constexpr int kNoClanToJoin = 111923;  // "No clan takes new players now. …"
+// Questions.
+constexpr int kJoinQuestion = 100048;       // "Join {0}?"
+constexpr int kAskToJoinQuestion = 100049;  // "Ask to join {0}?"
+constexpr int kWithdrawQuestion = 100052;   // "Withdraw your request to {0}?"
 
 }  // namespace
 
@@ -36,7 +45,8 @@ void ClanSearchBar::Show(eClanSearchType type, const std::string& value) {
 }
 
 void ClanSearchBar::UpdateType(eClanSearchType type) {
-    if (UiEvent::Sender<Toggle>()->on) _searchType = type;
+    const bool isSelected = UiEvent::Sender<Toggle>()->on;
+    if (isSelected) _searchType = type;
 }
 
 void ClanSearchBar::OnClickSearchBtn() {
@@ -47,51 +57,59 @@ void ClanSearchBar::OnClickSearchBtn() {
 
 // ---- a clan ----
 
+// Shows a clan. Players without a clan can join it, or withdraw the request if they have asked to join this
+// clan.
 void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     Owner().SetActive(info != nullptr);
-    _info.Set(info);
+    _clan.Set(info);
     if (!info) return;
-    const auto show = [](const Ref<Label>& label, const std::string& text) {
-        if (label) label->text = text;
+    const auto setText = [](const Ref<Label>& label, const std::string& text) {
+        if (label) label->text = text;  // the short view of a clan has fewer labels
     };
-    show(_clanName, info->CN);
-    show(_clanMasterName, info->MN);
-    show(_clanRank, std::to_string(info->CR));
-    show(_clanLevel, std::to_string(info->L));
-    show(_clanMemberCount, Format("{0} / {1}", info->MC, info->MMC));
-    show(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(info->DD));
-    show(_clanDescription, info->DSC);
+    setText(_clanName, info->CN);
+    setText(_clanMasterName, info->MN);
+    setText(_clanRank, std::to_string(info->CR));
+    setText(_clanLevel, std::to_string(info->L));
+    setText(_clanMemberCount, Format("{0} / {1}", info->MC, info->MMC));
+    setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(info->DD));
+    setText(_clanDescription, info->DSC);
     _markUI->SetClanMark(info->MI);
 
     const eClanJoinStatus state = MyClanInfo::Instance().State;
-    const bool waits = state == eClanJoinStatus::eJoinWating;
-    _SingUpBtn->SetActive(!waits && state != eClanJoinStatus::eJoinClan);
-    _CancelBtn->SetActive(waits && info->CU == Clan_Interwork::Instance().sSignClanInfo.CU);
+    const bool isMember = state == eClanJoinStatus::eJoinClan;
+    const bool hasAskedToJoin = state == eClanJoinStatus::eJoinWating;
+    const bool hasAskedThisClan = hasAskedToJoin && info->CU == Clan_Interwork::Instance().sSignClanInfo.CU;
+    _SingUpBtn->SetActive(!hasAskedToJoin && !isMember);
+    _CancelBtn->SetActive(hasAskedThisClan);
 }
 
+// Joins the clan after a question, or asks to join if the clan has to accept new members.
 void ClanSearchElementUI::SingUpClan() {
-    const auto meant = _info.TouchedItem();
-    if (!meant) return;
-    const bool atOnce = static_cast<eClanJoinType>(meant->JT) == eClanJoinType::eAuto;
-    const auto join = [clan = meant->CU] { Clan::Instance().OnClickSignClan(clan); };
-    ClanUI::AskConfirmation(atOnce ? 100048 : 100049, meant->CN, {this, join});
+    const auto touched = _clan.TouchedItem();
+    if (!touched) return;
+    const bool acceptsEverybody = static_cast<eClanJoinType>(touched->JT) == eClanJoinType::eAuto;
+    const auto join = [clanKey = touched->CU] { Clan::Instance().OnClickSignClan(clanKey); };
+    ClanUI::AskConfirmation(acceptsEverybody ? kJoinQuestion : kAskToJoinQuestion, touched->CN, {this, join});
 }
 
 void ClanSearchElementUI::CancelSignUp() {
-    const auto cancel = [] { Clan::Instance().OnClickCancelSignClan(); };
-    if (const auto meant = _info.TouchedItem()) ClanUI::AskConfirmation(100052, meant->CN, {this, cancel});
+    const auto touched = _clan.TouchedItem();
+    if (!touched) return;
+    const auto withdrawRequest = [] { Clan::Instance().OnClickCancelSignClan(); };
+    ClanUI::AskConfirmation(kWithdrawQuestion, touched->CN, {this, withdrawRequest});
 }
 
 // ---- the window ----
 
+// Shows the clan that the player has asked to join, otherwise the clans that can be joined.
 void ClanSearchUI::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
-    const auto back = [] { Clan::Instance().OpenSubMenu(ClanUI::Choice); };
-    Clan::Instance().CloseEvent = {this, back};
+    const auto goBack = [] { Clan::Instance().OpenSubMenu(ClanUI::Choice); };
+    Clan::Instance().CloseEvent = {this, goBack};
     _list._pageUiRoot->onPage = {this, &ClanSearchUI::UpdatePageView};
-    if (MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating)
-        return ShowSingleClan(kAskedFor, &Clan_Interwork::Instance().sSignClanInfo);
-    ShowSingleClan(kToJoin, nullptr);
+    const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
+    if (hasAskedToJoin) return ShowSingleClan(kRequestedClan, &Clan_Interwork::Instance().sSignClanInfo);
+    ShowSingleClan(kClansToJoin, nullptr);
     _list._grid->SetActive(true);
     _list._pageUiRoot->Owner().SetActive(true);
     UpdatePageView(0);
@@ -104,18 +122,20 @@ void ClanSearchUI::UpdatePageView(int page) {
     _list.UpdatePageView<ClanSearchElementUI>(page, clans);
 }
 
-// He may have searched from another window.
+// Shows the result of a search. The search bar gets the search text, too, because the player may have
+// searched in another window.
 void ClanSearchUI::ShowSearchResult(eClanSearchType type, const std::string& value) {
     _searchBar->Show(type, value);
-    const auto& found = Clan_Interwork::Instance().sSearchClanInfo;
-    ShowSingleClan(kFound, found ? &*found : nullptr);
+    const auto& foundClan = Clan_Interwork::Instance().sSearchClanInfo;
+    ShowSingleClan(kSearchResults, foundClan ? &*foundClan : nullptr);
 }
 
-void ClanSearchUI::ShowSingleClan(int heading, const ClanSearchElementUI::ClanInfo* info) {
-    _heading->SetStringID(heading);
+// Shows a clan in place of the list, or for null that none was found.
+void ClanSearchUI::ShowSingleClan(int headingText, const ClanSearchElementUI::ClanInfo* info) {
+    _heading->SetStringID(headingText);
     _list._grid->SetActive(false);
     _list._pageUiRoot->Owner().SetActive(false);
     _one->SetInfo(info);
-    _notice1->SetStringID(kNoSuchClan);
+    _notice1->SetStringID(kNoClanFound);
     _notice1->Owner().SetActive(!info);
 }

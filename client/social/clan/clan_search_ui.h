@@ -1,15 +1,15 @@
-// Where a player without a clan finds one: those that he could join, the one that he searched for, or the one
-// that he has asked to join.
+// The window in which players without a clan find one. It shows the clans that the player could join, the
+// result of a search, or the clan that the player has asked to join.
 #pragma once
 
 #include "client/social/clan/clan_mark_ui.h"
-#include "client/social/clan/clan_pages.h"
 #include "client/social/clan/clan_ui.h"
+#include "client/social/clan/paged_list.h"
 #include "engine/ui/row_item.h"
 #include "engine/ui/text_input.h"
 #include "engine/ui/toggle.h"
 
-// Searches by the clan's or its leader's name.
+// The input for a search by the clan's or its leader's name.
 class ClanSearchBar : public engine::Component {
 public:
     engine::Ref<engine::TextInput> searchInput;
@@ -17,13 +17,14 @@ public:
     HAS_FIELDS(ClanSearchBar)
 
     void Show(eClanSearchType type, const std::string& value);
-    void UpdateType(eClanSearchType type);  // a toggle has changed
+    void UpdateType(eClanSearchType type);  // called by the toggle of each type
     void OnClickSearchBtn();
 
 private:
     eClanSearchType _searchType = eClanSearchType::ClanName;
 };
 
+// Shows a clan, with the button for joining it or for withdrawing the request.
 class ClanSearchElementUI : public engine::Component {
 public:
     using ClanInfo = QivServerCommon::ClanProtocol::ClanInfo;
@@ -34,21 +35,21 @@ public:
     engine::Ref<engine::SceneObject> _SingUpBtn, _CancelBtn;
     HAS_FIELDS(ClanSearchElementUI)
 
-    void SetInfo(const ClanInfo* info);
+    void SetInfo(const ClanInfo* info);  // null hides it
     void SingUpClan();
     void CancelSignUp();
 
 private:
-    engine::RowItem<ClanInfo, &ClanInfo::CU> _info;
+    engine::RowItem<ClanInfo, &ClanInfo::CU> _clan;
 };
 
 class ClanSearchUI : public ClanUISubWindow {
 public:
     engine::Ref<ClanSearchBar> _searchBar;
-    engine::Ref<UILabelEx> _heading;  // says which it is
-    ClanPages _list;
-    engine::Ref<ClanSearchElementUI> _one;  // stands alone in place of the list
-    engine::Ref<UILabelEx> _notice1;        // that there is none
+    engine::Ref<UILabelEx> _heading;  // says which clans are shown
+    PagedList _list;
+    engine::Ref<ClanSearchElementUI> _one;  // a single clan, shown in place of the list
+    engine::Ref<UILabelEx> _notice1;        // says that there is no such clan
     HAS_FIELDS(ClanSearchUI)
 
     void ShowSubMenu() override;
@@ -56,5 +57,5 @@ public:
 
 private:
     void UpdatePageView(int page);
-    void ShowSingleClan(int heading, const ClanSearchElementUI::ClanInfo* info);
+    void ShowSingleClan(int headingText, const ClanSearchElementUI::ClanInfo* info);
 };

@@ -29,58 +29,86 @@ REGISTER_COMPONENT(ClanUI)
 
 namespace {
 
-ClanHub& Hub() { return Clan_Interwork::Instance()._clanHub; }
+constexpr int kRankNeededForClans = 100021;  // "Clans open to you at {0} {1}."
+constexpr int kClanCreated = 100039;         // "Your clan has been founded."
+constexpr int kMaxSubLeaders = 100078;       // "Most deputies at clan level {0}: {1}"
+constexpr int kMemberChanged = 100079;       // "Done."
+constexpr int kLeadersOnly = 111930;         // "Only the clan's leader can do this."
+constexpr int kClanFull = 111932;            // "This clan is full."
+constexpr int kNoSuchClan = 111933;          // "This clan no longer exists."
+constexpr int kAlreadyInClan = 111934;       // "You are in a clan already."
+constexpr int kNameTaken = 111935;           // "Another clan has this name. …"
+constexpr int kTooManyRequests = 111937;     // "You have asked to join too often. Try again later."
 
-struct Menu {
-    ClanUI::eClanSubMenu open = ClanUI::Choice;
+constexpr int kMinLevel = 1;          // the level that a player needs to create a clan
+constexpr float kPollSeconds = 5;     // between two checks for changes by others
+constexpr float kResultDelay = 0.5f;  // seconds until the page shows the result of a request
+
+struct OpenWindow {
+    ClanUI::eClanSubMenu menu = ClanUI::Choice;
 };
 
-// What a refusal means to the player. Others show as their number.
-constexpr std::pair<int, int> kRefusals[] = {{eRtn_DB_Clan_Dont_Break, text_id::kClanStillHasMembers},
-                                             {eRtn_DB_Clan_Dont_Have_Auth, 111930},
-                                             {eRtn_DB_Clan_User_Dont_Exist, text_id::kNoSuchClanMember},
-                                             {eRtn_DB_Clan_User_Max, 111932},
-                                             {eRtn_DB_Clan_Dont_Exist, 111933},
-                                             {eRtn_DB_Clan_Another_Join, 111934},
-                                             {eRtn_DB_Clan_Dont_Leave, text_id::kClanLeaderCannotLeave},
-                                             {eRtn_Clan_Another_Join, 111934},
-                                             {eRtn_Clan_Name_Already_Use, 111935},
-                                             {eRtn_NameInvalid, text_id::kClanNameNotAllowed},
-                                             {eRtn_DB_Too_Many_Request, 111937},
-                                             {eRtn_Server_Exception, text_id::kNotSaved},
-                                             {QivSignalR::kNoAnswer, text_id::kConnectionFailed}};
+// The texts of the server's result codes. The player sees other codes as a number.
+constexpr std::pair<int, int> kErrorTexts[] = {{eRtn_DB_Clan_Dont_Break, text_id::kClanStillHasMembers},
+                                               {eRtn_DB_Clan_Dont_Have_Auth, kLeadersOnly},
+                                               {eRtn_DB_Clan_User_Dont_Exist, text_id::kNoSuchClanMember},
+                                               {eRtn_DB_Clan_User_Max, kClanFull},
+                                               {eRtn_DB_Clan_Dont_Exist, kNoSuchClan},
+                                               {eRtn_DB_Clan_Another_Join, kAlreadyInClan},
+                                               {eRtn_DB_Clan_Dont_Leave, text_id::kClanLeaderCannotLeave},
+                                               {eRtn_Clan_Another_Join, kAlreadyInClan},
+                                               {eRtn_Clan_Name_Already_Use, kNameTaken},
+                                               {eRtn_NameInvalid, text_id::kClanNameNotAllowed},
+                                               {eRtn_DB_Too_Many_Request, kTooManyRequests},
+                                               {eRtn_Server_Exception, text_id::kNotSaved},
+                                               {QivSignalR::kNoAnswer, text_id::kConnectionFailed}};
 
-constexpr int kOutdated[] = {eRtn_DB_Clan_User_Dont_Exist, eRtn_DB_Clan_Dont_Exist, eRtn_DB_Clan_Another_Join,
-                             eRtn_Clan_Another_Join,       eRtn_DB_Clan_Dont_Break, eRtn_DB_Clan_Dont_Leave};
+// Result codes that mean that the page shows outdated data.
+constexpr int kOutdatedCodes[] = {eRtn_DB_Clan_User_Dont_Exist, eRtn_DB_Clan_Dont_Exist,
+                                  eRtn_DB_Clan_Another_Join,    eRtn_Clan_Another_Join,
+                                  eRtn_DB_Clan_Dont_Break,      eRtn_DB_Clan_Dont_Leave};
 
-std::string TextOf(int code) {
-    const std::string number = std::to_string(code);
-    if (code == eRtn_DB_Clan_SubReader_Count_Over) {
-        const int level = MyClanInfo::Instance().ClanLevel;
-        return Format(UILabelEx::GetString(100078), level, level < 3 ? 2 : level < 7 ? 3 : 4);
-    }
-    const auto known = std::ranges::find(kRefusals, code, &std::pair<int, int>::first);
-    return known == std::end(kRefusals) ? number : UILabelEx::GetString(known->second) + " (" + number + ")";
+// How many sub-leaders a clan of this level can have.
+int SubLeaderLimit(int clanLevel) {
+    if (clanLevel < 3) return 2;
+    return clanLevel < 7 ? 3 : 4;
 }
+
+std::string ErrorText(int code) {
+    if (code == eRtn_DB_Clan_SubReader_Count_Over) {
+        const int clanLevel = MyClanInfo::Instance().ClanLevel;
+        return Format(UILabelEx::GetString(kMaxSubLeaders), clanLevel, SubLeaderLimit(clanLevel));
+    }
+    const std::string number = std::to_string(code);
+    const auto known = std::ranges::find(kErrorTexts, code, &std::pair<int, int>::first);
+    if (known == std::end(kErrorTexts)) return number;
+    return UILabelEx::GetString(known->second) + " (" + number + ")";
+}
+
+ClanHub& Hub() { return Clan_Interwork::Instance()._clanHub; }
 
 }  // namespace
 
-ClanUI::eClanSubMenu& ClanUI::MenuState() { return ProcessState::Of<Menu>().open; }
+ClanUI::eClanSubMenu& ClanUI::MenuState() { return ProcessState::Of<OpenWindow>().menu; }
 
-void ClanUI::ShowAlert(const std::string& text, Handler<> done) {
-    if (const auto dialogs = DialogPopup::Instance())
-        dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(text_id::kNotice), text, std::move(done));
+void ClanUI::ShowAlert(const std::string& text, Handler<> onClosed) {
+    const auto dialogs = DialogPopup::Instance();
+    if (!dialogs) return;
+    dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(text_id::kNotice), text, std::move(onClosed));
 }
 
-void ClanUI::AskConfirmation(int question, const std::string& name, Handler<> yes) {
-    if (const auto dialogs = DialogPopup::Instance())
-        dialogs->OpenPopup(DialogPopup::Confirmation, UILabelEx::GetString(text_id::kNotice),
-                           Format(UILabelEx::GetString(question), EscapeMarkup(name)), std::move(yes));
+void ClanUI::AskConfirmation(int questionId, const std::string& clanName, Handler<> onConfirmed) {
+    const auto dialogs = DialogPopup::Instance();
+    if (!dialogs) return;
+    const std::string question = Format(UILabelEx::GetString(questionId), EscapeMarkup(clanName));
+    dialogs->OpenPopup(DialogPopup::Confirmation, UILabelEx::GetString(text_id::kNotice), question,
+                       std::move(onConfirmed));
 }
 
 // ---- the page ----
 
-// Members may have come and gone since the page was open last.
+// Connects the windows with the page and requests the player's clan. The members are fetched again, because
+// they may have changed since the page was last open.
 bool ClanUI::Show() {
     if (!UiContents::Show()) return false;
     Clan& clan = Clan::Instance();
@@ -97,7 +125,7 @@ bool ClanUI::Show() {
     clan.OnClickSignClan = {this, &ClanUI::OnClickSignClan};
     clan.OnClickCancelSignClan = {this, &ClanUI::OnClickCancelSignClan};
 
-    Clan_Interwork::ConnectClanHub(-1);  // it may have been lost
+    Clan_Interwork::ConnectClanHub(-1);  // in case the connection was lost
     Clan_Interwork::Instance().ClearMembers();
     SetWaitingPage(true);
     if (!Hub().IsLoggingIn()) RequestClanState();
@@ -105,13 +133,17 @@ bool ClanUI::Show() {
     return true;
 }
 
-// Nobody says when others come and go.
+// Checks for changes every few seconds while the player's clan is shown, because the server doesn't announce
+// when members join or leave.
 Coroutine ClanUI::PollForChanges() {
     for (;;) {
-        co_await Seconds(5);
-        if (_subMenu[ClanInfo]->Owner().IsActive() && !_waitingPage->IsActive()) Hub().CheckForChanges();
+        co_await Seconds(kPollSeconds);
+        const bool showsClan = _subMenu[ClanInfo]->Owner().IsActive();
+        if (showsClan && !_waitingPage->IsActive()) Hub().CheckForChanges();
     }
 }
+
+void ClanUI::RequestClanState() { Hub().req_clan_info({this, &ClanUI::OnReceiveClanState}); }
 
 void ClanUI::Hide() {
     UiContents::Hide();
@@ -125,11 +157,13 @@ void ClanUI::Close() {
 }
 
 void ClanUI::OnClose() {
-    const Handler<> back = Clan::Instance().CloseEvent;
-    back.Alive() ? back() : Close();
+    const Handler<> goBack = Clan::Instance().CloseEvent;
+    if (goBack.Alive())
+        goBack();
+    else
+        Close();
 }
 
-// Who waits for an answer has no other window to go back to: there the key closes the page.
 void ClanUI::OnFrame() {
     if (_backKeyToken.TryConsumeBackKey()) OnClose();
 }
@@ -142,69 +176,83 @@ void ClanUI::HideSubMenu() {
     for (const auto& window : _subMenu) window->HideSubMenu();
 }
 
+// Opens a window and closes the others. The back key then goes back from the window instead of closing the
+// page. A player who has asked to join a clan can't go back, because only the search window is available
+// until the clan answers.
 void ClanUI::OpenSubMenu(eClanSubMenu menu) {
     HideSubMenu();
     MenuState() = menu;
     _subMenu[menu]->ShowSubMenu();
     SetWaitingPage(false);
-    const bool waits = menu == FindClan && MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
-    if (Clan::Instance().CloseEvent.Alive() && !waits) _backKeyToken.Acquire();
+    const bool hasAskedToJoin = MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
+    const bool isOnlyWindow = menu == FindClan && hasAskedToJoin;
+    if (Clan::Instance().CloseEvent.Alive() && !isOnlyWindow) _backKeyToken.Acquire();
 }
 
 void ClanUI::SetWaitingPage(bool flag) { _waitingPage->SetActive(flag); }
 
-void ClanUI::CallDelayed(Handler<> next) {
-    if (Owner().IsActive()) RunCoroutine(WaitAndCall(std::move(next)));
+// Calls back after a moment, so that the player can follow what happens. Not at all if the page was closed.
+void ClanUI::CallDelayed(Handler<> callback) {
+    if (Owner().IsActive()) RunCoroutine(WaitAndCall(std::move(callback)));
 }
 
-Coroutine ClanUI::WaitAndCall(Handler<> next) {
-    co_await Seconds(0.5f);
-    next();
+Coroutine ClanUI::WaitAndCall(Handler<> callback) {
+    co_await Seconds(kResultDelay);
+    callback();
 }
 
 // ---- the player's clan ----
 
-void ClanUI::RequestClanState() { Hub().req_clan_info({this, &ClanUI::OnReceiveClanState}); }
-
-// A list that stays empty is not asked for again.
+// Shows the player's clan. If its members aren't known yet, they are requested first, but only once, because
+// the answer can be empty.
 void ClanUI::OnReceiveClanState() {
-    const bool belongs = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
-    const bool needsMembers = belongs && Clan_Interwork::Instance().sMemberData.empty();
-    if (!needsMembers || std::exchange(_hasRequestedMembers, true))
-        return CallDelayed({this, &ClanUI::ShowClanState});
-    const auto askMembers = [this] { Hub().req_memeber_list(0, {this, &ClanUI::OnReceiveClanState}); };
-    CallDelayed({this, askMembers});
+    const bool isMember = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
+    const bool needsMembers = isMember && Clan_Interwork::Instance().sMemberData.empty();
+    if (!needsMembers || _hasRequestedMembers) {
+        CallDelayed({this, &ClanUI::ShowClanState});
+        return;
+    }
+    _hasRequestedMembers = true;
+    const auto requestMembers = [this] { Hub().req_memeber_list(0, {this, &ClanUI::OnReceiveClanState}); };
+    CallDelayed({this, requestMembers});
 }
 
+// Opens the window that fits the player's state.
 void ClanUI::ShowClanState() {
     _hasRequestedMembers = false;
-    const eClanJoinStatus state = MyClanInfo::Instance().State;
-    OpenSubMenu(state == eClanJoinStatus::eJoinClan     ? ClanInfo
-                : state == eClanJoinStatus::eJoinWating ? FindClan
-                                                        : Choice);
+    switch (MyClanInfo::Instance().State) {
+        case eClanJoinStatus::eJoinClan:
+            return OpenSubMenu(ClanInfo);
+        case eClanJoinStatus::eJoinWating:
+            return OpenSubMenu(FindClan);
+        default:
+            return OpenSubMenu(Choice);
+    }
 }
 
-// ---- founding and finding one ----
+// ---- creating and finding a clan ----
 
+// Opens the window for a new clan, or tells players of a lower level which rank they need.
 void ClanUI::OnClickClanCreate() {
-    if (MyInfo::Instance().Level() > 0) return OpenSubMenu(Create);
-    std::string rank, step;
-    if (const auto* levels = QivData::GameData::getExpInfoTable())
-        for (const auto& row : levels->Infos.Info)
-            if (row.Level == 1) {
-                rank = UILabelEx::GetString(row.RankStringID);
-                step = UILabelEx::GetString(row.StepStringID);
-            }
-    ShowAlert(Format(UILabelEx::GetString(100021), rank, step));
+    if (MyInfo::Instance().Level() >= kMinLevel) return OpenSubMenu(Create);
+    std::string rankName, stepName;
+    if (const auto* levels = QivData::GameData::getExpInfoTable()) {
+        for (const auto& row : levels->Infos.Info) {
+            if (row.Level != kMinLevel) continue;
+            rankName = UILabelEx::GetString(row.RankStringID);
+            stepName = UILabelEx::GetString(row.StepStringID);
+        }
+    }
+    ShowAlert(Format(UILabelEx::GetString(kRankNeededForClans), rankName, stepName));
 }
 
 void ClanUI::OnReceiveCreateClan() {
-    const auto founded = [this] {
+    const auto showSuccess = [this] {
         SetWaitingPage(false);
-        HideSubMenu();  // nothing is left to fill in
-        ShowAlert(UILabelEx::GetString(100039), {this, &ClanUI::RequestClanState});
+        HideSubMenu();
+        ShowAlert(UILabelEx::GetString(kClanCreated), {this, &ClanUI::RequestClanState});
     };
-    CallDelayed({this, founded});
+    CallDelayed({this, showSuccess});
 }
 
 void ClanUI::OnClickClanSearch() { Hub().req_clan_list({this, &ClanUI::OnReceiveReCommanClan}); }
@@ -213,15 +261,16 @@ void ClanUI::OnReceiveReCommanClan() {
     CallDelayed({this, [this] { OpenSubMenu(FindClan); }});
 }
 
+// Searches a clan by its name or its leader's name, and shows the result in the search window.
 void ClanUI::OnClickSearchClan(eClanSearchType type, const std::string& value) {
     if (type == eClanSearchType::None) return;
-    const auto show = [this, type, value] {
+    const auto showResult = [this, type, value] {
         OpenSubMenu(FindClan);
         if (const auto window = dynamic_cast<ClanSearchUI*>(_subMenu[FindClan].Get()))
             window->ShowSearchResult(type, value);
     };
-    const auto found = [this, show] { CallDelayed({this, show}); };
-    Hub().req_clan_search(type, value, {this, found});
+    const auto onAnswer = [this, showResult] { CallDelayed({this, showResult}); };
+    Hub().req_clan_search(type, value, {this, onAnswer});
 }
 
 // ---- joining and leaving ----
@@ -231,65 +280,73 @@ void ClanUI::OnClickSignClan(const std::string& cu) {
 }
 
 void ClanUI::OnClickCancelSignClan() {
-    const auto cancelled = [this] { CallDelayed({this, &ClanUI::OnClickClanSearch}); };
-    Hub().req_join_cancel_clan({this, cancelled});
+    const auto onAnswer = [this] { CallDelayed({this, &ClanUI::OnClickClanSearch}); };
+    Hub().req_join_cancel_clan({this, onAnswer});
 }
 
 void ClanUI::OnReceiveBreakUpClan() { CallDelayed({this, &ClanUI::RequestClanState}); }
 
 void ClanUI::OnReceiveLeaveClan() {
-    const auto left = [this] {
+    const auto closePage = [this] {
         SetWaitingPage(false);
         Close();
     };
-    CallDelayed({this, left});
+    CallDelayed({this, closePage});
 }
 
-// ---- leading one ----
+// ---- managing members ----
 
 void ClanUI::OnClickMemberAppint(const std::string& uKey, eClanCommandType cmd) {
     Hub().req_appoint_member(uKey, cmd, {this, &ClanUI::OnReceiveMemeberState});
 }
 
 void ClanUI::OnReceiveMemeberState() {
-    const auto tell = [this] {
+    const auto showSuccess = [this] {
         SetWaitingPage(false);
-        ShowAlert(UILabelEx::GetString(100079), {this, &ClanUI::ReloadClan});
+        ShowAlert(UILabelEx::GetString(kMemberChanged), {this, &ClanUI::ReloadClan});
     };
-    CallDelayed({this, tell});
+    CallDelayed({this, showSuccess});
 }
 
-// The player himself may lead no longer, or be gone, as others may.
+// Fetches the clan and its members again after a change, and returns to the window for managing them. If the
+// player is no longer a member, or wasn't managing members, the page shows the player's clan state instead.
 void ClanUI::ReloadClan() {
-    const auto show = [this] { OpenSubMenu(ClanManage); };
-    const auto known = [this, show] {
-        const bool belongs = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
-        if (!belongs || MenuState() != ClanManage) return OnReceiveClanState();
-        Hub().req_memeber_list(0, {this, show});
+    const auto openManageWindow = [this] { OpenSubMenu(ClanManage); };
+    const auto onClanReceived = [this, openManageWindow] {
+        const bool isMember = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
+        const bool wasManaging = MenuState() == ClanManage;
+        if (isMember && wasManaging)
+            Hub().req_memeber_list(0, {this, openManageWindow});
+        else
+            OnReceiveClanState();
     };
     Clan_Interwork::Instance().ClearMembers();
-    Hub().req_clan_info({this, known});
+    Hub().req_clan_info({this, onClanReceived});
 }
 
+// Fetches the players who ask to join, and shows them.
 void ClanUI::OnClickWaitUserList() {
-    const auto show = [this] {
+    const auto showPlayers = [this] {
         SetWaitingPage(false);
         if (const auto window = dynamic_cast<ClanManageUI*>(_subMenu[ClanManage].Get()))
             window->PopupWaitingUserList();
     };
-    const auto listed = [this, show] { CallDelayed({this, show}); };
-    Hub().req_wait_sign_user({this, listed});
+    const auto onAnswer = [this, showPlayers] { CallDelayed({this, showPlayers}); };
+    Hub().req_wait_sign_user({this, onAnswer});
 }
 
-// Without any window there is nothing to go on with. Some refusals mean that what the page shows is over.
+// Tells the player why a request has failed. Afterwards the page is updated if the error means that its data
+// is outdated. It closes if the error came before any window was opened, because there would be nothing to
+// do.
 void ClanUI::OnErrorMessage(int code) {
-    const auto seen = [this, code] {
+    const auto onAlertClosed = [this, code] {
         SetWaitingPage(false);
-        if (std::ranges::count(kOutdated, code)) return ReloadClan();
-        const bool hasWindow =
+        const bool isOutdated = std::ranges::count(kOutdatedCodes, code) > 0;
+        if (isOutdated) return ReloadClan();
+        const bool hasOpenWindow =
             std::ranges::any_of(_subMenu, [](const auto& window) { return window->Owner().IsActive(); });
-        if (!hasWindow) Close();
+        if (!hasOpenWindow) Close();
     };
-    const auto tell = [this, code, seen] { ShowAlert(TextOf(code), {this, seen}); };
-    CallDelayed({this, tell});
+    const auto showError = [this, code, onAlertClosed] { ShowAlert(ErrorText(code), {this, onAlertClosed}); };
+    CallDelayed({this, showError});
 }

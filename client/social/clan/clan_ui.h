@@ -1,7 +1,8 @@
-// The clan page. It shows one of its windows at a time: which one follows from the player's clan, and from
-// what he does. What the windows want of the clan server goes through here.
+// The clan page. It shows one of its windows at a time, depending on whether the player has a clan and on
+// what the player opens. The windows send their requests through the page.
 //
-// Answers come too fast to be followed: the page shows what comes of one half a second later.
+// The page shows the result of a request half a second late, because otherwise the windows would change too
+// fast to be followed.
 #pragma once
 
 #include <string>
@@ -11,6 +12,7 @@
 #include "client/core/ui/ui_contents.h"
 #include "client/social/clan/clan_types.h"
 
+// Base class of the page's windows.
 class ClanUISubWindow : public engine::Component {
 public:
     HAS_FIELDS(ClanUISubWindow)
@@ -23,20 +25,20 @@ class ClanUI : public UiContents {
 public:
     enum eClanSubMenu : int { Choice, Create, FindClan, ClanInfo, ClanManage, MemberListView };
 
-    static eClanSubMenu& MenuState();  // the window opened last
+    static eClanSubMenu& MenuState();  // the window that was opened last
 
-    static void ShowAlert(const std::string& text, engine::Handler<> done = {});
-    static void AskConfirmation(int question, const std::string& name,
-                                engine::Handler<> yes);  // a text's number
+    static void ShowAlert(const std::string& text, engine::Handler<> onClosed = {});
+    // Asks a question about a clan. The text `questionId` contains a placeholder for the clan's name.
+    static void AskConfirmation(int questionId, const std::string& clanName, engine::Handler<> onConfirmed);
 
-    engine::Ref<engine::SceneObject> _waitingPage;       // lies over the windows
+    engine::Ref<engine::SceneObject> _waitingPage;       // covers the windows while the server is working
     std::vector<engine::Ref<ClanUISubWindow>> _subMenu;  // by eClanSubMenu
     HAS_FIELDS(ClanUI)
 
     bool Show() override;
     void Hide() override;
 
-    void OnClose();  // the way back from the open window, or out of the page
+    void OnClose();  // goes back from the open window, or closes the page
     void OnClickClanCreate();
     void OnClickClanSearch();
 
@@ -50,10 +52,10 @@ private:
     void OpenSubMenu(eClanSubMenu menu);
     void HideSubMenu();
     void SetWaitingPage(bool flag);
-    void CallDelayed(engine::Handler<> next);
-    engine::Coroutine WaitAndCall(engine::Handler<> next);
+    void CallDelayed(engine::Handler<> callback);
+    engine::Coroutine WaitAndCall(engine::Handler<> callback);
 
-    // ---- what the windows want, and what comes of it ----
+    // ---- requests of the windows, and their results ----
 
     void RequestClanState();
     void OnReceiveClanState();
@@ -67,10 +69,11 @@ private:
     void OnReceiveLeaveClan();
     void OnClickMemberAppint(const std::string& uKey, eClanCommandType cmd);
     void OnReceiveMemeberState();
-    void ReloadClan();  // something has changed, by the player or by others
+    void ReloadClan();
     void OnClickWaitUserList();
     void OnErrorMessage(int code);
 
-    bool _hasRequestedMembers = false;  // and nothing was shown since
-    PopupManager::Token _backKeyToken;  // so that the lobby leaves the key alone
+    bool _hasRequestedMembers = false;  // since the clan was last shown
+    PopupManager::Token
+        _backKeyToken;  // held while the back key belongs to the open window, not to the lobby
 };

@@ -16,6 +16,10 @@ METHODS(ClanWaitingUserElement, AllowClan, ReJectClan)
 REGISTER_COMPONENT(ClanWaitingPopup)
 REGISTER_COMPONENT(ClanWaitingUserElement)
 
+namespace {
+constexpr int kRequestWithdrawn = 111974;  // "{0} no longer asks to join, or another leader has answered."
+}
+
 void ClanWaitingPopup::ShowMenu() {
     ClanManageSubWindow::ShowMenu();
     _list._pageUiRoot->onPage = {this, &ClanWaitingPopup::UpdatePageView};
@@ -23,44 +27,44 @@ void ClanWaitingPopup::ShowMenu() {
 }
 
 void ClanWaitingPopup::UpdatePageView(int page) {
-    const auto& users = Clan_Interwork::Instance().sWaitingUserData;
-    _none->SetActive(users.empty());
-    _list.UpdatePageView<ClanWaitingUserElement>(page, users);
+    const auto& players = Clan_Interwork::Instance().sWaitingUserData;
+    _none->SetActive(players.empty());
+    _list.UpdatePageView<ClanWaitingUserElement>(page, players);
 }
 
 void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
-    _user.Set(info);
+    _player.Set(info);
     if (!info) return;
     _rank->text = ClanMemeberSimpleElement::RankName(info->P);
     _name->text = info->NN;
     _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(info->JD);
 }
 
+// Accepts or rejects the player. If the request was withdrawn meanwhile, the list is fetched again.
 void ClanWaitingUserElement::SendDecision(bool isAllow) {
-    const auto meant = _user.TouchedItem();
-    if (!meant) return;
-    const auto answered = [this, isAllow, user = *meant] {
-        auto& store = Clan_Interwork::Instance();
-        store.removeSingUser(user.UKey);
+    const auto touched = _player.TouchedItem();
+    if (!touched) return;
+    const auto onAnswer = [this, isAllow, player = *touched] {
+        auto& clanData = Clan_Interwork::Instance();
+        clanData.removeSingUser(player.UKey);
         if (isAllow) {
-            store.AddClanMember(user);
+            clanData.AddClanMember(player);
             ++MyClanInfo::Instance().ClanMemberCount;
         }
         Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(0);
     };
-    const auto gone = [this, name = meant->NN] {
-        Clan_Interwork::Instance()._clanHub.req_wait_sign_user(
-            {this, [this, name] { ShowRequestWithdrawn(name); }});
+    const auto onWithdrawn = [this, name = touched->NN] {
+        const auto onListReceived = [this, name] { ShowRequestWithdrawn(name); };
+        Clan_Interwork::Instance()._clanHub.req_wait_sign_user({this, onListReceived});
     };
-    Clan_Interwork::Instance()._clanHub.req_allow_sign_user(meant->UKey, isAllow, {this, answered},
-                                                            {this, gone});
+    Clan_Interwork::Instance()._clanHub.req_allow_sign_user(touched->UKey, isAllow, {this, onAnswer},
+                                                            {this, onWithdrawn});
 }
 
-// The others are still there to be answered.
+// Shows the remaining players, and tells the local player why the request is gone.
 void ClanWaitingUserElement::ShowRequestWithdrawn(const std::string& name) {
-    constexpr int kAsksNoMore = 111974;
     Clan::Instance().SetWaitPage(false);
     Owner().FindInAncestors<ClanWaitingPopup>()->UpdatePageView(0);
-    ClanUI::ShowAlert(Format(UILabelEx::GetString(kAsksNoMore), EscapeMarkup(name)));
+    ClanUI::ShowAlert(Format(UILabelEx::GetString(kRequestWithdrawn), EscapeMarkup(name)));
 }

@@ -1,4 +1,4 @@
-// Who asks to join the clan.
+// The tab with the players who ask to join the clan.
 #pragma once
 
 #include "client/social/clan/clan_manage_ui.h"
@@ -6,14 +6,15 @@
 
 class ClanWaitingPopup : public ClanManageSubWindow {
 public:
-    ClanPages _list;
-    engine::Ref<engine::SceneObject> _none;  // that there is nobody
+    PagedList _list;
+    engine::Ref<engine::SceneObject> _none;  // says that nobody asks to join
     HAS_FIELDS(ClanWaitingPopup)
 
     void ShowMenu() override;
     void UpdatePageView(int page);
 };
 
+// A row of the list, with the buttons for accepting and rejecting.
 class ClanWaitingUserElement : public engine::Component {
 public:
     using ClanMember = QivServerCommon::ClanProtocol::ClanMember;
@@ -29,5 +30,5 @@ private:
     void SendDecision(bool isAllow);
     void ShowRequestWithdrawn(const std::string& name);
 
-    engine::RowItem<ClanMember, &ClanMember::UKey> _user;
+    engine::RowItem<ClanMember, &ClanMember::UKey> _player;
 };

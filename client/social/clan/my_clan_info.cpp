@@ -3,6 +3,7 @@
 #include "client/social/profile/profile.h"
 #include "engine/core/text.h"
 
+// Copies a record of the clan server, whose fields have short names.
 void MyClanInfo::SetInfo(const ClanInfo& info) {
     ClanName = info.CN;
     MasterName = info.MN;
@@ -19,6 +20,8 @@ void MyClanInfo::SetInfo(const ClanInfo& info) {
 }
 
 std::string MyClanInfo::GetRecordString() const {
-    return engine::Format("{0} / {1} / {2}", Profile::Count(CombatResult.CC, 153),
-                          Profile::Count(CombatResult.WC, 154), Profile::Count(CombatResult.LC, 155));
+    const int matches = CombatResult.CC, wins = CombatResult.WC, losses = CombatResult.LC;
+    return engine::Format("{0} / {1} / {2}", Profile::Count(matches, Profile::kMatchesText),
+                          Profile::Count(wins, Profile::kWinsText),
+                          Profile::Count(losses, Profile::kLossesText));
 }

@@ -1,4 +1,4 @@
-// The player's own clan, as far as the client has heard of it.
+// The local player's clan, as last received from the clan server.
 #pragma once
 
 #include <string>
@@ -12,8 +12,9 @@ public:
     using ClanInfo = QivServerCommon::ClanProtocol::ClanInfo;
 
     eClanJoinStatus State = eClanJoinStatus::eJoinWating;
-    std::string Ukey;      // the clan's key; empty without a clan
-    std::string lastUkey;  // as the servers said it last, also of a clan that he only asks to join
+    std::string Ukey;         // the clan's key; empty without a clan
+    std::string lastClanKey;  // the last clan's key. Requests contain it. Also set while the player asks to
+                              // join a clan.
     eClanMemberGrade Grade = eClanMemberGrade::NormalMember;
 
     std::string ClanName, MasterName, ClanDescription, ClanCreateDay;
@@ -23,9 +24,9 @@ public:
     int ClanMemberCount = 0, MamberMaxCount = 0;
     QivServerCommon::ClanProtocol::ClanCombatResult CombatResult;
 
-    void SetInfo(const ClanInfo& info);  // all but state, key and grade
+    void SetInfo(const ClanInfo& info);  // sets everything except the state, the keys and the grade
     void SetClanUkey(const std::string& cu) { Ukey = cu; }
     void SetGrade(eClanMemberGrade grade) { Grade = grade; }
 
-    std::string GetRecordString() const;  // matches, won and lost, in words
+    std::string GetRecordString() const;  // like "10 matches / 1 won / 9 lost"
 };

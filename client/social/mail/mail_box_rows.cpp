@@ -37,30 +37,42 @@ REGISTER_COMPONENT(MailBoxLetterUI)
 
 namespace {
 
-// Texts of mails come from others: the labels show them as they are, without mark-up.
-void ShowText(const Ref<Label>& label, const std::string& text) {
+constexpr int kDeleteMail = 100827;          // "Delete this mail?"
+constexpr int kDeleteMailWithItem = 100826;  // "This mail still holds an item. Delete both?"
+constexpr int kDeleteNote = 100363;          // "Delete the note from {0}?"
+
+bool IsTaken(const MailBox& mail) { return mail.IT == 1; }
+
+// Shows a text without interpreting mark-up, because other players may have written it.
+void ShowPlainText(const Ref<Label>& label, const std::string& text) {
     if (!label) return;
     label->markup = false;
     label->text = text;
 }
 
-void Ask(int question, const Handler<>& yes) {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, question, yes, {});
+void AskConfirmation(int questionText, const Handler<>& onConfirmed) {
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, questionText, onConfirmed, {});
 }
 
-// Which notes he has read, only this machine knows.
-std::string SettingsKey() { return "ReadNotes " + MyInfo::Instance().UKey; }
-std::vector<int> ReadNotes() { return DataUtil::SplitValueBy(Settings::Instance().GetString(SettingsKey())); }
+// ---- notes that were read: stored in the local settings, because the server doesn't know them ----
 
-void RememberRead(int uid) {
-    constexpr std::size_t kMost = 200;  // more than a box holds
-    std::vector<int> read = ReadNotes();
-    if (std::ranges::count(read, uid) > 0) return;
-    read.push_back(uid);
-    std::string list;
-    for (const int one : read | std::views::drop(read.size() - std::min(read.size(), kMost)))
-        list += (list.empty() ? "" : ",") + std::to_string(one);
-    Settings::Instance().Set(SettingsKey(), list);
+std::string ReadNotesKey() { return "ReadNotes " + MyInfo::Instance().UKey; }
+
+std::vector<int> LoadReadNotes() {
+    return DataUtil::SplitValueBy(Settings::Instance().GetString(ReadNotesKey()));
+}
+
+// Adds a note to those that were read. Only the newest are stored, so that the list doesn't grow forever.
+void MarkAsRead(int uid) {
+    constexpr std::size_t kMaxStored = 200;  // more than the list of notes can contain
+    std::vector<int> readNotes = LoadReadNotes();
+    if (std::ranges::count(readNotes, uid) > 0) return;
+    readNotes.push_back(uid);
+    const std::size_t forgotten = readNotes.size() - std::min(readNotes.size(), kMaxStored);
+    std::string commaSeparated;
+    for (const int noteUid : readNotes | std::views::drop(forgotten))
+        commaSeparated += (commaSeparated.empty() ? "" : ",") + std::to_string(noteUid);
+    Settings::Instance().Set(ReadNotesKey(), commaSeparated);
     Settings::Instance().Save();
 }
 
@@ -68,30 +80,38 @@ void RememberRead(int uid) {
 
 // ---- the item ----
 
+// Shows the item that is attached to a mail, or nothing if there is none.
 void MailBoxUiItem::Show(const ShownMail& mail) {
-    Owner().SetActive(mail.ID != 0);
-    _mail.Set(mail.ID != 0 ? &mail : nullptr);
-    if (mail.ID == 0) return;
-    const int seconds = Etc::HourToSecond(mail.IEH);
-    const auto item = ItemManager::CreatePreviewItem(mail.ID, seconds, false, mail.IEH, mail.C);
+    const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
+    const bool hasItem = itemId != 0;
+    Owner().SetActive(hasItem);
+    _mail.Set(hasItem ? &mail : nullptr);
+    if (!hasItem) return;
+
+    const int seconds = Etc::HourToSecond(hours);
+    const auto item = ItemManager::CreatePreviewItem(itemId, seconds, false, hours, count);
     auto* itemUi = new ItemUI::MailItem;
     itemUi->_getItem = {this, &MailBoxUiItem::OnTouch};
     SetItemUi(itemUi);
     if (item) itemUi->UpdateUi(*this, *item);
-    if (item && item->kind == ItemBase::Kind::fixedItem && seconds == -1 && _remainText)
-        _remainText->SetText(Format("{0:N0}", mail.C));
-    if (_disable) _disable->SetActive(mail.IT == 1);
+    const bool isPermanent = seconds == -1;
+    const bool isCountedItem = item && item->kind == ItemBase::Kind::fixedItem;  // money and the like
+    if (isCountedItem && isPermanent && _remainText) _remainText->SetText(Format("{0:N0}", count));
+    if (_disable) _disable->SetActive(IsTaken(mail));
 }
 
 void MailBoxUiItem::OnTouch() {
-    const auto meant = _mail.TouchedItem();
-    if (!meant) return;
-    if (meant->IT == 1) return Ask(100827, meant->actions.removeItem);
-    meant->actions.getItem();
+    const auto touched = _mail.TouchedItem();
+    if (!touched) return;
+    if (IsTaken(*touched))
+        AskConfirmation(kDeleteMail, touched->actions.removeItem);
+    else
+        touched->actions.getItem();
 }
 
 // ---- rows ----
 
+// Shows a mail in this row. Null shows the row as empty.
 void MailBoxUIElement::UpdateInfo(const MailBox* mail, MailActions actions) {
     if (_enable) _enable->SetActive(mail != nullptr);
     if (_disable) _disable->SetActive(mail == nullptr);
@@ -102,56 +122,61 @@ void MailBoxUIElement::UpdateInfo(const MailBox* mail, MailActions actions) {
 }
 
 void MailBoxUIElement::OnClick() {
-    if (const auto meant = _mail.TouchedItem()) Open(*meant);
+    if (const auto touched = _mail.TouchedItem()) Open(*touched);
 }
 
 void MailBoxUIElement::Fill(const ShownMail& mail) {
-    ShowText(_sendDate, ServiceManager::Instance().localizing.FormatDate(mail.RD));
-    ShowText(_title, mail.TT);
-    ShowText(_msg, mail.DES);
-    ShowText(_remainTime, Etc::GetRemainHourTime(mail.ERT, true));
+    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(mail.RD));
+    ShowPlainText(_title, mail.TT);
+    ShowPlainText(_msg, mail.DES);
+    ShowPlainText(_remainTime, Etc::GetRemainHourTime(mail.ERT, true));
     if (_uiItem) _uiItem->Show(mail);
 }
 
 void MailBoxUILetterElement::Fill(const ShownMail& note) {
-    const auto most = static_cast<std::size_t>(_limitContentLengthCount);
-    const bool whole = Utf16Length(note.DES) < most;
-    ShowText(_sendDate, ServiceManager::Instance().localizing.FormatDate(note.RD));
-    ShowText(_title, note.SN);
-    ShowText(_msg, whole ? note.DES : TruncateUtf16(note.DES, most) + "...");
+    const auto maxLength = static_cast<std::size_t>(_limitContentLengthCount);
+    const bool fits = Utf16Length(note.DES) < maxLength;
+    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(note.RD));
+    ShowPlainText(_title, note.SN);
+    ShowPlainText(_msg, fits ? note.DES : TruncateUtf16(note.DES, maxLength) + "...");
     UpdateNewIcon();
 }
 
 void MailBoxUILetterElement::UpdateNewIcon() {
-    if (_newIcon) _newIcon->SetActive(std::ranges::count(ReadNotes(), _mail.ShownItem()->UID) == 0);
+    if (!_newIcon) return;
+    const bool isRead = std::ranges::count(LoadReadNotes(), _mail.ShownItem()->UID) > 0;
+    _newIcon->SetActive(!isRead);
 }
 
 void MailBoxUILetterElement::Open(const ShownMail& note) {
-    RememberRead(note.UID);
+    MarkAsRead(note.UID);
     UpdateNewIcon();
     MailBoxUIElement::Open(note);
 }
 
 void MailBoxUILetterElement::OnClickTrash() {
-    if (const auto meant = _mail.TouchedItem())
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice,
-                                      Format(UILabelEx::GetString(100363), EscapeMarkup(meant->SN)),
-                                      meant->actions.removeItem, {});
+    const auto touched = _mail.TouchedItem();
+    if (!touched) return;
+    const std::string question = Format(UILabelEx::GetString(kDeleteNote), EscapeMarkup(touched->SN));
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, question,
+                                  touched->actions.removeItem, {});
 }
 
 // ---- an open mail ----
 
+// Opens a mail: shows its text and its item.
 void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
     _actions = std::move(actions);
-    _taken = mail.IT == 1;
+    _taken = IsTaken(mail);
     _root->SetActive(true);
-    ShowText(_title, mail.TT);
-    ShowText(_sender, mail.SN);
-    ShowText(_msg, mail.DES);
-    ShowText(_recieveDay, ServiceManager::Instance().localizing.FormatDate(mail.RD));
+    ShowPlainText(_title, mail.TT);
+    ShowPlainText(_sender, mail.SN);
+    ShowPlainText(_msg, mail.DES);
+    ShowPlainText(_recieveDay, ServiceManager::Instance().localizing.FormatDate(mail.RD));
     _takeBtn->SetEnabled(!_taken);
-    _uiItem->Show(
-        {mail, {{}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}}});
+    const MailActions itemActions{
+        {}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}};
+    _uiItem->Show({mail, itemActions});
 }
 
 void MailBoxUIMailDetail::OnClickTake() {
@@ -160,7 +185,7 @@ void MailBoxUIMailDetail::OnClickTake() {
 }
 
 void MailBoxUIMailDetail::OnClickRemove() {
-    Ask(_taken ? 100827 : 100826, {this, &MailBoxUIMailDetail::Remove});
+    AskConfirmation(_taken ? kDeleteMail : kDeleteMailWithItem, {this, &MailBoxUIMailDetail::Remove});
 }
 
 void MailBoxUIMailDetail::Remove() {
@@ -177,26 +202,33 @@ void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter, Handler
     _currentMailData.reset();
 }
 
+// Shows the form for a new note, an open note, or neither, so that the list of notes is visible. In the form,
+// `mail` is the note that the player replies to.
 void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
     _currentMailData = mail ? std::optional(*mail) : std::nullopt;
-    for (std::size_t i = 0; i < _letterTaps.size(); ++i) _letterTaps[i]->SetSelect(i == std::size_t(type));
+    for (std::size_t i = 0; i < _letterTaps.size(); ++i)
+        _letterTaps[i]->SetSelect(i == static_cast<std::size_t>(type));
     _letterDetail._root->SetActive(type == ReceiveLetter && mail);
     _sendLetter._root->SetActive(type == SendLetter);
     if (type == SendLetter) {
-        _sendLetter._sender->text = mail ? mail->SN : "";
+        const bool isReply = mail != nullptr;
+        _sendLetter._sender->text = isReply ? mail->SN : "";
         _sendLetter._msg->text.clear();
-        (mail ? _sendLetter._msg : _sendLetter._sender)->Focus();
+        (isReply ? _sendLetter._msg : _sendLetter._sender)->Focus();
     } else if (mail) {
-        ShowText(_letterDetail._sender, mail->SN);
-        ShowText(_letterDetail._msg, mail->DES);
-        ShowText(_letterDetail._recieveDay, ServiceManager::Instance().localizing.FormatDate(mail->RD));
+        ShowPlainText(_letterDetail._sender, mail->SN);
+        ShowPlainText(_letterDetail._msg, mail->DES);
+        ShowPlainText(_letterDetail._recieveDay, ServiceManager::Instance().localizing.FormatDate(mail->RD));
     }
 }
 
+// Changes between the received notes and the form for a new one. If a note is open, the new one is a reply to
+// it.
 void MailBoxLetterUI::OnClickTap(Type type) {
-    if (type == SendLetter && _sendLetter._root->IsLocallyActive()) return;  // what he has written stays
-    const auto open = _currentMailData;
-    Show(type, type == SendLetter && open ? &*open : nullptr);
+    const bool isFormOpen = _sendLetter._root->IsLocallyActive();
+    if (type == SendLetter && isFormOpen) return;              // keeps what the player has written
+    const std::optional<MailBox> openNote = _currentMailData;  // a copy, because Show() overwrites the member
+    Show(type, type == SendLetter && openNote ? &*openNote : nullptr);
     if (type == ReceiveLetter) _showList();
 }
 
@@ -206,9 +238,10 @@ void MailBoxLetterUI::OnClickRemove() {
     if (_currentMailData) _removeLetter(_currentMailData->UID);
 }
 
+// Sends the note, or puts the cursor into the first input that is still empty.
 void MailBoxLetterUI::OnClickSendLetter() {
     for (const auto& input : {_sendLetter._sender, _sendLetter._msg})
         if (IsBlank(input->text)) return input->Focus();
-    _sendMail(Trim(_sendLetter._sender->text),
-              TextFilter::SlangFilter::Instance().ChatFiltering(_sendLetter._msg->text));
+    const std::string recipient = Trim(_sendLetter._sender->text);
+    _sendMail(recipient, TextFilter::SlangFilter::Instance().ChatFiltering(_sendLetter._msg->text));
 }

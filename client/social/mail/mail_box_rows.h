@@ -1,5 +1,6 @@
-// What the mail screen is made of: its rows, what one mail or note looks like when it is open, and the page
-// on which notes are written. They show what they are given, and tell what the player wants.
+// The parts of the mail page: the rows of its lists, the view of an open mail, and the page for reading and
+// writing notes. They only show data and call back when the player does something; MailBoxUI talks to the
+// server.
 #pragma once
 
 #include <optional>
@@ -15,21 +16,23 @@
 
 using QivServerCommon::BaseProtocol::MailBox;
 
-// What can be done with a mail.
+// Callbacks for what the player can do with a mail.
 struct MailActions {
-    engine::Handler<> open, removeItem, getItem;
+    engine::Handler<> open;
+    engine::Handler<> removeItem;  // deletes the mail with its item
+    engine::Handler<> getItem;     // moves the item to the inventory
 };
 
-// A mail on the screen.
+// A mail as a row shows it.
 struct ShownMail : MailBox {
     MailActions actions;
 };
 using MailRowItem = engine::RowItem<ShownMail, &ShownMail::UID>;
 
-// The item that came with a mail. One that was taken can only be deleted with its mail.
+// The item of a mail. A touch takes the item, or offers to delete the mail if the item was taken already.
 class MailBoxUiItem : public InventoryUiItem {
 public:
-    engine::Ref<engine::SceneObject> _disable;  // lies over an item that was taken
+    engine::Ref<engine::SceneObject> _disable;  // covers an item that was taken
     HAS_FIELDS(MailBoxUiItem)
 
     void Show(const ShownMail& mail);
@@ -40,6 +43,7 @@ private:
     MailRowItem _mail;
 };
 
+// A row of a mail list.
 class MailBoxUIElement : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> _enable, _disable;  // shown with and without a mail
@@ -57,10 +61,11 @@ protected:
     MailRowItem _mail;
 };
 
+// A row of the list of notes.
 class MailBoxUILetterElement : public MailBoxUIElement {
 public:
-    int _limitContentLengthCount = 12;          // how many letters of the note it shows
-    engine::Ref<engine::SceneObject> _newIcon;  // until he has read it
+    int _limitContentLengthCount = 12;          // longest text in characters; the rest is cut off
+    engine::Ref<engine::SceneObject> _newIcon;  // marks unread notes
     HAS_FIELDS(MailBoxUILetterElement)
 
     void OnClickTrash();
@@ -71,6 +76,7 @@ private:
     void UpdateNewIcon();
 };
 
+// The view of an open mail.
 class MailBoxUIMailDetail : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> _root;
@@ -88,14 +94,14 @@ private:
     void Remove();
 
     MailActions _actions;
-    bool _taken = false;
+    bool _taken = false;  // whether the item was taken
 };
 
-// The notes, beside their list: one that is open, and the page for writing.
+// The area beside the list of notes: shows an open note, or the form for writing one.
 class MailBoxLetterUI : public engine::Component {
 public:
     enum Type : int { ReceiveLetter, SendLetter };
-    using SendMail = engine::Handler<const std::string& /*to*/, const std::string& /*text*/>;
+    using SendMail = engine::Handler<const std::string& /*recipient*/, const std::string& /*text*/>;
 
     struct LetterDetail {
         engine::Ref<engine::SceneObject> _root;
@@ -104,7 +110,7 @@ public:
     };
     struct Letter {
         engine::Ref<engine::SceneObject> _root;
-        engine::Ref<engine::TextInput> _sender, _msg;  // to whom, and what
+        engine::Ref<engine::TextInput> _sender, _msg;  // `_sender` is the recipient of the new note
         HAS_FIELDS(Letter)
     };
 
@@ -113,8 +119,11 @@ public:
     std::vector<engine::Ref<UIButtonContainer>> _letterTaps;  // by Type
     HAS_FIELDS(MailBoxLetterUI)
 
-    void Init(SendMail sendMail, engine::Handler<int /*its UID*/> removeLetter, engine::Handler<> showList);
-    void Show(Type type, const MailBox* mail = nullptr);  // received notes, or an answer to this one
+    // `showList` is called when the player returns to the list of notes.
+    void Init(SendMail sendMail, engine::Handler<int /*UID*/> removeLetter, engine::Handler<> showList);
+    // ReceiveLetter opens this note, or shows the list without one. SendLetter opens the form, with the
+    // note's sender as the recipient.
+    void Show(Type type, const MailBox* mail = nullptr);
     bool HidesList() const { return _letterDetail._root->IsActive() || _sendLetter._root->IsActive(); }
     void OnClickTap(Type type);
     void OnClickReplyBtnAtLetterDetail();
@@ -125,5 +134,5 @@ private:
     SendMail _sendMail;
     engine::Handler<int> _removeLetter;
     engine::Handler<> _showList;
-    std::optional<MailBox> _currentMailData;  // the one that is open
+    std::optional<MailBox> _currentMailData;  // the open note
 };

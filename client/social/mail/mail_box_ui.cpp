@@ -18,31 +18,48 @@ FIELDS(MailBoxUI, UiContents, _taps, _tapNews, _pageRoot, _pages, _waitingPage, 
 METHODS(MailBoxUI, OnClickMailBoxType, OnClick_Exit, OnClick_RecevieAll, OnClick_RemoveAll)
 REGISTER_COMPONENT(MailBoxUI)
 
+namespace {
+
+constexpr int kDeleteAllQuestion = 100825;  // "Delete all mail in this box? …"
+constexpr int kMailGone = 110315;           // "This mail is no longer there."
+constexpr int kAlreadyTaken = 110316;       // "You have taken this already."
+constexpr int kNoteToYourself = 110313;     // "You cannot send a note to yourself."
+constexpr int kNoteTooLong = 110314;        // "This note is too long."
+constexpr int kTooManyNotes = 110325;       // "Too many notes are still unread. Write again later."
+
+constexpr auto kGeneralBox = static_cast<std::size_t>(eMailBoxType::eNormalBox);
+
+}  // namespace
+
 void MailBoxUI::OnCreated() {
     _pages->onPage = {this, &MailBoxUI::UpdatePageView};
     _letterSystem->Init({this, &MailBoxUI::req_send_mail}, {this, &MailBoxUI::req_delete_mailbox},
-                        {this, &MailBoxUI::ShowNotes});
+                        {this, &MailBoxUI::OnNoteListShown});
 }
 
 void MailBoxUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    const std::string& argument = contentsInfo->argm;  // "to,Kim" opens a note to her
-    _noteRecipient = argument.substr(std::min(argument.find(',') + 1, argument.size()));
+    const std::string& argument = contentsInfo->argm;  // "to,Kim" opens a new note to Kim
+    const std::size_t comma = argument.find(',');
+    _noteRecipient = comma == argument.npos ? argument : argument.substr(comma + 1);
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
+// Opens the general box, or the notes with a new note if the page was opened to write to a player.
 bool MailBoxUI::Show() {
-    const bool begins = UiContents::Show();
+    const bool isShown = UiContents::Show();
+    const bool opensNewNote = !_noteRecipient.empty();
     _currentType = eMailBoxType::eMax;
-    OnClickMailBoxType(_noteRecipient.empty() ? eMailBoxType::eNormalBox : eMailBoxType::eNoteBox);
-    _jumpsToUnreadBox = _noteRecipient.empty();
-    if (!_noteRecipient.empty()) {
-        MailBox answered;
-        answered.SN = std::exchange(_noteRecipient, {});
-        _letterSystem->Show(MailBoxLetterUI::SendLetter, &answered);
+    OnClickMailBoxType(opensNewNote ? eMailBoxType::eNoteBox : eMailBoxType::eNormalBox);
+    _jumpsToUnreadBox = !opensNewNote;
+    if (opensNewNote) {
+        MailBox repliedNote;  // the form takes the recipient from the sender of a note
+        repliedNote.SN = std::exchange(_noteRecipient, {});
+        _letterSystem->Show(MailBoxLetterUI::SendLetter, &repliedNote);
     }
-    return begins;
+    return isShown;
 }
 
+// Stops taking items, and leaves the mark at the lobby's mail button if a box still has items to take.
 void MailBoxUI::Exit() {
     _itemsToRequest.clear();
     _waitForUiContentsShow.Release();
@@ -56,42 +73,52 @@ void MailBoxUI::OnClick_RecevieAll() { StartRecevieAll(); }
 
 void MailBoxUI::OnClick_RemoveAll() {
     const auto removeAll = [this] { req_delete_mailbox(0); };
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, 100825, {this, removeAll}, {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kDeleteAllQuestion,
+                                  {this, removeAll}, {});
 }
 
 // ---- boxes and pages ----
 
 void MailBoxUI::OnClickMailBoxType(eMailBoxType tap) {
     if (tap == _currentType) return;
+    const bool isNoteBox = tap == eMailBoxType::eNoteBox;
     _currentType = tap;
     _jumpsToUnreadBox = false;
     for (std::size_t i = 0; i < _taps.size(); ++i) _taps[i]->SetSelect(i == static_cast<std::size_t>(tap));
     _mailDetail->Hide();
     _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
-    _letterSystem->Owner().SetActive(tap == eMailBoxType::eNoteBox);
-    _bottomBtns->SetActive(tap != eMailBoxType::eNoteBox);
+    _letterSystem->Owner().SetActive(isNoteBox);
+    _bottomBtns->SetActive(!isNoteBox);
     req_mailbox_list();
 }
 
+// Marks the other boxes with new mail, and opens the first of them if the page was just opened and its
+// general box has nothing new. `boxes` are all boxes that had new mail before the list was requested.
 void MailBoxUI::UpdateUnreadBoxes(std::vector<int> boxes) {
-    const bool isHere = std::erase(boxes, static_cast<int>(_currentType)) > 0;
+    const bool hasNewMailHere = std::erase(boxes, static_cast<int>(_currentType)) > 0;
+    const bool hasNewMailElsewhere = !boxes.empty();
     _unreadBoxes = boxes;
     UpdateNewIndicators();
-    if (!boxes.empty())
+    if (hasNewMailElsewhere)
         LobbyScene::AddNewEventIndicator("mail");
-    else if (_holdsItems[0].has_value())  // else there may be some
+    else if (_holdsItems[kGeneralBox].has_value())  // a box that wasn't opened yet may have items to take
         LobbyScene::RemoveNewEventIndicator("mail");
-    const bool leads = std::exchange(_jumpsToUnreadBox, false) && !isHere && !boxes.empty();
-    if (leads) OnClickMailBoxType(static_cast<eMailBoxType>(boxes[0]));
+
+    const bool opensOtherBox = _jumpsToUnreadBox && hasNewMailElsewhere && !hasNewMailHere;
+    _jumpsToUnreadBox = false;
+    if (opensOtherBox) OnClickMailBoxType(static_cast<eMailBoxType>(boxes[0]));
 }
 
 void MailBoxUI::UpdateNewIndicators() {
-    for (std::size_t i = 0; i < _tapNews.size(); ++i)
-        _tapNews[i]->SetActive(_holdsItems[i].value_or(false) ||
-                               std::ranges::count(_unreadBoxes, int(i)) > 0);
+    for (std::size_t box = 0; box < _tapNews.size(); ++box) {
+        const bool holdsItems = _holdsItems[box].value_or(false);
+        const bool hasNewMail = std::ranges::count(_unreadBoxes, static_cast<int>(box)) > 0;
+        _tapNews[box]->SetActive(holdsItems || hasNewMail);
+    }
 }
 
-void MailBoxUI::ShowNotes() {
+// The player has closed a note, and sees the list of notes again.
+void MailBoxUI::OnNoteListShown() {
     if (sData.empty() || _isOutdated) req_mailbox_list();
 }
 
@@ -100,36 +127,46 @@ void MailBoxUI::UpdatePageView(int page) {
     UpdateView();
 }
 
+// Shows the mails of the current box, and enables the buttons that are of use for them.
 void MailBoxUI::UpdateView() {
     const auto box = static_cast<std::size_t>(_currentType);
     for (std::size_t i = 0; i < _pageRoot.size(); ++i) _pageRoot[i]->SetActive(i == box);
-    const auto rows = _pageRoot[box]->FindAllInDescendants<MailBoxUIElement>();
+    UpdateRows();
 
-    const int perPage = static_cast<int>(rows.size());
-    const int pages = PageButtons::PageCountFor(static_cast<int>(sData.size()), perPage);
-    const int page = std::clamp(_pageSave[box], 0, std::max(pages - 1, 0));  // the last one may have gone
-    if (!sData.empty()) _pageSave[box] = page;                               // else the list may still come
-    _pages->Show(page, pages);
-
-    auto next = static_cast<std::size_t>(page * perPage);
-    for (const auto& row : rows) {
-        UpdateMailElement(*row, next < sData.size() ? &sData[next] : nullptr);
-        ++next;
-    }
-    _emptyPage->SetActive(sData.empty());
-    _removeAllBtn->SetEnabled(!sData.empty());
-    const bool holdsItems = std::ranges::count(sData, 0, &MailBox::IT) > 0;
+    const bool isEmpty = sData.empty();
+    const bool holdsItems = std::ranges::count(sData, 0, &MailBox::IT) > 0;  // 0: not taken
+    _emptyPage->SetActive(isEmpty);
+    _removeAllBtn->SetEnabled(!isEmpty);
     _getAllBtn->SetEnabled(holdsItems);
-    if (_currentType != eMailBoxType::eNoteBox && !_waitingPage->IsLocallyActive())
-        _holdsItems[box] = holdsItems;
+    const bool isLoading = _waitingPage->IsLocallyActive();
+    if (_currentType != eMailBoxType::eNoteBox && !isLoading) _holdsItems[box] = holdsItems;
     UpdateNewIndicators();
 }
 
+// Shows the mails of the current page in the rows of the box.
+void MailBoxUI::UpdateRows() {
+    const auto box = static_cast<std::size_t>(_currentType);
+    const auto rows = _pageRoot[box]->FindAllInDescendants<MailBoxUIElement>();
+    const int rowsPerPage = static_cast<int>(rows.size());
+    const int pageCount = PageButtons::PageCountFor(static_cast<int>(sData.size()), rowsPerPage);
+    const int lastPage = std::max(pageCount - 1, 0);
+    const int page = std::clamp(_pageSave[box], 0, lastPage);  // the last page may have been emptied
+    if (!sData.empty()) _pageSave[box] = page;  // an empty list may only be loading, and keeps its page
+    _pages->Show(page, pageCount);
+
+    auto mailIndex = static_cast<std::size_t>(page * rowsPerPage);
+    for (const auto& row : rows) {
+        UpdateMailElement(*row, mailIndex < sData.size() ? &sData[mailIndex] : nullptr);
+        ++mailIndex;
+    }
+}
+
+// Shows a mail in a row, or an empty row, and connects the row's actions.
 void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail) {
     if (!mail) return element.UpdateInfo(nullptr, {});
-    const MailActions actions{{},
-                              {this, [this, uid = mail->UID] { req_delete_mailbox(uid); }},
-                              {this, [this, uid = mail->UID] { req_take_mailbox(uid); }}};
+    const auto remove = [this, uid = mail->UID] { req_delete_mailbox(uid); };
+    const auto takeItem = [this, uid = mail->UID] { req_take_mailbox(uid); };
+    const MailActions actions{{}, {this, remove}, {this, takeItem}};
     const auto open = [this, mail = *mail, actions] {
         if (_currentType == eMailBoxType::eNoteBox)
             _letterSystem->Show(MailBoxLetterUI::ReceiveLetter, &mail);
@@ -139,27 +176,25 @@ void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail
     element.UpdateInfo(mail, {{this, open}, actions.removeItem, actions.getItem});
 }
 
-// ---- what the player hears ----
+// ---- waiting and errors ----
 
-void MailBoxUI::StartWaiting() { _waitingPage->SetActive(true); }
-
+// Shows the page again after a request. If the result code is an error, the player is told what went wrong.
 void MailBoxUI::EndWaiting(int result) {
-    static constexpr std::pair<int, int> texts[] = {{eRtn_DB_MailBox_Dont_Exist, 110315},
-                                                    {eRtn_DB_NoteBox_Dont_Exist, 110315},
-                                                    {eRtn_MailBox_Not_Found_UID, 110315},
-                                                    {eRtn_MailBox_Already_Take, 110316},
-                                                    {eRtn_MailBox_DB_Error, text_id::kNoSuchPlayer},
-                                                    {eRtn_NoteBox_Dont_Send_Me, 110313},
-                                                    {eRtn_NoteBox_Msg_OverFlow, 110314},
-                                                    {eRtn_DB_Too_Many_Request, 110325}};
+    static constexpr std::pair<int, int> kErrorTexts[] = {
+        {eRtn_DB_MailBox_Dont_Exist, kMailGone},         {eRtn_DB_NoteBox_Dont_Exist, kMailGone},
+        {eRtn_MailBox_Not_Found_UID, kMailGone},         {eRtn_MailBox_Already_Take, kAlreadyTaken},
+        {eRtn_MailBox_DB_Error, text_id::kNoSuchPlayer}, {eRtn_NoteBox_Dont_Send_Me, kNoteToYourself},
+        {eRtn_NoteBox_Msg_OverFlow, kNoteTooLong},       {eRtn_DB_Too_Many_Request, kTooManyNotes}};
     _waitingPage->SetActive(false);
     if (result == 0) return;
-    const auto known = std::ranges::find(texts, result, &std::pair<int, int>::first);
-    PopupManager::ShowError(text_id::kNotice,
-                            known == std::end(texts)
-                                ? QivSignalR::ErrorTextId(result, text_id::kConnectionFailed)
-                                : known->second);
+    const auto known = std::ranges::find(kErrorTexts, result, &std::pair<int, int>::first);
+    const int text = known == std::end(kErrorTexts)
+                         ? QivSignalR::ErrorTextId(result, text_id::kConnectionFailed)
+                         : known->second;
+    PopupManager::ShowError(text_id::kNotice, text);
 }
+
+void MailBoxUI::StartWaiting() { _waitingPage->SetActive(true); }
 
 void MailBoxUI::ShowAlert(const std::string& text) {
     PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kNotice, text, {}, {});

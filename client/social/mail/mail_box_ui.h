@@ -1,5 +1,5 @@
-// The mail screen: items and clan mail, which can hold something to take, and notes between players. With a
-// name as its argument it opens on a new note to that player.
+// The mail page with its three boxes: general mail and clan mail, which can contain items to take, and notes
+// between players. If the page is opened with a player's name, it starts with a new note to that player.
 #pragma once
 
 #include <array>
@@ -25,15 +25,15 @@ enum class eMailBoxType : int { eNormalBox, eClanBox, eNoteBox, eMax };
 
 class MailBoxUI : public UiContents {
 public:
-    // Three of each, by eMailBoxType.
+    // Indexed by eMailBoxType.
     std::vector<engine::Ref<UIButtonContainer>> _taps;
-    std::vector<engine::Ref<engine::SceneObject>> _tapNews;   // something new is there, or can be taken
-    std::vector<engine::Ref<engine::SceneObject>> _pageRoot;  // as many rows as a page has
+    std::vector<engine::Ref<engine::SceneObject>> _tapNews;   // marks boxes with new mail or items to take
+    std::vector<engine::Ref<engine::SceneObject>> _pageRoot;  // the lists; each contains the rows of one page
 
     engine::Ref<PageButtons> _pages;
-    engine::Ref<engine::SceneObject> _waitingPage;
-    engine::Ref<engine::SceneObject> _emptyPage;  // says that there is nothing
-    engine::Ref<engine::SceneObject> _bottomBtns;
+    engine::Ref<engine::SceneObject> _waitingPage;  // covers the page while the server is working
+    engine::Ref<engine::SceneObject> _emptyPage;    // says that the box is empty
+    engine::Ref<engine::SceneObject> _bottomBtns;   // the two buttons for all mails of the box
     engine::Ref<engine::Button> _removeAllBtn, _getAllBtn;
     engine::Ref<MailBoxUIMailDetail> _mailDetail;
     engine::Ref<MailBoxLetterUI> _letterSystem;
@@ -52,25 +52,26 @@ public:
     void OnClick_RemoveAll();
 
 private:
-    // ---- mail_box_ui.cpp: the screen ----
+    // ---- mail_box_ui.cpp: what the page shows ----
 
     void UpdatePageView(int page);
-    void UpdateView();  // the chosen box as it is known
-    void ShowNotes();   // nothing lies over them any more
+    void UpdateView();  // shows `sData`
+    void UpdateRows();
+    void OnNoteListShown();
     void UpdateMailElement(MailBoxUIElement& element, const MailBox* mail);
     void StartWaiting();
-    void EndWaiting(int result);                     // and tells the player if it has failed
-    void UpdateUnreadBoxes(std::vector<int> boxes);  // those that held some until now
+    void EndWaiting(int result);  // tells the player if the result code is an error
+    void UpdateUnreadBoxes(std::vector<int> boxes);
     void UpdateNewIndicators();
     static void ShowAlert(const std::string& text);
 
-    // ---- mail_box_ui_requests.cpp ----
+    // ---- mail_box_ui_requests.cpp: the requests to the server ----
 
     void req_mailbox_list();
-    void RefreshList();  // something has come
-    void RequestList(bool waits);
+    void RefreshList();
+    void RequestList(bool blocksInput);
     void req_take_mailbox(int uid);
-    void req_delete_mailbox(int uid);  // 0: the whole box
+    void req_delete_mailbox(int uid);  // 0 deletes all mails of the box
     void req_send_mail(const std::string& userName, const std::string& message);
     void ans_mailbox_list(const QivServerCommon::LobbyProtocol::ANS_MAILBOX_LIST& answer);
     void ans_notebox_list(const QivServerCommon::LobbyProtocol::ANS_NOTEBOX_LIST& answer);
@@ -80,25 +81,29 @@ private:
     void StartRecevieAll();
     void RequestNextItems();
     void ApplyTakenItem(const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
+    static void ReplaceDuplicateItem(MailBox& mail,
+                                     const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
+    void AddToReceivedItems(const MailBox& mail, std::int64_t itemUid);
     std::uint8_t MailType() const { return static_cast<std::uint8_t>(_currentType); }
 
-    std::string _noteRecipient;  // until the note to him is open; none: the page opens on the items
+    std::string _noteRecipient;  // to whom the page opens a new note; empty: it opens the general mail
     eMailBoxType _currentType = eMailBoxType::eMax;
-    std::vector<MailBox> sData;  // in that box; ERT is the moment on the real-time clock at which one goes
-    std::array<int, 3> _pageSave{};                  // the page of each box
-    std::vector<int> _unreadBoxes;                   // the other boxes that hold some
-    std::array<std::optional<bool>, 3> _holdsItems;  // that can still be taken; none: he hasn't looked
-    bool _jumpsToUnreadBox = false;                  // and goes where the news is
-    bool _isOutdated = false;                        // some came under an open note
+    std::vector<MailBox> sData;  // the mails of this box. ERT is when they expire, on the real-time clock.
+    std::array<int, 3> _pageSave{};                  // the page that each box was left on
+    std::vector<int> _unreadBoxes;                   // the other boxes with new mail
+    std::array<std::optional<bool>, 3> _holdsItems;  // whether each box has items to take; null: not seen yet
+    bool _jumpsToUnreadBox = false;                  // the first list may lead to a box with new mail
+    bool _isOutdated = false;                        // new notes arrived while an open note covered the list
 
-    // While everything is taken.
+    // ---- taking all items ----
+
     IgnoreUiEventManager::InputBlock _waitForUiContentsShow;
-    std::vector<int> _itemsToRequest;
-    int _pendingRequests = 0;  // asked for, without an answer yet
+    std::vector<int> _itemsToRequest;  // UIDs of the mails whose items are still to be taken
+    int _pendingRequests = 0;          // requests without an answer yet
     struct ReceivedItem {
         int id, count;
-        std::int64_t uid;  // 0: it is only counted, like money
+        std::int64_t uid;  // 0 for items that are only counted, like money
     };
-    std::vector<ReceivedItem> _receivedItems;
-    static std::string FormatItemList(const std::vector<ReceivedItem>& taken);
+    std::vector<ReceivedItem> _receivedItems;  // for the summary at the end
+    static std::string FormatItemList(const std::vector<ReceivedItem>& items);
 };

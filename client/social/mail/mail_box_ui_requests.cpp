@@ -1,4 +1,4 @@
-// What the mail screen asks the server. Until the answer is there nothing can be pressed.
+// The mail page's requests to the server. Input is blocked until the answer arrives.
 #include <algorithm>
 
 #include "client/core/etc.h"
@@ -22,14 +22,20 @@ using QivSignalR::Manager;
 
 namespace {
 
-int Deadline(int seconds) {
+constexpr int kReceivedItems = 2084;        // "You received: {0}."
+constexpr int kReceivedItemsAndMore = 407;  // "You received: {0}. Other gifts: {1}"
+constexpr int kNoteSent = 100367;           // "Your note has been sent."
+
+// Converts the seconds until a mail expires into the moment on the real-time clock. -1 means never.
+int ExpirationTime(int seconds) {
     return seconds == -1 ? -1 : seconds + static_cast<int>(World::current->clock.realTime);
 }
 
 }  // namespace
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_MAIL", &MailBoxUI::FUNC_SYNC_NEW_MAIL, lobby)
-// Clans write when they take somebody, or send him away.
+// Marks the lobby's mail button and updates an open mail page. The player's clan is checked, too, because
+// players are told by mail when a clan accepts or expels them.
 void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
     LobbyScene::AddNewEventIndicator("mail");
     Clan_Interwork::Instance()._clanHub.CheckForChanges();
@@ -43,39 +49,50 @@ void MailBoxUI::req_mailbox_list() {
     StartWaiting();
     sData.clear();
     UpdateView();
-    _emptyPage->SetActive(false);                       // nobody knows yet
-    if (!_noteRecipient.empty()) return EndWaiting(0);  // what lies under his note stays new
-    RequestList(true);
+    _emptyPage->SetActive(false);  // the list isn't known to be empty yet
+    const bool coversList = !_noteRecipient.empty();
+    if (coversList)
+        EndWaiting(0);  // without a request: the server would mark notes as seen that the new note covers
+    else
+        RequestList(true);
 }
 
-// Without a veil: he may be about to press something. What he can't see yet would count as read.
+// Updates the list because new mail has arrived. Input isn't blocked, so that the player isn't interrupted.
+// The list is updated later if an open note covers it, because the server marks the notes that it sends as
+// seen.
 void MailBoxUI::RefreshList() {
     _isOutdated = _letterSystem->HidesList();
     if (!_isOutdated) RequestList(false);
 }
 
-void MailBoxUI::RequestList(bool waits) {
+// Requests the mails or notes of the current box. The answer is ignored if the player has opened another box
+// meanwhile.
+void MailBoxUI::RequestList(bool blocksInput) {
     _isOutdated = false;
-    const auto ask = [&]<class Answer>(const auto& request, void (MailBoxUI::*show)(const Answer&)) {
-        const auto answered = [this, waits, show, box = _currentType](const Answer& answer) {
-            if (waits) EndWaiting(answer.RS);
-            if (answer.RS == 0 && box == _currentType) (this->*show)(answer);
+    const auto send = [&]<class Answer>(const auto& request, void (MailBoxUI::*showList)(const Answer&)) {
+        const auto onAnswer = [this, blocksInput, showList, box = _currentType](const Answer& answer) {
+            if (blocksInput) EndWaiting(answer.RS);
+            if (answer.RS == 0 && box == _currentType) (this->*showList)(answer);
         };
-        Manager::Request<Answer>(eHubType::lobby, request, {this, answered}, waits);
+        Manager::Request<Answer>(eHubType::lobby, request, {this, onAnswer}, blocksInput);
     };
-    if (_currentType == eMailBoxType::eNoteBox) return ask(REQ_NOTEBOX_LIST(), &MailBoxUI::ans_notebox_list);
+    if (_currentType == eMailBoxType::eNoteBox) {
+        send(REQ_NOTEBOX_LIST(), &MailBoxUI::ans_notebox_list);
+        return;
+    }
     REQ_MAILBOX_LIST request;
     request.MT = MailType();
-    ask(request, &MailBoxUI::ans_mailbox_list);
+    send(request, &MailBoxUI::ans_mailbox_list);
 }
 
 void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
     sData = answer.ML;
-    for (MailBox& mail : sData) mail.ERT = Deadline(mail.ERT);
+    for (MailBox& mail : sData) mail.ERT = ExpirationTime(mail.ERT);
     UpdateView();
     UpdateUnreadBoxes(answer.NB);
 }
 
+// Stores the notes as mails without an item, so that all boxes can be shown the same way.
 void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
     sData.clear();
     for (const NoteBox& note : answer.ML) static_cast<NoteBox&>(sData.emplace_back()) = note;
@@ -83,7 +100,7 @@ void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
     UpdateUnreadBoxes(answer.NB);
 }
 
-// ---- taking ----
+// ---- taking items ----
 
 void MailBoxUI::req_take_mailbox(int uid) {
     StartWaiting();
@@ -94,74 +111,107 @@ void MailBoxUI::req_take_mailbox(int uid) {
     Manager::Request<ANS_TAKE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_take_mailbox}, true);
 }
 
+// Takes the items of all mails in the box. Input stays blocked until the last one has arrived.
 void MailBoxUI::StartRecevieAll() {
     _itemsToRequest.clear();
-    for (const MailBox& mail : sData)
-        if (mail.IT == 0) _itemsToRequest.push_back(mail.UID);
-    std::ranges::reverse(_itemsToRequest);
+    for (const MailBox& mail : sData) {
+        const bool isTaken = mail.IT != 0;
+        if (!isTaken) _itemsToRequest.push_back(mail.UID);
+    }
+    std::ranges::reverse(_itemsToRequest);  // because RequestNextItems() starts at the end
     if (_itemsToRequest.empty()) return;
     _waitForUiContentsShow = IgnoreUiEventManager::BlockInput("OnClick_RecevieAll");
     RequestNextItems();
 }
 
-// Some at a time: one after the other, a full box would take as many round trips.
+// Sends several requests at once, because one after the other would take too long for a full box.
 void MailBoxUI::RequestNextItems() {
-    constexpr int kAtOnce = 10;
-    while (!_itemsToRequest.empty() && _pendingRequests < kAtOnce) {
+    constexpr int kMaxPendingRequests = 10;
+    while (!_itemsToRequest.empty() && _pendingRequests < kMaxPendingRequests) {
         const int uid = _itemsToRequest.back();
         _itemsToRequest.pop_back();
         req_take_mailbox(uid);
     }
 }
 
-// One alone, or as part of all: the player hears once, at the end.
+// Handles the answer for one item. Once there are no further requests, the player sees a summary of all
+// items, or why none could be taken.
 void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     --_pendingRequests;
     if (answer.RS == 0) ApplyTakenItem(answer);
-    if (answer.RS == QivSignalR::kNoAnswer) _itemsToRequest.clear();  // the others wouldn't get one either
+    if (answer.RS == QivSignalR::kNoAnswer)
+        _itemsToRequest.clear();  // the others wouldn't get an answer either
     RequestNextItems();
     if (_pendingRequests > 0) return;
 
     _waitForUiContentsShow.Release();
-    const auto taken = std::exchange(_receivedItems, {});
-    EndWaiting(taken.empty() ? answer.RS : 0);
-    if (!taken.empty()) PopupManager::ShowReward(text_id::kNotice, FormatItemList(taken));
+    const auto receivedItems = std::exchange(_receivedItems, {});
+    if (receivedItems.empty()) {
+        EndWaiting(answer.RS);
+    } else {
+        EndWaiting(0);
+        PopupManager::ShowReward(text_id::kNotice, FormatItemList(receivedItems));
+    }
     UpdateView();
 }
 
-// A long list ends with a number.
-std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& taken) {
-    constexpr std::size_t kNamed = 4;
-    const std::size_t named = std::min(taken.size(), kNamed);
+// Lists the first items by name and counts the others, so that the text doesn't get too long.
+std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
+    constexpr std::size_t kMaxNames = 4;
+    const std::size_t nameCount = std::min(items.size(), kMaxNames);
+    const std::size_t otherCount = items.size() - nameCount;
     std::string names;
-    for (std::size_t i = 0; i < named; ++i)
-        names += (i > 0 ? ", " : "") + ItemManager::FormatItemCount(taken[i].id, taken[i].count);
-    return Format(UILabelEx::GetString(taken.size() > named ? 407 : 2084), names, taken.size() - named);
+    for (std::size_t i = 0; i < nameCount; ++i)
+        names += (i > 0 ? ", " : "") + ItemManager::FormatItemCount(items[i].id, items[i].count);
+    const int text = otherCount > 0 ? kReceivedItemsAndMore : kReceivedItems;
+    return Format(UILabelEx::GetString(text), names, otherCount);
 }
 
+// Moves the item of a mail to the inventory. Items that are only counted, like money, have no UID: the server
+// sends their new total instead.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const auto mail = std::ranges::find(sData, answer.UID, &MailBox::UID);
     if (mail == sData.end()) return;
     mail->IT = 1;
-    mail->ERT = Deadline(answer.ERT);
-    if (answer.II.UID == 0 && ItemManager::GetFixedItemIndexByItemID(mail->ID) < 0) {
-        // Meanwhile he has it for good, perhaps from the mail before: he gets money instead.
-        mail->ID = ItemManager::GetFixedItemID(eFixedItem{answer.GI});
-        mail->C = answer.C - ItemManager::Instance().GetFixedItemCountByIdx(answer.GI);
-        mail->IEH = -1;
-    }
-    const auto known = std::ranges::find(_receivedItems, mail->ID, &ReceivedItem::id);
-    const bool lastsLonger =
-        known != _receivedItems.end() && known->uid != 0 && known->uid == answer.II.UID && mail->IEH > 0;
-    if (known == _receivedItems.end())
-        _receivedItems.insert(answer.II.UID == 0 ? _receivedItems.begin() : _receivedItems.end(),
-                              {mail->ID, mail->C, answer.II.UID});
-    else if (!lastsLonger)  // else it is still the same one
-        known->count += mail->C;
+    mail->ERT = ExpirationTime(answer.ERT);
+    const bool receivesCountedItem = answer.II.UID == 0;
+    const bool promisesCountedItem = ItemManager::GetFixedItemIndexByItemID(mail->ID) >= 0;
+    if (receivesCountedItem && !promisesCountedItem) ReplaceDuplicateItem(*mail, answer);
+    AddToReceivedItems(*mail, answer.II.UID);
 
-    if (answer.II.UID == 0) return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
+    if (receivesCountedItem) {
+        const int countedItemIndex = answer.GI, newTotal = answer.C;
+        MyInfo::Instance().SetFixedItemByIdx(countedItemIndex, newTotal);
+        return;
+    }
     ItemManager::ApplyReceivedItem(answer.II);
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+}
+
+// The server gives money for an item that the player already owns permanently. Changes the mail so that it
+// shows the money.
+void MailBoxUI::ReplaceDuplicateItem(MailBox& mail, const ANS_TAKE_MAILBOX& answer) {
+    const int countedItemIndex = answer.GI, newTotal = answer.C;
+    mail.ID = ItemManager::GetFixedItemID(eFixedItem{countedItemIndex});
+    mail.C = newTotal - ItemManager::Instance().GetFixedItemCountByIdx(countedItemIndex);
+    mail.IEH = -1;  // permanent
+}
+
+// Adds an item to the summary. Counted items come first, and equal items are added up. An item that only
+// extends the time of one in the summary isn't counted again.
+void MailBoxUI::AddToReceivedItems(const MailBox& mail, std::int64_t itemUid) {
+    const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
+    const auto known = std::ranges::find(_receivedItems, itemId, &ReceivedItem::id);
+    if (known == _receivedItems.end()) {
+        const bool isCountedItem = itemUid == 0;
+        const auto position = isCountedItem ? _receivedItems.begin() : _receivedItems.end();
+        _receivedItems.insert(position, {itemId, count, itemUid});
+        return;
+    }
+    const bool isSameItem = known->uid != 0 && known->uid == itemUid;
+    const bool isTemporary = hours > 0;
+    const bool extendsTime = isSameItem && isTemporary;
+    if (!extendsTime) known->count += count;
 }
 
 // ---- deleting ----
@@ -171,7 +221,7 @@ void MailBoxUI::req_delete_mailbox(int uid) {
     REQ_DELETE_MAILBOX request;
     request.UID = uid;
     request.MT = MailType();
-    request.RT = uid <= 0;
+    request.RT = uid <= 0;  // all mails of the box
     Manager::Request<ANS_DELETE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_delete_mailbox},
                                          true);
 }
@@ -180,8 +230,9 @@ void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
     EndWaiting(answer.RS);
     std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(answer.DM, mail.UID) > 0; });
     _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
-    const bool mayBeMore = sData.empty() || _isOutdated;  // older ones may have had no room in it
-    if (answer.RS == 0 && mayBeMore) return req_mailbox_list();
+    // An empty list is requested again, because the server doesn't send all mails of a full box at once.
+    const bool mayHaveMore = sData.empty() || _isOutdated;
+    if (answer.RS == 0 && mayHaveMore) return req_mailbox_list();
     UpdateView();
 }
 
@@ -190,14 +241,14 @@ void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
 void MailBoxUI::req_send_mail(const std::string& userName, const std::string& message) {
     StartWaiting();
     REQ_SEND_NOTE request;
-    request.SN = userName;
+    request.SN = userName;  // the recipient
     request.DES = message;
     Manager::Request<ANS_SEND_NOTE>(eHubType::lobby, request, {this, &MailBoxUI::ans_send_mail}, true);
 }
 
 void MailBoxUI::ans_send_mail(const ANS_SEND_NOTE& answer) {
     EndWaiting(answer.RS);
-    if (answer.RS != 0) return;  // what he wrote stays
+    if (answer.RS != 0) return;  // the form keeps what the player has written
     _letterSystem->OnClickTap(MailBoxLetterUI::ReceiveLetter);
-    ShowAlert(UILabelEx::GetString(100367));
+    ShowAlert(UILabelEx::GetString(kNoteSent));
 }

@@ -12,75 +12,152 @@ using engine::Format;
 
 namespace {
 
-std::string Text(int id) { return UILabelEx::GetString(id); }
-constexpr auto Count = &Profile::Count;
+// Indices of the counters in USER_PROFILE::userbaselog.
+enum MatchCounter : std::size_t {
+    kMatchesWon = 1,
+    kMatchesLost,
+    kKills,
+    kDeaths,
+    kHeadshots = 6,
+    kDoubleKills,
+    kTripleKills,
+    kKillStreaks,
+    kFirstKills,
+    kBombsPlanted,
+    kBombsDefused,
+    kTeamDeathmatchesWon = 15,
+    kTeamDeathmatchesLost,
+    kBombMatchesWon,
+    kBombMatchesLost,
+    kEliminationsWon,
+    kEliminationsLost,
+    kMinutesPlayed = 23
+};
 
-// A server may send fewer counters than there are now.
-int CountAt(const std::vector<int>& counters, std::size_t index) {
+// Indices of the counters in USER_PROFILE::userweaponlog. Hits and shots of a weapon class are neighbours.
+enum WeaponCounter : std::size_t {
+    kRifleHits,
+    kRifleShots,
+    kSniperHits,
+    kSniperShots,
+    kMachineGunHits,
+    kMachineGunShots,
+    kSmgHits,
+    kSmgShots,
+    kShotgunHits,
+    kShotgunShots,
+    kPistolHits,
+    kPistolShots,
+    kMeleeHits,
+    kMeleeStrikes,
+    kGrenadesThrown
+};
+
+constexpr int kTimesText = 159;  // "time|times"
+constexpr int kHoursText = 157, kMinutesText = 158;
+
+std::string Text(int id) { return UILabelEx::GetString(id); }
+
+// Returns 0 for a counter that the server hasn't sent, because older servers have fewer of them.
+int CounterAt(const std::vector<int>& counters, std::size_t index) {
     return index < counters.size() ? counters[index] : 0;
 }
 
-std::string Rate(int part, int total) {
+std::string Percentage(int part, int total) {
     return Format("{0:G}", Profile::CalculationRate(static_cast<float>(part), static_cast<float>(total)));
 }
 
-// How two counters read.
-std::string Result(int won, int lost) {
-    return Format("{0} / {1} / {2} ({3}%)", Count(won + lost, 153), Count(won, 154), Count(lost, 155),
-                  Rate(won, won + lost));
-}
-std::string Matches(int won, int lost) { return Count(won + lost, 153); }
-std::string OutOf(int hits, int all) { return Format("{0} / {1} ({2}%)", hits, all, Rate(hits, all)); }
-std::string Against(int kills, int deaths) {
-    return Format("{0} / {1} ({2}%)", kills, deaths, Rate(kills, kills + deaths));
-}
-std::string Among(int times, int all) { return Format("{0} ({1}%)", Count(times, 159), Rate(times, all)); }
-std::string Times(int times, int) { return Count(times, 159); }
-std::string Number(int count, int) { return std::to_string(count); }
-std::string Duration(int minutes, int) {
-    return minutes < 60 ? Format("{0} {1}", minutes, Text(158)) : Format("{0} {1}", minutes / 60, Text(157));
-}
-std::string Nothing(int, int) { return ""; }
+// ---- formatters: each turns one or two counters into the value of a line ----
 
-struct Row {
-    int title;
-    std::string (*value)(int, int);
-    std::size_t first = 0, second = 0;  // of the counters
-    int interval = 0;
+std::string FormatResults(int won, int lost) {
+    return Format("{0} / {1} / {2} ({3}%)", Profile::Count(won + lost, Profile::kMatchesText),
+                  Profile::Count(won, Profile::kWinsText), Profile::Count(lost, Profile::kLossesText),
+                  Percentage(won, won + lost));
+}
+
+std::string FormatMatchCount(int won, int lost) { return Profile::Count(won + lost, Profile::kMatchesText); }
+
+std::string FormatAccuracy(int hits, int shots) {
+    return Format("{0} / {1} ({2}%)", hits, shots, Percentage(hits, shots));
+}
+
+std::string FormatKillsAndDeaths(int kills, int deaths) {
+    return Format("{0} / {1} ({2}%)", kills, deaths, Percentage(kills, kills + deaths));
+}
+
+std::string FormatHeadshots(int headshots, int kills) {
+    return Format("{0} ({1}%)", Profile::Count(headshots, kTimesText), Percentage(headshots, kills));
+}
+
+std::string FormatTimes(int times, int /*unused*/) { return Profile::Count(times, kTimesText); }
+std::string FormatNumber(int number, int /*unused*/) { return std::to_string(number); }
+
+std::string FormatPlayTime(int minutes, int /*unused*/) {
+    return minutes < 60 ? Format("{0} {1}", minutes, Text(kMinutesText))
+                        : Format("{0} {1}", minutes / 60, Text(kHoursText));
+}
+
+std::string FormatNothing(int, int) { return ""; }  // for a line that is only a heading
+
+// ---- the layout of the record ----
+
+struct RecordLine {
+    int titleText;
+    std::string (*format)(int, int);
+    std::size_t firstCounter = 0, secondCounter = 0;  // what `format` gets
+    int indentation = 0;
 };
-struct Group {
-    int title;
-    std::vector<int> Profile::USER_PROFILE::*counters;
-    std::vector<Row> rows;
+struct RecordGroup {
+    int titleText;
+    std::vector<int> Profile::USER_PROFILE::* counters;
+    std::vector<RecordLine> lines;
 };
 
-const Group kSheet[] = {
-    {122,
+// The comment beside each line is its title.
+const RecordGroup kRecordGroups[] = {
+    {122,  // Overall
      &Profile::USER_PROFILE::userbaselog,
-     {{123, Result, 1, 2}, {124, Against, 3, 4}, {125, Among, 6, 3}}},
-    {126,
+     {
+         {123, FormatResults, kMatchesWon, kMatchesLost},  // Matches
+         {124, FormatKillsAndDeaths, kKills, kDeaths},     // Kills / deaths
+         {125, FormatHeadshots, kHeadshots, kKills},       // Headshots
+     }},
+    {126,  // Feats
      &Profile::USER_PROFILE::userbaselog,
-     {{127, Number, 7},
-      {128, Number, 8},
-      {129, Number, 9},
-      {130, Number, 10},
-      {131, Number, 12},
-      {132, Number, 11}}},
-    {133,
+     {
+         {127, FormatNumber, kDoubleKills},   // Double kills
+         {128, FormatNumber, kTripleKills},   // Triple kills
+         {129, FormatNumber, kKillStreaks},   // Kill streaks
+         {130, FormatNumber, kFirstKills},    // First kills
+         {131, FormatNumber, kBombsDefused},  // Bombs defused
+         {132, FormatNumber, kBombsPlanted},  // Bombs planted
+     }},
+    {133,  // By mode
      &Profile::USER_PROFILE::userbaselog,
-     {{135, Matches, 1, 2, 1}, {136, Result, 15, 16, 1}, {101, Result, 17, 18, 1}, {108, Result, 19, 20, 1}}},
-    {141,
+     {
+         {135, FormatMatchCount, kMatchesWon, kMatchesLost, 1},                 // All modes
+         {136, FormatResults, kTeamDeathmatchesWon, kTeamDeathmatchesLost, 1},  // Team Deathmatch
+         {101, FormatResults, kBombMatchesWon, kBombMatchesLost, 1},            // Bomb Match
+         {108, FormatResults, kEliminationsWon, kEliminationsLost, 1},          // Elimination
+     }},
+    {141,  // Weapons: hits / shots
      &Profile::USER_PROFILE::userweaponlog,
-     {{142, Nothing},
-      {143, OutOf, 0, 1, 1},
-      {144, OutOf, 2, 3, 1},
-      {145, OutOf, 4, 5, 1},
-      {146, OutOf, 6, 7, 1},
-      {147, OutOf, 8, 9, 1},
-      {148, OutOf, 10, 11},
-      {149, OutOf, 12, 13},
-      {150, Times, 14}}},
-    {151, &Profile::USER_PROFILE::userbaselog, {{151, Duration, 23}}},
+     {
+         {142, FormatNothing},                                         // Main weapons
+         {143, FormatAccuracy, kRifleHits, kRifleShots, 1},            // Rifles
+         {144, FormatAccuracy, kSniperHits, kSniperShots, 1},          // Sniper rifles
+         {145, FormatAccuracy, kMachineGunHits, kMachineGunShots, 1},  // Machine guns
+         {146, FormatAccuracy, kSmgHits, kSmgShots, 1},                // SMGs
+         {147, FormatAccuracy, kShotgunHits, kShotgunShots, 1},        // Shotguns
+         {148, FormatAccuracy, kPistolHits, kPistolShots},             // Pistols
+         {149, FormatAccuracy, kMeleeHits, kMeleeStrikes},             // Melee
+         {150, FormatTimes, kGrenadesThrown},                          // Grenades
+     }},
+    {151,  // Time played
+     &Profile::USER_PROFILE::userbaselog,
+     {
+         {151, FormatPlayTime, kMinutesPlayed},  // Time played
+     }},
 };
 
 }  // namespace
@@ -90,11 +167,12 @@ Utils::Database<std::string, Profile::USER_PROFILE>& Profile::sData() {
     return engine::ProcessState::Of<State>();
 }
 
-std::string Profile::Count(int things, int text) {
-    const std::string names = Text(text);
-    const std::size_t bar = names.find('|');
-    const bool isOne = things == 1 || bar == names.npos;
-    return Format("{0} {1}", things, isOne ? names.substr(0, bar) : names.substr(bar + 1));
+std::string Profile::Count(int count, int textId) {
+    const std::string forms = Text(textId);
+    const std::size_t separator = forms.find('|');
+    const bool hasPlural = separator != forms.npos;
+    const bool usesPlural = hasPlural && count != 1;
+    return Format("{0} {1}", count, usesPlural ? forms.substr(separator + 1) : forms.substr(0, separator));
 }
 
 float Profile::CalculationRate(float a, float total) {
@@ -102,22 +180,24 @@ float Profile::CalculationRate(float a, float total) {
 }
 
 void Profile::GetValues(int exp, int& level, int& currentExp, int& nextExp, float& rate) {
-    const auto* table = QivData::GameData::getExpInfoTable();
-    const auto* row = table ? table->LevelOf(exp) : nullptr;
+    const auto* levels = QivData::GameData::getExpInfoTable();
+    const auto* row = levels ? levels->LevelOf(exp) : nullptr;
     level = row ? row->Level : 0;
     nextExp = row ? row->Value : 0;
     currentExp = row ? row->ExpWithinLevel(exp) : 0;
     rate = CalculationRate(static_cast<float>(currentExp), static_cast<float>(nextExp));
 }
 
+// Formats the counters of a player's record as groups of titled lines, as the profile page shows them.
 std::vector<ProfileSubInfo> ProfileSubInfo::FromProfile(const Profile::USER_PROFILE& profile) {
     std::vector<ProfileSubInfo> groups;
-    for (const Group& group : kSheet) {
-        const auto& counters = profile.*group.counters;
-        auto& info = groups.emplace_back(ProfileSubInfo{Text(group.title), {}});
-        for (const Row& row : group.rows) {
-            const int first = CountAt(counters, row.first), second = CountAt(counters, row.second);
-            info._recordList.push_back({Text(row.title), row.value(first, second), row.interval});
+    for (const RecordGroup& group : kRecordGroups) {
+        const std::vector<int>& counters = profile.*group.counters;
+        ProfileSubInfo& info = groups.emplace_back(ProfileSubInfo{Text(group.titleText), {}});
+        for (const RecordLine& line : group.lines) {
+            const int first = CounterAt(counters, line.firstCounter);
+            const int second = CounterAt(counters, line.secondCounter);
+            info._recordList.push_back({Text(line.titleText), line.format(first, second), line.indentation});
         }
     }
     return groups;

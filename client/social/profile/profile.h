@@ -1,4 +1,4 @@
-// A player's level and record.
+// A player's level and match record, and how both are shown as text.
 #pragma once
 
 #include <string>
@@ -10,20 +10,28 @@
 struct Profile {
     using USER_PROFILE = QivServerCommon::BaseProtocol::USER_PROFILE;
 
-    static Utils::Database<std::string, USER_PROFILE>& sData();  // by key, as far as they were asked for
+    // Texts for Count().
+    static constexpr int kMatchesText = 153;  // "match|matches"
+    static constexpr int kWinsText = 154;     // "won"
+    static constexpr int kLossesText = 155;   // "lost"
 
-    // "1 match", "2 matches": the text names one and many, "match|matches".
-    static std::string Count(int things, int text);
-    static float CalculationRate(float a, float total);  // in percent, with one decimal
-    // `currentExp` of the `nextExp` that the level takes; all 0 before the table is there.
+    static Utils::Database<std::string, USER_PROFILE>& sData();  // the profiles received so far, by user key
+
+    // A number with its noun: "1 match", "2 matches". The text holds singular and plural: "match|matches".
+    static std::string Count(int count, int textId);
+    static float CalculationRate(float a, float total);  // `a` in percent of `total`, with one decimal
+    // Splits a player's total experience into the level, the points collected within it, and the points that
+    // the level takes. `rate` is their ratio in percent. All are 0 if the table isn't loaded yet.
     static void GetValues(int exp, int& level, int& currentExp, int& nextExp, float& rate);
 };
 
-// A part of the record, as texts.
+// A line of the record: a title and a value.
 struct RecordInfo {
     std::string _recordTitle, _recordValue;
-    int _interval = 0;  // how far in it stands
+    int _interval = 0;  // how many steps the line is indented
 };
+
+// A titled group of lines of the record.
 struct ProfileSubInfo {
     std::string _titleName;
     std::vector<RecordInfo> _recordList;

@@ -31,32 +31,44 @@ REGISTER_COMPONENT(ProfileUIRecord)
 REGISTER_COMPONENT(ProfileUI)
 REGISTER_COMPONENT(MyRankUI)
 
+namespace {
+
+constexpr int kRecordTab = 120;        // "Record"
+constexpr int kPvpRecordTitle = 121;   // "Matches against other players"
+constexpr int kHighestLevel = 110326;  // "The highest level"
+constexpr float kErrorSeconds = 2;
+constexpr float kIndentation = 20;  // in units, for each step of RecordInfo::_interval
+
+}  // namespace
+
 // ---- the page ----
 
 void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    const std::string& argument = contentsInfo->argm;  // the mark of a popup, then maybe the key
+    const std::string& argument = contentsInfo->argm;  // "popup" or "popup,USERKEY"
     const std::size_t comma = argument.find(',');
     _ukey = comma == std::string::npos ? "" : argument.substr(comma + 1);
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
+// Shows the profile of another player at once, because it was fetched before the page was opened. The local
+// player's own is requested from the server first.
 bool ProfileUI::Show() {
-    const bool begins = UiContents::Show();
-    TabBtn[0]->SetText(120);
+    const bool isShown = UiContents::Show();
+    TabBtn[0]->SetText(kRecordTab);
     if (!_ukey.empty()) {
         ShowRecord(_ukey);
-        return begins;
+        return isShown;
     }
     ProfileRecord->Owner().SetActive(false);
     QivSignalR::Manager::Request<ANS_USER_PROFILE>(QivSignalR::eHubType::lobby, REQ_USER_PROFILE(),
                                                    {this, &ProfileUI::OnProfile}, true);
-    return begins;
+    return isShown;
 }
 
 void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
     const auto& profile = answer.userlog;
     if (profile.UKey.empty()) {
-        MessageManager::ShowError(text_id::kConnectionFailed, 2);
+        MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
         return;
     }
     Profile::sData().Set(profile.UKey, profile);
@@ -68,58 +80,66 @@ void ProfileUI::ShowRecord(const std::string& ukey) {
     ProfileRecord->Init(ukey);
 }
 
+void ProfileUI::OnClickClose() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
+
 void ProfileUI::SetTabBtn(std::size_t num) {
     for (std::size_t i = 0; i < TabBtn.size(); ++i) TabBtn[i]->SetSelect(i == num);
 }
-
-void ProfileUI::OnClickClose() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
 
 // ---- the record ----
 
 namespace {
 
-// One view alone is copied until there are so many.
+// Returns the views below `root`. If the layout contains only one, it is a template: copies are added until
+// there are `count` views.
 template <class View>
-std::vector<Ref<View>> Enough(SceneObject& root, std::size_t count) {
+std::vector<Ref<View>> FindOrCopyViews(SceneObject& root, std::size_t count) {
     const auto views = root.FindAllInDescendants<View>();
     if (views.size() != 1) return views;
-    SceneObject& only = views[0]->Owner();
-    for (std::size_t i = 1; i < count; ++i) Copy(&only, only.Parent());
+    SceneObject& viewTemplate = views[0]->Owner();
+    for (std::size_t i = 1; i < count; ++i) Copy(&viewTemplate, viewTemplate.Parent());
     return root.FindAllInDescendants<View>();
 }
 
 }  // namespace
 
+// Shows a player's name, clan, level and record.
 void ProfileUIRecord::Init(const std::string& ukey) {
     Owner().SetActive(true);
     const auto* profile = Profile::sData().Find(ukey);
     if (!profile) return;
-
-    const int exp = profile->userbaselog.empty() ? 0 : profile->userbaselog[0];
-    int level, currentExp, nextExp;
-    float rate;
-    Profile::GetValues(exp, level, currentExp, nextExp, rate);
     NickName->text = profile->NN;
     ClanName->text = profile->CN;
-    Level->text = Format(UILabelEx::GetString(text_id::kLevel), level);
-    constexpr int kHighest = 110326;
-    Experience->text = nextExp > 0 ? Format("{0} / {1} ({2:G}%)", currentExp, nextExp, rate)
-                                   : UILabelEx::GetString(kHighest);
-    ExperienceValueBar->value =
-        nextExp > 0 ? static_cast<float>(currentExp) / static_cast<float>(nextExp) : 1;
-    if (Rank) Rank->UpdateUI(exp);
+    const int totalExperience = profile->userbaselog.empty() ? 0 : profile->userbaselog[0];
+    ShowLevel(totalExperience);
 
-    element->TitleName->SetStringID(121);
+    element->TitleName->SetStringID(kPvpRecordTitle);
     element->SetOpen(true);
     const auto groups = ProfileSubInfo::FromProfile(*profile);
     const auto views = Owner().FindAllInDescendants<ProfileRecordSub>();
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
 }
 
+// Shows the level, and how far the player is on the way to the next one. The highest level has no next one,
+// so its bar is full.
+void ProfileUIRecord::ShowLevel(int totalExperience) {
+    int level, experience, neededExperience;
+    float percentage;
+    Profile::GetValues(totalExperience, level, experience, neededExperience, percentage);
+    const bool hasNextLevel = neededExperience > 0;
+    Level->text = Format(UILabelEx::GetString(text_id::kLevel), level);
+    Experience->text = hasNextLevel ? Format("{0} / {1} ({2:G}%)", experience, neededExperience, percentage)
+                                    : UILabelEx::GetString(kHighestLevel);
+    ExperienceValueBar->value =
+        hasNextLevel ? static_cast<float>(experience) / static_cast<float>(neededExperience) : 1;
+    if (Rank) Rank->UpdateUI(totalExperience);
+}
+
+// Creates the views with an empty record, so that Init() only has to fill in the texts.
 void ProfileUIRecord::OnCreated() { element->Create(ProfileSubInfo::FromProfile({})); }
 
 void ProfileRecordElement::Create(const std::vector<ProfileSubInfo>& groups) {
-    const auto views = Enough<ProfileRecordSub>(*SubRoot, groups.size());
+    const auto views = FindOrCopyViews<ProfileRecordSub>(*SubRoot, groups.size());
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Create(groups[i]);
 }
 
@@ -129,25 +149,26 @@ void ProfileRecordElement::SetOpen(bool isOpen) {
 }
 
 void ProfileRecordSub::Create(const ProfileSubInfo& group) {
-    constexpr float kStep = 20;
-    const auto& rows = group._recordList;
-    const auto lines = Enough<ProfileRecordLabel>(Owner(), rows.size());
-    for (std::size_t i = 0; i < std::min(rows.size(), lines.size()); ++i)
-        lines[i]->Subject->left.offset += kStep * static_cast<float>(rows[i]._interval);
+    const std::vector<RecordInfo>& records = group._recordList;
+    const auto labels = FindOrCopyViews<ProfileRecordLabel>(Owner(), records.size());
+    for (std::size_t i = 0; i < std::min(records.size(), labels.size()); ++i)
+        labels[i]->Subject->left.offset += kIndentation * static_cast<float>(records[i]._interval);
 }
 
 void ProfileRecordSub::Set(const ProfileSubInfo& group) {
     SubTitle->text = group._titleName;
-    const auto lines = Owner().FindAllInDescendants<ProfileRecordLabel>();
-    for (std::size_t i = 0; i < std::min(group._recordList.size(), lines.size()); ++i)
-        lines[i]->SetLabel(group._recordList[i]._recordTitle, group._recordList[i]._recordValue);
+    const std::vector<RecordInfo>& records = group._recordList;
+    const auto labels = Owner().FindAllInDescendants<ProfileRecordLabel>();
+    for (std::size_t i = 0; i < std::min(records.size(), labels.size()); ++i)
+        labels[i]->SetLabel(records[i]._recordTitle, records[i]._recordValue);
 }
 
+// Titles can contain a comma and a remark behind it, which isn't shown.
 void ProfileRecordLabel::SetLabel(const std::string& subject, const std::string& record) {
     Subject->text = subject.substr(0, subject.find(','));
     Record->text = record;
 }
 
-// ---- the player's badge ----
+// ---- the local player's rank badge ----
 
 void MyRankUI::OnCreated() { MyInfo::Instance().AddRankUI(this); }

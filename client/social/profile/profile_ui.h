@@ -1,4 +1,5 @@
-// The page with a player's level and record: his own, or of whom its argument names by his key.
+// The profile page with a player's level and match record. Its argument names the player by user key; without
+// one, the page shows the local player.
 #pragma once
 
 #include <string>
@@ -14,7 +15,7 @@ namespace QivServerCommon::LobbyProtocol {
 struct ANS_USER_PROFILE;
 }
 
-// One line of the record.
+// Shows a line of the record.
 class ProfileRecordLabel : public engine::Component {
 public:
     engine::Ref<engine::Label> Subject, Record;
@@ -23,23 +24,23 @@ public:
     void SetLabel(const std::string& subject, const std::string& record);
 };
 
-// A group of them. The lines below it are filled in their order, as many as there are. One alone stands for
-// all: it is copied.
+// A titled group of lines. The layout contains either a view for each line, or a single one that serves as a
+// template and is copied.
 class ProfileRecordSub : public engine::Component {
 public:
     engine::Ref<engine::Label> SubTitle;
     HAS_FIELDS(ProfileRecordSub)
 
-    void Create(const ProfileSubInfo& group);
-    void Set(const ProfileSubInfo& group);
+    void Create(const ProfileSubInfo& group);  // makes room for the group's lines and indents them
+    void Set(const ProfileSubInfo& group);     // fills in the texts
 };
 
-// The record folds up under its title.
+// The whole record under a title. A click on the arrow beside the title folds it up.
 class ProfileRecordElement : public engine::Component {
 public:
     engine::Ref<UILabelEx> TitleName;
-    engine::Ref<engine::SceneObject> OpenSub;  // the arrow; it points down while the groups show
-    engine::Ref<engine::SceneObject> SubRoot;  // holds them
+    engine::Ref<engine::SceneObject> OpenSub;  // the arrow: points down while the groups are visible
+    engine::Ref<engine::SceneObject> SubRoot;  // parent of the ProfileRecordSub groups
     HAS_FIELDS(ProfileRecordElement)
 
     void Create(const std::vector<ProfileSubInfo>& groups);
@@ -47,7 +48,7 @@ public:
     void OnClickOpenSub() { SetOpen(!SubRoot->IsLocallyActive()); }
 };
 
-// The groups below it are filled in their order, too, and a single one is copied. Tables stack them then.
+// A player's name, clan, level and record. The layout stacks the groups of the record in tables.
 class ProfileUIRecord : public engine::Component {
 public:
     engine::Ref<engine::Label> NickName, ClanName, Level, Experience;
@@ -56,10 +57,11 @@ public:
     engine::Ref<ProfileRecordElement> element;
     HAS_FIELDS(ProfileUIRecord)
 
-    void Init(const std::string& ukey);  // of whom Profile knows
+    void Init(const std::string& ukey);  // stays empty if Profile::sData() has no such player
 
 private:
     void OnCreated() override;
+    void ShowLevel(int totalExperience);
 };
 
 class ProfileUI : public UiContents {
@@ -75,12 +77,12 @@ public:
 private:
     void OnProfile(const QivServerCommon::LobbyProtocol::ANS_USER_PROFILE& answer);
     void ShowRecord(const std::string& ukey);
-    void SetTabBtn(std::size_t num);
+    void SetTabBtn(std::size_t num);  // highlights this tab
 
-    std::string _ukey;  // none: the player himself
+    std::string _ukey;  // the player whose profile is shown; empty: the local player
 };
 
-// The player's own badge.
+// The local player's rank badge. MyInfo updates it when the player gains experience.
 class MyRankUI : public RankUI {
 public:
     HAS_FIELDS(MyRankUI)
