@@ -52,24 +52,65 @@ REGISTER_COMPONENT(ChannelListUi)
 
 namespace {
 
-struct Here {
+struct CurrentScreen {
     Ref<ChannelListUi> ui;
 };
 
-constexpr int kLoginFailed = 100459, kFromTheBeginning = 100811, kNotice = 620;
+constexpr int kChannelOpen = 100496;       // "Open"
+constexpr int kChannelFull = 100499;       // "Full"
+constexpr int kChannels = 100500;          // "Channels"
+constexpr int kListNotLoaded = 100811;     // "The list could not be loaded. Try again."
+constexpr int kAlreadyConnected = 100457;  // "This account is already connected."
+
+constexpr Colour kFullOutline{0.635f, 0, 0, 1}, kOpenOutline{0.302f, 0.478f, 0.149f, 1};
+
+// Text for the player, by the code with which the lobby server has refused him.
+int LoginErrorText(int code) {
+    switch (code) {
+        case eRtn_User_Duplicate_Connection:
+            return kAlreadyConnected;
+        case eRtn_User_Invalid_Session:
+        case eRtn_User_Exceed_Max_Session:
+            return kListNotLoaded;
+        default:
+            return text_id::kConnectionFailed;
+    }
+}
+
+// Fills the inventory and the bags of a player who enters the lobby.
+void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
+    constexpr int kBagCount = 4;
+    inventory.SetFixedItemByArray(answer.GD);
+    for (const InventoryItem& item : answer.IL) ItemManager::CreateItem(item);
+    for (int bag = 0; bag < kBagCount; ++bag) inventory.InitBag(bag, {});  // empty unless the answer has it
+    for (const auto& bag : answer.BPL) inventory.InitBag(bag.Idx, bag.UID);
+}
+
+// Asks the lobby server which packages the player has bought.
+void RequestPackages() {
+    MyInfo& my = MyInfo::Instance();
+    const auto onAnswer = [&my](const ANS_PACKAGE_INFO& info) {
+        my.SetCurrentPackages(info.PC);
+        my.SetIncompletePackageInfo(info.ICP);
+        my.SetLastPayDate(info.LPT);
+    };
+    Manager::Request<ANS_PACKAGE_INFO>(eHubType::lobby, REQ_PACKAGE_INFO(), {&my, onAnswer}, true);
+}
 
 }  // namespace
 
-Ref<ChannelListUi> ChannelListUi::instance() { return ProcessState::Of<Here>().ui; }
+Ref<ChannelListUi> ChannelListUi::instance() { return ProcessState::Of<CurrentScreen>().ui; }
 
-// ---- a row ----
+// ---- a row of the list ----
 
+// Shows the channel's name, and whether it has room for another player.
 void ChannelElement::SetChannelInfo(const ChannelListManager::ChannelInfo& info) {
+    const int maxUsers = info.MU, currentUsers = info.CCU;
+    const bool isFull = maxUsers > 0 && currentUsers >= maxUsers;
     _chNum = info.ChNum;
     _channelName->text = info.ChName;
-    const bool isFull = info.MU > 0 && info.CCU >= info.MU;
-    _channelState->text = UILabelEx::GetString(isFull ? 100499 : 100496);
-    _channelState->outlineColour = isFull ? Colour{0.635f, 0, 0, 1} : Colour{0.302f, 0.478f, 0.149f, 1};
+    _channelState->text = UILabelEx::GetString(isFull ? kChannelFull : kChannelOpen);
+    _channelState->outlineColour = isFull ? kFullOutline : kOpenOutline;
 }
 
 void ChannelElement::OnClick_ConnectBtn() {
@@ -78,17 +119,22 @@ void ChannelElement::OnClick_ConnectBtn() {
 
 // ---- the list ----
 
+// Connects the page buttons. The list stays hidden until there are channels to show.
 void ChannelListUi::OnCreated() {
-    ProcessState::Of<Here>().ui = this;
+    ProcessState::Of<CurrentScreen>().ui = this;
     NotificationManager::SetCurrent(notificationManager);
     _pages->onPage = {this, &ChannelListUi::ShowPage};
     goRoot->SetActive(false);
     tweenWaitforConnectRoot->Owner().SetActive(false);
 }
 
+// Shows the channels that the login has fetched. A player who comes from a channel has to connect to the
+// login server again first.
 void ChannelListUi::OnStart() {
-    const bool hasLeftOne = std::exchange(MyInfo::Instance().channelNum, -1) == MyInfo::kReconnectAuthHub;
-    if (hasLeftOne && Manager::IsClosed(eConnectAddressType::auth))
+    int& channelNumber = MyInfo::Instance().channelNum;
+    const bool comesFromChannel = channelNumber == MyInfo::kReconnectAuthHub;
+    channelNumber = -1;
+    if (comesFromChannel && Manager::IsClosed(eConnectAddressType::auth))
         Reconnect();
     else
         ShowList();
@@ -96,7 +142,7 @@ void ChannelListUi::OnStart() {
 
 void ChannelListUi::OnFrame() { LoginChecks::UpdateEscapeKeyDown(); }
 
-// It takes no touches until it has opened.
+// Opens the list at its first page. A channel can be chosen once the opening animation has ended.
 void ChannelListUi::ShowList() {
     ShowWaiting(false);
     goRoot->SetActive(true);
@@ -107,38 +153,43 @@ void ChannelListUi::ShowList() {
     if (!tweens.empty()) tweens[0]->finished.Set({this, [this] { enableInput = true; }});
 }
 
+// Fills the rows with one page of the channels and hides those that are left over.
 void ChannelListUi::ShowPage(int page) {
-    auto& channels = ChannelListManager::Instance();
-    const int rows = static_cast<int>(channelElements.size());
-    const auto shown = channels.GetChannelData(page, rows);
-    for (std::size_t i = 0; i < channelElements.size(); ++i) {
-        channelElements[i]->Owner().SetActive(i < shown.size());
-        if (i < shown.size()) channelElements[i]->SetChannelInfo(shown[i]);
+    auto& channelList = ChannelListManager::Instance();
+    const int rowCount = static_cast<int>(channelElements.size());
+    const auto channels = channelList.GetChannelData(page, rowCount);
+    for (std::size_t row = 0; row < channelElements.size(); ++row) {
+        const bool isUsed = row < channels.size();
+        channelElements[row]->Owner().SetActive(isUsed);
+        if (isUsed) channelElements[row]->SetChannelInfo(channels[row]);
     }
-    _pages->Show(page, PageButtons::PageCountFor(static_cast<int>(channels.chList.size()), rows));
+    const int channelCount = static_cast<int>(channelList.chList.size());
+    _pages->Show(page, PageButtons::PageCountFor(channelCount, rowCount));
 }
 
+// Covers the screen while it connects, or fades the cover out.
 void ChannelListUi::ShowWaiting(bool waiting) {
-    SceneObject& veil = tweenWaitforConnectRoot->Owner();
+    SceneObject& cover = tweenWaitforConnectRoot->Owner();
     tweenWaitforConnectRoot->finished.Clear();
     if (waiting) {
         goRoot->SetActive(false);
-        veil.SetActive(true);
-    } else if (veil.IsLocallyActive()) {
-        tweenWaitforConnectRoot->finished.Set({this, [&veil] { veil.SetActive(false); }});
+        cover.SetActive(true);
+    } else if (cover.IsLocallyActive()) {
+        tweenWaitforConnectRoot->finished.Set({this, [&cover] { cover.SetActive(false); }});
     }
-    tweenWaitforConnectRoot->Restart(!waiting);  // it plays from the veil to nothing
+    tweenWaitforConnectRoot->Restart(!waiting);  // plays from opaque to transparent
 }
 
+// Fetches the list again. If that fails, a popup offers another attempt.
 void ChannelListUi::OnClickRefresh() {
-    const auto answered = [this](const ANS_GAME_CHANNEL_LIST& answer) {
-        if (answer.RS != 0)
-            return PopupManager::ShowCommonPopup(ePopupType::OneButton, 100500, kFromTheBeginning,
+    const auto onAnswer = [this](const ANS_GAME_CHANNEL_LIST& answer) {
+        if (answer.RS != eRtn_Success)
+            return PopupManager::ShowCommonPopup(ePopupType::OneButton, kChannels, kListNotLoaded,
                                                  {this, &ChannelListUi::OnClickRefresh}, {});
         ChannelListManager::Instance().SetChannelList(answer.ChList);
         ShowList();
     };
-    Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, answered}, true);
+    Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer}, true);
 }
 
 // ---- back from a channel ----
@@ -148,57 +199,65 @@ void ChannelListUi::Reconnect() {
     QivSignalR::AuthHub::Connecting({this, &ChannelListUi::ReqMoverEntry});
 }
 
+// Continues the player's session at the login server. The answer has new session keys and the channels.
 void ChannelListUi::ReqMoverEntry() {
     REQ_CHANNEL_MOVER_ENTRY request;
     request.SKey = MyInfo::Instance().SKey;
-    const auto answered = [this](const ANS_CHANNEL_MOVER_ENTRY& answer) {
-        if (answer.RS != 0) return OnAuthHubError();
+    const auto onAnswer = [this](const ANS_CHANNEL_MOVER_ENTRY& answer) {
+        if (answer.RS != eRtn_Success) return OnAuthHubError();
         MyInfo::Instance().SKey = answer.SKey;
         MyInfo::Instance().HashKey = answer.HashKey;
         ChannelListManager::Instance().SetChannelList(answer.ChList);
-        failedTries = 0;
+        failedReconnects = 0;
         ShowList();
     };
-    Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request, {this, answered}, true);
+    Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request, {this, onAnswer}, true);
 }
 
-// A session that has ended stays so: after some tries the player logs in again.
+// The login server has refused the session: tries again after a pause. After several refusals the session
+// must have ended, so the player has to log in again.
 void ChannelListUi::OnAuthHubError() {
-    constexpr int kTries = 3;
+    constexpr int kMaxAttempts = 3;
+    constexpr float kMessageSeconds = 2;
+    constexpr double kRetryDelay = 3;  // seconds
     MessageManager::ReleaseMessage(sendingMessageID);
-    sendingMessageID = MessageManager::ShowError(kLoginFailed, 2);
-    const auto next = [this] {
+    sendingMessageID = MessageManager::ShowError(text_id::kConnectionFailed, kMessageSeconds);
+    const auto retry = [this] {
         Manager::Close(eConnectAddressType::auth);
-        if (++failedTries < kTries)
+        ++failedReconnects;
+        if (failedReconnects < kMaxAttempts)
             Reconnect();
         else
             Define::QivClient()->ReturnToLogin();
     };
-    CallLater(3, {this, next});
+    CallLater(kRetryDelay, {this, retry});
 }
 
 // ---- into the lobby ----
 
+// Connects to the lobby server of the channel that the player has chosen.
 void ChannelListUi::EnterChannel(int chNum) {
     if (!enableInput) return;
-    auto& channels = ChannelListManager::Instance();
-    if (std::ranges::count(channels.chList, chNum, &ChannelInfo::ChNum) == 0)
+    auto& channelList = ChannelListManager::Instance();
+    if (std::ranges::count(channelList.chList, chNum, &ChannelInfo::ChNum) == 0)
         return QivLog::LogError(
             Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", chNum));
     _loading = SubLoading::Show(UILabelEx::GetString(text_id::kLoading));
     SetButtonsEnabled(false);
     MyInfo::Instance().channelNum = chNum;
-    channels.SetConnectionAddress(chNum);
-    if (channels.GetGameLobbyURI(chNum).empty()) return OnFailLogin(QivSignalR::kNoAnswer);
+    channelList.SetConnectionAddress(chNum);
+    if (channelList.GetGameLobbyURI(chNum).empty()) return OnFailLogin(QivSignalR::kNoAnswer);
     QivSignalR::LobbyHub::Connecting({this, &ChannelListUi::ReqLobbyEnter});
 }
 
+// Locks the list while the player enters a channel.
 void ChannelListUi::SetButtonsEnabled(bool enabled) {
     enableInput = enabled;
     for (const auto& button : goRoot->FindAllInDescendants<Button>()) button->SetEnabled(enabled);
-    if (enabled) ShowPage(0);  // its arrows know better
+    if (enabled) ShowPage(0);  // disables the arrows again that lead nowhere
 }
 
+// Asks the lobby server for the player's data, once the client is connected to it.
 void ChannelListUi::ReqLobbyEnter() {
     REQ_XJ_LOBBY_ENTER request;
     request.XjToken = MyInfo::Instance().XjToken;
@@ -207,46 +266,45 @@ void ChannelListUi::ReqLobbyEnter() {
                                          true);
 }
 
+// The lobby server has answered: takes over its data and goes on to the lobby, or back to the login.
 void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
-    if (answer.RS != 0) return OnFailLogin(answer.RS);
+    if (answer.RS != eRtn_Success) return OnFailLogin(answer.RS);
     try {
         ApplyLobbyEnter(answer);
     } catch (const std::exception& error) {
-        QivLog::LogError(std::string("the lobby's answer can't be used: ") + error.what());
+        QivLog::LogError(std::string("can't apply the lobby server's answer: ") + error.what());
         return OnFailLogin(QivSignalR::kNoAnswer);
     }
     OnSuccessLogin();
 }
 
-// What the client knows of the player begins anew here; only his keys stay.
+// Replaces all that the client knows about the player with the lobby server's answer. Only his two keys are
+// kept, because the answer doesn't contain them.
 void ChannelListUi::ApplyLobbyEnter(const LobbyEnter& answer) {
     MyInfo& my = MyInfo::Instance();
-    const std::string key = my.UKey, session = my.SKey;
+    const std::string userKey = my.UKey, sessionKey = my.SKey;
+    const int experience = answer.GD.empty() ? 0 : answer.GD[0];
+    const auto& gameInfo = answer.GI;
+
     ItemManager::Clear("");
-    ItemManager& mine = ItemManager::Get(key);
-    mine.currentBagIndex = answer.GI.LBP;
-    mine.currentCharacterUID = answer.GI.CUID;
+    ItemManager& inventory = ItemManager::Get(userKey);
+    inventory.currentBagIndex = gameInfo.LBP;
+    inventory.currentCharacterUID = gameInfo.CUID;
     my.Initialize();
-    my.SetInfo(key, answer.NN, answer.GD.empty() ? 0 : answer.GD[0], session);
+    my.SetInfo(userKey, answer.NN, experience, sessionKey);
     if (!IsBlank(answer.XjTokenNew)) my.XjToken = answer.XjTokenNew;
-    mine.SetFixedItemByArray(answer.GD);
-    for (const InventoryItem& item : answer.IL) ItemManager::CreateItem(item);
-    for (int bag = 0; bag < 4; ++bag) mine.InitBag(bag, {});
-    for (const auto& bag : answer.BPL) mine.InitBag(bag.Idx, bag.UID);
-    MyClanInfo::Instance().SetClanUkey(answer.GI.CU);
+    ApplyInventory(answer, inventory);
+
+    MyClanInfo::Instance().SetClanUkey(gameInfo.CU);
     GameOption::UpdateOptionData(answer.OD);
-    if (answer.GI.INM == 1) Define::isNewMail() = true;
+    const bool hasNewMail = gameInfo.INM == 1;
+    if (hasNewMail) Define::isNewMail() = true;
     LobbyEventManager::SetGameEventInfo(answer.ES);
     if (!DialogPopup::IsCloseContents(eLoadContents::mission)) MissionUI::Login(answer.MD, answer.CSM);
-
-    const auto packages = [&my](const ANS_PACKAGE_INFO& info) {
-        my.SetCurrentPackages(info.PC);
-        my.SetIncompletePackageInfo(info.ICP);
-        my.SetLastPayDate(info.LPT);
-    };
-    Manager::Request<ANS_PACKAGE_INFO>(eHubType::lobby, REQ_PACKAGE_INFO(), {&my, packages}, true);
+    RequestPackages();
 }
 
+// Starts the downloads that the lobby needs, and closes the connection to the login server.
 void ChannelListUi::OnSuccessLogin() {
     Define::QivClient()->login = true;
     ItemManager::Instance().DownLoadTextures();
@@ -258,27 +316,30 @@ void ChannelListUi::OnSuccessLogin() {
     RunCoroutine(WaitforDownload());
 }
 
+// Waits for the downloads, then connects to the game server. The request for the server's time runs
+// meanwhile, because the connection doesn't depend on it.
 Coroutine ChannelListUi::WaitforDownload() {
     while (Define::QivDataLoader()->IsDownloading()) co_await EndOfFrame();
     Alarm::instance().Request_ServerTime({});
-    ConnectingGameHub();  // which doesn't need it
+    ConnectingGameHub();
 }
 
+// Connects to the channel's game server, and then opens the lobby.
 void ChannelListUi::ConnectingGameHub() {
-    const auto next = [] { Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new); };
-    if (Manager::IsAlive(eConnectAddressType::game)) return next();
+    const auto openLobby = [] {
+        Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);
+    };
+    if (Manager::IsAlive(eConnectAddressType::game)) return openLobby();
     const MyInfo& my = MyInfo::Instance();
-    const auto lost = [this] { OnFailLogin(QivSignalR::kNoAnswer); };
-    if (ChannelListManager::Instance().GetGameServerURI(my.channelNum).empty()) return lost();
-    QivSignalR::GameHub::Connecting({this, next}, {{"ukey", my.UKey}, {"nick", my.NickName}}, {this, lost});
+    const auto onLost = [this] { OnFailLogin(QivSignalR::kNoAnswer); };
+    if (ChannelListManager::Instance().GetGameServerURI(my.channelNum).empty()) return onLost();
+    QivSignalR::GameHub::Connecting({this, openLobby}, {{"ukey", my.UKey}, {"nick", my.NickName}},
+                                    {this, onLost});
 }
 
-// All lines are closed with it: one that is being mended would hide why.
+// The player couldn't enter the channel: tells him why and leads back to the login. That closes all
+// connections, because an attempt to restore one of them would hide the message.
 void ChannelListUi::OnFailLogin(int code) {
-    const int text = code == eRtn_User_Duplicate_Connection ? 100457
-                     : code == eRtn_User_Invalid_Session || code == eRtn_User_Exceed_Max_Session
-                         ? kFromTheBeginning
-                         : kLoginFailed;
-    Define::QivClient()->EndSession(kNotice, text);
+    Define::QivClient()->EndSession(text_id::kNotice, LoginErrorText(code));
     SetButtonsEnabled(true);
 }

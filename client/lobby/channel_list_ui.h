@@ -1,7 +1,7 @@
-// The list of channels, and the way from there into the lobby.
+// The screen with the list of channels, from which the player enters a lobby.
 //
-// It comes up after the login, which has fetched the channels, and again when the player has left one: then
-// it connects to the login's server anew.
+// The screen opens after the login, which has fetched the channels, and when the player has left a channel.
+// In the second case the connection to the login server is closed, so the screen connects again.
 #pragma once
 
 #include <vector>
@@ -16,6 +16,7 @@ struct ANS_XJ_LOBBY_ENTER;
 }
 class NotificationManager;
 
+// A row of the list.
 class ChannelElement : public engine::Component {
 public:
     engine::Ref<engine::Label> _channelName, _channelState;
@@ -25,19 +26,19 @@ public:
     void OnClick_ConnectBtn();
 
 private:
-    int _chNum = -1;
+    int _chNum = -1;  // number of the channel in this row
 };
 
 class ChannelListUi : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> goRoot;                  // the list; it opens with the tweens below it
-    engine::Ref<engine::AlphaTween> tweenWaitforConnectRoot;  // a veil while there is no list
+    engine::Ref<engine::SceneObject> goRoot;                  // the list, with the tweens that open it
+    engine::Ref<engine::AlphaTween> tweenWaitforConnectRoot;  // covers the screen until there is a list
     engine::Ref<NotificationManager> notificationManager;
     engine::Ref<PageButtons> _pages;
     std::vector<engine::Ref<ChannelElement>> channelElements;  // the rows of one page
     HAS_FIELDS(ChannelListUi)
 
-    static engine::Ref<ChannelListUi> instance();  // none outside the channel scene
+    static engine::Ref<ChannelListUi> instance();  // null outside the channel scene
 
     void EnterChannel(int chNum);
     void OnClickRefresh();
@@ -66,8 +67,8 @@ private:
     void ConnectingGameHub();
     void SetButtonsEnabled(bool enabled);
 
-    bool enableInput = false;  // once the list has opened
-    int failedTries = 0;       // to reach the login's server
-    int sendingMessageID = -1;
-    SubLoading::Handle _loading;  // until the lobby is there
+    bool enableInput = false;     // whether a channel can be chosen: false while the list opens
+    int failedReconnects = 0;     // attempts in a row that the login server has refused
+    int sendingMessageID = -1;    // the message about the last refused attempt
+    SubLoading::Handle _loading;  // covers the screen until the lobby has loaded
 };

@@ -11,8 +11,12 @@ using QivServerCommon::LobbyProtocol::SYNC_CHANNEL_USERINFO;
 using QivServerCommon::LobbyProtocol::SYNC_CHANNEL_USERLIST;
 using QivSignalR::ReadPush;
 
+REGISTER_PUSH_HANDLER("SYNC_CHANNEL_USERLIST", &ChannelUserList::FUNC_SYNC_CHANNEL_USERLIST, lobby)
+REGISTER_PUSH_HANDLER("SYNC_CHANNEL_USERINFO", &ChannelUserList::FUNC_SYNC_CHANNEL_USERINFO, lobby)
+
 namespace {
 
+// The players in the channel, by their user keys.
 std::unordered_map<std::string, ChannelUserList::QivUserInfo>& Users() {
     struct State {
         std::unordered_map<std::string, ChannelUserList::QivUserInfo> users;
@@ -30,12 +34,13 @@ const ChannelUserList::QivUserInfo* ChannelUserList::GetUser(const std::string& 
     return found == Users().end() ? nullptr : &found->second;
 }
 
-REGISTER_PUSH_HANDLER("SYNC_CHANNEL_USERLIST", &ChannelUserList::FUNC_SYNC_CHANNEL_USERLIST, lobby)
+// The server has sent a list of players in the channel.
 void ChannelUserList::FUNC_SYNC_CHANNEL_USERLIST(engine::HubProxy&, const engine::HubMessage& push) {
-    for (const auto& info : ReadPush<SYNC_CHANNEL_USERLIST>(push).UIL) Add(info);
+    const auto userList = ReadPush<SYNC_CHANNEL_USERLIST>(push).UIL;
+    for (const auto& user : userList) Add(user);
 }
 
-REGISTER_PUSH_HANDLER("SYNC_CHANNEL_USERINFO", &ChannelUserList::FUNC_SYNC_CHANNEL_USERINFO, lobby)
+// The server has sent one player of the channel, who is added or replaces his old entry.
 void ChannelUserList::FUNC_SYNC_CHANNEL_USERINFO(engine::HubProxy&, const engine::HubMessage& push) {
     Add(ReadPush<SYNC_CHANNEL_USERINFO>(push).UI);
 }

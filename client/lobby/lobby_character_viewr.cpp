@@ -19,35 +19,50 @@ using QivData::GameData;
 FIELDS(LobbyCharacterViewr, void, DragObject, ModelPos)
 REGISTER_COMPONENT(LobbyCharacterViewr)
 
+namespace {
+
+constexpr float kFacingAngle = -143.09f;  // degrees around the vertical axis: the character faces the camera
+
+// Layers of the character's animator.
+constexpr int kBodyLayer = 0, kArmsLayer = 1;
+
+}  // namespace
+
 void LobbyCharacterViewr::OnCreated() {
     if (DragObject) DragObject->Dele = {this, &LobbyCharacterViewr::Rotate};
 }
 
 void LobbyCharacterViewr::OnDestroyed() { ReleaseModel(); }
 
+// Returns the model to the factory's pool. Matches take models from there and expect them to look where the
+// player aims, which the lobby has switched off.
 void LobbyCharacterViewr::ReleaseModel() {
     if (characterObj) characterObj->SetLookIKActive(true);
     Define::QivGVModelFactory().Remove3rdPlayer(std::exchange(characterObj, nullptr));
 }
 
+// Turns the character around the vertical axis while the player drags over him.
 void LobbyCharacterViewr::Rotate(float velocity) {
     if (characterObj) ModelPos->SetRotation(AxisAngle({0, 1, 0}, -velocity) * ModelPos->Global().rotation);
 }
 
+// Shows the player's own character with the equipment that he wears and his first weapon.
 void LobbyCharacterViewr::SetLobbymain(const glm::vec3& position) {
     ModelPos->SetLocalPosition(position);
     PreviewCostume(0);
-    const ItemManager& mine = ItemManager::Instance();
-    if (const auto weapon = mine.GetEquipFirstWeapon()) Show(mine.currentCharactorID(), weapon->itemID);
+    const ItemManager& inventory = ItemManager::Instance();
+    if (const auto weapon = inventory.GetEquipFirstWeapon())
+        Show(inventory.currentCharactorID(), weapon->itemID);
 }
 
-// It takes the place of what is worn there.
+// Dresses the character as the player is dressed, but with this costume item in place of the one that he
+// wears in the same slot.
 void LobbyCharacterViewr::PreviewCostume(int costumeItemID) {
-    const auto* tried = GameData::CostumeOf(costumeItemID);
+    const auto* previewed = GameData::CostumeOf(costumeItemID);
     costumes.clear();
     for (const auto slot : {eEquipSlot::HELMET, eEquipSlot::ARMOR, eEquipSlot::BOOT}) {
         const auto worn = ItemManager::Instance().GetItemByEquipInfo(slot);
-        if (tried && tried->EquipSlot == static_cast<int>(slot))
+        if (previewed && previewed->EquipSlot == static_cast<int>(slot))
             costumes.push_back(costumeItemID);
         else if (worn)
             costumes.push_back(worn->itemID);
@@ -55,6 +70,7 @@ void LobbyCharacterViewr::PreviewCostume(int costumeItemID) {
     if (characterObj) characterObj->WearCostumes(costumes);
 }
 
+// Shows this character with this weapon as soon as both have been downloaded.
 void LobbyCharacterViewr::Show(int characterItemID, int weaponItemID) {
     isShown = true;
     if (weaponItemID > 0) weaponID = weaponItemID;
@@ -63,7 +79,7 @@ void LobbyCharacterViewr::Show(int characterItemID, int weaponItemID) {
     coWaitWeaponDownloadAssets = RunCoroutine(LoadAndEquipWeapon());
 }
 
-// What is still on its way comes, but doesn't show.
+// Hides the character. A download that still runs goes on, but its result stays hidden, too.
 void LobbyCharacterViewr::Off() {
     isShown = false;
     if (characterObj) characterObj->Owner().SetActive(false);
@@ -76,6 +92,7 @@ void LobbyCharacterViewr::SetCharacter(int id) {
     if (!AttachModel()) Define::QivGVModelFactory().DownloadCharacterAsset(id);
 }
 
+// Replaces the shown model with that of `characterID`. False if it hasn't been downloaded yet.
 bool LobbyCharacterViewr::AttachModel() {
     const auto model = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
     if (!model) return false;
@@ -86,70 +103,83 @@ bool LobbyCharacterViewr::AttachModel() {
     model->SetLookIKActive(false);
     model->Show();
     ModelPos->SetLocalRotation({1, 0, 0, 0});
-    SceneObject& figure = model->Owner();
-    figure.SetParent(ModelPos, false);
-    figure.SetLocal({{0, 0, 0}, FromEuler({0, -143.09f, 0}), {1, 1, 1}});
-    figure.SetActive(false);
+    SceneObject& modelRoot = model->Owner();
+    modelRoot.SetParent(ModelPos, false);
+    modelRoot.SetLocal({{0, 0, 0}, FromEuler({0, kFacingAngle, 0}), {1, 1, 1}});
+    modelRoot.SetActive(false);
     return true;
 }
 
-// Figure and weapon may have to be fetched first. What can't be had ends the wait.
+// Whether the model of `characterID` is shown. If it has been downloaded meanwhile, it is attached now.
+bool LobbyCharacterViewr::HasWantedModel() {
+    if (characterObj && characterObj->_itemID == characterID) return true;
+    return AttachModel();
+}
+
+// Waits until character and weapon have been downloaded, puts the weapon into the character's hands and shows
+// him. Gives up after a while, because a missing asset would keep the coroutine waiting forever.
 Coroutine LobbyCharacterViewr::LoadAndEquipWeapon() {
+    constexpr double kTimeout = 30;  // seconds
     auto& factory = Define::QivGVModelFactory();
-    constexpr double kPatience = 30;  // seconds
-    const double until = World::current->clock.realTime + kPatience;
+    const double deadline = World::current->clock.realTime + kTimeout;
     if (!factory.IsCompleteLoadingWeaponAssets(weaponID)) factory.DownloadWeaponAssets(weaponID, {});
-    const auto isThere = [&] {
-        return (characterObj && characterObj->_itemID == characterID) || AttachModel();
-    };
-    while (!isThere() || !factory.IsCompleteLoadingWeaponAssets(weaponID)) {
-        if (World::current->clock.realTime > until) {
-            QivLog::LogError("no figure " + std::to_string(characterID) + " with " +
+    while (!HasWantedModel() || !factory.IsCompleteLoadingWeaponAssets(weaponID)) {
+        if (World::current->clock.realTime > deadline) {
+            QivLog::LogError("can't load character " + std::to_string(characterID) + " with weapon " +
                              std::to_string(weaponID));
             co_return;
         }
         co_await EndOfFrame();
     }
-    const auto& held = characterObj->weaponObj;
-    const bool holdsAnother = !held || held->_itemID != weaponID;
-    if (holdsAnother) {
+    const auto& currentWeapon = characterObj->weaponObj;
+    const bool needsWeapon = !currentWeapon || currentWeapon->_itemID != weaponID;
+    if (needsWeapon) {
         factory.ChangeWeapondDummy(characterObj, weaponID);
         for (const auto& weapon : {characterObj->weaponObj, characterObj->_DualWeaponObj})
             if (weapon) weapon->_itemID = weaponID;
     }
-    if (isShown && (holdsAnother || !characterObj->Owner().IsLocallyActive())) ShowCharacter();
+    const bool isHidden = !characterObj->Owner().IsLocallyActive();
+    if (isShown && (needsWeapon || isHidden)) ShowCharacter();
 }
 
+// Makes the character visible in a pose that suits his weapon.
 void LobbyCharacterViewr::ShowCharacter() {
     if (DragObject) DragObject->Owner().SetActive(true);
     characterObj->Owner().SetActive(true);
-    if (const auto& animator = characterObj->GetAnimator()) animator->SetLayerWeight(1, 0);
-    characterObj->PlayAnimState(GetLobbyIdleName(), 0);
+    if (const auto& animator = characterObj->GetAnimator()) animator->SetLayerWeight(kArmsLayer, 0);
+    characterObj->PlayAnimState(GetLobbyIdleName(), kBodyLayer);
 }
 
+// Plays the arms' animation over the pose: at random intervals in the idle states, otherwise once.
 Coroutine LobbyCharacterViewr::AnimationStart() {
     using enum LobbyCharacterAnimation;
+    constexpr double kAnimationSeconds = 3;
+    constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
     if (!characterObj || CurrentAnimationState == Max) co_return;
-    const bool goesOn = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
+    const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();
-    if (animator) animator->SetLayerWeight(1, 1);
-    for (double pause = 0; characterObj; pause = Random::Instance().NextFloat(10, 20)) {
-        characterObj->PlayAnimState("idle", 1);
-        if (!goesOn) co_return;
-        co_await Seconds(pause + 3);
+    if (animator) animator->SetLayerWeight(kArmsLayer, 1);
+    double pause = 0;  // the first repetition follows at once
+    while (characterObj) {
+        characterObj->PlayAnimState("idle", kArmsLayer);
+        if (!repeats) co_return;
+        co_await Seconds(pause + kAnimationSeconds);
+        pause = Random::Instance().NextFloat(kMinPause, kMaxPause);
     }
 }
 
-// The weapon says how one stands with it; some know several ways.
+// Name of the animation in which the character stands with his weapon. The weapon table lists one or several,
+// separated by commas; one of them is chosen at random.
 std::string LobbyCharacterViewr::GetLobbyIdleName() const {
-    constexpr const char* kUsual = "lobby_idle_1";
+    constexpr const char* kDefaultAnimation = "lobby_idle_1";
     const auto* weapon = GameData::WeaponOf(weaponID);
     if (!weapon) {
         QivLog::LogError(Owner().name + ".ShowCharacter [ WeaponInfo is null] " + std::to_string(weaponID));
-        return kUsual;
+        return kDefaultAnimation;
     }
     std::vector<std::string> names;
     std::istringstream list(weapon->LobbyIdleAnimation);
     for (std::string name; std::getline(list, name, ',');) names.push_back(name);
-    return names.empty() ? kUsual : names[Random::Instance().NextInt(0, static_cast<int>(names.size()))];
+    if (names.empty()) return kDefaultAnimation;
+    return names[Random::Instance().NextInt(0, static_cast<int>(names.size()))];
 }

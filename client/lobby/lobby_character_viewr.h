@@ -1,4 +1,4 @@
-// The player's figure in the lobby: it holds a weapon, and a finger turns it.
+// The 3D character in the lobby, with his weapon. The player turns him with a finger.
 #pragma once
 
 #include <string>
@@ -10,18 +10,18 @@ class QivGVModelObject;
 
 class LobbyCharacterViewr : public engine::Component {
 public:
-    engine::Ref<UiDrag> DragObject;
-    engine::Ref<engine::SceneObject> ModelPos;  // the figure stands on it
+    engine::Ref<UiDrag> DragObject;             // the area that takes the finger
+    engine::Ref<engine::SceneObject> ModelPos;  // parent of the character's model
     HAS_FIELDS(LobbyCharacterViewr)
 
-    void Show(int characterItemID, int weaponItemID);  // 0: the one before
-    void PreviewCostume(int costumeItemID);            // over what the player has on; 0: only that
-    void SetLobbymain(const glm::vec3& position);      // what the player has on, at that place
+    void Show(int characterItemID, int weaponItemID);  // 0 keeps the present character or weapon
+    void PreviewCostume(int costumeItemID);            // 0: only what the player wears
+    void SetLobbymain(const glm::vec3& position);      // the player's own character, at that position
     void Off();
 
-    // What the arms do beside that, over and over or once.
+    // What AnimationStart() plays with the arms: Idle and Ready repeat, the others play once, Max is nothing.
     enum class LobbyCharacterAnimation : int { Idle, InvenIdel, Ready, Lose, Win, Max };
-    LobbyCharacterAnimation CurrentAnimationState = LobbyCharacterAnimation::Max;  // nothing
+    LobbyCharacterAnimation CurrentAnimationState = LobbyCharacterAnimation::Max;
     engine::Coroutine AnimationStart();
 
 private:
@@ -31,14 +31,15 @@ private:
 
     void SetCharacter(int id);
     bool AttachModel();
+    bool HasWantedModel();
     void ReleaseModel();
     engine::Coroutine LoadAndEquipWeapon();
     void ShowCharacter();
     std::string GetLobbyIdleName() const;
 
     engine::Ref<QivGVModelObject> characterObj;
-    int characterID = 0, weaponID = 0;  // item ids of what is wanted; it may still be on its way
-    std::vector<int> costumes;          // item ids
-    bool isShown = false;               // once all is there
+    int characterID = 0, weaponID = 0;  // item ids of what Show() asked for; they may still be downloading
+    std::vector<int> costumes;          // item ids of what the character wears
+    bool isShown = false;               // whether the character appears as soon as he has been downloaded
     engine::CoroutineHandle coWaitWeaponDownloadAssets;
 };

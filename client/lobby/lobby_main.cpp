@@ -40,17 +40,34 @@ REGISTER_COMPONENT(LobbyMain)
 
 namespace {
 
+constexpr int kSearchingPlayers = 110871;   // "Looking for other players"
+constexpr int kFirstInRoom = 110862;        // "You are the first. Whoever presses …"
+constexpr int kNobodyWaiting = 110854;      // "Nobody else is waiting yet. Warm up against bots …"
+constexpr int kSameTrainingAgain = 110864;  // "The same again. Touch anything to change it."
+constexpr int kRejoinQuestion = 110861;     // "Your match is still running. Go back to it?"
+
+// Up to these levels, the page shows beginners the way to the training, and then to "Quick match".
+constexpr int kLastTrainingHintLevel = 3, kLastQuickPlayHintLevel = 5;
+
 void SendAnalytics(const std::string& event) {
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName}});
 }
 
-void Open(eLoadContents page) { LobbyScene::instance()->LoadContents(page, ""); }
+void OpenPage(eLoadContents page, const std::string& argument = "") {
+    LobbyScene::instance()->LoadContents(page, argument);
+}
+
+// Opens a room's page, where the countdown can begin by itself.
+void OpenRoom(eLoadContents page, bool startsByItself) {
+    OpenPage(page, startsByItself ? GameRoomUi::kAutoStart : "");
+}
 
 }  // namespace
 
 // ---- the page ----
 
+// Opens the page and fills it with the player's profile and clan. On iOS it has no buttons for the shop.
 void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const bool hasStore = ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios;
     for (const auto& button : {storeBtn, specialBtn})
@@ -66,11 +83,16 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     ShowGuidButton();
 }
 
+// Shows the page with the player's character, and whatever is new: mail, events and daily rewards.
 bool LobbyMain::Show() {
-    if (!UiContents::Show()) return false;
+    const bool beginsToShow = UiContents::Show();
+    if (!beginsToShow) return false;
     const auto lobby = LobbyScene::instance();
     lobby->Show3DCharacter_lobbymain();
-    if (std::exchange(Define::isNewMail(), false)) LobbyScene::AddNewEventIndicator("mail");
+    if (Define::isNewMail()) {
+        Define::isNewMail() = false;
+        LobbyScene::AddNewEventIndicator("mail");
+    }
     lobby->SetLobbyMainIndicator();
     if (lobbyEventUI) lobbyEventUI->Show();
     AttendanceEventDataHandler::Instance().Init();
@@ -84,141 +106,151 @@ void LobbyMain::Hide() {
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
 }
 
-// Where a match was left as it ended, what it brings may be known only now. And a day may begin.
+// Reacts to what can change while the page is open. A match that the player has left early brings its
+// experience only when it ends, and at midnight there are new daily rewards.
 void LobbyMain::OnFrame() {
     const auto lobby = LobbyScene::instance();
-    // It would be closed by a page that is on its way, and would close what he has open.
-    if (!lobby || (Ui::current && Ui::current->blocked) || lobby->uiContentsLoader->IsOpenPopup()) return;
+    // A popup that opened now would be closed by a page that is loading, or would close the open one.
+    const bool isPageLoading = Ui::current && Ui::current->blocked;
+    if (!lobby || isPageLoading || lobby->uiContentsLoader->IsOpenPopup()) return;
     if (MatchFinder::Instance().ConsumeJoinRequest()) return OnClickUiBtn_QuickPlay();
-    if (PopupManager::IsShowingPopup()) return;  // he answers first
+    if (PopupManager::IsShowingPopup()) return;  // the player has to answer it first
     auto& events = OpenEventManager::Instance();
     if (events.isNewDay) return events.InitOpenEvent();
-    if (myTotalExp == MyInfo::Instance().CurExp) return;
+    const bool hasNewExperience = myTotalExp != MyInfo::Instance().CurExp;
+    if (!hasNewExperience) return;
     UpdateUI_Profile();
     ShowGuidButton();
     events.AddAndOpenEvent(eLobbyEvent::levelup);
 }
 
+// Shows name, level and progress to the next level, if the player's experience has changed.
 void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();
     const auto* level = levels ? levels->LevelOf(my.CurExp) : nullptr;
-    if (std::exchange(myTotalExp, my.CurExp) == my.CurExp || !level) return;
+    const bool isUpToDate = myTotalExp == my.CurExp;
+    myTotalExp = my.CurExp;
+    if (isUpToDate || !level) return;
     nickName->text = my.NickName;
     levelValue = level->Level;
-    const bool isHighest = level->IsMaxLevel();
-    const float part =
-        isHighest ? 1
-                  : static_cast<float>(level->ExpWithinLevel(my.CurExp)) / static_cast<float>(level->Value);
-    levelProgressBar->value = part;
-    expText->text = isHighest ? "" : Format("{0}%", static_cast<int>(part * 100));
+    float progress = 1;  // at the highest level
+    if (!level->IsMaxLevel())
+        progress = static_cast<float>(level->ExpWithinLevel(my.CurExp)) / static_cast<float>(level->Value);
+    levelProgressBar->value = progress;
+    expText->text = level->IsMaxLevel() ? "" : Format("{0}%", static_cast<int>(progress * 100));
     UpdateTexts();
 }
 
+// Writes the texts that depend on the language.
 void LobbyMain::UpdateTexts() {
     if (levelText) levelText->text = Format(UILabelEx::GetString(text_id::kLevel), levelValue);
     if (lobbyEventUI && lobbyEventUI->Owner().IsActive()) lobbyEventUI->Show();
 }
 
+// Shows the player's clan, if he has one and clans aren't closed.
 void LobbyMain::UpdateUI_Clan() {
     if (!clanRoot) return;
-    const MyClanInfo& mine = MyClanInfo::Instance();
-    clanRoot->SetActive(!DialogPopup::IsCloseContents(eLoadContents::clan) && !mine.Ukey.empty());
-    if (clanName) clanName->text = mine.ClanName;
-    if (clanMarkUI) clanMarkUI->SetClanMark(mine.MarkInfo);
+    const MyClanInfo& clan = MyClanInfo::Instance();
+    clanRoot->SetActive(!DialogPopup::IsCloseContents(eLoadContents::clan) && !clan.Ukey.empty());
+    if (clanName) clanName->text = clan.ClanName;
+    if (clanMarkUI) clanMarkUI->SetClanMark(clan.MarkInfo);
 }
 
+// Shows beginners which button to press next, and everybody whether a package has a reward to claim.
 void LobbyMain::ShowGuidButton() {
-    trainingHint->SetActive(levelValue < 4);
-    quickPlayHint->SetActive(levelValue == 4 || levelValue == 5);
+    const bool needsTraining = levelValue <= kLastTrainingHintLevel;
+    trainingHint->SetActive(needsTraining);
+    quickPlayHint->SetActive(!needsTraining && levelValue <= kLastQuickPlayHintLevel);
     if (packageNews) packageNews->SetActive(GrowUpItemList::HasUnclaimedReward());
 }
 
 // ---- into a match ----
 
+// Asks the servers for a room with other players.
 void LobbyMain::OnClickUiBtn_QuickPlay() {
-    GameHub* const rooms = GameHub::Instance();
-    if (!rooms) return;
-    constexpr int kLooksForOthers = 110871;
-    _searchOverlay = SubLoading::Show(UILabelEx::GetString(kLooksForOthers));
-    rooms->RequestQuickJoinRoom({this, &LobbyMain::OnQuickJoinRequestResult});
+    GameHub* const hub = GameHub::Instance();
+    if (!hub) return;
+    _searchOverlay = SubLoading::Show(UILabelEx::GetString(kSearchingPlayers));
+    hub->RequestQuickJoinRoom({this, &LobbyMain::OnQuickJoinRequestResult});
     SendAnalytics("QuickPlay");
 }
 
+// Opens the room that the servers have found. If nobody else waits for a match, the player trains against
+// bots meanwhile, and MatchFinder tells him when another player comes.
 void LobbyMain::OnQuickJoinRequestResult(int code) {
+    constexpr float kFirstInRoomSeconds = 5, kNobodyWaitingSeconds = 4;
     _searchOverlay.reset();
     if (code == eRtn_Success) {
-        constexpr int kTheyFindYou = 110862;
-        // His own match, which he had lost.
-        const bool goesOn = GameRoom::currentRoomInfo().S == eRoom_Playing;
-        if (GameRoom::sData().Count() == 1) MessageManager::AddMessage(kTheyFindYou, 5);
-        return LobbyScene::instance()->LoadContents(eLoadContents::quickjoin,
-                                                    goesOn ? GameRoomUi::kAutoStart : "");
+        // If the match runs already, the player had lost his connection to it, and returns at once.
+        const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;
+        if (GameRoom::sData().Count() == 1) MessageManager::AddMessage(kFirstInRoom, kFirstInRoomSeconds);
+        return OpenRoom(eLoadContents::quickjoin, returnsToMatch);
     }
     if (code == eRtn_Room_User_Go_To_Training) {
-        constexpr int kNobodyWaits = 110854;
-        MessageManager::AddMessage(kNobodyWaits, 4);
+        MessageManager::AddMessage(kNobodyWaiting, kNobodyWaitingSeconds);
         MatchFinder::Instance().StartSearch();
-        return LobbyScene::instance()->LoadContents(eLoadContents::training, GameRoomUi::kAutoStart);
+        return OpenRoom(eLoadContents::training, true);
     }
     ShowRoomError(code);
     if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->ContentsToBack();
 }
 
 void LobbyMain::OnClickUiBtn_Roomlist() {
-    GameHub* const rooms = GameHub::Instance();
-    if (!rooms) return Exit();
-    rooms->RequestRoomList({this, &LobbyMain::OnRoomListRequestResult});
+    GameHub* const hub = GameHub::Instance();
+    if (!hub) return Exit();
+    hub->RequestRoomList({this, &LobbyMain::OnRoomListRequestResult});
     SendAnalytics("RoomList");
 }
 
 void LobbyMain::OnRoomListRequestResult(int code) {
     if (code == eRtn_Success)
-        Open(eLoadContents::roomlist);
+        OpenPage(eLoadContents::roomlist);
     else
         ShowRoomError(code);
 }
 
-// Another round is one press away; the first shows what can be chosen.
+// Opens the training room. The first time, the player can look at the rules there; later the countdown begins
+// by itself, so that another round takes one press.
 void LobbyMain::OnClickUiBtn_Training() {
-    constexpr int kAsLastTime = 110864;
+    constexpr float kMessageSeconds = 3;
     const bool startsByItself = GameRoom::HasPlayedTraining();
-    if (startsByItself) MessageManager::AddMessage(kAsLastTime, 3);
-    LobbyScene::instance()->LoadContents(eLoadContents::training,
-                                         startsByItself ? GameRoomUi::kAutoStart : "");
+    if (startsByItself) MessageManager::AddMessage(kSameTrainingAgain, kMessageSeconds);
+    OpenRoom(eLoadContents::training, startsByItself);
     SendAnalytics("Training");
 }
 
-// ---- back into a match ----
+// ---- back into a match that still runs ----
 
-// It runs on without him, since his line broke or his game ended.
+// The player may have lost the connection to a match, or closed the game during it: the room list tells.
 void LobbyMain::OnStart() {
-    if (auto* rooms = GameHub::Instance()) rooms->RefreshRoomList({this, &LobbyMain::OfferRejoin});
+    if (auto* hub = GameHub::Instance()) hub->RefreshRoomList({this, &LobbyMain::OfferRejoin});
 }
 
+// Asks the player whether to return to his match, if the room list has one. If he refuses, the server is
+// told, so that the others don't wait for him.
 void LobbyMain::OfferRejoin() {
-    constexpr int kNotice = 620, kGoBack = 110861;
     const auto& rooms = RoomList::sDataList();
-    const auto lost = std::ranges::find(rooms, static_cast<int>(CanRejoin), &RoomList::Room::GST);
-    if (lost == rooms.end()) return;
-    const int number = lost->RN;
-    // Who doesn't want to hasn't to be waited for.
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, kGoBack,
-                                  {this, [this, number] { RejoinMatch(number); }},
+    const auto room = std::ranges::find(rooms, static_cast<int>(CanRejoin), &RoomList::Room::GST);
+    if (room == rooms.end()) return;
+    const int roomNumber = room->RN;
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kRejoinQuestion,
+                                  {this, [this, roomNumber] { RejoinMatch(roomNumber); }},
                                   &Game_Interwork::update_EXIT_WORLD);
 }
 
+// Enters the room whose match the player has left, and joins the match. It may have ended meanwhile.
 void LobbyMain::RejoinMatch(int roomNo) {
-    const auto answered = [](int code) {
-        constexpr int kIsOver = 300432;
+    const auto onAnswer = [](int code) {
+        constexpr float kMessageSeconds = 3;
         if (code == eRtn_Success)
-            LobbyScene::instance()->LoadContents(eLoadContents::joinroom, GameRoomUi::kAutoStart);
+            OpenRoom(eLoadContents::joinroom, true);
         else if (code == eRtn_JoinRoom_EmptyRoom)
-            MessageManager::ShowError(kIsOver, 3);
+            MessageManager::ShowError(text_id::kMatchIsOver, kMessageSeconds);
         else
             ShowRoomError(code);
     };
-    if (auto* rooms = GameHub::Instance()) rooms->RequestJoinRoom(roomNo, "", {this, answered});
+    if (auto* hub = GameHub::Instance()) hub->RequestJoinRoom(roomNo, "", {this, onAnswer});
 }
 
 // ---- the other buttons ----
@@ -234,6 +266,4 @@ void LobbyMain::OnClickUiBtn_QuickStore() { LobbyScene::instance()->OnClickUiBtn
 
 void LobbyMain::OnClickUiBtn_Clan() { LobbyScene::instance()->OnClickUiBtn_clan(); }
 
-void LobbyMain::OnClickUiBtn_PackageShop() {
-    LobbyScene::instance()->LoadContents(eLoadContents::packageShop, "");
-}
+void LobbyMain::OnClickUiBtn_PackageShop() { OpenPage(eLoadContents::packageShop); }

@@ -1,4 +1,4 @@
-// The lobby's first page: who one is, and the ways into a match.
+// The lobby's first page, with the player's name, level and clan, and the buttons that lead into matches.
 #pragma once
 
 #include "client/core/ui/sub_loading.h"
@@ -12,10 +12,10 @@ class ClanMarkUI;
 class LobbyMain : public UiContents {
 public:
     engine::Ref<engine::Label> nickName, levelText, expText, clanName;
-    engine::Ref<engine::ProgressBar> levelProgressBar;                // within the level
-    engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // not on every platform
-    engine::Ref<engine::SceneObject> trainingHint, quickPlayHint;     // show beginners where to begin
-    engine::Ref<engine::SceneObject> packageNews;                     // a reward waits there
+    engine::Ref<engine::ProgressBar> levelProgressBar;                // progress to the next level
+    engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // null or hidden on some platforms
+    engine::Ref<engine::SceneObject> trainingHint, quickPlayHint;     // show beginners what to press next
+    engine::Ref<engine::SceneObject> packageNews;                     // tells that a reward can be claimed
     engine::Ref<ClanMarkUI> clanMarkUI;
     engine::Ref<LobbyEventUI> lobbyEventUI;
     HAS_FIELDS(LobbyMain)
@@ -44,6 +44,6 @@ private:
     void OfferRejoin();
     void RejoinMatch(int roomNo);
 
-    SubLoading::Handle _searchOverlay;     // for a match
-    int myTotalExp = -1, levelValue = -1;  // as they show
+    SubLoading::Handle _searchOverlay;     // shown while the servers look for a match
+    int myTotalExp = -1, levelValue = -1;  // experience and level that the page shows now
 };

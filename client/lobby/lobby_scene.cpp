@@ -19,6 +19,7 @@
 #include "client/items/events/notification_manager.h"
 #include "client/items/inventory/bag_preset.h"
 #include "client/items/model/item_manager.h"
+#include "client/items/shop/shop_ui.h"
 #include "client/lobby/lobby_character_viewr.h"
 #include "client/lobby/lobby_scene_btn.h"
 #include "client/lobby/rooms/game_room.h"
@@ -30,6 +31,7 @@
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/return_type.h"
 #include "client/social/buddy/buddy_interwork.h"
 #include "client/social/chat/chatting_manager.h"
 #include "client/social/clan/clan_interwork.h"
@@ -61,26 +63,38 @@ namespace {
 
 using enum eLoadContents;
 
-// Some pages serve several purposes; who looks one up by its key gets the first.
+// ---- titles of pages ----
+constexpr int kRooms = 601, kShop = 640, kInventory = 100403, kWaitingRoom = 100417, kFriends = 100451,
+              kMissions = 100452, kMail = 100453, kPackages = 100930;
+
+constexpr int kChannel = 100502;               // "Channel no"
+constexpr int kLeaveRoomQuestion = 110855;     // "Leave this room?"
+constexpr int kLeaveChannelQuestion = 100815;  // "Leave this channel?"
+constexpr int kNoDailyReward = 110910;         // "There is no daily reward right now."
+constexpr float kErrorSeconds = 2;             // how long a short message is shown
+
+// How the lobby opens a page; see ContentsInfo.
 struct Page {
     eLoadContents openEvent;
     const char *contentsKey, *background = "", *btnName = "";
     int stringID = -1;
 };
+// Some keys stand here several times, because the same page serves several purposes. A search by key finds
+// the first of them.
 constexpr Page kPages[] = {
     {lobbymain, "lobbymain_new", "bg_lobby", "lobbymain", text_id::kLobby},
-    {quickjoin, "gameroom_new", "bg_lobby", "", 100417},
-    {training, "gameroom_new", "bg_lobby", "", 100417},
-    {roomlist, "roomlist_new", "bg_lobby", "", 601},
-    {joinroom, "gameroom_new", "bg_lobby", "", 100417},
-    {makeroom, "gameroom_new", "bg_lobby", "", 100417},
-    {store, "shop_new", "bg_inventory", "store", 640},
-    {quickstore, "shop_new", "bg_inventory", "", 640},
-    {inven, "inventory_new", "bg_inventory", "inven", 100403},
-    {Friend, "friend", "", "friend", 100451},
-    {mission, "mission", "", "mission", 100452},
+    {quickjoin, "gameroom_new", "bg_lobby", "", kWaitingRoom},
+    {training, "gameroom_new", "bg_lobby", "", kWaitingRoom},
+    {roomlist, "roomlist_new", "bg_lobby", "", kRooms},
+    {joinroom, "gameroom_new", "bg_lobby", "", kWaitingRoom},
+    {makeroom, "gameroom_new", "bg_lobby", "", kWaitingRoom},
+    {store, "shop_new", "bg_inventory", "store", kShop},
+    {quickstore, "shop_new", "bg_inventory", "", kShop},
+    {inven, "inventory_new", "bg_inventory", "inven", kInventory},
+    {Friend, "friend", "", "friend", kFriends},
+    {mission, "mission", "", "mission", kMissions},
     {clan, "clan", "", "clan", text_id::kClan},
-    {mail, "mail_new", "", "mail", 100453},
+    {mail, "mail_new", "", "mail", kMail},
     {bagpreset, "bagpreset_new"},
     {chatting, "chattingpopup_new"},
     {profile, "profile_new"},
@@ -97,16 +111,14 @@ constexpr Page kPages[] = {
     {roomLockPopup, "roompasswordpopup"},
     {attendanceEventPopup, "attendanceevent"},
     {attendanceProductInfoPopup, "attendanceproductpopup"},
-    {packageShop, "eventpackage", "bg_inventory", "", 100930},
+    {packageShop, "eventpackage", "bg_inventory", "", kPackages},
     {gachaResult, "gachaopenevent"},
     {itempiecepopup, "itempiecepopup_new"},
     {firstLoginrewardPopup, "startgiftpopup_new"},
     {preResisterRewardPopup, "preregistpopup"},
 };
 static_assert(EnumName<eLoadContents{std::size(kPages) + 1}>().empty(),
-              "a page without a row would never open");
-
-constexpr int kNotOpenYet = 107;
+              "a page without an entry in kPages would never open");
 
 }  // namespace
 
@@ -121,10 +133,10 @@ struct LobbyScene::State {
     static State& Instance() { return ProcessState::Of<State>(); }
 };
 
-// What the player hasn't looked at yet.
+// Menu buttons that show that their page has something new, until the player looks at it.
 struct LobbyScene::NewIndicators {
-    bool isShowNewShopItems = false;              // he has
-    std::vector<std::string> newEventIndicators;  // keys of buttons
+    bool isShowNewShopItems = false;              // the player has seen the shop's new items
+    std::vector<std::string> newEventIndicators;  // keys of the other buttons
 
     static NewIndicators& Instance() { return AccountState::Of<NewIndicators>(); }
 };
@@ -138,12 +150,13 @@ const ContentsInfo* LobbyScene::GetContentStaticInfo(eLoadContents key) {
     return found == pages.end() ? nullptr : &*found;
 }
 
+// Whether the game's content has a layout for this page.
 bool LobbyScene::HasPage(const std::string& contentsKey) {
-    const auto* assets = QivData::GameData::getResourcesTable();
-    return assets && assets->GetData(contentsKey);
+    const auto* resources = QivData::GameData::getResourcesTable();
+    return resources && resources->GetData(contentsKey);
 }
 
-// ---- life ----
+// ---- start, and what happens in each frame ----
 
 void LobbyScene::ConnectSocialHubs() {
     if (!instance()) return;
@@ -152,14 +165,17 @@ void LobbyScene::ConnectSocialHubs() {
     if (!DialogPopup::IsCloseContents(eLoadContents::clan)) Clan_Interwork::ConnectClanHub(-1);
 }
 
+// Connects to the servers for chat, friends and clan, and looks for new items in the player's inventory.
 void LobbyScene::OnCreated() {
+    constexpr int kParallelLoads = 10;
     State::Instance().instance = this;
     NotificationManager::SetCurrent(notificationManager);
     ConnectSocialHubs();
-    if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(10);
+    if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(kParallelLoads);
     ItemManager::RequestInventoryNewItems({this, &LobbyScene::SetLobbyMainIndicator});
 }
 
+// Opens the first page. Also removes expired items, and completes purchases that were interrupted.
 void LobbyScene::OnStart() {
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
     LoadContents(startContentsKey, "");
@@ -168,11 +184,8 @@ void LobbyScene::OnStart() {
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
-    if (auto* push = Elements::pushMessage()) push->SendPushReward();
-    const auto client = Define::QivClient();
-    const bool isFirstVisit = client && client->SceneSwitcher()->PrevSceneName() == "channelscene_new";
-    if (const auto forum = World::current->Find<NaverPlug>(ObjectFilter::Active); forum && isFirstVisit)
-        forum->OnClickGlinkButton();
+    if (auto* pushMessages = Elements::pushMessage()) pushMessages->SendPushReward();
+    OpenForumOnFirstVisit();
     if (auto* purchases = Elements::iap(); purchases && purchases->hasConsumeList()) {
         SetUserEventClose(true);
         purchases->ConsumeProcess();
@@ -180,30 +193,43 @@ void LobbyScene::OnStart() {
     QivSignalR::GameHub::SetSyncLobby();
 }
 
+// Opens the players' forum when the player comes from the channel list, but not after each match.
+void LobbyScene::OpenForumOnFirstVisit() {
+    const auto client = Define::QivClient();
+    const bool isFirstVisit = client && client->SceneSwitcher()->PrevSceneName() == "channelscene_new";
+    const auto forum = World::current->Find<NaverPlug>(ObjectFilter::Active);
+    if (forum && isFirstVisit) forum->OnClickGlinkButton();
+}
+
+// Updates the player's money and his chat room, and handles the keys that work on all pages.
 void LobbyScene::OnFrame() {
     ShowCurrencies();
     const auto* const me = GameRoom::me();
-    ChattingManager::Instance().SyncChatRoom(GameRoom::currentRoomInfo().RN, me ? me->TI : 0);
+    const int roomNumber = GameRoom::currentRoomInfo().RN, team = me ? me->TI : 0;
+    ChattingManager::Instance().SyncChatRoom(roomNumber, team);
     if (Ui::current && Ui::current->blocked) return;
     if (Controls::Instance().Pressed(keys::Escape)) OnExitCommand();
     HandleQualityKeys();
 }
 
+// Keys for developers: F2 shows the panel with the graphics settings, Shift with 1, 2 or 3 chooses high,
+// medium or low quality.
 void LobbyScene::HandleQualityKeys() {
-    if (TextInput::Current()) return;  // they are written there
+    if (TextInput::Current()) return;  // the player is typing
     const Controls& controls = Controls::Instance();
     if (controls.Pressed(keys::F2) && qualityPanel) qualityPanel->SetActive(!qualityPanel->IsLocallyActive());
     if (!controls.Held(keys::LeftShift)) return;
     constexpr int kQualityLevels = 3;
-    for (int key = 1; key <= 5; ++key)
-        if (controls.Pressed('0' + key)) GameOption::SetQualityLevel(kQualityLevels - key);
+    for (int number = 1; number <= kQualityLevels; ++number)
+        if (controls.Pressed('0' + number)) GameOption::SetQualityLevel(kQualityLevels - number);
 }
 
+// Writes the player's two currencies, with the separators of his language.
 void LobbyScene::ShowCurrencies() {
-    const ItemManager& mine = ItemManager::Instance();
-    const auto show = [&](eFixedItem counter, const Ref<Label>& label) {
-        const int count = mine.GetFixedItemCountByIdx(static_cast<int>(counter));
-        if (label) label->text = Format("{0:n0}", count);  // as his language writes it
+    const ItemManager& inventory = ItemManager::Instance();
+    const auto show = [&](eFixedItem currency, const Ref<Label>& label) {
+        const int amount = inventory.GetFixedItemCountByIdx(static_cast<int>(currency));
+        if (label) label->text = Format("{0:n0}", amount);
     };
     show(eFixedItem::Point1, gamePoint);
     show(eFixedItem::Point2, cashPoint);
@@ -212,39 +238,49 @@ void LobbyScene::ShowCurrencies() {
 void LobbyScene::ShowChannel() {
     if (channelNumLabel)
         channelNumLabel->text =
-            Format("{0}. {1}", UILabelEx::GetString(100502), MyInfo::Instance().channelNum);
+            Format("{0}. {1}", UILabelEx::GetString(kChannel), MyInfo::Instance().channelNum);
 }
 
+// The main page that is open, without popups and add-ons on top; `none` while there isn't any.
+eLoadContents LobbyScene::MainPage() const {
+    const auto* main = uiContentsLoader->GetMainContents();
+    return main ? main->contentsInfo.openEvent : none;
+}
+
+// The back key closes what is on top: a popup, the bag, or the page. On the first page it leaves the channel.
 void LobbyScene::OnExitCommand() {
     if (PopupManager::IsActiveIssueToken()) return;
-    const auto* main = uiContentsLoader->GetMainContents();
-    const eLoadContents page = main ? main->contentsInfo.openEvent : none;
+    const eLoadContents page = MainPage();
     if (uiContentsLoader->IsOpenPopup()) return ContentsToBack();
     if (page == lobbymain) return OnClickBackToChannel();
-    // The bag is a part of the inventory; in a room it was opened over the rules.
-    if (page != inven && uiContentsLoader->GetContent(bagpreset))
-        return CloseContentsByContentsKey(bagpreset);
+    // The inventory contains the bag, so that both close together. In a room, the bag covers the rules.
+    const bool isBagOnTop = page != inven && uiContentsLoader->GetContent(bagpreset);
+    if (isBagOnTop) return CloseContentsByContentsKey(bagpreset);
     ConfirmLeavingRoom({this, &LobbyScene::ContentsToBack});
 }
 
-// Asks whoever waits there with others: somebody else may have his place at once.
+// Runs `next`. A player who waits in an online room is asked first, because another player may take his place
+// as soon as he leaves.
 void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
-    constexpr int kLeaveRoom = 110855;
-    const auto* main = uiContentsLoader->GetMainContents();
-    const eLoadContents page = main ? main->contentsInfo.openEvent : none;
-    if (page != quickjoin && page != joinroom && page != makeroom) return next();
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kLeaveRoom, std::move(next), {});
+    const eLoadContents page = MainPage();
+    const bool isInOnlineRoom = page == quickjoin || page == joinroom || page == makeroom;
+    if (!isInOnlineRoom) return next();
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kLeaveRoomQuestion,
+                                  std::move(next), {});
 }
 
 // ---- pages ----
 
+// Opens a page, a popup or an add-on; `argm` says which of these it is, and what the page is to show.
 void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
     const auto dialogs = DialogPopup::Instance();
-    if (dialogs ? dialogs->ContentsClose(openEvent) : DialogPopup::IsCloseContents(openEvent)) return;
+    const bool isClosed =
+        dialogs ? dialogs->ContentsClose(openEvent) : DialogPopup::IsCloseContents(openEvent);
+    if (isClosed) return;
     const ContentsInfo* const page = GetContentStaticInfo(openEvent);
-    if (page && !HasPage(page->contentsKey)) {  // the page that is open stays
-        QivLog::LogWarning("no page " + page->contentsKey);
-        MessageManager::ShowError(kNotOpenYet, 2);
+    if (page && !HasPage(page->contentsKey)) {  // the present page stays open
+        QivLog::LogWarning("no layout for page " + page->contentsKey);
+        MessageManager::ShowError(text_id::kNotOpenYet, kErrorSeconds);
         return;
     }
     curContentsInfo = page;
@@ -253,27 +289,31 @@ void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, 
     opening.argm = argm;
     opening.CloseUiEvent = std::move(closed);
 
-    if (opening.IsMain()) {
-        if (page->stringID != -1 && title) title->SetStringID(page->stringID);
-        const bool isHome = openEvent == lobbymain;
-        if (backBtn) backBtn->SetActive(!isHome);
-        if (optionBtn) optionBtn->SetActive(isHome);
-        if (rightBottomMenu) rightBottomMenu->SetActive(isHome);
-        SelectMenu(page->btnName);
-    }
+    if (opening.IsMain()) ShowMenuFor(*page);
     SetLobbyBackGroundActive(true);
     SetLobbyTopBarActive(true);
     if (sceneBackgroundLoader) sceneBackgroundLoader->SetTexture(page->background);
 
-    const auto shown = [this] {
+    const auto openAddOn = [this] {
         if (curContentsInfo && curContentsInfo->addOn != none) LoadContents_addon(curContentsInfo->addOn);
     };
-    uiContentsLoader->Load(std::move(opening), page->addOn == none ? Handler<>() : Handler<>(this, shown));
+    const bool hasAddOn = page->addOn != none;
+    uiContentsLoader->Load(std::move(opening), hasAddOn ? Handler<>(this, openAddOn) : Handler<>());
+}
+
+// Shows the title and the buttons around a main page. Only the first page has the menu.
+void LobbyScene::ShowMenuFor(const ContentsInfo& page) {
+    if (page.stringID != -1 && title) title->SetStringID(page.stringID);
+    const bool isFirstPage = page.openEvent == lobbymain;
+    if (backBtn) backBtn->SetActive(!isFirstPage);
+    if (optionBtn) optionBtn->SetActive(isFirstPage);
+    if (rightBottomMenu) rightBottomMenu->SetActive(isFirstPage);
+    SelectMenu(page.btnName);
 }
 
 void LobbyScene::LoadContents_popup(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
-    const std::string mark = ContentsInfo::kPopup;
-    LoadContents(openEvent, argm.empty() ? mark : mark + "," + argm, std::move(closed));
+    const std::string popupMark = ContentsInfo::kPopup;
+    LoadContents(openEvent, argm.empty() ? popupMark : popupMark + "," + argm, std::move(closed));
 }
 
 void LobbyScene::LoadContents_addon(eLoadContents openEvent) {
@@ -288,18 +328,20 @@ void LobbyScene::CloseContentsByContentsKey(eLoadContents key) {
     if (const ContentsInfo* page = GetContentStaticInfo(key)) CloseContentsByContentsKey(page->contentsKey);
 }
 
+// Whether this page is open as a popup, and was opened last.
 bool LobbyScene::IsOpenPopupContent(eLoadContents key) const {
     return uiContentsLoader->IsOpenPopup() && curContentsInfo && curContentsInfo->openEvent == key;
 }
 
+// Goes back by one page or popup. The first page stays open; only its popups close.
 void LobbyScene::ContentsToBack() {
-    const auto* main = uiContentsLoader->GetMainContents();
-    if (main && main->contentsInfo.openEvent == lobbymain) {
+    if (MainPage() == lobbymain) {
         if (const auto* popup = uiContentsLoader->IsOpenPopup())
             CloseContentsByContentsKey(popup->contentsInfo.contentsKey);
-    } else if (uiContentsLoader->ExitTopContents(false) == 0) {
-        LoadContents(lobbymain, "");
+        return;
     }
+    const int remainingPages = uiContentsLoader->ExitTopContents(false);
+    if (remainingPages == 0) LoadContents(lobbymain, "");
 }
 
 // ---- the menu ----
@@ -307,52 +349,60 @@ void LobbyScene::ContentsToBack() {
 void LobbyScene::OnClickUiBtn_lobbymain() { LoadContents(lobbymain, ""); }
 void LobbyScene::OnClickUiBtn_inven() { LoadContents(inven, ""); }
 void LobbyScene::OnClickUiBtn_store() { LoadContents(store, ""); }
-void LobbyScene::OnClickUiBtn_store_GP() {  // where one gets more of it
-    ConfirmLeavingRoom({this, [this] { LoadContents(store, "4,12"); }});
-}
-void LobbyScene::OnClickUiBtn_store_CP() {
-    ConfirmLeavingRoom({this, [this] { LoadContents(store, "4,13"); }});
-}
+void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }
+void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }
 void LobbyScene::OnClickUiBtn_mail() { OpenIfAvailable(mail, ""); }
 void LobbyScene::OnClickUiBtn_friend() { OpenIfAvailable(Friend, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_mission() { OpenIfAvailable(mission, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_clan() { OpenIfAvailable(clan, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }
-void LobbyScene::OpenEventPopup() {
-    constexpr int kNoneRuns = 110910;
-    const auto known = [this] {
-        if (AttendanceEventDataHandler::Instance().dataList.empty())
-            MessageManager::ShowError(kNoneRuns, 2);
-        else
-            OpenIfAvailable(attendanceEventPopup, ContentsInfo::kPopup);
-    };
-    AttendanceEventDataHandler::Instance().SendEventList({this, known});
-}
 void LobbyScene::OnClickUiBtn_option() {
     if (!IsOpenPopupContent(option)) LoadContents_popup(option, "");
 }
 
+// Opens the shop where the player can buy this currency, after he has agreed to leave his room.
+void LobbyScene::OpenCurrencyShop(int shopCategory) {
+    const std::string argument = Format("{0},{1}", static_cast<int>(ShopUi::Billing), shopCategory);
+    ConfirmLeavingRoom({this, [this, argument] { LoadContents(store, argument); }});
+}
+
+// Fetches the daily rewards, and shows them if there are any now.
+void LobbyScene::OpenEventPopup() {
+    const auto onListReceived = [this] {
+        if (AttendanceEventDataHandler::Instance().dataList.empty())
+            MessageManager::ShowError(kNoDailyReward, kErrorSeconds);
+        else
+            OpenIfAvailable(attendanceEventPopup, ContentsInfo::kPopup);
+    };
+    AttendanceEventDataHandler::Instance().SendEventList({this, onListReceived});
+}
+
+// Opens a page, or tells the player that the servers have closed it.
 void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& argm) {
     if (DialogPopup::IsCloseContents(page))
-        MessageManager::ShowError(kNotOpenYet, 2);
+        MessageManager::ShowError(text_id::kNotOpenYet, kErrorSeconds);
     else
         LoadContents(page, argm);
 }
 
+// Highlights the menu button whose object has this name, and no other.
 void LobbyScene::SelectMenu(const std::string& key) {
     for (const auto& button : contentsBtns)
         if (button) button->SetFocus(button->Owner().name == key);
 }
 
+// Moves the selection frame to the menu button with this key. Without such a button the frame is hidden.
 void LobbyScene::SelectContents(const std::string& name) {
     if (!uiSelectedSprite) return;
-    const auto found =
-        std::ranges::find_if(contentsBtns, [&](const auto& button) { return button && button->key == name; });
-    uiSelectedSprite->Owner().SetActive(found != contentsBtns.end());
-    if (found != contentsBtns.end())
-        uiSelectedSprite->Owner().SetPosition((*found)->Owner().Global().position);
+    const auto button =
+        std::ranges::find_if(contentsBtns, [&](const auto& other) { return other && other->key == name; });
+    SceneObject& frame = uiSelectedSprite->Owner();
+    const bool hasButton = button != contentsBtns.end();
+    frame.SetActive(hasButton);
+    if (hasButton) frame.SetPosition((*button)->Owner().Global().position);
 }
 
+// Marks the menu buttons whose pages the servers have closed.
 void LobbyScene::SetContentsIconState() {
     const auto& pages = State::Instance().pages;
     for (const auto& button : contentsBtns) {
@@ -362,21 +412,24 @@ void LobbyScene::SetContentsIconState() {
     }
 }
 
+// Marks the menu buttons of the shop and the inventory if there are new items.
 void LobbyScene::SetLobbyMainIndicator() {
-    const auto* shop = QivData::GameData::getShopInfoTabel();
-    const bool newInShop =
-        shop && !isShowNewShopItems() &&
-        std::ranges::any_of(shop->Infos.Info, [](const auto& row) { return row.IsNew != 0; });
-    const bool newInBag = ItemManager::InvenNewItemUID_Count() > 0;
+    const auto* shopTable = QivData::GameData::getShopInfoTabel();
+    const bool hasNewShopItems =
+        shopTable && !isShowNewShopItems() &&
+        std::ranges::any_of(shopTable->Infos.Info, [](const auto& row) { return row.IsNew != 0; });
+    const bool hasNewInventoryItems = ItemManager::InvenNewItemUID_Count() > 0;
     for (const auto& button : contentsBtns) {
-        if (button && button->key == "store") button->SetIndicator(newInShop, false);
-        if (button && button->key == "inven") button->SetIndicator(newInBag, false);
+        if (button && button->key == "store") button->SetIndicator(hasNewShopItems, false);
+        if (button && button->key == "inven") button->SetIndicator(hasNewInventoryItems, false);
     }
 }
 
+// Remembers that this menu button's page has something new. The lobby's button shows it, also after a match,
+// until the player has looked at the page.
 void LobbyScene::AddNewEventIndicator(const std::string& key) {
-    auto& waiting = NewIndicators::Instance().newEventIndicators;
-    if (std::ranges::count(waiting, key) == 0) waiting.push_back(key);
+    auto& buttonKeys = NewIndicators::Instance().newEventIndicators;
+    if (std::ranges::count(buttonKeys, key) == 0) buttonKeys.push_back(key);
     if (const auto lobby = instance()) lobby->ApplyNewEventIndicator();
 }
 
@@ -387,35 +440,38 @@ void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
             if (button && button->key == key) button->SetIndicator(false, true);
 }
 
-// They stay through a match, until the player looks.
 void LobbyScene::ApplyNewEventIndicator() {
     for (const std::string& key : NewIndicators::Instance().newEventIndicators) NewEventIndicator(key);
 }
 
+// Marks the menu button with this key as having something new. False if there is no such open page.
 bool LobbyScene::NewEventIndicator(const std::string& name) {
-    const auto found = std::ranges::find_if(contentsBtns, [&](const auto& button) {
-        return button && !name.empty() && !button->IsClosed && button->key == name;
+    const auto button = std::ranges::find_if(contentsBtns, [&](const auto& other) {
+        return other && !name.empty() && !other->IsClosed && other->key == name;
     });
-    if (found == contentsBtns.end()) return false;
-    (*found)->SetIndicator(true, true);
+    if (button == contentsBtns.end()) return false;
+    (*button)->SetIndicator(true, true);
     return true;
 }
 
-// ---- what pages use ----
+// ---- the character, and what lies around the pages ----
 
+// Shows the player's character where the open page has room for him. Pages that need another position than
+// the common one have an object of their name below the pivot, which holds the offset.
 void LobbyScene::Show3DCharacter_lobbymain() {
     if (!lobbyCharacterViewer || !lobbycharacterViewerPivot) return;
-    // A page that leaves its room elsewhere has a place of its own below the usual one.
     const auto* page = uiContentsLoader->GetMainContents();
-    const auto own = page ? lobbycharacterViewerPivot->Find(page->contentsInfo.contentsKey) : nullptr;
-    const glm::vec3 usual = lobbycharacterViewerPivot->Local().position;
-    lobbyCharacterViewer->SetLobbymain(own ? usual + own->Local().position : usual);
+    const auto pageOffset = page ? lobbycharacterViewerPivot->Find(page->contentsInfo.contentsKey) : nullptr;
+    glm::vec3 position = lobbycharacterViewerPivot->Local().position;
+    if (pageOffset) position += pageOffset->Local().position;
+    lobbyCharacterViewer->SetLobbymain(position);
 }
 
 void LobbyScene::Hide3DCharacter() {
     if (lobbyCharacterViewer) lobbyCharacterViewer->Off();
 }
 
+// Whether the open page is one of those that show the character.
 bool LobbyScene::MayShowCharacter() const {
     const auto* main = uiContentsLoader->GetMainContents();
     return main && lobbyCharacterViewer &&
@@ -451,65 +507,76 @@ void LobbyScene::SetCameraEnabled(bool enabled) {
 
 namespace {
 
-// Its object is active as long as one sees something of it.
-void Fade(const Ref<AlphaTween>& veil, float from, float to) {
-    if (!veil) return;
-    veil->finished.Clear();
-    if (to == 0) veil->finished.Set({veil.Get(), [veil] { veil->Owner().SetActive(false); }});
-    veil->from = from;
-    veil->to = to;
-    veil->Owner().SetActive(true);
-    veil->Restart();
+constexpr float kLoadingOpacity = 0.42f;
+
+// Fades an overlay from one opacity to another. At opacity 0 its object becomes inactive.
+void Fade(const Ref<AlphaTween>& overlay, float from, float to) {
+    if (!overlay) return;
+    overlay->finished.Clear();
+    if (to == 0) overlay->finished.Set({overlay.Get(), [overlay] { overlay->Owner().SetActive(false); }});
+    overlay->from = from;
+    overlay->to = to;
+    overlay->Owner().SetActive(true);
+    overlay->Restart();
 }
 
 }  // namespace
 
+// Darkens the lobby until OnLoadingUiDone() is called with the returned ticket. Several callers can wait at
+// the same time; the last one makes the lobby bright again.
 int LobbyScene::ShowLoadingUi() {
-    if (_uiLoadingCaller.empty()) Fade(_loadingUiTween, 0, 0.42f);
+    if (_uiLoadingCaller.empty()) Fade(_loadingUiTween, 0, kLoadingOpacity);
     _uiLoadingCaller.push_back(uniqueKey);
     return uniqueKey++;
 }
 
 void LobbyScene::OnLoadingUiDone(int ticket) {
-    if (std::erase(_uiLoadingCaller, ticket) == 0 || !_uiLoadingCaller.empty() || !_loadingUiTween) return;
+    const bool isKnownTicket = std::erase(_uiLoadingCaller, ticket) > 0;
+    const bool isLoading = !_uiLoadingCaller.empty();
+    if (!isKnownTicket || isLoading || !_loadingUiTween) return;
     Fade(_loadingUiTween, _loadingUiTween->Value(), 0);
 }
 
+// Covers the lobby, so that nothing can be pressed, or uncovers it.
 void LobbyScene::SetUserEventClose(bool set) { Fade(userEventCloseTween, set ? 0 : 1, set ? 1 : 0); }
 
-// ---- ways out ----
+// ---- leaving the lobby ----
 
 void LobbyScene::OnClickBackToChannel() {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, 100815,
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kLeaveChannelQuestion,
                                   {this, &LobbyScene::LeaveChannel}, {});
 }
 
-// The lobby connects again in the channel scene.
+// Closes all connections. The channel list connects to the login server again.
 void LobbyScene::CloseHubs() {
     Manager::CloseAll();
     MyInfo::Instance().channelNum = MyInfo::kReconnectAuthHub;
 }
 
+// Goes back to the channel list, once the lobby server has agreed.
 void LobbyScene::LeaveChannel() {
-    const auto answered = [this](const ANS_CHANNEL_LEAVE& answer) {
-        if (answer.RS != 0) return;
+    const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
+        if (answer.RS != eRtn_Success) return;
         ChangeServer();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
     };
-    Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, answered}, true);
+    Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer}, true);
 }
 
+// Leaves the channel and closes all connections, then runs the callback. If the lobby server refuses, nothing
+// happens, and the caller can try again.
 bool LobbyScene::ExitServer(Handler<> callback) {
-    if (_leaveServerCallback.Alive()) return false;
+    const bool isLeaving = _leaveServerCallback.Alive();
+    if (isLeaving) return false;
     _leaveServerCallback = std::move(callback);
-    const auto answered = [this](const ANS_CHANNEL_LEAVE& answer) {
-        const auto left = std::exchange(_leaveServerCallback, {});
-        if (answer.RS != 0) return;
+    const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
+        const auto onLeft = std::exchange(_leaveServerCallback, {});
+        if (answer.RS != eRtn_Success) return;
         Manager::CloseAll();
         Define::QivDataLoader()->UnLoadAllAssets();
-        left();
+        onLeft();
     };
-    return Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, answered}, true);
+    return Manager::Request<ANS_CHANNEL_LEAVE>(eHubType::lobby, REQ_CHANNEL_LEAVE(), {this, onAnswer}, true);
 }
 
 void LobbyScene::ChangeServer() {

@@ -1,4 +1,5 @@
-// The lobby: opens its pages by number, and leads back, out of the channel, or to the login.
+// The lobby. It opens pages by their number, and has the ways back: to the previous page, the channel list
+// and the login.
 //
 //     LobbyScene::instance()->LoadContents(eLoadContents::roomlist, "");
 //     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, "");  // over that page
@@ -27,14 +28,18 @@ public:
     using Ref = engine::Ref<T>;
     using ObjectRef = Ref<engine::SceneObject>;
 
-    static Ref<LobbyScene> instance();                                   // none outside the lobby
-    static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // none for an unknown number
-    static bool HasPage(const std::string& contentsKey);                 // some are still to come
-    static void
-    ConnectSocialHubs();  // the lines for chat, friends and clan, as far as he is in and lacks them
-    static bool& isShowNewShopItems();
-    static void RemoveNewEventIndicator(const std::string& key);  // he has looked, or nothing is left
-    static void AddNewEventIndicator(const std::string& key);  // at the menu button, once the lobby is open
+    static Ref<LobbyScene> instance();                                   // null outside the lobby
+    static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // null for an unknown number
+    static bool HasPage(const std::string& contentsKey);
+    // Connects to the servers for chat, friends and clan, unless the client is connected already. Does
+    // nothing outside the lobby.
+    static void ConnectSocialHubs();
+
+    // ---- marks at the menu buttons, for what is new ----
+
+    static bool& isShowNewShopItems();                         // the player has seen the shop's new items
+    static void AddNewEventIndicator(const std::string& key);  // by the button's key; also outside the lobby
+    static void RemoveNewEventIndicator(const std::string& key);  // the player has looked at the page
 
     Ref<engine::Camera> uiCamera, _modelCamera;
     Ref<UiContentsLoader> uiContentsLoader;
@@ -46,18 +51,18 @@ public:
     ObjectRef lobbyBackground, lobbyTopBar, rightBottomMenu, backBtn, optionBtn;
     Ref<LobbyCharacterViewr> lobbyCharacterViewer;
     ObjectRef lobbycharacterViewerPivot;
-    std::vector<eLoadContents> CharacterAccept;  // pages that may show the character
+    std::vector<eLoadContents> CharacterAccept;  // pages that show the player's character
     Ref<engine::Widget> uiSelectedSprite;
     std::vector<Ref<LobbySceneBtn>> contentsBtns;
     Ref<UITextureLoader> sceneBackgroundLoader;
-    Ref<engine::AlphaTween> userEventCloseTween, _loadingUiTween;
+    Ref<engine::AlphaTween> userEventCloseTween, _loadingUiTween;  // overlays; see SetUserEventClose()
     Ref<engine::AudioSource> bgm;
-    ObjectRef qualityPanel;  // for developers: F2 shows it
+    ObjectRef qualityPanel;  // graphics settings for developers; F2 shows it
     HAS_FIELDS(LobbyScene)
 
     // ---- pages ----
 
-    // The handler runs when the page has closed again.
+    // `closed` runs when the page has closed again.
     void LoadContents(eLoadContents openEvent, const std::string& argm, engine::Handler<> closed = {});
     void LoadContents_popup(eLoadContents openEvent, const std::string& argm, engine::Handler<> closed = {});
     void LoadContents_addon(eLoadContents openEvent);
@@ -84,26 +89,26 @@ public:
     void SelectContents(const std::string& name);
     void SetLobbyMainIndicator();
 
-    // ---- what pages use ----
+    // ---- the character, and what lies around the pages ----
 
     void Show3DCharacter_lobbymain();
     void Hide3DCharacter();
     void LobbyCharacterUpdateItem(int characterItemID, int weaponItemID);
-    void PreviewCostume(int costumeItemID);  // 0: what the player has on
-    void ResetCharacterPreview();            // all that was only looked at
+    void PreviewCostume(int costumeItemID);  // 0: only what the player wears
+    void ResetCharacterPreview();            // shows the player's own equipment again
     void SetLobbyBackGroundActive(bool active);
     void SetLobbyTopBarActive(bool active);
     void SetLobbyLightActive(bool active);
     void SetCameraEnabled(bool enabled);
-    int ShowLoadingUi();  // answers what ends it
+    int ShowLoadingUi();  // returns a ticket for OnLoadingUiDone()
     void OnLoadingUiDone(int ticket);
-    void SetUserEventClose(bool set);  // nothing can be pressed while a purchase is on its way
+    void SetUserEventClose(bool set);  // blocks all touches during a purchase
 
-    // ---- ways out ----
+    // ---- leaving the lobby ----
 
     void OnClickBackToChannel();
     void LeaveChannel();
-    bool ExitServer(engine::Handler<> callback);  // false while one is under way
+    bool ExitServer(engine::Handler<> callback);  // false if the player is leaving already
     void ChangeServer();
     void CloseHubs();
     void LogoutMoveToLoginScene();
@@ -116,10 +121,14 @@ private:
     void OnStart() override;
     void OnFrame() override;
 
+    eLoadContents MainPage() const;
+    void OpenForumOnFirstVisit();
     void OnExitCommand();
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
     void OpenIfAvailable(eLoadContents page, const std::string& argm);
+    void OpenCurrencyShop(int shopCategory);
+    void ShowMenuFor(const ContentsInfo& page);
     void SelectMenu(const std::string& key);
     void SetContentsIconState();
     void ApplyNewEventIndicator();
@@ -128,8 +137,8 @@ private:
     bool MayShowCharacter() const;
     void ShowChannel();
 
-    const ContentsInfo* curContentsInfo = nullptr;  // of the last page that was asked for
-    engine::Handler<> _leaveServerCallback;
-    std::vector<int> _uiLoadingCaller;
-    int uniqueKey = 0;
+    const ContentsInfo* curContentsInfo = nullptr;  // the page that was opened last
+    engine::Handler<> _leaveServerCallback;         // alive while the player leaves; see ExitServer()
+    std::vector<int> _uiLoadingCaller;              // tickets of those that still load; see ShowLoadingUi()
+    int uniqueKey = 0;                              // the next ticket
 };

@@ -15,17 +15,20 @@ void LobbySceneBtn::SetFocus(bool focus) {
     if (focusSprite) focusSprite->Owner().SetActive(focus);
 }
 
+// Shows or hides the mark for something new.
 void LobbySceneBtn::SetIndicator(bool value, bool selfOff) {
     if (!indicator) return;
     indicatorSelfOff = selfOff;
     indicator->Owner().SetActive(value);
 }
 
+// Marks the button's page as closed for now.
 void LobbySceneBtn::SetClosedIcon(bool closed) {
     IsClosed = closed;
     if (_closedIcon) _closedIcon->SetActive(closed);
 }
 
+// Opens the page. If the indicator is of the kind that a press hides, the player has now seen what was new.
 void LobbySceneBtn::OnClickBtn() {
     if (indicatorSelfOff) {
         SetIndicator(false, true);

@@ -1,4 +1,4 @@
-// A button of the lobby's menu: it can be chosen, closed, or have news.
+// A button of the lobby's menu. It shows whether its page is open, closed for now, or has something new.
 #pragma once
 
 #include <string>
@@ -8,17 +8,17 @@
 
 class LobbySceneBtn : public engine::Component {
 public:
-    std::string key = "none";  // of the page it opens
-    engine::Ref<engine::Widget> focusSprite;
-    engine::Ref<engine::Widget> indicator;
+    std::string key = "none";                 // name of the page that the button opens
+    engine::Ref<engine::Widget> focusSprite;  // shown while the page is open
+    engine::Ref<engine::Widget> indicator;    // shown while the page has something new
     engine::Ref<engine::SceneObject> _closedIcon;
     engine::Event onClickBtn;
     HAS_FIELDS(LobbySceneBtn)
 
-    bool IsClosed = false;
+    bool IsClosed = false;  // the servers don't offer the page now
 
     void SetFocus(bool focus);
-    void SetIndicator(bool value, bool selfOff);  // selfOff: a press puts it out
+    void SetIndicator(bool value, bool selfOff);  // selfOff: a press on the button hides it
     void SetClosedIcon(bool closed);
     void OnClickBtn();
 

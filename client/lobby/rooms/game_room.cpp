@@ -40,16 +40,30 @@ using QivSignalR::eHubType;
 using QivSignalR::Manager;
 using QivSignalR::ReadPush;
 
+REGISTER_PUSH_HANDLER("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START, game)
+REGISTER_PUSH_HANDLER("SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO, game)
+REGISTER_PUSH_HANDLER("SYNC_LEAVE_WAITING_ROOM", &GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM, game)
+REGISTER_PUSH_HANDLER("SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM, game)
+REGISTER_PUSH_HANDLER("SYNC_VIP_STATE", &GameRoom::FUNC_SYNC_VIP_STATE, lobby)
+REGISTER_PUSH_HANDLER("SYNC_ROOM_USER_VIP_STATE", &GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE, game)
+REGISTER_PUSH_HANDLER("SYNC_INTRUSION_START", &GameRoom::FUNC_SYNC_INTRUSION_START, game)
+REGISTER_PUSH_HANDLER("SYNC_FORCED_EXIT_WAITING_ROOM", &GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM, game)
+REGISTER_PUSH_HANDLER("SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT, game)
+REGISTER_PUSH_HANDLER("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL, game)
+REGISTER_PUSH_HANDLER("SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO, game)
+REGISTER_PUSH_HANDLER("SYNC_CHANGE_ROOM_ALLOW_TYPE", &GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE, game)
+REGISTER_PUSH_HANDLER("SYNC_STAGE_LIST_INFO", &GameRoom::FUNC_SYNC_STAGE_LIST_INFO, game)
+
 struct GameRoom::State {
     RoomInfo room;
     Utils::Database<std::string, User> users;
-    RoomInfo asked;  // what the master wants the room to be; the server's answer decides
+    RoomInfo requestedRoom;  // what the master has asked for; it applies once the server agrees
     SYNC_GAME_START gameStart;
     std::unique_ptr<IntrusionStart> intrusionStart;
     std::vector<std::string> aiPlayers;
     eRoomLeaveType roomLeaveType = eRoomLeaveType::Self;
     bool playing = false;
-    std::map<int, int> cancelMessages;  // by text: the one on screen
+    std::map<int, int> cancelMessages;  // by text id: the last message with that text
     Callback onRefreshUserList, onChangeRoomMaster, onGameStartCount, onGameStartCancel, onChangeTeam,
         onChangeRoomInfo, onChangeMode, onExitRoom;
     Handler<bool> onChangeAllowObserver, onChangeAllowIntrusion;
@@ -58,7 +72,7 @@ struct GameRoom::State {
     static State& Instance() { return ProcessState::Of<State>(); }
 };
 
-// ---- what is known ----
+// ---- the room and its users ----
 
 GameRoom::RoomInfo& GameRoom::currentRoomInfo() { return State::Instance().room; }
 Utils::Database<std::string, GameRoom::User>& GameRoom::sData() { return State::Instance().users; }
@@ -71,23 +85,24 @@ std::unique_ptr<GameRoom::IntrusionStart>& GameRoom::ans_intrusion_start() {
     return State::Instance().intrusionStart;
 }
 
-#define HOOK(name) \
+#define DEFINE_CALLBACK(name) \
     GameRoom::Callback& GameRoom::name() { return State::Instance().name; }
-HOOK(onRefreshUserList)
-HOOK(onChangeRoomMaster)
-HOOK(onGameStartCount)
-HOOK(onGameStartCancel)
-HOOK(onChangeTeam)
-HOOK(onChangeRoomInfo)
-HOOK(onChangeMode)
-HOOK(onExitRoom)
-#undef HOOK
+DEFINE_CALLBACK(onRefreshUserList)
+DEFINE_CALLBACK(onChangeRoomMaster)
+DEFINE_CALLBACK(onGameStartCount)
+DEFINE_CALLBACK(onGameStartCancel)
+DEFINE_CALLBACK(onChangeTeam)
+DEFINE_CALLBACK(onChangeRoomInfo)
+DEFINE_CALLBACK(onChangeMode)
+DEFINE_CALLBACK(onExitRoom)
+#undef DEFINE_CALLBACK
 Handler<bool>& GameRoom::onChangeAllowObserver() { return State::Instance().onChangeAllowObserver; }
 Handler<bool>& GameRoom::onChangeAllowIntrusion() { return State::Instance().onChangeAllowIntrusion; }
 
+// The mode's row in the mode table, or null.
 const QivData::ModeInfoTable::Info* GameRoom::FindModeInfo(int mode) {
-    const auto* modes = GameData::getModeInfoTable();
-    return modes ? modes->GetItemByModeType(mode) : nullptr;
+    const auto* modeTable = GameData::getModeInfoTable();
+    return modeTable ? modeTable->GetItemByModeType(mode) : nullptr;
 }
 
 void GameRoom::ClearRoom() {
@@ -96,88 +111,116 @@ void GameRoom::ClearRoom() {
     onExitRoom() = {};
 }
 
+// The users of one team, sorted by their slots in the room.
 std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
-    auto team = sData().ToArrayValue();
-    std::erase_if(team, [=](const User& user) { return user.TI != teamIndex; });
-    std::ranges::sort(team, {}, &User::SI);
-    return team;
+    auto users = sData().ToArrayValue();
+    std::erase_if(users, [=](const User& user) { return user.TI != teamIndex; });
+    std::ranges::sort(users, {}, &User::SI);
+    return users;
 }
 
+// Characters and weapons of all players in the match that loads. The server sends them when the match starts,
+// or when this player joins it later.
 std::vector<GameRoom::Equipment> GameRoom::GetUEDList() {
-    if (!ans_intrusion_start()) return _sync_game_start().UED;
-    std::vector<Equipment> all;
+    const bool joinsRunningMatch = ans_intrusion_start() != nullptr;
+    if (!joinsRunningMatch) return _sync_game_start().UED;
+    std::vector<Equipment> equipmentOfAll;
     for (const auto& player : ans_intrusion_start()->PLIL) {
-        Equipment& equipment = all.emplace_back();
+        Equipment& equipment = equipmentOfAll.emplace_back();
         equipment.UKey = player.UKey;
-        equipment.BID = player.BID;
-        equipment.CID = player.CID;
+        equipment.BID = player.BID;  // weapons
+        equipment.CID = player.CID;  // character
     }
-    return all;
+    return equipmentOfAll;
 }
 
-// ---- what the master changes ----
+// ---- the room's rules, which the master changes ----
 
 namespace {
 
 using RoomInfo = GameRoom::RoomInfo;
 
-constexpr int kNotMaster = eRtn_User_is_Not_RoomMaster;
-constexpr int kPlaying = eRtn_Room_is_Playing;
-constexpr int kObserverInside = eRtn_Room_Exist_Observer;
+constexpr int kOnlyMasterChangesRules = 110858;  // "Not RoomMaster"
+constexpr int kNoRuleChangeInMatch = 110859;     // "Room is Already Playing"
+constexpr int kNoAccessChangeInMatch = 110860;   // "This GameRoom is Already Playing"
+constexpr int kNoChangeWhileObserved = 100974;   // "That can't be changed while somebody is watching."
+constexpr int kCountdownPlayerLeft = 100910;     // "The countdown stopped: a player left."
+constexpr int kCountdownTooFewPlayers = 100750;  // "There are too few players to start."
+constexpr int kRemovedByMaster = 300431;         // "The owner has removed you from the room."
 
-// The first of a mode's usual values, or what was there before.
-void TakeDefault(const std::string& values, int& value) {
-    if (const auto defaults = DataUtil::SplitValueBy(values); !defaults.empty()) value = defaults[0];
+// The mode table lists the defaults of a rule as text, like "40,60". Returns the first one, or `present` if
+// the list is empty.
+int FirstDefault(const std::string& defaults, int present) {
+    const auto values = DataUtil::SplitValueBy(defaults);
+    return values.empty() ? present : values[0];
 }
 
-int ModeOf(const RoomInfo& room) { return room.RO.SPW ? ModeIndex_SpecialWarfare : room.eMI; }
+// The mode as players see it. Special warfare is stored as a team death match or death match with a flag.
+int DisplayedMode(const RoomInfo& room) { return room.RO.SPW ? ModeIndex_SpecialWarfare : room.eMI; }
 
+// Sets how many kills and how many rounds win the match. A mode reads one of the two.
 void SetGoal(RoomInfo& room, int goal) {
-    room.RO.GK = goal;
-    room.RO.GRW = static_cast<std::int16_t>(goal);
+    room.RO.GK = goal;                              // kills
+    room.RO.GRW = static_cast<std::int16_t>(goal);  // rounds
 }
 
+// Gives the room the default time and goal of a mode, and a map on which it can be played.
+void ApplyModeDefaults(RoomInfo& room, int mode) {
+    const auto* modeInfo = GameRoom::FindModeInfo(mode);
+    if (!modeInfo) return;
+    room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);
+    if (!modeInfo->DefaultOptionGoal.empty())
+        SetGoal(room, FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK));
+    GameRoom::MapCheck(mode, room);
+}
+
+// Changes the room to another mode with its default rules. If the mode is the present one, the rules stay.
 void SetMode(RoomInfo& room, int mode) {
-    if (mode == ModeOf(room)) return;                // chosen again: its rules stay
-    room.RO.SPW = mode == ModeIndex_SpecialWarfare;  // team death match with one kind of weapon
-    if (room.RO.SPW) {
+    if (mode == DisplayedMode(room)) return;
+    const bool isSpecialWarfare = mode == ModeIndex_SpecialWarfare;
+    room.RO.SPW = isSpecialWarfare;
+    if (isSpecialWarfare) {
         room.RO.SPWT = WEAPON_CLASS_SNIPER;
         mode = ModeIndex_TeamDeath;
     } else if (mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate) {
-        room.RO.TC = false;  // only bomb matches can be told to change sides
+        room.RO.TC = false;  // no change of sides, unless the master chooses it for a bomb match
     }
-    const auto* row = GameRoom::FindModeInfo(mode);
-    if (row && room.eMI != mode) {
-        TakeDefault(row->DefaultOptionTime, room.RO.GT);
-        int goal = room.RO.GK;
-        TakeDefault(row->DefaultOptionGoal, goal);
-        if (!row->DefaultOptionGoal.empty()) SetGoal(room, goal);
-        GameRoom::MapCheck(mode, room);
-    }
+    if (room.eMI != mode) ApplyModeDefaults(room, mode);
     room.eMI = mode;
 }
 
-// Another play rule of the same panel: the rounds and the kind of weapon stay.
-void SetPlayRule(RoomInfo& room, int mode) {
+// Changes the mode that special warfare is played by. Unlike SetMode(), this keeps the class of weapons and
+// the number of rounds.
+void SetSpecialWarfareMode(RoomInfo& room, int mode) {
     if (room.eMI == mode) return;
-    if (const auto* row = GameRoom::FindModeInfo(mode)) {
-        TakeDefault(row->DefaultOptionTime, room.RO.GT);
-        TakeDefault(row->DefaultOptionGoal, room.RO.GK);
+    if (const auto* modeInfo = GameRoom::FindModeInfo(mode)) {
+        room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);
+        room.RO.GK = FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK);
     }
     GameRoom::MapCheck(mode, room);
     room.eMI = mode;
 }
 
-// The default goal without a change of sides comes first, the one with it second.
-void SetChangeOfSides(RoomInfo& room, bool change) {
-    room.RO.TC = change;
-    const auto* row = GameRoom::FindModeInfo(room.eMI);
-    const auto goals = DataUtil::SplitValueBy(row ? row->DefaultOptionGoal : "");
-    if (const std::size_t which = change ? 1 : 0; which < goals.size()) SetGoal(room, goals[which]);
+// Sets whether the teams change sides at half-time. The mode table has two default goals: the first is for
+// matches without a change of sides, the second for those with it.
+void SetChangeOfSides(RoomInfo& room, bool changesSides) {
+    room.RO.TC = changesSides;
+    const auto* modeInfo = GameRoom::FindModeInfo(room.eMI);
+    const auto defaultGoals = DataUtil::SplitValueBy(modeInfo ? modeInfo->DefaultOptionGoal : "");
+    const std::size_t goalIndex = changesSides ? 1 : 0;
+    if (goalIndex < defaultGoals.size()) SetGoal(room, defaultGoals[goalIndex]);
+}
+
+// Sets the only class of weapons in special warfare, by its index in the list that the master chooses from.
+void SetSpecialWeapon(RoomInfo& room, int index) {
+    const auto& weaponClasses = GameSettingBase::specialModeWeaponClass;
+    if (index < 0 || index >= static_cast<int>(weaponClasses.size())) return;
+    room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[index]);
 }
 
 }  // namespace
 
+// Changes one setting of the room, if the player is its master. The server has to agree.
 void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
     RoomInfo room = currentRoomInfo();
     switch (category) {
@@ -188,8 +231,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
             room.MI = value;
             break;
         case RoomSettingCategory::CustomWeapon:
-            if (value >= 0 && value < static_cast<int>(GameSettingBase::specialModeWeaponClass.size()))
-                room.RO.SPWT = static_cast<std::uint8_t>(GameSettingBase::specialModeWeaponClass[value]);
+            SetSpecialWeapon(room, value);
             break;
         case RoomSettingCategory::Persons:
             room.MMC = value;
@@ -207,7 +249,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
             room.RO.D = static_cast<std::uint8_t>(value);
             break;
         case RoomSettingCategory::SpecialWarfereMode:
-            SetPlayRule(room, value);
+            SetSpecialWarfareMode(room, value);
             break;
         case RoomSettingCategory::Max:
             return;
@@ -215,69 +257,77 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
     if (IsMaster()) request_change_waiting_room_info(room);
 }
 
+// If the next mode can't be played on the room's map, takes the first map of that mode.
 void GameRoom::MapCheck(int nextMode, RoomInfo& room) {
-    const auto* row = GameRoom::FindModeInfo(nextMode);
-    const auto maps = DataUtil::SplitValueBy(row ? row->MapList : "");
-    if (!maps.empty() && std::ranges::find(maps, room.MI) == maps.end()) room.MI = maps[0];
+    const auto* modeInfo = GameRoom::FindModeInfo(nextMode);
+    const auto mapIDs = DataUtil::SplitValueBy(modeInfo ? modeInfo->MapList : "");
+    if (!mapIDs.empty() && std::ranges::find(mapIDs, room.MI) == mapIDs.end()) room.MI = mapIDs[0];
 }
 
 namespace {
 
-// What the server has agreed to holds for the room.
+// The server has agreed to new rules: applies them to the room and updates the screen.
 void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
-    const bool otherMode = room.eMI != changed.eMI || room.RO.SPW != changed.RO.SPW;
-    room.RT = changed.RT;
-    room.eMI = changed.eMI;
-    room.MI = changed.MI;
-    room.RO = changed.RO;
+    const bool hasNewMode = room.eMI != changed.eMI || room.RO.SPW != changed.RO.SPW;
+    room.RT = changed.RT;    // title
+    room.eMI = changed.eMI;  // mode
+    room.MI = changed.MI;    // map
+    room.RO = changed.RO;    // rules
     GameRoom::onChangeRoomInfo()();
-    if (otherMode) GameRoom::onChangeMode()();
+    if (hasNewMode) GameRoom::onChangeMode()();
 }
 
-void ShowRefusal(int code, int whilePlaying) {
-    constexpr int kOnlyTheMaster = 110858, kImpossibleNow = 100974;
-    if (code == kNotMaster) MessageManager::ShowError(kOnlyTheMaster, 1);
-    if (code == kPlaying) MessageManager::ShowError(whilePlaying, 1);
-    if (code == kObserverInside) MessageManager::ShowError(kImpossibleNow, 1);
+// Tells the master why the server has refused his change. `playingText` is for a running match.
+void ShowRefusal(int code, int playingText) {
+    constexpr float kSeconds = 1;
+    if (code == eRtn_User_is_Not_RoomMaster) MessageManager::ShowError(kOnlyMasterChangesRules, kSeconds);
+    if (code == eRtn_Room_is_Playing) MessageManager::ShowError(playingText, kSeconds);
+    if (code == eRtn_Room_Exist_Observer) MessageManager::ShowError(kNoChangeWhileObserved, kSeconds);
 }
 
+// Sets whether observers, or players who come during the match, may enter the room.
 void ApplyAllowType(int type, int allowed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
+    const bool isAllowed = allowed == 1;
     if (type == eRoomAllowType::Observer) {
         room.AO = static_cast<std::uint8_t>(allowed);
-        GameRoom::onChangeAllowObserver()(allowed == 1);
+        GameRoom::onChangeAllowObserver()(isAllowed);
     } else if (type == eRoomAllowType::Intrusion) {
         room.AI = static_cast<std::uint8_t>(allowed);
-        GameRoom::onChangeAllowIntrusion()(allowed == 1);
+        GameRoom::onChangeAllowIntrusion()(isAllowed);
     }
 }
 
 }  // namespace
 
+// Asks the server for new rules. In the training room they apply at once.
 void GameRoom::request_change_waiting_room_info(RoomInfo changed) {
     if (changed.RN == sAIRoomNo) return OnRoomMasterSuccessChangeRoomInfo(changed);
     if (!IsMaster()) return;
     REQ_CHANGE_WAITING_ROOM_INFO request;
-    request.RN = changed.RN;
-    request.eMI = changed.eMI;
-    request.MI = changed.MI;
-    request.RO = changed.RO;
-    request.RO.TB = false;
-    State::Instance().asked = std::move(changed);
+    request.RN = changed.RN;    // room number
+    request.eMI = changed.eMI;  // mode
+    request.MI = changed.MI;    // map
+    request.RO = changed.RO;    // rules
+    request.RO.TB = false;      // only the training room sets it
+    State::Instance().requestedRoom = std::move(changed);
     Manager::Request<ANS_CHANGE_WAITING_ROOM_INFO>(eHubType::game, request, &FUNC_ANS_CHANGE_WATING_ROOM_INFO,
                                                    true);
 }
 
+// The server has answered the request for new rules: applies them, or tells the master why they were refused.
 void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_INFO& answer) {
-    if (answer.RS == 0)
-        OnRoomMasterSuccessChangeRoomInfo(State::Instance().asked);
-    else
-        ShowRefusal(answer.RS, 110859);
-    if (answer.RS != 0) onChangeRoomInfo()();  // the screen shows what was asked for
+    if (answer.RS == eRtn_Success) {
+        OnRoomMasterSuccessChangeRoomInfo(State::Instance().requestedRoom);
+    } else {
+        ShowRefusal(answer.RS, kNoRuleChangeInMatch);
+        onChangeRoomInfo()();  // the screen shows the requested rules, and has to go back to the old ones
+    }
     onRefreshUserList()();
 }
 
+// Asks the server to allow or forbid observers or late players; `allowType` is an eRoomAllowType.
 void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
     REQ_CHANGE_ROOM_ALLOW_TYPE request;
     request.RN = currentRoomInfo().RN;
@@ -287,19 +337,22 @@ void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
                                                  true);
 }
 
+// The server has answered whether observers or late players are allowed as the master wants.
 void GameRoom::FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE(const ANS_CHANGE_ROOM_ALLOW_TYPE& answer) {
-    if (answer.RS == 0)
-        ApplyAllowType(answer.RAT, answer.AF);
+    const int allowType = answer.RAT, allowed = answer.AF;
+    if (answer.RS == eRtn_Success)
+        ApplyAllowType(allowType, allowed);
     else
-        ShowRefusal(answer.RS, 110860);
+        ShowRefusal(answer.RS, kNoAccessChangeInMatch);
 }
 
-// ---- what everybody does ----
+// ---- notices to the game server ----
 
 namespace {
 
+// Sends a message that contains nothing but the room's number.
 template <class Message>
-void Tell() {
+void NotifyServer() {
     Message message;
     message.RN = GameRoom::currentRoomInfo().RN;
     Manager::Notify(eHubType::game, message);
@@ -309,6 +362,7 @@ bool IsTraining() { return GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo
 
 }  // namespace
 
+// Asks the server to move the player to another team. A push tells when that has happened.
 void GameRoom::update_change_team(int teamIndex) {
     UPDATE_CHANGE_TEAM change;
     change.RN = currentRoomInfo().RN;
@@ -316,31 +370,36 @@ void GameRoom::update_change_team(int teamIndex) {
     Manager::Notify(eHubType::game, change);
 }
 
+// The master starts the countdown before a match. The server then starts it for all users of the room.
 void GameRoom::update_game_start_count() {
     if (IsTraining())
         onGameStartCount()();
     else
-        Tell<UPDATE_GAME_START_COUNT>();
+        NotifyServer<UPDATE_GAME_START_COUNT>();
 }
 
+// The master stops the countdown.
 void GameRoom::update_game_start_cancel() {
     if (IsTraining())
         onGameStartCancel()();
     else
-        Tell<UPDATE_GAME_START_CANCEL>();
+        NotifyServer<UPDATE_GAME_START_CANCEL>();
 }
 
+// The countdown has ended on this client. The server starts the match when it has ended on all of them.
 void GameRoom::update_game_start() {
-    if (!IsTraining()) return Tell<UPDATE_GAME_START>();
+    if (!IsTraining()) return NotifyServer<UPDATE_GAME_START>();
     AI_FUNC_SYNC_GAME_START();
     update_training_mode(eStartType::eGameStart, static_cast<eModeIndex>(currentRoomInfo().eMI));
 }
 
+// Leaves the room: tells the server, and then runs what the current screen does after that.
 void GameRoom::update_leave_waiting_room() {
-    Tell<UPDATE_LEAVE_WAITING_ROOM>();
+    NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
     onExitRoom()();
 }
 
+// Tells the lobby server which of his bags the player takes along.
 void GameRoom::update_change_bagpack(int bagIndex) {
     UPDATE_CHANGE_BAGPACK change;
     change.Idx = bagIndex;
@@ -349,35 +408,49 @@ void GameRoom::update_change_bagpack(int bagIndex) {
 
 // ---- into the match ----
 
+// Asks the server to let the player into the running match of his room.
 void GameRoom::req_intrusion_start() {
     Manager::Request<IntrusionStart>(eHubType::game, REQ_INTRUSION_START(), &FUNC_ANS_INTRUSION_START, true);
 }
 
+// The server has answered the request to join a running match: loads the match, or shows the reason.
 void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
-    if (answer.RS == 0) {
+    constexpr float kMessageSeconds = 2;
+    if (answer.RS == eRtn_Success) {
         ans_intrusion_start() = std::make_unique<IntrusionStart>(answer);
         return LoadInGameLoadingScene();
     }
-    if (answer.RS == eRtn_Room_Loading_Game) MessageManager::ShowError(text_id::kMatchIsLoading, 2);
-    if (answer.RS == eRtn_Room_End_Game_Soon) MessageManager::ShowError(text_id::kMatchEndsSoon, 2);
+    if (answer.RS == eRtn_Room_Loading_Game)
+        MessageManager::ShowError(text_id::kMatchIsLoading, kMessageSeconds);
+    if (answer.RS == eRtn_Room_End_Game_Soon)
+        MessageManager::ShowError(text_id::kMatchEndsSoon, kMessageSeconds);
 }
 
-REGISTER_PUSH_HANDLER("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START, game)
+namespace {
+
+// Item id of the character that the player brings into the match.
+int MyCharacterID() {
+    const auto& playersByKey = GameMode::playerDatas();
+    const auto player = playersByKey.find(MyInfo::Instance().UKey);
+    return player == playersByKey.end() ? ItemManager::Instance().currentCharactorID()
+                                        : player->second._characterID;
+}
+
+}  // namespace
+
+// The match begins: logs the player in at it, and then loads it.
 void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
     if (!IsInOnlineRoom()) return;
     _sync_game_start() = ReadPush<SYNC_GAME_START>(push);
     const User* const user = me();
     if (!user) return;
-    const auto& brought = GameMode::playerDatas();
-    const auto mine = brought.find(user->UKey);
-    const int character =
-        mine == brought.end() ? ItemManager::Instance().currentCharactorID() : mine->second._characterID;
     const RoomInfo& room = currentRoomInfo();
-    Game_Interwork::request_Login(MyInfo::Instance().NickName, room.MI, static_cast<eModeIndex>(room.eMI),
-                                  user->TI, room.RN, character, &LoadInGameLoadingScene, &OnLoginRefused);
+    const int mapID = room.MI, team = user->TI, roomNumber = room.RN;
+    Game_Interwork::request_Login(MyInfo::Instance().NickName, mapID, static_cast<eModeIndex>(room.eMI), team,
+                                  roomNumber, MyCharacterID(), &LoadInGameLoadingScene, &OnLoginRefused);
 }
 
-// His line stood still, and the others have begun. He comes late, then.
+// The match has begun without this player, because his connection was interrupted. He joins it late instead.
 void GameRoom::OnLoginRefused() {
     currentRoomInfo().S = eRoom_Playing;
     for (const std::string& key : sData().ToArrayKey())
@@ -389,64 +462,73 @@ void GameRoom::OnLoginRefused() {
 
 namespace {
 
-void Open(eLoadContents page) {
+void OpenPage(eLoadContents page) {
     if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(page, "");
 }
-void ShowRoomList(int) { Open(eLoadContents::roomlist); }
+void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
-// Everybody goes back to where he chose what to play.
+// Leaves a match whose scenes are not in the game's content. The player goes back to where he has chosen it:
+// the first page for a training, otherwise the room list, which is fetched again.
 void GiveUpMatch() {
-    constexpr int kNotOpenYet = 107;
+    constexpr float kMessageSeconds = 3;
     GameRoom::ans_intrusion_start() = nullptr;
-    MessageManager::ShowError(kNotOpenYet, 3);
+    MessageManager::ShowError(text_id::kNotOpenYet, kMessageSeconds);
     auto* const hub = QivSignalR::GameHub::Instance();
-    if (IsTraining() || !hub) return Open(eLoadContents::lobbymain);
-    Tell<UPDATE_LEAVE_WAITING_ROOM>();  // the list shows what is left
-    hub->RequestRoomList(&ShowRoomList);
+    if (IsTraining() || !hub) return OpenPage(eLoadContents::lobbymain);
+    NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
+    hub->RequestRoomList(&OpenRoomList);
 }
 
 }  // namespace
 
+// Starts to load the match, if the game's content has what it needs.
 void GameRoom::LoadInGameLoadingScene() {
-    const auto scene = eSceneName::ingameloadingscene;
-    const auto* assets = GameData::getResourcesTable();
-    for (const char* needed : {SceneConfigInfo::Of(scene).SceneName, "ingamehud"})
-        if (!assets || !assets->GetData(needed)) return GiveUpMatch();
-    if (const auto client = Define::QivClient()) client->SceneSwitcher()->SwitchScene(scene);
+    const auto loadingScene = eSceneName::ingameloadingscene;
+    const auto* resources = GameData::getResourcesTable();
+    for (const char* needed : {SceneConfigInfo::Of(loadingScene).SceneName, "ingamehud"}) {
+        const bool isAvailable = resources && resources->GetData(needed);
+        if (!isAvailable) return GiveUpMatch();
+    }
+    if (const auto client = Define::QivClient()) client->SceneSwitcher()->SwitchScene(loadingScene);
 }
 
-// ---- pushes: who is here ----
+// ---- messages about the room's users ----
 
-REGISTER_PUSH_HANDLER("SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO, game)
+// Users have come into the room, or their data have changed.
 void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     const auto info = ReadPush<SYNC_WATING_ROOM_USER_INFO>(push);
-    if (info.RN != currentRoomInfo().RN) return;
+    const bool isMyRoom = info.RN == currentRoomInfo().RN;
+    if (!isMyRoom) return;
     for (const User& user : info.RUI) sData().Set(user.UKey, user);
     onRefreshUserList()();
 }
 
-REGISTER_PUSH_HANDLER("SYNC_LEAVE_WAITING_ROOM", &GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM, game)
+// Another user has left the room. If he was the master, the server has chosen a new one.
 void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
-    const auto leave = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
-    const std::string& myKey = MyInfo::Instance().UKey;
-    if (leave.RN == 0 || leave.RN != currentRoomInfo().RN || leave.UKey == myKey) return;
-    sData().Remove(leave.UKey);
-    if (User* const master = sData().Find(leave.RMU)) {
+    const auto message = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
+    const std::string &userKey = message.UKey, &masterKey = message.RMU, &myKey = MyInfo::Instance().UKey;
+    const bool isMyRoom = message.RN != 0 && message.RN == currentRoomInfo().RN;
+    if (!isMyRoom || userKey == myKey) return;
+    sData().Remove(userKey);
+    if (User* const master = sData().Find(masterKey)) {
         master->RM = true;
-        if (leave.RMU == myKey) onChangeRoomMaster()();
+        if (masterKey == myKey) onChangeRoomMaster()();
     }
     onRefreshUserList()();
 }
 
-REGISTER_PUSH_HANDLER("SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM, game)
+// A user of the room has changed his team.
 void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     const auto change = ReadPush<SYNC_CHANGE_TEAM>(push);
-    if (change.RN != currentRoomInfo().RN) return;
-    if (User* const user = sData().Find(change.UKey)) user->TI = change.TI;
+    const bool isMyRoom = change.RN == currentRoomInfo().RN;
+    if (!isMyRoom) return;
+    const auto newTeam = change.TI;
+    if (User* const user = sData().Find(change.UKey)) user->TI = newTeam;
     onChangeTeam()();
 }
 
-REGISTER_PUSH_HANDLER("SYNC_VIP_STATE", &GameRoom::FUNC_SYNC_VIP_STATE, lobby)
+// The player has put on premium items or taken them off. The game server is told, so that the other users of
+// the room see it, too.
 void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_VIP_STATE>(push);
     if (User* const user = me()) user->VIP = state.VIP;
@@ -456,69 +538,88 @@ void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
     Manager::Notify(eHubType::game, update);
 }
 
-REGISTER_PUSH_HANDLER("SYNC_ROOM_USER_VIP_STATE", &GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE, game)
+// Another user of the room has put on premium items or taken them off.
 void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_ROOM_USER_VIP_STATE>(push);
     if (User* const user = sData().Find(state.UKey)) user->VIP = state.VIP;
     onRefreshUserList()();
 }
 
-REGISTER_PUSH_HANDLER("SYNC_INTRUSION_START", &GameRoom::FUNC_SYNC_INTRUSION_START, game)
+// A user has joined the running match of the room.
 void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
-    if (User* const user = sData().Find(ReadPush<SYNC_INTRUSION_START>(push).UKey)) user->ST = eRoom_Playing;
+    const std::string userKey = ReadPush<SYNC_INTRUSION_START>(push).UKey;
+    if (User* const user = sData().Find(userKey)) user->ST = eRoom_Playing;
     onRefreshUserList()();
 }
 
-REGISTER_PUSH_HANDLER("SYNC_FORCED_EXIT_WAITING_ROOM", &GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM, game)
+// The player has to leave the room: the master wanted it, or the match and its room have ended.
 void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
-    const auto leave = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
-    if (leave.RN == 0 || leave.RN != currentRoomInfo().RN) return;
-    State::Instance().roomLeaveType = static_cast<eRoomLeaveType>(leave.RLT);
-    if (RLT() == eRoomLeaveType::MasterKick) MessageManager::AddMessage(300431, 3);
-    if (RLT() == eRoomLeaveType::GameEnd) MessageManager::AddMessage(text_id::kMatchIsOver, 3);
-    if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(eLoadContents::lobbymain, "");
+    constexpr float kMessageSeconds = 3;
+    const auto message = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
+    const bool isMyRoom = message.RN != 0 && message.RN == currentRoomInfo().RN;
+    if (!isMyRoom) return;
+    State::Instance().roomLeaveType = static_cast<eRoomLeaveType>(message.RLT);
+    if (RLT() == eRoomLeaveType::MasterKick) MessageManager::AddMessage(kRemovedByMaster, kMessageSeconds);
+    if (RLT() == eRoomLeaveType::GameEnd) MessageManager::AddMessage(text_id::kMatchIsOver, kMessageSeconds);
+    OpenPage(eLoadContents::lobbymain);
 }
 
-// ---- pushes: what is played, and when ----
+// ---- messages about the room's rules and the start of the match ----
 
-REGISTER_PUSH_HANDLER("SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT, game)
+// The countdown before the match begins.
 void GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT(Hub&, const Push&) {
     if (IsInOnlineRoom()) onGameStartCount()();
 }
 
-REGISTER_PUSH_HANDLER("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL, game)
+namespace {
+
+// Text that tells why the server has stopped the countdown. 0 if the reason needs no message.
+int CancelReasonText(int reason) {
+    constexpr int kPlayerLeft = 1;
+    constexpr int kTooFewPlayers[] = {3, 4};  // two codes with the same meaning
+    if (reason == kPlayerLeft) return kCountdownPlayerLeft;
+    if (std::ranges::count(kTooFewPlayers, reason) > 0) return kCountdownTooFewPlayers;
+    return 0;
+}
+
+}  // namespace
+
+// The server has stopped the countdown. A message tells why; it replaces an older one with the same text, so
+// that they don't queue up.
 void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
+    constexpr float kMessageSeconds = 2;
     if (!IsInOnlineRoom()) return;
     const int reason = ReadPush<SYNC_GAME_START_CANCEL>(push).Reason;
     onGameStartCancel()();
-    const int text = reason == 1 ? 100910 : reason == 3 || reason == 4 ? 100750 : 0;
-    if (!text) return;
-    const auto shown = State::Instance().cancelMessages.try_emplace(text, -1).first;
-    MessageManager::ReleaseMessage(shown->second);
-    shown->second = MessageManager::AddMessage(text, 2);
+    const int textID = CancelReasonText(reason);
+    if (textID == 0) return;
+    const auto lastMessage = State::Instance().cancelMessages.try_emplace(textID, -1).first;
+    MessageManager::ReleaseMessage(lastMessage->second);
+    lastMessage->second = MessageManager::AddMessage(textID, kMessageSeconds);
 }
 
-REGISTER_PUSH_HANDLER("SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO, game)
+// The room has new rules.
 void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
     if (!IsInOnlineRoom()) return;
-    const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_INFO>(push);
-    currentRoomInfo().AO = change.AO;
+    const auto message = ReadPush<SYNC_CHANGE_WAITING_ROOM_INFO>(push);
+    currentRoomInfo().AO = message.AO;
     RoomInfo changed;
-    changed.RT = change.RT;
-    changed.eMI = change.eMI;
-    changed.MI = change.MI;
-    changed.RO = change.RO;
+    changed.RT = message.RT;
+    changed.eMI = message.eMI;
+    changed.MI = message.MI;
+    changed.RO = message.RO;
     OnRoomMasterSuccessChangeRoomInfo(changed);
 }
 
-REGISTER_PUSH_HANDLER("SYNC_CHANGE_ROOM_ALLOW_TYPE", &GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE, game)
+// Observers or late players are now allowed in the room, or not any more.
 void GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE(Hub&, const Push& push) {
     if (!IsInOnlineRoom()) return;
     const auto change = ReadPush<SYNC_CHANGE_ROOM_ALLOW_TYPE>(push);
-    ApplyAllowType(change.RAT, change.AF);
+    const int allowType = change.RAT, allowed = change.AF;
+    ApplyAllowType(allowType, allowed);
 }
 
-REGISTER_PUSH_HANDLER("SYNC_STAGE_LIST_INFO", &GameRoom::FUNC_SYNC_STAGE_LIST_INFO, game)
+// The server has sent the stages of a raid, which the raid itself keeps.
 void GameRoom::FUNC_SYNC_STAGE_LIST_INFO(Hub&, const Push& push) {
     PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO() = ReadPush<SYNC_STAGE_LIST_INFO>(push);
 }

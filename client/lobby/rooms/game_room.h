@@ -1,4 +1,7 @@
-// The room the player is in, before and after a match. It lives as long as the process; screens listen to it.
+// The room that the player is in, with its rules and users, before and after a match.
+//
+// The data live as long as the process. Screens set the callbacks to be notified of changes. The room's
+// owner, here called the master, sets the rules and starts the match.
 #pragma once
 
 #include <memory>
@@ -25,18 +28,19 @@ struct Info;
 }
 
 enum class eStartType : int { eGameStart, eGameEnd };
-enum class eRoomLeaveType : int { Self, MasterKick, GameEnd };
+enum class eRoomLeaveType : int { Self, MasterKick, GameEnd };  // why the player has left the room
 
+// A setting of the room, for GameRoom::ChangeRoomInfo().
 enum class RoomSettingCategory : int {
     Mode,
     Map,
-    CustomWeapon,
-    Persons,
-    Time,
-    GoalKill,
-    ChangeRule,
+    CustomWeapon,  // the only class of weapons in special warfare; index in specialModeWeaponClass
+    Persons,       // highest number of players
+    Time,          // seconds
+    GoalKill,      // kills or rounds to win
+    ChangeRule,    // 0: the teams change sides at half-time; 1: they don't
     Difficult,
-    SpecialWarfereMode,
+    SpecialWarfereMode,  // the mode that special warfare is played by: team death match or death match
     Max
 };
 
@@ -48,39 +52,42 @@ public:
     using IntrusionStart = QivServerCommon::GameProtocol::ANS_INTRUSION_START;
     using Callback = engine::Handler<>;
 
-    static constexpr int sAIRoomNo = -2;  // the training room: no server knows it
+    static constexpr int sAIRoomNo = -2;  // number of the training room, which exists only on this client
 
-    // ---- what is known ----
+    // ---- the room and its users ----
 
-    static RoomInfo& currentRoomInfo();                  // RN is -1 before the first room, 0 outside
-    static Utils::Database<std::string, User>& sData();  // who is in the room, by key
-    static User* me();                                   // none outside a room
+    static RoomInfo& currentRoomInfo();                  // RN is -1 before the first room, and 0 outside
+    static Utils::Database<std::string, User>& sData();  // the room's users by their keys
+    static User* me();                                   // null outside a room
     static bool IsMaster() { return me() && me()->RM; }
-    static bool IsInOnlineRoom() { return currentRoomInfo().RN > 0; }  // else its news is of the room before
+    // False outside a room and in the training room. Messages about a room that arrive then are out of date.
+    static bool IsInOnlineRoom() { return currentRoomInfo().RN > 0; }
     static bool& sPlaying();
-    static const QivData::ModeInfoTable::Info* FindModeInfo(int mode);  // none for an unknown one
+    static const QivData::ModeInfoTable::Info* FindModeInfo(int mode);  // null for an unknown mode
     static eRoomLeaveType RLT();
-    static std::unique_ptr<IntrusionStart>& ans_intrusion_start();  // while joining a match that runs
-    static std::vector<User> GetTeamToList(int teamIndex);          // by slot
-    static std::vector<Equipment> GetUEDList();                     // of the match that loads
-    static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();  // the last one
-    static void ClearRoom();  // the player is in none any more, and nobody has to be told
-    static std::vector<std::string>& _aiPlayers();  // in the training room
+    // The server's data for joining a running match. Null if the player starts together with the others.
+    static std::unique_ptr<IntrusionStart>& ans_intrusion_start();
+    static std::vector<User> GetTeamToList(int teamIndex);  // sorted by slot
+    static std::vector<Equipment> GetUEDList();             // characters and weapons in the match
+    static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();  // the last start of a match
+    static void ClearRoom();  // forgets the room without telling the server
+    // Keys of all users in the training room, the player included.
+    static std::vector<std::string>& _aiPlayers();
 
-    // ---- one listener each: the waiting room's screen ----
+    // ---- callbacks for changes; each has one listener, the waiting room's screen ----
 
     static Callback &onRefreshUserList(), &onChangeRoomMaster(), &onGameStartCount(), &onGameStartCancel(),
         &onChangeTeam(), &onChangeRoomInfo(), &onChangeMode(), &onExitRoom();
     static engine::Handler<bool>&onChangeAllowObserver(), &onChangeAllowIntrusion();
 
-    // ---- what the master changes ----
+    // ---- requests of the master ----
 
     static void ChangeRoomInfo(int value, RoomSettingCategory category);
-    static void MapCheck(int nextMode, RoomInfo& room);  // another map, if that mode lacks this one
+    static void MapCheck(int nextMode, RoomInfo& room);  // changes the map if that mode can't be played on it
     static void request_change_waiting_room_info(RoomInfo changed);
     static void req_change_room_allow_type(bool allowed, int allowType);
 
-    // ---- what everybody does ----
+    // ---- requests of all users ----
 
     static void update_change_team(int teamIndex);
     static void update_game_start_count();
@@ -93,13 +100,13 @@ public:
 
     // ---- the training room ----
 
-    static void CreateTrainingRoom();  // as the last one was
-    static bool HasPlayedTraining();   // since he signed in
+    static void CreateTrainingRoom();  // with the rules of the last training
+    static bool HasPlayedTraining();   // since the player has logged in
     static void SetTrainingRoomAIPlayer(const RoomInfo& room);
     static void AI_FUNC_SYNC_GAME_START();
     static void update_training_mode(eStartType type, eModeIndex modeIdx);
 
-    // ---- pushes ----
+    // ---- messages from the servers ----
 
     using Hub = engine::HubProxy;
     using Push = engine::HubMessage;

@@ -14,8 +14,8 @@
 
 using namespace engine;
 using QivData::GameData;
-using Line = UIDropDown::DropDownValue;
-using ModeRow = QivData::ModeInfoTable::Info;
+using Entry = UIDropDown::DropDownValue;
+using ModeInfo = QivData::ModeInfoTable::Info;
 
 FIELDS(GameSettingBase, void, ModeType)
 FIELDS(TDGameSetting, GameSettingBase, GameTimeDropDown, GoalKillDropDown, PlayRule, Weapon,
@@ -34,24 +34,32 @@ REGISTER_COMPONENT(GameRoomSetting)
 
 namespace {
 
+constexpr int kSpecialWarfare = 115;         // "Special Warfare"
+constexpr int kSpecialWarfareRule = 100418;  // "Special Warfare: the room's weapon rule applies."
+constexpr int kTooManyForRaid = 200157;      // "A raid takes four players at most."
+constexpr int kEasy = 110667, kNormal = 110668, kHard = 110669;
+
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
+bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }
 
-const ModeRow* RowOf(int mode) {
-    const auto* row = GameRoom::FindModeInfo(mode);
-    return row && row->UseMode ? row : nullptr;
+// The mode's row in the mode table. Null if the mode is unknown or switched off.
+const ModeInfo* FindUsableMode(int mode) {
+    const auto* modeInfo = GameRoom::FindModeInfo(mode);
+    return modeInfo && modeInfo->UseMode ? modeInfo : nullptr;
 }
 
-// A list's lines and which of them is the room's; one that is not listed is shown all the same.
-void ShowNumbers(const Ref<UIDropDown>& list, const std::vector<std::string>& lines,
-                 const std::string& chosen) {
+// Fills a drop-down list with texts. Its header shows the present value, even if the list doesn't contain it.
+void FillDropDown(const Ref<UIDropDown>& list, const std::vector<std::string>& texts,
+                  const std::string& present) {
     if (!list) return;
-    std::vector<Line> values;
-    for (const std::string& line : lines) values.push_back({.text = line});
-    list->SetLine(std::move(values));
-    list->CurrentHold->SetValue(chosen);
+    std::vector<Entry> entries;
+    for (const std::string& text : texts) entries.push_back({.text = text});
+    list->SetLine(std::move(entries));
+    list->CurrentHold->SetValue(present);
 }
 
-int Number(std::string_view text) {
+// The number at the beginning of a text, or 0.
+int ParseNumber(std::string_view text) {
     int number = 0;
     std::from_chars(text.data(), text.data() + text.size(), number);
     return number;
@@ -59,60 +67,73 @@ int Number(std::string_view text) {
 
 }  // namespace
 
-// ---- what the panels share ----
+// ---- what all panels have in common ----
 
 void GameSettingBase::Show() { Owner().SetActive(true); }
 void GameSettingBase::Hide() { Owner().SetActive(false); }
 
+// Index of a class of weapons in specialModeWeaponClass, or -1 if it isn't there. Without an argument it is
+// the class that the room has chosen.
 int GameSettingBase::GetSpecialModeWeaponIdx(int weaponClass) {
     if (weaponClass == -1) weaponClass = Room().RO.SPWT;
     const auto found = std::ranges::find(specialModeWeaponClass, weaponClass);
-    return found == specialModeWeaponClass.end() ? -1
-                                                 : static_cast<int>(found - specialModeWeaponClass.begin());
+    if (found == specialModeWeaponClass.end()) return -1;
+    return static_cast<int>(found - specialModeWeaponClass.begin());
 }
 
 std::string GameSettingBase::GetTimeStirng(int seconds) {
     return seconds < 60 ? Format("{0:00}", seconds) : Format("{0}:{1:00}", seconds / 60, seconds % 60);
 }
 
+// The reverse of GetTimeStirng(): reads "5:00" as 300 and "45" as 45.
 int GameSettingBase::GetTimeSeconds(const std::string& text) {
     const std::size_t colon = text.find(':');
-    if (colon == std::string::npos) return Number(text);
-    return Number(text) * 60 + Number(std::string_view(text).substr(colon + 1));
+    if (colon == std::string::npos) return ParseNumber(text);
+    const int minutes = ParseNumber(text), seconds = ParseNumber(std::string_view(text).substr(colon + 1));
+    return minutes * 60 + seconds;
 }
 
-const ModeRow* GameSettingBase::CurrentModeInfo() { return RowOf(Room().eMI); }
+const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(Room().eMI); }
 
+// Fills a list with the times that the room's mode offers for a match or a round.
 void GameSettingBase::FillTimeDropDown(const DropDown& list) {
+    const int presentSeconds = Room().RO.GT;
     std::vector<std::string> times;
-    for (const int time : DataUtil::SplitValueBy(CurrentModeInfo()->OptionTime))
-        times.push_back(GetTimeStirng(time));
-    ShowNumbers(list, times, GetTimeStirng(Room().RO.GT));
+    for (const int seconds : DataUtil::SplitValueBy(CurrentModeInfo()->OptionTime))
+        times.push_back(GetTimeStirng(seconds));
+    FillDropDown(list, times, GetTimeStirng(presentSeconds));
 }
 
-// A team wins with an even number of rounds where sides change, otherwise with an odd one.
+// Fills a list with the kills or rounds that win a match of the room's mode. Matches in which the teams
+// change sides offer only even numbers of rounds, the others only odd ones.
 void GameSettingBase::FillGoalDropDown(const DropDown& list, bool inRounds) {
     const auto& rules = Room().RO;
+    const bool changesSides = rules.TC;
+    const int presentGoal = inRounds ? rules.GRW : rules.GK;
     std::vector<std::string> goals;
-    for (const int goal : DataUtil::SplitValueBy(CurrentModeInfo()->OptionGoal))
-        if (!inRounds || (goal % 2 == 0) == rules.TC) goals.push_back(std::to_string(goal));
-    ShowNumbers(list, goals, std::to_string(inRounds ? rules.GRW : rules.GK));
+    for (const int goal : DataUtil::SplitValueBy(CurrentModeInfo()->OptionGoal)) {
+        const bool isEven = goal % 2 == 0;
+        if (!inRounds || isEven == changesSides) goals.push_back(std::to_string(goal));
+    }
+    FillDropDown(list, goals, std::to_string(presentGoal));
 }
 
+// Changes the room's time when the player chooses another one in this list.
 void GameSettingBase::BindTimeDropDown(const DropDown& list) {
     if (!list) return;
-    const auto chosen = [list](int index) {
+    const auto onChange = [list](int index) {
         GameRoom::ChangeRoomInfo(GetTimeSeconds(list->Values[index].text), RoomSettingCategory::Time);
     };
-    list->OnValueChange.Add({list.Get(), chosen});
+    list->OnValueChange.Add({list.Get(), onChange});
 }
 
+// Changes the room's kills or rounds to win when the player chooses another number in this list.
 void GameSettingBase::BindGoalDropDown(const DropDown& list) {
     if (!list) return;
-    const auto chosen = [list](int index) {
-        GameRoom::ChangeRoomInfo(Number(list->Values[index].text), RoomSettingCategory::GoalKill);
+    const auto onChange = [list](int index) {
+        GameRoom::ChangeRoomInfo(ParseNumber(list->Values[index].text), RoomSettingCategory::GoalKill);
     };
-    list->OnValueChange.Add({list.Get(), chosen});
+    list->OnValueChange.Add({list.Get(), onChange});
 }
 
 void GameSettingBase::SetInteractable(std::initializer_list<DropDown> lists, bool usable) {
@@ -129,44 +150,56 @@ void TDGameSetting::OnCreated() {
     if (Weapon) Weapon->OnValueChange.Add({this, &TDGameSetting::OnWeaponChange});
 }
 
+// Shows the additional rules of special warfare only in that mode.
 void TDGameSetting::Init() {
-    if (SpecialModeSetting) SpecialModeSetting->SetActive(Room().RO.SPW);
+    const bool isSpecialWarfare = Room().RO.SPW;
+    if (SpecialModeSetting) SpecialModeSetting->SetActive(isSpecialWarfare);
 }
 
 void TDGameSetting::SetInterect(bool usable) {
     SetInteractable({GameTimeDropDown, GoalKillDropDown, PlayRule, Weapon}, usable);
 }
 
+// Shows the room's rules in the panel.
 void TDGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     Init();
     FillTimeDropDown(GameTimeDropDown);
     FillGoalDropDown(GoalKillDropDown, false);
-    if (PlayRule) {
-        const bool isTraining = Room().RN == GameRoom::sAIRoomNo;
-        std::vector<Line> rules;
-        for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch})
-            if (const ModeRow* row = RowOf(mode)) rules.push_back({.TextID = row->NameStringID, .key = mode});
-        if (isTraining && rules.size() > 1) rules.resize(1);  // bots know no other
-        PlayRule->SetLine(rules);
-        if (isTraining)
-            PlayRule->ChangeIndex(0);
-        else
-            PlayRule->CurrentHold->SetValue("", CurrentModeInfo()->NameStringID);
-    }
-    if (Weapon) {
-        std::vector<Line> weapons;
-        for (const int name : specialModeWeaponClassDisplayName) weapons.push_back({.TextID = name});
-        Weapon->SetLine(weapons);
-        Weapon->ChangeIndex(GetSpecialModeWeaponIdx());
-    }
+    FillPlayRules();
+    FillWeapons();
     ShowWeaponIcon();
 }
 
+// Fills the list of modes that special warfare can be played by. Bots only know the first of them.
+void TDGameSetting::FillPlayRules() {
+    if (!PlayRule) return;
+    std::vector<Entry> entries;
+    for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch})
+        if (const ModeInfo* modeInfo = FindUsableMode(mode))
+            entries.push_back({.TextID = modeInfo->NameStringID, .key = mode});
+    if (IsTraining() && entries.size() > 1) entries.resize(1);
+    PlayRule->SetLine(entries);
+    if (IsTraining())
+        PlayRule->ChangeIndex(0);
+    else
+        PlayRule->CurrentHold->SetValue("", CurrentModeInfo()->NameStringID);
+}
+
+// Fills the list of weapon classes that special warfare can be limited to.
+void TDGameSetting::FillWeapons() {
+    if (!Weapon) return;
+    std::vector<Entry> entries;
+    for (const int nameTextID : specialModeWeaponClassDisplayName) entries.push_back({.TextID = nameTextID});
+    Weapon->SetLine(entries);
+    Weapon->ChangeIndex(GetSpecialModeWeaponIdx());
+}
+
 void TDGameSetting::ShowWeaponIcon() {
-    const int weapon = GetSpecialModeWeaponIdx();
-    if (SPIconSprite)
-        SPIconSprite->name = weapon >= 0 && weapon < std::ssize(SPIconList) ? SPIconList[weapon] : "";
+    if (!SPIconSprite) return;
+    const int weaponIndex = GetSpecialModeWeaponIdx();
+    const bool hasIcon = weaponIndex >= 0 && weaponIndex < std::ssize(SPIconList);
+    SPIconSprite->name = hasIcon ? SPIconList[weaponIndex] : "";
 }
 
 void TDGameSetting::OnWeaponChange(int index) {
@@ -174,16 +207,19 @@ void TDGameSetting::OnWeaponChange(int index) {
     ShowWeaponIcon();
 }
 
+// The master has chosen another mode for special warfare to be played by.
 void TDGameSetting::OnPlayRuleChange(int index) {
-    GameRoom::ChangeRoomInfo(PlayRule->Values[index].key, RoomSettingCategory::SpecialWarfereMode);
+    const int mode = PlayRule->Values[index].key;
+    GameRoom::ChangeRoomInfo(mode, RoomSettingCategory::SpecialWarfereMode);
 }
 
+// Turns the room into special warfare with this class of weapons, without asking the server.
 void TDGameSetting::SetSpecialWeapon(eWeaponClass weapon) {
     Room().RO.SPW = true;
     Room().RO.SPWT = static_cast<std::uint8_t>(weapon);
 }
 
-// ---- matches in rounds ----
+// ---- bomb match ----
 
 void TMGameSetting::OnCreated() {
     BindTimeDropDown(GameTimeDropDown);
@@ -193,10 +229,14 @@ void TMGameSetting::OnCreated() {
     OffToggle->onChange.Add({this, [this] { OnToggleChange(false); }});
 }
 
+// Changes whether the teams change sides. There is a toggle for yes and one for no; `on` tells which of them
+// has changed. The toggle that was switched off by the other one is ignored.
 void TMGameSetting::OnToggleChange(bool on) {
+    constexpr int kChangeSides = 0, kKeepSides = 1;
     const auto& toggle = on ? OnToggle : OffToggle;
-    if (toggle->on && Room().RO.TC != on)
-        GameRoom::ChangeRoomInfo(on ? 0 : 1, RoomSettingCategory::ChangeRule);
+    const bool isNewChoice = toggle->on && Room().RO.TC != on;
+    if (isNewChoice)
+        GameRoom::ChangeRoomInfo(on ? kChangeSides : kKeepSides, RoomSettingCategory::ChangeRule);
 }
 
 void TMGameSetting::SetInterect(bool usable) {
@@ -205,16 +245,24 @@ void TMGameSetting::SetInterect(bool usable) {
         if (toggle) toggle->SetEnabled(usable);
 }
 
+// Shows the room's rules in the panel.
 void TMGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     FillTimeDropDown(GameTimeDropDown);
     FillGoalDropDown(GoalRoundDropDown, true);
-    for (const auto& [toggle, on] : {std::pair(OnToggle, Room().RO.TC), {OffToggle, !Room().RO.TC}}) {
-        if (!toggle) continue;
-        toggle->on = on;
-        if (toggle->mark) toggle->mark->SetActive(on);  // also where it is out of use
-    }
+    const bool changesSides = Room().RO.TC;
+    ShowToggle(OnToggle, changesSides);
+    ShowToggle(OffToggle, !changesSides);
 }
+
+// Sets a toggle and its mark. The mark is set directly, because a disabled toggle doesn't update it.
+void TMGameSetting::ShowToggle(const Ref<Toggle>& toggle, bool on) {
+    if (!toggle) return;
+    toggle->on = on;
+    if (toggle->mark) toggle->mark->SetActive(on);
+}
+
+// ---- elimination ----
 
 void EliminateGameSetting::OnCreated() {
     BindTimeDropDown(GameTimeDropDown);
@@ -225,29 +273,32 @@ void EliminateGameSetting::SetInterect(bool usable) {
     SetInteractable({GameTimeDropDown, GoalRoundDropDown}, usable);
 }
 
+// Shows the room's rules in the panel.
 void EliminateGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     FillTimeDropDown(GameTimeDropDown);
     FillGoalDropDown(GoalRoundDropDown, true);
 }
 
-// ---- the raid ----
+// ---- raid ----
 
 void AIRaidGameSetting::OnCreated() {
-    const auto chosen = [](int index) { GameRoom::ChangeRoomInfo(index, RoomSettingCategory::Difficult); };
-    if (DifficultDropDown) DifficultDropDown->OnValueChange.Add({this, chosen});
+    const auto onChange = [](int index) { GameRoom::ChangeRoomInfo(index, RoomSettingCategory::Difficult); };
+    if (DifficultDropDown) DifficultDropDown->OnValueChange.Add({this, onChange});
 }
 
 std::vector<std::string> AIRaidGameSetting::DifficultyNames() {
-    constexpr int kEasy = 110667, kNormal = 110668, kHard = 110669;
     return {UILabelEx::GetString(kEasy), UILabelEx::GetString(kNormal), UILabelEx::GetString(kHard)};
 }
 
+// Fills the list of difficulties and shows that of the room.
 void AIRaidGameSetting::SetValue() {
     if (!DifficultDropDown) return;
-    const auto names = DifficultyNames();
-    DifficultDropDown->SetLine({{.text = names[0]}, {.text = names[1]}, {.text = names[2]}});
-    DifficultDropDown->ChangeIndex(Room().RO.D);
+    std::vector<Entry> entries;
+    for (const std::string& name : DifficultyNames()) entries.push_back({.text = name});
+    const int difficulty = Room().RO.D;
+    DifficultDropDown->SetLine(std::move(entries));
+    DifficultDropDown->ChangeIndex(difficulty);
 }
 
 // ---- mode and map ----
@@ -257,6 +308,7 @@ void GameRoomSetting::OnCreated() {
     GameModeDropDown->OnValueChange.Add({this, &GameRoomSetting::OnModeDropDownChange});
 }
 
+// Shows the room's mode, map and rules. Only the master can change them.
 void GameRoomSetting::Show() {
     _isRoomMaster = GameRoom::IsMaster();
     SetupModeDropDown();
@@ -267,6 +319,7 @@ void GameRoomSetting::Show() {
     SetValue();
 }
 
+// Sets whether the player can change the mode, the map and the rules.
 void GameRoomSetting::SetDropDownsInteract(bool usable) {
     GameModeDropDown->SetInteractable(usable);
     MapSelectDropDown->SetInteractable(usable);
@@ -278,44 +331,66 @@ void GameRoomSetting::OnGameStart() {
     if (_currentSetting) _currentSetting->OnStartGame();
 }
 
+// The countdown was cancelled: the master can change the rules again.
 void GameRoomSetting::OnGameCancle() { SetDropDownsInteract(_isRoomMaster); }
 
+namespace {
+
+// Whether the player can choose this mode in his room. Bots know only one mode.
+bool IsModeOffered(int mode) {
+    if (IsTraining()) return mode == ModeIndex_BotMode_TD;
+    return mode == ModeIndex_SpecialWarfare || std::ranges::count(kRoomModes, mode) > 0;
+}
+
+}  // namespace
+
+// Fills the list of modes.
 void GameRoomSetting::SetupModeDropDown() {
-    using enum eModeIndex;
-    const bool isTraining = Room().RN == GameRoom::sAIRoomNo;
-    const auto offered = [isTraining](int mode) {
-        return isTraining ? mode == ModeIndex_BotMode_TD
-                          : mode == ModeIndex_SpecialWarfare || std::ranges::count(kRoomModes, mode) > 0;
-    };
-    std::vector<Line> lines;
-    if (const auto* modes = GameData::getModeInfoTable())
-        for (const auto& row : modes->Infos.Info)
-            if (row.UseMode && offered(row.ModeType))
-                lines.push_back({.TextID = row.NameStringID, .key = row.ModeType});
-    GameModeDropDown->SetLine(std::move(lines));
+    std::vector<Entry> entries;
+    if (const auto* modeTable = GameData::getModeInfoTable())
+        for (const ModeInfo& mode : modeTable->Infos.Info)
+            if (mode.UseMode && IsModeOffered(mode.ModeType))
+                entries.push_back({.TextID = mode.NameStringID, .key = mode.ModeType});
+    GameModeDropDown->SetLine(std::move(entries));
 }
 
+// Fills the list of maps with those on which the room's mode can be played.
 void GameRoomSetting::SetupMapDropDown() {
-    const ModeRow* mode = RowOf(Room().eMI);
-    const auto* maps = GameData::getMapInfoTable();
-    std::vector<Line> lines;
-    if (mode && maps)
-        for (const int id : DataUtil::SplitValueBy(mode->MapList))
-            if (const auto* map = maps->GetItem(id); map && map->Use)
-                lines.push_back({.TextID = map->NameStringID, .TexturePath = map->ThumbNail, .key = id});
-    MapSelectDropDown->SetLine(std::move(lines));
+    const ModeInfo* mode = FindUsableMode(Room().eMI);
+    const auto* mapTable = GameData::getMapInfoTable();
+    std::vector<Entry> entries;
+    if (mode && mapTable)
+        for (const int mapID : DataUtil::SplitValueBy(mode->MapList))
+            if (const auto* map = mapTable->GetItem(mapID); map && map->Use)
+                entries.push_back({.TextID = map->NameStringID, .TexturePath = map->ThumbNail, .key = mapID});
+    MapSelectDropDown->SetLine(std::move(entries));
 }
 
+namespace {
+
+// Which panel has the rules of this mode.
+GameSettingBase::SettingType PanelTypeFor(int mode) {
+    switch (mode) {
+        case ModeIndex_BombMatch:
+            return GameSettingBase::TMSetting;
+        case ModeIndex_Eliminate:
+            return GameSettingBase::EliminateGameSetting;
+        case ModeIndex_AIRaid:
+            return GameSettingBase::AIRaidSetting;
+        default:
+            return GameSettingBase::NoramalSetting;
+    }
+}
+
+}  // namespace
+
+// Shows the panel with the rules of the room's mode, and hides the others.
 void GameRoomSetting::SetupSubSetting() {
-    const int mode = Room().eMI;
-    const auto type = mode == ModeIndex_BombMatch   ? GameSettingBase::TMSetting
-                      : mode == ModeIndex_Eliminate ? GameSettingBase::EliminateGameSetting
-                      : mode == ModeIndex_AIRaid    ? GameSettingBase::AIRaidSetting
-                                                    : GameSettingBase::NoramalSetting;
+    const auto panelType = PanelTypeFor(Room().eMI);
     _currentSetting = nullptr;
     for (const auto& panel : BaseList) {
         panel->Init();
-        if (panel->ModeType != type) {
+        if (panel->ModeType != panelType) {
             panel->Hide();
             continue;
         }
@@ -324,30 +399,37 @@ void GameRoomSetting::SetupSubSetting() {
     }
 }
 
+// Shows the room's mode and map in the headers of their lists. When the mode changes to special warfare, a
+// message explains its rule.
 void GameRoomSetting::SetValue() {
-    const auto* maps = GameData::getMapInfoTable();
-    const auto* map = maps ? maps->GetItem(Room().MI) : nullptr;
-    const ModeRow* mode = RowOf(Room().eMI);
+    constexpr float kMessageSeconds = 1;
+    const auto* mapTable = GameData::getMapInfoTable();
+    const auto* map = mapTable ? mapTable->GetItem(Room().MI) : nullptr;
+    const ModeInfo* mode = FindUsableMode(Room().eMI);
     if (!mode || !map || !map->Use) return;
-    constexpr int kSpecialWarfare = 115, kItsRule = 100418;
-    const bool special = Room().RO.SPW;
-    GameModeDropDown->CurrentHold->SetValue("", special ? kSpecialWarfare : mode->NameStringID);
+    const bool isSpecialWarfare = Room().RO.SPW;
+    const int modeName = isSpecialWarfare ? kSpecialWarfare : mode->NameStringID;
+    GameModeDropDown->CurrentHold->SetValue("", modeName);
     MapSelectDropDown->CurrentHold->SetValue("", map->NameStringID, map->ThumbNail);
-    if (special && !isShowMessageDone) MessageManager::AddMessage(kItsRule, 1);
-    isShowMessageDone = special;
+    if (isSpecialWarfare && !isShowMessageDone)
+        MessageManager::AddMessage(kSpecialWarfareRule, kMessageSeconds);
+    isShowMessageDone = isSpecialWarfare;
 }
 
 void GameRoomSetting::OnMapDropDownChange(int index) {
-    GameRoom::ChangeRoomInfo(MapSelectDropDown->Values[index].key, RoomSettingCategory::Map);
+    const int mapID = MapSelectDropDown->Values[index].key;
+    GameRoom::ChangeRoomInfo(mapID, RoomSettingCategory::Map);
 }
 
+// Changes the room's mode. If the room has too many users for a raid, a message tells so, and the list shows
+// the old mode again.
 void GameRoomSetting::OnModeDropDownChange(int index) {
-    constexpr std::size_t kMostInRaid = 4;
+    constexpr std::size_t kMaxRaidPlayers = 4;
     const int mode = GameModeDropDown->Values[index].key;
-    if (mode != ModeIndex_AIRaid || GameRoom::sData().Count() <= kMostInRaid)
-        return GameRoom::ChangeRoomInfo(mode, RoomSettingCategory::Mode);
+    const bool hasTooManyPlayers = mode == ModeIndex_AIRaid && GameRoom::sData().Count() > kMaxRaidPlayers;
+    if (!hasTooManyPlayers) return GameRoom::ChangeRoomInfo(mode, RoomSettingCategory::Mode);
     if (const auto dialogs = DialogPopup::Instance())
         dialogs->OpenPopup(DialogPopup::Alert, UILabelEx::GetString(text_id::kNotice),
-                           UILabelEx::GetString(200157));
+                           UILabelEx::GetString(kTooManyForRaid));
     SetValue();
 }

@@ -1,5 +1,5 @@
-// What is played in the waiting room: the mode, the map and the rules. The room's master changes them, the
-// others watch.
+// The waiting room's controls for the mode, the map and the rules. The room's master changes them, the others
+// can only read them.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@ namespace QivData::ModeInfoTable {
 struct Info;
 }
 
-// The rules of some modes. Only one of these panels is shown.
+// A panel with the rules of one or several modes. Only the panel for the room's mode is shown.
 class GameSettingBase : public engine::Component {
 public:
     enum SettingType : int { NoramalSetting, TMSetting, EliminateGameSetting, AIRaidSetting, Max };
@@ -23,24 +23,24 @@ public:
     HAS_FIELDS(GameSettingBase)
 
     virtual void Init() {}
-    virtual void OnStartGame() {}
-    virtual void SetInterect(bool /*usable*/) {}
-    virtual void SetValue() {}  // shows the room as it is
+    virtual void OnStartGame() {}                 // the countdown has begun
+    virtual void SetInterect(bool /*usable*/) {}  // whether the player can change the rules
+    virtual void SetValue() {}                    // shows the room's rules
     void Show();
     void Hide();
 
-    // The kinds of weapon that special warfare is fought with, and what they are called.
+    // The classes of weapons that special warfare can be limited to, and the text ids of their names.
     static constexpr std::array<eWeaponClass, 3> specialModeWeaponClass{
         WEAPON_CLASS_SNIPER, WEAPON_CLASS_PISTOL, WEAPON_CLASS_STRIKE};
     static constexpr std::array<int, 3> specialModeWeaponClassDisplayName{202, 203, 204};
-    static int GetSpecialModeWeaponIdx(int weaponClass = -1);  // -1 is the room's; -1 if it is none of them
+    static int GetSpecialModeWeaponIdx(int weaponClass = -1);
 
-    static std::string GetTimeStirng(int seconds);  // "5:00", "45"
+    static std::string GetTimeStirng(int seconds);  // like "5:00", or "45" for less than a minute
     static int GetTimeSeconds(const std::string& text);
 
 protected:
     using DropDown = engine::Ref<UIDropDown>;
-    static const QivData::ModeInfoTable::Info* CurrentModeInfo();  // none unless it is offered
+    static const QivData::ModeInfoTable::Info* CurrentModeInfo();  // null if the mode is switched off
     static void FillTimeDropDown(const DropDown& list);
     static void FillGoalDropDown(const DropDown& list, bool inRounds);
     static void BindTimeDropDown(const DropDown& list);
@@ -48,6 +48,7 @@ protected:
     static void SetInteractable(std::initializer_list<DropDown> lists, bool usable);
 };
 
+// The rules of team death match, death match and special warfare.
 class TDGameSetting : public GameSettingBase {
 public:
     DropDown GameTimeDropDown, GoalKillDropDown, PlayRule, Weapon;
@@ -69,15 +70,17 @@ private:
     void OnCreated() override;
     void OnWeaponChange(int index);
     void OnPlayRuleChange(int index);
+    void FillPlayRules();
+    void FillWeapons();
     void ShowWeaponIcon();
     static void SetSpecialWeapon(eWeaponClass weapon);
 };
 
-// A bomb match, with or without a change of sides.
+// The rules of a bomb match.
 class TMGameSetting : public GameSettingBase {
 public:
     DropDown GameTimeDropDown, GoalRoundDropDown;
-    engine::Ref<engine::Toggle> OnToggle, OffToggle;
+    engine::Ref<engine::Toggle> OnToggle, OffToggle;  // whether the teams change sides at half-time
     HAS_FIELDS(TMGameSetting)
 
     void SetInterect(bool usable) override;
@@ -86,8 +89,10 @@ public:
 private:
     void OnCreated() override;
     void OnToggleChange(bool on);
+    static void ShowToggle(const engine::Ref<engine::Toggle>& toggle, bool on);
 };
 
+// The rules of an elimination match.
 class EliminateGameSetting : public GameSettingBase {
 public:
     DropDown GameTimeDropDown, GoalRoundDropDown;
@@ -100,12 +105,13 @@ private:
     void OnCreated() override;
 };
 
+// The rules of a raid.
 class AIRaidGameSetting : public GameSettingBase {
 public:
     DropDown DifficultDropDown;
     HAS_FIELDS(AIRaidGameSetting)
 
-    static std::vector<std::string> DifficultyNames();  // their names
+    static std::vector<std::string> DifficultyNames();  // from easy to hard
     void SetInterect(bool usable) override { SetInteractable({DifficultDropDown}, usable); }
     void SetValue() override;
 
@@ -113,6 +119,7 @@ private:
     void OnCreated() override;
 };
 
+// All controls together: the mode, the map, and the panel with the mode's rules.
 class GameRoomSetting : public engine::Component {
 public:
     engine::Ref<UIDropDownScroll> MapSelectDropDown;
@@ -120,9 +127,9 @@ public:
     std::vector<engine::Ref<GameSettingBase>> BaseList;
     HAS_FIELDS(GameRoomSetting)
 
-    void Show();  // after any change of the room
+    void Show();  // updates everything after a change of the room
     void SetDropDownsInteract(bool usable);
-    void OnGameStart();  // the count has begun: nothing can be changed
+    void OnGameStart();  // the countdown has begun: the rules can't be changed any more
     void OnGameCancle();
 
 private:
@@ -136,5 +143,5 @@ private:
 
     bool _isRoomMaster = false;
     engine::Ref<GameSettingBase> _currentSetting;
-    bool isShowMessageDone = false;  // what special warfare is has been said
+    bool isShowMessageDone = false;  // whether the explanation of special warfare has been shown
 };

@@ -1,6 +1,7 @@
-// The room that needs no server: the player against bots.
+// The training room, where the player fights against bots. It exists only on this client.
 #include <cstdlib>
 #include <optional>
+#include <span>
 
 #include "client/core/account_state.h"
 #include "client/data/tables/data_util.h"
@@ -14,152 +15,217 @@
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 
+using engine::Format;
+using engine::Random;
 using QivData::GameData;
 
 namespace {
+
+using Equipment = GameRoom::Equipment;
+using ItemList = Utils::LoopList<int>;
+
+constexpr int kRedTeam = 0, kBlueTeam = 1;
+
+constexpr const char* kBotNames[] = {"Mako",   "Pepper", "Rook",  "Tilda", "Dingo",  "Juno",
+                                     "Copper", "Wren",   "Sable", "Otter", "Bishop", "Nico",
+                                     "Hazel",  "Domino", "Kite",  "Briar"};
+
+// ---- ids of the items that bots can have; a new weapon has to be added here before bots use it ----
+
+constexpr int kBotCharacters[] = {1131000029, 1131000014, 1131000015, 1131000016, 1131000017, 1131000018,
+                                  1131000019, 1131000020, 1131000021, 1131000022, 1131000023, 1131000024};
+constexpr int kBotMainWeapons[] = {1110000302, 1110000005, 1110000009, 1110000019, 1110000011, 1110000100,
+                                   1110000101, 1110000105, 1110000305, 1110000107, 1110000108, 1110000109,
+                                   1110000110, 1110000111, 1110000112, 1110000201, 1110000202, 1110000203,
+                                   1110000204, 1110000205, 1110000206, 1110000207, 1110000208};
+constexpr int kBotPistols[] = {1110000006, 1110000102, 1110000113, 1110000114,
+                               1110000212, 1110000213, 1110000312, 1110000313};
+constexpr int kBotKnives[] = {1110000007, 1110000115, 1110000214, 1110000314};
+constexpr int kBotGrenades[] = {1110000008, 1110000010, 1110000012, 1110000013};
+
+// The training room as the player has left it for the match.
+struct LastTraining {
+    std::optional<GameRoom::RoomInfo> room;
+    static LastTraining& Instance() { return AccountState::Of<LastTraining>(); }
+};
 
 bool IsPremium(int itemID) {
     const auto* item = GameData::ItemOf(itemID);
     return item && item->IsPremium == 1;
 }
 
-// Whoever wears something special is shown as such.
+// Whether the player has a premium item or character. Such players have a mark beside their names.
 bool WearsPremium() {
-    const ItemManager& mine = ItemManager::Instance();
-    for (const int item : mine.GetAllEqupItemIDs())
-        if (IsPremium(item)) return true;
-    return IsPremium(mine.currentCharactorID());
+    const ItemManager& inventory = ItemManager::Instance();
+    for (const int itemID : inventory.GetAllEqupItemIDs())
+        if (IsPremium(itemID)) return true;
+    return IsPremium(inventory.currentCharactorID());
 }
 
-int FirstOf(const std::string& values, int otherwise) {
-    const auto all = DataUtil::SplitValueBy(values);
-    return all.empty() ? otherwise : all[0];
+// The first number of a table's list like "40,60", or `fallback` if the list is empty.
+int FirstNumber(const std::string& list, int fallback) {
+    const auto numbers = DataUtil::SplitValueBy(list);
+    return numbers.empty() ? fallback : numbers[0];
 }
 
-// Of these items those that there are: a bot can't fight with what the tables don't know.
-std::vector<int> MissionLists(std::vector<int> ids) {
+// Leaves out items that are missing in the item table, because a bot couldn't fight with them. If all are
+// missing, the list stays as it is.
+ItemList KnownItems(std::span<const int> itemIDs) {
     std::vector<int> known;
-    for (const int id : ids)
+    for (const int id : itemIDs)
         if (GameData::ItemOf(id)) known.push_back(id);
-    return known.empty() ? ids : known;
+    if (known.empty()) known.assign(itemIDs.begin(), itemIDs.end());
+    return ItemList(std::move(known));
 }
 
-constexpr const char* kNames[] = {"Mako",  "Pepper", "Rook",   "Tilda", "Dingo", "Juno",   "Copper", "Wren",
-                                  "Sable", "Otter",  "Bishop", "Nico",  "Hazel", "Domino", "Kite",   "Briar"};
-
-struct LastTraining {
-    std::optional<GameRoom::RoomInfo> room;
-    static LastTraining& Now() { return AccountState::Of<LastTraining>(); }
+// What the bots of one training can have. They go through the lists in order, and start again at the end.
+struct BotItems {
+    ItemList characters = KnownItems(kBotCharacters);
+    ItemList mainWeapons = KnownItems(kBotMainWeapons);
+    ItemList pistols = KnownItems(kBotPistols);
+    ItemList knives = KnownItems(kBotKnives);
+    ItemList grenades = KnownItems(kBotGrenades);
 };
+
+// Removes the player's own character and weapons from the lists, so that bots look different from him.
+void RemovePlayerItems(BotItems& botItems) {
+    const ItemManager& inventory = ItemManager::Instance();
+    const std::pair<eEquipSlot, ItemList&> listsBySlot[] = {
+        {eEquipSlot::WEAPONSLOT_MAIN_1, botItems.mainWeapons},
+        {eEquipSlot::WEAPONSLOT_MAIN_2, botItems.mainWeapons},
+        {eEquipSlot::WEAPONSLOT_PISTOL, botItems.pistols},
+        {eEquipSlot::WEAPONSLOT_MELEE, botItems.knives},
+        {eEquipSlot::WEAPONSLOT_THROWN, botItems.grenades},
+    };
+    botItems.characters.Remove(inventory.currentCharactorID());
+    for (const auto& [slot, list] : listsBySlot)
+        if (const auto item = inventory.GetItemByEquipInfo(slot)) list.Remove(item->itemID);
+}
+
+// Gives every bot a character and weapons. Both teams get the same main weapons in the same order, so that
+// neither has an advantage. The player's place in that order is skipped: he uses his own weapons.
+std::vector<Equipment> EquipBots() {
+    BotItems botItems;
+    RemovePlayerItems(botItems);
+    ItemList redWeapons = botItems.mainWeapons, blueWeapons = botItems.mainWeapons;
+    std::vector<Equipment> equipmentOfAll;
+    for (const std::string& userKey : GameRoom::_aiPlayers()) {
+        const bool isBlue = GameRoom::sData().Get(userKey).TI == kBlueTeam;
+        ItemList& mainWeapons = isBlue ? blueWeapons : redWeapons;
+        const int firstWeapon = mainWeapons.GetNextItem(), secondWeapon = mainWeapons.GetNextItem();
+        if (userKey == MyInfo::Instance().UKey) continue;
+        Equipment& bot = equipmentOfAll.emplace_back();
+        bot.UKey = userKey;
+        bot.CID = botItems.characters.GetNextItem();
+        bot.BID = {firstWeapon, secondWeapon, botItems.pistols.GetNextItem(), botItems.knives.GetNextItem(),
+                   botItems.grenades.GetNextItem()};
+    }
+    return equipmentOfAll;
+}
+
+// The player's own character, and the weapons in his bag.
+Equipment PlayerEquipment() {
+    const ItemManager& inventory = ItemManager::Instance();
+    const auto bag = inventory.GetBagItemIDs();
+    Equipment equipment;
+    equipment.UKey = MyInfo::Instance().UKey;
+    equipment.CID = inventory.currentCharactorID();
+    equipment.BID.assign(bag.begin(), bag.end());
+    return equipment;
+}
+
+// The player as a user of the training room. He is its master, so that he can change the rules.
+GameRoom::User MakePlayer() {
+    GameRoom::User player;
+    player.UKey = MyInfo::Instance().UKey;
+    player.NN = MyInfo::Instance().NickName;
+    player.RM = true;
+    player.TE = MyInfo::Instance().CurExp;
+    player.VIP = WearsPremium();
+    return player;
+}
+
+// Takes a random name out of the list, so that every bot has another one. Empty if no name is left.
+std::string TakeRandomName(std::vector<std::string>& names) {
+    if (names.empty()) return "";
+    const auto name = names.begin() + Random::Instance().NextInt(0, static_cast<int>(names.size()));
+    std::string taken = *name;
+    names.erase(name);
+    return taken;
+}
+
+// A bot as a user of the training room, with random experience. `number` counts the bots of his team.
+GameRoom::User MakeBot(int team, int number, int slot, std::vector<std::string>& names) {
+    constexpr int kMinExperience = 100, kMaxExperience = 80000;
+    const std::string colourAndNumber = Format("{0}_{1}", team == kBlueTeam ? "blue" : "red", number);
+    GameRoom::User bot;
+    bot.UKey = "botUkey_" + colourAndNumber;
+    bot.NN = TakeRandomName(names);
+    if (bot.NN.empty()) bot.NN = colourAndNumber;
+    bot.TI = static_cast<std::uint8_t>(team);
+    bot.SI = slot;
+    bot.TE = Random::Instance().NextInt(kMinExperience, kMaxExperience);
+    return bot;
+}
+
+void AddToTrainingRoom(const GameRoom::User& user) {
+    GameRoom::sData().Set(user.UKey, user);
+    GameRoom::_aiPlayers().push_back(user.UKey);
+}
 
 }  // namespace
 
-bool GameRoom::HasPlayedTraining() { return LastTraining::Now().room.has_value(); }
+bool GameRoom::HasPlayedTraining() { return LastTraining::Instance().room.has_value(); }
 
+// Opens the training room with the rules of the last training, or else with the defaults of the mode table.
 void GameRoom::CreateTrainingRoom() {
-    if (HasPlayedTraining()) return SetTrainingRoomAIPlayer(*LastTraining::Now().room);
-    const auto* row = FindModeInfo(ModeIndex_BotMode_TD);
+    constexpr int kDefaultMap = 63, kDefaultKills = 100, kDefaultSeconds = 5, kRounds = 5, kMaxPlayers = 12;
+    if (HasPlayedTraining()) return SetTrainingRoomAIPlayer(*LastTraining::Instance().room);
+    const auto* modeInfo = FindModeInfo(ModeIndex_BotMode_TD);
     RoomInfo room;
     room.RN = sAIRoomNo;
     room.eMI = ModeIndex_BotMode_TD;
-    room.MI = FirstOf(row ? row->MapList : "", 63);
-    room.RT = "AI";
-    room.RO.GK = FirstOf(row ? row->DefaultOptionGoal : "", 100);
-    room.RO.GRW = 5;
-    room.RO.GT = FirstOf(row ? row->DefaultOptionTime : "", 5);
-    room.RO.TB = true;
-    room.MMC = 12;
+    room.RT = "AI";  // title
     room.S = eRoom_Waiting;
+    room.MMC = kMaxPlayers;
+    room.MI = FirstNumber(modeInfo ? modeInfo->MapList : "", kDefaultMap);
+    room.RO.GK = FirstNumber(modeInfo ? modeInfo->DefaultOptionGoal : "", kDefaultKills);
+    room.RO.GRW = kRounds;
+    room.RO.GT = FirstNumber(modeInfo ? modeInfo->DefaultOptionTime : "", kDefaultSeconds);
+    room.RO.TB = true;
     SetTrainingRoomAIPlayer(room);
 }
 
+// Moves the player into this training room and fills both teams with bots. The player belongs to the red
+// team, which therefore has one bot less.
 void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     currentRoomInfo() = room;
     sData().Clear();
     _aiPlayers().clear();
-    const auto add = [](const User& user) {
-        sData().Set(user.UKey, user);
-        _aiPlayers().push_back(user.UKey);
-    };
-    User me;
-    me.UKey = MyInfo::Instance().UKey;
-    me.NN = MyInfo::Instance().NickName;
-    me.RM = true;
-    me.TE = MyInfo::Instance().CurExp;
-    me.VIP = WearsPremium();
-    add(me);
+    const User player = MakePlayer();
+    AddToTrainingRoom(player);
 
-    std::vector<std::string> names(std::begin(kNames), std::end(kNames));
-    std::erase(names, me.NN);
-    const auto addBot = [&](const char* colour, int number, int team, int slot) {
-        User bot;
-        bot.UKey = engine::Format("botUkey_{0}_{1}", colour, number);
-        const int name = engine::Random::Instance().NextInt(0, static_cast<int>(names.size()));
-        bot.NN =
-            names.empty() ? engine::Format("{0}_{1}", colour, number) : names[static_cast<std::size_t>(name)];
-        if (!names.empty()) names.erase(names.begin() + name);
-        bot.TI = static_cast<std::uint8_t>(team);
-        bot.SI = slot;
-        bot.TE = engine::Random::Instance().NextInt(100, 80000);
-        add(bot);
-    };
-    const int count = std::atoi(ServiceManager::Instance().platformConfig.AIPlayerCount.c_str());
-    for (int i = 0; i < count; ++i) addBot("blue", i, 1, 1 + i);
-    for (int i = 1; i < count; ++i) addBot("red", i, 0, count + i);
+    std::vector<std::string> names(std::begin(kBotNames), std::end(kBotNames));
+    std::erase(names, player.NN);
+    const int teamSize = std::atoi(ServiceManager::Instance().platformConfig.AIPlayerCount.c_str());
+    for (int i = 0; i < teamSize; ++i) AddToTrainingRoom(MakeBot(kBlueTeam, i, 1 + i, names));
+    for (int i = 1; i < teamSize; ++i) AddToTrainingRoom(MakeBot(kRedTeam, i, teamSize + i, names));
 }
 
+// Starts the match of the training room: does what the server's SYNC_GAME_START does in an online room.
 void GameRoom::AI_FUNC_SYNC_GAME_START() {
-    LastTraining::Now().room = currentRoomInfo();
-    LastTraining::Now().room->S = eRoom_Waiting;
-    // What bots can wear and carry: a new weapon comes to them only once it stands here, too.
-    using Items = Utils::LoopList<int>;
-    Items characters(MissionLists({1131000029, 1131000014, 1131000015, 1131000016, 1131000017, 1131000018,
-                                   1131000019, 1131000020, 1131000021, 1131000022, 1131000023, 1131000024}));
-    Items mains(MissionLists({1110000302, 1110000005, 1110000009, 1110000019, 1110000011, 1110000100,
-                              1110000101, 1110000105, 1110000305, 1110000107, 1110000108, 1110000109,
-                              1110000110, 1110000111, 1110000112, 1110000201, 1110000202, 1110000203,
-                              1110000204, 1110000205, 1110000206, 1110000207, 1110000208}));
-    Items pistols(MissionLists(
-        {1110000006, 1110000102, 1110000113, 1110000114, 1110000212, 1110000213, 1110000312, 1110000313}));
-    Items knives(MissionLists({1110000007, 1110000115, 1110000214, 1110000314}));
-    Items thrown(MissionLists({1110000008, 1110000010, 1110000012, 1110000013}));
+    auto& lastRoom = LastTraining::Instance().room;
+    lastRoom = currentRoomInfo();
+    lastRoom->S = eRoom_Waiting;
 
-    // Nobody carries what the player does as long as there is something else.
-    const ItemManager& mine = ItemManager::Instance();
-    const std::pair<eEquipSlot, Items&> slots[] = {
-        {eEquipSlot::WEAPONSLOT_MAIN_1, mains},   {eEquipSlot::WEAPONSLOT_MAIN_2, mains},
-        {eEquipSlot::WEAPONSLOT_PISTOL, pistols}, {eEquipSlot::WEAPONSLOT_MELEE, knives},
-        {eEquipSlot::WEAPONSLOT_THROWN, thrown},
-    };
-    characters.Remove(mine.currentCharactorID());
-    for (const auto& [slot, items] : slots)
-        if (const auto item = mine.GetItemByEquipInfo(slot)) items.Remove(item->itemID);
-
-    // Both teams draw the same main weapons in the same order, also the player, who then takes his own: what
-    // he carries decides no match.
-    Items mainsOf[] = {mains, mains};
-    const std::string& myKey = MyInfo::Instance().UKey;
-    std::vector<Equipment> all;
-    for (const std::string& key : _aiPlayers()) {
-        Items& ofTeam = mainsOf[sData().Get(key).TI == 1];
-        const int first = ofTeam.GetNextItem(), second = ofTeam.GetNextItem();
-        if (key == myKey) continue;
-        Equipment& bot = all.emplace_back();
-        bot.UKey = key;
-        bot.CID = characters.GetNextItem();
-        bot.BID = {first, second, pistols.GetNextItem(), knives.GetNextItem(), thrown.GetNextItem()};
-    }
-    Equipment& me = all.emplace_back();
-    me.UKey = myKey;
-    me.CID = mine.currentCharactorID();
-    const auto bag = mine.GetBagItemIDs();
-    me.BID.assign(bag.begin(), bag.end());
-
-    GameMode::SetPlayerEquipData(all);
-    _sync_game_start().UED = std::move(all);
+    std::vector<Equipment> equipmentOfAll = EquipBots();
+    equipmentOfAll.push_back(PlayerEquipment());
+    GameMode::SetPlayerEquipData(equipmentOfAll);
+    _sync_game_start().UED = std::move(equipmentOfAll);
     LoadInGameLoadingScene();
 }
 
+// The match of a training has started or ended. After its end, the player leaves the room.
 void GameRoom::update_training_mode(eStartType type, eModeIndex /*modeIdx*/) {
     if (type == eStartType::eGameEnd) onExitRoom()();
 }

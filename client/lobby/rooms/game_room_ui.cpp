@@ -35,15 +35,37 @@ REGISTER_COMPONENT(GameRoomUi)
 
 namespace {
 
-constexpr int kServersClose = 300435;
+constexpr int kTeamEmpty = 1210;            // "Each team needs at least one player."
+constexpr int kNoOpponents = 110876;        // "Nobody is here to play against. Try Training or a Raid!"
+constexpr int kOnlyOwnerStarts = 731;       // "Only the room's owner can start the match."
+constexpr int kServersClose = 300435;       // "The servers close soon. No match can start."
+constexpr int kJoin = 300407;               // "Join"
+constexpr int kStart = 300421;              // "Start"
+constexpr int kModeChanged = 100973;        // "The mode has changed."
+constexpr int kObserversAllowed = 100971;   // "Observers are welcome."
+constexpr int kObserversRefused = 100972;   // "Observers are shut out."
+constexpr int kJoiningAllowed = 101152;     // "Players may join during the match."
+constexpr int kJoiningRefused = 101153;     // "Nobody may join during the match."
+constexpr int kUnlockQuestion = 100902;     // "Remove the password?"
+constexpr float kChangeMessageSeconds = 1;  // how long messages about changes of the room are shown
+
+constexpr int kRedTeam = 0, kBlueTeam = 1;
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
 const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::FindModeInfo(Room().eMI); }
+bool IsTraining() { return Room().RN == GameRoom::sAIRoomNo; }
+bool IsMatchRunning() { return Room().S == eRoom_Playing; }
+
+int TeamSize(int team) { return static_cast<int>(GameRoom::GetTeamToList(team).size()); }
+
+// During the countdown, only its cancel button takes touches.
+bool AreTouchesLimited() { return Ui::current && !Ui::current->modalObjects.empty(); }
 
 }  // namespace
 
-// ---- coming and going ----
+// ---- opening and closing the page ----
 
+// Connects the buttons, and finds the viewers that show the users. Which viewer is used depends on the mode.
 void GameRoomUi::OnCreated() {
     StartButtonFill->finished.Add({this, [this] { StartButtonFillBox->SetActive(false); }});
     _allowIntrusionUiBtn->onClick.Set({this, &GameRoomUi::OnClickIntrusionAllow});
@@ -56,17 +78,21 @@ void GameRoomUi::OnCreated() {
     _bgmPlayer = World::current->Find<BGMPlayer>();
 }
 
+// Opens the page for the room that the player has entered, or for a new training. With kAutoStart, the match
+// starts by itself once the player has had time to read the message that came with the page.
 void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    constexpr double kAutoStartDelay = 2.5;  // seconds
     if (contentsInfo->openEvent == eLoadContents::training) GameRoom::CreateTrainingRoom();
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     OnReceiveSyncPacket_JoinRoom();
-    constexpr double kRead = 2.5;  // seconds, for the message that he comes with
-    if (contentsInfo->argm == kAutoStart) _start = CallLater(kRead, {this, &GameRoomUi::UiBtn_ClickStartBtn});
+    if (contentsInfo->argm == kAutoStart)
+        _autoStart = CallLater(kAutoStartDelay, {this, &GameRoomUi::UiBtn_ClickStartBtn});
 }
 
+// Connects the page to the room that the player has just entered, and shows it.
 void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
-    GameRoom::onExitRoom() = {};  // whatever was left of another room
+    GameRoom::onExitRoom() = {};  // a callback that is still set belongs to another room
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};
@@ -83,45 +109,52 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
     SetupUiInteractable();
 }
 
+// Disconnects the page from the room.
 void GameRoomUi::ClearCallBack() {
-    for (GameRoom::Callback* hook :
+    for (GameRoom::Callback* callback :
          {&GameRoom::onRefreshUserList(), &GameRoom::onChangeTeam(), &GameRoom::onChangeMode(),
           &GameRoom::onChangeRoomInfo(), &GameRoom::onGameStartCount(), &GameRoom::onGameStartCancel(),
           &GameRoom::onChangeRoomMaster()})
-        *hook = {};
+        *callback = {};
     GameRoom::onChangeAllowObserver() = {};
     GameRoom::onChangeAllowIntrusion() = {};
     if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {};
 }
 
+// Closes the page, and leaves the room unless other code has taken care of that by setting onExitRoom().
 void GameRoomUi::Exit() {
-    _start.Stop();
+    _autoStart.Stop();
     if (_isGameCountDownStarted) CountDown(false);
     _coroutineBgmControl.Stop();
     BGMPlayer::SetFade(1);
     if (_bgmPlayer) _bgmPlayer->PlayBgm();
     ClearCallBack();
     UiContents::Exit();
-    if (GameRoom::onExitRoom().Alive()) return;  // somebody else sees to it
+    if (GameRoom::onExitRoom().Alive()) return;
     GameRoom::onExitRoom() = &GameRoom::ClearRoom;
-    if (Room().RN == GameRoom::sAIRoomNo)
+    if (IsTraining())
         GameRoom::onExitRoom()();
     else
         GameRoom::update_leave_waiting_room();
 }
 
+// Watches for what stops an automatic start or the countdown: a touch, the back key, or a popup.
 void GameRoomUi::OnFrame() {
-    const bool isAsked = PopupManager::IsShowingPopup();
-    if (Controls::Instance().Pressed(keys::Mouse0) && !isAsked) {
-        _start.Stop();  // he wants to change something, or starts himself
+    const bool isPopupOpen = PopupManager::IsShowingPopup();
+    const bool isTouched = Controls::Instance().Pressed(keys::Mouse0) && !isPopupOpen;
+    if (isTouched) {
+        _autoStart.Stop();  // the player wants to change something, or presses the start button himself
         CancelTrainingCountdown();
     }
     if (_coroutineCountDown.IsRunning() && _gameStartIssueToken.TryConsumeBackKey()) UiBtn_ClickCancleBtn();
-    // A popup that comes up meanwhile, such as one about a lost connection, has to be answered.
-    const bool isCounting = Ui::current && !Ui::current->modalObjects.empty();
-    if (!isCounting || !_isGameCountDownStarted || !isAsked) return;
+    if (AreTouchesLimited() && _isGameCountDownStarted && isPopupOpen) StopCountdownForPopup();
+}
+
+// A popup has opened during the countdown, for example about a lost connection. The countdown stops, because
+// the player couldn't answer the popup otherwise. A training starts again when the popup has closed.
+void GameRoomUi::StopCountdownForPopup() {
     CountDown(false);
-    if (Room().RN == GameRoom::sAIRoomNo) _start = RunCoroutine(StartAfterPopup());
+    if (IsTraining()) _autoStart = RunCoroutine(StartAfterPopup());
 }
 
 Coroutine GameRoomUi::StartAfterPopup() {
@@ -129,9 +162,10 @@ Coroutine GameRoomUi::StartAfterPopup() {
     UiBtn_ClickStartBtn();
 }
 
-// Nobody else waits for a training: whoever reaches for its rules during the count may change them.
+// Stops the countdown of a training if the player touches anything but its buttons, because he may want to
+// change the rules. In an online room the other players would have to wait again.
 void GameRoomUi::CancelTrainingCountdown() {
-    if (!_coroutineCountDown.IsRunning() || Room().RN != GameRoom::sAIRoomNo) return;
+    if (!_coroutineCountDown.IsRunning() || !IsTraining()) return;
     const auto touched = Ui::current->TouchAreaAt(Controls::Instance().Pointer());
     if (touched != StartButton && touched != CancleButton) UiBtn_ClickCancleBtn();
 }
@@ -141,8 +175,9 @@ void GameRoomUi::OnDestroyed() {
     BGMPlayer::SetFade(1);
 }
 
-// ---- what it shows ----
+// ---- what the page shows ----
 
+// Shows the room's title, rules, users and progress.
 void GameRoomUi::UpdateRoomInfo() {
     UpdateTitle();
     setting->Show();
@@ -152,20 +187,23 @@ void GameRoomUi::UpdateRoomInfo() {
     UpdateGamePvInfo();
 }
 
+// The title is the room's number and name, or the mode if it is a training.
 void GameRoomUi::UpdateTitle() {
     const auto* mode = RoomMode();
-    const bool isTraining = Room().RN == GameRoom::sAIRoomNo;
-    TitleName->text = isTraining && mode ? UILabelEx::GetString(mode->NameStringID)
-                                         : Format("{0}, {1}", Room().RN, Room().RT);
+    if (IsTraining() && mode)
+        TitleName->text = UILabelEx::GetString(mode->NameStringID);
+    else
+        TitleName->text = Format("{0}, {1}", Room().RN, Room().RT);
 }
 
+// Chooses the viewer for the users that suits the room's mode, and hides the others.
 void GameRoomUi::SetupUserView() {
     const bool isRaid = Room().eMI == ModeIndex_AIRaid;
     _currentUserViewer = nullptr;
     for (const auto& viewer : _userViewers) {
-        const bool fits = viewer->ShowsRaid() == isRaid;
-        viewer->SetActive(fits);
-        if (fits) _currentUserViewer = viewer;
+        const bool suitsMode = viewer->ShowsRaid() == isRaid;
+        viewer->SetActive(suitsMode);
+        if (suitsMode) _currentUserViewer = viewer;
     }
     if (!_currentUserViewer)
         return QivLog::LogError(
@@ -182,29 +220,38 @@ void GameRoomUi::UpdateUserList() {
     _currentUserViewer->OnUpdatePlayerList(GameRoom::sData().ToArrayValue());
 }
 
+// Shows whether players can join during the match. Only the master can change it.
 void GameRoomUi::UpdateIntrusionAllow() {
     const auto* mode = RoomMode();
     if (!mode) return;
+    const bool allowsJoining = Room().AI == 1;
     _allowIntrusionUiRoot->SetActive(mode->CanInstrusion);
-    _allowIntrusionUiToggle->on = Room().AI == 1;
+    _allowIntrusionUiToggle->on = allowsJoining;
     _allowIntrusionUiBtn->SetEnabled(GameRoom::IsMaster());
 }
 
+// Shows how far the match is, if one runs.
 void GameRoomUi::UpdateGamePvInfo() {
-    if (Room().S == eRoom_Playing)
-        _gameProgressInfo->SetProgressInfo(Room().RO.SPW ? ModeIndex_SpecialWarfare : Room().eMI, Room().PV);
-    else
-        _gameProgressInfo->SetActive(false);
+    if (!IsMatchRunning()) return _gameProgressInfo->SetActive(false);
+    const bool isSpecialWarfare = Room().RO.SPW;
+    const int mode = isSpecialWarfare ? ModeIndex_SpecialWarfare : Room().eMI, progress = Room().PV;
+    _gameProgressInfo->SetProgressInfo(mode, progress);
 }
 
+// Shows whether the room has a password. Only the master can read it.
 void GameRoomUi::UpdateUiLockState() {
-    const bool locked = Room().HasPW == 1;
-    _toggleLockState->on = locked;
-    password->text = !locked                ? "------"
-                     : GameRoom::IsMaster() ? Room().PW
-                                            : std::string(CountLetters(Room().PW), '*');
+    const bool isLocked = Room().HasPW == 1;
+    const std::string& roomPassword = Room().PW;
+    _toggleLockState->on = isLocked;
+    if (!isLocked)
+        password->text = "------";
+    else if (GameRoom::IsMaster())
+        password->text = roomPassword;
+    else
+        password->text = std::string(CountLetters(roomPassword), '*');
 }
 
+// Enables what the player may use. The master can use more than the others.
 void GameRoomUi::SetupUiInteractable() {
     SetStartButtonInteractable();
     UpdateUiLockState();
@@ -212,87 +259,108 @@ void GameRoomUi::SetupUiInteractable() {
     if (_currentUserViewer) _currentUserViewer->OnUpdateRoomInfo(Room());
 }
 
+// Shows the start button to those who can use it: to everybody while a match runs, because it joins the match
+// then, otherwise to the master. The others read that they have to wait for him.
 void GameRoomUi::SetStartButtonInteractable() {
-    if (Room().S == eRoom_Playing) SetStartButtonState(true);
-    if (Room().S == eRoom_Waiting) {
-        if (GameRoom::IsMaster()) {
-            SetStartButtonState(!_isGameCountDownStarted);
-        } else {
-            StartButton->Owner().SetActive(false);
-            CancleButton->Owner().SetActive(false);
-        }
+    const bool isMaster = GameRoom::IsMaster(), isWaiting = Room().S == eRoom_Waiting;
+    if (IsMatchRunning()) SetStartButtonState(true);
+    if (isWaiting && isMaster) SetStartButtonState(!_isGameCountDownStarted);
+    if (isWaiting && !isMaster) {
+        StartButton->Owner().SetActive(false);
+        CancleButton->Owner().SetActive(false);
     }
     const int mode = Room().eMI;
-    passwordRoot->SetActive(mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM);
-    const bool isWaited = Room().S == eRoom_Waiting && !GameRoom::IsMaster() && !_isGameCountDownStarted;
-    if (_ownerStarts) _ownerStarts->Owner().SetActive(isWaited);
-    setting->SetDropDownsInteract(GameRoom::IsMaster() && !_isGameCountDownStarted);
+    const bool canHavePassword = mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM;
+    passwordRoot->SetActive(canHavePassword);
+    const bool waitsForMaster = isWaiting && !isMaster && !_isGameCountDownStarted;
+    if (_ownerStarts) _ownerStarts->Owner().SetActive(waitsForMaster);
+    setting->SetDropDownsInteract(isMaster && !_isGameCountDownStarted);
 }
 
-// The start button stays during the count, which may begin by itself: whoever presses it then means to start.
+// Shows the start button, and during the countdown the cancel button beside it. The start button stays
+// visible then: the countdown may have begun by itself just before the player presses Start, and that press
+// must not hit Cancel.
 void GameRoomUi::SetStartButtonState(bool isOpen) {
     StartButton->Owner().SetActive(true);
     CancleButton->Owner().SetActive(!isOpen);
     if (!isOpen) return;
-    if (_startText) _startText->SetStringID(Room().S == eRoom_Playing ? 300407 : 300421);
+    if (_startText) _startText->SetStringID(IsMatchRunning() ? kJoin : kStart);
     StartButtonFillBox->SetActive(true);
     StartButtonFill->Restart();
 }
 
-// Where special warfare begins, its own message says more.
+// Tells the player that the mode has changed. Special warfare has its own message, see GameRoomSetting.
 void GameRoomUi::OnChangeMode() {
-    const bool wasSpecial = std::exchange(_isSpecialWarfare, Room().RO.SPW);
-    if (wasSpecial || !_isSpecialWarfare) MessageManager::AddMessage(100973, 1);
-    _lastStartErrorTime = kNever;  // what was said before is gone
+    const bool wasSpecialWarfare = _isSpecialWarfare;
+    _isSpecialWarfare = Room().RO.SPW;
+    const bool beginsSpecialWarfare = _isSpecialWarfare && !wasSpecialWarfare;
+    if (!beginsSpecialWarfare) MessageManager::AddMessage(kModeChanged, kChangeMessageSeconds);
+    _lastStartErrorTime = kNever;  // the new message has replaced the error on the screen
 }
 
 void GameRoomUi::OnChangeAllowObserver(bool allowed) {
-    MessageManager::AddMessage(allowed ? 100971 : 100972, 1);
+    MessageManager::AddMessage(allowed ? kObserversAllowed : kObserversRefused, kChangeMessageSeconds);
     if (_currentUserViewer) _currentUserViewer->OnUpdateRoomInfo(Room());
 }
 
+// The master has changed whether players can join during the match.
 void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
-    MessageManager::AddMessage(allowed ? 101152 : 101153, 1);
+    MessageManager::AddMessage(allowed ? kJoiningAllowed : kJoiningRefused, kChangeMessageSeconds);
     UpdateRoomInfo();
 }
 
 // ---- the buttons ----
 
+// Joins the match if one runs already. Otherwise starts the countdown, if the player may do that.
 void GameRoomUi::UiBtn_ClickStartBtn() {
-    constexpr int kAlone = 110876, kOneSide = 1210, kNotTheMaster = 731;
-    const auto in = [](int team) { return static_cast<int>(GameRoom::GetTeamToList(team).size()); };
-    if (Room().S == eRoom_Playing) {  // others may yet come back
+    if (IsMatchRunning()) {
+        // Closing the bag's page chooses a bag with weapons, if the player was looking at an empty one.
         const auto lobby = LobbyScene::instance();
-        if (lobby) lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);  // so he takes a gun along
+        if (lobby) lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
         return GameRoom::req_intrusion_start();
     }
-    if (!HasEnoughPlayers(Room().eMI, in(0), in(1)))
-        return ShowStartError(in(0) + in(1) > 1 ? kOneSide : kAlone);
-    if (GameRoom::IsMaster()) {
-        if (std::exchange(_isGameCountDownStarted, true)) return;
-        // The server may think otherwise, and says nothing then.
-        constexpr double kCountBegins = 3;
-        const auto ask = [this] { _isGameCountDownStarted = _coroutineCountDown.IsRunning(); };
-        _startTimeout = CallLater(kCountBegins, {this, ask});
-        GameRoom::update_game_start_count();
-    } else {
-        ShowStartError(kNotTheMaster);
-    }
+    if (CanStartMatch()) RequestCountdown();
 }
 
-// Once for as long as it can be read.
-void GameRoomUi::ShowStartError(int why) {
+// Whether the room has enough players and the player is its master. If not, a message tells him why.
+bool GameRoomUi::CanStartMatch() {
+    const int redPlayers = TeamSize(kRedTeam), bluePlayers = TeamSize(kBlueTeam);
+    if (!HasEnoughPlayers(Room().eMI, redPlayers, bluePlayers)) {
+        const bool isAlone = redPlayers + bluePlayers <= 1;
+        ShowStartError(isAlone ? kNoOpponents : kTeamEmpty);
+        return false;
+    }
+    if (!GameRoom::IsMaster()) {
+        ShowStartError(kOnlyOwnerStarts);
+        return false;
+    }
+    return true;
+}
+
+// Asks the server for the countdown. If none begins within some seconds, the player can try again.
+void GameRoomUi::RequestCountdown() {
+    constexpr double kAnswerTimeout = 3;  // seconds
+    if (_isGameCountDownStarted) return;
+    _isGameCountDownStarted = true;
+    const auto onTimeout = [this] { _isGameCountDownStarted = _coroutineCountDown.IsRunning(); };
+    _startTimeout = CallLater(kAnswerTimeout, {this, onTimeout});
+    GameRoom::update_game_start_count();
+}
+
+// Tells the player why the match can't start. Further presses don't repeat a message that can still be read.
+void GameRoomUi::ShowStartError(int textID) {
     constexpr float kSeconds = 2;
     const double now = World::current->clock.realTime;
     if (now - _lastStartErrorTime < kSeconds) return;
     _lastStartErrorTime = now;
-    MessageManager::ShowError(why, kSeconds);
+    MessageManager::ShowError(textID, kSeconds);
 }
 
 void GameRoomUi::UiBtn_ClickCancleBtn() {
     if (GameRoom::IsMaster()) GameRoom::update_game_start_cancel();
 }
 
+// Opens or closes the bags over the rules.
 void GameRoomUi::OnClickUiBtn_Bag() {
     const auto lobby = LobbyScene::instance();
     if (lobby->uiContentsLoader->GetContent(eLoadContents::bagpreset))
@@ -301,34 +369,43 @@ void GameRoomUi::OnClickUiBtn_Bag() {
         lobby->LoadContents_addon(eLoadContents::bagpreset);
 }
 
+// The master locks the room with a password, or removes it after a question.
 void GameRoomUi::OnClickLockChange() {
+    constexpr float kErrorSeconds = 2;
     if (!GameRoom::IsMaster()) {
-        MessageManager::ShowError(text_id::kOnlyOwnerLocksRoom, 2);
-    } else if (_isGameCountDownStarted) {
+        MessageManager::ShowError(text_id::kOnlyOwnerLocksRoom, kErrorSeconds);
         return;
-    } else if (Room().HasPW != 1) {
-        LobbyScene::instance()->LoadContents_popup(eLoadContents::roomLockPopup, std::to_string(Room().RN));
-    } else {
-        PopupUI::SetButtonCallback({this, &GameRoomUi::ExecuteUnlockRoomState}, {this, [] {}});
-        LobbyScene::instance()->LoadContents_popup(eLoadContents::popup, "620,100902");
     }
+    if (_isGameCountDownStarted) return;
+    const auto lobby = LobbyScene::instance();
+    const bool isLocked = Room().HasPW == 1;
+    if (!isLocked) return lobby->LoadContents_popup(eLoadContents::roomLockPopup, std::to_string(Room().RN));
+    const std::string titleAndText = Format("{0},{1}", text_id::kNotice, kUnlockQuestion);
+    PopupUI::SetButtonCallback({this, &GameRoomUi::ExecuteUnlockRoomState}, {this, [] {}});
+    lobby->LoadContents_popup(eLoadContents::popup, titleAndText);
 }
 
+// Removes the room's password.
 void GameRoomUi::ExecuteUnlockRoomState() {
-    const auto answered = [](int code) {
-        if (code == eRtn_Success) MessageManager::AddMessage(text_id::kRoomUnlocked, 2);
+    const auto onAnswer = [](int code) {
+        constexpr float kMessageSeconds = 2;
+        if (code == eRtn_Success) MessageManager::AddMessage(text_id::kRoomUnlocked, kMessageSeconds);
     };
-    if (auto* hub = GameHub::Instance()) hub->RequestLockRoom(Room().RN, "", {this, answered});
+    const std::string noPassword;
+    if (auto* hub = GameHub::Instance()) hub->RequestLockRoom(Room().RN, noPassword, {this, onAnswer});
 }
 
+// The master allows players to join during the match, or forbids it.
 void GameRoomUi::OnClickIntrusionAllow() {
     const auto* mode = RoomMode();
+    const bool allowsJoining = Room().AI == 1;
     if (GameRoom::IsMaster() && mode && mode->CanInstrusion)
-        GameRoom::req_change_room_allow_type(Room().AI != 1, eRoomAllowType::Intrusion);
+        GameRoom::req_change_room_allow_type(!allowsJoining, eRoomAllowType::Intrusion);
 }
 
-// ---- the count ----
+// ---- the countdown ----
 
+// Starts or stops the countdown. The music fades out during the countdown, and in again if it stops.
 void GameRoomUi::CountDown(bool start) {
     _isGameCountDownStarted = start;
     if (_currentUserViewer) _currentUserViewer->IsCountDownStarted = start;
@@ -343,7 +420,7 @@ void GameRoomUi::CountDown(bool start) {
         _coroutineBgmControl = RunCoroutine(FadeInBgm());
 }
 
-// Only the cancel button takes touches until the count has ended.
+// Lets the player use the whole screen, or during the countdown only the cancel button and the back key.
 void GameRoomUi::SetUiInteract(bool on) {
     if (const auto lobby = LobbyScene::instance()) {
         lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
@@ -360,44 +437,67 @@ void GameRoomUi::SetUiInteract(bool on) {
     }
 }
 
+namespace {
+
+// Shows a number of the countdown in the middle of the screen. Returns the id of the message.
+int ShowCountdownNumber(int number) {
+    return MessageManager::AddMessage({.Message = std::to_string(number),
+                                       .HoldTime = 0.2f,
+                                       .fontSize = 100,
+                                       .fontColor = {0.96f, 0.525f, 0.011f, 1}});
+}
+
+}  // namespace
+
+// Counts down the seconds, and then starts the match. Stops if the servers are about to close, because the
+// match couldn't be finished.
 Coroutine GameRoomUi::CountDowner() {
-    constexpr int kSeconds = 5;  // of real time: all players count alike, however slow their devices are
+    constexpr int kSeconds = 5;
+    // Real time, so that the countdown takes equally long on slow and fast devices.
     const double end = World::current->clock.realTime + kSeconds;
-    for (int i = kSeconds; i > 0; --i) {
-        if (Notification::CurrentState().isServerClosing) {  // nobody could end that match
+    for (int secondsLeft = kSeconds; secondsLeft > 0; --secondsLeft) {
+        if (Notification::CurrentState().isServerClosing) {
             GameRoom::update_game_start_cancel();
             CountDown(false);
             ShowStartError(kServersClose);
             co_return;
         }
-        BGMPlayer::SetFade(BGMPlayer::Fade() * static_cast<float>(i - 1) / kSeconds);
+        BGMPlayer::SetFade(BGMPlayer::Fade() * static_cast<float>(secondsLeft - 1) / kSeconds);
         Define::SoundMgr().PlaySound("sound_daegi_bang_count", nullptr, false);
-        const int number = MessageManager::AddMessage({.Message = std::to_string(i),
-                                                       .HoldTime = 0.2f,
-                                                       .fontSize = 100,
-                                                       .fontColor = {0.96f, 0.525f, 0.011f, 1}});
-        while (World::current->clock.realTime < end - i + 1) co_await NextFrame();
-        MessageManager::ReleaseMessage(number);  // a slow device would show it after the match
+        const int messageID = ShowCountdownNumber(secondsLeft);
+        const double nextNumberAt = end - secondsLeft + 1;
+        while (World::current->clock.realTime < nextNumberAt) co_await NextFrame();
+        MessageManager::ReleaseMessage(messageID);  // otherwise numbers would queue up on a slow device
     }
+    StartMatch();
+}
+
+// The countdown has ended: tells the server. The login at the match can take a while; when even a failed one
+// must have ended, the player gets the waiting room back.
+void GameRoomUi::StartMatch() {
+    constexpr double kMatchTimeout = 35;  // seconds
     CancleButton->Owner().SetActive(false);
     if (_bgmPlayer) _bgmPlayer->StopBgm();
     BGMPlayer::SetFade(1);
-    constexpr double kMatchComes = 35;  // a login that fails has ended by then
-    _startTimeout = CallLater(kMatchComes, {this, &GameRoomUi::OnMatchMissing});
+    _startTimeout = CallLater(kMatchTimeout, {this, &GameRoomUi::OnMatchMissing});
     GameRoom::update_game_start();
 }
 
+// The match hasn't begun in time: unlocks the page again.
 void GameRoomUi::OnMatchMissing() {
+    constexpr float kErrorSeconds = 2;
     CountDown(false);
-    MessageManager::ShowError(text_id::kConnectionFailed, 2);
+    MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
 }
 
+// Plays the music again, and raises its volume to the full one within a second.
 Coroutine GameRoomUi::FadeInBgm() {
     constexpr int kSteps = 5;
+    constexpr double kStepSeconds = 0.2;
     if (_bgmPlayer) _bgmPlayer->PlayBgm();
-    const float step = (1 - BGMPlayer::Fade()) / kSteps;
+    const float volumeStep = (1 - BGMPlayer::Fade()) / kSteps;
     for (int i = 0; i < kSteps; ++i) {
-        BGMPlayer::SetFade(std::min(BGMPlayer::Fade() + step, 1.0f));
-        co_await Seconds(0.2);
+        BGMPlayer::SetFade(std::min(BGMPlayer::Fade() + volumeStep, 1.0f));
+        co_await Seconds(kStepSeconds);
     }
 }

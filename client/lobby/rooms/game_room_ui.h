@@ -1,4 +1,4 @@
-// The waiting room: who plays, what is played, and the count until it begins.
+// The waiting room's page: its users, its rules, and the countdown before the match.
 #pragma once
 
 #include "client/core/ui/popup_manager.h"
@@ -10,21 +10,21 @@ class BGMPlayer;
 
 class GameRoomUi : public UiContents {
 public:
-    static constexpr const char* kAutoStart = "start";  // opened with it, the count begins by itself
+    static constexpr const char* kAutoStart = "start";  // page argument: the countdown begins by itself
 
     template <class T>
     using Ref = engine::Ref<T>;
     using ObjectRef = Ref<engine::SceneObject>;
 
     Ref<engine::Button> _btnLockChange, _allowIntrusionUiBtn, StartButton, CancleButton;
-    Ref<engine::Toggle> _toggleLockState, _allowIntrusionUiToggle;  // show only: the buttons take the touches
+    Ref<engine::Toggle> _toggleLockState, _allowIntrusionUiToggle;  // only show; the buttons take touches
     Ref<engine::Label> password, TitleName;
     ObjectRef passwordRoot, _allowIntrusionUiRoot, _userViewerRoot;
-    Ref<engine::Tween> StartButtonFill;  // runs over the start button when it comes up …
-    ObjectRef StartButtonFillBox;        // … until it is full
-    ObjectRef _countVeil;                // over all that takes no touches during the count
-    Ref<UILabelEx> _startText;           // "Join", while a match runs
-    Ref<UILabelEx> _ownerStarts;         // for those who don't, until he has
+    Ref<engine::Tween> StartButtonFill;  // fills the start button when it appears
+    ObjectRef StartButtonFillBox;        // object of that animation, hidden when it has ended
+    ObjectRef _countVeil;                // darkens what can't be used during the countdown
+    Ref<UILabelEx> _startText;           // "Start", or "Join" while a match runs
+    Ref<UILabelEx> _ownerStarts;         // tells the others that the room's owner starts the match
     Ref<GameRoomSetting> setting;
     Ref<GameRoomProgressInfo> _gameProgressInfo;
     HAS_FIELDS(GameRoomUi)
@@ -43,7 +43,7 @@ private:
     void OnReceiveSyncPacket_JoinRoom();
     void ClearCallBack();
 
-    // ---- what it shows ----
+    // ---- what the page shows ----
 
     void UpdateRoomInfo();
     void UpdateTitle();
@@ -59,32 +59,38 @@ private:
     void OnChangeAllowObserver(bool allowed);
     void OnChagneAllowIntrusion(bool allowed);
 
-    // ---- the lock, and who may come later ----
+    // ---- the password, and joining during the match ----
 
     void OnClickLockChange();
     void ExecuteUnlockRoomState();
     void OnClickIntrusionAllow();
 
-    // ---- the count ----
-    void ShowStartError(int why);
+    // ---- the countdown ----
 
+    bool CanStartMatch();
+    void RequestCountdown();
+    void ShowStartError(int textID);
     void OnGameStartCount() { CountDown(true); }
     void OnGameStartCancel() { CountDown(false); }
     void CountDown(bool start);
     void CancelTrainingCountdown();
-    engine::Coroutine StartAfterPopup();  // a training, which waits for nobody else
+    void StopCountdownForPopup();
+    engine::Coroutine StartAfterPopup();
     void SetUiInteract(bool on);
     engine::Coroutine CountDowner();
+    void StartMatch();
     engine::Coroutine FadeInBgm();
     void OnMatchMissing();
 
     std::vector<Ref<GameRoomUserViewerBase>> _userViewers;
     Ref<GameRoomUserViewerBase> _currentUserViewer;
-    bool _isGameCountDownStarted = false;  // or asked for
-    bool _isSpecialWarfare = false;        // its warfare, as far as he has been told
+    bool _isGameCountDownStarted = false;  // the countdown runs, or the server has been asked for it
+    bool _isSpecialWarfare = false;        // whether the page shows special warfare
     static constexpr double kNever = -10;
-    double _lastStartErrorTime = kNever;  // the start button last said why it can't
-    PopupManager::Token _gameStartIssueToken;
-    engine::CoroutineHandle _coroutineCountDown, _coroutineBgmControl, _startTimeout, _start;
+    double _lastStartErrorTime = kNever;       // real time of the last message about a failed start
+    PopupManager::Token _gameStartIssueToken;  // directs the back key to the countdown
+    engine::CoroutineHandle _coroutineCountDown, _coroutineBgmControl;
+    engine::CoroutineHandle _startTimeout;  // reacts if the countdown, or after it the match, doesn't begin
+    engine::CoroutineHandle _autoStart;     // starts a match without a press on the start button
     Ref<BGMPlayer> _bgmPlayer;
 };

@@ -29,133 +29,162 @@ namespace {
 
 enum Team : int { kRed, kBlue, kObservers };
 
+constexpr Colour kMyNameColour{0.94509804f, 0.7137255f, 0.1764706f, 1}, kOtherNameColour{1, 1, 1, 1};
+
+// ---- texts ----
+constexpr int kTeamDeathMatch = 100, kBombMatch = 101, kElimination = 108, kSpecialWarfare = 109;
+constexpr int kMinutesPlayed = 101114;  // "{0} min played"
+constexpr int kRoundNumber = 101115;    // "Round {0}"
+
 void Show(const Ref<SceneObject>& object, bool shown) {
     if (object) object->SetActive(shown);
 }
 
 }  // namespace
 
-// ---- one user ----
+// ---- the place of one user ----
 
+// Shows the user's name, level and state, or hides the place if `user` is null.
 void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     Owner().SetActive(user);
     if (!user) return;
-    ::Show(RoomMasterIcon, user->RM);
-    ::Show(PlayingGameRoot, user->ST == eRoom_Playing);
-    ::Show(VIPIcon, user->VIP == 1);
+    const bool isMaster = user->RM, isPlaying = user->ST == eRoom_Playing, isVip = user->VIP == 1;
+    const int experience = user->TE;
+    ::Show(RoomMasterIcon, isMaster);
+    ::Show(PlayingGameRoot, isPlaying);
+    ::Show(VIPIcon, isVip);
     if (UserStateGird) UserStateGird->LayOutLater();
-    const auto* table = GameData::getExpInfoTable();
-    const auto* row = table ? table->LevelOf(user->TE) : nullptr;
-    if (levelText && row) levelText->text = Format(UILabelEx::GetString(text_id::kLevel), row->Level);
-    if (Rank) Rank->UpdateUI(user->TE);
+
+    const auto* levelTable = GameData::getExpInfoTable();
+    const auto* level = levelTable ? levelTable->LevelOf(experience) : nullptr;
+    if (levelText && level) levelText->text = Format(UILabelEx::GetString(text_id::kLevel), level->Level);
+    if (Rank) Rank->UpdateUI(experience);
+
     const bool isMe = user->UKey == MyInfo::Instance().UKey;
     UserNameLable->text = user->NN;
-    UserNameLable->colour = isMe ? Colour{0.94509804f, 0.7137255f, 0.1764706f, 1} : Colour{1, 1, 1, 1};
+    UserNameLable->colour = isMe ? kMyNameColour : kOtherNameColour;
     if (meSprite) meSprite->SetEnabled(isMe);
     if (Clan) Clan->text.clear();
 }
 
-// ---- all of them ----
+// ---- what all viewers have in common ----
 
 void GameRoomUserViewerBase::SetActive(bool active) { Owner().SetActive(active); }
 
+// Shows these users in the order of their slots in the room. Places that are left over are hidden.
 void GameRoomUserViewerBase::SetupUserSlot(const Slots& slots, Users users) {
     std::ranges::sort(users, {}, &GameRoom::User::SI);
     for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->UpdateUi(i < users.size() ? &users[i] : nullptr);
 }
 
-// He stands there once the server says so.
+// Asks the server to move the player to another team. The screen follows when the server agrees.
 void GameRoomUserViewerBase::OnClickChangeTeamBtn(int team) const {
     const GameRoom::User* const me = GameRoom::me();
     if (!me || me->TI == team || team == -1 || IsCountDownStarted) return;
-    if (team == kObservers && GameRoom::currentRoomInfo().AO != 1) return;
+    const bool allowsObservers = GameRoom::currentRoomInfo().AO == 1;
+    if (team == kObservers && !allowsObservers) return;
     GameRoom::update_change_team(team);
 }
 
+// ---- two teams and observers ----
+
+// Connects the buttons and finds the places of each team.
 void TDUserviewer::SetupUiElements() {
-    const auto change = [this](const Ref<Button>& button, int team) {
+    const auto bindTeamButton = [this](const Ref<Button>& button, int team) {
         if (button) button->onClick.Set({this, [this, team] { OnClickChangeTeamBtn(team); }});
     };
-    change(_changeTeamRedBtn, kRed);
-    change(_changeTeamBlueBtn, kBlue);
-    change(_changeTeamObserverBtn, kObservers);
+    bindTeamButton(_changeTeamRedBtn, kRed);
+    bindTeamButton(_changeTeamBlueBtn, kBlue);
+    bindTeamButton(_changeTeamObserverBtn, kObservers);
     if (_allowObserverBtn) _allowObserverBtn->onClick.Set({this, &TDUserviewer::OnClickObserverAllow});
     _redTeamUserSlots = _redTeamSlotRoot->FindAllInDescendants<GameRoomUserSlot>();
     _blueTeamUserSlots = _blueTeamSlotRoot->FindAllInDescendants<GameRoomUserSlot>();
     _observerTeamUserSlots = _observerTeamSlotRoot->FindAllInDescendants<GameRoomUserSlot>();
 }
 
+// Shows each user in the places of his team.
 void TDUserviewer::OnUpdatePlayerList(const Users& users) {
     if (users.empty())
         return QivLog::LogError(" *** [ TDUserViewer.OnUpdatePlayerList ] users count is Zero");
-    const std::pair<int, const Slots&> teams[] = {
+    const std::pair<int, const Slots&> slotsByTeam[] = {
         {kRed, _redTeamUserSlots}, {kBlue, _blueTeamUserSlots}, {kObservers, _observerTeamUserSlots}};
-    for (const auto& [team, slots] : teams) {
-        Users its;
-        std::ranges::copy_if(users, std::back_inserter(its),
+    for (const auto& [team, slots] : slotsByTeam) {
+        Users teamUsers;
+        std::ranges::copy_if(users, std::back_inserter(teamUsers),
                              [team](const auto& user) { return user.TI == team; });
-        SetupUserSlot(slots, std::move(its));
+        SetupUserSlot(slots, std::move(teamUsers));
     }
 }
 
+// Shows whether the room's mode can have observers and whether the master allows them, and enables the
+// buttons that the player may use.
 void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
-    const auto* row = GameRoom::FindModeInfo(room.eMI);
-    if (!row) return;
-    ::Show(_allowObserverUi, row->CanObserver);
-    ::Show(_observerTeamSlotRoot, row->CanObserver);
+    const auto* mode = GameRoom::FindModeInfo(room.eMI);
+    if (!mode) return;
+    const bool allowsObservers = room.AO == 1;
+    ::Show(_allowObserverUi, mode->CanObserver);
+    ::Show(_observerTeamSlotRoot, mode->CanObserver);
     if (_changeTeamObserverBtn) {
-        _changeTeamObserverBtn->Owner().SetActive(row->CanObserver);
-        _changeTeamObserverBtn->SetEnabled(room.AO == 1);
+        _changeTeamObserverBtn->Owner().SetActive(mode->CanObserver);
+        _changeTeamObserverBtn->SetEnabled(allowsObservers);
     }
     if (_allowObserverBtn) _allowObserverBtn->SetEnabled(GameRoom::IsMaster());
-    for (const auto& button : {_changeTeamRedBtn, _changeTeamBlueBtn})  // bots stay where they are
-        if (button) button->SetEnabled(room.RN != GameRoom::sAIRoomNo);
-    ::Show(_allowObserverCheckBox, room.AO == 1);
-    ::Show(_allowObserverLockUi, room.AO != 1);
+    ::Show(_allowObserverCheckBox, allowsObservers);
+    ::Show(_allowObserverLockUi, !allowsObservers);
+
+    const bool isTraining = room.RN == GameRoom::sAIRoomNo;  // its teams are fixed
+    for (const auto& button : {_changeTeamRedBtn, _changeTeamBlueBtn})
+        if (button) button->SetEnabled(!isTraining);
 }
 
+// The master lets observers into the room, or keeps them out from now on.
 void TDUserviewer::OnClickObserverAllow() {
+    if (IsCountDownStarted || !GameRoom::IsMaster()) return;
     const GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
-    const auto* row = GameRoom::FindModeInfo(room.eMI);
-    const bool isMaster = GameRoom::IsMaster();
-    if (!IsCountDownStarted && isMaster && row && row->CanObserver)
-        GameRoom::req_change_room_allow_type(room.AO != 1, eRoomAllowType::Observer);
+    const auto* mode = GameRoom::FindModeInfo(room.eMI);
+    const bool allowsObservers = room.AO == 1;
+    if (mode && mode->CanObserver)
+        GameRoom::req_change_room_allow_type(!allowsObservers, eRoomAllowType::Observer);
 }
 
-// ---- a match that runs ----
+// ---- the progress of a running match ----
 
 void GameRoomProgressInfo::SetActive(bool active) { Owner().SetActive(active); }
 
+// `value` is the number of the round, or in modes without rounds the seconds since the match has begun.
 void GameRoomProgressInfo::SetProgressInfo(int mode, int value) {
     SetActive(true);
     if (_gameModeLabel) _gameModeLabel->text = GetGameModeString(mode);
     _gamePvLabel->text = GetProgressString(mode, value);
 }
 
+// The mode's name, or an empty text for modes that aren't listed here.
 std::string GameRoomProgressInfo::GetGameModeString(int mode) {
     switch (mode) {
         case ModeIndex_TeamDeath:
-            return UILabelEx::GetString(100);
+            return UILabelEx::GetString(kTeamDeathMatch);
         case ModeIndex_BombMatch:
-            return UILabelEx::GetString(101);
+            return UILabelEx::GetString(kBombMatch);
         case ModeIndex_SpecialWarfare:
-            return UILabelEx::GetString(109);
+            return UILabelEx::GetString(kSpecialWarfare);
         case ModeIndex_Eliminate:
-            return UILabelEx::GetString(108);
+            return UILabelEx::GetString(kElimination);
         default:
             return "";
     }
 }
 
+// How far the match is: in minutes, or in rounds if the mode has them.
 std::string GameRoomProgressInfo::GetProgressString(int mode, int value) {
+    constexpr int kSecondsPerMinute = 60;
     switch (mode) {
         case ModeIndex_TeamDeath:
         case ModeIndex_DeathMatch:
         case ModeIndex_SpecialWarfare:
-            return Format(UILabelEx::GetString(101114), value / 60);
+            return Format(UILabelEx::GetString(kMinutesPlayed), value / kSecondsPerMinute);
         case ModeIndex_BombMatch:
         case ModeIndex_Eliminate:
-            return Format(UILabelEx::GetString(101115), value);
+            return Format(UILabelEx::GetString(kRoundNumber), value);
         default:
             return "";
     }

@@ -1,4 +1,4 @@
-// Who is in the waiting room, and how far its match is.
+// The parts of the waiting room that show its users, and the progress of a match that runs already.
 #pragma once
 
 #include <vector>
@@ -9,7 +9,7 @@
 #include "engine/ui/grid.h"
 #include "engine/ui/label.h"
 
-// One user.
+// The place of one user.
 class GameRoomUserSlot : public engine::Component {
 public:
     template <class T>
@@ -19,32 +19,32 @@ public:
     Ref<engine::SceneObject> RoomMasterIcon, PlayingGameRoot, VIPIcon;
     Ref<engine::Label> UserNameLable, levelText, Clan;
     Ref<RankUI> Rank;
-    Ref<engine::Widget> meSprite;  // behind the player himself
+    Ref<engine::Widget> meSprite;  // highlights the player's own place
     HAS_FIELDS(GameRoomUserSlot)
 
-    void UpdateUi(const GameRoom::User* user);  // hidden without one
+    void UpdateUi(const GameRoom::User* user);  // null: the place is free and hidden
 };
 
-// Shows the room's users as its mode parts them.
+// Shows the room's users. There is one such viewer for matches between teams and one for raids.
 class GameRoomUserViewerBase : public engine::Component {
 public:
     using Users = std::vector<GameRoom::User>;
 
     virtual bool ShowsRaid() const { return false; }
-    virtual void SetupUiElements() = 0;  // once
+    virtual void SetupUiElements() = 0;  // is called once, before the others
     virtual void OnUpdateRoomInfo(const GameRoom::RoomInfo& room) = 0;
     virtual void OnUpdatePlayerList(const Users& users) = 0;
     void SetActive(bool active);
 
-    bool IsCountDownStarted = false;  // nobody changes anything any more
+    bool IsCountDownStarted = false;  // teams and permissions can't be changed then
 
 protected:
     using Slots = std::vector<engine::Ref<GameRoomUserSlot>>;
-    static void SetupUserSlot(const Slots& slots, Users users);  // in the order of their places
+    static void SetupUserSlot(const Slots& slots, Users users);
     void OnClickChangeTeamBtn(int team) const;
 };
 
-// Red, blue, and who watches.
+// Shows the red team, the blue team and the observers.
 class TDUserviewer : public GameRoomUserViewerBase {
 public:
     template <class T>
@@ -67,7 +67,7 @@ private:
     Slots _redTeamUserSlots, _blueTeamUserSlots, _observerTeamUserSlots;
 };
 
-// "Team Deathmatch   3 min played"
+// Tells users who come during a match how far it is, like "Team Deathmatch   3 min played".
 class GameRoomProgressInfo : public engine::Component {
 public:
     engine::Ref<engine::Label> _gameModeLabel, _gamePvLabel;

@@ -21,13 +21,17 @@ using QivSignalR::GameHub;
 
 namespace {
 
-bool IsCounting() { return Ui::current && !Ui::current->modalObjects.empty(); }
+constexpr int kJoinQuestion = 110743;  // "{0} is waiting for a match. Join now?"
 
-// He reads or writes something else, or is on his way into a room. The count before a training can be
-// stopped.
-bool IsBusy() {
-    return (PopupManager::IsActiveIssueToken() && !IsCounting()) || TextInput::Current() ||
-           (Ui::current && Ui::current->blocked);
+// The countdown before a match leaves only its cancel button in use, and nothing else does that.
+bool IsCountdownRunning() { return Ui::current && !Ui::current->modalObjects.empty(); }
+
+// Whether the question would disturb the player: he reads another popup, types a text, or waits for a page to
+// open. The countdown before a training match is no reason to wait, because the question can stop it.
+bool IsPlayerBusy() {
+    const bool isPopupOpen = PopupManager::IsActiveIssueToken() && !IsCountdownRunning();
+    const bool isPageLoading = Ui::current && Ui::current->blocked;
+    return isPopupOpen || TextInput::Current() || isPageLoading;
 }
 
 }  // namespace
@@ -37,43 +41,52 @@ void MatchFinder::StartSearch() {
     _search = Define::QivClient()->RunCoroutine(Search());
 }
 
+// Fetches the room list every few seconds, until the player enters an online room. The search also ends some
+// time after his last training match, because he may have left the device.
 Coroutine MatchFinder::Search() {
-    constexpr double kPause = 3, kLongest = 600;  // seconds since he trained: he may have gone away
-    for (double end = World::current->clock.realTime + kLongest; World::current->clock.realTime < end;) {
-        if (Define::QivClient()->UserSceneStays == QivClient::eGame)
-            end = World::current->clock.realTime + kLongest;
-        if (auto* const rooms = GameHub::Instance()) rooms->RefreshRoomList({this, &MatchFinder::OnRoomList});
-        co_await Seconds(kPause);
-        if (GameRoom::IsInOnlineRoom()) break;  // he has gone there himself
+    constexpr double kInterval = 3, kTimeout = 600;  // seconds
+    double deadline = World::current->clock.realTime + kTimeout;
+    while (World::current->clock.realTime < deadline) {
+        const bool isInMatch = Define::QivClient()->UserSceneStays == QivClient::eGame;
+        if (isInMatch) deadline = World::current->clock.realTime + kTimeout;
+        if (auto* const hub = GameHub::Instance()) hub->RefreshRoomList({this, &MatchFinder::OnRoomList});
+        co_await Seconds(kInterval);
+        if (GameRoom::IsInOnlineRoom()) break;
     }
     _question.Withdraw();
 }
 
-// A scene that changes takes the question along: then it is asked again. So it is when somebody has closed it
-// before he can have read it: he still shot. Not in a count, which it stops: he would never get to train.
+// Offers to join a player who waits in a room, or withdraws the offer when there is none any more.
+//
+// The question comes again with the next list if it has vanished without a deliberate answer. That happens
+// when the scene changes, or when the player presses a button before he can have read the question, for
+// example because he was firing. During the countdown every answer counts, because each new question would
+// stop it again.
 void MatchFinder::OnRoomList() {
-    constexpr int kSomebodyWaits = 110743;
-    const double kReads = IsCounting() ? 0 : 1;  // seconds
     if (!_search.IsRunning()) return;
-    const auto found =
-        std::ranges::find(RoomList::sDataList(), static_cast<int>(CanQuickJoin), &RoomList::Room::GST);
-    if (found == RoomList::sDataList().end()) return _question.Withdraw();
-    if (IsBusy()) return;
-    const auto onceRead = [this, since = World::current->clock.realTime + kReads](const auto& answer) {
-        return Handler<>(this, [since, answer] {
-            if (World::current->clock.realTime >= since) answer();
+    const auto& rooms = RoomList::sDataList();
+    const auto room = std::ranges::find(rooms, static_cast<int>(CanQuickJoin), &RoomList::Room::GST);
+    if (room == rooms.end()) return _question.Withdraw();
+    if (IsPlayerBusy()) return;
+
+    const double readingSeconds = IsCountdownRunning() ? 0 : 1;
+    const double readAt = World::current->clock.realTime + readingSeconds;
+    const auto ifRead = [this, readAt](const auto& action) {
+        return Handler<>(this, [readAt, action] {
+            if (World::current->clock.realTime >= readAt) action();
         });
     };
-    _question.Ask(Format(UILabelEx::GetString(kSomebodyWaits), found->RT),
-                  onceRead([this] { ReturnToLobby(); }), onceRead([this] { _search.Stop(); }));
+    const std::string& ownerName = room->RT;  // a room is called after its owner
+    _question.Ask(Format(UILabelEx::GetString(kJoinQuestion), ownerName), ifRead([this] { ReturnToLobby(); }),
+                  ifRead([this] { _search.Stop(); }));
 }
 
+// The player wants to join: leads him to the lobby's first page, which starts "Quick match" again.
 void MatchFinder::ReturnToLobby() {
     _search.Stop();
     _isJoining = true;
+    if (const auto lobby = LobbyScene::instance()) return lobby->OnClickUiBtn_lobbymain();
     const auto client = Define::QivClient();
-    if (const auto lobby = LobbyScene::instance())
-        lobby->OnClickUiBtn_lobbymain();
-    else if (client->UserSceneStays != QivClient::eResult)  // which goes on by itself
-        client->OnExitWorld(QivClient::eReasonExit_Btn);
+    const bool isResultShown = client->UserSceneStays == QivClient::eResult;
+    if (!isResultShown) client->OnExitWorld(QivClient::eReasonExit_Btn);  // the result leads there by itself
 }

@@ -1,5 +1,7 @@
-// Whoever finds nobody by "Quick match" trains meanwhile. As soon as somebody waits in a room he reads it,
-// wherever he is by then, and one press leads there.
+// Looks for other players while the player trains, because "Quick match" has found nobody.
+//
+// As soon as another player waits in a room, a question offers to join him. It appears on any screen, also
+// during the training match.
 #pragma once
 
 #include "client/core/account_state.h"
@@ -8,11 +10,12 @@
 
 class MatchFinder : public AccountSingleton<MatchFinder> {
 public:
-    void StartSearch();  // there was no room for him
+    void StartSearch();  // after "Quick match" has found no room
+
+    // Whether the player has said yes and is on his way to the lobby's first page.
     bool IsJoining() const { return _isJoining; }
-    bool ConsumeJoinRequest() {
-        return std::exchange(_isJoining, false);
-    }  // on the lobby's first page, which searches anew
+    // The same, but returns true only once. The lobby's first page calls this and starts "Quick match" again.
+    bool ConsumeJoinRequest() { return std::exchange(_isJoining, false); }
 
 private:
     engine::Coroutine Search();

@@ -4,6 +4,17 @@
 #include "client/data/text_ids.h"
 #include "client/net/protocol/return_type.h"
 
+namespace {
+
+constexpr int kMatchHasBegun = 1208;       // "The match has already begun."
+constexpr int kRoomIsGone = 1209;          // "This room no longer exists."
+constexpr int kNoJoiningInMatch = 101142;  // "Nobody can join this room during a match."
+constexpr int kAlreadyInRoom = 300433;     // "You are in this room already."
+constexpr int kTryAgain = 300434;          // "That did not work. Please try again."
+
+}  // namespace
+
+// Text that tells the player why he can't join a room. -1 if the server's code has no text of its own.
 int JoinErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_ROOM_FULL:
@@ -11,11 +22,11 @@ int JoinErrorTextID(int code) {
         case eRtn_JoinRoom_WrongPassword:
             return text_id::kWrongRoomPassword;
         case eRtn_JoinRoom_EmptyRoom:
-            return 1209;
+            return kRoomIsGone;
         case eRtn_JoinRoom_Already_Started:
-            return 1208;
+            return kMatchHasBegun;
         case eRtn_Room_Disallow_Intrusion:
-            return 101142;
+            return kNoJoiningInMatch;
         case eRtn_Room_End_Game_Soon:
             return text_id::kMatchEndsSoon;
         case eRtn_Room_Loading_Game:
@@ -27,24 +38,25 @@ int JoinErrorTextID(int code) {
 
 namespace {
 
-int TextOf(int code) {
-    constexpr int kAlreadyHere = 300433, kNotTheOwner = 100912, kHasBegun = 1208, kNoConnection = 100459,
-                  kTryAgain = 300434;
+// Text id for any error of a room request. Unknown codes get a general text.
+int RoomErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_Already_Join_User:
-            return kAlreadyHere;
+            return kAlreadyInRoom;
         case eRtn_User_is_Not_RoomMaster:
-            return kNotTheOwner;
+            return text_id::kOnlyOwnerLocksRoom;
         case eRtn_Room_is_Playing:
         case eRtn_Room_Preparing_Start:
-            return kHasBegun;
+            return kMatchHasBegun;
         case eRtn_Unknown_Fail:
-            return kNoConnection;
+            return text_id::kConnectionFailed;
         default:
-            return JoinErrorTextID(code) == -1 ? kTryAgain : JoinErrorTextID(code);
+            break;
     }
+    const int joinError = JoinErrorTextID(code);
+    return joinError == -1 ? kTryAgain : joinError;
 }
 
 }  // namespace
 
-void ShowRoomError(int code) { MessageManager::AddNetWorkError(code, {}, TextOf(code)); }
+void ShowRoomError(int code) { MessageManager::AddNetWorkError(code, {}, RoomErrorTextID(code)); }

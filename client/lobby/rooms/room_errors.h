@@ -1,5 +1,8 @@
-// Why there is no room for the player, in his words.
+// Messages that tell the player why a request for a room has failed.
 #pragma once
 
-int JoinErrorTextID(int code);  // by what the server answered; -1 for all but the usual reasons
-void ShowRoomError(int code);   // with its number, for whoever helps him
+// Text id for the server's reason not to let the player into a room. -1 if there is no text for this code.
+int JoinErrorTextID(int code);
+
+// Shows the reason in a short message.
+void ShowRoomError(int code);

@@ -1,4 +1,4 @@
-// The channel's rooms, as the game server listed them last.
+// The rooms of the channel, as the game server has listed them last.
 #pragma once
 
 #include <vector>
@@ -8,6 +8,6 @@
 struct RoomList {
     using Room = QivServerCommon::LobbyProtocol::RoomSimpleInfo;
 
-    static std::vector<Room>& sDataList();  // by number
-    static Room* Find(int number);          // none if it isn't listed
+    static std::vector<Room>& sDataList();  // sorted by room number
+    static Room* Find(int number);          // null if the list has no such room
 };

@@ -34,34 +34,45 @@ REGISTER_COMPONENT(RoomListUi)
 
 namespace {
 
-constexpr double kRenews = 5;  // seconds
+constexpr int kWaiting = 99;        // "Waiting"
+constexpr int kPlaying = 98;        // "Playing"
+constexpr int kJoinFailed = 960;    // "You could not join this room."
+constexpr double kAutoRefresh = 5;  // seconds until the page fetches the list again
 
-// What all rows and heads share.
-struct Shared {
-    Ref<RoomListUiElement> select;
+// The selection and the order of the list, which all rows and column headers share.
+struct ListState {
+    Ref<RoomListUiElement> selectedRow;
     Handler<int> onSelect;
     int sortValue = 0;
     sortType sortedBy = sortType::no;
 
-    static Shared& Now() { return ProcessState::Of<Shared>(); }
+    static ListState& Instance() { return ProcessState::Of<ListState>(); }
 };
 
-int ModeName(const RoomList::Room& room) {
-    const auto* modes = GameData::getModeInfoTable();
-    const auto* row =
-        modes ? modes->GetItemByModeType(room.SPW ? ModeIndex_SpecialWarfare : room.Mode) : nullptr;
-    return row ? row->NameStringID : -1;
+// Text id of the name of the room's mode, or -1.
+int ModeNameTextID(const RoomList::Room& room) {
+    const auto* modeTable = GameData::getModeInfoTable();
+    if (!modeTable) return -1;
+    const auto* mode = modeTable->GetItemByModeType(room.SPW ? ModeIndex_SpecialWarfare : room.Mode);
+    return mode ? mode->NameStringID : -1;
 }
 
-const QivData::MapInfoTable::Info* MapOf(const RoomList::Room& room) {
-    const auto* maps = GameData::getMapInfoTable();
-    return maps ? maps->GetItem(room.Map) : nullptr;
+// The room's map in the map table, or null.
+const QivData::MapInfoTable::Info* FindMap(const RoomList::Room& room) {
+    const auto* mapTable = GameData::getMapInfoTable();
+    return mapTable ? mapTable->GetItem(room.Map) : nullptr;
 }
 
-std::string StateOf(const RoomList::Room& room) {
-    return room.ST == eRoom_Waiting   ? UILabelEx::GetString(99)
-           : room.ST == eRoom_Playing ? UILabelEx::GetString(98)
-                                      : std::to_string(room.ST);
+// Whether the room waits for a match or plays it, as text.
+std::string StateText(const RoomList::Room& room) {
+    switch (room.ST) {
+        case eRoom_Waiting:
+            return UILabelEx::GetString(kWaiting);
+        case eRoom_Playing:
+            return UILabelEx::GetString(kPlaying);
+        default:
+            return std::to_string(room.ST);
+    }
 }
 
 void Show(const Ref<SceneObject>& object, bool shown) {
@@ -70,11 +81,12 @@ void Show(const Ref<SceneObject>& object, bool shown) {
 
 }  // namespace
 
-// ---- a room ----
+// ---- a row of the list ----
 
-Ref<RoomListUiElement>& RoomListUiElement::sSelect() { return Shared::Now().select; }
-Handler<int>& RoomListUiElement::onSelect() { return Shared::Now().onSelect; }
+Ref<RoomListUiElement>& RoomListUiElement::sSelect() { return ListState::Instance().selectedRow; }
+Handler<int>& RoomListUiElement::onSelect() { return ListState::Instance().onSelect; }
 
+// Shows a room in this row, or hides the row if `room` is null.
 void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
     _room.Set(room);
@@ -82,55 +94,73 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().name = RoomListUiSortBtn::SortKey(*room);
     _number->text = std::to_string(room->RN);
     _title->text = room->RT;
-    _mode->SetStringID(ModeName(*room));
-    if (const auto* map = MapOf(*room)) {
-        _mapIdx->SetStringID(map->NameStringID);
-        if (_mapthumbnail) _mapthumbnail->SetTextureInBundle(map->ThumbNail);
-    } else {
-        _mapIdx->SetText(std::to_string(room->Map));
-    }
+    _mode->SetStringID(ModeNameTextID(*room));
+    _state->text = StateText(*room);
     _memberCount->text = Format("{0}/{1}", room->MC, room->MMC);
-    _state->text = StateOf(*room);
     if (_Lock) _Lock->Owner().SetActive(room->HasPW);
-    if (SpecialWarIcon) {
-        const int weapon = GameSettingBase::GetSpecialModeWeaponIdx(room->SPWT);
-        const bool known = weapon >= 0 && weapon < static_cast<int>(SpecialWarSpriteName.size());
-        if (room->SPW && known) SpecialWarIcon->name = SpecialWarSpriteName[weapon];
-        SpecialWarIcon->Owner().SetActive(room->SPW);
-    }
-    ::Show(_observerCountUiRoot, room->AO == 1);
-    ::Show(_noObserverUiRoot, room->AO == 0);
-    if (_observerUserCount) _observerUserCount->text = Format("{0}/{1}", room->OC, room->MOC);
-    ::Show(_intrusionIcon, room->AI != 0);
-    ::Show(_intrusionLock, room->AI == 0);
+    ShowMap(*room);
+    ShowSpecialWeapon(*room);
+    ShowWhoMayEnter(*room);
 }
 
+// Shows the map's name and picture. A map that isn't in the table is shown by its number.
+void RoomListUiElement::ShowMap(const RoomList::Room& room) {
+    const auto* map = FindMap(room);
+    if (!map) return _mapIdx->SetText(std::to_string(room.Map));
+    _mapIdx->SetStringID(map->NameStringID);
+    if (_mapthumbnail) _mapthumbnail->SetTextureInBundle(map->ThumbNail);
+}
+
+// Shows an icon for the only class of weapons that a room with special warfare allows.
+void RoomListUiElement::ShowSpecialWeapon(const RoomList::Room& room) {
+    if (!SpecialWarIcon) return;
+    const bool isSpecialWarfare = room.SPW;
+    const int weaponIndex = GameSettingBase::GetSpecialModeWeaponIdx(room.SPWT);
+    const bool hasIcon = weaponIndex >= 0 && weaponIndex < static_cast<int>(SpecialWarSpriteName.size());
+    if (isSpecialWarfare && hasIcon) SpecialWarIcon->name = SpecialWarSpriteName[weaponIndex];
+    SpecialWarIcon->Owner().SetActive(isSpecialWarfare);
+}
+
+// Shows whether the room lets in observers, and players who come during the match.
+void RoomListUiElement::ShowWhoMayEnter(const RoomList::Room& room) {
+    const int allowsObservers = room.AO, allowsLatePlayers = room.AI;
+    ::Show(_observerCountUiRoot, allowsObservers == 1);
+    ::Show(_noObserverUiRoot, allowsObservers == 0);
+    if (_observerUserCount) _observerUserCount->text = Format("{0}/{1}", room.OC, room.MOC);
+    ::Show(_intrusionIcon, allowsLatePlayers != 0);
+    ::Show(_intrusionLock, allowsLatePlayers == 0);
+}
+
+// Selects the row in place of the one that was selected before, or clears its selection.
 void RoomListUiElement::Select(bool value) {
     ::Show(_select, value);
     if (!value) {
         if (sSelect() == this) sSelect() = nullptr;
         return;
     }
-    const Ref<RoomListUiElement> before = std::exchange(sSelect(), this);
-    if (before && before != this) before->Select(false);
+    const Ref<RoomListUiElement> previous = sSelect();
+    sSelect() = this;
+    if (previous && previous != this) previous->Select(false);
 }
 
-// The room may stand in another row by now.
+// Selects the room that the player has pressed. The list may have changed under his finger, so that the room
+// is in another row by now.
 void RoomListUiElement::UiBtn_Click() {
-    const auto meant = _room.TouchedItem();
-    if (!meant) return;
+    const auto touchedRoom = _room.TouchedItem();
+    if (!touchedRoom) return;
     for (const auto& row : Owner().Parent()->FindAllInDescendants<RoomListUiElement>()) {
-        if (!row->ShownRoom() || row->ShownRoom()->RN != meant->RN) continue;
-        onSelect()(meant->RN);
+        if (!row->ShownRoom() || row->ShownRoom()->RN != touchedRoom->RN) continue;
+        onSelect()(touchedRoom->RN);
         row->Select(true);
     }
 }
 
-// ---- the order ----
+// ---- sorting ----
 
-int& RoomListUiSortBtn::sSortValue() { return Shared::Now().sortValue; }
-sortType& RoomListUiSortBtn::sSortType() { return Shared::Now().sortedBy; }
+int& RoomListUiSortBtn::sSortValue() { return ListState::Instance().sortValue; }
+sortType& RoomListUiSortBtn::sSortType() { return ListState::Instance().sortedBy; }
 
+// The text that the list is sorted by. Numbers have leading zeros, because they are compared as texts.
 std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
     switch (sSortType()) {
         case sortType::no:
@@ -138,64 +168,73 @@ std::string RoomListUiSortBtn::SortKey(const RoomList::Room& room) {
         case sortType::title:
             return room.RT;
         case sortType::mode:
-            return UILabelEx::GetString(ModeName(room));
+            return UILabelEx::GetString(ModeNameTextID(room));
         case sortType::map:
-            return MapOf(room) ? UILabelEx::GetString(MapOf(room)->NameStringID) : std::to_string(room.Map);
+            return FindMap(room) ? UILabelEx::GetString(FindMap(room)->NameStringID)
+                                 : std::to_string(room.Map);
         case sortType::persons:
             return Format("{0:0000}", room.MC);
         case sortType::status:
-            return StateOf(room);
+            return StateText(room);
     }
     return Format("{0:0000}", room.RN);
 }
 
+// Sorts the list by this column. If it is sorted by it already, the order is reversed.
 void RoomListUiSortBtn::UiClickBtn() {
-    sSortValue() = sSortType() == _sortType ? 1 - sSortValue() : 0;
+    const bool isSortedByThis = sSortType() == _sortType;
+    sSortValue() = isSortedByThis ? 1 - sSortValue() : 0;
     sSortType() = _sortType;
-    for (const auto& head : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
-        head->UpdateSortMark();
+    for (const auto& header : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
+        header->UpdateSortMark();
     if (_tweener) _tweener->Restart();
-    if (const auto list = Owner().FindInAncestors<RoomListUi>()) list->UpdateUi_List();
+    if (const auto page = Owner().FindInAncestors<RoomListUi>()) page->UpdateUi_List();
 }
 
+// Shows whether the list is sorted by this column, and in which direction.
 void RoomListUiSortBtn::UpdateSortMark() {
-    const bool chosen = sSortType() == _sortType;
-    ::Show(_mark, chosen);
+    const bool isSortedByThis = sSortType() == _sortType;
+    ::Show(_mark, isSortedByThis);
     if (!_tweener) return;
-    const auto icons = _tweener->Owner().Children();
-    for (std::size_t i = 0; i < icons.size(); ++i)
-        icons[i]->SetActive(chosen && static_cast<int>(i) == sSortValue());
+    const auto directionIcons = _tweener->Owner().Children();
+    for (std::size_t direction = 0; direction < directionIcons.size(); ++direction)
+        directionIcons[direction]->SetActive(isSortedByThis && static_cast<int>(direction) == sSortValue());
 }
 
-// ---- fetching it anew ----
+// ---- the refresh button ----
 
 double RoomListRefreshButtonUi::GetRemainTime() const {
     return _lastSendTime == -1 ? 0 : World::current->clock.realTime - (_lastSendTime + _refreshTime);
 }
 
+// Shows the button if it can be used now. Otherwise it appears by itself when the time has passed.
 void RoomListRefreshButtonUi::Init() {
-    const double remain = GetRemainTime();
-    _enableRefresh->Owner().SetActive(remain >= 0);
+    constexpr double kMargin = 0.5;  // seconds
+    const double remainTime = GetRemainTime();
+    const bool mustWait = remainTime < 0;
+    _enableRefresh->Owner().SetActive(!mustWait);
     _buttonEnable.Stop();
-    if (remain < 0) _buttonEnable = CallLater(0.5 - remain, {this, &RoomListRefreshButtonUi::Init});
+    if (mustWait) _buttonEnable = CallLater(kMargin - remainTime, {this, &RoomListRefreshButtonUi::Init});
 }
 
+// Fetches the list, and then runs `updateAction`. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
     GameHub* const hub = GameHub::Instance();
     if (GetRemainTime() < 0 || !hub) return;
     _lastSendTime = World::current->clock.realTime;
     Init();
-    const auto answered = [updateAction](int code) {
+    const auto onAnswer = [updateAction](int code) {
         if (code == eRtn_Success)
             updateAction();
         else
             ShowRoomError(code);
     };
-    hub->RequestRoomList({this, answered});
+    hub->RequestRoomList({this, onAnswer});
 }
 
 // ---- the page ----
 
+// Connects the page's buttons.
 void RoomListUi::OnCreated() {
     RoomListUiElement::onSelect() = {this, &RoomListUi::OnSelect};
     _pages->onPage = {this, &RoomListUi::MovePage};
@@ -204,55 +243,73 @@ void RoomListUi::OnCreated() {
     _makeBtn->onClick.Set({this, &RoomListUi::OnClickMakeRoom});
 }
 
+// Shows the first page of the list. Returns whether the page was hidden before.
 bool RoomListUi::Show() {
-    if (!UiContents::Show()) return false;
+    const bool beginsToShow = UiContents::Show();
+    if (!beginsToShow) return false;
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     _refreshBtn->Init();
-    _nextRefreshTime = World::current->clock.realTime + kRenews;
+    _nextRefreshTime = World::current->clock.realTime + kAutoRefresh;
     MovePage(0);
     return true;
 }
 
+// Fetches the list again every few seconds, so that the page shows what other players do.
 void RoomListUi::OnFrame() {
     const double now = World::current->clock.realTime;
     if (now < _nextRefreshTime) return;
-    _nextRefreshTime = now + kRenews;
+    _nextRefreshTime = now + kAutoRefresh;
     if (auto* hub = GameHub::Instance()) hub->RefreshRoomList({this, &RoomListUi::OnListRefreshed});
 }
 
+// Shows the new list at the same page, with the same room selected.
 void RoomListUi::OnListRefreshed() {
-    const int chosen = currentSelectRoomNo;
+    const int selectedNumber = currentSelectRoomNo;
     MovePage(_pages->CurrentPage());
     for (const auto& row : roomlistElements)
-        if (row->ShownRoom() && row->ShownRoom()->RN == chosen) row->UiBtn_Click();
+        if (row->ShownRoom() && row->ShownRoom()->RN == selectedNumber) row->UiBtn_Click();
 }
 
-void RoomListUi::MovePage(int page) {
-    currentSelectRoomNo = 0;
-    _joinBtn->SetEnabled(false);
+namespace {
+
+// All listed rooms in the order that the player has chosen.
+std::vector<const RoomList::Room*> SortedRooms() {
     std::vector<const RoomList::Room*> rooms;
     for (const auto& room : RoomList::sDataList()) rooms.push_back(&room);
     std::ranges::sort(rooms, {}, [](const auto* room) {
         return std::pair(ToLower(RoomListUiSortBtn::SortKey(*room)), room->RN);
     });
-    if (RoomListUiSortBtn::sSortValue() == 1) std::ranges::reverse(rooms);
-
-    const int count = static_cast<int>(rooms.size()), rows = static_cast<int>(roomlistElements.size());
-    const int pages = PageButtons::PageCountFor(count, rows);
-    page = std::clamp(page, 0, std::max(pages - 1, 0));
-    for (int i = 0; i < rows; ++i) {
-        const int place = page * rows + i;
-        roomlistElements[i]->Select(false);
-        roomlistElements[i]->UpdateUi(place < count ? rooms[place] : nullptr);
-    }
-    _pages->Show(page, pages);
-    emptyRoomList->SetActive(count == 0);
+    const bool isDescending = RoomListUiSortBtn::sSortValue() == 1;
+    if (isDescending) std::ranges::reverse(rooms);
+    return rooms;
 }
 
+}  // namespace
+
+// Fills the rows with one page of the rooms. No room is selected then.
+void RoomListUi::MovePage(int page) {
+    currentSelectRoomNo = 0;
+    _joinBtn->SetEnabled(false);
+    const auto rooms = SortedRooms();
+    const int roomCount = static_cast<int>(rooms.size());
+    const int rowCount = static_cast<int>(roomlistElements.size());
+    const int pageCount = PageButtons::PageCountFor(roomCount, rowCount);
+    page = std::clamp(page, 0, std::max(pageCount - 1, 0));
+    for (int row = 0; row < rowCount; ++row) {
+        const int roomIndex = page * rowCount + row;
+        roomlistElements[row]->Select(false);
+        roomlistElements[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
+    }
+    _pages->Show(page, pageCount);
+    emptyRoomList->SetActive(roomCount == 0);
+}
+
+// The player has selected a room. He can join it unless its match has begun and lets nobody in.
 void RoomListUi::OnSelect(int roomNo) {
     currentSelectRoomNo = roomNo;
     const auto* room = RoomList::Find(roomNo);
-    _joinBtn->SetEnabled(!room || room->ST != eRoom_Playing || room->AI != 0);
+    const bool isClosed = room && room->ST == eRoom_Playing && room->AI == 0;
+    _joinBtn->SetEnabled(!isClosed);
 }
 
 void RoomListUi::OnClickMakeRoom() {
@@ -261,29 +318,36 @@ void RoomListUi::OnClickMakeRoom() {
 
 void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &RoomListUi::UpdateUi_List}); }
 
-// ---- joining ----
+// ---- joining a room ----
 
+// Joins the selected room. If it is locked, a popup asks for the password first.
 void RoomListUi::OnClickJoinRoom() {
     if (!RoomListUiElement::sSelect()) return;
     const auto* room = RoomList::Find(currentSelectRoomNo);
-    if (room && room->HasPW == 1)
+    const bool isLocked = room && room->HasPW == 1;
+    if (isLocked)
         return LobbyScene::instance()->LoadContents_popup(eLoadContents::roomEnterPopup,
                                                           std::to_string(currentSelectRoomNo));
     if (auto* hub = GameHub::Instance())
         hub->RequestJoinRoom(currentSelectRoomNo, "", {this, &RoomListUi::OnJoinRoomRequestResult});
 }
 
+// Opens the room that the player has joined, or tells him why he can't. A refusal can also mean that the list
+// is out of date.
 void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_Success) return LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
-    constexpr int kNotJoined = 960;
-    const int reason = JoinErrorTextID(code);
-    MessageManager::ShowError(reason == -1 ? kNotJoined : reason,
-                              code == eRtn_JoinRoom_Already_Started ? 1 : 2);
-    if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();  // the list is old
+    const int reasonText = JoinErrorTextID(code);
+    const float seconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
+    MessageManager::ShowError(reasonText == -1 ? kJoinFailed : reasonText, seconds);
+    if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();
+    if (code == eRtn_JoinRoom_WrongPassword) MarkSelectedRoomLocked();
+}
 
-    // It got its password after the list was made: the next time the player is asked for it.
-    auto* room = code == eRtn_JoinRoom_WrongPassword ? RoomList::Find(currentSelectRoomNo) : nullptr;
-    if (!room || !RoomListUiElement::sSelect()) return;
+// The selected room has got a password since the list was fetched. From now on the player is asked for it.
+void RoomListUi::MarkSelectedRoomLocked() {
+    auto* room = RoomList::Find(currentSelectRoomNo);
+    const auto selectedRow = RoomListUiElement::sSelect();
+    if (!room || !selectedRow) return;
     room->HasPW = 1;
-    RoomListUiElement::sSelect()->UpdateUi(room);
+    selectedRow->UpdateUi(room);
 }

@@ -1,4 +1,4 @@
-// The lobby's page of rooms: four at a time, to look through, order and join.
+// The lobby's page with the room list, which the player can sort. Four rooms are shown at a time.
 #pragma once
 
 #include <string>
@@ -12,10 +12,10 @@
 #include "engine/ui/row_item.h"
 #include "engine/ui/sprite.h"
 
-// What the rooms are ordered by.
+// What the room list is sorted by; `no` is the room number.
 enum class sortType : int { no, title, mode, map, persons, status };
 
-// One room.
+// A row of the list, which shows one room.
 class RoomListUiElement : public engine::Component {
 public:
     template <class T>
@@ -26,34 +26,38 @@ public:
     Ref<UILabelEx> _mode, _mapIdx;
     Ref<UITextureLoader> _mapthumbnail;
     Ref<engine::Sprite> _Lock, SpecialWarIcon;
-    std::vector<std::string> SpecialWarSpriteName;  // by kind of weapon
-    ObjectRef _select;                              // the frame of the chosen one
+    std::vector<std::string> SpecialWarSpriteName;  // by GameSettingBase::specialModeWeaponClass
+    ObjectRef _select;                              // frame around the selected row
     ObjectRef _observerCountUiRoot, _noObserverUiRoot, _intrusionIcon, _intrusionLock;
     HAS_FIELDS(RoomListUiElement)
 
-    static Ref<RoomListUiElement>& sSelect();  // the chosen row, or none
-    static engine::Handler<int>& onSelect();   // hears the number of the room that was pressed
+    static Ref<RoomListUiElement>& sSelect();  // the selected row, or null
+    static engine::Handler<int>& onSelect();   // receives the number of the room that the player selects
 
-    void UpdateUi(const RoomList::Room* room);  // hidden without one
+    void UpdateUi(const RoomList::Room* room);  // null hides the row
     void Select(bool value);
     void UiBtn_Click();
     const RoomList::Room* ShownRoom() const { return _room.ShownItem(); }
 
 private:
+    void ShowMap(const RoomList::Room& room);
+    void ShowSpecialWeapon(const RoomList::Room& room);
+    void ShowWhoMayEnter(const RoomList::Room& room);
+
     engine::RowItem<RoomList::Room, &RoomList::Room::RN> _room;
 };
 
-// The head of a column: orders the rooms by it, and the other way round when it is pressed again.
+// The header of a column. A press sorts the rooms by that column, another press reverses the order.
 class RoomListUiSortBtn : public engine::Component {
 public:
     sortType _sortType = sortType::no;
-    engine::Ref<engine::AlphaTween> _tweener;  // above two icons: up and down
-    engine::Ref<engine::SceneObject> _mark;
+    engine::Ref<engine::AlphaTween> _tweener;  // parent of the icons for ascending and descending
+    engine::Ref<engine::SceneObject> _mark;    // shown while the list is sorted by this column
     HAS_FIELDS(RoomListUiSortBtn)
 
-    static int& sSortValue();  // 0 the lowest first, 1 the highest
+    static int& sSortValue();  // 0: ascending, 1: descending
     static sortType& sSortType();
-    static std::string SortKey(const RoomList::Room& room);  // the rooms' order is that of these texts
+    static std::string SortKey(const RoomList::Room& room);  // rooms are sorted by this text
 
     void UiClickBtn();
 
@@ -62,23 +66,23 @@ private:
     void UpdateSortMark();
 };
 
-// Fetches the list anew, once in three seconds.
+// The button that fetches the list again. It can be used every three seconds.
 class RoomListRefreshButtonUi : public engine::Component {
 public:
-    engine::Ref<engine::Button> _enableRefresh;  // hidden while it has to wait
+    engine::Ref<engine::Button> _enableRefresh;  // hidden while the player has to wait
     HAS_FIELDS(RoomListRefreshButtonUi)
 
     void Init();
     void OnClickRefresh(engine::Handler<> updateAction);
-    double GetRemainTime() const;  // below zero for as long as it has to wait
+    double GetRemainTime() const;  // seconds since the button can be used again; negative: until then
 
 private:
-    static constexpr double _refreshTime = 3;
-    double _lastSendTime = -1;
-    engine::CoroutineHandle _buttonEnable;
+    static constexpr double _refreshTime = 3;  // seconds between two requests
+    double _lastSendTime = -1;                 // real time of the last request; -1 before the first
+    engine::CoroutineHandle _buttonEnable;     // shows the button again
 };
 
-// It follows what others do: while it shows, the list is fetched anew by itself.
+// The page. While it is open, the list is fetched again every few seconds.
 class RoomListUi : public UiContents {
 public:
     engine::Ref<engine::Button> _joinBtn, _makeBtn;
@@ -91,7 +95,7 @@ public:
     bool Show() override;
 
     void UpdateUi_List() { MovePage(0); }
-    void MovePage(int page);  // from 0; beyond the last one it is the last
+    void MovePage(int page);  // pages count from 0; a number beyond the last page shows the last one
     void OnSelect(int roomNo);
     void OnClickJoinRoom();
     void OnClickMakeRoom();
@@ -102,7 +106,8 @@ private:
     void OnFrame() override;
     void OnListRefreshed();
     void OnJoinRoomRequestResult(int code);
+    void MarkSelectedRoomLocked();
 
-    int currentSelectRoomNo = -1;
-    double _nextRefreshTime = 0;  // real time
+    int currentSelectRoomNo = -1;  // number of the selected room; 0 if none is selected
+    double _nextRefreshTime = 0;   // real time at which the list is fetched again
 };

@@ -23,25 +23,35 @@ REGISTER_COMPONENT(RoomMakePopupUI)
 REGISTER_COMPONENT(RoomEnterPopupUI)
 REGISTER_COMPONENT(RoomUsePasswordPopupUI)
 
-// ---- what they share ----
+namespace {
 
+constexpr int kPasswordHint = 300425;     // "Up to 6 digits"
+constexpr int kPasswordMissing = 100901;  // "Enter a password."
+constexpr float kMessageSeconds = 2;
+
+}  // namespace
+
+// ---- what the popups have in common ----
+
+// The password takes only digits. Enter does the same as the button "Yes".
 void RoomPopupUI::OnCreated() {
     _inputField->limit = QivServerCommon::Protocol::Define::GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH;
     _inputField->accepts = TextInput::Accepts::Digits;
     _inputField->onSubmit.Set({this, &RoomPopupUI::OnClick_Yes});
 }
 
+// Opens the popup. Its argument is like "popup,12", where 12 is the room's number.
 void RoomPopupUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    const auto argument = DataUtil::SplitValueBy(contentsInfo->argm);  // the mark of a popup is no number
-    _enterRoomNo = argument.empty() ? -1 : argument[0];
+    const auto numbers = DataUtil::SplitValueBy(contentsInfo->argm);  // leaves out "popup"
+    _enterRoomNo = numbers.empty() ? -1 : numbers[0];
     PopupUI::Enter(contentsInfo, std::move(showStartFunc));
 }
 
+// Prepares the popup each time it opens: an empty password, and the cursor in it.
 void RoomPopupUI::Init() {
     SetButtonCallback({}, {});
     PopupUI::Init();
-    constexpr int kHint = 300425;
-    _inputField->hint = UILabelEx::GetString(kHint);
+    _inputField->hint = UILabelEx::GetString(kPasswordHint);
     _inputField->text.clear();
     _inputField->Focus();
 }
@@ -52,32 +62,41 @@ void RoomPopupUI::InitButtons() {
 
 bool RoomPopupUI::CheckPasswordEntered() const {
     if (!IsBlank(_inputField->text)) return true;
-    MessageManager::ShowError(100901, 2);
+    MessageManager::ShowError(kPasswordMissing, kMessageSeconds);
     return false;
 }
 
 // ---- a new room ----
 
+// A new room is open to everybody, and without observers, unless the player chooses otherwise.
 void RoomMakePopupUI::Init() {
     RoomPopupUI::Init();
     _usePassword->on = _allowObserver->on = false;
     OnChangeUsePassword();
 }
 
+// The input field for the password can only be used while the password is switched on.
 void RoomMakePopupUI::OnChangeUsePassword() {
-    const bool used = _usePassword->on;
-    if (const auto area = _inputField->Owner().Get<TouchArea>()) area->SetEnabled(used);
-    if (const auto widget = _inputField->Owner().Get<Widget>()) widget->alpha = used ? 1 : 0.45f;
-    if (!used) _inputField->text.clear();
-    _inputField->Focus(used);
+    constexpr float kDisabledOpacity = 0.45f;
+    const bool usesPassword = _usePassword->on;
+    const SceneObject& field = _inputField->Owner();
+    if (const auto touchArea = field.Get<TouchArea>()) touchArea->SetEnabled(usesPassword);
+    if (const auto widget = field.Get<Widget>()) widget->alpha = usesPassword ? 1 : kDisabledOpacity;
+    if (!usesPassword) _inputField->text.clear();
+    _inputField->Focus(usesPassword);
 }
 
+// Asks the server to make the room. If the password is missing, the popup closes.
 void RoomMakePopupUI::OnClick_Yes() {
+    constexpr bool kAllowJoiningInMatch = true;
     GameHub* const hub = GameHub::Instance();
-    if (!hub || (_usePassword->on && !CheckPasswordEntered())) return Close();
-    hub->RequestMakeRoom(_inputField->text, _allowObserver->on, true, {this, &RoomMakePopupUI::OnResult});
+    const bool lacksPassword = hub && _usePassword->on && !CheckPasswordEntered();
+    if (!hub || lacksPassword) return Close();
+    hub->RequestMakeRoom(_inputField->text, _allowObserver->on, kAllowJoiningInMatch,
+                         {this, &RoomMakePopupUI::OnResult});
 }
 
+// The server has made the room: opens it.
 void RoomMakePopupUI::OnResult(int code) {
     Close();
     if (code == eRtn_Success)
@@ -86,40 +105,44 @@ void RoomMakePopupUI::OnResult(int code) {
         ShowRoomError(code);
 }
 
-// ---- a locked room ----
+// ---- entering a locked room ----
 
+// Asks the server to let the player into the room, with the password that he has typed.
 void RoomEnterPopupUI::OnClick_Yes() {
     GameHub* const hub = GameHub::Instance();
     if (!hub || _enterRoomNo == -1) return Close();
     hub->RequestJoinRoom(_enterRoomNo, _inputField->text, {this, &RoomEnterPopupUI::OnResult});
 }
 
+// Opens the room that the player has entered, or tells him why he can't.
 void RoomEnterPopupUI::OnResult(int code) {
     Close();
     if (code == eRtn_Success)
         LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     else if (code == eRtn_JoinRoom_ROOM_FULL)
-        MessageManager::ShowError(text_id::kRoomFull, 2);
+        MessageManager::ShowError(text_id::kRoomFull, kMessageSeconds);
     else if (code == eRtn_JoinRoom_WrongPassword)
-        MessageManager::ShowError(text_id::kWrongRoomPassword, 2);
+        MessageManager::ShowError(text_id::kWrongRoomPassword, kMessageSeconds);
     else
         ShowRoomError(code);
 }
 
-// ---- one's own room ----
+// ---- locking the player's own room ----
 
+// Asks the server to lock the room with this password.
 void RoomUsePasswordPopupUI::OnClick_Yes() {
     GameHub* const hub = GameHub::Instance();
     if (!hub || _enterRoomNo == -1 || !CheckPasswordEntered()) return Close();
     hub->RequestLockRoom(_enterRoomNo, _inputField->text, {this, &RoomUsePasswordPopupUI::OnResult});
 }
 
+// Tells the player whether the room is locked now.
 void RoomUsePasswordPopupUI::OnResult(int code) {
     Close();
     if (code == eRtn_Success)
-        MessageManager::AddMessage(text_id::kRoomLocked, 2);
+        MessageManager::AddMessage(text_id::kRoomLocked, kMessageSeconds);
     else if (code == eRtn_Room_Password_Not_Changes)
-        MessageManager::AddMessage(MessageManager::Normal, "[ dev ] not change password ", 2);
+        MessageManager::AddMessage(MessageManager::Normal, "[ dev ] not change password ", kMessageSeconds);
     else
         ShowRoomError(code);
 }

@@ -1,14 +1,15 @@
-// The popups that ask the game server for a room: make one, enter a locked one, lock one's own.
+// Popups for rooms with a password: to make a room, to enter one, and to lock the player's own one.
 #pragma once
 
 #include "client/core/ui/popup_ui.h"
 #include "engine/ui/text_input.h"
 #include "engine/ui/toggle.h"
 
-// Each sends one request with what was typed, and closes with its answer.
+// What these popups have in common. Each sends one request with the password that the player has typed, and
+// closes when the server answers.
 class RoomPopupUI : public PopupUI {
 public:
-    engine::Ref<engine::TextInput> _inputField;  // for up to six digits
+    engine::Ref<engine::TextInput> _inputField;  // the password, up to six digits
     HAS_FIELDS(RoomPopupUI)
 
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
@@ -20,14 +21,15 @@ protected:
     void InitButtons() override;
     void SetPopupText() override {}
 
-    bool CheckPasswordEntered() const;  // says so to the player, if there is none
+    bool CheckPasswordEntered() const;  // if the password is empty, tells the player and returns false
 
-    int _enterRoomNo = -1;  // whose room it is about
+    int _enterRoomNo = -1;  // number of the room to enter or to lock
 
 private:
     void OnCreated() override;
 };
 
+// Makes a new room, with or without a password.
 class RoomMakePopupUI : public RoomPopupUI {
 public:
     engine::Ref<engine::Toggle> _usePassword, _allowObserver;
@@ -41,6 +43,7 @@ private:
     void OnResult(int code);
 };
 
+// Enters a locked room.
 class RoomEnterPopupUI : public RoomPopupUI {
 public:
     HAS_FIELDS(RoomEnterPopupUI)
@@ -51,6 +54,7 @@ private:
     void OnResult(int code);
 };
 
+// Locks the room that the player owns.
 class RoomUsePasswordPopupUI : public RoomPopupUI {
 public:
     HAS_FIELDS(RoomUsePasswordPopupUI)
