@@ -25,7 +25,7 @@ public:
     int CurExp = 0;                       // experience points
     int channelNum = -1;                  // number of the channel that the player has entered; -1: none
     bool IsMakeAccountReward = false;     // whether a reward for creating the account is waiting
-    engine::Date LastPayDate;             // of the last payment, in local time
+    engine::Date LastPayDate;             // time of the last payment, in local time
     std::vector<int> CurrentPackageList;  // package groups that the player has bought
     // Bought packages that still have rewards to collect.
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> incompletePackageList;

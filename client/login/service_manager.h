@@ -26,10 +26,10 @@ public:
         std::string AuthHOST;  // the auth server
     };
     struct PlatformConfig {
-        std::string Version;  // of the content, followed by the region's code: "1.0.3_US"
+        std::string Version;  // version of the content, followed by the region's code: "1.0.3_US"
         std::string AIPlayerCount, HeadAssistRadius, BodyAssistRadius;
         std::string BuildVersion;  // newest version of the app
-        std::string TableVersion;  // of the data tables
+        std::string TableVersion;  // version of the data tables
     };
 
     eServicePlatform servicePlatform = eServicePlatform::mobile_aos;
