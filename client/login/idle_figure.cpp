@@ -1,5 +1,4 @@
-// A character that stands in the background of a screen, such as the login scene, and plays an idle
-// animation.
+// A character that stands in the background of a screen and plays an idle animation.
 #include "engine/animation/animator.h"
 #include "engine/scene/class_info.h"
 

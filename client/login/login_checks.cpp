@@ -51,8 +51,7 @@ void LoginChecks::QuitGame() {
     if (const auto client = Define::QivClient()) client->QuitGame();
 }
 
-// Asks whether to quit the game when the back key is pressed, unless a popup uses that key or input is
-// blocked.
+// Asks whether to quit the game when the back key is pressed. Popups and blocked input take precedence.
 void LoginChecks::UpdateEscapeKeyDown() {
     const bool hasOpenPopup = PopupManager::IsActiveIssueToken();
     const bool isInputBlocked = Ui::current && Ui::current->blocked;
@@ -61,6 +60,8 @@ void LoginChecks::UpdateEscapeKeyDown() {
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, kQuitQuestion, &QuitGame, {});
 }
 
+// Shows a popup if a newer version of the app is out, and returns whether it did. A new major version is
+// required; other updates can be declined.
 bool LoginChecks::ShowUpdatePopupIfOutdated(Handler<> onDeclined) {
     const auto installed = ParseVersion(Application::Instance().version);
     const auto newest = ParseVersion(ServiceManager::Instance().platformConfig.BuildVersion);

@@ -1,5 +1,4 @@
-// The buttons of the login scene, one for each kind of account, and the popup that asks new players for a
-// nickname.
+// The login scene's buttons, one for each kind of account, and its popup for the nickname of new players.
 #pragma once
 
 #include "client/login/nickname_popup.h"

@@ -121,8 +121,7 @@ void MyInfo::UpdatePackage(const PackageInfo& package) {
     }
 }
 
-// Stores how many random boxes of each kind were opened since the last rare reward, as the server counts
-// them.
+// Stores the server's numbers of random boxes that were opened since the last rare reward.
 void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {
     auto& stacks = RandomBoxStacks::Instance();
     stacks.countByBox.clear();

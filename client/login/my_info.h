@@ -12,8 +12,7 @@
 
 class MyInfo : public Singleton<MyInfo> {
 public:
-    // A value of channelNum: the player left a channel, and the channel list has to connect the auth hub
-    // again.
+    // A value of channelNum: the player left a channel, and the auth hub has to be connected again.
     static constexpr int kReconnectAuthHub = 2147483647;
 
     std::string NickName, ClanName;

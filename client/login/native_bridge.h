@@ -5,8 +5,7 @@
 
 #include "engine/scene/component.h"
 
-// The forum's buttons in the lobby. Without a forum service their object is hidden, and every call does
-// nothing.
+// The forum's buttons in the lobby. They are hidden, and do nothing, without a forum service.
 class NaverPlug : public engine::Component {
 public:
     HAS_FIELDS(NaverPlug)

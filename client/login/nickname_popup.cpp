@@ -52,8 +52,7 @@ void NickNamePopup::ShowCreatePopup(OnNameChosen action) {
     Enter(nullptr, {});
 }
 
-// Lets the lobby open its nickname popup. `action` receives the new nickname once the player has confirmed
-// it.
+// Lets the lobby open its nickname popup. `action` receives the name once the player has confirmed it.
 void NickNamePopup::ShowChangePopup(OnNameChosen action) {
     NameRequest::Instance()._nextSequence = std::move(action);
     if (const auto lobby = LobbyScene::instance())

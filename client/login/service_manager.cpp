@@ -117,7 +117,6 @@ Coroutine ServiceManager::GetIPInfo() {
         _region = GetServiceRegionWithCC(FromJson<IPLocation>((*response)->body).cc);
     } catch (const JsonError&) {
         const std::string language = Application::Instance().Language();
-        const std::string country = language == "ko" ? "KR" : language == "pt" ? "BR" : "US";
-        _region = GetServiceRegionWithCC(country);
+        _region = language == "ko" ? "KR" : language == "pt" ? "BR" : "US";
     }
 }

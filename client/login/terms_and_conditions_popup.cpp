@@ -28,6 +28,7 @@ bool TermsAndConditionsPopUp::IsAccepted() {
     return std::ranges::all_of(kAcceptedKeys, isAccepted);
 }
 
+// Binds the buttons, and shows which boxes are ticked. The player can't confirm until the required ones are.
 void TermsAndConditionsPopUp::OnCreated() {
     using ClickHandler = void (TermsAndConditionsPopUp::*)();
     const std::pair<Ref<Button>, ClickHandler> buttons[] = {

@@ -11,6 +11,7 @@ namespace {
 constexpr const char* kLastEmailKey = "lastMail";  // setting with the address of the last login
 }
 
+// Finds and binds the inputs and buttons. On iOS the button for a new account is hidden.
 void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
@@ -33,8 +34,7 @@ void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObjec
     }
 }
 
-// Opens or closes the popup. It opens with the address of the last login, so that only the password is
-// missing.
+// Opens or closes the popup. The address of the last login is filled in when it opens.
 void XJLoginPopupImpl::SetActive(bool active) {
     _uiRoot->SetActive(active);
     if (!active) return;

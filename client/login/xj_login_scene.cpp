@@ -34,9 +34,8 @@ REGISTER_COMPONENT(XJLoginScene)
 
 namespace {
 
-// A new account begins from zero, while what the player has as a guest stays on this device.
-constexpr int kNewAccountWarning = 110143;
-constexpr float kErrorSeconds = 2;  // how long an error message is shown
+constexpr int kNewAccountWarning = 110143;  // "A new account begins from zero, with a new name. …"
+constexpr float kErrorSeconds = 2;          // how long an error message is shown
 
 // Makes a request that identifies the player by the device.
 template <class Request>
@@ -60,8 +59,7 @@ void XJLoginScene::OnStart() {
     if (!LoginChecks::ShowUpdatePopupIfOutdated({this, &XJLoginScene::CheckTerms})) CheckTerms();
 }
 
-// Asks the player to accept the terms, unless that has happened on this device before. Then the login goes
-// on.
+// Asks the player to accept the terms, unless they were accepted on this device before.
 void XJLoginScene::CheckTerms() {
     _termsAndConditionsPopUp = World::current->Find<TermsAndConditionsPopUp>();
     if (TermsAndConditionsPopUp::IsAccepted() || !_termsAndConditionsPopUp) return ConnectAuthHub();
@@ -82,8 +80,7 @@ void XJLoginScene::ConnectAuthHub() {
 }
 
 // Signs the player in with the Facebook or guest account of this device. A player who has logged out chooses
-// an account instead. After a login by e-mail, the password is needed, because a guest account would be
-// another one.
+// an account instead, and one whose last login was by e-mail has to enter the password.
 void XJLoginScene::OnAuthHubConnected() {
     ShowLoadingUI(false, false);
     MyInfo::Instance().Initialize();
@@ -172,6 +169,7 @@ void XJLoginScene::ReqHasGuestAcnt(bool createIfMissing) {
         } else if (answer.RS == eRtn_DB_Failed_Not_Exist_UDID && createIfMissing) {
             ReqCreateGuestAcnt();
         } else {
+            // When the scene starts, it only looks for an account: to find none is no failure.
             const bool hasFailed = createIfMissing || answer.RS == QivSignalR::kNoAnswer;
             ShowLoginButtons(hasFailed);
         }
@@ -199,8 +197,7 @@ void XJLoginScene::OnClickXJRegister() {
 
 namespace {
 
-// Tells the player that the server can't be reached, or can't log anybody in, and then starts the login
-// again.
+// Tells the player that the server can't be reached or is too busy, and then restarts the login.
 void ShowAccountServerError(int result) {
     const int errorText =
         result == QivSignalR::kNoAnswer ? text_id::kServerUnreachable : text_id::kServerBusy;
@@ -244,8 +241,7 @@ void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
     AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::ResEnterAuth});
 }
 
-// Handles the answer to ReqEnterAuth(). A new player has to choose a nickname, others get the list of
-// channels.
+// Handles the answer to ReqEnterAuth(): a new player chooses a nickname, others get the list of channels.
 void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     MyInfo::Instance().HashKey = answer.HashKey;

@@ -45,8 +45,7 @@ void ShowLoginError(const ANS_XJ_AUTH& answer) {
     MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
 }
 
-// Returns the text id that says which input of the registration form the server refuses, or 0 if the failure
-// has another reason.
+// Returns the id of the text that says which input of the registration form is wrong, or 0 if none is.
 int RegistrationErrorText(int result) {
     switch (result) {
         case eRtn_DB_ALREADY_EXISTED_ACCOUNT:
@@ -103,8 +102,8 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
                                               {this, &XJLoginScene::ResXjAuth}, true);
 }
 
-// Enters the game if the publisher has accepted the address and password. An account without a birthday has
-// to send one first.
+// Enters the game if the publisher has accepted the address and password. The birthday is sent first if the
+// publisher asks for it.
 void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     if (answer.RS != 0) {
@@ -155,8 +154,7 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     MessageManager::ShowError(text_id::kConnectionFailed, kErrorSeconds);
 }
 
-// Tells the player why the account wasn't created. If the address has an account already, the login popup
-// opens.
+// Tells the player why the account wasn't created. An address that has one already leads to the login popup.
 void XJLoginScene::OnRegistrationRefused(int result) {
     QivLog::LogError(Format("[ XJLoginScene::ResXjRegister ] fail rs : {0}", result));
     const int inputError = RegistrationErrorText(result);

@@ -43,8 +43,7 @@ std::string GetText(const FormText& formText) {
     return text;
 }
 
-// Shows an error beside an input unless the input is valid; then an earlier error disappears. Returns
-// `isValid`.
+// Shows an error beside an input, or clears it if the input is valid. Returns `isValid`.
 bool ShowErrorUnless(bool isValid, const Ref<UILabelEx>& errorLabel, const FormText& error) {
     errorLabel->SetText(isValid ? "" : GetText(error));
     return isValid;
@@ -54,8 +53,7 @@ const std::string& SelectedText(const Ref<UIDropDownScroll>& dropDown) {
     return dropDown->CurrentHold->NameLable->text;
 }
 
-// Returns nothing if the text isn't a number, like the "Month" that a list shows until the player chooses
-// one.
+// Returns nothing if the text isn't a number, like "Month", which a list shows before the player chooses.
 std::optional<int> ParseNumber(const std::string& text) {
     int number = 0;
     const char* const end = text.data() + text.size();
@@ -130,8 +128,7 @@ void XJRegisterPopupImpl::InitBirthdayLists() {
     ArrangeBirthdayLists();
 }
 
-// Orders the lists as the player's language writes dates: Portuguese begins with the day, English with the
-// year.
+// Orders the lists by the player's language: Portuguese dates begin with the day, others with the year.
 void XJRegisterPopupImpl::ArrangeBirthdayLists() {
     SceneObject& year = _yearDropDown->Owner();
     SceneObject& day = _dayDropDown->Owner();
@@ -223,8 +220,8 @@ void XJRegisterPopupImpl::OnClickConfirm() {
 
 // ---- checks ----
 
-// Checks the input that the player has changed, and the repeated address and password, because they may match
-// now, or no longer.
+// Checks the input that the player has changed. It also checks the repeated address and password again,
+// because the change can make them match or differ.
 void XJRegisterPopupImpl::OnInputChanged(bool (XJRegisterPopupImpl::*checkInput)()) {
     (this->*checkInput)();
     if (!_emailRetypeInput->text.empty()) IsRetypeEmailValid();
@@ -262,8 +259,7 @@ bool XJRegisterPopupImpl::IsNicknameValid() {
     return ShowErrorUnless(isLongEnough, _nickNameErrorText, kNicknameTooShort);
 }
 
-// Returns the chosen birthday as "12/31/1999", or "01/01/1970" until the player has chosen year, month and
-// day.
+// Returns the chosen birthday as "12/31/1999". It is "01/01/1970" until the player has chosen all parts.
 std::string XJRegisterPopupImpl::GetBirthDay() const {
     const auto year = ParseNumber(SelectedText(_yearDropDown));
     const auto month = ParseNumber(SelectedText(_monthDropDown));

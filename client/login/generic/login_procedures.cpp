@@ -36,8 +36,11 @@ void SendNewAccountEvent(const char* eventName) {
 // Signs in at the auth server. The answer goes to the handler of SetLoginResponseCallback().
 void Login::LoginToAuth() { QivSignalR::AuthHub::Instance().ReqLogin(CurrUUID, _onLoginResponse); }
 
+// Would verify the account of an outside provider. Not implemented: it ends without calling the handler.
 Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 
+// Asks the server whether an account exists, and passes the answer to `result`. If the server can't answer,
+// the player gets an error message and the login screen.
 Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> result) {
     constexpr float kErrorSeconds = 2;
     constexpr int kNoAnswerYet = -1;
@@ -59,6 +62,7 @@ Coroutine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> resul
     }
 }
 
+// Signs in with the account of an outside provider, once it is verified.
 Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
     const auto accountId = std::make_shared<std::string>();  // stays empty if the account can't be verified
     const auto onVerified = [accountId](bool isDone, const std::string& uuid) {
@@ -68,6 +72,7 @@ Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
     if (!accountId->empty()) co_await LoginOrCreateAccount(*accountId, newAccountEvent);
 }
 
+// Signs in with an account, or creates it if the server doesn't know it yet.
 Coroutine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
     CurrUUID = uuid;
     const auto account =

@@ -21,7 +21,7 @@ namespace {
 
 // Setting for the gift of the first login, with one of the values below.
 constexpr const char* kFirstLoginKey = "firstlogingift";
-constexpr int kCreatesAccount = 0, kHadAccount = 1;
+constexpr int kNewAccount = 0, kExistingAccount = 1;
 
 void StoreFirstLogin(int value) {
     Settings::Instance().Set(kFirstLoginKey, value);
@@ -57,6 +57,7 @@ void LoginUI::ReplaceCoroutine(Coroutine routine) {
     if (_routineRunner) _coWaitingResponse = _routineRunner->RunCoroutine(std::move(routine));
 }
 
+// Signs the player in. Before that, a newer version of the app is offered, and the terms have to be accepted.
 void LoginUI::StartLoginProcess(Handler<> OnLoginSuccess) {
     _onLoginSuccess = std::move(OnLoginSuccess);
     const Handler<> signIn{this, &LoginUI::StartLoginNextProcess};
@@ -73,7 +74,7 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
     if (res.RS == eRtn_Account_Has_No_Nick) return SpawnNickNameUI();
     if (res.RS != 0) return Show();
 
-    if (!Settings::Instance().Has(kFirstLoginKey)) StoreFirstLogin(kHadAccount);
+    if (!Settings::Instance().Has(kFirstLoginKey)) StoreFirstLogin(kExistingAccount);
     auto& account = MyInfo::Instance();
     account.UKey = res.UKey;
     account.NickName = res.NN;
@@ -89,7 +90,7 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
 
 // Shows the login screen, where the player chooses which account to create.
 void LoginUI::CreateAccountSequence() {
-    StoreFirstLogin(kCreatesAccount);
+    StoreFirstLogin(kNewAccount);
     Show();
 }
 
@@ -121,7 +122,7 @@ MobileLoginUI::MobileLoginUI(const Ref<Login>& login, const Ref<Component>& rout
     uiRoot->Child("guest/Sprite")->Get<Button>()->onClick.Set({this, &MobileLoginUI::OnClickGuestLogin});
 }
 
-// Hides the screen, and sets its animations back to their beginning.
+// Hides the screen, and starts its animations backwards.
 void MobileLoginUI::Hide() {
     for (const auto& tween : _tweensLogin) {
         tween->finished.Clear();

@@ -74,6 +74,7 @@ constexpr QualityPreset kQualityPresets[] = {
      .hasPostProcessing = true},
 };
 
+// The index in kQualityPresets.
 int QualityLevelOf(eGraphicQuality quality) {
     switch (quality) {
         case eGraphicQuality::High:
@@ -109,9 +110,8 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
     return true;
 }
 
-// Uses the server's sensitivity for touch, for the mouse, or for both. The server doesn't say which of them
-// it was saved for. It therefore applies to the input that was used on this device before, or to both on a
-// new device.
+// Uses the sensitivity that the server has saved. The server doesn't say whether it is for touch or the
+// mouse. It therefore applies to the input that was used on this device before, or to both on a new device.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
     const GameOption::ServerOptions defaults;
     const bool hasUsedTouch = NHUDFirstSteps::HasPlayed(true);
@@ -144,6 +144,7 @@ void SaveOnDevice(const GameOption::ServerOptions& options) {
     settings.Save();
 }
 
+// Passes the quality level and the option for post-processing on to the renderer.
 void ApplyToGraphics(const GameOption::Values& options) {
     const QualityPreset& preset = kQualityPresets[options.QualityLevel];
     engine::Screen::Instance().samples = preset.antiAliasingSamples;
@@ -185,8 +186,7 @@ int GameOption::ToPercent(float fraction) {
 
 GameOption::Values& GameOption::Current() { return engine::ProcessState::Of<Values>(); }
 
-// Sets the defaults for the screens before the lobby. Only the volumes are those that the last player has
-// used.
+// Sets the options for the screens before the lobby: the defaults, and the volumes that were used last.
 void GameOption::Init() {
     InitDefaultOption();
     Current().BgmSound = FromPercent(Settings::Instance().GetInt(kMusicVolumeKey, 100));
@@ -262,8 +262,7 @@ eEffectLevel GameOption::EffectLevelOf(eEventName effect) {
 
 // ---- options that the server stores ----
 
-// Replaces the options by those that the server has stored for the player, or by the defaults if there are
-// none.
+// Replaces the options by those that the server has stored, or by the defaults if it has none for the player.
 void GameOption::UpdateOptionData(const OptionData& data) {
     ServerOptions& options = Current();
     options = {};
@@ -281,8 +280,7 @@ void GameOption::UpdateOptionData(const OptionData& data) {
     SaveOnDevice(options);
 }
 
-// Packs the options for the server. Of the two sensitivities it gets the one for the input in use, touch or
-// mouse.
+// Packs the options for the server. It stores only the sensitivity of the input in use, touch or mouse.
 OptionData GameOption::ToOptionData() {
     const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };

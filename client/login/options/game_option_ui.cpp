@@ -62,6 +62,7 @@ struct GameOptionUi::PercentageControl {
     float& option;
 };
 
+// Returns the widgets and the option that belong to a setting.
 GameOptionUi::PercentageControl GameOptionUi::ControlOf(Percentage setting) const {
     auto& options = GameOption::Current();
     switch (setting) {

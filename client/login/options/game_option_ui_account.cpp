@@ -239,8 +239,7 @@ void GameOptionUi::InitCouponTab() {
     _requestBtn->onClick.Set({this, &GameOptionUi::OnClickRequestBtn});
 }
 
-// Replaces the input by the clipboard's text. Dashes are dropped, because the input accepts only letters and
-// digits.
+// Replaces the input by the clipboard's text. The input drops dashes, and all that isn't a letter or digit.
 void GameOptionUi::OnClickPasteBtn() {
     _couponInput->SelectAll();
     _couponInput->Type(Application::Instance().Clipboard());

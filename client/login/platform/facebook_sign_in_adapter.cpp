@@ -24,8 +24,7 @@ void LogError(const std::string& caller, const std::string& text) {
     QivLog::LogError("[ FacebookAdapter::" + caller + " ] " + text);
 }
 
-// Reads the profile from the answer to a query. A missing or unreadable answer is logged, and nothing is
-// returned.
+// Reads the profile from the answer to a query. Returns nothing, and logs why, if there is none.
 std::optional<Profile> ParseProfile(const std::optional<FacebookLibrary::Result>& result) {
     if (!result) {
         LogError("AfterCallMe", "login result is null.");
