@@ -1,8 +1,8 @@
 // The player's options: graphics, sound, sensitivity and controls.
 //
-// The server stores the options in ServerOptions, and sends them when the player enters the lobby. This
-// device stores the others, the volumes for the screens before the lobby, and the sensitivity for touch and
-// for the mouse: the server stores only one of these two.
+// The server stores those in ServerOptions, and sends them when the player enters the lobby. This device
+// stores the controls, the volumes for the screens before the lobby, and the sensitivities for touch and for
+// the mouse, because the server has room for only one of them. The other options last until the client quits.
 #pragma once
 
 #include "client/data/tables/movement_constants.h"
@@ -28,7 +28,7 @@ public:
         eEffectLevel BulletTraceEffect = eEffectLevel::High;  // trails behind bullets
         eEffectLevel BulletHits = eEffectLevel::High;         // marks where bullets hit
         float BgmSound = 1, EffectSound = 1;                  // volumes of music and other sounds, 0 to 1
-        // With its default, a finger turns the view sideways about as fast as up and down.
+        // With the default for touch, a finger turns the view sideways about as fast as up and down.
         Sensitivity touchSensitivity{0.2f, 0.2f}, mouseSensitivity{0.5f, 0.5f};
     };
     struct Values : ServerOptions {
